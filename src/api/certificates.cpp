@@ -1,0 +1,136 @@
+#include <utility>
+
+#include "api/connectioncalls.h"
+#include "certificate/keys.h"
+#include "certificate/peerchain.h"
+#include "codec/certificate.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "state/registry.h"
+#include "state/validation.h"
+
+namespace {
+
+// A handshake may be waiting for the verdict on its own peer: a check on request must not pass for it.
+class HandshakeVerdict {
+public:
+    explicit HandshakeVerdict(SecureSocHandle& connection)
+        : d_connection(connection), d_ready(connection.validationResultReady), d_chain(connection.validationResultChain) {}
+    HandshakeVerdict(const HandshakeVerdict&) = delete;
+    HandshakeVerdict& operator=(const HandshakeVerdict&) = delete;
+    ~HandshakeVerdict() {
+        d_connection.validationResultReady = d_ready;
+        d_connection.validationResultChain = std::move(d_chain);
+    }
+
+private:
+    SecureSocHandle& d_connection;
+    bool d_ready;
+    ZVTBuffer d_chain;
+};
+
+bool isChain(ZVTASNCBuffer bytes) {
+    try {
+        zvtsslData data(bytes);
+        SSLV3ASN1CertificateList().decode(data);
+        return true;
+    } catch (const ZVTException&) {
+        return false;
+    }
+}
+
+ZVTBuffer chainOfOne(ZVTASNCBuffer certificate) {
+    SSLV3ASN1Cert entry;
+    entry.setValue(ZVTBuffer(certificate));
+    zvtsslData chain;
+    entry.encode(chain);
+    return chain.getBuffer();
+}
+
+// An environment, or the one that a connection belongs to.
+struct Owner {
+    std::shared_ptr<EnvironmentHandle> environment;
+    std::shared_ptr<SecureSocHandle> connection;
+
+    explicit Owner(const void* handle) : environment(HandleRegistry::instance().environment(handle)) {
+        if (!environment && (connection = HandleRegistry::instance().connection(handle)))
+            environment = connection->environment;
+    }
+};
+
+}  // namespace
+
+int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain) {
+    ZVTSSLSOCLocker locker(&connection);
+    const HandshakeVerdict keep(connection);
+    SSLHandle engine(ProtocolMask::TLSV12, &connection, connection.settings.sessionType != ZVT_CLIENT_SESSION);  // runs no handshake
+    if (!isChain(chain))
+        return old2newerr(cms_validateCertChain(engine, chainOfOne(chain)));
+    if (!SSLCertificateValidECPublicKeys(chain, engine)) {
+        traceMessage("SSLCertificateValidECPublicKeyTester test failed");
+        return ZVT_ERROR_BAD_CERTIFICATE;
+    }
+
+    const std::shared_ptr<ZVTValStatusCache> cache = connection.context->valStatusCache;
+    constexpr int unknown = -1;
+    int status = cache ? cache->getValidationStatus(chain) : unknown;
+    if (status == unknown) {
+        status = cms_validateCertChain(engine, chain);
+        if (cache)
+            cache->cacheValidationStatus(status, chain, connection.validationMaxAge);
+    }
+    return old2newerr(status);
+}
+
+int zvt_validate_certificate_chain(void* soc, const void* buffer, int length) {
+    return guardedCall("zvt_validate_certificate_chain", Failures::traced, [&]() -> int {
+        traceHandle(soc);
+        const auto connection = HandleRegistry::instance().connection(soc);
+        if (!connection)
+            return ZVT_INVALID_HANDLE;
+        if (buffer == nullptr || length <= 0)
+            return ZVT_INVALID_PARAMETER;
+        return validateChain(*connection, {buffer, static_cast<unsigned>(length)});
+    });
+}
+
+int zvt_get_last_validation_error(void* soc) {
+    return guardedCall("zvt_get_last_validation_error", Failures::silent, [&]() -> int {
+        traceHandle(soc);
+        const auto connection = HandleRegistry::instance().connection(soc);
+        return connection ? connection->lastValidationError.load() : ZVT_INVALID_HANDLE;
+    });
+}
+
+int zvt_get_cert_by_label(void* handle, const char* label, cms_cert_data_elem_t** elements, int* count) {
+    return guardedCall("zvt_get_cert_by_label", Failures::traced, [&]() -> int {
+        traceHandle(handle);
+        if (label == nullptr || elements == nullptr || count == nullptr)
+            return ZVT_INVALID_PARAMETER;
+        *elements = nullptr;
+        *count = 0;
+        const Owner owner(handle);
+        if (!owner.environment)
+            return ZVT_INVALID_HANDLE;
+        if (owner.connection ? owner.connection->state != ConnectionState::running : owner.environment->state != EnvironmentState::initialised)
+            return ZVT_INVALID_STATE;
+        std::uint32_t found = 0;
+        const int code = cms_getCertByLabel(*owner.environment->securityContext, label, *elements, found, owner.connection.get());
+        *count = static_cast<int>(found);
+        return old2newerr(code);
+    });
+}
+
+int zvt_validate_password(void* handle, const char* label, const char* password) {
+    return guardedCall("zvt_validate_password", Failures::traced, [&]() -> int {
+        traceHandle(handle);
+        if (label == nullptr || password == nullptr)
+            return ZVT_INVALID_PARAMETER;
+        const Owner owner(handle);
+        if (!owner.environment)
+            return ZVT_INVALID_HANDLE;
+        if (owner.environment->state == EnvironmentState::opened)
+            return ZVT_INVALID_STATE;
+        return old2newerr(cms_validatePassword(*owner.environment->securityContext, label, password));
+    });
+}

@@ -1,0 +1,87 @@
+#include "state/connection.h"
+#include "api/environmentcalls.h"
+#include "codec/exceptions.h"
+#include "state/frame.h"
+#include "state/registry.h"
+
+namespace {
+
+void traceSocHandleCount(int count) {
+    traceMessage([&](std::ostream& out) { out << "Soc Handle Count: " << count; });
+}
+
+// From here on nobody gets into the connection any more. Answers a public code; the connection stays as it is when that is not 0.
+int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
+    try {
+        ZVTSSLSOCLocker locker(connection.get());
+        if (!locker.wantCloseLock(connection->environment->closeLockTimeout))
+            throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
+        HandleRegistry::instance().remove(connection.get());
+        locker.invalidateHandle();
+        return ZVT_OK;
+    } catch (const ZVTSSLException& exception) {
+        // Another thread closed it while this one was on its way to the lock.
+        if (exception.getError() == ZVT_INVALID_STATE)
+            return ZVT_INVALID_STATE;
+        return old2newerr(caughtToInternalCode());
+    }
+}
+
+}  // namespace
+
+int zvt_secure_soc_open(void* env, void** soc) {
+    if (soc == nullptr)
+        return ZVT_INVALID_HANDLE;
+    return guardedCall("zvt_secure_soc_open", Failures::silent, [&]() -> int {
+        *soc = nullptr;
+        const auto environment = HandleRegistry::instance().environment(env);
+        if (!environment)
+            return ZVT_INVALID_HANDLE;
+        if (environment->state != EnvironmentState::initialised)
+            return ZVT_INVALID_STATE;
+
+        const auto connection = std::make_shared<SecureSocHandle>(environment, environment->securityContext);
+        HandleRegistry::instance().add(connection);
+        traceSocHandleCount(environment->openConnections.fetch_add(1));
+        if (environment->closing) {  // too late: the close has looked for open connections already
+            HandleRegistry::instance().remove(connection.get());
+            return ZVT_INVALID_STATE;
+        }
+        environment->agedHandles.deleteAgedHandles();
+
+        *soc = connection.get();
+        traceHandle(*soc);
+        traceHandle(env);
+        return ZVT_OK;
+    });
+}
+
+int zvt_secure_soc_close(void** soc) {
+    return guardedCall("zvt_secure_soc_close", Failures::silent, [&]() -> int {
+        std::shared_ptr<SecureSocHandle> connection = soc != nullptr ? HandleRegistry::instance().connection(*soc) : nullptr;
+        if (!connection) {
+            traceInvalidHandle(soc != nullptr ? *soc : nullptr);
+            return ZVT_INVALID_HANDLE;
+        }
+        traceHandle(*soc);
+        if (const int code = shutOut(connection); code != 0) {
+            traceNewError(code, "main free error");
+            return code;
+        }
+        *soc = nullptr;
+
+        const std::shared_ptr<EnvironmentHandle> environment = connection->environment;
+        const int before = environment->openConnections.fetch_sub(1);
+        traceSocHandleCount(before);
+        if (environment->closeOption == CloseOption::delayed && before <= 1) {
+            // The last one takes the environment along when that waits for its close. It goes first: it lives on the environment's keys.
+            connection.reset();
+            if (environment->state == EnvironmentState::closePending)
+                closeEnvironmentNow(environment);
+        } else {
+            environment->agedHandles.deleteAgedHandles();
+            environment->agedHandles.push(std::move(connection));
+        }
+        return ZVT_OK;
+    });
+}

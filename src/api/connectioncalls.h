@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+
+#include "codec/exceptions.h"
+#include "state/connection.h"
+#include "state/frame.h"
+#include "state/handle.h"
+
+// The protocol versions that a connection can still offer. What the application allows stays as it is, but for the hello in SSLv2 format.
+std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment);
+
+// Caches find a client session by 16 bytes: the last ones of the peer id, behind zeros when it is shorter.
+constexpr unsigned peerIdSize = 16;
+ZVTBuffer sessionPeerId(ZVTASNCBuffer peerId);
+
+// Runs an operation of the protocol engine. What it throws counts like the same code returned.
+template <class Operation>
+int runEngine(Operation&& operation) {
+    try {
+        return std::forward<Operation>(operation)();
+    } catch (const ZVTSSLIOEventException& event) {
+        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
+        return event.getCode();
+    } catch (...) {
+        return caughtToInternalCode();
+    }
+}
+
+// The values of SecureSocHandle::state. From wantRead on, an operation waits to be taken up again.
+namespace ConnectionState {
+constexpr std::int32_t opened = 1, running = 2;
+constexpr std::int32_t wantRead = 3, wantWrite = 4, wantValidate = 5, wantHandshake = 6;
+constexpr std::int32_t wantReadLater = 13, wantWriteLater = 14;  // in an exchange after the handshake
+}  // namespace ConnectionState
+
+// An operation that waits for something: the engine's code, what the application reads, and the states in which the connection remembers it.
+struct PendingEvent {
+    int code;
+    int publicCode;
+    std::int32_t handshakeState;
+    std::int32_t postHandshakeState;  // 0: does not happen there
+};
+constexpr PendingEvent pendingEvents[] = {
+    {-150, ZVT_EVENT_IO_WANT_READ, ConnectionState::wantRead, ConnectionState::wantReadLater},
+    {-151, ZVT_EVENT_IO_WANT_WRITE, ConnectionState::wantWrite, ConnectionState::wantWriteLater},
+    {-153, ZVT_EVENT_WANT_VALIDATE, ConnectionState::wantValidate, 0},
+    {-154, ZVT_EVENT_WANT_HANDSHAKE, ConnectionState::wantHandshake, 0},
+};
+
+// The public code of what the engine has answered. An event is noted in the connection's state, where the next call finds it.
+int settleOutcome(SecureSocHandle& connection, int code, std::int32_t PendingEvent::*stateOfEvent);
+
+// Whether the protocol in use is TLS 1.3. Throws when the handshake has not chosen one.
+bool isTLS13(const SSLHandle& engine);
+inline bool isSSLv2(const SSLHandle& engine) {
+    return engine.version.major == 2;
+}
+
+// Checks a peer chain on request. Answers a public code.
+int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain);
+
+// Goes on with the handshake that an event has interrupted.
+int continueHandshake(SecureSocHandle& connection);
+// Goes on with the TLS 1.3 message after the handshake that an event has interrupted.
+int continuePostHandshake(SecureSocHandle& connection);

@@ -1,0 +1,216 @@
+#include <algorithm>
+
+#include "api/connectioncalls.h"
+#include "certificate/keys.h"
+#include "cms/base/utility.h"
+#include "cms/crypto/utility.h"
+#include "engine/protocolmanager.h"
+#include "session/sessioncache.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "state/registry.h"
+
+namespace {
+
+// How the engine runs a handshake.
+enum HandshakeMode { clientWithV2Hello = 0, server = 1, serverAsksCertificate = 2, serverRequiresCertificate = 3, client = 4 };
+
+HandshakeMode handshakeModeOf(const SecureSocSettings& settings) {
+    switch (settings.sessionType) {
+        case ZVT_SERVER_SESSION:
+            return server;
+        case ZVT_SERVER_SESSION_WITH_CL_AUTH:
+            return serverAsksCertificate;
+        case ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL:
+            return serverRequiresCertificate;
+        default:
+            return settings.sslv2HelloEnable ? clientWithV2Hello : client;
+    }
+}
+
+// SSLv2 knows no hello extensions, so whoever asks for one cannot offer it.
+bool wantsHelloExtension(const SecureSocSettings& settings, const EnvironmentHandle& environment) {
+    return environment.maxFragmentSize != 0 || environment.extendedRandomSize != 0 || environment.certStatusRequestEnable ||
+           environment.multipleCertStatusRequestEnable || settings.tcaEnable || environment.sessionTicketEnable ||
+           environment.newSessionTicketEnable || settings.etmClientEnable || environment.paddingExtensionEnable ||
+           !settings.serverNameRequest.empty() || !settings.serverNameKeyMap.isEmpty() || environment.clientDeflateEnable ||
+           !settings.npnList.getAPIList().empty() || !settings.alpnList.getAPIList().empty();
+}
+
+// An application that names no peer gets a random one: its sessions are never taken up again.
+void settlePeerId(SecureSocHandle& connection) {
+    if (!connection.peerId.empty()) {
+        traceMessage("peer_id from application");
+        return;
+    }
+    traceMessage("peer_id generated");
+    ZVTBuffer id = ZVTKRYUtility::generateRandomData(peerIdSize, &connection.context->algorithmFactory);
+    std::ranges::replace(id.span(), 0, ' ');
+    connection.peerId = id;
+}
+
+// Answers a code when the handshake cannot do without the key.
+int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine, HandshakeMode mode) {
+    const int code = cms_setSSLKey(connection.settings.keyLabel, mode, engine);
+    if (code == 0)
+        return 0;
+    traceMessage("cms_setSSLKey bad rc", ZVTTraceMask::failure);
+    if (!connection.settings.serverNameKeyMap.isEmpty()) {
+        traceMessage("postpone eval fail due to SNI");  // the name that the client asks for will tell
+        return 0;
+    }
+    const bool hasPreSharedKey = connection.settings.keyLabel.empty() && !connection.environment->preSharedKeyLabel.empty();
+    return hasPreSharedKey ? 0 : code;
+}
+
+// Some old servers may be met with strong ciphers only after their certificate has said so.
+int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
+    const std::uint32_t strength = engine.write.cipherSpec.Strength;
+    const bool isExport = strength == CipherSpec::export40 || strength == CipherSpec::export56;
+    if (engine.isServer || !engine.stepUpApproved || !isExport)
+        return 0;
+    connection.context->sidCacheManager->Delete(*engine.session);
+    engine.session->sessionId.clear();
+    engine.session->rehash();
+    engine.session->newSession = true;
+    connection.settings.cipherSuite.setStepUpCipherSpecs();
+    return runEngine([&] { return engine.protocolManager->ReHandshake(); });
+}
+
+int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
+    if (code == 0)
+        code = stepUp(connection, engine);
+    if (code == 0)
+        connection.sidValueText = engine.session->getSessionIDBase64();
+    return settleOutcome(connection, code, &PendingEvent::handshakeState);
+}
+
+int startHandshake(SecureSocHandle& connection) {
+    SecureSocSettings& settings = connection.settings;
+    const EnvironmentHandle& environment = *connection.environment;
+    connection.state = ConnectionState::running;
+    connection.sidValueText.clear();
+
+    std::uint32_t protocols = usableProtocols(settings, environment);
+    if (protocols == 0) {
+        traceMessage("sslVersionSupported == 0, No Ciphers enabled!");
+        return ZVT_ERROR_NO_CIPHERS;
+    }
+    // The datagram engine and the handshake of SSLv2 do not exist yet.
+    if ((protocols & ProtocolMask::anyDTLS) || protocols == ProtocolMask::SSLV2)
+        return ZVT_ERROR_UNSUPPORTED;
+    protocols &= ~ProtocolMask::SSLV2;
+
+    const std::shared_ptr<SSLHandle> engine = SSLHandle::Create(protocols, &connection, settings.sessionType != ZVT_CLIENT_SESSION);
+    connection.sslHandle = engine;
+    settlePeerId(connection);
+    const ZVTBuffer peerId = sessionPeerId(connection.peerId);
+    traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(peerId); });
+    engine->session = std::make_unique<ZvtSSLSession>(engine->isServer, peerId);
+
+    const HandshakeMode mode = handshakeModeOf(settings);
+    engine->clientAuthPassThrough = engine->isServer ? mode != server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
+                                                     : environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
+    if (connection.d_valManagerPtr) {
+        for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators())
+            validator.peerIsClient = engine->isServer;
+    }
+    if (const int code = chooseOwnKey(connection, *engine, mode); code != 0)
+        return old2newerr(code);
+    engine->md5Context = connection.context->algorithmFactory.make_MD5_DigestAlgorithm();
+    engine->sha1Context = connection.context->algorithmFactory.make_SHA1_DigestAlgorithm();
+
+    return finishHandshake(connection, *engine, runEngine([&] { return engine->protocolManager->Handshake(mode); }));
+}
+
+}  // namespace
+
+std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment) {
+    constexpr std::uint32_t SSLV2 = ProtocolMask::SSLV2, SSLV3 = ProtocolMask::SSLV3;
+    std::uint32_t mask = settings.protocolMask;
+    const auto without = [&](std::uint32_t versions) {
+        mask &= ~versions;
+        settings.sslv2HelloEnable = false;
+    };
+
+    for (unsigned i = 0; i < cipherProtocolCount; ++i) {
+        const auto protocol = static_cast<CipherProtocol>(i);
+        if (!settings.cipherSuite[protocol].empty())
+            continue;
+        mask &= ~CipherSuite::getProtocolMask(protocol);
+        if (protocol >= CipherProtocol::DTLSV10)
+            settings.sslv2HelloEnable = false;
+    }
+    if (mask & ProtocolMask::TLSV12)
+        settings.sslv2HelloEnable = false;
+    if (mask & ProtocolMask::TLSV13)
+        without(SSLV2 | SSLV3);
+    if (environment.fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON)
+        mask &= ~(SSLV2 | SSLV3);
+
+    if (settings.sessionType == ZVT_CLIENT_SESSION) {
+        if (wantsHelloExtension(settings, environment))
+            without(SSLV2);
+        if (environment.renegotiationIndicationEnable && environment.renegotiationIndicationRiExtn)
+            settings.sslv2HelloEnable = false;
+        if (settings.emsClientEnable)
+            without(SSLV2 | SSLV3);
+    } else {
+        if (settings.emsCritical && settings.emsServerEnable)
+            without(SSLV2 | SSLV3);
+        if (settings.etmCritical && settings.etmServerEnable)
+            without(SSLV2);
+    }
+    return mask;
+}
+
+ZVTBuffer sessionPeerId(ZVTASNCBuffer peerId) {
+    const unsigned used = std::min(peerId.getLength(), peerIdSize);
+    ZVTBuffer id;
+    id.resize(peerIdSize - used);
+    id.append(peerId.sub(0, used));
+    return id;
+}
+
+int settleOutcome(SecureSocHandle& connection, int code, std::int32_t PendingEvent::*stateOfEvent) {
+    if (code == 0) {
+        connection.state = ConnectionState::running;
+        return ZVT_OK;
+    }
+    for (const PendingEvent& event : pendingEvents) {
+        if (event.code == code && event.*stateOfEvent != 0)
+            connection.state = event.*stateOfEvent;
+    }
+    return old2newerr(code);
+}
+
+int continueHandshake(SecureSocHandle& connection) {
+    using namespace ConnectionState;
+    const char* const event = connection.state == wantValidate ? "Validate" : connection.state == wantHandshake ? "Handshake" : "IO";
+    const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
+    traceMessage([&](std::ostream& out) { out << event << " Event continue" << (engine ? "" : " with bad state - state destroyed elsewhere"); });
+    if (!engine)
+        return ZVT_INVALID_STATE;
+    const bool inChainCheck = connection.state == wantValidate || connection.state == wantHandshake;
+    const int code = runEngine([&] { return engine->protocolManager->Handshake(); });
+    if (inChainCheck && (code == -153 || code == -154))
+        return old2newerr(code);  // the chain check keeps the state itself while it goes on
+    return finishHandshake(connection, *engine, code);
+}
+
+int zvt_secure_soc_init(void* soc) {
+    return guardedCall("zvt_secure_soc_init", Failures::silent, [&]() -> int {
+        traceHandle(soc);
+        const auto connection = HandleRegistry::instance().connection(soc);
+        if (!connection)
+            return ZVT_INVALID_HANDLE;
+        ZVTSSLSOCLocker locker(connection.get());
+        for (const PendingEvent& event : pendingEvents) {
+            if (connection->state == event.handshakeState)
+                return continueHandshake(*connection);
+            if (connection->state == event.postHandshakeState)
+                return continuePostHandshake(*connection);
+        }
+        return startHandshake(*connection);
+    });
+}

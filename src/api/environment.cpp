@@ -1,0 +1,146 @@
+#include <dlfcn.h>
+
+#include <filesystem>
+
+#include "api/environmentcalls.h"
+#include "state/context.h"
+#include "state/frame.h"
+#include "state/registry.h"
+
+const char zvtssl_SCCSInfo[] = "Name: libzvt8ssl.so\nDescription: TLS library\nFileVersion: " ZVTSSL_FILE_VERSION "\n";
+const char zvtssl_Copyright[] = "Copyright (c) the authors of zvtssl";
+
+namespace {
+
+std::atomic<int> environmentCount{0};
+
+void traceEnvironmentHandleCount(int count) {
+    traceMessage([&](std::ostream& out) { out << "Environment Handle Count: " << count; });
+}
+
+// The file that this code was loaded from; empty when nobody knows.
+ZVTString getLibraryPath() {
+    Dl_info info{};
+    if (dladdr(zvtssl_SCCSInfo, &info) == 0 || info.dli_fname == nullptr)
+        return {};
+    std::error_code failure;
+    return ZVTString(std::filesystem::canonical(info.dli_fname, failure).string());
+}
+
+}  // namespace
+
+ZVTString findFileVersion(std::string_view info) {
+    constexpr std::string_view key = "FileVersion:", blanks = " \t\n\v\f\r", unknown = "0.0.0.0";
+    const std::size_t found = info.find(key);
+    if (found == info.npos)
+        return ZVTString(unknown);
+    const std::size_t start = info.find_first_not_of(blanks, found + key.size());
+    if (start == info.npos || info[start] < '0' || info[start] > '9')
+        return ZVTString(unknown);
+    return ZVTString(info.substr(start, info.find_first_of(blanks, start) - start));
+}
+
+void setEnvironmentDefaults(EnvironmentHandle& environment) {
+    environment.sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
+    environment.keyringData.setSensitiveData();
+    environment.preSharedKey.setSensitiveData();
+}
+
+int ZvtEnvironmentOpen(void** handle, bool applyVariables) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "ZvtEnvironmentOpen");
+    const auto environment = std::make_shared<EnvironmentHandle>();
+    setEnvironmentDefaults(*environment);
+    environment->libraryPath = getLibraryPath();
+    traceMessage(environment->libraryPath.empty() ? "Could not determine where SSL was loaded from" : environment->libraryPath.c_str());
+    environment->versionText = findFileVersion(zvtssl_SCCSInfo);
+
+    // The setters find the environment as they find any other. Nobody else knows its address yet.
+    HandleRegistry::instance().add(environment);
+    try {
+        if (applyVariables)
+            zvt_envvar(*environment);
+    } catch (...) {
+        HandleRegistry::instance().remove(environment.get());
+        throw;
+    }
+
+    *handle = environment.get();
+    traceHandle(*handle);
+    traceEnvironmentHandleCount(environmentCount.fetch_add(1));
+    return ZVT_OK;
+}
+
+int zvt_environment_open(void** env) {
+    startTraceFromVariable();
+    return guardedCall("zvt_environment_open", Failures::silent, [&] { return env != nullptr ? ZvtEnvironmentOpen(env, true) : ZVT_INVALID_HANDLE; });
+}
+
+int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
+    if (environment->closing.exchange(true))
+        return ZVT_OK;  // another thread is at it
+    HandleRegistry& registry = HandleRegistry::instance();
+    environment->state = EnvironmentState::closePending;
+    traceMessage([&](std::ostream& out) { out << "Number of secure_soc still open: " << environment->openConnections; });
+    registry.removeConnectionsOf(environment.get()).clear();
+    environment->agedHandles.finish();
+
+    const int contextCode = exceptionFrame("ZVTContext::close", [&] {
+        const std::lock_guard life(environment->lifeLock);
+        if (environment->securityContext)
+            environment->securityContext->close();
+        return 0;
+    });
+
+    if (environment->environmentCloseCallback != nullptr) {
+        try {
+            environment->environmentCloseCallback(environment.get());
+        } catch (...) {
+            traceMessage("Caught exception from environment close callback");
+        }
+    }
+
+    traceHandle(environment.get(), "Closing environment handle: ");
+    registry.remove(environment.get());
+    traceEnvironmentHandleCount(environmentCount.fetch_sub(1));
+    if (contextCode == 0)
+        return ZVT_OK;
+    traceMessage([&](std::ostream& out) { out << "Return value: " << contextCode << " from delete ZVTContext"; }, ZVTTraceMask::failure);
+    return ZVT_CLOSE_FAILED;
+}
+
+namespace {
+
+// A delayed close with connections open leaves the rest to the last of them.
+bool isLeftToConnections(EnvironmentHandle& environment) {
+    using namespace EnvironmentState;
+    if (environment.closeOption != CloseOption::delayed)
+        return false;
+    traceMessage("DELAYED_CLOSE_MASK is set");
+    if (environment.state == closePending)
+        return true;
+    if (environment.state != initialised || environment.openConnections <= 0)
+        return false;
+    environment.state = closePending;
+    // The last connection may have gone just before it could see the new state.
+    return environment.openConnections > 0;
+}
+
+}  // namespace
+
+int zvt_environment_close(void** env) {
+    return guardedCall("zvt_environment_close", Failures::silent, [&]() -> int {
+        if (env == nullptr)
+            return ZVT_INVALID_HANDLE;
+        const auto environment = HandleRegistry::instance().environment(*env);
+        if (!environment) {
+            traceInvalidHandle(*env);
+            return ZVT_INVALID_HANDLE;
+        }
+        traceHandle(*env);
+        if (isLeftToConnections(*environment))
+            return ZVT_OK;
+        const int code = closeEnvironmentNow(environment);
+        *env = nullptr;
+        return code;
+    });
+}

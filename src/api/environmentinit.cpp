@@ -1,0 +1,161 @@
+#include "cms/base/utility.h"
+#include "cms/store/datastore.h"
+#include "state/cipherspec.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "state/frame.h"
+#include "state/registry.h"
+
+// Everything here answers internal codes.
+
+namespace {
+
+constexpr int noKeyring = -202, badPassword = -204, keyExpired = -225;
+
+bool hasWindowsStore(const EnvironmentHandle& environment) {
+    return environment.mscapiEnable || environment.mscngEnable;
+}
+
+// In FIPS mode an accelerator works only when the application has asked for it by name.
+void settleAccelerators(EnvironmentHandle& environment) {
+    struct Accelerator {
+        bool defaulted;
+        std::uint32_t& mode;
+        std::uint32_t off;
+        const char* disabled;
+        const char* kept;
+    };
+    for (const Accelerator& accelerator : {
+             Accelerator{environment.rainbowAcceleratorModeDefaulted, environment.rainbowAcceleratorMode, ZVT_ACCELERATOR_RAINBOW_CS_OFF,
+                         "Disabling Rainbow accelerator support based on SSL FIPS mode setting.",
+                         "SSL FIPS mode is set on, but Rainbow accelerator remains at customer specific override"},
+             Accelerator{environment.ncipherAcceleratorModeDefaulted, environment.ncipherAcceleratorMode, ZVT_ACCELERATOR_NCIPHER_NF_OFF,
+                         "Disabling nCipher accelerator support based on SSL FIPS mode setting.",
+                         "SSL FIPS mode is set on, but nCipher accelerator remains at customer specific override"},
+         }) {
+        if (accelerator.defaulted)
+            accelerator.mode = accelerator.off;
+        traceMessage(accelerator.defaulted ? accelerator.disabled : accelerator.kept);
+    }
+}
+
+ZVTPasswordEncryptor ssl_readStashFile(const ZVTString& fileName) {
+    try {
+        return ZVTUtility::readStashFile(fileName);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        traceMessage("stash file failure");
+        return {};
+    }
+}
+
+// The password may still stand in a stash file, and there must be some place with keys.
+int settleKeySource(EnvironmentHandle& environment) {
+    ZVTPasswordEncryptor& password = environment.keyringPassword;
+    if (!password.hasPassword() && !environment.keyringStashFile.empty() && !environment.ccDisableStashFile) {
+        password = ssl_readStashFile(environment.keyringStashFile);
+        if (!password.hasPassword())
+            return environment.strictKeyfileErrors ? noKeyring : badPassword;
+    }
+    if (environment.keyringFile.empty() && environment.keyringData.empty() && !hasWindowsStore(environment))
+        return noKeyring;
+    if (environment.ccEnforceStrongPassword && !hasWindowsStore(environment)) {
+        if (!password.hasPassword() || !ZVTUtility::checkPasswordStrength(password.getPassword()))
+            return badPassword;
+    }
+    return 0;
+}
+
+int buildContext(EnvironmentHandle& environment) {
+    try {
+        environment.securityContext = std::make_shared<ZVTContext>(environment);
+    } catch (const ZVTException& exception) {
+        if (exception.getError() != keyExpired)
+            throw;
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        return keyExpired;
+    }
+    if (environment.cryptoTestEnable)
+        environment.securityContext->selftestKRY();
+    return 0;
+}
+
+// A protocol version that is left without a cipher suite of the standard is switched off.
+int pruneForFIPS(EnvironmentHandle& environment) {
+    SecureSocSettings& settings = environment.connectionSettings;
+    if (environment.fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON) {
+        settings.protocolMask &= ~(ProtocolMask::SSLV2 | ProtocolMask::SSLV3);
+        settings.cipherSuite.pruneNonFIPSCipherSpecs();
+    }
+
+    struct Version {
+        CipherProtocol protocol;
+        const char* list;
+        const char* name;
+    };
+    constexpr Version versions[] = {
+        {CipherProtocol::TLSV10, "TLS v10", "TLS 1.0"},    {CipherProtocol::TLSV11, "TLS v11", "TLS 1.1"},
+        {CipherProtocol::TLSV12, "TLS v12", "TLS 1.2"},    {CipherProtocol::TLSV13, "TLS v13", "TLS 1.3"},
+        {CipherProtocol::DTLSV10, "DTLS v10", "DTLS 1.0"}, {CipherProtocol::DTLSV12, "DTLS v12", "DTLS 1.2"},
+    };
+    bool anyTLS = false;
+    for (const Version& version : versions) {
+        const bool usable = !settings.cipherSuite[version.protocol].empty();
+        if (usable) {
+            anyTLS |= version.protocol <= CipherProtocol::TLSV13;
+            continue;
+        }
+        settings.protocolMask &= ~CipherSuite::getProtocolMask(version.protocol);
+        traceMessage([&](std::ostream& out) {
+            out << "FIPS mode specified, but " << version.list << " cipher specs have defined no FIPS cipher, " << version.name << " disabled";
+        });
+    }
+    if (anyTLS)
+        return 0;
+    traceMessage("FIPS mode specified, but TLS (all versions) have defined no FIPS cipher");
+    return ZVT_CIPHER_INVALID_WHEN_FIPS_MODE_ON;
+}
+
+int initialise(EnvironmentHandle& environment) {
+    const bool fips = environment.sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON;
+    if (fips)
+        settleAccelerators(environment);
+    int code = settleKeySource(environment);
+    if (code == 0)
+        code = buildContext(environment);
+    if (code == 0 && fips)
+        code = pruneForFIPS(environment);
+    return code;
+}
+
+}  // namespace
+
+int zvt_environment_init(void* env) {
+    return guardedCall("zvt_environment_init", Failures::silent, [&]() -> int {
+        traceHandle(env);
+        const auto environment = HandleRegistry::instance().environment(env);
+        if (!environment)
+            return ZVT_INVALID_HANDLE;
+        const std::lock_guard life(environment->lifeLock);
+        if (environment->state != EnvironmentState::opened)
+            return ZVT_INVALID_STATE;
+        if (environment->traceHookCallback != nullptr)
+            return ZVT_ERROR_TRACE_CALLBACK_SET;
+
+        const int code = exceptionFrame("initialise", [&] { return initialise(*environment); });
+
+        // These hold after a failure too.
+        environment->keyringPassword.clear();
+        ZVTSigAlgList::Values signatureAlgorithms;
+        environment->sigAlgList.getSigAlgListValues(signatureAlgorithms);
+        if (!signatureAlgorithms.empty()) {  // they exist since TLS 1.2
+            SecureSocSettings& settings = environment->connectionSettings;
+            settings.protocolMask = (settings.protocolMask & ~ProtocolMask::SSLV2) | ProtocolMask::TLSV12;
+            settings.sslv2HelloEnable = false;
+        }
+        if (code != 0)
+            return old2newerr(code);
+        environment->state = EnvironmentState::initialised;
+        return ZVT_OK;
+    });
+}

@@ -1,0 +1,94 @@
+#include <algorithm>
+#include <cstring>
+
+#include "api/connectioncalls.h"
+#include "api/environmentcalls.h"
+#include "cms/crypto/utility.h"
+#include "session/sessioncache.h"
+#include "state/context.h"
+#include "state/frame.h"
+#include "state/registry.h"
+
+namespace {
+
+// The old environment is held until the new one is made: their addresses differ.
+int resetEnvironment(const std::shared_ptr<EnvironmentHandle>& environment, void** handle) {
+    const int code = closeEnvironmentNow(environment);
+    *handle = nullptr;
+    return code != 0 ? code : ZvtEnvironmentOpen(handle, false);
+}
+
+// A session that is equal to the one wanted, as far as caches look.
+ZvtSSLSession serverSession(ZVTASNCBuffer base64Id) {
+    ZvtSSLSession session(true);
+    try {
+        session.sessionId = ZVTKRYUtility::decodeData_BASE64(base64Id);
+    } catch (const ZVTException&) {
+        // No session has such an ID.
+    }
+    return session;
+}
+
+int forgetSession(ZVTContext& context, ZvtSSLSession session) {
+    session.majorVersion = 3;
+    session.rehash();
+    if (!context.sidCacheManager->Find(session, false, false))
+        return ZVT_INVALID_SESSION;
+    context.sidCacheManager->Delete(session);
+    return ZVT_OK;
+}
+
+}  // namespace
+
+int zvt_environment_misc(void** env, int operation) {
+    if (env == nullptr)
+        return ZVT_INVALID_HANDLE;
+    return guardedCall("zvt_environment_misc", Failures::traced, [&]() -> int {
+        traceHandle(*env);
+        traceMessage([&](std::ostream& out) { out << operation; });
+        const auto environment = HandleRegistry::instance().environment(*env);
+        if (!environment)
+            return ZVT_INVALID_HANDLE;
+        using namespace EnvironmentState;
+        if (environment->state != (operation == ZVT_ENV_VALIDATE_QUEUED ? initialised : opened))
+            return ZVT_INVALID_STATE;
+
+        switch (operation) {
+            case ZVT_ENV_RESET:
+                return resetEnvironment(environment, env);
+            case ZVT_ENV_VALIDATE_QUEUED:
+                validateQueued(environment);
+                return ZVT_OK;
+            case ZVT_ENV_UNEXPECTED_FAILURE:
+                throw ZVT_INVALID_STATE;
+            default:
+                return ZVT_MISC_INVALID_ID;
+        }
+    });
+}
+
+int zvt_environment_misc_ex(void** env, int operation, const void* buffer, unsigned length) {
+    if (env == nullptr)
+        return ZVT_INVALID_HANDLE;
+    return guardedCall("zvt_environment_misc_ex", Failures::traced, [&]() -> int {
+        const ZVTASNCBuffer data(buffer, length);
+        traceHandle(*env);
+        traceMessage([&](std::ostream& out) { out << operation; });
+        if (!data.empty())
+            traceMessage([&](std::ostream& out) { out << ZVTString(data); });
+        const auto environment = HandleRegistry::instance().environment(*env);
+        if (!environment)
+            return ZVT_INVALID_HANDLE;
+
+        const bool ofServer = operation == ZVT_ENV_FORGET_SERVER_SESSION;
+        if (!ofServer && operation != ZVT_ENV_FORGET_CLIENT_SESSION)
+            return ZVT_MISC_EX_INVALID_ID;
+        if (environment->state != EnvironmentState::initialised)
+            return ZVT_INVALID_STATE;
+        if (!ofServer && length > peerIdSize)
+            return ZVT_PEERID_LENGTH_ERROR;
+        if (buffer == nullptr && length != 0)
+            return ZVT_INVALID_PARAMETER;
+        return forgetSession(*environment->securityContext, ofServer ? serverSession(data) : ZvtSSLSession(false, sessionPeerId(data)));
+    });
+}

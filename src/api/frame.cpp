@@ -1,0 +1,52 @@
+#include "state/frame.h"
+
+#include <iomanip>
+#include <new>
+
+namespace {
+
+void reportUnexpected(const char* text) noexcept {
+    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, text);
+}
+
+}  // namespace
+
+void traceHandle(const void* handle, const char* what) noexcept {
+    try {
+        traceMessage([&](std::ostream& out) {
+            const auto low = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(handle));
+            out << what << std::hex << std::uppercase << std::setw(8) << std::setfill('0') << low;
+        });
+    } catch (...) {
+        // A call does its work even while the trace fails.
+    }
+}
+
+void traceInvalidHandle(const void* handle) noexcept {
+    traceHandle(handle, "Invalid Handle: ");
+}
+void traceCallbackAddress(const void* address) noexcept {
+    traceHandle(address, "Callback func addr: ");
+}
+
+int caughtToInternalCode() noexcept {
+    try {
+        try {
+            throw;
+        } catch (const ZVTException& exception) {
+            exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+            return cms_exceptionToError(exception);
+        } catch (const std::bad_alloc&) {
+            return FrameCode::noMemory;
+        } catch (int value) {
+            reportUnexpected("Unexpected Integer exception caught");
+            traceMessage([&](std::ostream& out) { out << "Unexpected Integer exception caught: " << value; }, ZVTTraceMask::failure);
+            return FrameCode::integerThrown;
+        } catch (...) {
+            reportUnexpected("Unexpected Unknown exception caught");
+            return FrameCode::unknown;
+        }
+    } catch (...) {
+        return FrameCode::noMemory;  // there was none left to trace the failure with
+    }
+}

@@ -1,0 +1,151 @@
+#include <algorithm>
+#include <cstring>
+
+#include "api/connectioncalls.h"
+#include "engine/protocolmanager.h"
+#include "state/environment.h"
+#include "state/registry.h"
+
+namespace {
+
+std::uint8_t* bytes(char* buffer) {
+    return reinterpret_cast<std::uint8_t*>(buffer);
+}
+
+// Before TLS 1.3: decrypted application data that has not been delivered.
+std::uint32_t waitingBytes(const SSLHandle& engine) {
+    constexpr std::uint8_t applicationData = 23;
+    constexpr std::uint32_t connected = 4;
+    const bool mayBeData = engine.recordHeader[0] == applicationData || engine.state == connected;
+    return mayBeData && !engine.recordHeaderPresent ? engine.recordLength : 0;
+}
+
+// A failure that ends the connection: its keys and data go at once.
+void dropEngine(SecureSocHandle& connection, const std::shared_ptr<SSLHandle>& engine) {
+    if (connection.sslHandle == engine)
+        connection.sslHandle.reset();
+}
+
+// What came of the engine's work.
+struct Transfer {
+    int moved = 0;     // > 0 bytes, 0 none, negative an internal code
+    int whenNone = 0;  // public code for 0
+    int refused = 0;   // a public code instead of all that
+};
+
+int settleTransfer(SecureSocHandle& connection, const std::shared_ptr<SSLHandle>& engine, const Transfer& transfer, int& count) {
+    count = std::max(transfer.moved, 0);
+    if (transfer.refused != 0)
+        return transfer.refused;
+    if (transfer.moved >= 0)
+        return transfer.moved > 0 ? ZVT_OK : transfer.whenNone;
+
+    const int code = old2newerr(transfer.moved);
+    constexpr int waits[] = {-30, -100, -150, -151, -153, -154};  // nothing is lost: the call can be made again
+    const bool mayGoOn = code == ZVT_ERROR_IO && !connection.environment->ccEnforceRip;
+    if (std::ranges::find(waits, transfer.moved) == std::end(waits) && !mayGoOn)
+        dropEngine(connection, engine);
+    return code;
+}
+
+// What read, peek and write have in common. `work` gets the connection's engine and answers a Transfer. `badBuffer` is the public code of a
+// buffer that cannot be used.
+template <class Locker, class Work>
+int transferData(const char* name, void* soc, int length, int badBuffer, int* count, Work work) {
+    return guardedCall(name, Failures::silent, [&]() -> int {
+        traceHandle(soc);
+        const int code = [&]() -> int {
+            const auto connection = HandleRegistry::instance().connection(soc);
+            if (!connection)
+                return ZVT_INVALID_HANDLE;
+            if (length < 0)
+                return ZVT_INVALID_BUFFER_SIZE;
+            if (count == nullptr)
+                return ZVT_INVALID_PARAMETER;
+            if (badBuffer != 0)
+                return badBuffer;
+            Locker locker(connection.get());
+            // A failure on another thread can take the engine from the connection while this one waits for the socket.
+            const std::shared_ptr<SSLHandle> engine = connection->sslHandle;
+            if (!engine)
+                return ZVT_INVALID_STATE;
+            try {
+                return settleTransfer(*connection, engine, work(*engine), *count);
+            } catch (const ZVTSSLIOEventException& event) {
+                event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
+                return event.getPublicCode();
+            } catch (...) {
+                dropEngine(*connection, engine);
+                return old2newerr(caughtToInternalCode());
+            }
+        }();
+        traceNewError(code);
+        return code;
+    });
+}
+
+Transfer queryWaiting(SSLHandle& engine, int (SSLProtocolManager::*take)(std::uint8_t*, int)) {
+    if (isTLS13(engine))
+        return {.moved = (engine.protocolManager.get()->*take)(nullptr, 0)};
+    if (isSSLv2(engine))
+        return {.refused = ZVT_INVALID_PARAMETER};
+    return {.moved = static_cast<int>(waitingBytes(engine))};
+}
+
+Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
+    if (isTLS13(engine)) {
+        const int waiting = engine.protocolManager->Peek(buffer, 0);
+        return {.moved = engine.protocolManager->Peek(buffer, waiting > 0 ? std::min(waiting, size) : size), .whenNone = ZVT_ERROR_IO};
+    }
+    if (isSSLv2(engine))
+        return {.refused = ZVT_INVALID_PARAMETER};
+
+    if (const std::uint32_t waiting = waitingBytes(engine); waiting > 0) {
+        const std::uint32_t copied = std::min(waiting, static_cast<std::uint32_t>(size));
+        std::memcpy(buffer, engine.recordData, copied);
+        return {.moved = static_cast<int>(copied)};
+    }
+    // Delivered data stays where it is, so stepping back gives it out again.
+    const int received = engine.protocolManager->Receive(buffer, size);
+    if (received > 0) {
+        engine.recordData -= received;
+        engine.recordLength += static_cast<std::uint32_t>(received);
+    }
+    return {.moved = received, .whenNone = ZVT_ERROR_IO};
+}
+
+}  // namespace
+
+bool isTLS13(const SSLHandle& engine) {
+    constexpr int tls13 = 34;
+    const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager->getProtocol();
+    if (!protocol)
+        throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
+    return protocol->isVersionId(tls13);
+}
+
+int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count) {
+    const int badBuffer = buffer != nullptr && size == 0 ? ZVT_INVALID_BUFFER_SIZE : ZVT_OK;
+    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_read", soc, size, badBuffer, count, [&](SSLHandle& engine) -> Transfer {
+        if (buffer == nullptr)
+            return queryWaiting(engine, &SSLProtocolManager::Receive);
+        return {.moved = engine.protocolManager->Receive(bytes(buffer), size), .whenNone = ZVT_ERROR_IO};
+    });
+}
+
+int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count) {
+    const int badBuffer = buffer != nullptr && size == 0 ? ZVT_INVALID_BUFFER_SIZE : ZVT_OK;
+    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_peek", soc, size, badBuffer, count, [&](SSLHandle& engine) {
+        return buffer == nullptr ? queryWaiting(engine, &SSLProtocolManager::Peek) : peekData(engine, bytes(buffer), size);
+    });
+}
+
+int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written) {
+    const int badBuffer = buffer == nullptr && length > 0 ? ZVT_INVALID_PARAMETER : ZVT_OK;
+    return transferData<ZVTSSLSOCWriteLocker>("zvt_secure_soc_write", soc, length, badBuffer, written, [&](SSLHandle& engine) -> Transfer {
+        if (engine.closedForSending && length != 0)
+            return {.refused = ZVT_ERROR_SSL_CLOSED};
+        const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
+        return {.moved = sent, .whenNone = length != 0 ? ZVT_ERROR_IO : ZVT_OK};
+    });
+}

@@ -1,0 +1,155 @@
+// Directories, revocation services and proxies; data that belongs to the application; switches for tests.
+
+#include "attribute/buffers.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+
+namespace {
+
+using Env = EnvironmentHandle;
+constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
+
+// Attributes of directories always mean the last server of the list.
+template <ZVTString LDAPServerEntry::* text>
+int setDirectoryText(Target& target, const BufferValue& value) {
+    target.environment->ldapServers.current().*text = value.text();
+    return ZVT_OK;
+}
+template <ZVTString LDAPServerEntry::* text>
+int getDirectoryText(Target& target, BufferAnswer& answer) {
+    answer.referIfAny(target.environment->ldapServers.current().*text);
+    return ZVT_OK;
+}
+
+// "URI" stands for the servers that certificates name. Only the exact word switches that on, and nothing switches it off.
+int setDirectoryServer(Target& target, const BufferValue& value) {
+    constexpr std::size_t longest = 511;
+    constexpr std::string_view uri = "URI";
+    if (value.bytes.size() > longest)
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    const bool isUri = value.text().compare_ignorecase(uri) == 0;
+    target.environment->ldapServers.current().server = isUri ? ZVTString(uri) : value.text();
+    if (value.bytes == uri)
+        target.environment->ldapServerIsUri = true;
+    return ZVT_OK;
+}
+
+int setDirectoryPassword(Target& target, const BufferValue& value) {
+    target.environment->ldapServers.current().password = ZVTKRYUtility::getPasswordAsBuffer(value);
+    return ZVT_OK;
+}
+int getDirectoryPassword(Target& target, BufferAnswer& answer) {
+    answer.refer(ZVTASNCBuffer(target.environment->ldapServers.current().password));
+    return ZVT_OK;
+}
+
+// An empty text keeps the address.
+int setOcspUrl(Target& target, const BufferValue& value) {
+    if (!value.empty())
+        target.environment->ocspUrl = value.text();
+    return ZVT_OK;
+}
+
+int setInitialPolicySet(Target& target, const BufferValue& value) {
+    const bool enabled = !value.empty() && !value.isNone();
+    target.environment->userInitialPolicySetEnabled = enabled;
+    target.environment->userInitialPolicySet = enabled ? value.text() : ZVTString();
+    return ZVT_OK;
+}
+
+struct IdentifierType {
+    std::string_view name, number;
+    std::uint32_t type;
+};
+constexpr IdentifierType identifierTypes[] = {
+    {"PRE_AGREED", "0", 0},
+    {"KEY_SHA1", "1", 1},
+    {"X509_NAME", "2", 2},
+    {"CERT_SHA1", "3", 3},
+};
+int setTrustedAuthorityType(Target& target, const BufferValue& value) {
+    const std::string_view word = value.bytes.substr(0, value.bytes.find('\0'));
+    for (const IdentifierType& row : identifierTypes) {
+        if (word != row.name && word != row.number)
+            continue;
+        target.settings().tcaIdentifierType = row.type;
+        return ZVT_OK;
+    }
+    return ZVT_ATTRIBUTE_INVALID_ENUMERATION;
+}
+
+// An I/O callback that runs keeps the bytes it was given; this replaces them for the next one.
+int setUserData(Target& target, const BufferValue& value) {
+    target.connection->userData = value.empty() ? nullptr : std::make_shared<ZVTBuffer>(ZVTASNCBuffer(value));
+    return ZVT_OK;
+}
+int getUserData(Target& target, BufferAnswer& answer) {
+    if (target.connection->userData)
+        answer.refer(ZVTASNCBuffer(*target.connection->userData));
+    return ZVT_OK;
+}
+
+int traceApplicationMessage(Target&, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    traceMessage([&](std::ostream& out) { out << value.bytes; }, ZVT_TRACE_LEVEL_APPLICATION);
+    return ZVT_OK;
+}
+
+// Words that tests give in place of a pointer. Those that take a text have it right behind them.
+struct Keyword {
+    std::string_view word;
+    bool takesText;
+    void (*apply)(Env& environment, std::string_view text);
+};
+constexpr Keyword keywords[] = {
+    {"ZVT_PADDINGNORMAL_ON", false, [](Env& environment, std::string_view) { environment.paddingSmart = environment.paddingMax = false; }},
+    {"ZVT_PADDINGSMART_ON", false, [](Env& environment, std::string_view) { environment.paddingSmart = true; }},
+    {"ZVT_PADDINGMAX_ON", false, [](Env& environment, std::string_view) { environment.paddingMax = true; }},
+    {"ZVT_PADDINGFLIP_ON", false, [](Env& environment, std::string_view) { environment.paddingFlip = true; }},
+    {"ZVT_TEST_OCSP_RESPONSEDATA", true, [](Env& environment, std::string_view text) { environment.testOcspResponseData = ZVTString(text); }},
+    {"ZVT_CERTIFICATEMESSAGE_NOCHAIN", false,
+     [](Env& environment, std::string_view) { environment.connectionSettings.certificateMessageNoChain = true; }},
+    {"ZVT_CLIENTHELLOVERSIONTOLERANCE", true, [](Env& environment, std::string_view text) { environment.clientHelloVersionOverride = ZVTString(text); }},
+    {"ZVTTriggerUnexpected", true,
+     [](Env&, std::string_view) {
+         ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+     }},
+};
+
+// Keeps the pointer itself, not what it points to.
+int setUserPointer(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    for (const Keyword& keyword : keywords) {
+        if (keyword.takesText ? !value.bytes.starts_with(keyword.word) : value.bytes != keyword.word)
+            continue;
+        keyword.apply(*target.environment, value.bytes.substr(keyword.word.size()));
+        return ZVT_OK;
+    }
+    target.environment->userEnvPointer = const_cast<char*>(value.pointer);
+    return ZVT_OK;
+}
+
+constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+    {ZVT_LDAP_SERVER, E, E, setDirectoryServer, getDirectoryText<&LDAPServerEntry::server>},
+    {ZVT_LDAP_USER, E, E, setDirectoryText<&LDAPServerEntry::user>, getDirectoryText<&LDAPServerEntry::user>},
+    {ZVT_LDAP_USER_PW, E, E, setDirectoryPassword, getDirectoryPassword},
+    {ZVT_LDAP_DRIVER_PATH, E, E, setDirectoryText<&LDAPServerEntry::driverPath>, getDirectoryText<&LDAPServerEntry::driverPath>},
+
+    {ZVT_OCSP_URL, E, E, setOcspUrl, getTextIfAny<&Env::ocspUrl>},
+    {ZVT_OCSP_PROXY_SERVER_NAME, E, E, setText<&Env::ocspProxyServerName>, getTextIfAny<&Env::ocspProxyServerName>},
+    {ZVT_HTTP_PROXY_SERVER_NAME, E, E, setText<&Env::httpProxyServerName>, getTextIfAny<&Env::httpProxyServerName>},
+    {ZVT_VALIDATION_USER_INITIAL_POLICY_SET, E, none, setInitialPolicySet, nullptr},
+    {ZVT_SSL_EXTN_TCA_ID, E, none, setTrustedAuthorityType, nullptr},
+
+    {ZVT_USER_DATA, C, C, setUserData, getUserData, atAnyTime},
+    {ZVT_USER_ENVPTR, E, none, setUserPointer, nullptr},  // its getter stands before the tables
+    {ZVT_USERTRACEMESSAGE, EC, none, traceApplicationMessage, nullptr, atAnyTimeOnConnections},
+}));
+
+}  // namespace
+
+const BufferAttribute* findApplicationBuffer(int id) {
+    return findById(attributes, id);
+}

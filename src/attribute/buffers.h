@@ -1,0 +1,90 @@
+#pragma once
+
+#include <string_view>
+
+#include "attribute/getterstorage.h"
+#include "attribute/target.h"
+
+// What zvt_attribute_set_buffer was given: exactly the counted bytes, which may hold NULs.
+struct BufferValue {
+    const char* pointer;     // the application's own
+    std::string_view bytes;  // empty without a pointer
+
+    bool empty() const { return bytes.empty(); }
+    bool isNone() const;  // "none" in any letter case; an empty value is not
+    ZVTString text() const { return ZVTString(bytes); }
+    operator ZVTASNCBuffer() const { return ZVTASNCBuffer(bytes); }
+};
+
+// Where zvt_attribute_get_buffer stores its answer. Nothing stored means null and 0.
+class BufferAnswer {
+public:
+    BufferAnswer(const char*& buffer, int& length, GetterStorage& storage, int id) : d_buffer(buffer), d_length(length), d_storage(storage), d_id(id) {}
+
+    // Something that lives on in the handle
+    void refer(ZVTASNCBuffer bytes);
+    void refer(const ZVTString& text);  // also when it is empty
+    void referIfAny(const ZVTString& text);
+
+    // Something made for this answer
+    enum class Count { text, textAndNul };
+    void keep(const ZVTString& text, Count count = Count::text);
+    void keep(const ZVTBuffer& bytes);
+
+    // Both are input, too, for the one attribute that fills a buffer of the caller.
+    const char*& buffer() { return d_buffer; }
+    int& length() { return d_length; }
+
+private:
+    const char*& d_buffer;
+    int& d_length;
+    GetterStorage& d_storage;
+    int d_id;
+};
+
+// Both operations answer a public code.
+struct BufferAttribute {
+    int id;
+    Handles settable, readable;
+    int (*set)(Target& target, const BufferValue& value);
+    int (*get)(Target& target, BufferAnswer& answer);
+    bool (*alsoSettable)(const Target& target, const BufferValue& value) = nullptr;  // after the handle's init
+};
+
+// The tables, each in the file of its subject.
+const BufferAttribute* findKeyBuffer(int id);
+const BufferAttribute* findCipherBuffer(int id);
+const BufferAttribute* findListBuffer(int id);
+const BufferAttribute* findIdentityBuffer(int id);
+const BufferAttribute* findApplicationBuffer(int id);
+const BufferAttribute* findDiagnosticBuffer(int id);
+
+inline bool atAnyTime(const Target&, const BufferValue&) {
+    return true;
+}
+inline bool atAnyTimeOnConnections(const Target& target, const BufferValue&) {
+    return target.isConnection();
+}
+
+// Answers that come from the engine object, which a connection has from its init on
+template <int (*read)(const SSLHandle& engine, BufferAnswer& answer)>
+int fromEngine(Target& target, BufferAnswer& answer) {
+    return target.connection->sslHandle ? read(*target.connection->sslHandle, answer) : ZVT_INVALID_STATE;
+}
+
+// Texts of the environment that are only stored and read back
+template <ZVTString EnvironmentHandle::* text>
+int setText(Target& target, const BufferValue& value) {
+    (*target.environment).*text = value.text();
+    return ZVT_OK;
+}
+template <ZVTString EnvironmentHandle::* text>
+int getText(Target& target, BufferAnswer& answer) {
+    answer.refer((*target.environment).*text);
+    return ZVT_OK;
+}
+template <ZVTString EnvironmentHandle::* text>
+int getTextIfAny(Target& target, BufferAnswer& answer) {
+    answer.referIfAny((*target.environment).*text);
+    return ZVT_OK;
+}

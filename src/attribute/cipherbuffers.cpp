@@ -1,0 +1,206 @@
+// Cipher suites: the configured lists, the names to choose from, and what a connection chose.
+
+#include <iomanip>
+
+#include "attribute/buffers.h"
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "codec/exceptions.h"
+#include "state/handle.h"
+
+namespace {
+
+constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
+using enum CipherProtocol;
+
+// The forms of a list as text.
+enum class Form { names, codes };
+
+NameList parse(CipherProtocol protocol, Form form, const BufferValue& value) {
+    const ZVTConstString text(value.text());
+    NameList names;
+    if (form == Form::names)
+        CipherSuite::parse(text, names);
+    else if (protocol == SSLV20)
+        CipherSuite::parse_oldAPI_V2(text, names);
+    else
+        CipherSuite::parse_oldAPI_V3(text, names);
+    return names;
+}
+
+// FIPS mode of the environment binds its connections' lists, but for those of the oldest and the newest version.
+struct FipsRule {
+    CipherProtocol protocol;
+    const char* refusal;  // null: untraced
+};
+constexpr FipsRule fipsRules[] = {
+    {SSLV30, "FIPS mode specified, but V3 cipher specs have defined no FIPS cipher"},
+    {TLSV10, "FIPS mode specified, but TLSV10 cipher specs have defined no FIPS cipher"},
+    {TLSV11, "FIPS mode specified, but TLSV11 cipher specs have defined no FIPS cipher"},
+    {TLSV12, "FIPS mode specified, but TLSV12 cipher specs have defined no FIPS cipher"},
+    {DTLSV10, nullptr},
+    {DTLSV12, nullptr},
+};
+
+int checkFips(const Target& target, CipherProtocol protocol, const NameList& names) {
+    const auto rule = std::find_if(std::begin(fipsRules), std::end(fipsRules), [&](const FipsRule& row) { return row.protocol == protocol; });
+    if (!target.isConnection() || target.environment->fipsModeProcessing != ZVT_FIPS_MODE_PROCESSING_ON || rule == std::end(fipsRules))
+        return ZVT_OK;
+    CipherSuite scratch;
+    scratch.clearPreTLSV13CipherSpecs();
+    scratch.setCipherString(protocol, names);
+    scratch.pruneNonFIPSCipherSpecs();
+    if (!scratch[protocol].empty())
+        return ZVT_OK;
+    if (rule->refusal != nullptr)
+        traceMessage(rule->refusal);
+    return ZVT_CIPHER_INVALID_WHEN_FIPS_MODE_ON;
+}
+
+template <CipherProtocol protocol, Form form>
+int setList(Target& target, const BufferValue& value) {
+    CipherSuite& suites = target.settings().cipherSuite;
+    if (value.pointer == nullptr)
+        return ZVT_INVALID_PARAMETER;
+    if (value.empty() || value.isNone()) {
+        suites[protocol].clear();
+        return ZVT_OK;
+    }
+    const NameList names = parse(protocol, form, value);
+    if (const int refusal = checkFips(target, protocol, names); refusal != ZVT_OK)
+        return refusal;
+    suites.setCipherString(protocol, names);
+    return ZVT_OK;
+}
+
+template <CipherProtocol protocol, Form form>
+int getList(Target& target, BufferAnswer& answer) {
+    const CipherSuite& suites = target.settings().cipherSuite;
+    answer.keep(ZVTString(ZVTASNCBuffer(form == Form::names ? suites.getCipherString(protocol) : suites.getCipherString_oldAPI(protocol))));
+    return ZVT_OK;
+}
+
+// Lists of several versions from one text.
+template <void (CipherSuite::*setNames)(const NameList&), CipherProtocol... protocols>
+int setLists(Target& target, const BufferValue& value) {
+    CipherSuite& suites = target.settings().cipherSuite;
+    if (value.pointer == nullptr)
+        return ZVT_INVALID_PARAMETER;
+    if (value.empty() || value.isNone())
+        (suites[protocols].clear(), ...);
+    else
+        (suites.*setNames)(parse(TLSV12, Form::names, value));
+    return ZVT_OK;
+}
+constexpr auto setStreamLists = setLists<&CipherSuite::setTLSV12TLSV11TLSV10CipherString, TLSV12, TLSV11, TLSV10, SSLV30>;
+constexpr auto setDatagramLists = setLists<&CipherSuite::setDTLSV12DTLSV10CipherString, DTLSV12, DTLSV10>;
+
+// These texts are the same for every environment.
+template <CipherProtocol protocol>
+int getAllowed(Target&, BufferAnswer& answer) {
+    static const ZVTString text = [] {
+        NameList names;
+        CipherSuite::setAllowed(protocol, names);
+        ZVTString joined;
+        CipherSuite::unparse(joined, names);
+        return joined;
+    }();
+    answer.refer(text);
+    return ZVT_OK;
+}
+
+constexpr int sslV2Major = 2;
+
+ZVTString toHex(std::uint32_t number, int width) {
+    std::ostringstream out;
+    out << std::hex << std::uppercase << std::setw(width) << std::setfill('0') << number;
+    return out.str();
+}
+
+// Two digits hold the low byte only: what later suites need ZVT_CONNECT_CIPHER_SPEC_EX tells.
+int getConnectCipher(const SSLHandle& engine, BufferAnswer& answer) {
+    const std::uint32_t code = engine.negotiatedCipher;
+    const ZVTString text = toHex(code & 0xFF, engine.version.major == sslV2Major ? 1 : 2);
+    if ((code & 0xFF00) != 0)
+        traceMessage([&](std::ostream& out) { out << text << " Warning, response overflow: " << toHex(code, 4); });
+    answer.keep(text);
+    return ZVT_OK;
+}
+
+int getConnectCipherName(const SSLHandle& engine, BufferAnswer& answer) {
+    ZVTConstString name;
+    if (engine.version.major == sslV2Major)
+        answer.keep(toHex(engine.negotiatedCipher, 1));
+    else if (CipherSuite::getCipherSpecName(engine.negotiatedCipher, name))
+        answer.keep(ZVTUtility::toUpper(name.substr(0)));
+    return ZVT_OK;
+}
+
+struct VersionWord {
+    int major, minor;  // minor -1: any other
+    const char* word;
+};
+constexpr VersionWord versionWords[] = {
+    {2, -1, "SSLV2"}, {3, 4, "TLSV13"}, {3, 3, "TLSV12"},  {3, 2, "TLSV11"},  {3, 1, "TLSV0"},
+    {3, -1, "SSLV3"}, {1, 2, "DTLSV12"}, {1, 0, "DTLSV10"},
+};
+int getConnectVersion(const SSLHandle& engine, BufferAnswer& answer) {
+    for (const VersionWord& row : versionWords) {
+        if (engine.version.major == row.major && (row.minor == -1 || engine.version.minor == row.minor)) {
+            answer.keep(ZVTString(row.word));
+            return ZVT_OK;
+        }
+    }
+    answer.keep(ZVTString("UNDEFINED"));
+    return ZVT_OK;
+}
+
+int getConnectCompression(const SSLHandle& engine, BufferAnswer& answer) {
+    answer.keep(ZVTString(engine.write.compression == 0 ? "NONE" : engine.write.compression == 1 ? "DEFLATE" : "INVALID"));
+    return ZVT_OK;
+}
+
+constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+    {ZVT_V2_CIPHER_SPECS, EC, EC, setList<SSLV20, Form::codes>, getList<SSLV20, Form::codes>},
+    {ZVT_V3_CIPHER_SPECS, EC, EC, setList<SSLV30, Form::codes>, getList<SSLV30, Form::codes>},
+    {ZVT_TLS_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getList<TLSV10, Form::codes>},
+    {ZVT_TLSV0_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getList<TLSV10, Form::codes>},
+    {ZVT_TLSV10_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getList<TLSV10, Form::codes>},
+    {ZVT_TLSV1_CIPHER_SPECS, EC, EC, setList<TLSV11, Form::codes>, getList<TLSV11, Form::codes>},
+    {ZVT_TLSV11_CIPHER_SPECS, EC, EC, setList<TLSV11, Form::codes>, getList<TLSV11, Form::codes>},
+    {ZVT_TLSV2_CIPHER_SPECS, EC, EC, setList<TLSV12, Form::codes>, getList<TLSV12, Form::codes>},
+    {ZVT_TLSV12_CIPHER_SPECS, EC, EC, setList<TLSV12, Form::codes>, getList<TLSV12, Form::codes>},
+
+    {ZVT_V3_CIPHER_SPECS_EX, EC, EC, setList<SSLV30, Form::names>, getList<SSLV30, Form::names>},
+    {ZVT_TLSV10_CIPHER_SPECS_EX, EC, EC, setList<TLSV10, Form::names>, getList<TLSV10, Form::names>},
+    {ZVT_TLSV11_CIPHER_SPECS_EX, EC, EC, setList<TLSV11, Form::names>, getList<TLSV11, Form::names>},
+    {ZVT_TLSV12_CIPHER_SPECS_EX, EC, EC, setList<TLSV12, Form::names>, getList<TLSV12, Form::names>},
+    {ZVT_TLSV13_CIPHER_SPECS_EX, EC, EC, setList<TLSV13, Form::names>, getList<TLSV13, Form::names>},
+    {ZVT_DTLSV10_CIPHER_SPECS_EX, EC, EC, setList<DTLSV10, Form::names>, getList<DTLSV10, Form::names>},
+    {ZVT_DTLSV12_CIPHER_SPECS_EX, EC, EC, setList<DTLSV12, Form::names>, getList<DTLSV12, Form::names>},
+
+    {ZVT_TLS12_TLS11_TLS10_CIPHER_SPECS, EC, none, setStreamLists, nullptr},
+    {ZVT_TLSV12_TLSV11_TLSV10_CIPHER_SPECS, EC, none, setStreamLists, nullptr},
+    {ZVT_DTLS12_DTLS10_CIPHER_SPECS, EC, none, setDatagramLists, nullptr},
+    {ZVT_DTLSV12_DTLSV10_CIPHER_SPECS, EC, none, setDatagramLists, nullptr},
+
+    {ZVT_ALLOWED_SSLV2_CIPHERS, none, E, nullptr, getAllowed<SSLV20>},
+    {ZVT_ALLOWED_SSLV3_CIPHERS, none, E, nullptr, getAllowed<SSLV30>},
+    {ZVT_ALLOWED_TLSV10_CIPHERS, none, E, nullptr, getAllowed<TLSV10>},
+    {ZVT_ALLOWED_TLSV11_CIPHERS, none, E, nullptr, getAllowed<TLSV11>},
+    {ZVT_ALLOWED_TLSV12_CIPHERS, none, E, nullptr, getAllowed<TLSV12>},
+    {ZVT_ALLOWED_TLSV13_CIPHERS, none, E, nullptr, getAllowed<TLSV13>},
+    {ZVT_ALLOWED_DTLSV10_CIPHERS, none, E, nullptr, getAllowed<DTLSV10>},
+    {ZVT_ALLOWED_DTLSV12_CIPHERS, none, E, nullptr, getAllowed<DTLSV12>},
+
+    {ZVT_CONNECT_CIPHER_SPEC, none, C, nullptr, fromEngine<getConnectCipher>},
+    {ZVT_CONNECT_CIPHER_SPEC_EX, none, C, nullptr, fromEngine<getConnectCipherName>},
+    {ZVT_CONNECT_SEC_TYPE, none, C, nullptr, fromEngine<getConnectVersion>},
+    {ZVT_CONNECT_COMPRESSION, none, C, nullptr, fromEngine<getConnectCompression>},
+}));
+
+}  // namespace
+
+const BufferAttribute* findCipherBuffer(int id) {
+    return findById(attributes, id);
+}

@@ -1,0 +1,147 @@
+// What the library can tell about itself, about its caches, and about a connection's handshake and chain checks.
+
+#include "attribute/buffers.h"
+#include "cms/base/trace.h"
+#include "codec/tls13transcript.h"
+#include "codec/transcript.h"
+#include "engine/protocolmanager.h"
+#include "state/context.h"
+#include "state/validation.h"
+
+namespace {
+
+using Env = EnvironmentHandle;
+constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
+
+void keepIfAny(BufferAnswer& answer, const ZVTString& text) {
+    if (!text.empty())
+        answer.keep(text, BufferAnswer::Count::textAndNul);
+}
+
+// One finding of all validators of a connection, in the order in which they were asked.
+template <ZVTString ZVTValidator::* finding, bool onlyUnknownRevocation = false>
+int getFinding(Target& target, BufferAnswer& answer) {
+    ZVTString text;
+    if (target.connection->d_valManagerPtr) {
+        for (const ZVTValidator& validator : target.connection->d_valManagerPtr->getValidators()) {
+            if (!onlyUnknownRevocation || validator.unknownRevocation)
+                text += validator.*finding;
+        }
+    }
+    keepIfAny(answer, text);
+    return ZVT_OK;
+}
+
+int getValidationLog(Target& target, BufferAnswer& answer) {
+    ZVTString text;
+    for (const ZVTString& entry : target.connection->validationLog)
+        text += entry;
+    keepIfAny(answer, text);
+    return ZVT_OK;
+}
+int clearValidationLog(Target& target, const BufferValue& value) {
+    if (!value.isNone())
+        return ZVT_INVALID_PARAMETER;
+    target.connection->validationLog.clear();
+    if (target.connection->d_valManagerPtr)
+        target.connection->d_valManagerPtr->reset();
+    return ZVT_OK;
+}
+bool isClearing(const Target&, const BufferValue& value) {
+    return value.isNone();
+}
+
+constexpr int tls13Id = 34;
+
+std::shared_ptr<SSLProtocol> getProtocol(const SSLHandle& engine) {
+    const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
+    if (!protocol)
+        throwError(ZVTError::missingObject, "Attempting to use invalid object pointer");
+    return protocol;
+}
+
+int getTranscript(const SSLHandle& engine, BufferAnswer& answer) {
+    answer.keep(getProtocol(engine)->isVersionId(tls13Id) ? engine.protocolManager->getAllHSTraffic() : engine.handshakeBuffer);
+    return ZVT_OK;
+}
+
+int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
+    std::ostringstream text;
+    const auto write = [&](auto transcript, const ZVTFastBuffer& messages) {
+        zvtsslData data(messages);
+        transcript.decode(data);
+        transcript.display(text, 1, " ");
+    };
+    if (getProtocol(engine)->isVersionId(tls13Id))
+        write(TLSV13HandshakeTransscriptDissector(), engine.protocolManager->getAllHSTraffic());
+    else
+        write(SSLV3HandshakeTransscriptDissector(), engine.handshakeBuffer);
+    answer.keep(ZVTString(text.str()));
+    return ZVT_OK;
+}
+
+// A handshake that runs still needs its transcript. TLS 1.3 keeps one of its own, which stays.
+int clearTranscript(Target& target, const BufferValue&) {
+    constexpr std::uint32_t initial = 0, connected = 4;
+    const std::shared_ptr<SSLHandle> engine = target.connection->sslHandle;
+    if (!engine)
+        return ZVT_INVALID_STATE;
+    if (getProtocol(*engine)->isVersionId(tls13Id))
+        return ZVT_OK;
+    if (engine->state != initial && engine->state != connected)
+        return ZVT_INVALID_STATE;
+    engine->handshakeBuffer.clear();
+    return ZVT_OK;
+}
+
+// The text is made anew each time, so there is nothing to clear.
+int clearTranscriptText(Target& target, const BufferValue&) {
+    return target.connection->sslHandle ? ZVT_OK : ZVT_INVALID_STATE;
+}
+
+// Statistics of the context's caches; one that is not there has none.
+template <ZVTString (*getStatistics)(const ZVTContext& context)>
+int getCacheStatistics(Target& target, BufferAnswer& answer) {
+    const std::shared_ptr<ZVTContext> context = target.environment->securityContext;
+    if (target.environment->state != EnvironmentState::initialised || !context)
+        return ZVT_INVALID_STATE;
+    keepIfAny(answer, getStatistics(*context));
+    return ZVT_OK;
+}
+ZVTString getSessionStatistics(const ZVTContext& context) {
+    return context.sidCacheManager->getStatistics();
+}
+ZVTString getValidationStatistics(const ZVTContext& context) {
+    return context.valStatusCache ? context.valStatusCache->GetStats() : ZVTString();
+}
+ZVTString getOcspStatistics(const ZVTContext&) {
+    return {};  // no OCSP client keeps a cache yet
+}
+
+int getFailureReport(Target&, BufferAnswer& answer) {
+    answer.keep(ZVTTrace::s_defaultTracePtr->getYCAPText());
+    return ZVT_OK;
+}
+
+constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+    {ZVT_VERSION_NUMBER, none, E, nullptr, getText<&Env::versionText>},
+    {ZVT_UNEXPECTED_DATA, none, EC, nullptr, getFailureReport},
+
+    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT, none, C, nullptr, getFinding<&ZVTValidator::unknownRevocationSubject, true>},
+    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA, none, C, nullptr, getFinding<&ZVTValidator::unknownRevocationSubjectNoAIA>},
+    {ZVT_VALIDATIONFAIL_SUBJECT, none, C, nullptr, getFinding<&ZVTValidator::validationFailSubject>},
+    {ZVT_VALIDATION_LOG, C, C, clearValidationLog, getValidationLog, isClearing},
+
+    {ZVT_HANDSHAKE_TRANSCRIPT, C, C, clearTranscript, fromEngine<getTranscript>, atAnyTime},
+    {ZVT_HANDSHAKE_TRANSCRIPT_TEXT, C, C, clearTranscriptText, fromEngine<getTranscriptText>, atAnyTime},
+
+    {ZVT_SIDCACHE_STATS, none, E, nullptr, getCacheStatistics<getSessionStatistics>},
+    {ZVT_VALSTATUSCACHE_STATS, none, E, nullptr, getCacheStatistics<getValidationStatistics>},
+    {ZVT_OCSPCACHE_STATS, none, E, nullptr, getCacheStatistics<getOcspStatistics>},
+}));
+
+}  // namespace
+
+const BufferAttribute* findDiagnosticBuffer(int id) {
+    return findById(attributes, id);
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "cms/base/buffer.h"
+#include "state/keyrecord.h"
+
+// What getters made for the application and handed out by address. It belongs to the handle and lives as long.
+class GetterStorage {
+public:
+    std::mutex lock;  // held by whoever uses the rest: environments have no lock of their own
+
+    // Keeps the answer to an attribute until the same one is read again. An answer that has not changed stays where it is.
+    const ZVTBuffer& keep(int id, const ZVTBuffer& answer);
+
+    // Descriptions of the peer's certificate. One that the application has seen is never freed before the connection.
+    struct PeerCertificate {
+        ZVTBuffer certificate;
+        CertDataArray description;
+    };
+    std::vector<std::unique_ptr<PeerCertificate>> peerCertificates;
+
+private:
+    std::map<int, ZVTBuffer> d_answers;
+};
+
+// Makes the storage of a handle when it is first needed.
+GetterStorage& getGetterStorage(std::shared_ptr<GetterStorage>& storage);

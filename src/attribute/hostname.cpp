@@ -1,0 +1,130 @@
+#include "attribute/hostname.h"
+
+#include <algorithm>
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/utility.h"
+#include "state/frame.h"
+#include "zvtssl.h"
+
+URIname::URIname(const ZVTString& text) : DNSname(text) {
+    if (const std::size_t colon = text.find(':'); colon != ZVTString::npos)
+        name = text.substr(colon + 1);
+}
+
+DNSSRVname::DNSSRVname(const ZVTString& text) : DNSname(text) {
+    if (!text.starts_with('_'))
+        return;
+    const std::size_t dot = text.find('.');
+    name = dot != ZVTString::npos ? text.substr(dot + 1) : ZVTString();
+}
+
+int DNSname::match(const DNSname& host) const {
+    const ZVTString& candidate = host.name;
+    const std::size_t star = name.find('*'), dot = name.find('.');
+    if (star == ZVTString::npos || dot == ZVTString::npos || star > dot)
+        return name.compare_ignorecase(candidate);
+    if (const int order = ZVTString(name.substr(0, star)).compare_ignorecase(candidate.substr(0, star)); order != 0)
+        return order;
+    const ZVTString suffix = name.substr(star + 1);
+    const bool fits = star + suffix.size() <= candidate.size();
+    if (!fits || candidate.size() - suffix.size() > candidate.find('.'))
+        return name.compare_ignorecase(candidate);
+    return ZVTString(candidate.substr(candidate.size() - suffix.size())).compare_ignorecase(suffix);
+}
+
+namespace {
+
+constexpr int noMatch = -1;
+
+ZVTString textOf(ZVTASNCBuffer characters) {
+    return ZVTString(characters);
+}
+
+int unsupportedForm(const ZVTString& message) {
+    traceMessage(message.c_str());
+    traceNewError(ZVT_INVALID_PARAMETER);
+    return ZVT_INVALID_PARAMETER;
+}
+
+int matchOtherName(const ZVTASNOtherName& entry, const ZVTString& identity) {
+    if (!(entry.typeID == ZVTASNOID::VALUE_on_dnsSRV))
+        return unsupportedForm("unknown othername in SAN");
+    ZVTASNIA5String service;
+    ZVTASNCBuffer value = *entry.value;
+    return service.read(value) == 0 ? DNSSRVname(textOf(service)).match(DNSSRVname(identity)) : noMatch;
+}
+
+// An identity that is no distinguished name is one of another kind.
+int matchDirectoryName(const ZVTASNx500Name& entry, const ZVTString& identity) {
+    try {
+        return ZVTASNUtility::parseRFC2253Name(identity) == entry ? 0 : noMatch;
+    } catch (const ZVTASNException&) {
+        return noMatch;
+    }
+}
+
+int matchAddress(ZVTASNCBuffer entry, const ZVTString& identity) {
+    ZVTBuffer address;
+    const int error = ZVTUtility::parseIpAddress(identity, address);
+    return error != 0 ? error : address.compare(entry);
+}
+
+int compareEntry(const ZVTASNGeneralName& entry, const ZVTString& identity) {
+    if (entry.otherName.is_present())
+        return matchOtherName(*entry.otherName, identity);
+    if (entry.rfc822Name.is_present())
+        return textOf(*entry.rfc822Name).compare_ignorecase(identity);
+    if (entry.dNSName.is_present())
+        return DNSname(textOf(*entry.dNSName)).match(DNSname(identity));
+    if (entry.directoryName.is_present())
+        return matchDirectoryName(*entry.directoryName, identity);
+    if (entry.uniformResourceIdentifier.is_present())
+        return URIname(textOf(*entry.uniformResourceIdentifier)).match(URIname(identity));
+    if (entry.iPAddress.is_present())
+        return matchAddress(*entry.iPAddress, identity);
+    if (entry.registeredID.is_present())
+        return entry.registeredID->display().compare(identity);
+    return unsupportedForm("matchSanId: no match " + std::to_string(entry.selected()));
+}
+
+// The string types with a name of their own; any other value counts as bytes.
+ZVTString getValueText(const ZVTASNAttribute& attribute) {
+    constexpr int readable[] = {12, 19, 20, 22};  // UTF8, Printable, Teletex, IA5
+    ZVTASNDirectoryString string;
+    ZVTASNCBuffer value = attribute.values;
+    const bool isString = string.read(value) == 0 && std::find(std::begin(readable), std::end(readable), string.getType()) != std::end(readable);
+    if (!isString)
+        return ZVTUtility::binaryToHexString(attribute.values);
+    ZVTString text;
+    if (!string.getText(text))
+        throwError<ZVTASNException>(ZVTError::badDER, "A value of a name is no text of its type");
+    return text;
+}
+
+}  // namespace
+
+int matchSanId(const ZVTASNGeneralName& entry, const ZVTString& identity, ZVTString& matched) {
+    const int result = compareEntry(entry, identity);
+    if (result == 0)
+        matched = identity;
+    return result;
+}
+
+ZVTString getDNString(const ZVTASNx500Name& name, std::string_view type) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "getDNString");
+    ZVTString text;
+    const ZVTASNAttributes* previous = nullptr;
+    for (const ZVTASNAttributes& part : name) {
+        for (const ZVTASNAttribute& attribute : part) {
+            if (!(attribute.type == type))
+                continue;
+            if (!text.empty())
+                text += previous == &part ? " + " : ", ";
+            text += getValueText(attribute);
+            previous = &part;
+        }
+    }
+    return text;
+}

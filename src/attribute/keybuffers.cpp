@@ -1,0 +1,266 @@
+// Where the own keys are, how to open them, and which one to use; the keys of session tickets.
+
+#include "attribute/buffers.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "codec/exceptions.h"
+#include "state/context.h"
+
+namespace {
+
+using Env = EnvironmentHandle;
+constexpr Handles E = Handles::environment, EC = Handles::both, none = Handles::none;
+
+// A key store is either a file or given as text.
+int setKeyringFile(Target& target, const BufferValue& value) {
+    target.environment->keyringData.clear();
+    target.environment->keyringFile = value.text();
+    return ZVT_OK;
+}
+int setKeyringData(Target& target, const BufferValue& value) {
+    target.environment->keyringData.assign(static_cast<unsigned>(value.bytes.size()), value.bytes.data());
+    if (!value.empty())
+        target.environment->keyringFile.clear();
+    return ZVT_OK;
+}
+int getKeyringData(Target& target, BufferAnswer& answer) {
+    answer.refer(ZVTASNCBuffer(target.environment->keyringData));
+    return ZVT_OK;
+}
+
+template <ZVTPasswordEncryptor Env::* password>
+int setPassword(Target& target, const BufferValue& value) {
+    ZVTPasswordEncryptor& encryptor = (*target.environment).*password;
+    encryptor.clear();
+    if (!value.empty())
+        encryptor.setPassword(value);
+    return ZVT_OK;
+}
+int getPassword(Target& target, BufferAnswer& answer) {
+    if (target.environment->keyringPassword.hasPassword())
+        answer.keep(target.environment->keyringPassword.getPassword());
+    return ZVT_OK;
+}
+
+// Fills the caller's buffer, so that no copy stays behind. Without a buffer it only tells the length.
+int copyPassword(Target& target, BufferAnswer& answer) {
+    const ZVTPasswordEncryptor& encryptor = target.environment->keyringPassword;
+    if (!encryptor.hasPassword())
+        return ZVT_OK;
+    const ZVTBuffer password = encryptor.getPassword();
+    const int capacity = answer.length();
+    char* const destination = const_cast<char*>(answer.buffer());
+    answer.length() = static_cast<int>(password.getLength());
+    if (capacity == 0 || destination == nullptr)
+        return ZVT_OK;
+    if (capacity < answer.length())
+        throwError<ZVTSSLException>(ZVT_ATTRIBUTE_INSUFFICIENT_BUFFER_SIZE, "ATTRIBUTE_INSUFFICIENT_BUFFER_SIZE");
+    std::copy(ZVTASNCBuffer(password).begin(), ZVTASNCBuffer(password).end(), destination);
+    return ZVT_OK;
+}
+
+int setKeyLabel(Target& target, const BufferValue& value) {
+    target.settings().keyLabel = value.text();
+    return ZVT_OK;
+}
+int getKeyLabel(Target& target, BufferAnswer& answer) {
+    if (target.isConnection())
+        answer.refer(target.settings().keyLabel);
+    else
+        answer.referIfAny(target.settings().keyLabel);
+    return ZVT_OK;
+}
+bool duringCertificateCallback(const Target& target, const BufferValue&) {
+    return target.isConnection() && target.connection->inClientCertCallback;
+}
+
+// Each set adds to the list; "NONE" empties it.
+template <std::vector<ZVTConstString> SecureSocSettings::* list>
+int addToList(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    splitListString(ZVTConstString(value.text()), target.settings().*list);
+    return ZVT_OK;
+}
+template <std::vector<ZVTConstString> SecureSocSettings::* list>
+int getList(Target& target, BufferAnswer& answer) {
+    ZVTString text;
+    joinListString(text, target.settings().*list);
+    answer.keep(text);
+    return ZVT_OK;
+}
+int addKeyLabels(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    NameList labels = target.settings().keyLabelList;
+    splitListString(ZVTConstString(value.text()), labels);
+    if (!labels.empty()) {
+        void* const handle = target.isConnection() ? static_cast<void*>(target.connection.get()) : target.environment.get();
+        const std::string_view first = labels.front();
+        zvt_attribute_set_buffer(handle, ZVT_KEYRING_LABEL, first.data(), static_cast<int>(first.size()));
+    }
+    target.settings().keyLabelList = labels;
+    return ZVT_OK;
+}
+
+// Tokens bring their own acceleration.
+int setTokenDriver(Target& target, const BufferValue& value) {
+    Env& environment = *target.environment;
+    environment.pkcs11DriverPath = value.text();
+    environment.rainbowAcceleratorMode = ZVT_ACCELERATOR_RAINBOW_CS_OFF;
+    environment.ncipherAcceleratorMode = ZVT_ACCELERATOR_NCIPHER_NF_OFF;
+    environment.rainbowAcceleratorModeDefaulted = environment.ncipherAcceleratorModeDefaulted = false;
+    return ZVT_OK;
+}
+
+template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::* name>
+int setProvider(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    target.environment->mscngAttachInfo.*name = ZVTBuffer(value);
+    return ZVT_OK;
+}
+template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::* name>
+int getProvider(Target& target, BufferAnswer& answer) {
+    answer.refer(ZVTASNCBuffer(target.environment->mscngAttachInfo.*name));
+    return ZVT_OK;
+}
+int setPin(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    target.environment->mscngAttachInfo.pin.setPassword(value);
+    return ZVT_OK;
+}
+int getPin(Target& target, BufferAnswer& answer) {
+    answer.keep(target.environment->mscngAttachInfo.pin.getPassword());
+    return ZVT_OK;
+}
+
+// The security context, while there is one.
+std::shared_ptr<ZVTContext> getContext(const Target& target) {
+    return target.environment->state == EnvironmentState::initialised ? target.environment->securityContext : nullptr;
+}
+
+ZVTString getTicketKeyLabel(Env& environment) {
+    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    return environment.ticketKeys.keyLabel;
+}
+
+int setTicketKeyLabel(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    const std::scoped_lock lock(target.environment->ticketKeys.keyLock);
+    target.environment->ticketKeys.keyLabel = value.text();
+    return ZVT_OK;
+}
+
+// With a label the key comes wrapped for that key. A label that names none leaves no ticket key: the next ticket makes a random one.
+int setTicketKey(Target& target, const BufferValue& value) {
+    Env& environment = *target.environment;
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    ZVTBuffer key;
+    key.setSensitiveData();
+    const ZVTString label = getTicketKeyLabel(environment);
+    if (label.empty()) {
+        key.append(ZVTASNCBuffer(value));
+    } else {
+        const std::shared_ptr<ZVTContext> context = environment.securityContext;
+        if (!context)
+            return ZVT_INVALID_STATE;
+        const ZVTKeyRecord* const record = context->GetKeyByLabel(label, true);
+        if (record == nullptr) {
+            environment.ticketKeys.install(key);
+            return ZVT_OK;
+        }
+        key = ZVTKRYUtility::decryptData_RSAPKCS(record->GetPrivateKey(), value, &context->algorithmFactory);
+    }
+    if (key.getLength() != TicketKeys::keySize)
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    environment.ticketKeys.install(key);
+    return ZVT_OK;
+}
+
+// A new key for the application to distribute. It is not in use before it is set.
+int getTicketKey(Target& target, BufferAnswer& answer) {
+    const std::shared_ptr<ZVTContext> context = getContext(target);
+    if (!context)
+        return ZVT_INVALID_STATE;
+    const ZVTBuffer key = ssl_GenerateTicketKey(&context->algorithmFactory);
+    const ZVTString label = getTicketKeyLabel(*target.environment);
+    const ZVTKeyRecord* const record = label.empty() ? nullptr : context->GetKeyByLabel(label, true);
+    answer.keep(record != nullptr ? ZVTKRYUtility::encryptData_RSAPKCS(record->GetPublicKey(), key, &context->algorithmFactory) : key);
+    return ZVT_OK;
+}
+
+int setTicketKeyName(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    const std::scoped_lock lock(target.environment->ticketKeys.keyLock);
+    target.environment->ticketKeys.keyName = ZVTBuffer(value);
+    return ZVT_OK;
+}
+int getTicketKeyName(Target& target, BufferAnswer& answer) {
+    const std::shared_ptr<ZVTContext> context = getContext(target);
+    if (!context)
+        return ZVT_INVALID_STATE;
+    answer.keep(ssl_GenerateTicketKeyName(&context->algorithmFactory));
+    return ZVT_OK;
+}
+
+int getImplementationMap(Target& target, BufferAnswer& answer) {
+    const std::shared_ptr<ZVTContext> context = getContext(target);
+    if (!context)
+        return ZVT_INVALID_STATE;
+    ZVTString text;
+    for (const auto& [algorithm, provider] : context->algorithmFactory.getLastImplHandlerMap())
+        text += algorithm + "   " + provider + '\n';
+    answer.keep(text, BufferAnswer::Count::textAndNul);
+    return ZVT_OK;
+}
+
+// No source of revocation lists keeps a cache yet.
+int getCrlCacheSources(Target& target, BufferAnswer& answer) {
+    if (!getContext(target))
+        return ZVT_INVALID_STATE;
+    answer.keep(ZVTString("cache unused."), BufferAnswer::Count::textAndNul);
+    return ZVT_OK;
+}
+
+constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+    {ZVT_KEYRING_FILE, E, E, setKeyringFile, getTextIfAny<&Env::keyringFile>},
+    {ZVT_KEYRING_DATA, E, E, setKeyringData, getKeyringData},
+    {ZVT_KEYRING_PW, E, E, setPassword<&Env::keyringPassword>, getPassword},
+    {ZVT_KEYRING_PW_EX, none, E, nullptr, copyPassword},
+    {ZVT_KEYRING_STASH_FILE, E, E, setText<&Env::keyringStashFile>, getTextIfAny<&Env::keyringStashFile>},
+    {ZVT_KEYRING_LABEL, EC, EC, setKeyLabel, getKeyLabel, duringCertificateCallback},
+    {ZVT_KEYRING_LABEL_EX, EC, EC, addKeyLabels, getList<&SecureSocSettings::keyLabelList>},
+    {ZVT_FILTER_BY_EXTENDEDKEYUSAGE, EC, EC, addToList<&SecureSocSettings::ekuFilterList>, getList<&SecureSocSettings::ekuFilterList>},
+
+    {ZVT_SSL_DH_PARAMS_LABEL, E, none, setText<&Env::dhParamsLabel>, nullptr},
+    {ZVT_SSL_DSS_PARAMS_LABEL, E, none, setText<&Env::dssParamsLabel>, nullptr},
+    {ZVT_SSL_PRE_SHARED_KEY_LABEL, E, none, setText<&Env::preSharedKeyLabel>, nullptr},
+    {ZVT_OCSP_REQUEST_SIGKEYLABEL, E, E, setText<&Env::ocspRequestSigKeyLabel>, getTextIfAny<&Env::ocspRequestSigKeyLabel>},
+
+    {ZVT_PKCS11_DRIVER_PATH, E, E, setTokenDriver, getTextIfAny<&Env::pkcs11DriverPath>},
+    {ZVT_PKCS11_TOKEN_LABEL, E, E, setText<&Env::pkcs11TokenLabel>, getTextIfAny<&Env::pkcs11TokenLabel>},
+    {ZVT_PKCS11_TOKEN_PWD, E, none, setPassword<&Env::pkcs11TokenPassword>, nullptr},
+    {ZVT_MSCNG_CRYPTO_PROVIDER, E, E, setProvider<&ZVTKRYAttachInfo::MSCNG::cryptoProvider>, getProvider<&ZVTKRYAttachInfo::MSCNG::cryptoProvider>},
+    {ZVT_MSCNG_STORAGE_PROVIDER, E, E, setProvider<&ZVTKRYAttachInfo::MSCNG::storageProvider>, getProvider<&ZVTKRYAttachInfo::MSCNG::storageProvider>},
+    {ZVT_MSCNG_PIN, E, E, setPin, getPin},
+
+    {ZVT_SSL_EXTN_SESSIONTICKET_KEY, E, E, setTicketKey, getTicketKey, atAnyTime},
+    {ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL, E, none, setTicketKeyLabel, nullptr, atAnyTime},
+    {ZVT_SSL_EXTN_SESSIONTICKET_NAME, E, E, setTicketKeyName, getTicketKeyName, atAnyTime},
+
+    {ZVT_FACTORY_IMPL_MAP, none, E, nullptr, getImplementationMap},
+    {ZVT_SSL_LIB_PATH, none, E, nullptr, getText<&Env::libraryPath>},
+    {ZVT_CRLCACHE_SOURCES, none, E, nullptr, getCrlCacheSources},
+    {ZVT_LIBCURLNAME, E, E, setText<&Env::libcurlName>, getText<&Env::libcurlName>},
+}));
+
+}  // namespace
+
+const BufferAttribute* findKeyBuffer(int id) {
+    return findById(attributes, id);
+}

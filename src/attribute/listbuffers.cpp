@@ -1,0 +1,104 @@
+// Signature algorithms, groups and application protocols: the configured lists, the names to choose from, and what a connection chose.
+
+#include "attribute/buffers.h"
+#include "state/handle.h"
+
+namespace {
+
+using Env = EnvironmentHandle;
+constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
+
+NameList parse(const BufferValue& value) {
+    NameList names;
+    NameTexts::parse(ZVTConstString(value.text()), names);
+    return names;
+}
+
+template <auto list>
+int setSignatures(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    ((*target.environment).*list).setSigAlgString(parse(value));
+    return ZVT_OK;
+}
+template <auto list>
+int getSignatures(Target& target, BufferAnswer& answer) {
+    answer.keep(ZVTString(ZVTASNCBuffer(((*target.environment).*list).getAPIBuffer())));
+    return ZVT_OK;
+}
+
+template <ZVTTLSV13SupportedGroupsList Env::* list>
+int setGroups(Target& target, const BufferValue& value) {
+    if (value.empty())
+        return ZVT_ATTRIBUTE_INVALID_LENGTH;
+    ((*target.environment).*list).setNamedGroupString(parse(value));
+    return ZVT_OK;
+}
+template <ZVTTLSV13SupportedGroupsList Env::* list>
+int getGroups(Target& target, BufferAnswer& answer) {
+    ZVTString text;
+    NameTexts::unparse(text, ((*target.environment).*list).getNamedGroupList());
+    answer.keep(text);
+    return ZVT_OK;
+}
+
+template <auto list>
+int setProtocols(Target& target, const BufferValue& value) {
+    auto& protocols = target.settings().*list;
+    const NameList names = parse(value);
+    if (names.empty())
+        protocols.clear();
+    else
+        protocols.setAPIList(names);
+    return ZVT_OK;
+}
+template <auto list>
+int getProtocols(Target& target, BufferAnswer& answer) {
+    answer.keep(ZVTString(ZVTASNCBuffer((target.settings().*list).getAPIBuffer())));
+    return ZVT_OK;
+}
+
+template <void (*fill)(SigAlgNameList&)>
+int getAllowed(Target&, BufferAnswer& answer) {
+    static const ZVTString text = [] {
+        SigAlgNameList names;
+        fill(names);
+        ZVTString joined;
+        NameTexts::unparse(joined, names);
+        return joined;
+    }();
+    answer.refer(text);
+    return ZVT_OK;
+}
+
+template <std::optional<ZVTBuffer> SSLHandle::* protocol>
+int getSelected(const SSLHandle& engine, BufferAnswer& answer) {
+    if (engine.*protocol)
+        answer.keep(*(engine.*protocol));
+    return ZVT_OK;
+}
+
+constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+    {ZVT_SSL_EXTN_SIGALG, E, E, setSignatures<&Env::sigAlgList>, getSignatures<&Env::sigAlgList>},
+    {ZVT_SSL_EXTN_SIGALG_ALLOWED, E, E, setSignatures<&Env::sigAlgAllowedList>, getSignatures<&Env::sigAlgAllowedList>},
+    {ZVT_TLS_EXTN_SIG_SCHEME, E, E, setSignatures<&Env::sigSchemes>, getSignatures<&Env::sigSchemes>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, E, E, setSignatures<&Env::sigSchemesAllowed>, getSignatures<&Env::sigSchemesAllowed>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_CERT, E, E, setSignatures<&Env::sigSchemesCert>, getSignatures<&Env::sigSchemesCert>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, E, E, setSignatures<&Env::sigSchemesCertAllowed>, getSignatures<&Env::sigSchemesCertAllowed>},
+    {ZVT_ALLOWED_SIGALG, none, E, nullptr, getAllowed<ZVTSigAlgList::setAllowed>},
+    {ZVT_ALLOWED_SIG_SCHEME, none, E, nullptr, getAllowed<ZVTTLSV13SignatureSchemeList::setAllowed>},
+
+    {ZVT_TLS_EXTN_SUPPORTED_GROUPS, E, E, setGroups<&Env::supportedGroups>, getGroups<&Env::supportedGroups>},
+    {ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, E, E, setGroups<&Env::supportedGroupsAllowed>, getGroups<&Env::supportedGroupsAllowed>},
+
+    {ZVT_SSL_EXTN_ALPN, EC, EC, setProtocols<&SecureSocSettings::alpnList>, getProtocols<&SecureSocSettings::alpnList>},
+    {ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION, EC, EC, setProtocols<&SecureSocSettings::npnList>, getProtocols<&SecureSocSettings::npnList>},
+    {ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&SSLHandle::selectedALPNProtocol>>},
+    {ZVT_SSL_EXTN_SELECTED_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&SSLHandle::selectedNextProtocol>>},
+}));
+
+}  // namespace
+
+const BufferAttribute* findListBuffer(int id) {
+    return findById(attributes, id);
+}

@@ -1,0 +1,20 @@
+#include "attribute/target.h"
+
+#include "state/registry.h"
+
+Target::Target(const void* handle) : environment(HandleRegistry::instance().environment(handle)) {
+    if (environment || !(connection = HandleRegistry::instance().connection(handle)))
+        return;
+    d_locker.emplace(connection.get());
+    environment = connection->environment;
+}
+
+bool Target::isOneOf(Handles handles) const {
+    const Handles own = isConnection() ? Handles::connection : Handles::environment;
+    return (static_cast<unsigned>(handles) & static_cast<unsigned>(own)) != 0;
+}
+
+bool Target::isConfigurable() const {
+    constexpr int openedConnection = 1;
+    return isConnection() ? connection->state == openedConnection : environment->state == EnvironmentState::opened;
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "attribute/target.h"
+
+// An enum or numeric attribute that does more than keep one value. `set` answers a public code.
+struct SpecialValue {
+    int id;
+    Handles settable, readable;
+    int (*set)(Target& target, int value);
+    void (*get)(const Target& target, int& value);
+};
+
+// One that tells what came of a connection. `get` answers a public code, too.
+struct ConnectionQuery {
+    int id;
+    int (*get)(const SecureSocHandle& connection, int& value);
+};
+
+inline bool isTruth(int value) {
+    return value == ZVT_TRUE || value == ZVT_FALSE;
+}

@@ -1,0 +1,91 @@
+#include "catalogue/groups.h"
+
+#include <ranges>
+
+#include "catalogue/tables.h"
+#include "cms/base/exception.h"
+
+// Sorted by name, as the list of all names is handed out.
+static constexpr NamedCode groupNames[] = {
+    {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1", 23}, {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP384R1", 24}, {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP521R1", 25},
+    {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519", 29},    {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_X448", 30},      {"ZVT_TLS_SUPPORTED_GROUP_FFDHE2048", 256},
+    {"ZVT_TLS_SUPPORTED_GROUP_FFDHE3072", 257},      {"ZVT_TLS_SUPPORTED_GROUP_FFDHE4096", 258},      {"ZVT_TLS_SUPPORTED_GROUP_FFDHE6144", 259},
+    {"ZVT_TLS_SUPPORTED_GROUP_FFDHE8192", 260},
+};
+
+static constexpr std::uint32_t x25519 = 29, x448 = 30;
+static constexpr std::uint32_t defaultGroups[] = {x25519, 23, 24, 25, x448};  // in FIPS mode too
+
+static bool isCurve(std::uint32_t group) {
+    return group < 256;
+}
+
+ZVTTLSV13SupportedGroupsList::ZVTTLSV13SupportedGroupsList() : d_groups(std::begin(defaultGroups), std::end(defaultGroups)) {}
+
+bool ZVTTLSV13SupportedGroupsList::isValid(const NameList& list) {
+    return isSelectionOf(std::views::transform(groupNames, &NamedCode::name), list);
+}
+
+void ZVTTLSV13SupportedGroupsList::setNamedGroupString(const NameList& list) {
+    if (!isValid(list))
+        throwError(13);
+    setGroups(codesOf(groupNames, list));
+}
+
+void ZVTTLSV13SupportedGroupsList::setFips() {
+    setGroups({std::begin(defaultGroups), std::end(defaultGroups)});
+}
+
+void ZVTTLSV13SupportedGroupsList::clear() {
+    setGroups({});
+}
+
+void ZVTTLSV13SupportedGroupsList::remove(std::uint32_t group) {
+    const bool isMontgomery = group == x25519 || group == x448;
+    std::scoped_lock lock(d_mutex);
+    std::erase_if(d_groups, [&](std::uint32_t own) { return own == group || (isMontgomery && (own == x25519 || own == x448)); });
+}
+
+void ZVTTLSV13SupportedGroupsList::getECNamedGroupListValues(std::vector<std::uint32_t>& groups) const {
+    std::vector<std::uint32_t> curves = getGroups();
+    std::erase_if(curves, [](std::uint32_t group) { return !isCurve(group); });
+    if (curves.empty())
+        throwError(3);
+    groups = std::move(curves);
+}
+
+const ZVTFastBuffer& ZVTTLSV13SupportedGroupsList::getAPIBuffer() {
+    std::scoped_lock lock(d_mutex);
+    write(d_text, namesOf(groupNames, d_groups));
+    if (d_text.empty())
+        d_text.append(static_cast<unsigned char>(0));
+    return d_text;
+}
+
+NameList ZVTTLSV13SupportedGroupsList::getNamedGroupList() const {
+    return namesOf(groupNames, getGroups());
+}
+
+ZVTConstString ZVTTLSV13SupportedGroupsList::getNamedGroup(std::uint32_t group) {
+    const std::string_view name = nameOf(groupNames, group);
+    return ZVTConstString::ofStatic(name.empty() ? "NONE" : name);
+}
+
+void ZVTTLSV13SupportedGroupsList::setAllowed(NameList& list) {
+    list = namesOf(groupNames);
+}
+
+std::vector<std::uint32_t> ZVTTLSV13SupportedGroupsList::getGroups() const {
+    std::scoped_lock lock(d_mutex);
+    return d_groups;
+}
+
+void ZVTTLSV13SupportedGroupsList::setGroups(std::vector<std::uint32_t> groups) {
+    std::scoped_lock lock(d_mutex);
+    d_groups = std::move(groups);
+}
+
+void ZVTTLSV13PeerSupportedGroupsList::setPeerGroups(std::vector<std::uint32_t> groups) {
+    std::erase_if(groups, [](std::uint32_t group) { return nameOf(groupNames, group).empty(); });
+    setGroups(std::move(groups));
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "catalogue/names.h"
+#include "cms/base/buffer.h"
+#include "cms/base/mutex.h"
+
+// The groups of key exchange that an environment offers or accepts, the most preferred one first. Starts with X25519, P-256, P-384,
+// P-521 and X448; the finite-field groups come in by configuration alone.
+//
+// All connections of an environment share its lists, each under its own lock.
+class ZVTTLSV13SupportedGroupsList : public NameTexts {
+public:
+    ZVTTLSV13SupportedGroupsList();
+    ZVTTLSV13SupportedGroupsList(const ZVTTLSV13SupportedGroupsList&) = delete;
+    ZVTTLSV13SupportedGroupsList& operator=(const ZVTTLSV13SupportedGroupsList&) = delete;
+
+    static bool isValid(const NameList& list);
+    void setNamedGroupString(const NameList& list);  // throws ZVTException 13 for a list that is not valid, and changes nothing
+    void setFips();
+    void clear();
+
+    // Drops a group that no provider can make, for all connections. X25519 and X448 go together.
+    void remove(std::uint32_t group);
+
+    // `Value` is the codec's field of one group, or a plain number.
+    template <class Value>
+    void getNamedGroupListValues(std::vector<Value>& values) const {
+        assignCodes(values, getGroups());
+    }
+    void getECNamedGroupListValues(std::vector<std::uint32_t>& groups) const;  // throws ZVTException 3 when there is no curve
+
+    // The names, joined by commas, until the next call. An empty list gives one zero byte.
+    const ZVTFastBuffer& getAPIBuffer();
+    NameList getNamedGroupList() const;
+
+    static ZVTConstString getNamedGroup(std::uint32_t group);  // its name, or "NONE"
+    static void setAllowed(NameList& list);                    // all names, sorted
+
+protected:
+    std::vector<std::uint32_t> getGroups() const;
+    void setGroups(std::vector<std::uint32_t> groups);
+
+private:
+    std::vector<std::uint32_t> d_groups;
+    ZVTFastBuffer d_text;
+    mutable ZVTMutex d_mutex;  // guards list and text
+};
+
+// The groups that a peer announced, in its order, as far as they have a name here. Starts empty.
+class ZVTTLSV13PeerSupportedGroupsList : public ZVTTLSV13SupportedGroupsList {
+public:
+    ZVTTLSV13PeerSupportedGroupsList() { clear(); }
+
+    // `Value` is the codec's field of one group.
+    template <class Value>
+    void setNamedGroupListValues(const std::vector<Value>& values) {
+        std::vector<std::uint32_t> groups;
+        groups.reserve(values.size());
+        for (const Value& value : values)
+            groups.push_back(value.get());
+        setPeerGroups(std::move(groups));
+    }
+
+private:
+    void setPeerGroups(std::vector<std::uint32_t> groups);
+};

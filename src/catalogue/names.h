@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "cms/base/text.h"
+
+// What the lists of this room share: an application writes and reads each of them as one text of names.
+
+using NameList = std::vector<ZVTConstString>;
+
+// Fills a vector of codec fields, or of plain numbers, with codes.
+template <class Value>
+void assignCodes(std::vector<Value>& values, std::span<const std::uint32_t> codes) {
+    values.clear();
+    values.reserve(codes.size());
+    for (std::uint32_t code : codes) {
+        if constexpr (std::is_integral_v<Value>)
+            values.push_back(static_cast<Value>(code));
+        else
+            values.emplace_back().set(code);
+    }
+}
+
+// The text form, reachable through each list class.
+class NameTexts {
+public:
+    // Splits at every run of separators. An empty text leaves the list as it was, "NONE" in any letter case empties it.
+    static void parse(const ZVTConstString& text, NameList& list, std::string_view separators = ", ");
+    static void unparse(ZVTString& text, const NameList& list, char separator = ',');
+
+protected:
+    static void write(ZVTASNBuffer& text, const NameList& list);  // as attributes read it
+    ~NameTexts() = default;
+};
+
+// A member that every copy of its owner starts afresh: a lock, or a buffer into which callers hold pointers.
+template <class T>
+struct OwnToEach : T {
+    OwnToEach() = default;
+    OwnToEach(const OwnToEach&) : T() {}
+    OwnToEach& operator=(const OwnToEach&) { return *this; }
+};
+
+// "NONE" in any letter case, or nothing at all.
+bool ssl_IsNoneString(const ZVTString& text);
+
+// Lists whose items may hold a separator, written with a backslash before it.
+//
+// A text adds its items to the list, "NONE" empties it. Joining puts the first separator between two items. An item that ends in a
+// backslash does not survive the way there and back, unless it is the last one.
+void splitListString(const ZVTConstString& text, NameList& list, std::string_view separators = ", ");
+void joinListString(ZVTString& text, const NameList& list, std::string_view separators = ", ");
+NameList unescapeListItems(const NameList& list, std::string_view separators);
+NameList escapeListItems(const NameList& list, std::string_view separators);

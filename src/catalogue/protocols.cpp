@@ -1,0 +1,22 @@
+#include "catalogue/protocols.h"
+
+#include "catalogue/tables.h"
+
+static constexpr std::string_view protocolNames[] = {"h2", "stun.nat-discovery", "stun.turn", "http/1.1", "spdy/1", "spdy/2", "spdy/3"};
+
+ZVTAPIList_ALPN::ZVTAPIList_ALPN() : ZVTAPIList(protocolNames, "invalid alpn protocol") {}
+
+// The older extension knows the protocols of the web before HTTP/2 only.
+ZVTAPIList_NPN::ZVTAPIList_NPN() : ZVTAPIList(std::span(protocolNames).subspan(3), "invalid npn protocol") {}
+
+void ZVTAPIList::setAPIList(const NameList& list) {
+    if (!isSelectionOf(d_allowed, list))
+        throwError<zvtsslAPIListException>(ZVTError::badArgument, d_refusal);
+    d_list = list;
+}
+
+const ZVTASNBuffer& ZVTAPIList::getAPIBuffer() const {
+    std::scoped_lock lock(d_mutex);
+    write(d_text, d_list);
+    return d_text;
+}

@@ -1,0 +1,139 @@
+#include "catalogue/signatures.h"
+
+#include <ranges>
+
+#include "catalogue/tables.h"
+#include "cms/base/exception.h"
+#include "cms/base/trace.h"
+
+// Both tables are sorted by name, as the lists of all names are handed out.
+
+// TLS 1.2: a code is hash * 256 + signature.
+static constexpr NamedCode algorithms[] = {
+    {"ZVT_TLS_SIGALG_DSA_WITH_SHA1", 0x0202},     {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA1", 0x0203},   {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA224", 0x0303},
+    {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA256", 0x0403}, {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA384", 0x0503}, {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA512", 0x0603},
+    {"ZVT_TLS_SIGALG_RSA_WITH_MD5", 0x0101},      {"ZVT_TLS_SIGALG_RSA_WITH_SHA1", 0x0201},     {"ZVT_TLS_SIGALG_RSA_WITH_SHA224", 0x0301},
+    {"ZVT_TLS_SIGALG_RSA_WITH_SHA256", 0x0401},   {"ZVT_TLS_SIGALG_RSA_WITH_SHA384", 0x0501},   {"ZVT_TLS_SIGALG_RSA_WITH_SHA512", 0x0601},
+};
+
+// TLS 1.3. The last two can be named, but no list takes them.
+static constexpr NamedCode schemes[] = {
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256", 0x0403},
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP384R1_SHA384", 0x0503},
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP521R1_SHA512", 0x0603},
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SHA1", 0x0203},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA1", 0x0201},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256", 0x0401},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA384", 0x0501},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA512", 0x0601},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA256", 0x0809},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA384", 0x080A},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA512", 0x080B},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA256", 0x0804},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA384", 0x0805},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA512", 0x0806},
+    {"ZVT_TLS_SIG_SCHEME_ED25519", 0x0807},
+    {"ZVT_TLS_SIG_SCHEME_ED448", 0x0808},
+};
+static constexpr auto allowedSchemes = std::span(schemes).first(14);
+
+// In order of preference. The last one is RSA with MD5.
+static constexpr std::uint32_t defaultAlgorithms[] = {0x0301, 0x0401, 0x0501, 0x0601, 0x0303, 0x0403, 0x0503, 0x0603, 0x0203, 0x0201, 0x0202, 0x0101};
+static constexpr auto secureAlgorithms = std::span(defaultAlgorithms).first(11);
+
+static constexpr std::uint32_t defaultSchemes[] = {0x0401, 0x0501, 0x0601, 0x0403, 0x0503, 0x0603, 0x0804, 0x0805, 0x0806, 0x0809, 0x080A, 0x080B};
+
+// TLS 1.3 signs no handshake with PKCS #1, so one of the others has to be there.
+static constexpr std::uint32_t handshakeSchemes[] = {0x0403, 0x0503, 0x0603, 0x0203, 0x0809, 0x080A, 0x080B, 0x0804, 0x0805, 0x0806};
+
+struct SignatureCatalogue {
+    std::span<const NamedCode> allowed;
+    std::span<const std::uint32_t> atStart;
+    std::span<const std::uint32_t> mustHave;  // a list needs one of these; empty: no such rule
+    bool mayBeEmpty;
+};
+
+static constexpr SignatureCatalogue algorithmList{algorithms, {}, {}, false};
+static constexpr SignatureCatalogue schemeList{allowedSchemes, defaultSchemes, handshakeSchemes, false};
+static constexpr SignatureCatalogue certificateSchemeList{allowedSchemes, {}, {}, true};
+static constexpr SignatureCatalogue certificateAllowedList{allowedSchemes, defaultSchemes, {}, false};
+
+ZVTSigAlgList::ZVTSigAlgList() : ZVTSigAlgList(algorithmList) {}
+ZVTTLSV13SignatureSchemeList::ZVTTLSV13SignatureSchemeList() : ZVTSigAlgList(schemeList) {}
+ZVTTLSV13SignatureSchemeCertificateList::ZVTTLSV13SignatureSchemeCertificateList() : ZVTTLSV13SignatureSchemeList(certificateSchemeList) {}
+ZVTTLSV13SignatureSchemeCertificateAllowedList::ZVTTLSV13SignatureSchemeCertificateAllowedList()
+    : ZVTTLSV13SignatureSchemeList(certificateAllowedList) {}
+
+ZVTSigAlgList::ZVTSigAlgList(const SignatureCatalogue& catalogue)
+    : d_catalogue(catalogue), d_codes(catalogue.atStart.begin(), catalogue.atStart.end()) {}
+
+bool ZVTSigAlgList::isValid(const SigAlgNameList& list) const {
+    if (list.empty())
+        return d_catalogue.mayBeEmpty;
+    if (!isSelectionOf(std::views::transform(d_catalogue.allowed, &NamedCode::name), list))
+        return false;
+    const std::vector<std::uint32_t> codes = codesOf(d_catalogue.allowed, list);
+    return d_catalogue.mustHave.empty() || std::ranges::find_first_of(codes, d_catalogue.mustHave) != codes.end();
+}
+
+void ZVTSigAlgList::setSigAlgString(const SigAlgNameList& list) {
+    if (!isValid(list)) {
+        ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
+        if (tracer.wants(ZVTTraceMask::library, ZVTTraceMask::information)) {
+            ZVTString names;
+            unparse(names, list);
+            tracer.write(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::information, "refused signature list: " + names);
+        }
+        throwError(13);
+    }
+    std::vector<std::uint32_t> codes = codesOf(d_catalogue.allowed, list);
+    std::scoped_lock lock(d_mutex);
+    d_codes = std::move(codes);
+}
+
+void ZVTSigAlgList::clear() {
+    std::scoped_lock lock(d_mutex);
+    d_codes.clear();
+}
+
+const ZVTASNBuffer& ZVTSigAlgList::getAPIBuffer() {
+    std::scoped_lock lock(d_mutex);
+    write(d_text, namesOf(d_catalogue.allowed, d_codes));
+    return d_text;
+}
+
+std::vector<std::uint32_t> ZVTSigAlgList::getCodes() const {
+    std::scoped_lock lock(d_mutex);
+    return d_codes;
+}
+
+static void assignPairs(ZVTSigAlgList::Values& values, std::span<const std::uint32_t> codes) {
+    values.clear();
+    for (std::uint32_t code : codes)
+        values.emplace_back(code >> 8, code & 0xFF);
+}
+
+void ZVTSigAlgList::getSigAlgListValues(Values& values) const {
+    assignPairs(values, getCodes());
+}
+void ZVTSigAlgList::getDefaultSigAlgListValues(Values& values) {
+    assignPairs(values, defaultAlgorithms);
+}
+void ZVTSigAlgList::getSecureSigAlgListValues(Values& values) {
+    assignPairs(values, secureAlgorithms);
+}
+SigAlgNameList ZVTSigAlgList::getSecureDefault() {
+    return namesOf(algorithms, secureAlgorithms);
+}
+
+void ZVTSigAlgList::setAllowed(SigAlgNameList& list) {
+    list = namesOf(algorithms);
+}
+void ZVTTLSV13SignatureSchemeList::setAllowed(SigAlgNameList& list) {
+    list = namesOf(allowedSchemes);
+}
+
+ZVTConstString ZVTTLSV13SignatureSchemeList::getAPIBuffer(std::uint32_t signatureScheme) {
+    const std::string_view name = nameOf(schemes, signatureScheme);
+    return ZVTConstString::ofStatic(name.empty() ? "NONE" : name);
+}

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "catalogue/names.h"
+#include "cms/base/buffer.h"
+#include "cms/base/mutex.h"
+
+using SigAlgNameList = NameList;
+
+struct SignatureCatalogue;  // what tells the kinds of lists apart
+
+// The signature algorithms of TLS 1.2 that an environment offers or accepts, the most preferred one first. Starts empty.
+//
+// Handshakes of many connections read the lists of one environment at the same time, under each list's own lock.
+class ZVTSigAlgList : public NameTexts {
+public:
+    using Values = std::vector<std::pair<std::uint32_t, std::uint32_t>>;  // (hash, signature)
+
+    ZVTSigAlgList();
+    ZVTSigAlgList(const ZVTSigAlgList&) = delete;
+    ZVTSigAlgList& operator=(const ZVTSigAlgList&) = delete;
+
+    bool isValid(const SigAlgNameList& list) const;
+    void setSigAlgString(const SigAlgNameList& list);  // throws ZVTException 13 for a list that is not valid, and changes nothing
+    void clear();
+    const ZVTASNBuffer& getAPIBuffer();                // the names, joined by commas; valid until the next call
+    void getSigAlgListValues(Values& values) const;
+
+    static void getDefaultSigAlgListValues(Values& values);
+    static void getSecureSigAlgListValues(Values& values);  // without RSA with MD5
+    static SigAlgNameList getSecureDefault();
+    static void setAllowed(SigAlgNameList& list);  // all names, sorted
+
+protected:
+    explicit ZVTSigAlgList(const SignatureCatalogue& catalogue);
+    std::vector<std::uint32_t> getCodes() const;
+
+private:
+    const SignatureCatalogue& d_catalogue;
+    std::vector<std::uint32_t> d_codes;
+    ZVTASNBuffer d_text;
+    mutable ZVTMutex d_mutex;  // guards list and text
+};
+
+// The signature schemes of TLS 1.3. Starts with the twelve default schemes; a list of PKCS #1 schemes alone is refused.
+class ZVTTLSV13SignatureSchemeList : public ZVTSigAlgList {
+public:
+    ZVTTLSV13SignatureSchemeList();
+
+    // `Value` is the codec's field of one scheme, or a plain number.
+    template <class Value>
+    void getSigSchemeListValues(std::vector<Value>& values) const {
+        assignCodes(values, getCodes());
+    }
+
+    using ZVTSigAlgList::getAPIBuffer;
+    static ZVTConstString getAPIBuffer(std::uint32_t signatureScheme);  // its name, or "NONE"
+    static void setAllowed(SigAlgNameList& list);
+
+protected:
+    using ZVTSigAlgList::ZVTSigAlgList;
+};
+
+// The schemes that certificates may be signed with. Starts empty, and may be emptied.
+class ZVTTLSV13SignatureSchemeCertificateList : public ZVTTLSV13SignatureSchemeList {
+public:
+    ZVTTLSV13SignatureSchemeCertificateList();
+};
+
+// The schemes accepted from a peer for its certificates. Starts with the default schemes.
+class ZVTTLSV13SignatureSchemeCertificateAllowedList : public ZVTTLSV13SignatureSchemeList {
+public:
+    ZVTTLSV13SignatureSchemeCertificateAllowedList();
+};

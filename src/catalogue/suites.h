@@ -1,0 +1,432 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "catalogue/tables.h"
+
+// Every cipher suite that the library can be configured with, and the fixed sets that lists start from and are measured against.
+
+namespace Suites {
+
+// The cipher kinds of SSLv2 have three bytes, all others two.
+inline constexpr NamedCode catalogue[] = {
+    // SSLv2
+    {"SSL_CK_RC4_128_WITH_MD5", 0x010080},
+    {"SSL_CK_RC4_128_EXPORT40_WITH_MD5", 0x020080},
+    {"SSL_CK_RC2_128_CBC_WITH_MD5", 0x030080},
+    {"SSL_CK_RC2_128_CBC_EXPORT40_WITH_MD5", 0x040080},
+    {"SSL_CK_DES_64_CBC_WITH_MD5", 0x060040},
+    {"SSL_CK_DES_192_EDE3_CBC_WITH_MD5", 0x0700C0},
+    // SSLv3
+    {"TLS_RSA_WITH_AES_128_CBC_SHA", 0x002F},
+    {"TLS_RSA_WITH_AES_256_CBC_SHA", 0x0035},
+    {"TLS_RSA_WITH_3DES_EDE_CBC_SHA", 0x000A},
+    {"TLS_RSA_WITH_RC4_128_SHA", 0x0005},
+    {"TLS_RSA_WITH_RC4_128_MD5", 0x0004},
+    {"TLS_RSA_WITH_DES_CBC_SHA", 0x0009},
+    {"TLS_RSA_EXPORT_WITH_RC4_40_MD5", 0x0003},
+    {"TLS_RSA_EXPORT_WITH_RC2_CBC_40_MD5", 0x0006},
+    {"TLS_RSA_EXPORT1024_WITH_DES_CBC_SHA", 0x0062},
+    {"TLS_RSA_EXPORT1024_WITH_RC4_56_SHA", 0x0064},
+    {"TLS_RSA_WITH_NULL_SHA", 0x0002},
+    {"TLS_RSA_WITH_NULL_MD5", 0x0001},
+    {"TLS_RSA_WITH_NULL_NULL", 0x0000},
+    {"SSL_RSA_FIPS_WITH_DES_CBC_SHA", 0xFEFE},
+    {"SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA", 0xFEFF},
+    // TLS 1.2: RSA and DHE
+    {"TLS_RSA_WITH_AES_128_GCM_SHA256", 0x009C},
+    {"TLS_RSA_WITH_AES_256_GCM_SHA384", 0x009D},
+    {"TLS_DHE_RSA_WITH_AES_128_GCM_SHA256", 0x009E},
+    {"TLS_DHE_RSA_WITH_AES_256_GCM_SHA384", 0x009F},
+    {"TLS_DHE_DSS_WITH_AES_128_GCM_SHA256", 0x00A2},
+    {"TLS_DHE_DSS_WITH_AES_256_GCM_SHA384", 0x00A3},
+    {"TLS_RSA_WITH_AES_128_CBC_SHA256", 0x003C},
+    {"TLS_RSA_WITH_AES_256_CBC_SHA256", 0x003D},
+    {"TLS_RSA_WITH_NULL_SHA256", 0x003B},
+    {"TLS_DHE_RSA_WITH_AES_128_CBC_SHA256", 0x0067},
+    // ECDHE
+    {"TLS_ECDHE_ECDSA_WITH_NULL_SHA", 0xC006},
+    {"TLS_ECDHE_ECDSA_WITH_RC4_128_SHA", 0xC007},
+    {"TLS_ECDHE_ECDSA_WITH_3DES_EDE_CBC_SHA", 0xC008},
+    {"TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA", 0xC009},
+    {"TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA", 0xC00A},
+    {"TLS_ECDHE_RSA_WITH_NULL_SHA", 0xC010},
+    {"TLS_ECDHE_RSA_WITH_RC4_128_SHA", 0xC011},
+    {"TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA", 0xC012},
+    {"TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA", 0xC013},
+    {"TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA", 0xC014},
+    {"TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256", 0xC023},
+    {"TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA384", 0xC024},
+    {"TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA256", 0xC027},
+    {"TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384", 0xC028},
+    {"TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256", 0xC02B},
+    {"TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384", 0xC02C},
+    {"TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256", 0xC02F},
+    {"TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384", 0xC030},
+    {"TLS_ECDHE_ECDSA_WITH_AES_128_CCM_8", 0xC0AE},
+    {"TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256", 0xCCA8},
+    {"TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256", 0xCCA9},
+    // CCM
+    {"TLS_RSA_WITH_AES_128_CCM", 0xC09C},
+    {"TLS_RSA_WITH_AES_256_CCM", 0xC09D},
+    {"TLS_DHE_RSA_WITH_AES_128_CCM", 0xC09E},
+    {"TLS_DHE_RSA_WITH_AES_256_CCM", 0xC09F},
+    {"TLS_RSA_WITH_AES_128_CCM_8", 0xC0A0},
+    {"TLS_RSA_WITH_AES_256_CCM_8", 0xC0A1},
+    {"TLS_DHE_RSA_WITH_AES_128_CCM_8", 0xC0A2},
+    {"TLS_DHE_RSA_WITH_AES_256_CCM_8", 0xC0A3},
+    {"TLS_PSK_WITH_AES_128_CCM", 0xC0A4},
+    {"TLS_PSK_WITH_AES_256_CCM", 0xC0A5},
+    {"TLS_DHE_PSK_WITH_AES_128_CCM", 0xC0A6},
+    {"TLS_DHE_PSK_WITH_AES_256_CCM", 0xC0A7},
+    {"TLS_PSK_WITH_AES_128_CCM_8", 0xC0A8},
+    {"TLS_PSK_WITH_AES_256_CCM_8", 0xC0A9},
+    {"TLS_DHE_PSK_WITH_AES_128_CCM_8", 0xC0AA},  // the registry writes TLS_PSK_DHE_ for this one and the next
+    {"TLS_DHE_PSK_WITH_AES_256_CCM_8", 0xC0AB},
+    // PSK with SHA-256
+    {"TLS_DHE_PSK_WITH_AES_128_CBC_SHA256", 0x00B2},
+    {"TLS_ECDHE_PSK_WITH_AES_128_CBC_SHA256", 0xC037},
+    {"TLS_ECDHE_PSK_WITH_AES_128_GCM_SHA256", 0xD001},
+    // TLS 1.3
+    {"TLS_AES_128_GCM_SHA256", 0x1301},
+    {"TLS_AES_256_GCM_SHA384", 0x1302},
+    {"TLS_CHACHA20_POLY1305_SHA256", 0x1303},
+    {"TLS_AES_128_CCM_SHA256", 0x1304},
+    {"TLS_AES_128_CCM_8_SHA256", 0x1305},
+};
+
+// Turns names into codes at compile time. A name that the catalogue lacks does not compile.
+template <std::size_t N>
+consteval std::array<std::uint32_t, N> list(const std::string_view (&names)[N]) {
+    std::array<std::uint32_t, N> codes{};
+    for (std::size_t i = 0; i < N; ++i) {
+        const auto* entry = catalogue;
+        while (entry->name != names[i])
+            ++entry;
+        codes[i] = entry->code;
+    }
+    return codes;
+}
+
+template <std::size_t N, std::size_t M>
+consteval std::array<std::uint32_t, N + M> join(const std::array<std::uint32_t, N>& first, const std::array<std::uint32_t, M>& second) {
+    std::array<std::uint32_t, N + M> codes{};
+    std::ranges::copy(second, std::ranges::copy(first, codes.begin()).out);
+    return codes;
+}
+
+// ---- What lists start with, in order of preference
+
+// SSLv3, TLS 1.0, TLS 1.1 and DTLS 1.0. In FIPS mode too, but for SSLv3, which has none.
+inline constexpr auto defaultRSA = list({
+    "TLS_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
+});
+
+// TLS 1.2 and DTLS 1.2
+inline constexpr auto defaultTLSV12 = list({
+    "TLS_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_RSA_WITH_AES_256_CBC_SHA256",
+    "TLS_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384",
+});
+
+inline constexpr auto defaultTLSV13 = list({
+    "TLS_AES_128_GCM_SHA256",
+    "TLS_AES_256_GCM_SHA384",
+    "TLS_CHACHA20_POLY1305_SHA256",
+});
+
+// SSLv3 and TLS 1.0
+inline constexpr auto stepUp = list({
+    "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_RSA_WITH_RC4_128_SHA",
+    "TLS_RSA_WITH_RC4_128_MD5",
+});
+
+// TLS 1.2 and DTLS 1.2, also at the 128-bit level
+inline constexpr auto suiteB = list({
+    "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384",
+});
+
+inline constexpr auto suiteB192Bit = list({
+    "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384",
+});
+
+// ---- FIPS mode
+
+// TLS 1.2 and DTLS 1.2
+inline constexpr auto fipsDefaultTLSV12 = list({
+    "TLS_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_RSA_WITH_AES_256_CBC_SHA256",
+    "TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_3DES_EDE_CBC_SHA",
+});
+
+inline constexpr auto fipsFurtherTLSV12 = list({
+    "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_DHE_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CCM_8",
+    "TLS_RSA_WITH_AES_128_CCM",
+    "TLS_RSA_WITH_AES_256_CCM",
+    "TLS_DHE_RSA_WITH_AES_128_CCM",
+    "TLS_DHE_RSA_WITH_AES_256_CCM",
+    "TLS_RSA_WITH_AES_128_CCM_8",
+    "TLS_RSA_WITH_AES_256_CCM_8",
+    "TLS_DHE_RSA_WITH_AES_128_CCM_8",
+    "TLS_DHE_RSA_WITH_AES_256_CCM_8",
+    "TLS_PSK_WITH_AES_128_CCM",
+    "TLS_PSK_WITH_AES_256_CCM",
+    "TLS_DHE_PSK_WITH_AES_128_CCM",
+    "TLS_DHE_PSK_WITH_AES_256_CCM",
+    "TLS_PSK_WITH_AES_128_CCM_8",
+    "TLS_PSK_WITH_AES_256_CCM_8",
+    "TLS_DHE_PSK_WITH_AES_128_CCM_8",
+    "TLS_DHE_PSK_WITH_AES_256_CCM_8",
+    "TLS_DHE_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_DHE_PSK_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_PSK_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_PSK_WITH_AES_128_GCM_SHA256",
+});
+inline constexpr auto fipsAllowedTLSV12 = join(fipsDefaultTLSV12, fipsFurtherTLSV12);
+
+inline constexpr auto fipsDefaultTLSV13 = list({
+    "TLS_AES_128_GCM_SHA256",
+    "TLS_AES_256_GCM_SHA384",
+});
+
+inline constexpr auto fipsFurtherTLSV13 = list({
+    "TLS_AES_128_CCM_SHA256",
+    "TLS_AES_128_CCM_8_SHA256",
+});
+inline constexpr auto fipsAllowedTLSV13 = join(fipsDefaultTLSV13, fipsFurtherTLSV13);
+
+// ---- What a suite is like
+
+// As far as the FIPS lists hold them.
+inline constexpr auto tripleDES = list({
+    "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_3DES_EDE_CBC_SHA",
+});
+
+inline constexpr auto ecdsa = list({
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CCM_8",
+    "TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_RC4_128_SHA",
+    "TLS_ECDHE_ECDSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_NULL_SHA",
+});
+
+inline constexpr auto ecrsa = list({
+    "TLS_ECDHE_RSA_WITH_RC4_128_SHA",
+    "TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256",
+    "TLS_ECDHE_RSA_WITH_NULL_SHA",
+});
+
+inline constexpr auto ecdhePSK = list({
+    "TLS_ECDHE_PSK_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_PSK_WITH_AES_128_CBC_SHA256",
+});
+
+inline constexpr auto ecc = join(join(ecdsa, ecrsa), ecdhePSK);
+
+inline constexpr auto dss = list({
+    "TLS_DHE_DSS_WITH_AES_128_GCM_SHA256",
+    "TLS_DHE_DSS_WITH_AES_256_GCM_SHA384",
+});
+
+inline constexpr auto weak = list({
+    "TLS_RSA_WITH_RC4_128_SHA",
+    "TLS_RSA_WITH_RC4_128_MD5",
+    "TLS_RSA_WITH_DES_CBC_SHA",
+    "TLS_RSA_EXPORT_WITH_RC4_40_MD5",
+    "TLS_RSA_EXPORT_WITH_RC2_CBC_40_MD5",
+    "TLS_RSA_EXPORT1024_WITH_DES_CBC_SHA",
+    "TLS_RSA_EXPORT1024_WITH_RC4_56_SHA",
+    "TLS_RSA_WITH_NULL_SHA",
+    "TLS_RSA_WITH_NULL_MD5",
+    "TLS_RSA_WITH_NULL_NULL",
+    "TLS_RSA_WITH_NULL_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_NULL_SHA",
+    "TLS_ECDHE_ECDSA_WITH_RC4_128_SHA",
+    "TLS_ECDHE_RSA_WITH_NULL_SHA",
+    "TLS_ECDHE_RSA_WITH_RC4_128_SHA",
+    "SSL_RSA_FIPS_WITH_DES_CBC_SHA",
+    "SSL_CK_RC4_128_WITH_MD5",
+    "SSL_CK_RC4_128_EXPORT40_WITH_MD5",
+    "SSL_CK_RC2_128_CBC_WITH_MD5",
+    "SSL_CK_RC2_128_CBC_EXPORT40_WITH_MD5",
+    "SSL_CK_DES_64_CBC_WITH_MD5",
+    "SSL_CK_DES_192_EDE3_CBC_WITH_MD5",
+});
+
+// Fit for long-term support
+inline constexpr auto lts = list({
+    "TLS_DHE_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_DHE_PSK_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_PSK_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_PSK_WITH_AES_128_GCM_SHA256",
+});
+
+// ---- What each protocol has, sorted by name
+
+inline constexpr auto allowedSSLV20 = list({
+    "SSL_CK_DES_192_EDE3_CBC_WITH_MD5",
+    "SSL_CK_DES_64_CBC_WITH_MD5",
+    "SSL_CK_RC2_128_CBC_EXPORT40_WITH_MD5",
+    "SSL_CK_RC2_128_CBC_WITH_MD5",
+    "SSL_CK_RC4_128_EXPORT40_WITH_MD5",
+    "SSL_CK_RC4_128_WITH_MD5",
+});
+
+inline constexpr auto allowedSSLV30 = list({
+    "SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA",
+    "SSL_RSA_FIPS_WITH_DES_CBC_SHA",
+    "TLS_RSA_EXPORT1024_WITH_DES_CBC_SHA",
+    "TLS_RSA_EXPORT1024_WITH_RC4_56_SHA",
+    "TLS_RSA_EXPORT_WITH_RC2_CBC_40_MD5",
+    "TLS_RSA_EXPORT_WITH_RC4_40_MD5",
+    "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_RSA_WITH_DES_CBC_SHA",
+    "TLS_RSA_WITH_NULL_MD5",
+    "TLS_RSA_WITH_NULL_NULL",
+    "TLS_RSA_WITH_NULL_SHA",
+    "TLS_RSA_WITH_RC4_128_MD5",
+    "TLS_RSA_WITH_RC4_128_SHA",
+});
+// An SSLv2-format hello can carry these and the SSLv2 kinds, nothing younger.
+constexpr bool isInSSLV2Hello(std::uint32_t code) {
+    return contains(allowedSSLV20, code) || contains(allowedSSLV30, code);
+}
+
+// From one protocol to the next, suites fall away: from SSLv3 to TLS 1.0 the first two, to TLS 1.1 the four export suites behind
+// them, to DTLS 1.0 the two of RC4 at the end.
+inline constexpr std::span<const std::uint32_t> allowedTLSV10 = std::span(allowedSSLV30).subspan(2);
+inline constexpr std::span<const std::uint32_t> allowedTLSV11 = allowedTLSV10.subspan(4);
+inline constexpr std::span<const std::uint32_t> allowedDTLSV10 = allowedTLSV11.first(7);
+
+inline constexpr auto allowedTLSV12 = list({
+    "TLS_DHE_PSK_WITH_AES_128_CBC_SHA256",
+    "TLS_DHE_PSK_WITH_AES_128_CCM",
+    "TLS_DHE_PSK_WITH_AES_128_CCM_8",
+    "TLS_DHE_PSK_WITH_AES_256_CCM",
+    "TLS_DHE_PSK_WITH_AES_256_CCM_8",
+    "TLS_DHE_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_DHE_RSA_WITH_AES_128_CCM",
+    "TLS_DHE_RSA_WITH_AES_128_CCM_8",
+    "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_DHE_RSA_WITH_AES_256_CCM",
+    "TLS_DHE_RSA_WITH_AES_256_CCM_8",
+    "TLS_DHE_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_CCM_8",
+    "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256",
+    "TLS_ECDHE_ECDSA_WITH_NULL_SHA",
+    "TLS_ECDHE_ECDSA_WITH_RC4_128_SHA",
+    "TLS_ECDHE_PSK_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_PSK_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_ECDHE_RSA_WITH_AES_256_CBC_SHA384",
+    "TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256",
+    "TLS_ECDHE_RSA_WITH_NULL_SHA",
+    "TLS_ECDHE_RSA_WITH_RC4_128_SHA",
+    "TLS_PSK_WITH_AES_128_CCM",
+    "TLS_PSK_WITH_AES_128_CCM_8",
+    "TLS_PSK_WITH_AES_256_CCM",
+    "TLS_PSK_WITH_AES_256_CCM_8",
+    "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
+    "TLS_RSA_WITH_AES_128_CBC_SHA",
+    "TLS_RSA_WITH_AES_128_CBC_SHA256",
+    "TLS_RSA_WITH_AES_128_CCM",
+    "TLS_RSA_WITH_AES_128_CCM_8",
+    "TLS_RSA_WITH_AES_128_GCM_SHA256",
+    "TLS_RSA_WITH_AES_256_CBC_SHA",
+    "TLS_RSA_WITH_AES_256_CBC_SHA256",
+    "TLS_RSA_WITH_AES_256_CCM",
+    "TLS_RSA_WITH_AES_256_CCM_8",
+    "TLS_RSA_WITH_AES_256_GCM_SHA384",
+    "TLS_RSA_WITH_NULL_NULL",
+    "TLS_RSA_WITH_NULL_SHA",
+    "TLS_RSA_WITH_NULL_SHA256",
+    "TLS_RSA_WITH_RC4_128_SHA",
+});
+
+// Datagrams get lost, and a stream cipher cannot skip them.
+inline constexpr auto allowedDTLSV12 = [] {
+    constexpr auto streams = list({"TLS_ECDHE_ECDSA_WITH_RC4_128_SHA", "TLS_ECDHE_RSA_WITH_RC4_128_SHA", "TLS_RSA_WITH_RC4_128_SHA"});
+    std::array<std::uint32_t, allowedTLSV12.size() - streams.size()> codes{};
+    std::ranges::copy_if(allowedTLSV12, codes.begin(), [&](std::uint32_t code) { return !contains(streams, code); });
+    return codes;
+}();
+
+inline constexpr auto allowedTLSV13 = list({
+    "TLS_AES_128_CCM_8_SHA256",
+    "TLS_AES_128_CCM_SHA256",
+    "TLS_AES_128_GCM_SHA256",
+    "TLS_AES_256_GCM_SHA384",
+    "TLS_CHACHA20_POLY1305_SHA256",
+});
+
+}  // namespace Suites

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "catalogue/names.h"
+
+// Looking things up in the fixed tables of this room.
+
+// A configuration name and the number that stands for it on the wire.
+struct NamedCode {
+    std::string_view name;
+    std::uint32_t code;
+};
+constexpr std::uint32_t noCode = 0xFFFFFFFF;
+
+std::uint32_t codeOf(std::span<const NamedCode> table, std::string_view name);                // exactly this spelling; noCode when there is none
+std::string_view nameOf(std::span<const NamedCode> table, std::uint32_t code);                // empty when there is none
+std::vector<std::uint32_t> codesOf(std::span<const NamedCode> table, const NameList& names);  // one for each name
+NameList namesOf(std::span<const NamedCode> table, std::span<const std::uint32_t> codes);     // unknown codes are left out
+NameList namesOf(std::span<const NamedCode> table);                                           // all, in the order of the table
+
+template <class Range, class T>
+constexpr bool contains(const Range& range, const T& value) {
+    return std::ranges::find(range, value) != std::ranges::end(range);
+}
+
+// The rule for every list that an application sets: not empty, members of `allowed` only, none of them twice.
+template <class List, class Range>
+bool isSelectionOf(const Range& allowed, const List& list) {
+    for (auto item = list.begin(); item != list.end(); ++item)
+        if (!contains(allowed, *item) || std::find(list.begin(), item, *item) != item)
+            return false;
+    return !list.empty();
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+
+#include "cms/asn1/certificate.h"
+#include "cms/crypto/factory.h"
+#include "zvtssl.h"
+
+// A certificate described for the application: an array of the CERT_INFO_ elements of the public header. The label is that of an own key, or
+// empty. Answers 0, or a code and leaves the outputs alone.
+int cms_getNewCertData(ZVTASNCBuffer certificate, cms_cert_data_elem_t*& elements, std::uint32_t& count, const ZVTKRYAlgorithmFactory* factory,
+                       const ZVTString& label);
+void cms_freeNewCertData(cms_cert_data_elem_t* elements, std::uint32_t count);

@@ -1,0 +1,104 @@
+// A server asks for a certificate and names the authorities it trusts: the application chooses the key.
+
+#include "certificate/keys.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "state/frame.h"
+
+namespace {
+
+constexpr int refused = -4, malformed = ZVTError::badDER, outOfDate = -25;
+constexpr int withoutCertificate = 403;  // an answer of the application
+
+std::vector<ZVTString> readNames(ZVTASNCBuffer names) {
+    std::vector<ZVTString> texts;
+    zvtsslData data(names);
+    while (data.getRemaining() != 0) {
+        zvtsslDissector_Length2ByteVector entry;
+        try {
+            entry.decode(data);
+        } catch (const zvtsslDissectorException&) {
+            throwError<ZVTASNException>(malformed, "an authority's name is cut short");
+        }
+        ZVTASNx500Name name;
+        ZVTASNUtility::setDEREncoding(name, entry.value);
+        texts.push_back(ZVTASNUtility::getRFC2253String(name));
+    }
+    return texts;
+}
+
+StrListPtr toList(const std::vector<ZVTString>& texts) {
+    StrListPtr list;
+    for (const ZVTString& text : texts)
+        list.reset(ssl_strListAppend(list.release(), text));
+    return list;
+}
+
+// While the flag is set, the application may name another key.
+class ClientCertCallbackScope {
+public:
+    explicit ClientCertCallbackScope(SecureSocHandle& connection) : d_connection(connection) { d_connection.inClientCertCallback = true; }
+    ClientCertCallbackScope(const ClientCertCallbackScope&) = delete;
+    ClientCertCallbackScope& operator=(const ClientCertCallbackScope&) = delete;
+    ~ClientCertCallbackScope() { d_connection.inClientCertCallback = false; }
+
+private:
+    SecureSocHandle& d_connection;
+};
+
+int askApplication(SecureSocHandle& connection) {
+    const ClientCertCallbackScope scope(connection);
+    traceMessage("Invoking client cert callback");
+    int answer = 0;
+    try {
+        answer = connection.environment->clientCertCallback(&connection);
+    } catch (...) {
+        throwError(ZVTError::callbackThrew, "Caught exception from client cert callback");
+    }
+    traceMessage([&](std::ostream& out) { out << "Return from client cert callback, return code:" << answer << "."; });
+    return answer;
+}
+
+// A key on a token goes before one of the store, and the last one that was found before the others.
+ZVTKeyRecord* findChosenKey(const SSLHandle& handle) {
+    const SecureSocHandle& connection = *handle.connection;
+    const ZVTString& label = connection.settings.keyLabel;
+    if (connection.tokenKeys) {
+        for (auto record = connection.tokenKeys->rbegin(); record != connection.tokenKeys->rend(); ++record) {
+            if ((*record)->label == label)
+                return record->get();
+        }
+    }
+    return handle.context->GetKeyByLabel(label, true);
+}
+
+}  // namespace
+
+int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names) {
+    return exceptionFrame("cms_processServerIssuersList", [&] {
+        SecureSocHandle& connection = *handle.connection;
+        if (connection.environment->clientCertCallback == nullptr)
+            return 0;
+        const std::vector<ZVTString> authorities = readNames(names);
+        connection.acceptableCaNames = toList(authorities);
+        connection.acceptableKeyLabels = toList(handle.context->GetSupportedKeysList(authorities));
+
+        handle.localKeyRecord = nullptr;
+        const int answer = askApplication(connection);
+        if (answer == withoutCertificate)
+            return 0;
+        if (answer != 0) {
+            traceMessage("Application abort handshake.", ZVTTraceMask::failure);
+            return refused;
+        }
+        ZVTKeyRecord* const key = findChosenKey(handle);
+        handle.localKeyRecord = key;
+        if (key == nullptr)
+            return 0;
+        if (key->status != 0)
+            return int{key->status};
+        return key->getIsMyCertValid() ? 0 : outOfDate;
+    });
+}

@@ -1,0 +1,144 @@
+// An own key: its chain, its dates, and whether it can be used.
+
+#include "state/keyrecord.h"
+
+#include "certificate/information.h"
+#include "certificate/testers.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "state/frame.h"
+
+namespace {
+
+constexpr int keyDoesNotFit = 575012;
+
+// Hardware keys cannot always be compared with their certificate: a check that cannot be made counts as passed.
+void checkKey(const ZVTKeyRecord& record) {
+    bool fits = true;
+    try {
+        fits = ZVTKRYUtility::checkKeyPair({record.GetPublicKey(), record.privateKey}, record.algorithmFactory);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+    }
+    if (!fits)
+        throwError<ZVTVALException>(keyDoesNotFit, "checkKeyPair");
+}
+
+bool isWithin(const ZVTVariantTime& now, const ZVTVariantTime& from, const ZVTVariantTime& to) {
+    return ZVTVariantTime::compare(from, now) <= 0 && ZVTVariantTime::compare(now, to) <= 0;
+}
+
+bool isZero(const ZVTVariantTime& time) {
+    return ZVTVariantTime::compare(time, {}) == 0;
+}
+
+void complete(ZVTKeyRecord& record, const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory, bool checksKey) {
+    record.validationManager = manager;
+    record.algorithmFactory = factory;
+    record.status = exceptionFrame("ZVTKeyRecord::init_dataStore()", [&] {
+        record.notBefore = record.certificate.notBefore();
+        record.notAfter = record.certificate.notAfter();
+        record.subjectDN = ZVTASNUtility::getRFC2253String(record.certificate.subject());
+        record.keySizeInBits = ZVTKRYUtility::getKeySizeInBits(record.certificate.subjectPublicKeyInfo());
+        record.buildCertChain(record.certificate);
+        if (checksKey)
+            checkKey(record);
+        return 0;
+    });
+}
+
+}  // namespace
+
+CertDataArray::~CertDataArray() {
+    if (elements != nullptr)
+        cms_freeNewCertData(elements, count);
+}
+
+ZVTKeyRecord::ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& name)
+    : label(name), certificate(item.certificate), privateKey(item.privateKey) {}
+
+ZVTKeyRecord::ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& name, const ZVTPasswordEncryptor& storePassword) : ZVTKeyRecord(item, name) {
+    password = storePassword;
+}
+
+ZVTKeyRecord::~ZVTKeyRecord() = default;
+
+void ZVTKeyRecord::init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory) {
+    complete(*this, manager, factory, true);
+}
+
+// The key stays inside the platform's store, which vouches for it.
+void ZVTKeyRecord::init_capi(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory) {
+    complete(*this, manager, factory, false);
+}
+
+void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::buildCertChain");
+    stepUpApproved = approveSSLStepUp(own.tbsCertificate());
+    chainSubjects = {ZVTASNUtility::getRFC2253String(own.subject())};
+
+    if (validationManager == nullptr)
+        throwError(ZVTError::missingObject, "no validation manager");
+    ZVTASNCertificateContainer path;
+    if (const int error = validationManager->buildChain(own, path); error != 0) {
+        traceMessage([&](std::ostream& out) { out << "Failed to build cert chain, err = " << error << "."; }, ZVTTraceMask::failure);
+        throwError<ZVTVALException>(error, chainSubjects.front());
+    }
+    if (path.empty())
+        throwError(ZVTError::missingObject, "empty certificate path");
+
+    caNotBefore = caNotAfter = {};
+    for (std::size_t i = path.size() - 1; i-- > 0;) {  // the own certificate stands last, its issuers before it
+        const ZVTASNx509Certificate& issuer = path[i];
+        const ZVTVariantTime from = issuer.notBefore(), to = issuer.notAfter();
+        if (isZero(caNotBefore) || ZVTVariantTime::compare(from, caNotBefore) > 0)
+            caNotBefore = from;
+        if (isZero(caNotAfter) || ZVTVariantTime::compare(to, caNotAfter) < 0)
+            caNotAfter = to;
+        chainSubjects.push_back(ZVTASNUtility::getRFC2253String(issuer.subject()));
+    }
+    certChain = encodeBuiltPath(path);
+}
+
+bool ZVTKeyRecord::getIsMyCertValid() const {
+    const ZVTVariantTime now = ZVTVariantTime::now();
+    if (!isWithin(now, notBefore, notAfter)) {
+        traceMessage("certificate expired.", ZVTTraceMask::failure);
+        return false;
+    }
+    if (isZero(caNotBefore) || isZero(caNotAfter))
+        return true;
+    if (!isWithin(now, caNotBefore, caNotAfter)) {
+        traceMessage("CA certificate expired.", ZVTTraceMask::failure);
+        return false;
+    }
+    return true;
+}
+
+// Not having a password is not the same as having an empty one.
+bool ZVTKeyRecord::getIsPasswordValid(const char* text) const {
+    if (!password.hasPassword() || text == nullptr)
+        return false;
+    return equalInConstantTime(password.getPassword(), ZVTKRYUtility::getPasswordAsBuffer(ZVTASNCBuffer(std::string_view(text))));
+}
+
+ZVTKRYKey ZVTKeyRecord::GetPublicKey() const {
+    return ZVTKRYUtility::convertPublicKey(certificate.subjectPublicKeyInfo());
+}
+
+ZVTKRYKey ZVTKeyRecord::GetPrivateKey() const {
+    return privateKey;
+}
+
+ZVTBuffer ZVTKeyRecord::RSAPKCS1_DecryptWithPrivate(ZVTASNCBuffer data, const ZVTKRYKey* key) const {
+    return ZVTKRYUtility::decryptData_RSAPKCS(key != nullptr ? *key : privateKey, data, algorithmFactory);
+}
+
+ZVTBuffer ZVTKeyRecord::RSAPKCS1_EncryptWithPrivate(ZVTASNCBuffer data) const {
+    return ZVTKRYUtility::encryptData_RSAPKCS(privateKey, data, algorithmFactory);
+}
+
+ZVTBuffer ZVTKeyRecord::RSAMD5_SignWithPrivate(ZVTASNCBuffer data) const {
+    return ZVTKRYUtility::signData_MD5WithRSA(privateKey, data, algorithmFactory);
+}

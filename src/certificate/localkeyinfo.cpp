@@ -1,0 +1,97 @@
+// What hellos and signatures need to know of the own certificate.
+
+#include <algorithm>
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/crypto/utility.h"
+#include "state/handle.h"
+#include "state/keyrecord.h"
+
+namespace {
+
+enum KeyType : std::uint32_t { noKey, rsaKey, dsaKey, ecKey };
+
+struct KeyAlgorithm {
+    std::string_view oid;
+    KeyType type;
+};
+constexpr KeyAlgorithm keyAlgorithms[] = {
+    {ZVTASNOID::VALUE_RSA, rsaKey},     {ZVTASNOID::VALUE_RSASSAPSSSignature, rsaKey}, {ZVTASNOID::VALUE_DSA, dsaKey},
+    {ZVTASNOID::VALUE_DSA_NEW, dsaKey}, {ZVTASNOID::VALUE_EC_ecPublicKey, ecKey},
+};
+
+struct SignatureAlgorithm {
+    std::string_view oid;
+    std::uint32_t hash;  // as in signature pairs
+    bool sha3 = false;
+};
+constexpr SignatureAlgorithm signatureAlgorithms[] = {
+    {ZVTASNOID::VALUE_MD5WithRSASignature, 1},
+    {ZVTASNOID::VALUE_SHA1WithRSASignature, 2},
+    {ZVTASNOID::VALUE_SHA1WithDSASignature, 2},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA1, 2},
+    {ZVTASNOID::VALUE_SHA224WithRSASignature, 3},
+    {ZVTASNOID::VALUE_SHA224WithDSASignature, 3},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA224, 3},
+    {ZVTASNOID::VALUE_SHA256WithRSASignature, 4},
+    {ZVTASNOID::VALUE_SHA256WithDSASignature, 4},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA256, 4},
+    {ZVTASNOID::VALUE_SHA384WithRSASignature, 5},
+    {ZVTASNOID::VALUE_SHA384WithDSASignature, 5},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA384, 5},
+    {ZVTASNOID::VALUE_SHA512WithRSASignature, 6},
+    {ZVTASNOID::VALUE_SHA512WithDSASignature, 6},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA512, 6},
+    {"2.16.840.1.101.3.4.3.13", 3, true},  // RSA with SHA3-224
+    {ZVTASNOID::VALUE_SHA3_224WithDSASignature, 3, true},
+    {"2.16.840.1.101.3.4.3.9", 3, true},  // ECDSA with SHA3-224
+    {ZVTASNOID::VALUE_SHA3_384WithRSASignature, 5, true},
+    {ZVTASNOID::VALUE_SHA3_384WithDSASignature, 5, true},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA3_384, 5, true},
+    {ZVTASNOID::VALUE_SHA3_512WithRSASignature, 6, true},
+    {ZVTASNOID::VALUE_SHA3_512WithDSASignature, 6, true},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA3_512, 6, true},
+};
+
+template <class Row, std::size_t size>
+const Row* find(const Row (&table)[size], const ZVTASNObjectID& oid) {
+    const Row* const row = std::find_if(std::begin(table), std::end(table), [&](const Row& candidate) { return oid == candidate.oid; });
+    return row != std::end(table) ? row : nullptr;
+}
+
+const ZVTASNx509Certificate* getLocalCertificate(const SSLHandle& handle) {
+    const ZVTKeyRecord* const record = handle.localKeyRecord;
+    return record != nullptr && !record->certChain.empty() ? &record->certificate : nullptr;
+}
+
+}  // namespace
+
+void SSLHandle::getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions) {
+    type = noKey;
+    bits = 0;
+    const ZVTASNx509Certificate* const certificate = getLocalCertificate(*this);
+    if (certificate == nullptr)
+        return;
+    if (certificate->tbsCertificate().extensions.is_present())
+        extensions = certificate->extensions();
+    const ZVTASNSubjectPublicKeyInfo& key = certificate->subjectPublicKeyInfo();
+    bits = static_cast<std::uint32_t>(ZVTKRYUtility::getKeySizeInBits(key));
+    if (const KeyAlgorithm* const algorithm = find(keyAlgorithms, key.algorithm.algorithm))
+        type = algorithm->type;
+    if (type == ecKey)
+        ZVTASNUtility::setDEREncoding(curve, key.algorithm.parameters);
+}
+
+void SSLHandle::getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve,
+                                                 ZVTASNx509Extensions& extensions) {
+    hash = 0;
+    sha3 = false;
+    if (const ZVTASNx509Certificate* const certificate = getLocalCertificate(*this)) {
+        if (const SignatureAlgorithm* const algorithm = find(signatureAlgorithms, certificate->signatureAlgorithm().algorithm)) {
+            hash = algorithm->hash;
+            sha3 = algorithm->sha3;
+        }
+    }
+    getLocalCertificateKeyInfo(type, bits, curve, extensions);
+}

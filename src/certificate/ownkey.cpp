@@ -1,0 +1,122 @@
+// Which own key a connection uses, and what callers ask about it.
+
+#include <algorithm>
+
+#include "certificate/information.h"
+#include "certificate/keys.h"
+#include "cms/base/trace.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "state/frame.h"
+#include "state/validation.h"
+
+namespace {
+
+constexpr int noSuchLabel = -212, wrongPassword = -204, outOfDate = -25, unknownError = -99;
+
+bool isClientRole(int role) {
+    return role == 0 || role == 4;
+}
+
+ZVTKeyRecord* findKey(const SSLHandle& handle, const ZVTString& label, bool useSingleKey) {
+    const std::vector<ZVTConstString>& usages = handle.connection->settings.ekuFilterList;
+    return usages.empty() ? handle.context->GetKeyByLabel(label, useSingleKey) : handle.context->GetKeyByLabelAndCertByEKU(label, usages, useSingleKey);
+}
+
+void reportExpiry(SecureSocHandle& connection, const ZVTKeyRecord& key) {
+    const ZVTVariantTime now = ZVTVariantTime::now();
+    if (connection.certExpiryCallback != nullptr && ZVTCertificateExpiryTester(key.notAfter)(now))
+        ZVTCertificateExpiryCallbackAgent(&connection, connection.certExpiryCallback, key.label)();
+    if (connection.certPendingExpiryCallback != nullptr) {
+        ZVTCertificatePendingExpiryTester pending(connection.certPendingExpiryDays, key.notAfter);
+        if (pending(now))
+            ZVTCertificatePendingExpiryCallbackAgent(&connection, connection.certPendingExpiryCallback, key.label, pending.getDaysLeft())();
+    }
+}
+
+}  // namespace
+
+int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle) {
+    return exceptionFrame("cms_setSSLKey", [&] {
+        const bool isClient = isClientRole(role);
+        SecureSocHandle& connection = *handle.connection;
+        ZVTKeyRecord* const key = findKey(handle, label, !isClient || connection.settings.clientDefaultCertEnable);
+        handle.localKeyRecord = key;
+        if (key == nullptr) {
+            if (!label.empty())
+                traceMessage([&](std::ostream& out) { out << "Error: Not Found. Label = " << label << "\n"; });
+            return isClient ? 0 : noSuchLabel;
+        }
+        if (key->label.empty() || key->subjectDN.empty()) {
+            traceMessage("Label or DN has zero length. Incomplete Key record?\n");
+        } else {
+            traceMessage([&](std::ostream& out) { out << "Found key. Label =  " << key->label << " DN = " << key->subjectDN << "\n"; });
+            reportExpiry(connection, *key);
+        }
+        if (isClient)
+            return 0;
+        if (key->status != 0)
+            return int{key->status};
+        return key->getIsMyCertValid() ? 0 : outOfDate;
+    });
+}
+
+int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain) {
+    chain = handle.localKeyRecord != nullptr ? ZVTASNCBuffer(handle.localKeyRecord->certChain) : ZVTASNCBuffer();
+    return 0;
+}
+
+int cms_getMyPrivateKeySizeInBit(const SSLHandle& handle, std::int32_t& bits) {
+    if (handle.localKeyRecord == nullptr) {
+        traceMessage("UNKNOWN_ERROR set: SSL Handle doesn't have a certificate.", ZVTTraceMask::failure);
+        return unknownError;
+    }
+    bits = handle.localKeyRecord->keySizeInBits;
+    return 0;
+}
+
+int cms_validatePassword(ZVTContext& context, const ZVTString& label, const ZVTString& password) {
+    const ZVTKeyRecord* const key = context.GetKeyByLabel(label, true);
+    if (key == nullptr)
+        return noSuchLabel;
+    if (key->status != 0)
+        return key->status;
+    return exceptionFrame("cms_validatePassword", [&] {
+        if (!key->getIsMyCertValid())
+            return outOfDate;
+        return key->getIsPasswordValid(password.c_str()) ? 0 : wrongPassword;
+    });
+}
+
+int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_data_elem_t*& elements, std::uint32_t& count,
+                       SecureSocHandle* connection) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "cms_getCertByLabel");
+    elements = nullptr;
+    count = 0;
+
+    ZVTKeyRecord* key = nullptr;
+    if (connection != nullptr && connection->tokenKeys) {
+        const ZVTKeyVector& own = *connection->tokenKeys;
+        const auto found = std::find_if(own.begin(), own.end(), [&](const auto& record) { return record && record->label == label; });
+        if (found != own.end())
+            key = found->get();
+    }
+    if (key == nullptr) {
+        const bool isClient = connection != nullptr && connection->sslHandle && !connection->sslHandle->isServer;
+        key = context.GetKeyByLabel(label, !(label.empty() && isClient) || connection->settings.clientDefaultCertEnable);
+    }
+    if (key == nullptr)
+        return noSuchLabel;
+
+    // Made at the first request: a certificate that cannot be described still serves its handshakes.
+    const std::scoped_lock lock(key->certDataLock);
+    if (key->certData.elements == nullptr && !key->certChain.empty()) {
+        const int code =
+            cms_getNewCertData(key->certificate.getDER(), key->certData.elements, key->certData.count, key->algorithmFactory, key->label);
+        if (code != 0)
+            return code;
+    }
+    elements = key->certData.elements;
+    count = key->certData.count;
+    return key->status;
+}

@@ -1,0 +1,172 @@
+// The check of a peer's certificates, on the caller's thread.
+
+#include "certificate/peerchain.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "certificate/testers.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "cms/crypto/utility.h"
+#include "codec/exceptions.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "state/frame.h"
+#include "state/handle.h"
+
+namespace {
+
+constexpr int badChain = -11, refusedByApplication = -2;
+constexpr int unknownCriticalExtension = 575019, noCRLs = 575040;
+
+// A key of absurd size would keep the thread busy for long. The post-quantum mode has keys of other kinds.
+void requireBearableKey(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
+    constexpr int longest = 8192;
+    const int bits = ZVTKRYUtility::getKeySizeInBits(certificate.subjectPublicKeyInfo());
+    if (bits > longest && !handle.connection->settings.pqcDemoNegotiated)
+        throwError<ZVTVALException>(badChain, ZVTASNUtility::getRFC2253String(certificate.subject()));
+}
+
+ZVTASNCertificateContainer getHelpers(const SSLHandle& handle, const SSLCertificateList& chain) {
+    ZVTASNCertificateContainer helpers;
+    for (unsigned i = 1; i < chain.count(); ++i) {
+        requireBearableKey(handle, chain.getCertificate(i));
+        helpers.push_back(chain.getCertificate(i));
+    }
+    traceMessage(helpers.empty() ? "Helper Certs !Present" : "Helper Certs Present");
+    return helpers;
+}
+
+// Each validator that was asked has left an entry. The one that goes with the outcome is kept.
+void keepLog(SecureSocHandle& connection, int status) {
+    const ZVTString outcome = "[Error=]" + (status == 0 ? ZVTString("0") : ZVTUtility::getErrorString(status)) + "[";
+    ZVTString entry = outcome + "Info=][Subject=][";
+    bool found = false;
+    for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators()) {
+        if (!found && !validator.log.empty() && validator.log.back().starts_with(outcome)) {
+            entry = validator.log.back();
+            found = true;
+        }
+        validator.log.clear();
+    }
+    connection.validationLog.push_back(entry);
+}
+
+int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTASNCBuffer chain) {
+    SecureSocHandle& connection = *handle.connection;
+    if (!connection.d_valManagerPtr)
+        throwError(ZVTError::missingObject, "no validation manager");
+    for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators())
+        validator.peerIsClient = handle.isServer;
+    const int status = connection.d_valManagerPtr->validate(endEntity, helpers);
+    keepLog(connection, status);
+    connection.lastValidationError = status;
+    connection.validationResultChain = ZVTKRYUtility::digestData_SHA256(chain);
+    connection.validationResultReady = true;
+    return status;
+}
+
+// For how many seconds the verdict may be used again: not beyond the end of the certificate. Negative when that has passed.
+std::int32_t cms_getCertAge(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
+    const std::int32_t lifetime = handle.connection->environment->validationStatusCacheEntryLifetime;
+    try {
+        const std::int64_t left = certificate.notAfter().getSeconds() - ZVTVariantTime::now().getSeconds();
+        return static_cast<std::int32_t>(std::clamp<std::int64_t>(left, std::numeric_limits<std::int32_t>::min(), lifetime));
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        return lifetime;
+    }
+}
+
+// The chain that the application wants to see, in chain form; nothing when it named none.
+ZVTBuffer selectChain(SSLHandle& handle, const SSLCertificateList& chain, const ZVTASNCertificateContainer& helpers, std::uint32_t kind) {
+    switch (kind) {
+        case ZVT_VALIDATION_CHAIN_RECEIVED:
+            return chain.getChain();
+        case ZVT_VALIDATION_CHAIN_LEAF:
+            return SSLCertificateTruncator(chain).get();
+        case ZVT_VALIDATION_CHAIN_BUILT: {
+            ZVTASNCertificateContainer path;
+            if (const int error = handle.connection->d_valManagerPtr->buildChain(chain.getCertificate(0), path, &helpers); error != 0) {
+                traceMessage([&](std::ostream& out) { out << "Failed to build cert chain, err = " << error << "."; }, ZVTTraceMask::failure);
+                throwError<ZVTVALException>(error);
+            }
+            return encodeBuiltPath(path);
+        }
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int status) {
+    zvtsslDissector_Length3ByteVector list;
+    list.setValue(ZVTBuffer(chain));
+    zvtsslData bytes;
+    list.encode(bytes);
+    ZVTBuffer copy = bytes.getBuffer();
+    int answer = 0;
+    try {
+        answer = handle.connection->environment->certValidationCallback.validateCertificate(copy.getValue(), status);
+    } catch (...) {
+        throwError(ZVTError::callbackThrew, "Caught exception from certificate validation callback");
+    }
+    return answer == 0 ? 0 : refusedByApplication;
+}
+
+int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
+    return exceptionFrame("cms_validateCertChain", [&] {
+        if (handle.clientAuthPassThrough || chain.empty())
+            return 0;
+        const ZVTASNCertificateContainer helpers = getHelpers(handle, chain);
+        const ZVTASNx509Certificate& endEntity = chain.getCertificate(0);
+        requireBearableKey(handle, endEntity);
+        if (!handle.isServer)
+            handle.stepUpApproved = approveSSLStepUp(endEntity.tbsCertificate());
+
+        const int status = judge(handle, endEntity, &helpers, chain.getChain());
+        SecureSocHandle& connection = *handle.connection;
+        if (connection.context->valQueue && connection.context->valStatusCache)
+            connection.validationMaxAge = cms_getCertAge(handle, endEntity);
+
+        const CertValidationCallbackRecord& callback = connection.environment->certValidationCallback;
+        const bool negotiable = status == 0 || status == unknownCriticalExtension || status == noCRLs;
+        if (callback.validateCertificate != nullptr && negotiable) {
+            const ZVTBuffer shown = selectChain(handle, chain, helpers, callback.invocationMode);
+            if (!shown.empty())
+                return askApplicationAboutChain(handle, shown, status);
+            return status == 0 ? 0 : refusedByApplication;
+        }
+        if (status != 0)
+            throwError<ZVTVALException>(status, ZVTASNUtility::getRFC2253String(endEntity.subject()));
+        return 0;
+    });
+}
+
+int cms_validateCertChain(SSLHandle& handle, const ZVTASNCBuffer& chain) {
+    if (handle.clientAuthPassThrough)
+        return 0;
+    return exceptionFrame("cms_validateCertChain(SSLHandle &sslH, const ZVTASNCBuffer& certChain)",
+                          [&] { return judgePeerChain(handle, SSLCertificateList(chain)); });
+}
+
+int cms_validateCert(SSLHandle& handle, const ZVTASNCBuffer& certificate) {
+    return exceptionFrame("cms_validateCert", [&] {
+        if (handle.clientAuthPassThrough)
+            return 0;
+        if (const int status = judge(handle, ZVTASNx509Certificate(certificate), nullptr, certificate); status != 0)
+            throwError<ZVTVALException>(status);
+        return 0;
+    });
+}
+
+int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key) {
+    return exceptionFrame("cms_getCertPublicKey", [&] {
+        key = ZVTKRYUtility::convertPublicKey(ZVTASNx509Certificate(certificate).subjectPublicKeyInfo());
+        return 0;
+    });
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "cms/crypto/factory.h"
+#include "state/forward.h"
+
+ZVTBuffer RNG_GenRanBytes(unsigned count, const ZVTKRYAlgorithmFactory* factory = nullptr);  // throws when there are none
+// Fills the bytes, or answers a code and leaves them as they were. The context may be null.
+[[nodiscard]] int RNG_ProtectedGenRanBytes(ZVTContext* context, unsigned char* out, unsigned count);
+
+// 0, or a code with the output as it was.
+int cms_encodeData_BASE64(ZVTASNCBuffer data, ZVTBuffer& text, const ZVTKRYAlgorithmFactory* factory = nullptr);
+int cms_decodeData_BASE64(ZVTASNCBuffer text, ZVTBuffer& data, const ZVTKRYAlgorithmFactory* factory = nullptr);

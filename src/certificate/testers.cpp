@@ -1,0 +1,131 @@
+#include "certificate/testers.h"
+
+#include <algorithm>
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "codec/exceptions.h"
+#include "state/handle.h"
+#include "state/keyrecord.h"
+
+namespace {
+
+constexpr std::string_view refusedSignatures[] = {
+    ZVTASNOID::VALUE_MD5WithRSASignature,      ZVTASNOID::VALUE_SHA224WithRSASignature,   ZVTASNOID::VALUE_EC_ecdsa_with_SHA224,
+    ZVTASNOID::VALUE_SHA1WithDSASignature,     ZVTASNOID::VALUE_SHA224WithDSASignature,   ZVTASNOID::VALUE_SHA256WithDSASignature,
+    ZVTASNOID::VALUE_SHA384WithDSASignature,   ZVTASNOID::VALUE_SHA512WithDSASignature,   ZVTASNOID::VALUE_SHA3_224WithDSASignature,
+    ZVTASNOID::VALUE_SHA3_256WithDSASignature, ZVTASNOID::VALUE_SHA3_512WithDSASignature,
+};
+
+bool isRefused(const ZVTASNObjectID& signature) {
+    return std::any_of(std::begin(refusedSignatures), std::end(refusedSignatures), [&](std::string_view refused) { return signature == refused; });
+}
+
+bool namesCurve(const ZVTASNAlgorithmID& algorithm) {
+    constexpr int named = 0;
+    ZVTASNECParameters parameters;
+    ZVTASNUtility::setDEREncoding(parameters, algorithm.parameters);
+    return parameters.selected() == named;
+}
+
+}  // namespace
+
+int SSLCertificateKeyUsageTester::operator()() {
+    const ZVTASNx509Extension* const extension =
+        ZVTASNUtility::getExtension(certificateList.getCertificate(0).extensions(), ZVTASNOID::VALUE_KeyUsage);
+    if (extension == nullptr)
+        return true;
+    ZVTASNXKeyUsage usage;
+    ZVTASNUtility::setDEREncoding(usage, extension->extnValue);
+    return (usage.getNumber() & keyUsage) != 0;
+}
+
+int SSLCertificateTLS13CompliantTester::operator()() {
+    if (!tls13Enabled)
+        return true;
+    const unsigned tested = wholeChain ? certificateList.count() : std::min(certificateList.count(), 1U);
+    for (unsigned i = 0; i < tested; ++i) {
+        if (isRefused(certificateList.getCertificate(i).signatureAlgorithm().algorithm))
+            return false;
+    }
+    return true;
+}
+
+int SSLCertificateMinRSAKeySizeTester::operator()() {
+    if (minKeySize == 0)
+        return true;
+    for (unsigned i = 0; i < certificateList.count(); ++i) {
+        const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
+        const ZVTASNSubjectPublicKeyInfo& key = certificate.subjectPublicKeyInfo();
+        if (!(key.algorithm.algorithm == ZVTASNOID::VALUE_RSA))
+            continue;
+        const auto bits = static_cast<std::uint32_t>(ZVTKRYUtility::getKeySizeInBits(key));
+        if (bits < minKeySize) {
+            traceMessage([&](std::ostream& out) {
+                out << "SSLCertificateMinRSAKeySizeTester failed : " << ZVTASNUtility::getRFC2253String(certificate.subject()) << " keysize " << bits
+                    << " < " << minKeySize;
+            });
+            return false;
+        }
+    }
+    return true;
+}
+
+int SSLCertificateValidECPublicKeyTester::operator()() {
+    for (unsigned i = 0; i < certificateList.count(); ++i) {
+        const ZVTASNAlgorithmID& algorithm = certificateList.getCertificate(i).subjectPublicKeyInfo().algorithm;
+        if (algorithm.algorithm == ZVTASNOID::VALUE_EC_ecPublicKey && !namesCurve(algorithm))
+            return false;
+    }
+    return true;
+}
+
+bool SSLCertificateValidECPublicKeys(const ZVTASNCBuffer& chain, SSLHandle&) {
+    return SSLCertificateValidECPublicKeyTester(chain)() != 0;
+}
+
+int SSLLocalCertificateChangedTester::operator()() {
+    ZVTBuffer digest = getLocalCertificateDigest(handle);
+    if (ZVTASNCBuffer(digest) == ZVTASNCBuffer(handle.session->localCertificateDigest))
+        return false;
+    traceMessage("local certificate changed");
+    handle.session->localCertificateDigest = std::move(digest);
+    return true;
+}
+
+ZVTBuffer getCertificateDigest(const ZVTASNx509Certificate& certificate) {
+    return certificate.is_present() ? ZVTKRYUtility::digestData_SHA256(certificate.getContentOctets()) : ZVTBuffer();
+}
+
+ZVTBuffer getLocalCertificateDigest(const SSLHandle& handle) {
+    return handle.localKeyRecord != nullptr ? getCertificateDigest(handle.localKeyRecord->certificate) : ZVTBuffer();
+}
+
+bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate) {
+    bool approved = false;
+    for (const ZVTASNx509Extension& extension : *certificate.extensions) {
+        if (!(extension.extnID == ZVTASNOID::VALUE_ExtendedKeyUsage))
+            continue;
+        ZVTASNSequenceOf<ZVTASNObjectID> purposes;
+        ZVTASNUtility::setDEREncoding(purposes, extension.extnValue);
+        approved = approved || std::any_of(purposes.begin(), purposes.end(),
+                                           [](const ZVTASNObjectID& purpose) { return purpose == ZVTASNOID::VALUE_SSLStepUpApproval; });
+    }
+    return approved;
+}
+
+bool hasTLSFeatureStatusRequest(const ZVTASNx509Certificate& certificate) {
+    constexpr int statusRequest = 5, badCertificate = -10004;
+    const ZVTASNx509Extension* const extension = ZVTASNUtility::getExtension(certificate.extensions(), ZVTASNOID::VALUE_TLSFeature);
+    if (extension == nullptr)
+        return false;
+    try {
+        ZVTASNSequenceOf<ZVTASNInteger> features;
+        ZVTASNUtility::setDEREncoding(features, extension->extnValue);
+        return std::any_of(features.begin(), features.end(), [](const ZVTASNInteger& feature) { return feature.getNumber() == statusRequest; });
+    } catch (const ZVTException&) {
+        throwError<ZVTSSLException>(badCertificate, "tlsFeature ASN error");
+    }
+}

@@ -1,0 +1,138 @@
+#include "cms/asn1/certificate.h"
+
+#include <openssl/err.h>
+#include <openssl/x509.h>
+
+#include "cms/asn1/element.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/library.h"
+
+namespace {
+
+class Parts : public ZVTASNSequence {
+public:
+    ZVTASNTBSCertificate tbsCertificate;
+    ZVTASNAlgorithmID signatureAlgorithm;
+    ZVTASNBitString signatureValue;
+
+protected:
+    Fields fields() const override { return {&tbsCertificate, &signatureAlgorithm, &signatureValue}; }
+};
+
+}  // namespace
+
+struct ZVTASNx509Certificate::Body {
+    ZVTBuffer der;
+    ZVTASNCBuffer content;  // inside der
+    Parts parts;
+    std::unique_ptr<X509, decltype(&X509_free)> x509{nullptr, X509_free};
+
+    bool read(ZVTASNCBuffer encoding) {
+        der = ZVTBuffer(encoding);
+        ZVTASNElement element;
+        if (!element.parse(der))
+            return false;
+        content = element.content;
+        ZVTASNCBuffer cursor = der;
+        if (parts.read(cursor) != 0)
+            return false;
+        ERR_set_mark();
+        X509* certificate = X509_new_ex(cryptoLibrary(), nullptr);
+        const unsigned char* at = der.getValue();
+        if (certificate != nullptr && d2i_X509(&certificate, &at, static_cast<long>(der.getLength())) == nullptr)
+            certificate = nullptr;  // the failed call has freed it
+        ERR_pop_to_mark();
+        x509.reset(certificate);
+        return certificate != nullptr;
+    }
+};
+
+const ZVTASNx509Certificate::Body& ZVTASNx509Certificate::none() {
+    static const Body& empty = *new Body;  // never destroyed: threads may still look at it when the process ends
+    return empty;
+}
+
+ZVTASNx509Certificate::ZVTASNx509Certificate(ZVTASNCBuffer der) {
+    ZVTASNUtility::setDEREncoding(*this, der);
+}
+
+const ZVTBuffer& ZVTASNx509Certificate::getDER() const {
+    return d_body ? d_body->der : none().der;
+}
+
+ZVTASNCBuffer ZVTASNx509Certificate::getContentOctets() const {
+    return d_body ? d_body->content : ZVTASNCBuffer();
+}
+
+const ZVTASNTBSCertificate& ZVTASNx509Certificate::tbsCertificate() const {
+    return d_body ? d_body->parts.tbsCertificate : none().parts.tbsCertificate;
+}
+
+const ZVTASNAlgorithmID& ZVTASNx509Certificate::signatureAlgorithm() const {
+    return d_body ? d_body->parts.signatureAlgorithm : none().parts.signatureAlgorithm;
+}
+
+const ZVTASNBitString& ZVTASNx509Certificate::signatureValue() const {
+    return d_body ? d_body->parts.signatureValue : none().parts.signatureValue;
+}
+
+X509* ZVTASNx509Certificate::getX509() const {
+    return d_body ? d_body->x509.get() : nullptr;
+}
+
+void ZVTASNx509Certificate::display(std::ostream& out) const {
+    if (!d_body) {
+        out << "no certificate";
+        return;
+    }
+    const auto date = [&](const ZVTASNTime& time) {
+        try {
+            out << time.getTime().get_value();
+        } catch (const ZVTASNException&) {
+            out << "an unreadable date";
+        }
+    };
+    out << "subject " << ZVTASNUtility::getRFC2253String(subject()) << ", issuer " << ZVTASNUtility::getRFC2253String(issuer()) << ", valid from ";
+    date(tbsCertificate().validity.notBefore);
+    out << " to ";
+    date(tbsCertificate().validity.notAfter);
+}
+
+int ZVTASNx509Certificate::read(ZVTASNCBuffer& cursor) {
+    ZVTASNElement element;
+    auto body = std::make_shared<Body>();
+    if (!element.parse(cursor) || !body->read(cursor.sub(0, element.length)))
+        return ZVTError::badDER;
+    set_form(true, element.indefinite);
+    d_body = std::move(body);
+    cursor = element.behind(cursor);
+    return 0;
+}
+
+int ZVTASNx509Certificate::write(ZVTBuffer& out) const {
+    if (is_left_out())
+        return 0;
+    if (!d_body)
+        return ZVTError::noValue;
+    out.append(d_body->der);
+    return 0;
+}
+
+int ZVTASNx509Certificate::decode_value(ZVTASNCBuffer& cursor, unsigned length) {
+    if (length > cursor.getLength())
+        return ZVTError::badDER;
+    ZVTBuffer der(cursor.sub(0, length));
+    ZVTASNWriteHeader(der, 0, 0x30);
+    ZVTASNCBuffer whole = der;
+    if (const int error = read(whole); error != 0)
+        return error;
+    cursor = cursor.sub(length, cursor.getLength() - length);
+    return 0;
+}
+
+int ZVTASNx509Certificate::encode_value(ZVTBuffer& out) const {
+    if (!d_body)
+        return ZVTError::noValue;
+    out.append(d_body->content);
+    return 0;
+}

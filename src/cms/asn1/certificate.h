@@ -1,0 +1,56 @@
+#pragma once
+
+#include <memory>
+#include <ostream>
+
+#include "cms/asn1/structures.h"
+
+typedef struct x509_st X509;
+
+// An X.509 certificate with the very bytes it came from. Copies share one immutable certificate, so they are cheap, and threads may share
+// them. libcrypto and our own model must both accept the bytes.
+class ZVTASNx509Certificate : public ZVTASNObject {
+public:
+    ZVTASNx509Certificate() = default;                  // none: not present
+    explicit ZVTASNx509Certificate(ZVTASNCBuffer der);  // exactly one certificate, else it throws ZVTASNException
+
+    const ZVTBuffer& getDER() const;         // empty when there is none
+    ZVTASNCBuffer getContentOctets() const;  // without outer tag and length; digests of certificates run over these
+
+    // The parts. Without a certificate they are those of an empty one.
+    const ZVTASNTBSCertificate& tbsCertificate() const;
+    const ZVTASNAlgorithmID& signatureAlgorithm() const;  // outside the signed part
+    const ZVTASNBitString& signatureValue() const;
+    const ZVTASNx500Name& issuer() const { return tbsCertificate().issuer; }
+    const ZVTASNx500Name& subject() const { return tbsCertificate().subject; }
+    const ZVTASNSubjectPublicKeyInfo& subjectPublicKeyInfo() const { return tbsCertificate().subjectPublicKeyInfo; }
+    const ZVTASNx509Extensions& extensions() const { return *tbsCertificate().extensions; }     // empty when absent
+    ZVTVariantTime notBefore() const { return tbsCertificate().validity.notBefore.getTime(); }  // throws when it is no date, like the next
+    ZVTVariantTime notAfter() const { return tbsCertificate().validity.notAfter.getTime(); }
+    void display(std::ostream& out) const;  // one readable line for traces
+
+    X509* getX509() const;  // borrowed, for the calls of libcrypto; null when there is none
+
+    int read(ZVTASNCBuffer& cursor) override;
+    int write(ZVTBuffer& out) const override;
+    int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
+    int encode_value(ZVTBuffer& out) const override;
+    bool is_valid() const override { return d_body != nullptr; }
+    bool is_present() const override { return d_body != nullptr; }
+    unsigned get_child_count() const override { return d_body ? 3 : 0; }
+    unsigned char identifier() const override { return 0x10; }
+    Form form() const override { return Form::constructed; }
+    void drop() override { d_body.reset(); }
+
+    friend bool operator==(const ZVTASNx509Certificate& a, const ZVTASNx509Certificate& b) {  // the same bytes
+        return a.d_body == b.d_body || ZVTASNCBuffer(a.getDER()) == ZVTASNCBuffer(b.getDER());
+    }
+
+private:
+    struct Body;
+    std::shared_ptr<const Body> d_body;
+
+    static const Body& none();
+};
+
+using ZVTASNCertificateContainer = ZVTASNTemplateContainer<ZVTASNx509Certificate>;

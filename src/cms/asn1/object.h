@@ -1,0 +1,201 @@
+#pragma once
+
+#include <concepts>
+#include <memory>
+#include <type_traits>
+#include <vector>
+
+#include "cms/base/buffer.h"
+#include "cms/base/exception.h"
+
+// The model of all that travels as ASN.1. Objects are ordinary values: they know no parent and keep no encoding, so a change shows in the
+// next write of everything around them.
+//
+// What answers int answers 0 or an exception number. After a failure the cursor and `out` are as they were; what was read so far stays.
+class ZVTASNObject {
+public:
+    virtual ~ZVTASNObject() = default;
+
+    virtual int read(ZVTASNCBuffer& cursor);                               // one whole element; the cursor moves behind it
+    virtual int write(ZVTBuffer& out) const;                               // appends the element, or nothing when it may be left out
+    virtual int decode_value(ZVTASNCBuffer& cursor, unsigned length) = 0;  // the content octets alone
+    virtual int encode_value(ZVTBuffer& out) const = 0;
+
+    virtual int emptyi();                 // drops the value; a field with a default holds that again
+    virtual bool is_valid() const = 0;    // holds a complete value
+    virtual bool is_present() const = 0;  // holds something
+    virtual bool is_optional() const { return d_marks.optional; }
+    virtual void set_optional(bool optional) { d_marks.optional = optional; }
+    virtual bool is_defaultable() const { return d_marks.defaultValue != nullptr; }
+    virtual bool is_default_value() const;
+    virtual bool is_polymorphic() const { return false; }          // a CHOICE: the identifier is that of the value in it
+    virtual bool is_constructed() const { return d_constructed; }  // as it was read, like the next
+    virtual bool is_indefinite_length() const { return d_indefinite; }
+    virtual unsigned get_child_count() const { return 0; }
+    virtual void set_secure(bool secure = true) { d_marks.secure = secure; }  // its values, also later ones, are marked
+
+    // How the pieces of the model fit together. Users of a structure need none of these.
+    enum class Form { primitive, constructed, either };
+    virtual unsigned char identifier() const = 0;  // class and number, without the constructed bit
+    virtual Form form() const = 0;                 // what read accepts; only `constructed` is written so
+    virtual bool accepts(unsigned char first) const { return (first & 0xDF) == identifier(); }
+    virtual void set_form(bool constructed, bool indefinite);
+    virtual void set_default();  // the present value becomes the default
+    virtual void drop() = 0;     // emptyi without the default
+    bool is_left_out() const;    // write adds nothing
+
+protected:
+    // Marks belong to the place where a value stands: assigning another value leaves them.
+    struct Marks {
+        bool optional = false;
+        bool secure = false;
+        bool emptyPermitted = true;
+        std::shared_ptr<const ZVTBuffer> defaultValue;  // content octets
+
+        Marks() = default;
+        Marks(const Marks&) = default;
+        Marks& operator=(const Marks&) { return *this; }
+    };
+    Marks d_marks;
+
+    ZVTASNObject() = default;
+    ZVTASNObject(const ZVTASNObject&) = default;
+    ZVTASNObject& operator=(const ZVTASNObject&) = default;
+
+private:
+    bool d_constructed = false;
+    bool d_indefinite = false;
+};
+
+// A value without parts.
+class ZVTASNPrimitive : public ZVTASNObject {
+public:
+    const ZVTBuffer& getValue() const { return d_value; }  // content octets as they stand; of a BIT STRING without the count of unused bits
+
+    int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
+    int encode_value(ZVTBuffer& out) const override;
+    bool is_valid() const override { return d_present; }
+    bool is_present() const override { return d_present; }
+    void set_secure(bool secure = true) override;
+    Form form() const override { return Form::primitive; }
+    void drop() override;
+
+protected:
+    void set(ZVTASNCBuffer bytes);
+    void set(const ZVTBuffer& bytes);  // takes the sensitive mark along
+
+    ZVTBuffer d_value;
+    bool d_present = false;
+};
+
+using Fields = std::vector<const ZVTASNObject*>;
+
+// A value made of others. A structure names its fields in the order of the encoding:
+//
+//     class ZVTASNx509Extension : public ZVTASNSequence {
+//     public:
+//         ZVTASNObjectID extnID;
+//         ZVTASNBoolean critical = DEFAULT(false);
+//         ZVTASNOctetString extnValue;
+//     protected:
+//         Fields fields() const override { return {&extnID, &critical, &extnValue}; }
+//     };
+class ZVTASNComposite : public ZVTASNObject {
+public:
+    ZVTASNObject* get_child(unsigned index) { return const_cast<ZVTASNObject*>(find_child(index)); }  // null past the end
+    const ZVTASNObject* get_child(unsigned index) const { return find_child(index); }
+    bool get_empty_permitted() const { return d_marks.emptyPermitted; }
+    void set_empty_permitted(bool permitted) { d_marks.emptyPermitted = permitted; }
+
+    int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
+    int encode_value(ZVTBuffer& out) const override;
+    bool is_valid() const override;
+    bool is_present() const override;
+    unsigned get_child_count() const override { return static_cast<unsigned>(fields().size()); }
+    void set_secure(bool secure = true) override;
+    unsigned char identifier() const override { return 0x10; }
+    Form form() const override { return Form::constructed; }
+    void drop() override;
+
+    virtual const ZVTASNObject* find_child(unsigned index) const;
+
+protected:
+    virtual Fields fields() const { return {}; }  // in the order of the encoding
+
+    bool d_wasRead = false;  // tells a structure that came with defaults only from one that did not come
+};
+
+class ZVTASNSequence : public ZVTASNComposite {};
+
+// Written in DER order, or as read while it is unchanged: the signed names of the world are not all sorted.
+class ZVTASNSorted : public ZVTASNComposite {
+public:
+    int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
+    int encode_value(ZVTBuffer& out) const override;
+
+protected:
+    void noteOrder(ZVTASNCBuffer content);  // after the children were read from these octets
+
+private:
+    std::size_t d_orderAsRead = 0;  // a hash of the encoding, 0 for one in DER order
+};
+
+class ZVTASNSet : public ZVTASNSorted {
+public:
+    unsigned char identifier() const override { return 0x11; }
+};
+
+// One of several alternatives, the fields. Setting one is enough in a fresh object; in a used one call select first.
+class ZVTASNChoice : public ZVTASNComposite {
+public:
+    int selected() const;    // index of the alternative in use, -1: none
+    void select(int index);  // empties the others
+
+    int read(ZVTASNCBuffer& cursor) override;
+    int write(ZVTBuffer& out) const override;
+    int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
+    int encode_value(ZVTBuffer& out) const override;
+    bool is_valid() const override;
+    bool is_present() const override { return selected() >= 0; }
+    bool is_polymorphic() const override { return true; }
+    bool is_constructed() const override;
+    bool is_indefinite_length() const override;
+    unsigned char identifier() const override;
+    Form form() const override { return Form::either; }
+    bool accepts(unsigned char first) const override;
+    void drop() override;
+
+private:
+    int d_selected = -1;
+};
+
+template <class T>
+concept ZVTASNField = std::derived_from<T, ZVTASNObject>;
+
+// Marks for fields: `ZVTASNInteger length = OPTIONAL;`
+struct ZVTASNOptionalMark {
+    template <ZVTASNField T>
+    operator T() const {
+        T field;
+        field.set_optional(true);
+        return field;
+    }
+};
+inline constexpr ZVTASNOptionalMark OPTIONAL;
+
+template <class V>
+struct ZVTASNDefaultMark {
+    V value;
+
+    template <ZVTASNField T>
+    operator T() const {
+        T field;
+        field = value;
+        field.set_default();
+        return field;
+    }
+};
+template <class V>
+ZVTASNDefaultMark<V> DEFAULT(const V& value) {
+    return {value};
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string_view>
+
+// A view of bytes that somebody else owns. Every buffer turns into one by itself.
+class ZVTASNCBuffer {
+public:
+    ZVTASNCBuffer() = default;
+    ZVTASNCBuffer(const void* bytes, unsigned length)
+        : d_value(length != 0 ? static_cast<const unsigned char*>(bytes) : nullptr), d_length(bytes != nullptr ? length : 0) {}
+    explicit ZVTASNCBuffer(std::string_view text) : ZVTASNCBuffer(text.data(), static_cast<unsigned>(text.size())) {}
+
+    const unsigned char* getValue() const { return d_value; }
+    unsigned getLength() const { return d_length; }
+    bool empty() const { return d_length == 0; }
+    unsigned char operator[](unsigned index) const;                 // throws 82313222 past the end
+    ZVTASNCBuffer sub(unsigned from, unsigned count) const;         // throws 82313222
+    bool isValid(const unsigned char* from, unsigned count) const;  // true, or throws the same
+
+    const unsigned char* begin() const { return d_value; }
+    const unsigned char* end() const { return d_value + d_length; }
+
+private:
+    const unsigned char* d_value = nullptr;
+    unsigned d_length = 0;
+};
+
+// Owns its bytes. Empty means "not set".
+//
+// A buffer marked sensitive wipes its bytes whenever it lets go of them, and hands the mark on to all that is copied, assigned or
+// appended from it.
+class ZVTBuffer {
+public:
+    ZVTBuffer() = default;
+    ZVTBuffer(unsigned count, const void* bytes);
+    explicit ZVTBuffer(ZVTASNCBuffer bytes);
+    ZVTBuffer(const ZVTBuffer& other);
+    ZVTBuffer(ZVTBuffer&& other) noexcept;
+    ZVTBuffer& operator=(const ZVTBuffer& other);
+    ZVTBuffer& operator=(ZVTBuffer&& other) noexcept;
+    ~ZVTBuffer();
+
+    operator ZVTASNCBuffer() const { return {d_bytes.get(), d_length}; }
+
+    unsigned getLength() const { return d_length; }
+    bool empty() const { return d_length == 0; }
+    unsigned char* getValue() { return d_length != 0 ? d_bytes.get() : nullptr; }  // null when empty
+    const unsigned char* getValue() const { return d_length != 0 ? d_bytes.get() : nullptr; }
+    const unsigned char* getValue(unsigned atLeast) const;  // throws 571005 when fewer exist
+    unsigned char operator[](unsigned index) const;         // throws 571005
+    std::span<unsigned char> span() { return {getValue(), d_length}; }
+
+    void assign(unsigned count, const void* bytes);
+    void assignAt(unsigned index, unsigned char byte);  // index < length, else 571005
+    void append(unsigned count, const void* bytes);
+    void append(ZVTASNCBuffer bytes);
+    void append(const ZVTBuffer& bytes);  // takes the mark along
+    void append(unsigned char byte);
+    ZVTBuffer& operator+=(ZVTASNCBuffer bytes);
+    ZVTBuffer& operator+=(const ZVTBuffer& bytes);
+
+    // These keep the capacity: a buffer that serves for every record soon stops allocating.
+    void clear();
+    void truncate(unsigned keep);              // keeps the first bytes
+    void crop(unsigned drop);                  // drops the first bytes
+    void crop(unsigned first, unsigned last);  // keeps [first, last)
+    void resize(unsigned length);              // new bytes are 0
+    void reserve(unsigned capacity);
+
+    int compare(ZVTASNCBuffer other) const;  // 0: same length, same bytes
+    void setSensitiveData(bool sensitive = true) { d_sensitive = sensitive; }
+    bool isSensitiveData() const { return d_sensitive; }
+
+private:
+    std::unique_ptr<unsigned char[]> d_bytes;
+    unsigned d_length = 0;
+    unsigned d_capacity = 0;
+    bool d_sensitive = false;
+
+    void grow(unsigned capacity);
+    void wipe(unsigned from, unsigned to) noexcept;
+};
+
+using ZVTFastBuffer = ZVTBuffer;
+using ZVTASNBuffer = ZVTBuffer;
+
+bool operator==(ZVTASNCBuffer a, ZVTASNCBuffer b);
+bool operator<(ZVTASNCBuffer a, ZVTASNCBuffer b);            // bytewise, for map keys
+bool equalInConstantTime(ZVTASNCBuffer a, ZVTASNCBuffer b);  // MACs, Finished values, tickets

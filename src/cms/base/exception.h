@@ -1,0 +1,57 @@
+#pragma once
+
+#include <exception>
+#include <ostream>
+
+#include "cms/base/errors.h"
+#include "cms/base/text.h"
+
+class ZVTTrace;
+
+// The base of all failures. Results that are no failures (would block, wait for a validation) do not derive from it.
+class ZVTException : public std::exception {
+public:
+    ZVTException(const ZVTString& file, int line, int code, const ZVTString& message, int extra = 0);
+
+    int getError() const { return d_code; }
+    int getExtra() const { return d_extra; }
+    const ZVTString& getMessage() const { return d_message; }
+    const ZVTString& getFile() const { return d_file; }
+    int getLine() const { return d_line; }
+    const char* what() const noexcept override { return d_message.c_str(); }
+
+    virtual bool isKindOf(const ZVTString& name) const;  // own name and those of the bases
+    virtual ZVTString getClassName() const;
+    virtual void dump(std::ostream& out) const;
+    virtual void trace(unsigned long component, ZVTTrace& tracer) const;
+    virtual void trace(const char* file, unsigned line, unsigned long component, ZVTTrace& tracer) const;
+
+private:
+    ZVTString d_file;
+    int d_line;
+    int d_code;
+    ZVTString d_message;
+    int d_extra;
+};
+
+// One subclass for each family of failures; they differ in their names only.
+#define ZVT_DECLARE_EXCEPTION(Name)                                                                                   \
+    class Name : public ZVTException {                                                                                \
+    public:                                                                                                           \
+        using ZVTException::ZVTException;                                                                             \
+        bool isKindOf(const ZVTString& name) const override { return name == #Name || ZVTException::isKindOf(name); } \
+        ZVTString getClassName() const override { return #Name; }                                                     \
+    }
+
+ZVT_DECLARE_EXCEPTION(ZVTASNException);
+ZVT_DECLARE_EXCEPTION(ZVTKRYException);
+ZVT_DECLARE_EXCEPTION(ZVTDBException);
+ZVT_DECLARE_EXCEPTION(ZVTVALException);
+ZVT_DECLARE_EXCEPTION(ZVTDIRException);
+ZVT_DECLARE_EXCEPTION(ZVTPKCS11Exception);
+
+template <class E = ZVTException>
+[[noreturn]] void throwError(int code, const ZVTString& message = {}, int extra = 0, const char* file = __builtin_FILE(),
+                             int line = __builtin_LINE()) {
+    throw E(file, line, code, message, extra);
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <cstddef>
+
+// Memory for the arrays and C lists that the application sees. The first two throw std::bad_alloc.
+void* zvt_malloc(std::size_t size);
+char* zvt_strdup(const char* text);
+void zvt_free(void* memory);                                 // null is fine
+void zvt_memset(void* memory, int value, std::size_t size);  // never optimised away

@@ -1,0 +1,213 @@
+#include "cms/base/trace.h"
+
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <mutex>
+#include <utility>
+
+#include <unistd.h>
+
+#include "cms/base/agent.h"
+#include "cms/base/tracefile.h"
+
+namespace {
+
+// Lets threads into an agent, and lets nobody take it away while another thread is inside.
+template <class Agent>
+class AgentGate {
+public:
+    void set(Agent* agent) {
+        std::unique_lock lock(d_mutex);
+        const std::shared_ptr<Visit> old = std::exchange(d_current, agent != nullptr ? std::make_shared<Visit>(agent) : nullptr);
+        if (old == nullptr)
+            return;
+        const unsigned own = t_inside == old.get() ? 1 : 0;  // an agent may remove itself
+        old->count -= own;
+        d_left.notify_all();
+        d_left.wait(lock, [&] { return old->count == 0; });
+        old->count += own;
+    }
+
+    // What the agent causes in its own thread does not come back to it.
+    template <class Call>
+    void visit(Call&& call) {
+        if (t_inside != nullptr)
+            return;
+        std::shared_ptr<Visit> here;
+        {
+            const std::scoped_lock lock(d_mutex);
+            if (d_current == nullptr)
+                return;
+            here = d_current;
+            ++here->count;
+        }
+        t_inside = here.get();
+        try {
+            call(*here->agent);
+        } catch (...) {  // a failing listener must not disturb what it listens to
+        }
+        t_inside = nullptr;
+        const std::scoped_lock lock(d_mutex);
+        --here->count;
+        d_left.notify_all();
+    }
+
+private:
+    struct Visit {
+        explicit Visit(Agent* visited) : agent(visited) {}
+        Agent* agent;
+        unsigned count = 0;
+    };
+    std::mutex d_mutex;
+    std::condition_variable d_left;
+    std::shared_ptr<Visit> d_current;
+    static thread_local const Visit* t_inside;
+};
+template <class Agent>
+thread_local const typename AgentGate<Agent>::Visit* AgentGate<Agent>::t_inside = nullptr;
+
+struct Output {
+    std::mutex mutex;  // over the next two
+    ZVTTraceFile file;
+    ZVTString failureText;
+    AgentGate<ZVTAgent> agent;
+    AgentGate<ZVTInertYCAPCallBackAgent> failureAgent;
+};
+
+Output& output() {
+    static Output& lasting = *new Output;  // never destroyed: threads may still trace when the process ends
+    return lasting;
+}
+
+struct MaskName {
+    unsigned bits;
+    const char* name;
+};
+constexpr MaskName components[] = {{ZVTTraceMask::library, "library"}, {ZVTTraceMask::validationService, "validation"}};
+constexpr MaskName levels[] = {{ZVTTraceMask::entry, "entry"},
+                               {ZVTTraceMask::exit, "exit"},
+                               {ZVTTraceMask::failure, "failure"},
+                               {ZVTTraceMask::dump, "dump"},
+                               {ZVTTraceMask::information, "info"}};
+
+template <std::size_t N>
+std::string nameOf(const MaskName (&names)[N], unsigned bits) {
+    for (const auto& row : names) {
+        if ((bits & row.bits) != 0)
+            return row.name;
+    }
+    return std::to_string(bits);
+}
+
+// Paths start at the source folder, wherever the library was built.
+std::string_view shortPath(const char* file) {
+    const std::string_view path = file != nullptr ? file : "";
+    const std::size_t root = path.rfind("src/");
+    return root != std::string_view::npos ? path.substr(root + 4) : path;
+}
+
+// 2031-05-04 12:00:00.123Z 4711 library info engine/alert.cpp:120 text
+std::string makeRecord(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text) {
+    using namespace std::chrono;
+    const auto now = system_clock::now();
+    const std::time_t seconds = system_clock::to_time_t(now);
+    std::tm parts{};
+    gmtime_r(&seconds, &parts);
+    char time[64];
+    const std::size_t length = std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &parts);
+    std::snprintf(time + length, sizeof time - length, ".%03dZ ",
+                  static_cast<int>(duration_cast<milliseconds>(now.time_since_epoch()).count() % 1000));
+
+    std::string record = time;
+    record += std::to_string(::gettid()) + ' ' + nameOf(components, component) + ' ' + nameOf(levels, level) + ' ';
+    if (file != nullptr)
+        record.append(shortPath(file)).append(":").append(std::to_string(line)).append(" ");
+    for (const char c : text) {  // further lines are indented, so that no text can pass for another record
+        record += c;
+        if (c == '\n')
+            record += "    ";
+    }
+    return record += '\n';
+}
+
+}  // namespace
+
+static constinit ZVTTrace defaultTrace;
+constinit ZVTTrace* ZVTTrace::s_defaultTracePtr = &defaultTrace;
+
+bool ZVTTrace::write(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text) {
+    if (!wants(component, level))
+        return false;
+    const int error = errno;  // callers trace between a failed system call and the look at its reason
+    try {
+        const std::string record = makeRecord(file, line, component, level, text);
+        {
+            const std::scoped_lock lock(output().mutex);
+            output().file.write(record);
+        }
+        output().agent.visit([&](ZVTAgent& agent) { agent.filterBuffer(ZVTBuffer(static_cast<unsigned>(record.size()), record.data())); });
+    } catch (...) {
+        errno = error;
+        return false;
+    }
+    errno = error;
+    return true;
+}
+
+bool ZVTTrace::writeYCAP(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text) {
+    try {
+        std::ostringstream report;
+        report << '<' << component << "><" << level << "> " << shortPath(file) << ':' << line << ' ' << text;
+        {
+            const std::scoped_lock lock(output().mutex);
+            output().failureText = report.str().substr(0, 256);
+        }
+        output().failureAgent.visit([](ZVTInertYCAPCallBackAgent& agent) {
+            if (!agent.inert)
+                agent();
+        });
+    } catch (...) {  // a failure is being reported already
+    }
+    return write(file, line, component, level, text);
+}
+
+ZVTString ZVTTrace::getYCAPText() const {
+    const std::scoped_lock lock(output().mutex);
+    return output().failureText;
+}
+
+// The option word has no meaning to this tracer.
+bool ZVTTrace::turnOn(unsigned, unsigned component, unsigned level, const char* fileName, unsigned fileSize, unsigned fileCount) {
+    const std::scoped_lock lock(output().mutex);
+    output().file.close();
+    setFilter(component, level);
+    return d_on = fileName == nullptr || output().file.open(fileName, fileSize, fileCount);
+}
+
+bool ZVTTrace::turnOnEnv(const char* variable, unsigned option, unsigned component, unsigned level) {
+    const char* fileName = std::getenv(variable);
+    return fileName != nullptr && turnOn(option, component, level, fileName, 26214400, 2);
+}
+
+void ZVTTrace::turnOff() {
+    const std::scoped_lock lock(output().mutex);
+    d_on = false;
+    output().file.close();
+}
+
+void ZVTTrace::setFilter(unsigned component, unsigned level) {
+    d_components = component;
+    d_levels = level;
+}
+
+void ZVTTrace::setAgent(ZVTAgent* agent) {
+    output().agent.set(agent);
+}
+
+void ZVTTrace::setYCAPAgent(ZVTInertYCAPCallBackAgent* agent) {
+    output().failureAgent.set(agent);
+}

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <atomic>
+#include <concepts>
+#include <memory>
+#include <sstream>
+#include <string_view>
+
+#include "cms/base/text.h"
+
+class ZVTAgent;
+class ZVTInertYCAPCallBackAgent;
+
+// Component bits: 0x40 the library, 0x10 the validation service.
+// Level bits: 1 information, 2 failures, 0x10 dumps, 0x80000000 entry, 0x40000000 exit (no file, line 0).
+namespace ZVTTraceMask {
+constexpr unsigned library = 0x40, validationService = 0x10;
+constexpr unsigned information = 1, failure = 2, dump = 0x10, entry = 0x80000000, exit = 0x40000000;
+}  // namespace ZVTTraceMask
+
+// Writes the trace file and feeds the trace hook. Callers test `wants` before they build a text.
+class ZVTTrace {
+public:
+    static ZVTTrace* s_defaultTracePtr;  // never null, ready before any static initialiser runs
+
+    constexpr ZVTTrace() = default;
+    ZVTTrace(const ZVTTrace&) = delete;
+    ZVTTrace& operator=(const ZVTTrace&) = delete;
+
+    bool isOn() const { return d_on.load(std::memory_order_relaxed); }
+    bool wants(unsigned component, unsigned level) const {  // on, and both masks meet
+        return isOn() && (d_components.load(std::memory_order_relaxed) & component) != 0 && (d_levels.load(std::memory_order_relaxed) & level) != 0;
+    }
+    bool write(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);  // answers whether it wrote
+    // For the unexpected: keeps the text, calls the failure agent, then writes an ordinary record. Never throws, works with tracing off.
+    bool writeYCAP(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);
+    ZVTString getYCAPText() const;
+
+    // Answers "tracing is on afterwards". The file name is null when an agent alone listens. A file that reaches fileSize (0: no limit)
+    // gives way to the next; the newest fileCount are kept.
+    bool turnOn(unsigned option, unsigned component, unsigned level, const char* fileName, unsigned fileSize, unsigned fileCount);
+    bool turnOnEnv(const char* variable, unsigned option, unsigned component, unsigned level);
+    void turnOff();
+    void setFilter(unsigned component, unsigned level);
+
+    // Both return only when no other thread is inside the old agent. Null removes.
+    void setAgent(ZVTAgent* agent);
+    void setYCAPAgent(ZVTInertYCAPCallBackAgent* agent);
+
+private:
+    std::atomic<bool> d_on{false};
+    std::atomic<unsigned> d_components{0};
+    std::atomic<unsigned> d_levels{0};
+};
+
+// Writes the entry record now and the exit record on every way out.
+class TraceFunctionGuard {
+public:
+    TraceFunctionGuard(unsigned component, const char* name, const char* file = __builtin_FILE(), int line = __builtin_LINE())
+        : d_component(component), d_name(name) {
+        if (ZVTTrace::s_defaultTracePtr->wants(component, ZVTTraceMask::entry))
+            ZVTTrace::s_defaultTracePtr->write(file, static_cast<unsigned>(line), component, ZVTTraceMask::entry, name);
+    }
+    ~TraceFunctionGuard() {
+        if (ZVTTrace::s_defaultTracePtr->wants(d_component, ZVTTraceMask::exit))
+            ZVTTrace::s_defaultTracePtr->write(nullptr, 0, d_component, ZVTTraceMask::exit, d_name);
+    }
+    TraceFunctionGuard(const TraceFunctionGuard&) = delete;
+    TraceFunctionGuard& operator=(const TraceFunctionGuard&) = delete;
+
+private:
+    unsigned d_component;
+    const char* d_name;
+};
+
+// Trace messages of the library: a ready text, or a function that builds one. It runs behind the mask test, so a quiet library formats nothing.
+inline void traceMessage(const char* text, unsigned level = ZVTTraceMask::information, const char* file = __builtin_FILE(),
+                         int line = __builtin_LINE()) {
+    ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
+    if (tracer.wants(ZVTTraceMask::library, level))
+        tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text);
+}
+
+template <std::invocable<std::ostream&> Build>
+void traceMessage(Build&& build, unsigned level = ZVTTraceMask::information, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
+    if (!tracer.wants(ZVTTraceMask::library, level))
+        return;
+    std::ostringstream text;
+    build(text);
+    tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text.str());
+}

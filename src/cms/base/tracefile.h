@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// The file behind the tracer. One that has grown to its limit is renamed to "name.1", an older one to "name.2", and so on.
+class ZVTTraceFile {
+public:
+    bool open(const char* name, unsigned sizeLimit, unsigned count);  // 0: no limit; the newest `count` files are kept
+    void close();
+    bool isOpen() const { return d_file >= 0; }
+    void write(std::string_view record);
+
+private:
+    std::string d_name;
+    std::uint64_t d_size = 0;
+    unsigned d_sizeLimit = 0;
+    unsigned d_count = 1;
+    int d_file = -1;
+
+    bool openFile(int flags);
+    void startNext();
+};

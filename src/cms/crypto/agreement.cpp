@@ -1,0 +1,173 @@
+// Key pairs for one handshake, and the secrets agreed with them.
+
+#include <openssl/core_names.h>
+#include <openssl/dh.h>
+#include <openssl/param_build.h>
+#include <openssl/rsa.h>
+
+#include "cms/asn1/utility.h"
+#include "cms/crypto/curves.h"
+#include "cms/crypto/libcrypto.h"
+#include "cms/crypto/utility.h"
+
+namespace {
+using Number = ZVTOwned<BIGNUM, BN_free>;
+
+bool isFips(ZVTKRYUtility::Factory f) {
+    return f != nullptr && f->isFips();
+}
+
+Number toNumber(ZVTASNCBuffer bytes) {
+    return Number(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr));
+}
+
+ZVTHandle<EVP_PKEY_CTX> keygenContext(ZVTHandle<EVP_PKEY_CTX> context) {
+    if (!context || EVP_PKEY_keygen_init(context.get()) != 1)
+        context.reset();
+    return context;
+}
+
+ZVTHandle<EVP_PKEY_CTX> keygenContext(EVP_PKEY* group, bool fips) {
+    return keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(), group, providerQuery(fips))));
+}
+
+// An odd prime and a base between 1 and p-1 is what can be asked cheaply; the derivation checks the rest.
+ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
+    const Number p = toNumber(group.prime.getUnsigned()), g = toNumber(group.base.getUnsigned()), last(BN_dup(p.get()));
+    BN_sub_word(last.get(), 1);
+    EVP_PKEY* key = nullptr;
+    if (BN_is_odd(p.get()) && !BN_is_zero(g.get()) && !BN_is_one(g.get()) && BN_cmp(g.get(), last.get()) < 0) {
+        ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free> parameters(OSSL_PARAM_BLD_new());
+        OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
+        OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
+        ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));
+        ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), "DH", providerQuery(fips)));
+        if (list && context && EVP_PKEY_fromdata_init(context.get()) == 1)
+            EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_KEY_PARAMETERS, list.get());
+    }
+    checkCrypto<ZVTKRYException>(key != nullptr, ZVTError::badPeerKey, "Unusable Diffie-Hellman group");
+    return ZVTHandle<EVP_PKEY>(key);
+}
+
+// What the import of libcrypto lets pass: points in other forms, infinity among them, and the DH values 0, 1 and p-1, which give the secret away.
+bool isSound(const ZVTKRYKey& peer) {
+    EVP_PKEY* const key = peer.getHandle();
+    if (key == nullptr)
+        return false;
+    if (peer.getAlgorithm() == ZVTKRYKey::DH) {
+        BIGNUM *p = nullptr, *y = nullptr;
+        const bool known = EVP_PKEY_get_bn_param(key, OSSL_PKEY_PARAM_FFC_P, &p) == 1 && EVP_PKEY_get_bn_param(key, OSSL_PKEY_PARAM_PUB_KEY, &y) == 1;
+        const Number prime(p), value(y);
+        return known && BN_sub_word(p, 1) == 1 && !BN_is_zero(y) && !BN_is_one(y) && BN_cmp(y, p) < 0;
+    }
+    const ZVTASNSubjectPublicKeyInfo spki = ZVTKRYUtility::convertPublicKey(peer);
+    const ZVTASNCBuffer value = spki.subjectPublicKey;
+    const ZVTCurve* const curve = findCurve(spki.algorithm);
+    return curve != nullptr && value.getLength() == curve->publicLength && (curve->group == nullptr || value[0] == 4);
+}
+}  // namespace
+
+ZVTKRYKeyPair ZVTKRYPublicKeyGenAlgorithm::generate() {
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* key = nullptr;
+    checkCrypto<ZVTKRYException>(EVP_PKEY_generate(d_context.get(), &key) == 1, ZVTError::cryptoFailed, "Key generation failed");
+    EVP_PKEY_up_ref(key);  // both halves stand on the same object
+    ZVTHandle<EVP_PKEY> forPublic(key), forPrivate(key);
+    return {ZVTKRYKey(ZVTKRYKey::publicKey, std::move(forPublic)), ZVTKRYKey(ZVTKRYKey::privateKey, std::move(forPrivate))};
+}
+
+ZVTKRYKey ZVTKRYPublicKeyComputeAlgorithm::compute(const ZVTKRYKey& ownPrivate) {
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* const own = ownPrivate.getHandle();
+    if (own == nullptr || ownPrivate.getType() != ZVTKRYKey::privateKey)
+        throwError<ZVTKRYException>(ZVTError::badKey, "No private key to agree with");
+    if (!isSound(d_peer))
+        throwError<ZVTKRYException>(ZVTError::badPeerKey, "The peer's public value was refused");
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(), own, providerQuery(d_fips)));
+    checkCrypto<ZVTKRYException>(context && EVP_PKEY_derive_init(context.get()) == 1, ZVTError::badKey, "This key cannot agree on a secret");
+    // DH secrets lose their leading zeros, as TLS up to 1.2 wants them: the padding of libcrypto stays off.
+    ZVTBuffer secret;
+    secret.setSensitiveData();
+    std::size_t length = 0;
+    bool agreed = EVP_PKEY_derive_set_peer_ex(context.get(), d_peer.getHandle(), 0) == 1 && EVP_PKEY_derive(context.get(), nullptr, &length) == 1;
+    if (agreed) {
+        secret.resize(static_cast<unsigned>(length));
+        agreed = EVP_PKEY_derive(context.get(), secret.getValue(), &length) == 1;
+    }
+    checkCrypto<ZVTKRYException>(agreed, ZVTError::badPeerKey, "The peer's public value was refused");
+    secret.truncate(static_cast<unsigned>(length));
+    return ZVTKRYKey(ZVTKRYKey::secretKey, ZVTKRYKey::unknown, ZVTKRYKey::raw, secret);
+}
+
+Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_DH_PublicKeyGenAlgorithm(const ZVTASNDHParms& group) const {
+    ZVTErrorQueueGuard guard;
+    ZVTHandle<EVP_PKEY_CTX> context = keygenContext(importGroup(group, d_fips).get(), d_fips);
+    checkCrypto<ZVTKRYException>(context != nullptr, ZVTError::badPeerKey, "Unusable Diffie-Hellman group");
+    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context));
+}
+
+Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGenAlgorithm(const ZVTASNECParameters& parameters) const {
+    ZVTErrorQueueGuard guard;
+    const ZVTCurve* const curve = findCurve(parameters);
+    if (curve == nullptr || (d_fips && !curve->fips))
+        return nullptr;
+    ZVTHandle<EVP_PKEY_CTX> context =
+        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), curve->type, providerQuery(d_fips))));
+    if (!context || (curve->group != nullptr && EVP_PKEY_CTX_set_group_name(context.get(), curve->group) != 1))
+        return nullptr;
+    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context));
+}
+
+Made<ZVTKRYPublicKeyComputeAlgorithm> ZVTKRYAlgorithmFactory::make_DH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const {
+    return std::make_unique<ZVTKRYPublicKeyComputeAlgorithm>(peer, d_fips);
+}
+
+Made<ZVTKRYPublicKeyComputeAlgorithm> ZVTKRYAlgorithmFactory::make_ECDH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const {
+    return std::make_unique<ZVTKRYPublicKeyComputeAlgorithm>(peer, d_fips);
+}
+
+ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_RSA(int bits, Factory f) {
+    ZVTErrorQueueGuard guard;
+    if (bits < 512 || bits > 16384)
+        throwError<ZVTKRYException>(ZVTError::badArgument, "RSA keys have 512 to 16384 bits");
+    ZVTHandle<EVP_PKEY_CTX> context =
+        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), "RSA", providerQuery(isFips(f)))));
+    checkCrypto<ZVTKRYException>(context && EVP_PKEY_CTX_set_rsa_keygen_bits(context.get(), bits) == 1, ZVTError::cryptoFailed, "RSA key generation");
+    return ZVTKRYPublicKeyGenAlgorithm(std::move(context)).generate();
+}
+
+ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_DH(int bits, Factory f) {
+    ZVTErrorQueueGuard guard;
+    if (bits < 512 || bits > 10000)
+        throwError<ZVTKRYException>(ZVTError::badArgument, "Diffie-Hellman groups have 512 to 10000 bits");
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), "DH", providerQuery(isFips(f))));
+    for (int known : {2048, 3072, 4096, 6144, 8192}) {
+        if (bits != known)
+            continue;
+        context = keygenContext(std::move(context));
+        const std::string group = "ffdhe" + std::to_string(bits);
+        checkCrypto<ZVTKRYException>(context && EVP_PKEY_CTX_set_group_name(context.get(), group.c_str()) == 1, ZVTError::cryptoFailed,
+                                     "Diffie-Hellman group");
+        return ZVTKRYPublicKeyGenAlgorithm(std::move(context)).generate();
+    }
+    EVP_PKEY* group = nullptr;
+    checkCrypto<ZVTKRYException>(context && EVP_PKEY_paramgen_init(context.get()) == 1 &&
+                                     EVP_PKEY_CTX_set_dh_paramgen_prime_len(context.get(), bits) == 1 &&
+                                     EVP_PKEY_paramgen(context.get(), &group) == 1,
+                                 ZVTError::cryptoFailed, "Diffie-Hellman group");
+    ZVTHandle<EVP_PKEY> owned(group);
+    context = keygenContext(group, isFips(f));
+    checkCrypto<ZVTKRYException>(context != nullptr, ZVTError::cryptoFailed, "Diffie-Hellman group");
+    return ZVTKRYPublicKeyGenAlgorithm(std::move(context)).generate();
+}
+
+ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_ECDHE(const ZVTASNECParameters& curve, Factory f) {
+    Made<ZVTKRYPublicKeyGenAlgorithm> generator = (f != nullptr ? f : getDefaultAlgorithmFactory())->make_ECDHE_PublicKeyGenAlgorithm(curve);
+    if (!generator)
+        throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers this curve");
+    return generator->generate();
+}
+
+ZVTKRYKey ZVTKRYUtility::generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, const ZVTKRYKey& peer, Factory f) {
+    return ZVTKRYPublicKeyComputeAlgorithm(peer, isFips(f)).compute(ownPrivate);
+}

@@ -1,0 +1,159 @@
+#pragma once
+
+#include <span>
+
+#include "cms/crypto/handles.h"
+#include "cms/crypto/key.h"
+
+class ZVTKRYAlgorithmFactory;
+
+// All objects here come out of a ZVTKRYAlgorithmFactory, ready for use. One of them serves one thread at a time.
+//
+// The hot path is seal, open, the ...InPlace pair and finish(value): contexts are set up once, with their key, and a call allocates nothing.
+
+// Stream and CBC ciphers. Output is as long as the input, always: no padding, nothing held back. CBC input is whole blocks, else 572001.
+class ZVTKRYCipherAlgorithm {
+public:
+    void updateInPlace(std::span<unsigned char> data);   // state runs on from call to call
+    void processInPlace(std::span<unsigned char> data);  // starts from the IV given at making
+    ZVTBuffer update(ZVTASNCBuffer data);
+    ZVTBuffer process(ZVTASNCBuffer data);
+
+protected:
+    ZVTKRYCipherAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, ZVTASNCBuffer key, ZVTASNCBuffer iv, bool decrypts);
+
+private:
+    ZVTHandle<EVP_CIPHER_CTX> d_context;
+    ZVTBuffer d_key;  // kept for ciphers without an IV, which can only start anew from their key
+    ZVTBuffer d_iv;
+    unsigned d_blockSize;
+    bool d_decrypts;
+
+    void restart();
+    ZVTBuffer copyOf(ZVTASNCBuffer data) const;
+};
+class ZVTKRYEncryptionAlgorithm : public ZVTKRYCipherAlgorithm {
+public:
+    ZVTKRYEncryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, ZVTASNCBuffer key, ZVTASNCBuffer iv);
+};
+class ZVTKRYDecryptionAlgorithm : public ZVTKRYCipherAlgorithm {  // its buffers are marked sensitive
+public:
+    ZVTKRYDecryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, ZVTASNCBuffer key, ZVTASNCBuffer iv);
+};
+
+// Authenticated ciphers. Nonces have 12 bytes; the tag stands behind the text.
+class ZVTKRYAEADEncryptionAlgorithm {
+public:
+    ZVTKRYAEADEncryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst);
+    unsigned getTagLength() const { return d_tagLength; }
+    // The text becomes ciphertext, the tag fills the last getTagLength() bytes.
+    void seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad);
+    ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // ciphertext, then tag
+
+private:
+    ZVTHandle<EVP_CIPHER_CTX> d_context;
+    unsigned d_tagLength;
+    bool d_lengthFirst;  // CCM has to know the length of the text before anything else
+};
+class ZVTKRYAEADDecryptionAlgorithm {
+public:
+    ZVTKRYAEADDecryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst);
+    unsigned getTagLength() const { return d_tagLength; }
+    // False for what is forged or shorter than a tag; the text is wiped then.
+    [[nodiscard]] bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
+    ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // throws 572003
+
+private:
+    ZVTHandle<EVP_CIPHER_CTX> d_context;
+    unsigned d_tagLength;
+    bool d_lengthFirst;
+};
+
+class ZVTKRYDigestAlgorithm {  // a digest, or an HMAC when made with a key
+public:
+    class Engine;
+    explicit ZVTKRYDigestAlgorithm(std::unique_ptr<Engine> engine);
+    ~ZVTKRYDigestAlgorithm();
+    unsigned getLength() const { return d_length; }
+    void init();  // forgets what was absorbed
+    void update(ZVTASNCBuffer data);
+    ZVTBuffer finish();                 // ready for the next value, without init
+    void finish(unsigned char* value);  // getLength() bytes, no allocation
+    ZVTBuffer process(ZVTASNCBuffer data);
+
+private:
+    std::unique_ptr<Engine> d_engine;
+    unsigned d_length;
+};
+
+// Both hash the data themselves. RSA is PKCS#1 v1.5; DSA and ECDSA give the DER pair.
+class ZVTKRYSignatureAlgorithm {
+public:
+    ZVTKRYSignatureAlgorithm(const EVP_MD* digest, const ZVTKRYKey& privateKey, bool fips) : d_digest(digest), d_key(privateKey), d_fips(fips) {}
+    ZVTBuffer sign(ZVTASNCBuffer data);
+
+private:
+    const EVP_MD* d_digest;
+    ZVTKRYKey d_key;
+    bool d_fips;
+};
+class ZVTKRYVerificationAlgorithm {
+public:
+    ZVTKRYVerificationAlgorithm(const EVP_MD* digest, const ZVTKRYKey& publicKey, bool fips) : d_digest(digest), d_key(publicKey), d_fips(fips) {}
+    [[nodiscard]] bool verify(ZVTASNCBuffer data, ZVTASNCBuffer signature);  // false also when malformed; throws for an unusable key
+
+private:
+    const EVP_MD* d_digest;
+    ZVTKRYKey d_key;
+    bool d_fips;
+};
+
+class ZVTKRYPublicKeyGenAlgorithm {
+public:
+    ZVTKRYPublicKeyGenAlgorithm(ZVTHandle<EVP_PKEY_CTX> context) : d_context(std::move(context)) {}
+    ZVTKRYKeyPair generate();
+
+private:
+    ZVTHandle<EVP_PKEY_CTX> d_context;
+};
+class ZVTKRYPublicKeyComputeAlgorithm {
+public:
+    ZVTKRYPublicKeyComputeAlgorithm(const ZVTKRYKey& peer, bool fips) : d_peer(peer), d_fips(fips) {}
+    ZVTKRYKey compute(const ZVTKRYKey& ownPrivate);  // the shared secret
+
+private:
+    ZVTKRYKey d_peer;
+    bool d_fips;
+};
+
+// Compression state runs on, and the output of each call can be decompressed at once.
+class ZVTKRYCompressionAlgorithm {
+public:
+    ZVTKRYCompressionAlgorithm();
+    ~ZVTKRYCompressionAlgorithm();
+    ZVTBuffer update(ZVTASNCBuffer data);
+
+private:
+    struct Stream;
+    std::unique_ptr<Stream> d_stream;
+};
+class ZVTKRYDecompressionAlgorithm {
+public:
+    ZVTKRYDecompressionAlgorithm();
+    ~ZVTKRYDecompressionAlgorithm();
+    ZVTBuffer update(ZVTASNCBuffer data, unsigned limit);  // 571005 above the limit, 572001 for damaged data
+
+private:
+    struct Stream;
+    std::unique_ptr<Stream> d_stream;
+};
+
+// Key encapsulation. Nothing offers it yet.
+class ZVTKRYKEMAlgorithm {
+public:
+    virtual ~ZVTKRYKEMAlgorithm() = default;
+    virtual ZVTKRYKey getPublicKey() const = 0;
+    virtual ZVTBuffer encapsulate(const ZVTKRYKey& peerKey) = 0;  // the ciphertext for the peer
+    virtual void decapsulate(ZVTASNCBuffer ciphertext) = 0;
+    virtual ZVTKRYKey getSharedSecret() const = 0;
+};

@@ -1,0 +1,209 @@
+#include "cms/crypto/factory.h"
+
+#include <openssl/provider.h>
+
+#include <array>
+
+#include "cms/crypto/digest.h"
+#include "cms/crypto/libcrypto.h"
+
+namespace {
+enum class Mode { cbc, stream, gcm, ccm, poly1305 };
+
+struct CipherRow {
+    int algorithm;  // the number that a key bears
+    Mode mode;
+    unsigned keyLength;
+    const char* name;
+};
+constexpr CipherRow ciphers[] = {
+    {ZVTKRYKey::AES, Mode::cbc, 16, "AES-128-CBC"},
+    {ZVTKRYKey::AES, Mode::cbc, 32, "AES-256-CBC"},
+    {ZVTKRYKey::TDEA, Mode::cbc, 24, "DES-EDE3-CBC"},
+    {ZVTKRYKey::DES, Mode::cbc, 8, "DES-CBC"},
+    {ZVTKRYKey::RC2, Mode::cbc, 16, "RC2-CBC"},
+    {ZVTKRYKey::RC2, Mode::cbc, 5, "RC2-40-CBC"},
+    {ZVTKRYKey::RC4, Mode::stream, 16, "RC4"},
+    {ZVTKRYKey::RC4, Mode::stream, 5, "RC4-40"},
+    {ZVTKRYKey::AES, Mode::gcm, 16, "AES-128-GCM"},
+    {ZVTKRYKey::AES, Mode::gcm, 32, "AES-256-GCM"},
+    {ZVTKRYKey::AES, Mode::ccm, 16, "AES-128-CCM"},
+    {ZVTKRYKey::AES, Mode::ccm, 32, "AES-256-CCM"},
+    {ZVTKRYKey::ChaCha20, Mode::poly1305, 32, "ChaCha20-Poly1305"},
+};
+constexpr std::size_t cipherCount = std::size(ciphers);
+
+using Fetched = std::array<const EVP_CIPHER*, cipherCount>;
+
+Fetched fetchAll(bool fips) {
+    ZVTErrorQueueGuard guard;
+    Fetched fetched{};
+    for (std::size_t i = 0; i < cipherCount; ++i)
+        fetched[i] = EVP_CIPHER_fetch(cryptoLibrary(), ciphers[i].name, providerQuery(fips));
+    return fetched;
+}
+
+const Fetched& fetchedCiphers(bool fips) {
+    if (fips) {
+        static const Fetched fromFips = fetchAll(true);
+        return fromFips;
+    }
+    static const Fetched fromAny = fetchAll(false);
+    return fromAny;
+}
+
+// The cipher for a key; null when no provider offers it, 572002 when the key fits none.
+const EVP_CIPHER* findCipher(int algorithm, Mode mode, const ZVTBuffer& key, bool fips) {
+    for (std::size_t i = 0; i < cipherCount; ++i) {
+        const CipherRow& row = ciphers[i];
+        const bool sameMode = row.mode == mode || (mode == Mode::cbc && row.mode == Mode::stream);
+        if (row.algorithm == algorithm && sameMode && row.keyLength == key.getLength())
+            return fetchedCiphers(fips)[i];
+    }
+    throwError<ZVTKRYException>(ZVTError::badKey, "No cipher takes this key");
+}
+
+// 3DES with two equal parts is no stronger than DES, or than two-key 3DES. The lowest bit of each byte is parity.
+bool hasEqualParts(const ZVTBuffer& key) {
+    const auto equal = [&](unsigned a, unsigned b) {
+        unsigned difference = 0;
+        for (unsigned i = 0; i < 8; ++i)
+            difference |= (key.getValue()[a + i] ^ key.getValue()[b + i]) & 0xFEu;
+        return difference == 0;
+    };
+    return equal(0, 8) || equal(8, 16) || equal(0, 16);
+}
+
+template <class Algorithm>
+Made<Algorithm> makeCipher(const ZVTKRYKey& key, ZVTASNCBuffer iv, bool fips, bool keyCheck) {
+    ZVTErrorQueueGuard guard;
+    const ZVTBuffer& bytes = key.getKeyBlob();
+    const EVP_CIPHER* const cipher = findCipher(key.getAlgorithm(), Mode::cbc, bytes, fips);
+    if (cipher == nullptr)
+        return nullptr;
+    if (keyCheck && key.getAlgorithm() == ZVTKRYKey::TDEA && hasEqualParts(bytes))
+        throwError<ZVTKRYException>(ZVTError::badKey, "3DES key with two equal parts");
+    // Callers whose first block is the IV itself give none.
+    const unsigned ivLength = static_cast<unsigned>(EVP_CIPHER_get_iv_length(cipher));
+    const unsigned char zeros[EVP_MAX_IV_LENGTH] = {};
+    if (iv.empty() || ivLength == 0)
+        iv = ZVTASNCBuffer(zeros, ivLength);
+    if (iv.getLength() != ivLength)
+        throwError<ZVTKRYException>(ZVTError::badArgument, "IV of a wrong length");
+    ZVTHandle<EVP_CIPHER_CTX> context(EVP_CIPHER_CTX_new());
+    constexpr int encrypt = std::is_same_v<Algorithm, ZVTKRYEncryptionAlgorithm> ? 1 : 0;
+    checkCrypto<ZVTKRYException>(context && EVP_CipherInit_ex2(context.get(), cipher, bytes.getValue(), iv.getValue(), encrypt, nullptr) == 1 &&
+                                     EVP_CIPHER_CTX_set_padding(context.get(), 0) == 1,
+                                 ZVTError::cryptoFailed, "Cipher");
+    return std::make_unique<Algorithm>(std::move(context), bytes, iv);
+}
+
+template <class Algorithm>
+Made<Algorithm> makeAEAD(int algorithm, Mode mode, const ZVTKRYKey& key, int tagLength, bool fips) {
+    ZVTErrorQueueGuard guard;
+    const ZVTBuffer& bytes = key.getKeyBlob();
+    const EVP_CIPHER* const cipher = findCipher(algorithm, mode, bytes, fips);
+    if (cipher == nullptr)
+        return nullptr;
+    const bool ccm = mode == Mode::ccm;
+    if (ccm && (tagLength < 4 || tagLength > 16 || tagLength % 2 != 0))
+        throwError<ZVTKRYException>(ZVTError::badArgument, "CCM tags have 4 to 16 bytes, an even number");
+    ZVTHandle<EVP_CIPHER_CTX> context(EVP_CIPHER_CTX_new());
+    constexpr int encrypt = std::is_same_v<Algorithm, ZVTKRYAEADEncryptionAlgorithm> ? 1 : 0;
+    // CCM wants the lengths of nonce and tag before the key.
+    checkCrypto<ZVTKRYException>(context && EVP_CipherInit_ex2(context.get(), cipher, nullptr, nullptr, encrypt, nullptr) == 1 &&
+                                     EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_IVLEN, 12, nullptr) == 1 &&
+                                     (!ccm || EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, tagLength, nullptr) == 1) &&
+                                     EVP_CipherInit_ex2(context.get(), nullptr, bytes.getValue(), nullptr, encrypt, nullptr) == 1,
+                                 ZVTError::cryptoFailed, "Authenticated cipher");
+    return std::make_unique<Algorithm>(std::move(context), static_cast<unsigned>(tagLength), ccm);
+}
+
+Made<ZVTKRYDigestAlgorithm> makeDigest(std::unique_ptr<ZVTKRYDigestAlgorithm::Engine> engine) {
+    return engine ? std::make_unique<ZVTKRYDigestAlgorithm>(std::move(engine)) : nullptr;
+}
+}  // namespace
+
+ZVTKRYAlgorithmFactory* ZVTKRYAlgorithmFactory::attachImpl(ZVTKRYAttachInfo::Kind kind) {
+    ZVTErrorQueueGuard guard;
+    if (kind == ZVTKRYAttachInfo::QORFIPS) {
+        static const bool loaded = OSSL_PROVIDER_load(cryptoLibrary(), "fips") != nullptr;
+        if (!loaded)
+            throwError<ZVTKRYException>(ZVTError::notSupported, "libcrypto has no FIPS provider here");
+        d_fips = true;
+    } else if (kind != ZVTKRYAttachInfo::QOR) {
+        throwError<ZVTKRYException>(ZVTError::notSupported, "This kind of provider is not supported");
+    }
+    return this;
+}
+
+std::map<ZVTString, ZVTString> ZVTKRYAlgorithmFactory::getLastImplHandlerMap() const {
+    std::map<ZVTString, ZVTString> handlers;
+    const auto add = [&](const char* name, const OSSL_PROVIDER* provider) { handlers[name] = OSSL_PROVIDER_get0_name(provider); };
+    struct {
+        const char *name, *cipher;
+    } constexpr families[] = {
+        {"AES-CBC", "AES-128-CBC"}, {"AES-GCM", "AES-128-GCM"}, {"AES-CCM", "AES-128-CCM"}, {"CHACHA20-POLY1305", "ChaCha20-Poly1305"},
+        {"3DES", "DES-EDE3-CBC"},   {"DES", "DES-CBC"},         {"RC2", "RC2-CBC"},         {"RC4", "RC4"}};
+    for (const auto& family : families) {
+        for (std::size_t i = 0; i < cipherCount; ++i) {
+            if (const EVP_CIPHER* cipher = fetchedCiphers(d_fips)[i]; cipher != nullptr && std::string_view(ciphers[i].name) == family.cipher)
+                add(family.name, EVP_CIPHER_get0_provider(cipher));
+        }
+    }
+    int hash = 0;
+    for (const char* name : {"MD5", "SHA1", "SHA224", "SHA256", "SHA384", "SHA512"}) {
+        if (const EVP_MD* digest = fetchedDigest(++hash, d_fips))
+            add(name, EVP_MD_get0_provider(digest));
+    }
+    return handlers;
+}
+
+Made<ZVTKRYEncryptionAlgorithm> ZVTKRYAlgorithmFactory::make_EncryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv) const {
+    return makeCipher<ZVTKRYEncryptionAlgorithm>(key, iv, d_fips, d_tdeaKeyCheck);
+}
+Made<ZVTKRYDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_DecryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv) const {
+    return makeCipher<ZVTKRYDecryptionAlgorithm>(key, iv, d_fips, d_tdeaKeyCheck);
+}
+
+Made<ZVTKRYAEADEncryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESGCM_EncryptionAlgorithm(const ZVTKRYKey& key) const {
+    return makeAEAD<ZVTKRYAEADEncryptionAlgorithm>(ZVTKRYKey::AES, Mode::gcm, key, 16, d_fips);
+}
+Made<ZVTKRYAEADDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESGCM_DecryptionAlgorithm(const ZVTKRYKey& key) const {
+    return makeAEAD<ZVTKRYAEADDecryptionAlgorithm>(ZVTKRYKey::AES, Mode::gcm, key, 16, d_fips);
+}
+Made<ZVTKRYAEADEncryptionAlgorithm> ZVTKRYAlgorithmFactory::make_CHACHA20POLY1305_EncryptionAlgorithm(const ZVTKRYKey& key) const {
+    return makeAEAD<ZVTKRYAEADEncryptionAlgorithm>(ZVTKRYKey::ChaCha20, Mode::poly1305, key, 16, d_fips);
+}
+Made<ZVTKRYAEADDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_CHACHA20POLY1305_DecryptionAlgorithm(const ZVTKRYKey& key) const {
+    return makeAEAD<ZVTKRYAEADDecryptionAlgorithm>(ZVTKRYKey::ChaCha20, Mode::poly1305, key, 16, d_fips);
+}
+Made<ZVTKRYAEADEncryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESCCM_EncryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const {
+    return makeAEAD<ZVTKRYAEADEncryptionAlgorithm>(ZVTKRYKey::AES, Mode::ccm, key, tagLength, d_fips);
+}
+Made<ZVTKRYAEADDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESCCM_DecryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const {
+    return makeAEAD<ZVTKRYAEADDecryptionAlgorithm>(ZVTKRYKey::AES, Mode::ccm, key, tagLength, d_fips);
+}
+
+#define ZVT_MAKE_DIGEST(name, hash)                                                                                   \
+    Made<ZVTKRYDigestAlgorithm> ZVTKRYAlgorithmFactory::make_##name##_DigestAlgorithm() const {                       \
+        return makeDigest(ZVTKRYDigestAlgorithm::Engine::digest(hash, d_fips));                                       \
+    }                                                                                                                 \
+    Made<ZVTKRYDigestAlgorithm> ZVTKRYAlgorithmFactory::make_##name##_KeyedDigestAlgorithm(ZVTASNCBuffer key) const { \
+        return makeDigest(ZVTKRYDigestAlgorithm::Engine::hmac(hash, key, d_fips));                                    \
+    }
+ZVT_MAKE_DIGEST(MD5, 1)
+ZVT_MAKE_DIGEST(SHA1, 2)
+ZVT_MAKE_DIGEST(SHA256, 4)
+ZVT_MAKE_DIGEST(SHA384, 5)
+#undef ZVT_MAKE_DIGEST
+
+Made<ZVTKRYKEMAlgorithm> ZVTKRYAlgorithmFactory::make_Kyber_KEMAlgorithm(const ZVTASNKyberParms&) const {
+    return nullptr;
+}
+Made<ZVTKRYCompressionAlgorithm> ZVTKRYAlgorithmFactory::make_deflate_CompressionAlgorithm() const {
+    return std::make_unique<ZVTKRYCompressionAlgorithm>();
+}
+Made<ZVTKRYDecompressionAlgorithm> ZVTKRYAlgorithmFactory::make_deflate_DecompressionAlgorithm() const {
+    return std::make_unique<ZVTKRYDecompressionAlgorithm>();
+}

@@ -1,0 +1,346 @@
+#include "cms/crypto/key.h"
+
+#include <openssl/core_names.h>
+#include <openssl/param_build.h>
+#include <openssl/x509.h>
+
+#include <mutex>
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/crypto/curves.h"
+#include "cms/crypto/libcrypto.h"
+
+namespace {
+struct {
+    std::string_view oid;
+    ZVTKRYKey::Algorithm algorithm;
+} constexpr keyAlgorithms[] = {
+    {ZVTASNOID::VALUE_RSA, ZVTKRYKey::RSA},
+    {ZVTASNOID::VALUE_RSASSAPSSSignature, ZVTKRYKey::RSA},
+    {ZVTASNOID::VALUE_DSA, ZVTKRYKey::DSA},
+    {ZVTASNOID::VALUE_DSA_NEW, ZVTKRYKey::DSA},
+    {ZVTASNOID::VALUE_DiffieHellman, ZVTKRYKey::DH},
+    {"1.2.840.10046.2.1", ZVTKRYKey::DH},  // X9.42, as some certificates have it
+    {ZVTASNOID::VALUE_EC_ecPublicKey, ZVTKRYKey::EC},
+    {ZVTASNOID::VALUE_EC_NamedCurve_x25519, ZVTKRYKey::EC},
+    {ZVTASNOID::VALUE_EC_NamedCurve_x448, ZVTKRYKey::EC},
+};
+
+int algorithmOf(const ZVTASNObjectID& oid) {
+    for (const auto& row : keyAlgorithms) {
+        if (oid == row.oid)
+            return row.algorithm;
+    }
+    return ZVTKRYKey::unknown;
+}
+
+using Parameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
+using Number = ZVTOwned<BIGNUM, BN_free>;
+
+Number toNumber(ZVTASNCBuffer bytes) {
+    return Number(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr));
+}
+
+ZVTHandle<EVP_PKEY> publicFromData(const char* type, const Parameters& parameters) {
+    ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), type, nullptr));
+    EVP_PKEY* key = nullptr;
+    if (list && context && EVP_PKEY_fromdata_init(context.get()) == 1)
+        EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_PUBLIC_KEY, list.get());
+    return ZVTHandle<EVP_PKEY>(key);
+}
+
+// The general decoder of libcrypto is slow and knows neither curve keys under id-ecPublicKey nor raw DH values, so the kinds that every
+// handshake meets are built from their numbers.
+ZVTHandle<EVP_PKEY> decodeCurve(const ZVTCurve& curve, ZVTASNCBuffer value) {
+    if (curve.group == nullptr)
+        return ZVTHandle<EVP_PKEY>(EVP_PKEY_new_raw_public_key_ex(cryptoLibrary(), curve.type, nullptr, value.getValue(), value.getLength()));
+    Parameters parameters(OSSL_PARAM_BLD_new());
+    OSSL_PARAM_BLD_push_utf8_string(parameters.get(), OSSL_PKEY_PARAM_GROUP_NAME, curve.group, 0);
+    OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, value.getValue(), value.getLength());
+    return publicFromData(curve.type, parameters);
+}
+
+ZVTHandle<EVP_PKEY> decodeRSA(ZVTASNCBuffer value) {
+    ZVTASNRSAPublicKey rsa;
+    ZVTASNUtility::setDEREncoding(rsa, value);
+    const Number n = toNumber(rsa.modulus.getUnsigned()), e = toNumber(rsa.publicExponent.getUnsigned());
+    Parameters parameters(OSSL_PARAM_BLD_new());
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_RSA_N, n.get());
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_RSA_E, e.get());
+    return publicFromData("RSA", parameters);
+}
+
+// The value of a handshake is raw and at most as long as the prime. In a certificate it is a DER INTEGER, which is longer than that.
+ZVTHandle<EVP_PKEY> decodeDH(const ZVTASNAlgorithmID& algorithm, ZVTASNCBuffer value) {
+    ZVTASNDHParms group;
+    ZVTASNUtility::setDEREncoding(group, algorithm.parameters);
+    const ZVTBuffer prime = group.prime.getUnsigned();
+    ZVTBuffer number(value);
+    if (value.getLength() > prime.getLength()) {
+        ZVTASNInteger integer;
+        ZVTASNUtility::setDEREncoding(integer, value);
+        number = integer.getUnsigned();
+    }
+    const Number p = toNumber(prime), g = toNumber(group.base.getUnsigned()), y = toNumber(number);
+    Parameters parameters(OSSL_PARAM_BLD_new());
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, y.get());
+    return publicFromData("DH", parameters);
+}
+
+ZVTHandle<EVP_PKEY> decodePublic(ZVTASNCBuffer der) {
+    ZVTASNSubjectPublicKeyInfo spki;
+    ZVTASNUtility::setDEREncoding(spki, der);
+    const ZVTASNObjectID& kind = spki.algorithm.algorithm;
+    if (kind == ZVTASNOID::VALUE_RSA)
+        return decodeRSA(spki.subjectPublicKey);
+    if (kind == ZVTASNOID::VALUE_DiffieHellman)
+        return decodeDH(spki.algorithm, spki.subjectPublicKey);
+    if (kind == ZVTASNOID::VALUE_EC_ecPublicKey) {
+        if (const ZVTCurve* curve = findCurve(spki.algorithm))
+            return decodeCurve(*curve, spki.subjectPublicKey);
+    }
+    const unsigned char* at = der.getValue();
+    return ZVTHandle<EVP_PKEY>(d2i_PUBKEY_ex(nullptr, &at, static_cast<long>(der.getLength()), cryptoLibrary(), nullptr));
+}
+
+ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
+    ZVTASNPrivateKeyInfo info;
+    ZVTASNUtility::setDEREncoding(info, der);
+    if (info.privateKeyAlgorithm.algorithm == ZVTASNOID::VALUE_EC_ecPublicKey) {
+        if (const ZVTCurve* curve = findCurve(info.privateKeyAlgorithm); curve != nullptr && curve->group == nullptr) {
+            ZVTASNOctetString value;
+            value.set_secure();
+            ZVTASNUtility::setDEREncoding(value, info.privateKey);
+            return ZVTHandle<EVP_PKEY>(
+                EVP_PKEY_new_raw_private_key_ex(cryptoLibrary(), curve->type, nullptr, value.getValue().getValue(), value.getValue().getLength()));
+        }
+    }
+    const unsigned char* at = der.getValue();
+    ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> decoded(d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, static_cast<long>(der.getLength())));
+    return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr);
+}
+
+const ZVTCurve* curveOf(EVP_PKEY* key) {
+    char group[64] = "";
+    const bool named = EVP_PKEY_is_a(key, "EC") && EVP_PKEY_get_group_name(key, group, sizeof group, nullptr) == 1;
+    for (const ZVTCurve& curve : zvtCurves) {
+        if (curve.group == nullptr ? EVP_PKEY_is_a(key, curve.type) == 1 : named && OBJ_sn2nid(group) == OBJ_txt2nid(curve.oid.data()))
+            return &curve;
+    }
+    return nullptr;
+}
+
+ZVTASNAlgorithmID curveAlgorithm(const ZVTCurve& curve) {
+    return ZVTASNAlgorithmID(ZVTASNOID::VALUE_EC_ecPublicKey, ZVTASNUtility::getDEREncoding(ZVTASNObjectID(curve.oid)));
+}
+
+ZVTBuffer numberOf(EVP_PKEY* key, const char* name) {
+    BIGNUM* number = nullptr;
+    checkCrypto<ZVTKRYException>(EVP_PKEY_get_bn_param(key, name, &number) == 1, ZVTError::badKey, "Key without a number");
+    Number owned(number);
+    ZVTBuffer bytes;
+    bytes.resize(static_cast<unsigned>(BN_num_bytes(number)));
+    BN_bn2bin(number, bytes.getValue());
+    return bytes;
+}
+
+ZVTBuffer publicValue(EVP_PKEY* key) {
+    unsigned char* value = nullptr;
+    const std::size_t length = EVP_PKEY_get1_encoded_public_key(key, &value);
+    checkCrypto<ZVTKRYException>(length != 0, ZVTError::badKey, "Key without a public value");
+    ZVTBuffer result(static_cast<unsigned>(length), value);
+    OPENSSL_free(value);
+    return result;
+}
+
+// Own keys in the forms in which they travel, which the decoders above read.
+ZVTBuffer encodePublic(EVP_PKEY* key) {
+    const ZVTCurve* const curve = curveOf(key);
+    const bool isDH = EVP_PKEY_is_a(key, "DH") == 1;
+    if (curve != nullptr || isDH) {
+        ZVTASNSubjectPublicKeyInfo spki;
+        if (isDH) {
+            ZVTASNDHParms group;
+            group.prime = ZVTASNInteger::fromUnsigned(numberOf(key, OSSL_PKEY_PARAM_FFC_P));
+            group.base = ZVTASNInteger::fromUnsigned(numberOf(key, OSSL_PKEY_PARAM_FFC_G));
+            spki.algorithm = ZVTASNAlgorithmID(ZVTASNOID::VALUE_DiffieHellman, ZVTASNUtility::getDEREncoding(group));
+        } else {
+            spki.algorithm = curveAlgorithm(*curve);
+        }
+        spki.subjectPublicKey = publicValue(key);
+        return ZVTASNUtility::getDEREncoding(spki);
+    }
+    unsigned char* der = nullptr;
+    const int length = i2d_PUBKEY(key, &der);
+    checkCrypto<ZVTKRYException>(length > 0, ZVTError::badKey, "Public key cannot be encoded");
+    ZVTBuffer result(static_cast<unsigned>(length), der);
+    OPENSSL_free(der);
+    return result;
+}
+
+class ECPrivateKey : public ZVTASNSequence {
+public:
+    ZVTASNInteger version = 1;
+    ZVTASNOctetString privateKey;
+    ZVTASNExplicit<ZVTASNBitString, 2, 1> publicKey = OPTIONAL;
+
+    ECPrivateKey() { privateKey.set_secure(); }
+
+protected:
+    Fields fields() const override { return {&version, &privateKey, &publicKey}; }
+};
+
+ZVTBuffer privateValue(EVP_PKEY* key, unsigned length) {
+    BIGNUM* number = nullptr;
+    checkCrypto<ZVTKRYException>(EVP_PKEY_get_bn_param(key, OSSL_PKEY_PARAM_PRIV_KEY, &number) == 1, ZVTError::badKey, "Key without a private value");
+    const ZVTOwned<BIGNUM, BN_clear_free> owned(number);
+    ZVTBuffer value;
+    value.setSensitiveData();
+    value.resize(length);
+    checkCrypto<ZVTKRYException>(BN_bn2binpad(number, value.getValue(), static_cast<int>(length)) > 0, ZVTError::badKey, "Private value too long");
+    return value;
+}
+
+// Every handshake asks its own curve key for the group, and the encoder of libcrypto takes longer than making the key.
+ZVTBuffer encodePrivate(EVP_PKEY* key) {
+    if (const ZVTCurve* curve = curveOf(key)) {
+        ZVTASNPrivateKeyInfo info;
+        info.version = 0;
+        info.privateKeyAlgorithm = curveAlgorithm(*curve);
+        if (curve->group != nullptr) {
+            ECPrivateKey inner;
+            inner.privateKey = privateValue(key, curve->publicLength / 2);
+            inner.publicKey = publicValue(key);
+            info.privateKey = ZVTASNUtility::getDEREncoding(inner);
+        } else {
+            ZVTBuffer value;
+            value.setSensitiveData();
+            value.resize(curve->publicLength);  // private values are as long
+            std::size_t length = value.getLength();
+            checkCrypto<ZVTKRYException>(EVP_PKEY_get_raw_private_key(key, value.getValue(), &length) == 1, ZVTError::badKey,
+                                         "Key without a private value");
+            ZVTASNOctetString inner;
+            inner.set_secure();
+            inner = value;
+            info.privateKey = ZVTASNUtility::getDEREncoding(inner);
+        }
+        return ZVTASNUtility::getDEREncoding(info);
+    }
+    ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(EVP_PKEY2PKCS8(key));
+    unsigned char* der = nullptr;
+    const int length = info ? i2d_PKCS8_PRIV_KEY_INFO(info.get(), &der) : 0;
+    checkCrypto<ZVTKRYException>(length > 0, ZVTError::badKey, "Private key cannot be encoded");
+    ZVTBuffer result;
+    result.setSensitiveData();
+    result.append(static_cast<unsigned>(length), der);
+    OPENSSL_clear_free(der, static_cast<std::size_t>(length));
+    return result;
+}
+}  // namespace
+
+const ZVTCurve* findCurve(const ZVTASNECParameters& parameters) {
+    for (const ZVTCurve& curve : zvtCurves) {
+        if (parameters.namedCurve == curve.oid)
+            return &curve;
+    }
+    return nullptr;
+}
+
+const ZVTCurve* findCurve(const ZVTASNAlgorithmID& algorithm) {
+    ZVTASNECParameters parameters;
+    ZVTASNCBuffer der = algorithm.parameters;
+    return parameters.read(der) == 0 && der.empty() ? findCurve(parameters) : nullptr;
+}
+
+// A key came as bytes or as a handle; the other form is made when somebody asks for it.
+struct ZVTKRYKey::State {
+    int type, algorithm, format;
+    mutable std::once_flag blobMade, handleMade;
+    mutable ZVTBuffer blob;
+    mutable ZVTHandle<EVP_PKEY> handle;
+
+    State(int type_, int algorithm_, int format_) : type(type_), algorithm(algorithm_), format(format_) { blob.setSensitiveData(type != publicKey); }
+};
+
+ZVTKRYKey::ZVTKRYKey() = default;
+
+ZVTKRYKey::ZVTKRYKey(int type, int algorithm, int format, ZVTASNCBuffer blob) {
+    auto state = std::make_shared<State>(type, algorithm, format);
+    std::call_once(state->blobMade, [&] { state->blob.append(blob); });
+    d_state = state;
+}
+
+ZVTKRYKey::ZVTKRYKey(const ZVTASNSubjectPublicKeyInfo& key)
+    : ZVTKRYKey(publicKey, algorithmOf(key.algorithm.algorithm), spki, ZVTASNUtility::getDEREncoding(key)) {}
+
+ZVTKRYKey::ZVTKRYKey(const ZVTASNPrivateKeyInfo& key)
+    : ZVTKRYKey(privateKey, algorithmOf(key.privateKeyAlgorithm.algorithm), pkcs8, ZVTASNUtility::getDEREncoding(key)) {}
+
+ZVTKRYKey::ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle) {
+    if (!handle)
+        throwError<ZVTKRYException>(ZVTError::badKey, "No key");
+    int algorithm = unknown;
+    for (auto [name, number] :
+         {std::pair{"RSA", RSA}, {"RSA-PSS", RSA}, {"EC", EC}, {"X25519", EC}, {"X448", EC}, {"DH", DH}, {"DHX", DH}, {"DSA", DSA}}) {
+        if (EVP_PKEY_is_a(handle.get(), name) == 1)
+            algorithm = number;
+    }
+    auto state = std::make_shared<State>(type, algorithm, type == publicKey ? spki : pkcs8);
+    std::call_once(state->handleMade, [&] { state->handle = std::move(handle); });
+    d_state = state;
+}
+
+bool ZVTKRYKey::empty() const {
+    return d_state == nullptr;
+}
+int ZVTKRYKey::getType() const {
+    return d_state ? d_state->type : none;
+}
+int ZVTKRYKey::getAlgorithm() const {
+    return d_state ? d_state->algorithm : unknown;
+}
+int ZVTKRYKey::getFormat() const {
+    return d_state ? d_state->format : 0;
+}
+
+const ZVTBuffer& ZVTKRYKey::getKeyBlob() const {
+    static const ZVTBuffer nothing;
+    if (!d_state)
+        return nothing;
+    const State& state = *d_state;
+    std::call_once(state.blobMade, [&] {
+        ZVTErrorQueueGuard guard;
+        state.blob = state.type == publicKey ? encodePublic(state.handle.get()) : encodePrivate(state.handle.get());
+    });
+    return state.blob;
+}
+
+EVP_PKEY* ZVTKRYKey::getHandle() const {
+    if (!d_state)
+        return nullptr;
+    const State& state = *d_state;
+    std::call_once(state.handleMade, [&] {
+        ZVTErrorQueueGuard guard;
+        try {
+            if (state.format == spki)
+                state.handle = decodePublic(state.blob);
+            else if (state.format == pkcs8)
+                state.handle = decodePrivate(state.blob);
+        } catch (const ZVTException&) {
+            // Not a key that anybody can use. Chains are decoded before anybody asks what keys they hold.
+        }
+    });
+    return state.handle.get();
+}
+
+int ZVTKRYKey::getKeySizeInBits() const {
+    if (getFormat() == raw)
+        return static_cast<int>(getKeyBlob().getLength() * 8);
+    EVP_PKEY* const key = getHandle();
+    const int bits = key != nullptr ? EVP_PKEY_get_bits(key) : 0;
+    return bits == 521 ? 512 : bits;
+}

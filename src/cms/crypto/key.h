@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+
+#include "cms/asn1/structures.h"
+#include "cms/crypto/handles.h"
+
+// A key of any kind. It is a value: copies share the key behind it, which never changes, so all threads may use it.
+class ZVTKRYKey {
+public:
+    enum Type { none = 0, publicKey = 1, privateKey = 2, secretKey = 3 };
+    enum Algorithm { unknown = 0, RSA = 1, DSA = 2, DH = 3, DES = 4, EC = 5, TDEA = 6, RC2 = 7, RC4 = 8, AES = 9, ChaCha20 = 11, KEM = 12 };
+    enum Format { raw = 1, spki = 3, pkcs8 = 4, token = 5, rawKEM = 8 };
+
+    ZVTKRYKey();  // empty; assign one to clear a key
+    ZVTKRYKey(int type, int algorithm, int format, ZVTASNCBuffer blob);
+    explicit ZVTKRYKey(const ZVTASNSubjectPublicKeyInfo& spki);
+    explicit ZVTKRYKey(const ZVTASNPrivateKeyInfo& info);
+    ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle);  // type: publicKey or privateKey
+
+    bool empty() const;
+    int getType() const;
+    int getAlgorithm() const;
+    int getFormat() const;
+    const ZVTBuffer& getKeyBlob() const;  // DER or raw, as the format says; marked unless public
+    int getKeySizeInBits() const;         // P-521 counts as 512; 0 for a key that libcrypto does not know
+
+    // The key as libcrypto holds it, decoded at the first call; null when it cannot be decoded. It lives as long as this key.
+    EVP_PKEY* getHandle() const;
+
+private:
+    struct State;
+    std::shared_ptr<const State> d_state;
+};
+
+class ZVTKRYKeyPair {
+public:
+    ZVTKRYKeyPair() = default;  // two empty keys
+    ZVTKRYKeyPair(const ZVTKRYKey& publicKey, const ZVTKRYKey& privateKey) : d_publicKey(publicKey), d_privateKey(privateKey) {}
+    const ZVTKRYKey& getPublicKey() const { return d_publicKey; }
+    const ZVTKRYKey& getPrivateKey() const { return d_privateKey; }
+
+private:
+    ZVTKRYKey d_publicKey, d_privateKey;
+};

@@ -1,0 +1,55 @@
+#pragma once
+
+// What the sources of this layer share of libcrypto. No public header includes this one.
+
+#include <openssl/err.h>
+#include <openssl/evp.h>
+
+#include <memory>
+
+#include "cms/base/exception.h"
+#include "cms/base/library.h"
+#include "cms/crypto/handles.h"
+
+template <auto free>
+struct ZVTFreeWith {
+    template <class T>
+    void operator()(T* object) const noexcept {
+        free(object);
+    }
+};
+template <class T, auto free>
+using ZVTOwned = std::unique_ptr<T, ZVTFreeWith<free>>;
+
+// Leaves the thread's error queue as it was: the application may use libcrypto too.
+class ZVTErrorQueueGuard {
+public:
+    ZVTErrorQueueGuard() { ERR_set_mark(); }
+    ~ZVTErrorQueueGuard() { ERR_pop_to_mark(); }
+    ZVTErrorQueueGuard(const ZVTErrorQueueGuard&) = delete;
+    ZVTErrorQueueGuard& operator=(const ZVTErrorQueueGuard&) = delete;
+};
+
+// What went wrong, followed by the text of libcrypto's last error.
+ZVTString libcryptoError(const char* what);
+
+template <class E = ZVTException>
+inline void checkCrypto(bool succeeded, int code, const char* what, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    if (!succeeded)
+        throwError<E>(code, libcryptoError(what), 0, file, line);
+}
+
+// A fips factory uses nothing but the FIPS provider.
+inline const char* providerQuery(bool fips) {
+    return fips ? "fips=yes" : nullptr;
+}
+
+// Fetched once and kept. hash: 1 MD5, 2 SHA-1, 3 SHA-224, 4 SHA-256, 5 SHA-384, 6 SHA-512; null when not offered.
+const EVP_MD* fetchedDigest(int hash, bool fips);
+
+// The lengths of libcrypto are ints.
+inline int cryptoLength(std::size_t length) {
+    if (length > 0x7fffffff)
+        throwError<ZVTKRYException>(ZVTError::badArgument, "Data too long");
+    return static_cast<int>(length);
+}

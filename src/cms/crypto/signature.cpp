@@ -1,0 +1,210 @@
+// Signatures and the RSA operations.
+
+#include <openssl/rsa.h>
+#include <openssl/x509.h>
+
+#include "cms/asn1/utility.h"
+#include "cms/crypto/libcrypto.h"
+#include "cms/crypto/utility.h"
+
+namespace {
+using Factory = ZVTKRYUtility::Factory;
+using View = ZVTASNCBuffer;
+
+const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
+    return f != nullptr ? *f : *ZVTKRYUtility::getDefaultAlgorithmFactory();
+}
+
+EVP_PKEY* usableKey(const ZVTKRYKey& key) {
+    EVP_PKEY* const handle = key.getHandle();
+    if (handle == nullptr)
+        throwError<ZVTKRYException>(ZVTError::badKey, "The key is empty, damaged or unknown");
+    return handle;
+}
+
+EVP_PKEY* keyForSignature(int signature, const ZVTKRYKey& key) {
+    static constexpr int algorithms[] = {ZVTKRYKey::unknown, ZVTKRYKey::RSA, ZVTKRYKey::DSA, ZVTKRYKey::EC};
+    EVP_PKEY* const handle = usableKey(key);
+    if (key.getAlgorithm() != algorithms[signature])
+        throwError<ZVTKRYException>(ZVTError::badKey, "The key is of another kind than the signature");
+    return handle;
+}
+
+// RSA pads as PKCS#1 v1.5 unless PSS parameters are given.
+struct Pss {
+    ZVTString hash, maskHash;
+    int saltLength = 0;
+
+    explicit Pss(const ZVTASNRSASSAPssParms& parms) {
+        ZVTASNUtility::decodePSSParams(ZVTASNUtility::getDEREncoding(parms), hash, maskHash, saltLength);
+    }
+    bool apply(EVP_PKEY_CTX* context) const {
+        return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) == 1 && EVP_PKEY_CTX_set_rsa_pss_saltlen(context, saltLength) == 1 &&
+               EVP_PKEY_CTX_set_rsa_mgf1_md_name(context, maskHash.c_str(), nullptr) == 1;
+    }
+};
+
+ZVTBuffer sign(EVP_PKEY* key, const char* digest, View data, bool fips, const Pss* pss = nullptr) {
+    ZVTErrorQueueGuard guard;
+    ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
+    EVP_PKEY_CTX* options = nullptr;
+    std::size_t length = 0;
+    ZVTBuffer signature;
+    bool done = context && EVP_DigestSignInit_ex(context.get(), &options, digest, cryptoLibrary(), providerQuery(fips), key, nullptr) == 1 &&
+                (pss == nullptr || pss->apply(options)) && EVP_DigestSign(context.get(), nullptr, &length, data.getValue(), data.getLength()) == 1;
+    if (done) {
+        signature.resize(static_cast<unsigned>(length));
+        done = EVP_DigestSign(context.get(), signature.getValue(), &length, data.getValue(), data.getLength()) == 1;
+    }
+    checkCrypto<ZVTKRYException>(done, ZVTError::cryptoFailed, "Signing failed");
+    signature.truncate(static_cast<unsigned>(length));
+    return signature;
+}
+
+bool verify(EVP_PKEY* key, const char* digest, View data, View signature, bool fips, const Pss* pss = nullptr) {
+    ZVTErrorQueueGuard guard;
+    ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
+    EVP_PKEY_CTX* options = nullptr;
+    checkCrypto<ZVTKRYException>(
+        context && EVP_DigestVerifyInit_ex(context.get(), &options, digest, cryptoLibrary(), providerQuery(fips), key, nullptr) == 1 &&
+            (pss == nullptr || pss->apply(options)),
+        ZVTError::badKey, "The key cannot verify this signature");
+    return !signature.empty() && EVP_DigestVerify(context.get(), signature.getValue(), signature.getLength(), data.getValue(), data.getLength()) == 1;
+}
+
+// One RSA operation of libcrypto with its padding; all of them answer a result of at most the key's length.
+template <class Initialise, class Operation>
+ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, Factory f, int failure, Initialise initialise, Operation operation) {
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* const handle = usableKey(key);
+    if (key.getAlgorithm() != ZVTKRYKey::RSA)
+        throwError<ZVTKRYException>(ZVTError::badKey, "Not an RSA key");
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(), handle, providerQuery(orDefault(f).isFips())));
+    checkCrypto<ZVTKRYException>(context && initialise(context.get()) == 1 && EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) == 1,
+                                 ZVTError::badKey, "The key does not serve this operation");
+    ZVTBuffer result;
+    result.setSensitiveData();
+    result.resize(static_cast<unsigned>(EVP_PKEY_get_size(handle)));
+    std::size_t length = result.getLength();
+    checkCrypto<ZVTKRYException>(operation(context.get(), result.getValue(), &length, data.getValue(), data.getLength()) == 1, failure,
+                                 "RSA operation failed");
+    result.truncate(static_cast<unsigned>(length));
+    return result;
+}
+}  // namespace
+
+ZVTBuffer ZVTKRYSignatureAlgorithm::sign(ZVTASNCBuffer data) {
+    return ::sign(usableKey(d_key), EVP_MD_get0_name(d_digest), data, d_fips);
+}
+
+bool ZVTKRYVerificationAlgorithm::verify(ZVTASNCBuffer data, ZVTASNCBuffer signature) {
+    return ::verify(usableKey(d_key), EVP_MD_get0_name(d_digest), data, signature, d_fips);
+}
+
+namespace {
+template <class Algorithm>
+Made<Algorithm> makeSigner(int hash, int signature, const ZVTKRYKey& key, bool fips) {
+    const EVP_MD* const digest = fetchedDigest(hash, fips);
+    if (digest == nullptr || signature < 1 || signature > 3 || (hash == 1 && signature != 1))
+        return nullptr;
+    if (EVP_PKEY_is_a(keyForSignature(signature, key), "RSA-PSS") == 1)
+        return nullptr;  // such a key makes no other signatures
+    return std::make_unique<Algorithm>(digest, key, fips);
+}
+}  // namespace
+
+Made<ZVTKRYSignatureAlgorithm> ZVTKRYAlgorithmFactory::make_SignatureAlgorithm(int hash, int signature, const ZVTKRYKey& privateKey) const {
+    return makeSigner<ZVTKRYSignatureAlgorithm>(hash, signature, privateKey, d_fips);
+}
+Made<ZVTKRYVerificationAlgorithm> ZVTKRYAlgorithmFactory::make_VerificationAlgorithm(int hash, int signature, const ZVTKRYKey& publicKey) const {
+    return makeSigner<ZVTKRYVerificationAlgorithm>(hash, signature, publicKey, d_fips);
+}
+
+namespace {
+ZVTBuffer signWith(int hash, int signature, const ZVTKRYKey& key, View data, Factory f) {
+    auto algorithm = orDefault(f).make_SignatureAlgorithm(hash, signature, key);
+    if (!algorithm)
+        throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers this signature");
+    return algorithm->sign(data);
+}
+bool verifyWith(int hash, int signature, const ZVTKRYKey& key, View data, View value, Factory f) {
+    auto algorithm = orDefault(f).make_VerificationAlgorithm(hash, signature, key);
+    if (!algorithm)
+        throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers this signature");
+    return algorithm->verify(data, value);
+}
+}  // namespace
+
+namespace ZVTKRYUtility {
+ZVTBuffer encryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f) {
+    if (key.getType() == ZVTKRYKey::privateKey)
+        return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::cryptoFailed, EVP_PKEY_sign_init, EVP_PKEY_sign);
+    return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::cryptoFailed, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt);
+}
+ZVTBuffer decryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f) {
+    if (key.getType() == ZVTKRYKey::privateKey)
+        return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::badPadding, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
+    return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::badPadding, EVP_PKEY_verify_recover_init, EVP_PKEY_verify_recover);
+}
+ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f) {
+    return runRSA(key, RSA_NO_PADDING, data, f, ZVTError::cryptoFailed, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
+}
+
+ZVTBuffer signData_MD5WithRSA(const ZVTKRYKey& key, View data, Factory f) {
+    return signWith(1, 1, key, data, f);
+}
+ZVTBuffer signData_ECDSAWithSHA256(const ZVTKRYKey& key, View data, Factory f) {
+    return signWith(4, 3, key, data, f);
+}
+ZVTBuffer signData_ECDSAWithSHA384(const ZVTKRYKey& key, View data, Factory f) {
+    return signWith(5, 3, key, data, f);
+}
+ZVTBuffer signData_ECDSAWithSHA512(const ZVTKRYKey& key, View data, Factory f) {
+    return signWith(6, 3, key, data, f);
+}
+bool verifyData_MD5WithRSA(const ZVTKRYKey& key, View data, View signature, Factory f) {
+    return verifyWith(1, 1, key, data, signature, f);
+}
+bool verifyData_ECDSAWithSHA256(const ZVTKRYKey& key, View data, View signature, Factory f) {
+    return verifyWith(4, 3, key, data, signature, f);
+}
+bool verifyData_ECDSAWithSHA384(const ZVTKRYKey& key, View data, View signature, Factory f) {
+    return verifyWith(5, 3, key, data, signature, f);
+}
+bool verifyData_ECDSAWithSHA512(const ZVTKRYKey& key, View data, View signature, Factory f) {
+    return verifyWith(6, 3, key, data, signature, f);
+}
+
+ZVTBuffer signData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parms, View data, Factory f) {
+    const Pss pss(parms);
+    return sign(keyForSignature(1, key), pss.hash.c_str(), data, orDefault(f).isFips(), &pss);
+}
+bool verifyData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parms, View data, View signature, Factory f) {
+    const Pss pss(parms);
+    return verify(keyForSignature(1, key), pss.hash.c_str(), data, signature, orDefault(f).isFips(), &pss);
+}
+
+ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey&, View, Factory) {
+    throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers Dilithium");
+}
+bool verifyData_SHA256WithDilithium(const ZVTKRYKey&, View, View, Factory) {
+    throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers Dilithium");
+}
+
+bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory) {
+    ZVTErrorQueueGuard guard;
+    return EVP_PKEY_eq(usableKey(pair.getPublicKey()), usableKey(pair.getPrivateKey())) == 1;
+}
+
+bool isSignedBy(const ZVTASNx509Certificate& subject, const ZVTASNx509Certificate& issuer, Factory) {
+    ZVTErrorQueueGuard guard;
+    X509 *const signedOne = subject.getX509(), *const signer = issuer.getX509();
+    if (signedOne == nullptr || signer == nullptr || X509_NAME_cmp(X509_get_issuer_name(signedOne), X509_get_subject_name(signer)) != 0)
+        return false;
+    EVP_PKEY* const key = X509_get0_pubkey(signer);
+    return key != nullptr && X509_verify(signedOne, key) == 1;
+}
+bool isSelfSigned(const ZVTASNx509Certificate& certificate, Factory f) {
+    return isSignedBy(certificate, certificate, f);
+}
+}  // namespace ZVTKRYUtility

@@ -1,0 +1,246 @@
+#include "cms/crypto/utility.h"
+
+#include <openssl/rand.h>
+
+#include <bit>
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/crypto/libcrypto.h"
+
+namespace {
+using Factory = ZVTKRYUtility::Factory;
+using View = ZVTASNCBuffer;
+using MakeDigest = Made<ZVTKRYDigestAlgorithm> (ZVTKRYAlgorithmFactory::*)() const;
+using MakeHMAC = Made<ZVTKRYDigestAlgorithm> (ZVTKRYAlgorithmFactory::*)(View) const;
+
+const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
+    return f != nullptr ? *f : *ZVTKRYUtility::getDefaultAlgorithmFactory();
+}
+
+ZVTBuffer digest(MakeDigest make, View data, Factory f) {
+    auto algorithm = (orDefault(f).*make)();
+    return algorithm ? algorithm->process(data) : ZVTBuffer();
+}
+
+// What is derived from a key is as secret as the key.
+ZVTBuffer hmac(MakeHMAC make, View key, View data, Factory f) {
+    auto algorithm = (orDefault(f).*make)(key);
+    ZVTBuffer value;
+    value.setSensitiveData();
+    value.resize(algorithm->getLength());
+    algorithm->update(data);
+    algorithm->finish(value.getValue());
+    return value;
+}
+
+ZVTBuffer expand(MakeHMAC make, View prk, View info, unsigned length, Factory f) {
+    auto algorithm = (orDefault(f).*make)(prk);
+    const unsigned step = algorithm->getLength();
+    if (length > 255 * step)
+        throwError<ZVTKRYException>(ZVTError::badArgument, "HKDF gives at most 255 blocks");
+    ZVTBuffer output;
+    output.setSensitiveData();
+    output.resize((length + step - 1) / step * step);
+    unsigned char counter = 0;
+    for (unsigned at = 0; at < length; at += step) {
+        ++counter;
+        if (at != 0)
+            algorithm->update(View(output.getValue() + at - step, step));
+        algorithm->update(info);
+        algorithm->update(View(&counter, 1));
+        algorithm->finish(output.getValue() + at);
+    }
+    output.truncate(length);
+    return output;
+}
+
+template <class Algorithm>
+Algorithm& offered(const Made<Algorithm>& algorithm) {
+    if (!algorithm)
+        throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers this cipher");
+    return *algorithm;
+}
+
+constexpr unsigned blockSize = 16;
+}  // namespace
+
+namespace ZVTKRYUtility {
+Factory getDefaultAlgorithmFactory() {
+    static const ZVTKRYAlgorithmFactory factory;
+    return &factory;
+}
+
+bool selftestKRY(const ZVTKRYAlgorithmFactory& factory) {
+    const auto is = [](View value, View expected) { return value == expected; };
+    static constexpr unsigned char abcDigest[] = {0xba, 0x78, 0x16, 0xbf, 0x8f, 0x01, 0xcf, 0xea, 0x41, 0x41, 0x40, 0xde, 0x5d, 0xae, 0x22, 0x23,
+                                                  0xb0, 0x03, 0x61, 0xa3, 0x96, 0x17, 0x7a, 0x9c, 0xb4, 0x10, 0xff, 0x61, 0xf2, 0x00, 0x15, 0xad};
+    // AES-128-GCM of 16 zero bytes under a zero key and nonce
+    static constexpr unsigned char zeros[16] = {};
+    static constexpr unsigned char zerosSealed[] = {0x03, 0x88, 0xda, 0xce, 0x60, 0xb6, 0xa3, 0x92, 0xf3, 0x28, 0xc2, 0xb9, 0x71, 0xb2, 0xfe, 0x78,
+                                                    0xab, 0x6e, 0x47, 0xd4, 0x2c, 0xec, 0x13, 0xbd, 0xf5, 0x3a, 0x67, 0xb2, 0x12, 0x57, 0xbd, 0xdf};
+    const ZVTKRYKey key(ZVTKRYKey::secretKey, ZVTKRYKey::AES, ZVTKRYKey::raw, View(zeros, 16));
+    const ZVTBuffer sealed = encryptData_AESGCM(key, View(zeros, 12), {}, View(zeros, 16), &factory);
+    const ZVTKRYKeyPair pair = generateKeyPair_ECDHE(ZVTASNECParameters(ZVTASNOID::VALUE_EC_NamedCurve_secp256r1), &factory);
+    const View text(std::string_view("abc"));
+    return is(digestData_SHA256(text, &factory), View(abcDigest, sizeof abcDigest)) && is(sealed, View(zerosSealed, sizeof zerosSealed)) &&
+           is(decryptData_AESGCM(key, View(zeros, 12), {}, sealed, &factory), View(zeros, 16)) &&
+           verifyData_ECDSAWithSHA256(pair.getPublicKey(), text, signData_ECDSAWithSHA256(pair.getPrivateKey(), text, &factory), &factory);
+}
+
+ZVTBuffer generateRandomData(unsigned count, Factory) {
+    ZVTErrorQueueGuard guard;
+    ZVTBuffer bytes;
+    bytes.setSensitiveData();  // most of it becomes keys
+    bytes.resize(count);
+    checkCrypto<ZVTKRYException>(count == 0 || RAND_bytes_ex(cryptoLibrary(), bytes.getValue(), count, 0) == 1, ZVTError::randomFailed,
+                                 "No random bytes");
+    return bytes;
+}
+
+ZVTBuffer getPasswordAsBuffer(View text) {
+    ZVTBuffer password;
+    password.setSensitiveData();
+    password.append(text);
+    return password;
+}
+
+ZVTBuffer encodeData_BASE64(View data, Factory) {
+    if (data.empty())
+        return {};
+    const std::uint64_t length = (std::uint64_t{data.getLength()} + 2) / 3 * 4;
+    ZVTBuffer text;
+    text.resize(static_cast<unsigned>(cryptoLength(length)) + 1);  // a NUL is written behind it
+    EVP_EncodeBlock(text.getValue(), data.getValue(), static_cast<int>(data.getLength()));
+    text.truncate(text.getLength() - 1);
+    return text;
+}
+
+ZVTBuffer decodeData_BASE64(View text, Factory) {
+    const auto fail = [] { throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Not Base64"); };
+    ZVTBuffer characters, data;
+    for (ZVTBuffer* buffer : {&characters, &data})
+        buffer->setSensitiveData();
+    characters.reserve(text.getLength());
+    unsigned padding = 0;
+    for (unsigned char c : text) {
+        if (c == '\r' || c == '\n' || c == ' ' || c == '\t')
+            continue;
+        if (c == '=')
+            ++padding;
+        else if (padding != 0 || c == '-')  // the decoder of libcrypto takes '-' for the end
+            fail();
+        characters.append(c);
+    }
+    if (characters.getLength() % 4 != 0 || padding > 2)
+        fail();
+    if (characters.empty())
+        return data;
+    data.resize(characters.getLength() / 4 * 3);
+    if (EVP_DecodeBlock(data.getValue(), characters.getValue(), cryptoLength(characters.getLength())) != static_cast<int>(data.getLength()))
+        fail();
+    data.truncate(data.getLength() - padding);
+    return data;
+}
+
+ZVTBuffer digestData_MD5(View data, Factory f) {
+    return digest(&ZVTKRYAlgorithmFactory::make_MD5_DigestAlgorithm, data, f);
+}
+ZVTBuffer digestData_SHA1(View data, Factory f) {
+    return digest(&ZVTKRYAlgorithmFactory::make_SHA1_DigestAlgorithm, data, f);
+}
+ZVTBuffer digestData_SHA256(View data, Factory f) {
+    return digest(&ZVTKRYAlgorithmFactory::make_SHA256_DigestAlgorithm, data, f);
+}
+ZVTBuffer digestData_SHA384(View data, Factory f) {
+    return digest(&ZVTKRYAlgorithmFactory::make_SHA384_DigestAlgorithm, data, f);
+}
+ZVTBuffer digestData_SHA1(View key, View data, Factory f) {
+    return hmac(&ZVTKRYAlgorithmFactory::make_SHA1_KeyedDigestAlgorithm, key, data, f);
+}
+ZVTBuffer digestData_SHA256(View key, View data, Factory f) {
+    return hmac(&ZVTKRYAlgorithmFactory::make_SHA256_KeyedDigestAlgorithm, key, data, f);
+}
+ZVTBuffer digestData_SHA384(View key, View data, Factory f) {
+    return hmac(&ZVTKRYAlgorithmFactory::make_SHA384_KeyedDigestAlgorithm, key, data, f);
+}
+
+ZVTBuffer HKDF_Extract_HMACSHA256(View salt, View ikm, Factory f) {
+    return digestData_SHA256(salt, ikm, f);
+}
+ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f) {
+    return digestData_SHA384(salt, ikm, f);
+}
+ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f) {
+    return expand(&ZVTKRYAlgorithmFactory::make_SHA256_KeyedDigestAlgorithm, prk, info, length, f);
+}
+ZVTBuffer HKDF_Expand_HMACSHA384(View prk, View info, unsigned length, Factory f) {
+    return expand(&ZVTKRYAlgorithmFactory::make_SHA384_KeyedDigestAlgorithm, prk, info, length, f);
+}
+
+ZVTBuffer encryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f) {
+    if (iv.getLength() != blockSize || key.getAlgorithm() != ZVTKRYKey::AES)
+        throwError<ZVTKRYException>(ZVTError::badArgument, "AES-CBC needs an AES key and an IV of 16 bytes");
+    const unsigned char padding = static_cast<unsigned char>(blockSize - data.getLength() % blockSize);
+    ZVTBuffer text;
+    text.setSensitiveData();
+    text.reserve(data.getLength() + padding);
+    text.append(data);
+    for (unsigned char i = 0; i < padding; ++i)
+        text.append(padding);
+    offered(orDefault(f).make_EncryptionAlgorithm(key, iv)).updateInPlace(text.span());
+    return text;
+}
+
+ZVTBuffer decryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f) {
+    if (iv.getLength() != blockSize || key.getAlgorithm() != ZVTKRYKey::AES)
+        throwError<ZVTKRYException>(ZVTError::badArgument, "AES-CBC needs an AES key and an IV of 16 bytes");
+    if (data.empty() || data.getLength() % blockSize != 0)
+        throwError<ZVTKRYException>(ZVTError::badPadding, "Not a whole number of cipher blocks");
+    ZVTBuffer text = offered(orDefault(f).make_DecryptionAlgorithm(key, iv)).update(data);
+    // All of the last block is looked at, whatever stands in it.
+    const unsigned padding = text[text.getLength() - 1];
+    unsigned wrong = padding == 0 || padding > blockSize;
+    for (unsigned i = 1; i <= blockSize; ++i)
+        wrong |= (i <= padding) & (text[text.getLength() - i] != padding);
+    if (wrong != 0)
+        throwError<ZVTKRYException>(ZVTError::badPadding, "Decryption failed");
+    text.truncate(text.getLength() - padding);
+    return text;
+}
+
+ZVTBuffer encryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f) {
+    return offered(orDefault(f).make_AESGCM_EncryptionAlgorithm(key)).process(iv, data, aad);
+}
+ZVTBuffer decryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f) {
+    return offered(orDefault(f).make_AESGCM_DecryptionAlgorithm(key)).process(iv, data, aad);
+}
+
+ZVTKRYKey convertPublicKey(const ZVTASNSubjectPublicKeyInfo& spki) {
+    return ZVTKRYKey(spki);
+}
+ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key) {
+    if (key.getFormat() != ZVTKRYKey::spki)
+        throwError<ZVTKRYException>(ZVTError::badKey, "Not a public key");
+    ZVTASNSubjectPublicKeyInfo spki;
+    ZVTASNUtility::setDEREncoding(spki, key.getKeyBlob());
+    return spki;
+}
+ZVTASNPrivateKeyInfo convertPrivateKey(const ZVTKRYKey& key) {
+    if (key.getFormat() != ZVTKRYKey::pkcs8)
+        throwError<ZVTKRYException>(ZVTError::badKey, "Not a private key in software");
+    ZVTASNPrivateKeyInfo info;
+    ZVTASNUtility::setDEREncoding(info, key.getKeyBlob());
+    return info;
+}
+int getKeySizeInBits(const ZVTASNSubjectPublicKeyInfo& spki) {
+    return ZVTKRYKey(spki).getKeySizeInBits();
+}
+int getZVTASNIntegerBits(const ZVTASNInteger& number) {
+    const ZVTBuffer bytes = number.getUnsigned();
+    unsigned first = 0;
+    while (first < bytes.getLength() && bytes[first] == 0)
+        ++first;
+    return first == bytes.getLength() ? 0 : static_cast<int>((bytes.getLength() - first) * 8) - std::countl_zero(bytes[first]);
+}
+}  // namespace ZVTKRYUtility

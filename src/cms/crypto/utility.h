@@ -1,0 +1,70 @@
+#pragma once
+
+#include "cms/asn1/certificate.h"
+#include "cms/crypto/factory.h"
+
+// Operations that need one call. The factory comes last and may be left out.
+namespace ZVTKRYUtility {
+using Factory = const ZVTKRYAlgorithmFactory*;
+using View = ZVTASNCBuffer;
+
+Factory getDefaultAlgorithmFactory();
+bool selftestKRY(const ZVTKRYAlgorithmFactory& factory);            // known answers; may throw
+ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);  // exactly count bytes, or throws 572007
+ZVTBuffer getPasswordAsBuffer(View text);                           // a marked copy
+ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);        // one line, '=' padding, no NUL; empty for empty
+ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);        // line breaks are fine; else 572001
+
+// Digests, empty when not offered. The forms with a key are HMACs; without data pass View(), because {} calls the plain digest.
+ZVTBuffer digestData_MD5(View data, Factory f = nullptr);
+ZVTBuffer digestData_SHA1(View data, Factory f = nullptr);
+ZVTBuffer digestData_SHA256(View data, Factory f = nullptr);
+ZVTBuffer digestData_SHA384(View data, Factory f = nullptr);
+ZVTBuffer digestData_SHA1(View key, View data, Factory f = nullptr);
+ZVTBuffer digestData_SHA256(View key, View data, Factory f = nullptr);
+ZVTBuffer digestData_SHA384(View key, View data, Factory f = nullptr);
+ZVTBuffer HKDF_Extract_HMACSHA256(View salt, View ikm, Factory f = nullptr);
+ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f = nullptr);
+ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f = nullptr);
+ZVTBuffer HKDF_Expand_HMACSHA384(View prk, View info, unsigned length, Factory f = nullptr);
+
+// Whole messages under a symmetric key: CBC with PKCS#7 padding, GCM with a 16-byte tag behind the ciphertext. 572003 for what does not open.
+ZVTBuffer encryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f = nullptr);
+ZVTBuffer decryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f = nullptr);
+ZVTBuffer encryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f = nullptr);
+ZVTBuffer decryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f = nullptr);
+
+// PKCS#1 v1.5 turns on the key. Encryption pads as type 2 for a public key; with a private key it pads the input as type 1, without a
+// DigestInfo, which is the signature over MD5 || SHA-1 of TLS 1.0 and 1.1. Decryption removes type 2 with a private key, type 1 with a public one.
+ZVTBuffer encryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
+ZVTBuffer decryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
+ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f = nullptr);  // raw: all bytes of the block, leading zeros kept
+
+ZVTBuffer signData_MD5WithRSA(const ZVTKRYKey& key, View data, Factory f = nullptr);
+ZVTBuffer signData_ECDSAWithSHA256(const ZVTKRYKey& key, View data, Factory f = nullptr);
+ZVTBuffer signData_ECDSAWithSHA384(const ZVTKRYKey& key, View data, Factory f = nullptr);
+ZVTBuffer signData_ECDSAWithSHA512(const ZVTKRYKey& key, View data, Factory f = nullptr);
+ZVTBuffer signData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parms, View data, Factory f = nullptr);
+ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey& key, View data, Factory f = nullptr);  // 572006: nothing offers it yet
+[[nodiscard]] bool verifyData_MD5WithRSA(const ZVTKRYKey& key, View data, View signature, Factory f = nullptr);
+[[nodiscard]] bool verifyData_ECDSAWithSHA256(const ZVTKRYKey& key, View data, View signature, Factory f = nullptr);
+[[nodiscard]] bool verifyData_ECDSAWithSHA384(const ZVTKRYKey& key, View data, View signature, Factory f = nullptr);
+[[nodiscard]] bool verifyData_ECDSAWithSHA512(const ZVTKRYKey& key, View data, View signature, Factory f = nullptr);
+[[nodiscard]] bool verifyData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parms, View data, View signature, Factory f = nullptr);
+[[nodiscard]] bool verifyData_SHA256WithDilithium(const ZVTKRYKey& key, View data, View signature, Factory f = nullptr);
+
+ZVTKRYKeyPair generateKeyPair_RSA(int bits, Factory f = nullptr);  // 512 and up; exponent 65537
+ZVTKRYKeyPair generateKeyPair_DH(int bits, Factory f = nullptr);   // group and key; slow for sizes without an RFC 7919 group
+ZVTKRYKeyPair generateKeyPair_ECDHE(const ZVTASNECParameters& curve, Factory f = nullptr);
+// Keeps its full length for curves and loses its leading zeros for DH. A bad value of the peer is always 572005.
+ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, const ZVTKRYKey& peer, Factory f = nullptr);
+
+ZVTKRYKey convertPublicKey(const ZVTASNSubjectPublicKeyInfo& spki);
+ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key);
+ZVTASNPrivateKeyInfo convertPrivateKey(const ZVTKRYKey& key);
+int getKeySizeInBits(const ZVTASNSubjectPublicKeyInfo& spki);
+int getZVTASNIntegerBits(const ZVTASNInteger& number);                                           // without the sign byte: 8193 is not 8192
+[[nodiscard]] bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f = nullptr);                 // throws when it cannot tell
+[[nodiscard]] bool isSelfSigned(const ZVTASNx509Certificate& certificate, Factory f = nullptr);  // names and signature
+[[nodiscard]] bool isSignedBy(const ZVTASNx509Certificate& subject, const ZVTASNx509Certificate& issuer, Factory f = nullptr);
+}  // namespace ZVTKRYUtility

@@ -1,0 +1,70 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "cms/base/exception.h"
+#include "cms/store/contents.h"
+
+namespace {
+constexpr unsigned longestFile = 64u << 20;  // a key file is far smaller; a device would never end
+
+class File {
+public:
+    explicit File(const ZVTString& name) : d_descriptor(open(name.c_str(), O_RDONLY | O_CLOEXEC)) {
+        if (d_descriptor < 0)
+            throwError<ZVTDBException>(ZVTError::fileNotFound, "Cannot open " + name, errno);
+    }
+    ~File() { close(d_descriptor); }
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+
+    struct stat status() const {
+        struct stat found {};
+        if (fstat(d_descriptor, &found) != 0)
+            throwError<ZVTDBException>(ZVTError::fileIO, "Cannot examine a key file", errno);
+        return found;
+    }
+    ZVTBuffer read() const {
+        ZVTBuffer content;
+        content.setSensitiveData();
+        constexpr unsigned step = 16384;
+        for (;;) {
+            const unsigned had = content.getLength();
+            content.resize(had + step);
+            const ssize_t count = ::read(d_descriptor, content.getValue() + had, step);
+            content.truncate(had + static_cast<unsigned>(count > 0 ? count : 0));
+            if (count == 0)
+                return content;
+            if (count < 0 && errno != EINTR)
+                throwError<ZVTDBException>(ZVTError::fileIO, "Cannot read a key file", errno);
+            if (content.getLength() > longestFile)
+                throwError<ZVTDBException>(ZVTError::badFormat, "Too long for a key file");
+        }
+    }
+
+private:
+    int d_descriptor;
+};
+}  // namespace
+
+ZVTBuffer zvtReadKeyFile(const ZVTString& fileName) {
+    return File(fileName).read();
+}
+
+// Owner and mode are those of the opened file: another one may stand under its name a moment later.
+ZVTPasswordEncryptor ZVTUtility::readStashFile(const ZVTString& fileName) {
+    const File file(fileName);
+    const struct stat status = file.status();
+    if ((status.st_uid != geteuid() && status.st_uid != 0) || (status.st_mode & (S_IWGRP | S_IWOTH | S_IROTH)) != 0)
+        throwError<ZVTDBException>(ZVTError::unsafeFile, "Others have access to the stash file " + fileName);
+    ZVTBuffer content = file.read();
+    unsigned end = 0;
+    while (end < content.getLength() && content[end] != '\n')
+        ++end;
+    if (end > 0 && content[end - 1] == '\r')
+        --end;
+    content.truncate(end);
+    return ZVTPasswordEncryptor(content);
+}

@@ -1,0 +1,139 @@
+#include <openssl/bio.h>
+#include <openssl/pkcs12.h>
+#include <openssl/x509.h>
+
+#include "cms/asn1/utility.h"
+#include "cms/crypto/libcrypto.h"
+#include "cms/crypto/utility.h"
+#include "cms/store/contents.h"
+
+namespace {
+void freeBags(STACK_OF(PKCS12_SAFEBAG) * bags) {
+    sk_PKCS12_SAFEBAG_pop_free(bags, PKCS12_SAFEBAG_free);
+}
+void freeSafes(STACK_OF(PKCS7) * safes) {
+    sk_PKCS7_pop_free(safes, PKCS7_free);
+}
+using Bags = ZVTOwned<STACK_OF(PKCS12_SAFEBAG), freeBags>;
+using Safes = ZVTOwned<STACK_OF(PKCS7), freeSafes>;
+
+// What i2d functions give, as a marked buffer.
+template <class T, class Encode>
+ZVTBuffer encoded(const T* object, Encode encode) {
+    unsigned char* bytes = nullptr;
+    const int length = encode(object, &bytes);
+    checkCrypto<ZVTASNException>(length > 0, ZVTError::badDER, "Damaged entry in a PKCS#12 file");
+    ZVTBuffer result;
+    result.setSensitiveData();
+    result.append(static_cast<unsigned>(length), bytes);
+    OPENSSL_clear_free(bytes, static_cast<std::size_t>(length));
+    return result;
+}
+
+[[noreturn]] void refusePassword() {
+    throwError<ZVTDBException>(ZVTError::wrongPKCS12Password, libcryptoError("Wrong password for a PKCS#12 file"));
+}
+
+// Without a password old programs used a null one, others an empty one; the two give different keys.
+struct Password {
+    ZVTBuffer text;  // with a NUL behind it
+    bool absent = false;
+
+    explicit Password(const ZVTPasswordEncryptor& password) : text(password.getPassword()) { text.append(static_cast<unsigned char>(0)); }
+    const char* value() const { return absent ? nullptr : reinterpret_cast<const char*>(text.getValue()); }
+    int length() const { return absent ? 0 : static_cast<int>(text.getLength()) - 1; }
+    bool isEmpty() const { return text.getLength() == 1; }
+};
+
+class Reader {
+public:
+    template <class Contents>
+    static Contents read(ZVTASNCBuffer file, const ZVTPasswordEncryptor& secret) {
+        ZVTErrorQueueGuard guard;
+        ZVTOwned<BIO, BIO_free> input(BIO_new_mem_buf(file.getValue(), cryptoLength(file.getLength())));
+        // Made with our context, so that files with old ciphers open too.
+        PKCS12* made = PKCS12_init_ex(NID_pkcs7_data, cryptoLibrary(), nullptr);
+        const bool decoded = !file.empty() && d2i_PKCS12_bio(input.get(), &made) != nullptr;
+        const ZVTOwned<PKCS12, PKCS12_free> p12(made);  // some failures leave the object, others free it and leave null
+        checkCrypto<ZVTDBException>(decoded, ZVTError::badFormat, "Not a PKCS#12 file");
+
+        Password password(secret);
+        if (PKCS12_mac_present(p12.get())) {
+            const auto verified = [&] { return PKCS12_verify_mac(p12.get(), password.value(), password.length()) == 1; };
+            if (!verified()) {
+                password.absent = password.isEmpty();
+                if (!password.absent || !verified())
+                    refusePassword();
+            }
+        }
+        Contents contents;
+        const Safes safes(PKCS12_unpack_authsafes(p12.get()));
+        checkCrypto<ZVTDBException>(safes != nullptr, ZVTError::badFormat, "Damaged PKCS#12 file");
+        for (int i = 0; i < sk_PKCS7_num(safes.get()); ++i) {
+            PKCS7* const safe = sk_PKCS7_value(safes.get(), i);
+            Bags bags;
+            if (PKCS7_type_is_data(safe)) {
+                bags.reset(PKCS12_unpack_p7data(safe));
+                checkCrypto<ZVTDBException>(bags != nullptr, ZVTError::badFormat, "Damaged PKCS#12 file");
+            } else if (PKCS7_type_is_encrypted(safe)) {
+                bags.reset(PKCS12_unpack_p7encdata(safe, password.value(), password.length()));
+                if (!bags)
+                    refusePassword();
+            }
+            walk(bags.get(), password, contents, 0);
+        }
+        return contents;
+    }
+
+private:
+    template <class Contents>
+    static void walk(const STACK_OF(PKCS12_SAFEBAG) * bags, const Password& password, Contents& contents, int depth) {
+        if (depth > 8)
+            throwError<ZVTDBException>(ZVTError::badFormat, "Damaged PKCS#12 file");
+        for (int i = 0; i < sk_PKCS12_SAFEBAG_num(bags); ++i) {
+            PKCS12_SAFEBAG* const bag = sk_PKCS12_SAFEBAG_value(bags, i);
+            typename Contents::Attributes attributes;
+            const auto freeText = [](char* text) { OPENSSL_free(text); };
+            if (const std::unique_ptr<char, decltype(freeText)> name(PKCS12_get_friendlyname(bag), freeText); name)
+                attributes.label = name.get();
+            switch (PKCS12_SAFEBAG_get_nid(bag)) {
+                case NID_certBag:
+                    if (PKCS12_SAFEBAG_get_bag_nid(bag) == NID_x509Certificate) {
+                        const ZVTOwned<X509, X509_free> certificate(PKCS12_SAFEBAG_get1_cert(bag));
+                        checkCrypto<ZVTASNException>(certificate != nullptr, ZVTError::badDER, "Damaged certificate");
+                        contents.certificates.push_back({attributes, ZVTASNx509Certificate(encoded(certificate.get(), i2d_X509))});
+                    }
+                    break;
+                case NID_keyBag:
+                    addKey(PKCS12_SAFEBAG_get0_p8inf(bag), attributes, contents);
+                    break;
+                case NID_pkcs8ShroudedKeyBag: {
+                    const ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(
+                        PKCS12_decrypt_skey_ex(bag, password.value(), password.length(), cryptoLibrary(), nullptr));
+                    if (!info)
+                        refusePassword();
+                    addKey(info.get(), attributes, contents);
+                    break;
+                }
+                case NID_safeContentsBag:
+                    walk(PKCS12_SAFEBAG_get0_safes(bag), password, contents, depth + 1);
+                    break;
+            }
+        }
+    }
+
+    template <class Contents, class Attributes>
+    static void addKey(const PKCS8_PRIV_KEY_INFO* source, const Attributes& attributes, Contents& contents) {
+        ZVTASNPrivateKeyInfo info;
+        ZVTASNUtility::setDEREncoding(info, encoded(source, i2d_PKCS8_PRIV_KEY_INFO));
+        const ZVTKRYKey key(info);
+        if (key.getHandle() == nullptr)
+            throwError<ZVTKRYException>(ZVTError::badKey, "Damaged or unknown private key");
+        contents.keys.push_back({attributes, key});
+    }
+};
+}  // namespace
+
+ZVTP12DataStore::ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password) {
+    take(Reader::read<Contents>(zvtReadKeyFile(fileName), password));
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "cms/asn1/certificate.h"
+#include "cms/crypto/factory.h"
+
+class ZVTASNOcspRequestCertID : public ZVTASNSequence {
+public:
+    ZVTASNAlgorithmID hashAlgorithm;
+    ZVTASNOctetString issuerNameHash;
+    ZVTASNOctetString issuerKeyHash;
+    ZVTASNInteger serialNumber;
+
+protected:
+    Fields fields() const override { return {&hashAlgorithm, &issuerNameHash, &issuerKeyHash, &serialNumber}; }
+};
+
+class ZVTASNOcspRequestItem : public ZVTASNSequence {
+public:
+    ZVTASNOcspRequestCertID reqCert;
+    ZVTASNExplicit<ZVTASNx509Extensions, 2, 0> singleRequestExtensions = OPTIONAL;
+
+protected:
+    Fields fields() const override { return {&reqCert, &singleRequestExtensions}; }
+};
+
+using ZVTASNOcspVersion = ZVTASNExplicit<ZVTASNInteger, 2, 0>;
+using ZVTASNOcspRequestItemList = ZVTASNSequenceOf<ZVTASNOcspRequestItem>;
+using ZVTASNOcspCertList = ZVTASNSequenceOf<ZVTASNx509Certificate>;
+
+class ZVTASNOcspTBSRequest : public ZVTASNSequence {
+public:
+    ZVTASNOcspVersion version = DEFAULT(0);
+    ZVTASNExplicit<ZVTASNGeneralName, 2, 1> requestorName = OPTIONAL;
+    ZVTASNOcspRequestItemList requestList;
+    ZVTASNExplicit<ZVTASNx509Extensions, 2, 2> requestExtensions = OPTIONAL;
+
+protected:
+    Fields fields() const override { return {&version, &requestorName, &requestList, &requestExtensions}; }
+};
+
+class ZVTASNOcspSignature : public ZVTASNSequence {
+public:
+    ZVTASNAlgorithmID signatureAlgorithm;
+    ZVTASNBitString signature;
+    ZVTASNExplicit<ZVTASNOcspCertList, 2, 0> certs = OPTIONAL;
+
+protected:
+    Fields fields() const override { return {&signatureAlgorithm, &signature, &certs}; }
+};
+
+class ZVTASNOcspRequest : public ZVTASNSequence {
+public:
+    ZVTASNOcspTBSRequest tbsRequest;
+    ZVTASNExplicit<ZVTASNOcspSignature, 2, 0> optionalSignature = OPTIONAL;
+
+    bool generateNonce = false;  // not encoded, like the next
+    int nonceSize = 8;
+    ZVTASNx509Extensions generateRequestExtensions(const ZVTKRYAlgorithmFactory* f = nullptr) const;  // empty, or one nonce
+
+protected:
+    Fields fields() const override { return {&tbsRequest, &optionalSignature}; }
+};
+
+class ZVTASNOcspResponseBytes : public ZVTASNSequence {
+public:
+    ZVTASNObjectID responseType;
+    ZVTASNOctetString response;
+
+protected:
+    Fields fields() const override { return {&responseType, &response}; }
+};
+
+class ZVTASNOcspResponse : public ZVTASNSequence {
+public:
+    ZVTASNEnumerated responseStatus;
+    ZVTASNExplicit<ZVTASNOcspResponseBytes, 2, 0> responseBytes = OPTIONAL;
+
+    // 0 good, 575032 revoked, 575061 undetermined, and another 575 number for a bad answer. sent: the extensions of the request, when one
+    // was made; an answer without a nonce is fine, because staples are made in advance.
+    [[nodiscard]] int validateNotRevoked(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                                         const ZVTASNx509Extensions* sent = nullptr) const;
+
+protected:
+    Fields fields() const override { return {&responseStatus, &responseBytes}; }
+};

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "cms/base/exception.h"
+
+// The failures of the floors above the certificate layer, and the signals that are no failures.
+
+ZVT_DECLARE_EXCEPTION(zvtsslDissectorException);  // a message could not be decoded or encoded
+ZVT_DECLARE_EXCEPTION(ZVTSSLException);           // an operation failed; the extra value is the alert to send, or what the thrower passes on
+
+// The codes of a zvtsslDissectorException.
+enum : int {
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE = 200000,       // content does not fit its length; nothing was written
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_PUSHBACK = 200001,   // a handshake fragment belongs to a later message
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT = 200002,      // a field is short
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE = 300000,   // a record or message is short: try again with more bytes
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE = 300002,      // a decoded value is wrong
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING = 300003,    // a padding holds a byte that is not zero
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_NO_FLIGHT = 400001,  // the message is in no DTLS flight
+};
+
+[[noreturn]] inline void throwDissector(int code, const char* message, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    throw zvtsslDissectorException(file, line, code, message);
+}
+
+// Every internal error code of the record and handshake paths passes through here, so that one breakpoint sees them all.
+int ssl_noteError(int code);
+
+// An operation that cannot go on now and is to be called again. It unwinds to the export, which answers the public code.
+//
+// This family shares no base with ZVTException or std::exception, so that no ordinary handler catches it by accident.
+class ZVTSSLIOEventException {
+public:
+    virtual ~ZVTSSLIOEventException() = default;
+    virtual int getCode() const = 0;    // -150, -151, -153, -154
+    virtual int getPublicCode() const;  // 550 to 553
+    virtual void trace(const char* callerFile, int callerLine, unsigned component) const noexcept;
+
+protected:
+    ZVTSSLIOEventException(const char* throwFile, int throwLine, int eventCode) : file(throwFile), line(throwLine), code(eventCode) {}
+
+    const char* file;
+    int line;
+    int code;
+};
+
+template <int Code>
+class ZVTSSLIOEvent final : public ZVTSSLIOEventException {
+public:
+    explicit ZVTSSLIOEvent(const char* throwFile = __builtin_FILE(), int throwLine = __builtin_LINE())
+        : ZVTSSLIOEventException(throwFile, throwLine, Code) {}
+    int getCode() const override { return code; }
+};
+
+using ZVTSSLIOWantReadEventException = ZVTSSLIOEvent<-150>;
+using ZVTSSLIOWantWriteEventException = ZVTSSLIOEvent<-151>;
+using ZVTSSLIOWantValidateEventException = ZVTSSLIOEvent<-153>;
+using ZVTSSLIOWantHandshakeEventException = ZVTSSLIOEvent<-154>;

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "cms/base/buffer.h"
+
+class TLSV13Random;
+class ZVTKRYAlgorithmFactory;
+
+// Bytes that the protocol fixes. They compare and copy like any buffer.
+template <unsigned Count>
+struct FixedBytes {
+    std::uint8_t bytes[Count];
+
+    static constexpr unsigned getLength() { return Count; }
+    operator ZVTASNCBuffer() const { return {bytes, Count}; }
+};
+
+// The random of every HelloRetryRequest: SHA-256 of "HelloRetryRequest". It alone tells one from a ServerHello.
+inline constexpr FixedBytes<32> helloRetryRequestRandom{{0xCF, 0x21, 0xAD, 0x74, 0xE5, 0x9A, 0x61, 0x11, 0xBE, 0x1D, 0x8C,
+                                                         0x02, 0x1E, 0x65, 0xB8, 0x91, 0xC2, 0xA2, 0x11, 0x16, 0x7A, 0xBB,
+                                                         0x8C, 0x5E, 0x07, 0x9E, 0x09, 0xE2, 0xC8, 0xA8, 0x33, 0x9C}};
+
+// The last 8 bytes of a ServerHello random when a server that knows TLS 1.3 agrees to less: "DOWNGRD", then 1 for TLS 1.2, 0 for what is older.
+inline constexpr FixedBytes<8> downgradeSentinelTLSV12{{'D', 'O', 'W', 'N', 'G', 'R', 'D', 1}};
+inline constexpr FixedBytes<8> downgradeSentinelTLSV11{{'D', 'O', 'W', 'N', 'G', 'R', 'D', 0}};
+
+// The mark by which two of these libraries recognise each other's post-quantum mode inside an ordinary handshake.
+//
+// The first 16 bytes of a random are marked when a chain of eight keyed hashes over them ends in a pattern that depends on the random's
+// last byte. One random in 32768 carries the mark by chance, so a side that takes no part removes it. It is a label and no proof: anybody
+// who reads this file can make one.
+//
+// Finding a marked value takes some 32768 hashes, testing one takes eight. One object serves one thread at a time.
+class CryptoMASH {
+public:
+    explicit CryptoMASH(const ZVTKRYAlgorithmFactory* factory = nullptr) : d_factory(factory) {}
+    virtual ~CryptoMASH() = default;
+
+    // A random shorter than 16 bytes throws a ZVTSSLException -28.
+    void markRandom(TLSV13Random& random);
+    void unmarkRandom(TLSV13Random& random);
+    bool isRandomMarked(const TLSV13Random& random);
+    bool isRandomMarked(ZVTASNCBuffer random);
+
+    // The same on the 16 bytes alone, for the last check byte set; another length throws the same.
+    virtual ZVTFastBuffer markValue(ZVTASNCBuffer value);
+    virtual ZVTFastBuffer unmarkValue(ZVTASNCBuffer value);
+    virtual bool isValueMarked(ZVTASNCBuffer value);
+    virtual bool testMark(unsigned char first, unsigned char second) const;
+
+private:
+    static constexpr unsigned valueLength = 16;
+    using Value = std::array<std::uint8_t, valueLength>;
+
+    const ZVTKRYAlgorithmFactory* d_factory;
+    std::uint8_t d_checkByte = 0;
+
+    Value next(const Value& value) const;
+    static Value valueOf(ZVTASNCBuffer bytes);
+    ZVTASNCBuffer prepare(ZVTASNCBuffer random);
+    void change(TLSV13Random& random, ZVTFastBuffer (CryptoMASH::*changeValue)(ZVTASNCBuffer));
+};
+
+class tls13RandomMASH : public CryptoMASH {
+public:
+    using CryptoMASH::CryptoMASH;
+};

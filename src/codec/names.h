@@ -1,0 +1,53 @@
+#pragma once
+
+#include <algorithm>
+#include <span>
+
+#include "cms/base/text.h"
+
+// The names of protocol numbers in traces and transcripts.
+
+struct ValueName {
+    unsigned value;
+    const char* name;
+};
+
+constexpr bool isSorted(std::span<const ValueName> table) {
+    return std::ranges::is_sorted(table, {}, &ValueName::value);
+}
+
+enum class NameTable {
+    cipherSuites,
+    cipherKinds,
+    extensionTypes,
+    contentTypes,
+    handshakeTypes,
+    dtlsHandshakeTypes,
+    versions,
+    compressionMethods,
+    pointFormats,
+    namedCurves,
+    hashes,
+    signatures,
+    signedHashes,
+    signedAlgorithms,
+    alertLevels,
+    alertDescriptions,
+    heartbeatTypes,
+    count
+};
+
+ZVTString nameOf(std::span<const ValueName> table, unsigned value);  // the table is sorted; "unknown" when the value is not in it
+ZVTString nameOf(NameTable table, unsigned value);
+
+// The texts of all elements, joined with ",".
+template <class Elements, class TextOf>
+ZVTString joinNames(const Elements& elements, TextOf textOf) {
+    ZVTString text;
+    for (const auto& element : elements) {
+        if (&element != &*std::begin(elements))
+            text += ',';
+        text += textOf(element);
+    }
+    return text;
+}

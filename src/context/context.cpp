@@ -1,0 +1,74 @@
+// The security context as a whole: the order in which it is built, and its end.
+
+#include "state/context.h"
+
+#include "cms/base/trace.h"
+#include "cms/crypto/pkcs11.h"
+#include "cms/crypto/utility.h"
+#include "context/revocation.h"
+#include "context/steps.h"
+#include "state/environment.h"
+#include "state/validation.h"
+
+ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::ZVTContext(ctor)");
+    makeRevocationClients(*this);
+    attachAccelerators(*this);
+    connectToken(*this);
+    attachDefaultProvider(*this);
+    makeSessionCaches(*this);
+    const bool useCRLs = useDirectories(*this);
+
+    TrustMaterial material;
+    if (const std::unique_ptr<ZVTDataStore> store = openKeyStore(owner))
+        material = walkDB(*this, *store);
+    makeValidators(*this, std::move(material), useCRLs);
+    for (const std::unique_ptr<ZVTKeyRecord>& key : keyVector)
+        key->init_dataStore(valManager.get(), &algorithmFactory);
+    setOCSPRequestSigning(*this);
+}
+
+ZVTContext::~ZVTContext() = default;
+
+// Calls that are under way may still use everything here, so nothing is released before the last of them lets the context go.
+void ZVTContext::close() {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::~ZVTContext(dtor)");
+    traceMessage(
+        [&](std::ostream& out) {
+            out << "getLastImplHandlerMap\n";
+            for (const auto& [algorithm, provider] : algorithmFactory.getLastImplHandlerMap())
+                out << algorithm << "   " << provider << '\n';
+        },
+        ZVTTraceMask::failure);
+    if (valQueue) {
+        while (!valQueue->pop().isEmpty()) {  // each entry holds a connection, and that one holds the context
+        }
+    }
+}
+
+void ZVTContext::selftestKRY() {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::selftestKRY");
+    bool passed = false;
+    try {
+        passed = ZVTKRYUtility::selftestKRY(algorithmFactory);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+    }
+    if (passed)
+        return;
+    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    traceMessage("selftestKRY failed", ZVTTraceMask::failure);
+    throwError<ZVTKRYException>(ZVTError::cryptoFailed, "selftestKRY failed");
+}
+
+void makeSessionCaches(ZVTContext& context) {
+    const EnvironmentHandle& environment = *context.environment;
+    SidCacheCallbackRecordEx callbacks = environment.sidCacheCallbacksEx;
+    if (callbacks.sidCacheContext == nullptr)
+        callbacks.sidCacheContext = context.environment;
+    const auto number = [](std::int32_t setting) { return static_cast<std::uint32_t>(setting); };
+    context.sidCacheManager = std::make_unique<ZVTSIDCacheManager>(number(environment.sslv2SessionTimeout), number(environment.sslv3SessionTimeout),
+                                                                   number(environment.sslv2SidCacheSize), number(environment.sslv3SidCacheSize),
+                                                                   number(environment.sidCacheBuckets), environment.sidCacheCallbacks, callbacks,
+                                                                   environment.keyringPassword);
+}

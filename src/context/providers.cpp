@@ -1,0 +1,100 @@
+// Where the algorithms of a context come from.
+
+#include "cms/base/trace.h"
+#include "cms/crypto/pkcs11.h"
+#include "context/agents.h"
+#include "context/steps.h"
+
+namespace {
+
+constexpr int fipsNotSupported = ZVT_ERROR_FIPS_NOT_SUPPORTED;
+
+void traceFailure(const ZVTException& exception, const char* during) {
+    exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+    traceMessage([&](std::ostream& out) { out << "Error: " << exception.getError() << during; }, ZVTTraceMask::failure);
+}
+
+struct Accelerator {
+    ZVTKRYAttachInfo::Kind kind;
+    std::uint32_t EnvironmentHandle::*mode;
+    bool EnvironmentHandle::*defaulted;
+    std::uint32_t on, off;
+    const char* failure;
+};
+
+constexpr Accelerator accelerators[] = {
+    {ZVTKRYAttachInfo::NCIPHER, &EnvironmentHandle::ncipherAcceleratorMode, &EnvironmentHandle::ncipherAcceleratorModeDefaulted,
+     ZVT_ACCELERATOR_NCIPHER_NF_ON, ZVT_ACCELERATOR_NCIPHER_NF_OFF, " while attaching SSL NCipher accelerator"},
+    {ZVTKRYAttachInfo::RAINBOW, &EnvironmentHandle::rainbowAcceleratorMode, &EnvironmentHandle::rainbowAcceleratorModeDefaulted,
+     ZVT_ACCELERATOR_RAINBOW_CS_ON, ZVT_ACCELERATOR_RAINBOW_CS_OFF, " while attaching SSL Rainbow accelerator"},
+};
+
+// Clients have little to accelerate: theirs are used only when the application has asked for it by name.
+bool isWanted(const EnvironmentHandle& environment, const Accelerator& accelerator) {
+    if (environment.*accelerator.mode != accelerator.on)
+        return false;
+    return environment.connectionSettings.sessionType != ZVT_CLIENT_SESSION || !(environment.*accelerator.defaulted);
+}
+
+}  // namespace
+
+void attachAccelerators(ZVTContext& context) {
+    EnvironmentHandle& environment = *context.environment;
+    context.algorithmFactory.setTDEAKeyCheck(environment.tdeaKeyCheck);
+    for (const Accelerator& accelerator : accelerators) {
+        if (!isWanted(environment, accelerator))
+            continue;
+        try {
+            context.algorithmFactory.attachImpl(accelerator.kind);
+        } catch (const ZVTException& exception) {
+            traceFailure(exception, accelerator.failure);
+            environment.*accelerator.mode = accelerator.off;
+            environment.*accelerator.defaulted = false;
+            if (exception.getError() != ZVTError::notSupported)
+                throw;
+        }
+    }
+}
+
+void connectToken(ZVTContext& context) {
+    const ZVTString& driver = context.environment->pkcs11DriverPath;
+    if (driver.empty())
+        return;
+    try {
+        context.pkcs11Manager = ZVTPKCS11Manager::connectPKCS11(driver);
+    } catch (const ZVTException& exception) {
+        traceFailure(exception, " connecting to PKCS11 driver");
+        throw;
+    }
+}
+
+// libcrypto's provider serves every mode; in FIPS mode only its validated part may answer.
+void attachDefaultProvider(ZVTContext& context) {
+    EnvironmentHandle& environment = *context.environment;
+    if (environment.qorAttrSetCallback != nullptr)
+        context.qorSetAgent = std::make_shared<ZVTQORSetCallBackAgent>(environment);
+    if (environment.qorAttrGetCallback != nullptr)
+        context.qorGetAgent = std::make_shared<ZVTQORGetCallBackAgent>(environment);
+
+    ZVTKRYAlgorithmFactory& factory = context.algorithmFactory;
+    if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_ON) {
+        traceMessage("Loading QOR library with FIPS support as default crypto provider");
+        try {
+            factory.attachImpl(ZVTKRYAttachInfo::QORFIPS);
+        } catch (const ZVTException& exception) {
+            traceFailure(exception, " while attaching QOR library with FIPS support enabled");
+            if (exception.getError() != ZVTError::notSupported && exception.getError() != ZVTError::missingObject)
+                throw;
+            throwError(fipsNotSupported, "Fips not supported");
+        }
+    } else if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_OFF) {
+        traceMessage("Loading QOR library with FIPS support OFF as default crypto provider");
+        context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
+    } else if (environment.baseCryptoLibrary == ZVT_BASE_CRYPTO_RSA) {
+        traceMessage("Loading BSAFE (RSA) library as default crypto provider", ZVTTraceMask::failure);
+        context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::BSAFE);
+    } else {
+        traceMessage("Loading QOR library with both Non FIPS and FIPS as default crypto providers");
+        context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
+    }
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "cms/store/datastore.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+// The steps in which a security context is built. Each one reads the settings of context.environment and fills its part of the context; what
+// it throws ends the initialisation of the environment.
+
+// What the key stores hold for the judgement of peers.
+struct TrustMaterial {
+    ZVTASNCertificateContainer trustPoints;    // trusted and self-signed
+    ZVTASNCertificateContainer intermediates;  // trusted otherwise: they only help to build paths
+    std::optional<ZVTASNx509Extension> initialPolicy;
+};
+
+void attachAccelerators(ZVTContext& context);
+void connectToken(ZVTContext& context);
+void attachDefaultProvider(ZVTContext& context);
+void makeRevocationClients(ZVTContext& context);
+bool useDirectories(ZVTContext& context);  // true: revocation lists are asked for
+void makeSessionCaches(ZVTContext& context);
+std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: keys stand in a store of the platform
+TrustMaterial walkDB(ZVTContext& context, const ZVTDataStore& store);
+void makeValidators(ZVTContext& context, TrustMaterial material, bool useCRLs);
+void setOCSPRequestSigning(ZVTContext& context);

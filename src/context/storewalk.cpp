@@ -1,0 +1,183 @@
+// Takes out of the key store what an environment needs of it: own keys, trusted certificates, and the parameters of some key exchanges.
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "context/steps.h"
+#include "state/validation.h"
+
+namespace {
+
+using namespace ZVTASNUtility;
+
+class StoreWalk {
+public:
+    StoreWalk(ZVTContext& context, const ZVTDataStore& store) : d_context(context), d_environment(*context.environment), d_store(store) {}
+
+    TrustMaterial run() {
+        const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::walkDB");
+        traceMessage([&](std::ostream& out) { out << d_store.getClassName(); });
+        findInitialPolicy();
+        findDHParameters();
+        findDSSParameters();
+        findPreSharedKey();
+        for (const ZVTCertItem& item : d_store.getCertItems())
+            takeCertificate(item);
+        for (const ZVTKeyCertItem& item : d_store.getKeyCertItems())
+            takeKey(item);
+        d_context.lastKeyIndex = static_cast<std::int32_t>(d_context.keyVector.size()) - 1;
+        return std::move(d_found);
+    }
+
+private:
+    ZVTContext& d_context;
+    EnvironmentHandle& d_environment;
+    const ZVTDataStore& d_store;
+    const ZVTVariantTime d_now = ZVTVariantTime::now();
+    TrustMaterial d_found;
+
+    void findInitialPolicy() {
+        if (!d_environment.userInitialPolicySetEnabled)
+            return;
+        d_found.initialPolicy = ZVTUtility::FindInitialPolicyCert(d_store, d_environment.userInitialPolicySet);
+        traceMessage(d_found.initialPolicy ? "InitialPolicy found" : "InitialPolicy not found");
+    }
+
+    // ---- Parameters of key exchanges: what stands in the environment already is kept ----
+
+    static ZVTString labelOr(const ZVTString& configured, const char* usual) { return configured.empty() ? ZVTString(usual) : configured; }
+
+    void findDHParameters() {
+        if (d_environment.dhParams)
+            return;
+        const int minimum = d_environment.dhParamsMinimumBits;
+        ZVTASNDHParms parameters;
+        if (d_environment.dhParamsEphemeral) {
+            const ZVTKRYKeyPair pair = ZVTKRYUtility::generateKeyPair_DH(minimum);
+            setDEREncoding(parameters, getDEREncoding(ZVTKRYUtility::convertPublicKey(pair.getPublicKey()).algorithm.parameters));
+            d_environment.dhParams = parameters;
+            return;
+        }
+        const ZVTString label = labelOr(d_environment.dhParamsLabel, "defaultDhParams");
+        const std::optional<ZVTBuffer> blob = d_store.getExtensionBlob(label, ZVTASNOID::VALUE_ZVT_DiffieHellmanParms);
+        if (!blob)
+            return;
+        const bool readable = decode(parameters, *blob, "bad DhParams - ", label);
+        const int bits = readable ? ZVTKRYUtility::getZVTASNIntegerBits(parameters.prime) : 0;
+        if (bits < minimum) {
+            traceMessage([&](std::ostream& out) { out << "minimal_dh_param_bits:" << minimum << " > " << bits; }, ZVTTraceMask::failure);
+            throwError(ZVTError::badArgument, "invalid DH prams");
+        }
+        d_environment.dhParams = parameters;
+    }
+
+    void findDSSParameters() {
+        if (d_environment.dssParams)
+            return;
+        const ZVTString label = labelOr(d_environment.dssParamsLabel, "defaultDssParams");
+        const std::optional<ZVTBuffer> blob = d_store.getExtensionBlob(label, ZVTASNOID::VALUE_ZVT_DSAParms);
+        ZVTASNDssParms parameters;
+        if (blob && decode(parameters, *blob, "bad DssParams - ", label))
+            d_environment.dssParams = parameters;
+    }
+
+    void findPreSharedKey() {
+        if (!d_environment.preSharedKey.empty())
+            return;
+        const ZVTString label = labelOr(d_environment.preSharedKeyLabel, "defaultPsk");
+        const std::optional<ZVTBuffer> blob = d_store.getExtensionBlob(label, ZVTASNOID::VALUE_ZVT_EncryptedSymmetricKey);
+        if (!blob)
+            return;
+        const unsigned length = blob->getLength(), minimum = static_cast<unsigned>(d_environment.minPreSharedKeyLength);
+        traceMessage([&](std::ostream& out) { out << "using PSK - " << label << " - size: " << length; });
+        if (length < minimum) {
+            traceMessage([&](std::ostream& out) { out << "minimal_psk_size:" << minimum << " > " << length; }, ZVTTraceMask::failure);
+            throwError(ZVTError::badArgument, "invalid PSK length");
+        }
+        d_environment.preSharedKey.setSensitiveData();
+        d_environment.preSharedKey = *blob;
+    }
+
+    static bool decode(ZVTASNObject& object, ZVTASNCBuffer bytes, const char* failure, const ZVTString& label) {
+        if (object.read(bytes) == 0)
+            return true;
+        traceMessage([&](std::ostream& out) { out << failure << label; });
+        return false;
+    }
+
+    // ---- Certificates and keys ----
+
+    void takeCertificate(const ZVTCertItem& item) {
+        traceItem("ZVTContext::walkDB() walking label - ", item);
+        if (item.label == d_environment.connectionSettings.keyLabel)
+            traceMessage([&](std::ostream& out) { out << "ERROR:ZVT_KEYRING_LABEL:\"" << item.label << "\": has no private key for SSL"; });
+        if (!item.trusted)
+            return;
+        reportExpiry(item);
+        if (!isWithinValidity(item.certificate)) {
+            traceMessage([&](std::ostream& out) { out << "Label - " << item.label << " invalid time - skipped"; });
+            return;
+        }
+        trust(item);
+    }
+
+    // An expired key stays: its owner is told when it is used.
+    void takeKey(const ZVTKeyCertItem& item) {
+        traceItem("ZVTContext::walkDB() walking key - ", item);
+        if (item.trusted) {
+            reportExpiry(item);
+            trust(item);
+        }
+        if (item.isDefault) {
+            d_context.defaultKeyIndex = static_cast<std::uint32_t>(d_context.keyVector.size());
+            traceMessage("found default");
+        }
+        d_context.keyVector.push_back(std::make_unique<ZVTKeyRecord>(item, item.label, d_environment.keyringPassword));
+    }
+
+    static void traceItem(const char* what, const ZVTStoreItem& item) {
+        traceMessage([&](std::ostream& out) { out << what << item.label; });
+        traceMessage([&](std::ostream& out) { out << "Subject = " << getRFC2253String(item.certificate.subject()); });
+    }
+
+    bool isWithinValidity(const ZVTASNx509Certificate& certificate) const {
+        return ZVTVariantTime::compare(certificate.notBefore(), d_now) <= 0 && ZVTVariantTime::compare(d_now, certificate.notAfter()) <= 0;
+    }
+
+    void trust(const ZVTStoreItem& item) {
+        nameAuthority(getDEREncoding(item.certificate.subject()));
+        const bool isAnchor = ZVTKRYUtility::isSelfSigned(item.certificate, &d_context.algorithmFactory);
+        (isAnchor ? d_found.trustPoints : d_found.intermediates).push_back(item.certificate);
+        if (isAnchor)
+            traceMessage([&](std::ostream& out) { out << "trustPoint - " << item.label; });
+    }
+
+    // A CertificateRequest has room for 65535 bytes, the length of the list included. A name that does not fit is left out.
+    void nameAuthority(const ZVTBuffer& name) {
+        constexpr std::size_t longestList = 65533;
+        const unsigned length = name.getLength();
+        if (std::size_t{d_context.caNameList.getLength()} + 2 + length > longestList)
+            return;
+        d_context.caNameList.append(static_cast<unsigned char>(length >> 8));
+        d_context.caNameList.append(static_cast<unsigned char>(length));
+        d_context.caNameList.append(name);
+    }
+
+    void reportExpiry(const ZVTStoreItem& item) const {
+        if (d_environment.certExpiryCallback != nullptr && ZVTCertificateExpiryTester(item.certificate.notAfter())(d_now))
+            ZVTCertificateExpiryCallbackAgent(&d_environment, d_environment.certExpiryCallback, item.label)();
+        if (d_environment.certPendingExpiryCallback != nullptr) {
+            ZVTCertificatePendingExpiryTester pending(d_environment.certPendingExpiryDays, item.certificate.notAfter());
+            if (pending(d_now))
+                ZVTCertificatePendingExpiryCallbackAgent(&d_environment, d_environment.certPendingExpiryCallback, item.label,
+                                                         pending.getDaysLeft())();
+        }
+    }
+};
+
+}  // namespace
+
+TrustMaterial walkDB(ZVTContext& context, const ZVTDataStore& store) {
+    return StoreWalk(context, store).run();
+}

@@ -1,0 +1,135 @@
+#include "engine/alerts.h"
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "codec/records.h"
+#include "engine/protocol.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint8_t alertRecord = 21;
+constexpr int peerClosed = -10022;
+
+// What a fatal alert of the peer means to the application when it asked to be told.
+struct AlertCode {
+    std::uint32_t description;
+    const char* text;
+    int code;
+};
+constexpr AlertCode alertCodes[] = {
+    {Alert::unexpectedMessage, "Alert : SSL_Unexpected_Message", -10011},
+    {Alert::badRecordMac, "Alert : SSL_Bad_Record_Mac", -10012},
+    {Alert::handshakeFailure, "Alert : SSL_Handshake_Failure", -10016},
+    {Alert::badCertificate, "Alert : SSL_Bad_Certificate", -10015},
+    {Alert::noApplicationProtocol, "Alert : SSL_No_Application_Protocol", -10033},
+};
+constexpr AlertCode otherAlert = {0, "Other Fatal Alert", -10032};
+
+const AlertCode& findAlertCode(std::uint32_t description) {
+    for (const AlertCode& row : alertCodes) {
+        if (row.description == description)
+            return row;
+    }
+    return otherAlert;
+}
+
+void traceAlert(std::uint32_t level, std::uint32_t description) {
+    traceMessage([&](std::ostream& out) {
+        out << "Alert Level:Description (hex) " << std::hex;
+        out.width(2);
+        out << level << ":" << description << " : " << SSLV3Alert::AlertDescription::getTypeString(description);
+    });
+}
+
+}  // namespace
+
+void failWithAlert(SSLProtocol& protocol, Alert::Description description, int code, const ZVTString& text, const char* file, int line) {
+    protocol.SendAlert(Alert::fatal, description);
+    throw ZVTSSLException(file, line, code, text);
+}
+
+bool hasSentFatalAlert(const SecureSocHandle& connection) { return connection.alertSent && connection.lastAlertLevel == Alert::fatal; }
+
+int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) {
+    traceAlert(alertLevel, description);
+    SecureSocHandle& connection = *shp->connection;
+    connection.alertSent = true;
+    connection.lastAlertLevel = alertLevel;
+    connection.lastAlertDescription = description;
+    const std::uint8_t body[] = {alertLevel, description};
+    if (alertLevel != Alert::fatal)
+        return SSL_Write(body, sizeof body, alertRecord);
+    // The connection ends for another reason, which the caller reports: a socket that does not take the alert must not hide it.
+    try {
+        return SSL_Write(body, sizeof body, alertRecord);
+    } catch (const ZVTSSLIOEventException&) {
+        return -1;
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        return -1;
+    }
+}
+
+int SSLV3Protocol::ProcessAlertMsg() {
+    traceMessage("Received alert.");
+    if (const int result = ReadMsg(); result < 0)
+        return result;
+
+    SSLV3Alert alert;
+    try {
+        shp->decodeCurrentRecord(alert);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        failWithAlert(*this, Alert::handshakeFailure, -10011, "bad decode");
+    }
+    shp->recordLength = 0;
+    const std::uint32_t alertLevel = alert.level.get(), description = alert.description.get();
+    traceAlert(alertLevel, description);
+
+    SecureSocHandle& connection = *shp->connection;
+    const bool closeAnswered = connection.alertSent && connection.lastAlertDescription == Alert::closeNotify;
+    connection.alertReceived = true;
+    connection.lastAlertLevel = alertLevel;
+    connection.lastAlertDescription = description;
+
+    if (description == Alert::closeNotify) {
+        try {
+            if (!closeAnswered)
+                SendAlert(Alert::warning, Alert::closeNotify);
+        } catch (const ZVTSSLIOEventException&) {
+            traceMessage("close_notify could not be answered");  // the peer has gone, or does not read any more
+        }
+        return peerClosed;
+    }
+    if (alertLevel == Alert::warning) {
+        traceMessage("Alert_Warning message received", ZVTTraceMask::failure);
+        // An SSLv3 client without a certificate says so by an alert. It counts while the server waits for the answer to its request, and at
+        // no other time: it must not excuse a client that has shown a certificate from proving that it holds the key.
+        constexpr std::uint8_t serverHelloDone = 14, clientHello = 1, certificate = 11;
+        const bool awaited = shp->isServer && shp->version == ProtocolVersion{3, 0} && shp->certificateRequested &&
+                             shp->lastSentType == serverHelloDone && shp->lastReceivedType == clientHello;
+        if (description == Alert::noCertificate && awaited) {
+            shp->lastReceivedType = certificate;
+            shp->certificateOwed = false;
+            shp->clientCertificateReceived = false;
+        }
+        return 0;
+    }
+    if (alertLevel == Alert::fatal) {
+        traceMessage("Received Alertlevel_Fatal.", ZVTTraceMask::failure);
+        if (shp->isServer && shp->session)
+            shp->context->sidCacheManager->Delete(*shp->session);
+    }
+    const AlertCode& meaning = findAlertCode(description);
+    traceMessage(meaning.text, ZVTTraceMask::failure);
+    return connection.environment->alertSpecificError ? meaning.code : peerClosed;
+}
+
+int SSLV3Protocol::RcvCertificateStatus() { failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvCertificateStatus message illegal"); }
+
+int SSLV3Protocol::RcvNewSessionTicket() { failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvNewSessionTicket message illegal"); }
+
+int SSLV3Protocol::SendNewSessionTicket() { return 0; }

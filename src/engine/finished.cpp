@@ -1,0 +1,147 @@
+// ChangeCipherSpec and Finished, SSLv3 to TLS 1.2.
+//
+//   full      client -> ChangeCipherSpec, Finished     server -> ChangeCipherSpec, Finished
+//   resumed   server -> ChangeCipherSpec, Finished     client -> ChangeCipherSpec, Finished
+//
+// Each side sends its ChangeCipherSpec before it reads the peer's: that is when the keys of both directions are made. The side that is second
+// sends its Finished once the peer's is good.
+
+#include <array>
+
+#include "certificate/peerchain.h"
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "codec/handshake.h"
+#include "codec/records.h"
+#include "engine/alerts.h"
+#include "engine/protocol.h"
+#include "record/codes.h"
+#include "record/flight.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint8_t finishedType = 20, changeCipherSpecRecord = 20;
+constexpr int badPeer = -10016;
+constexpr std::uint32_t headerSize = 4;
+using VerifyData = std::array<std::uint8_t, 36>;  // SSLv3 fills it, TLS uses 12 bytes
+
+// The client goes first in a full handshake, the server in a resumed one.
+bool sendsFirstFinished(const SSLHandle& shp) { return shp.isServer != shp.session->newSession; }
+
+bool isNextProtocolDue(const SSLHandle& shp) { return !shp.isServer && shp.npnReplyReceived && !shp.renegotiating; }
+
+void cacheSession(SSLHandle& shp) {
+    ZvtSSLSession& session = *shp.session;
+    const bool hasTicket = shp.isServer ? session.ticketSession : !session.ticket.empty();
+    if (hasTicket ? shp.isServer : session.sessionId.empty())
+        return;  // a server keeps nothing of what its ticket holds
+    traceMessage(hasTicket ? "Add ticket to cache" : "Add Session to cache");
+    shp.context->sidCacheManager->Insert(session);
+}
+
+}  // namespace
+
+int SSLV3Protocol::SendChangeCipherSpec() {
+    if (const int result = SendNewSessionTicket(); result < 0)
+        return result;
+    if (const int result = MakeReadWriteKeys(); result != 0)
+        throwError<ZVTSSLException>(result > 0 ? -99 : result, "keys could not be made");
+
+    // Sealed under the old keys. It waits in the queue for this side's Finished.
+    const std::uint8_t one = 1;
+    sealRecord(*shp, ZVTASNCBuffer(&one, 1), changeCipherSpecRecord);
+    if (const int result = UpdateWriteKey(); result != 0)
+        throwError<ZVTSSLException>(result > 0 ? -99 : result, "write keys could not be used");
+
+    if (!sendsFirstFinished(*shp))
+        return 0;
+    if (isNextProtocolDue(*shp)) {
+        if (const int result = SendNextProtocol(true); result < 0)
+            return result;
+    }
+    return SendFinished(true);
+}
+
+int SSLV3Protocol::RcvChangeCipherSpec() {
+    if (const int result = ReadMsg(); result < 0)
+        return result;
+    SSLV3ChangeCipherSpec message;
+    try {
+        shp->decodeCurrentRecord(message);
+    } catch (const ZVTException&) {
+        failWithAlert(*this, Alert::decodeError, -10011, "bad decode");
+    }
+    shp->recordLength = 0;
+    if (message.type.get() != 1)
+        failWithAlert(*this, Alert::illegalParameter, -10011, "bad change cipher spec");
+    if (shp->handshakeMessages.getRemaining() != 0)
+        failWithAlert(*this, Alert::unexpectedMessage, -10011, "handshake data before change cipher spec");
+    ChangeState(3);
+    if (const int result = UpdateReadKey(); result != 0)
+        throwError<ZVTSSLException>(result > 0 ? -99 : result, "read keys could not be used");
+    return 0;
+}
+
+int SSLV3Protocol::SendFinished(bool record) {
+    VerifyData verifyData;
+    std::uint32_t length = 0;
+    if (const int result = MakeFinishMessage(true, verifyData, &length); result != 0)
+        throwError<ZVTSSLException>(result > 0 ? -99 : result, "Finished could not be made");
+    (shp->isServer ? shp->serverVerifyData : shp->clientVerifyData).assign(length, verifyData.data());
+
+    std::array<std::uint8_t, headerSize + sizeof(VerifyData)> message{finishedType, 0, 0, static_cast<std::uint8_t>(length)};
+    std::copy_n(verifyData.begin(), length, message.begin() + headerSize);
+    const auto size = static_cast<int>(headerSize + length);
+    if (record)
+        SaveV3Msg(true, message.data(), size);
+    shp->lastSentType = finishedType;
+    const int result = WriteHskMsg(message.data(), size);
+    return result > 0 ? 0 : result == 0 ? int{RecordCode::peerClosed} : result;
+}
+
+int SSLV3Protocol::RcvFinished() {
+    if (const int result = checkMissingStaple(); result != 0)
+        return result > 0 ? -10015 : result;
+
+    VerifyData expected;
+    std::uint32_t length = 0;
+    if (const int result = MakeFinishMessage(false, expected, &length); result != 0)
+        return result > 0 ? -99 : result;
+    const ZVTASNCBuffer message(shp->recordData, shp->recordLength);
+    if (message.getLength() != headerSize + length)
+        failWithAlert(*this, Alert::decodeError, -10011, "Finished has a wrong length");
+    const ZVTASNCBuffer received = message.sub(headerSize, length);
+    if (!equalInConstantTime(received, ZVTASNCBuffer(expected.data(), length)))
+        failWithAlert(*this, Alert::handshakeFailure, badPeer, "Finish is not as expected");
+    (shp->isServer ? shp->clientVerifyData : shp->serverVerifyData).assign(length, received.getValue());
+
+    SSLV3Handshake taken;
+    GetHandshakeFromSHP(taken);
+    // All is settled before the own Finished goes out: a socket that does not take it at once leaves nothing else to be done.
+    const bool ownFinishedDue = !sendsFirstFinished(*shp);
+    const bool nextProtocolDue = ownFinishedDue && isNextProtocolDue(*shp);
+    if (shp->isServer && !shp->postFinishedMessages.empty()) {
+        shp->handshakeBuffer.append(shp->postFinishedMessages);
+        shp->postFinishedMessages.clear();
+    }
+    ChangeState(4);
+    cacheSession(*shp);
+    if (nextProtocolDue) {
+        if (const int result = SendNextProtocol(true); result < 0)
+            return result;
+    }
+    shp->renegotiating = false;
+    shp->handshakeFlight->setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on every record leaves at once
+    return ownFinishedDue ? SendFinished(false) : 0;
+}
+
+// A server that has promised an OCSP answer and gave none: its chain was not checked yet, and its certificate may insist on the answer.
+int SSLV3Protocol::checkMissingStaple() {
+    const bool promised = shp->statusRequestAcknowledged || shp->statusRequestV2Acknowledged;
+    if (shp->isServer || !promised || shp->certificateStatusReceived)
+        return 0;
+    return checkChainWithoutStaple(*shp);
+}

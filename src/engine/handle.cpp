@@ -1,0 +1,55 @@
+#include "state/handle.h"
+
+#include "cms/base/trace.h"
+#include "codec/handshake.h"
+#include "engine/protocolmanager.h"
+#include "record/flight.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+std::shared_ptr<SSLHandle> SSLHandle::Create(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLHandle::Create");
+    return std::make_shared<SSLHandle>(protocolMask, connection, isServer);
+}
+
+SSLHandle::SSLHandle(std::uint32_t protocolMask, SecureSocHandle* owner, bool server)
+    : connection(owner), context(owner->context.get()), isServer(server), enabledProtocols(protocolMask) {
+    handshakeFlight = std::make_shared<TLSV10HandshakeFlight>(this);
+    protocolManager = SSLProtocolManager::Create(this);
+}
+
+SSLHandle::~SSLHandle() = default;
+
+void SSLHandle::Reset() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLHandle::Reset");
+    HandshakeData& data = *this;
+    data = HandshakeData{};
+    handshakeFlight->reset();
+}
+
+void SSLHandle::setCurrentRecord(const SSLV3Record& record) { handshakeMessages.append(record.fragment.getValue()); }
+
+void SSLHandle::setCurrentRecordFromHandshake(const SSLV3Handshake& message) {
+    SSLV3Handshake copy(message);
+    zvtsslData encoded;
+    copy.encode(encoded);
+    handshakeMessages.append(encoded);
+}
+
+void SSLHandle::decodeCurrentRecord(zvtsslDissector& codec) {
+    zvtsslData body(ZVTASNCBuffer(recordData, recordLength));
+    codec.decode(body);
+}
+
+void SSLHandle::appendCurrentRecord(zvtsslData& out) { out.append(recordLength, recordData); }
+
+bool SSLHandle::isUsingNonBlockingHandshakes() const { return connection->environment->useIoEventsHandshake; }
+
+// A server that owes a ticket, or a socket that may block: the messages of a flight leave together with its last one.
+bool SSLHandle::isServerTicketRequested() const { return isServer && ticketExtensionReceived; }
+bool SSLHandle::isQueueingHandshakeFlight() const { return isServerTicketRequested() || isUsingNonBlockingHandshakes(); }
+
+bool SSLHandle::isTicketExtensionWanted() const {
+    return session->newSession ? connection->environment->sessionTicketEnable : session->ticketSession;
+}

@@ -1,0 +1,30 @@
+// Heartbeats (RFC 6520). TLS connections do not negotiate them; the messages serve the datagram engine and tests.
+
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "engine/protocol.h"
+
+namespace {
+
+enum HeartBeatType : std::uint32_t { request = 1, response = 2 };
+constexpr std::uint8_t heartBeatRecord = 24;
+constexpr unsigned payloadSize = 32, paddingSize = 16;
+
+}  // namespace
+
+int TLSV10Protocol::SendHeartBeat(SSLV3HeartBeat& message) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "TLSV10Protocol::SendHeartBeat");
+    if (message.type.get() == response)
+        message.padding.setValue(ZVTKRYUtility::generateRandomData(paddingSize));
+    zvtsslData encoded;
+    message.encode(encoded);
+    return SSL_Write(encoded.getBuffer().getValue(), static_cast<int>(encoded.getLength()), heartBeatRecord);
+}
+
+int TLSV10Protocol::SendHeartBeat() {
+    SSLV3HeartBeat message;
+    message.type.set(request);
+    message.payload.setValue(ZVTFastBuffer(payloadSize, ZVTString(payloadSize, 'a').data()));
+    message.padding.setValue(ZVTKRYUtility::generateRandomData(paddingSize));
+    return SendHeartBeat(message);
+}

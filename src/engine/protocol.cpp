@@ -1,0 +1,82 @@
+#include "engine/protocol.h"
+
+#include "codec/exceptions.h"
+#include "codec/handshake.h"
+#include "engine/alerts.h"
+#include "state/connection.h"
+
+namespace {
+
+// For every operation that the version in use does not have.
+[[noreturn]] void throwUnsupported() { throwError<ZVTSSLException>(-29); }
+
+}  // namespace
+
+int SSLProtocol::ReHandshake() { throwUnsupported(); }
+int SSLProtocol::KeyUpdate() { throwUnsupported(); }
+int SSLProtocol::SendTicket() { throwUnsupported(); }
+int SSLProtocol::SendPostHskCertificateRequest() { throwUnsupported(); }
+ZVTFastBuffer SSLProtocol::getAllHSTraffic() { throwUnsupported(); }
+int SSLProtocol::RcvClientHello() { throwUnsupported(); }
+int SSLProtocol::RcvServerHello() { throwUnsupported(); }
+int SSLProtocol::SendAlert(std::uint8_t, std::uint8_t) { throwUnsupported(); }
+
+int SSLV3Protocol::SaveV3Msg(bool, const std::uint8_t* bytes, int length) {
+    constexpr std::uint8_t helloRequest = 0;  // stands in no transcript
+    if (length != 0 && bytes[0] != helloRequest)
+        shp->handshakeBuffer.append(static_cast<unsigned>(length), bytes);
+    return length;
+}
+
+void SSLV3Protocol::SaveV3PostFinishedMsg(ZVTASNCBuffer message) { shp->postFinishedMessages.append(message); }
+
+int SSLV3Protocol::PeekHandshakeFromSHP(SSLV3Handshake& message) {
+    try {
+        shp->decodeCurrentRecord(message);
+    } catch (const zvtsslDissectorException&) {
+        failWithAlert(*this, Alert::decodeError, -10011, "mesg too small");
+    }
+    return static_cast<int>(shp->recordLength);
+}
+
+int SSLV3Protocol::GetHandshakeFromSHP(SSLV3Handshake& message) {
+    constexpr std::uint8_t serverKeyExchange = 12;  // leaves no mark: the order checks look past it
+    const int length = PeekHandshakeFromSHP(message);
+    SaveV3Msg(false, shp->recordData, length);
+    if (const std::uint8_t type = shp->recordData[0]; type != serverKeyExchange)
+        shp->lastReceivedType = type;
+    shp->recordLength = 0;
+    return length;
+}
+
+int SSLV3Protocol::SendHandshake(SSLV3Handshake& message) {
+    constexpr std::uint32_t newSessionTicket = 4;
+    zvtsslData encoded;
+    message.encode(encoded);
+    const ZVTFastBuffer& bytes = encoded.getBuffer();
+    const int length = static_cast<int>(bytes.getLength());
+    if (message.hs_msg_type.get() == newSessionTicket && shp->session->newSession)
+        SaveV3PostFinishedMsg(bytes);
+    else
+        SaveV3Msg(true, bytes.getValue(), length);
+    shp->lastSentType = static_cast<std::uint8_t>(message.hs_msg_type.get());
+    return WriteHskMsg(bytes.getValue(), length);
+}
+
+bool SSLV3Protocol::isCurrentSessionID(ZVTASNCBuffer id) const { return !id.empty() && id == ZVTASNCBuffer(shp->session->sessionId); }
+
+void SSLV3Protocol::GetHighestEnabledVersion(ProtocolVersion& version) const {
+    // What the connection allows, not the mask of the handle, which narrows. TLS 1.3 has no say here.
+    const std::uint32_t allowed = shp->connection->settings.protocolMask;
+    version.major = 3;
+    constexpr std::pair<std::uint32_t, std::uint8_t> minors[] = {
+        {ProtocolMask::TLSV12, 3}, {ProtocolMask::TLSV11, 2}, {ProtocolMask::TLSV10, 1}, {ProtocolMask::SSLV3, 0}};
+    for (const auto& [bit, minor] : minors) {
+        if (allowed & bit) {
+            version.minor = minor;
+            return;
+        }
+    }
+    if (allowed & ProtocolMask::SSLV2)
+        version = {2, 0};
+}

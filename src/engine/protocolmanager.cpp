@@ -1,0 +1,155 @@
+#include "engine/protocolmanager.h"
+
+#include <algorithm>
+
+#include "codec/exceptions.h"
+#include "codec/extensions.h"
+#include "codec/handshake.h"
+#include "codec/tls13extensions.h"
+#include "cms/base/trace.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+template <class Protocol>
+std::shared_ptr<SSLProtocol> make(SSLHandle* handle, SSLProtocolManager* manager) {
+    return std::make_shared<Protocol>(handle, manager);
+}
+
+struct Version {
+    std::uint32_t bit;
+    ProtocolVersion version;
+    std::shared_ptr<SSLProtocol> (*make)(SSLHandle*, SSLProtocolManager*);
+};
+
+// Highest first: the order in which a version is chosen. SSLv3's object also speaks for SSLv2.
+constexpr Version versions[] = {
+    {ProtocolMask::TLSV13, {3, 4}, makeTLSV13Protocol},
+    {ProtocolMask::TLSV12, {3, 3}, make<TLSV12Protocol>},
+    {ProtocolMask::TLSV11, {3, 2}, make<TLSV11Protocol>},
+    {ProtocolMask::TLSV10, {3, 1}, make<TLSV10Protocol>},
+    {ProtocolMask::SSLV3, {3, 0}, make<SSLV3Protocol>},
+    {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
+};
+
+constexpr std::uint8_t fatal = 2, handshakeFailure = 40;
+
+}  // namespace
+
+std::shared_ptr<SSLProtocolManager> SSLProtocolManager::Create(SSLHandle* handle) {
+    std::shared_ptr<SSLProtocolManager> manager(new SSLProtocolManager(handle));
+    manager->d_protocol = manager->makeProtocol(handle->enabledProtocols);
+    if (!manager->d_protocol)
+        throwError<ZVTSSLException>(402, "No protocol could be enabled");
+    return manager;
+}
+
+std::shared_ptr<SSLProtocol> SSLProtocolManager::makeProtocol(std::uint32_t protocolMask) {
+    for (const Version& candidate : versions) {
+        if (protocolMask & candidate.bit)
+            return candidate.make(d_handle, this);
+    }
+    return nullptr;
+}
+
+SSLProtocol& SSLProtocolManager::current() const {
+    if (!d_protocol)
+        throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
+    return *d_protocol;
+}
+
+void SSLProtocolManager::resetInitialProtocol(std::uint32_t protocolMask) {
+    std::shared_ptr<SSLProtocol> protocol = makeProtocol(protocolMask);
+    if (!protocol)
+        throwError<ZVTSSLException>(402, "No protccol could be enabled");
+    d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
+}
+
+int SSLProtocolManager::setProtocol(ProtocolVersion offered) {
+    const std::uint32_t mask = d_handle->enabledProtocols;
+    ProtocolVersion wanted = offered;
+    if (d_handle->isServer && wanted.major > 3)
+        wanted.major = 3;  // a client of some later protocol: answer with the best that this side knows
+    // The hello of SSLv2 carries (0,2).
+    const bool sslv2Hello = wanted.major != 3 && wanted.minor == 2;
+
+    for (const Version& candidate : versions) {
+        if (candidate.bit == ProtocolMask::TLSV13 || (mask & candidate.bit) == 0)
+            continue;
+        const bool isSSLv2 = candidate.bit == ProtocolMask::SSLV2;
+        bool agreed = false;
+        if (wanted.major == 3) {
+            const std::uint8_t minor = isSSLv2 ? 0 : candidate.version.minor;
+            agreed = d_handle->isServer ? wanted.minor >= minor : wanted.minor == minor;
+        } else {
+            agreed = isSSLv2 && sslv2Hello;
+        }
+        if (agreed) {
+            d_handle->version = candidate.version;
+            d_handle->enabledProtocols = candidate.bit;
+            pushProtocol(candidate.make(d_handle, this));
+            return 0;
+        }
+    }
+
+    if (d_handle->isServer)
+        d_handle->handshakeBuffer.append(d_handle->recordLength, d_handle->recordData);
+    traceMessage([&](std::ostream& out) {
+        out << "Version mis-match, receiving " << std::hex << int(offered.major) << int(offered.minor) << " but only support (mask) " << mask;
+    });
+    current().SendAlert(fatal, handshakeFailure);
+    throwError<ZVTSSLException>(-10001, "no matching");
+}
+
+void SSLProtocolManager::pushProtocol(std::shared_ptr<SSLProtocol> protocol) {
+    if (d_protocol && d_protocol->getClassName() == protocol->getClassName()) {
+        traceMessage("switching to same class");
+        return;
+    }
+    d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
+    if (getRetiredProtocolCount() > d_handle->connection->environment->renegotiationLimit) {
+        traceMessage("too many renegotiations");
+        current().SendAlert(fatal, handshakeFailure);
+        throwError<ZVTSSLException>(-10011, "bad decode");
+    }
+}
+
+bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
+    TLSV13Extension_SupportedVersions_ClientHello offered;
+    bool present = false;
+    try {
+        SSLV3Handshake message;
+        d_handle->decodeCurrentRecord(message);
+        SSLV3ClientHello hello;
+        zvtsslData body(message.hs_body.getValue());
+        hello.decode(body);
+        constexpr std::uint32_t supportedVersions = 43;
+        for (unsigned i = 0; i < hello.extensions.list.count() && !present; ++i) {
+            SSLV3SingleExtension extension(hello.extensions.list.at(i));
+            present = extension.extension_type.get() == supportedVersions;
+            if (present)
+                offered.assign(extension);
+        }
+    } catch (const ZVTException&) {
+        throwError<ZVTASNException>(ZVTError::boundsCheck, "Dissectors failed bounds check");
+    }
+    if (!present)
+        return false;
+
+    // The client's order decides, not ours. What the connection allows counts here: the handle's own mask may be narrowed already.
+    const std::uint32_t allowed = d_handle->connection->settings.protocolMask;
+    for (const auto& entry : offered.versions) {
+        const ProtocolVersion candidate{static_cast<std::uint8_t>(entry.major.get()), static_cast<std::uint8_t>(entry.minor.get())};
+        const bool known = std::any_of(std::begin(versions), std::end(versions), [&](const Version& ours) {
+            return ours.bit != ProtocolMask::TLSV13 && ours.bit != ProtocolMask::SSLV2 && (allowed & ours.bit) && ours.version == candidate;
+        });
+        if (known) {
+            version = candidate;
+            return true;
+        }
+    }
+    d_handle->handshakeBuffer.append(d_handle->recordLength, d_handle->recordData);
+    current().SendAlert(fatal, handshakeFailure);
+    throwError<ZVTSSLException>(-10001, "no matching protocols");
+}

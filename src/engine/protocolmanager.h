@@ -1,0 +1,49 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/protocol.h"
+
+// Chooses the protocol object of a connection, replaces it when the hellos have settled the version, and forwards the connection's operations to
+// the one in use. Replaced objects stay alive until the connection ends: one of them may still be running.
+class SSLProtocolManager {
+public:
+    // First choice: DTLS 1.2, DTLS 1.0, TLS 1.3, 1.2, 1.1, 1.0, SSLv3 or SSLv2. Throws 402 when the mask has none of them.
+    static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle);
+    virtual ~SSLProtocolManager() = default;
+
+    virtual int Receive(std::uint8_t* buffer, int length) { return current().Receive(buffer, length); }
+    virtual int Peek(std::uint8_t* buffer, int length) { return current().Peek(buffer, length); }
+    virtual int Send(const std::uint8_t* data, int length) { return current().Send(data, length); }
+    virtual int Handshake() { return current().Handshake(); }
+    virtual int Handshake(int how) { return current().Handshake(how); }
+    virtual int ReHandshake() { return current().ReHandshake(); }
+    virtual int Close() { return current().Close(); }
+    virtual int KeyUpdate() { return current().KeyUpdate(); }
+    virtual int SendTicket() { return current().SendTicket(); }
+    virtual int SendPostHskCertificateRequest() { return current().SendPostHskCertificateRequest(); }
+    virtual ZVTFastBuffer getAllHSTraffic() { return current().getAllHSTraffic(); }
+
+    virtual void resetInitialProtocol(std::uint32_t protocolMask);
+    virtual int setProtocol(ProtocolVersion version);  // the agreed version: narrows the mask, switches the object
+    virtual std::shared_ptr<SSLProtocol> getProtocol() const { return d_protocol; }
+    virtual SSLHandle* getHandle() const { return d_handle; }
+    virtual int getRetiredProtocolCount() const { return static_cast<int>(d_retired.size()); }
+    // Server before TLS 1.3: the client's first version in supported_versions that this side allows too.
+    virtual bool getTLSSupportedVersionExtn(ProtocolVersion& version);
+
+    void useProtocol(std::shared_ptr<SSLProtocol> protocol) { d_protocol = std::move(protocol); }  // tests put a scripted one here
+
+protected:
+    explicit SSLProtocolManager(SSLHandle* handle) : d_handle(handle) {}
+
+private:
+    SSLProtocol& current() const;  // throws 571016 when there is none
+    std::shared_ptr<SSLProtocol> makeProtocol(std::uint32_t protocolMask);
+    void pushProtocol(std::shared_ptr<SSLProtocol> protocol);
+
+    SSLHandle* d_handle;
+    std::shared_ptr<SSLProtocol> d_protocol;
+    std::vector<std::shared_ptr<SSLProtocol>> d_retired;
+};

@@ -1,0 +1,141 @@
+#include "engine/renegotiation.h"
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "engine/alerts.h"
+#include "engine/protocol.h"
+#include "engine/protocolmanager.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
+
+// SSLv3 knows no warning that says "no renegotiation".
+[[noreturn]] void refuse(SSLV3Protocol& protocol, const char* text) {
+    if (protocol.shp->version == ProtocolVersion{3, 0})
+        protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
+    else
+        protocol.SendAlert(Alert::warning, Alert::noRenegotiation);
+    throwError<ZVTSSLException>(-10011, text);
+}
+
+bool allowsAnyRenegotiation(const SSLHandle& shp) { return shp.connection->environment->allowRenegotiation && !shp.session->longTermSupport; }
+
+// The hello names the session that is running.
+bool isResumingSameSession(const SSLV3Protocol& protocol) {
+    constexpr unsigned sessionIdAt = 38;  // behind header, version and random
+    const ZVTASNCBuffer hello(protocol.shp->recordData, protocol.shp->recordLength);
+    if (hello.getLength() <= sessionIdAt || hello.getLength() - sessionIdAt - 1 < hello[sessionIdAt])
+        return false;
+    return protocol.isCurrentSessionID(hello.sub(sessionIdAt + 1, hello[sessionIdAt]));
+}
+
+void callCipherReset(SSLHandle& shp) {
+    const auto callback = shp.connection->settings.cipherSessionResetCallback;
+    if (callback == nullptr)
+        return;
+    try {
+        callback(shp.connection);
+    } catch (...) {
+        throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
+    }
+}
+
+}  // namespace
+
+int answerHelloRequest(SSLV3Protocol& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    traceMessage("renegotiation request from Server.");
+    shp.recordLength = 0;
+
+    bool accepted = false;
+    if (environment.allowOnlyExtendedRenegotiation) {
+        if (!shp.renegotiation_protected)
+            refuse(protocol, onlyProtected);
+        traceMessage("renegotiation_protected = true and RFC5746 Renegotiation allowed.");
+        accepted = true;
+    } else if (allowsAnyRenegotiation(shp)) {
+        traceMessage("allow_any_renegotiation = true");
+        accepted = true;
+    } else {
+        traceMessage("Renegotiation request from server not allowed and ignored.", ZVTTraceMask::failure);
+    }
+    if (shp.isUsingNonBlockingHandshakes()) {
+        traceMessage("isUsingNonBlockingHandshakes() == true");
+        accepted = false;
+    }
+    if (accepted) {
+        shp.Reset();
+        shp.renegotiating = true;
+        protocol.SendClientHello(true);
+    }
+    return 0;
+}
+
+int answerRenegotiationHello(SSLV3Protocol& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    traceMessage("renegotiation request.");
+    callCipherReset(shp);
+
+    if (environment.allowOnlyExtendedRenegotiation) {
+        if (!shp.renegotiation_protected)
+            refuse(protocol, onlyProtected);
+        traceMessage("renegotiation_protected = true and RFC5746 Renegotiation allowed.");
+    } else if (environment.allowAbbreviatedRenegotiation) {
+        if (shp.renegotiation_protected)
+            traceMessage("renegotiation_protected = true and allow_abbreviated_renegotiation set.");
+        else if (isResumingSameSession(protocol))
+            traceMessage("ResumingSameSession = true and allow_abbreviated_renegotiation set.");
+        else
+            refuse(protocol, "ResumingSameSession = false and allow_abbreviated_renegotiation set.");
+    } else if (allowsAnyRenegotiation(shp)) {
+        traceMessage("allow_any_renegotiation = true");
+    } else {
+        refuse(protocol, "Renegotiation not allowed.");
+    }
+    if (shp.version.major != 3)
+        failWithAlert(protocol, Alert::unexpectedMessage, -10011, "Handshake restarted with different protocol.");
+
+    const bool certificateRequested = shp.certificateRequested;
+    shp.Reset();
+    shp.certificateRequested = certificateRequested;
+    shp.renegotiating = true;
+    shp.renegotiationScsvReceived = false;
+    const int result = protocol.RcvClientHello();
+    if (result < 0)
+        throwError<ZVTSSLException>(result);
+    return result;
+}
+
+int SSLV3Protocol::SendHelloRequest() {
+    constexpr std::uint8_t message[] = {0, 0, 0, 0};
+    if (WriteHskMsg(message, sizeof message) != sizeof message) {
+        traceMessage("SendHelloRequest bad return", ZVTTraceMask::failure);
+        return -10016;
+    }
+    shp->lastSentType = 0;
+    return 0;
+}
+
+int SSLV3Protocol::ReHandshake() {
+    constexpr int wantsRead = 3, wantsWrite = 4;
+    const int waiting = shp->connection->state;
+    if (shp->isUsingNonBlockingHandshakes() && (waiting == wantsRead || waiting == wantsWrite))
+        return Handshake();  // one is under way already
+    try {
+        if (shp->isServer)
+            return SendHelloRequest();
+        shp->Reset();
+        ChangeState(1);
+        shp->renegotiating = true;
+        SendClientHello(false);
+        return Receive();
+    } catch (const ZVTSSLIOEventException& event) {
+        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
+        return event.getCode();
+    }
+}

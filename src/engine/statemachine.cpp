@@ -1,0 +1,367 @@
+// The order of a handshake up to TLS 1.2.
+//
+//   0 Initial -> 1 Negotiate -> 2 ChangeCipherSpecPending -> 3 FinishedPending -> 4 Connect
+//
+// 1: the hellos are on their way. 2: this side has sent its ChangeCipherSpec. 3: the peer's has come. 4: application data flows. A renegotiation
+// runs from 4 through 5, 6 and 7, which are 1, 2 and 3 with application data flowing on, and ends in 4.
+
+#include <string>
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "codec/handshake.h"
+#include "engine/alerts.h"
+#include "engine/protocol.h"
+#include "engine/protocolmanager.h"
+#include "engine/renegotiation.h"
+#include "record/codes.h"
+#include "state/connection.h"
+
+namespace {
+
+enum State : std::uint32_t {
+    state_Initial,
+    state_Negotiate,
+    state_ChangeCipherSpecPending,
+    state_FinishedPending,
+    state_Connect,
+    state_ConnectedNegotiate,
+    state_ConnectedChangeCipherSpecPending,
+    state_ConnectedFinishedPending,
+    stateCount
+};
+
+constexpr const char* stateNames[stateCount] = {
+    "state_Initial",          "state_Negotiate",
+    "state_ChangeCipherSpecPending", "state_FinishedPending",
+    "state_Connect",          "state_ConnectedNegotiate",
+    "state_ConnectedChangeCipherSpecPending", "state_ConnectedFinishedPending"};
+
+// The new state by the current one and the one asked for; -1: not allowed.
+constexpr std::int8_t transitions[stateCount][5] = {
+    {-1, 1, -1, -1, -1},  // Initial
+    {0, 1, 2, -1, -1},    // Negotiate
+    {0, -1, -1, 3, -1},   // ChangeCipherSpecPending
+    {0, -1, -1, -1, 4},   // FinishedPending
+    {0, 5, -1, -1, -1},   // Connect
+    {0, 5, 6, -1, -1},    // and the same once more
+    {0, -1, -1, 7, -1},
+    {0, -1, -1, -1, 4},
+};
+
+enum ContentType : std::uint8_t { changeCipherSpec = 20, handshake = 22, applicationData = 23 };
+enum MessageType : std::uint8_t {
+    helloRequest = 0,
+    clientHello = 1,
+    serverHello = 2,
+    newSessionTicket = 4,
+    certificate = 11,
+    serverKeyExchange = 12,
+    certificateRequest = 13,
+    serverHelloDone = 14,
+    certificateVerify = 15,
+    clientKeyExchange = 16,
+    finished = 20,
+    certificateStatus = 22,
+    nextProtocol = 67
+};
+
+// What one call of the state machine works with.
+struct Step {
+    SSLV3Protocol& protocol;
+    SSLHandle& shp;
+    std::uint8_t* buffer;  // for application data; null while a handshake call runs
+    int capacity;
+    bool& done;
+
+    [[noreturn]] void reject(const char* text) const { failWithAlert(protocol, Alert::unexpectedMessage, -10011, text); }
+};
+
+int requireSuccess(const Step& step, int result, const char* text) {
+    if (result >= 0)
+        return result;
+    // Most operations have told the peer what was wrong. The others leave it to this line: a handshake never ends without an alert.
+    const bool silent = result == RecordCode::peerClosed || result == RecordCode::socketFailed;
+    if (!silent && !hasSentFatalAlert(*step.shp.connection))
+        step.protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
+    throwError<ZVTSSLException>(result, text);
+}
+
+// ---- Hellos: they settle the version, and another protocol object may take over ----
+
+ProtocolVersion getHelloVersion(const Step& step) {
+    constexpr std::uint32_t headerAndVersion = 6;
+    if (step.shp.recordLength < headerAndVersion)
+        failWithAlert(step.protocol, Alert::decodeError, -10011, "hello too short");
+    return {step.shp.recordData[4], step.shp.recordData[5]};
+}
+
+int continueWithAgreedVersion(const Step& step, int (SSLProtocol::*processHello)(), const char* failure) {
+    if (step.shp.version.major != 3)
+        failWithAlert(step.protocol, Alert::protocolVersion, -10011, "V3 hello, has to have 3 as major.");
+    const std::shared_ptr<SSLProtocol> agreed = step.shp.protocolManager->getProtocol();
+    requireSuccess(step, ((*agreed).*processHello)(), failure);
+    step.done = true;
+    return agreed->Receive(step.buffer, step.capacity);
+}
+
+int takeClientHello(const Step& step) {
+    step.shp.tls13FallbackPending = false;
+    const ProtocolVersion offered = getHelloVersion(step);
+    step.shp.helloVersion = offered;
+    ProtocolVersion listed;
+    SSLProtocolManager& manager = *step.shp.protocolManager;
+    const bool useList = step.shp.connection->settings.supportedVersionServerEnable && manager.getTLSSupportedVersionExtn(listed);
+    manager.setProtocol(useList ? listed : offered);
+    return continueWithAgreedVersion(step, &SSLProtocol::RcvClientHello, "Error in RcvClientHello");
+}
+
+int takeServerHello(const Step& step) {
+    step.shp.tls13FallbackPending = false;
+    const ProtocolVersion chosen = getHelloVersion(step);
+    if (chosen.major != 3 || step.shp.lastSentType != clientHello)
+        step.reject("Server hello expected, but version major does not match.");
+    // A minor version beyond these reaches the protocol manager, which finds no match.
+    constexpr std::uint32_t bits[] = {ProtocolMask::SSLV3, ProtocolMask::TLSV10, ProtocolMask::TLSV11, ProtocolMask::TLSV12};
+    if (chosen.minor < std::size(bits) && (step.shp.enabledProtocols & bits[chosen.minor]) == 0)
+        step.reject("Server hello expected, but version minor does not match.");
+    step.shp.protocolManager->setProtocol(chosen);
+    return continueWithAgreedVersion(step, &SSLProtocol::RcvServerHello, "Error in RcvServerHello");
+}
+
+// A second hello in the middle of a handshake is what an SSLv3 client may send to start over. On any other connection it would let whoever
+// sits on the wire push both sides down to SSLv3.
+int restartWithClientHello(const Step& step) {
+    SSLHandle& shp = step.shp;
+    const bool certificateRequested = shp.certificateRequested;
+    shp.enabledProtocols = shp.connection->settings.protocolMask & ProtocolMask::SSLV3;
+    shp.Reset();
+    step.protocol.ChangeState(state_Initial);
+    shp.certificateRequested = certificateRequested;
+    return requireSuccess(step, step.protocol.RcvClientHello(), "RcvClientHello bad return.");
+}
+
+// ---- Certificates: a chain that is refused gets the same alert from both sides ----
+
+constexpr int crlNotAvailable = -34;
+
+int takeServerCertificate(const Step& step) {
+    const int result = step.protocol.RcvCertificate();
+    if (result >= 0)
+        return result;
+    failWithAlert(step.protocol, Alert::badCertificate, result == crlNotAvailable ? result : -10015, "Expected certificate but rc was negative");
+}
+
+int takeClientCertificate(const Step& step) {
+    SSLHandle& shp = step.shp;
+    if (!shp.certificateRequested)
+        shp.unrequestedCertificate = true;
+    shp.clientCertificateReceived = true;
+    const int result = step.protocol.RcvCertificate();
+    if (result >= 0)
+        return result;
+    shp.clientCertificateReceived = false;
+    const std::string reason = result == crlNotAvailable ? "ZVTSUITE_ERROR_BAD_CRL" : std::to_string(result);
+    failWithAlert(step.protocol, Alert::badCertificate, result == crlNotAvailable ? result : -10015,
+                  "V3 certificate receive ended with negative return code:" + reason);
+}
+
+int takeClientKeyExchange(const Step& step) {
+    if (step.shp.clientAuthRequired && !step.shp.clientCertificateReceived)
+        failWithAlert(step.protocol, Alert::handshakeFailure, -10015, "No Client Certificate when Critical");
+    return requireSuccess(step, step.protocol.RcvClientKeyExchange(), "RcvClientKeyExchange bad return.");
+}
+
+int takeCertificateStatus(const Step& step) {
+    const int result = step.protocol.RcvCertificateStatus();
+    if (result < 0)
+        failWithAlert(step.protocol, Alert::handshakeFailure, -10011, "Expected certificatestatus but rc was negative");
+    return result;
+}
+
+int dropHelloRequest(const Step& step) {
+    traceMessage("HELLO_REQUEST While negotiating a session");
+    step.shp.recordLength = 0;
+    return 0;
+}
+
+// ---- The end of a handshake ----
+
+int takeFinished(const Step& step) {
+    const int result = requireSuccess(step, step.protocol.RcvFinished(), "RcvFinished bad return.");
+    // A read call goes on to its application data; a handshake call is over.
+    step.done = step.buffer == nullptr || step.capacity == 0;
+    return result;
+}
+
+int takeNextProtocol(const Step& step) {
+    if (step.shp.renegotiating)
+        step.reject("Unable to process V3 finished.");
+    return requireSuccess(step, step.protocol.RcvNextProtocol(), "RcvNextProtocol bad return.");
+}
+
+// ---- What may come when, and what takes it ----
+
+bool always(const SSLHandle&) { return true; }
+bool lastReceived(const SSLHandle& shp, std::initializer_list<std::uint8_t> types) {
+    for (const std::uint8_t type : types) {
+        if (shp.lastReceivedType == type)
+            return true;
+    }
+    return false;
+}
+bool afterServerCertificate(const SSLHandle& shp) {
+    return shp.pendingCipherSpec.withoutCertificate() || lastReceived(shp, {certificate, certificateStatus});
+}
+
+enum Role { client, server };
+
+struct MessageRule {
+    State state;  // 5, 6 and 7 obey the rules of 1, 2 and 3
+    Role role;
+    std::uint8_t type;
+    bool (*inOrder)(const SSLHandle&);
+    int (*run)(const Step&);
+    const char* refusal;  // for a message out of order
+};
+
+constexpr MessageRule messageRules[] = {
+    {state_Initial, client, helloRequest, always, [](const Step& s) { s.shp.recordLength = 0; return s.protocol.SendClientHello(true); }, ""},
+    {state_Initial, server, clientHello, always, takeClientHello, ""},
+
+    {state_Negotiate, client, helloRequest, always, dropHelloRequest, ""},
+    {state_Negotiate, client, serverHello, always, takeServerHello, ""},
+    {state_Negotiate, client, certificate, [](const SSLHandle& h) { return lastReceived(h, {serverHello}); }, takeServerCertificate,
+     "Server certificate processing failed"},
+    {state_Negotiate, client, certificateStatus, [](const SSLHandle& h) { return lastReceived(h, {certificate}); }, takeCertificateStatus,
+     "Server send unexpected SSL_V3_CERTIFICATESTATUS mesg"},
+    {state_Negotiate, client, serverKeyExchange, [](const SSLHandle& h) { return afterServerCertificate(h) && !h.keyHolder; },
+     [](const Step& s) { return requireSuccess(s, s.protocol.RcvServerKeyExchange(), "RcvServerKeyExchange bad return."); },
+     "Server key exchange processing failed"},
+    {state_Negotiate, client, certificateRequest, afterServerCertificate,
+     [](const Step& s) { return requireSuccess(s, s.protocol.RcvCertificateRequest(), "RcvCertificateRequest bad return."); },
+     "Certificate request processing failed"},
+    {state_Negotiate, client, serverHelloDone,
+     [](const SSLHandle& h) { return h.certificateRequested ? lastReceived(h, {certificateRequest}) : afterServerCertificate(h); },
+     [](const Step& s) { return requireSuccess(s, s.protocol.RcvServerDone(), "Server hello done expected, but negative rc"); },
+     "Certificate processing failed"},
+
+    {state_Negotiate, server, clientHello, [](const SSLHandle& h) { return h.version == ProtocolVersion{3, 0}; }, restartWithClientHello,
+     "Unable to recognize data sent to server."},
+    {state_Negotiate, server, certificate,
+     [](const SSLHandle& h) { return lastReceived(h, {clientHello}) && (!h.certificateRequested || h.lastSentType == serverHelloDone); },
+     takeClientCertificate, "V3 certificate being processed but an unexpected message appeared."},
+    {state_Negotiate, server, clientKeyExchange,
+     [](const SSLHandle& h) {
+         // Suites without certificates ask for none, whatever the settings say.
+         const bool certificateDue = (h.certificateRequested && !h.pendingCipherSpec.withoutCertificate()) || h.unrequestedCertificate;
+         if (certificateDue && !h.clientAuthRequired)
+             return lastReceived(h, {certificate});
+         return h.lastSentType == serverHelloDone && lastReceived(h, {clientHello, certificate});
+     },
+     takeClientKeyExchange, "V3 client key exchange occurring but an unexpected message appeared."},
+    {state_Negotiate, server, certificateVerify,
+     [](const SSLHandle& h) {
+         return lastReceived(h, {clientKeyExchange}) && ((h.certificateRequested && h.certificateOwed) || h.unrequestedCertificate);
+     },
+     [](const Step& s) { return requireSuccess(s, s.protocol.RcvCertificateVerify(), "RcvCertificateVerify bad return."); },
+     "Certificate Verification failed."},
+
+    {state_ChangeCipherSpecPending, client, newSessionTicket, always, [](const Step& s) { return s.protocol.RcvNewSessionTicket(); }, ""},
+
+    {state_FinishedPending, client, finished, always, takeFinished, ""},
+    {state_FinishedPending, server, finished, always, takeFinished, ""},
+    {state_FinishedPending, server, nextProtocol, always, takeNextProtocol, ""},
+
+    {state_Connect, client, helloRequest, always, [](const Step& s) { return answerHelloRequest(s.protocol); }, ""},
+    {state_Connect, server, clientHello, always, [](const Step& s) { return answerRenegotiationHello(s.protocol); }, ""},
+};
+
+// What is answered to everything that has no rule.
+const char* getRefusal(State state, Role role) {
+    switch (state) {
+        case state_Initial:
+            return role == server ? "Data was not V3 client hello" : "Data was not V3 hello request";
+        case state_Negotiate:
+            return role == server ? "Unable to recognize data sent to server." : "Unable to recognize data sent to client.";
+        case state_ChangeCipherSpecPending:
+            return "state_ChangeCipherSpecPending, do not recognize data sent to client.";
+        case state_FinishedPending:
+            return "Unable to process V3 finished.";
+        default:
+            return "Handshake restarted, but was not recognizable.";
+    }
+}
+
+int takeHandshakeMessage(const Step& step, State state) {
+    const Role role = step.shp.isServer ? server : client;
+    const std::uint8_t type = step.shp.recordData[0];
+    for (const MessageRule& rule : messageRules) {
+        if (rule.state != state || rule.role != role || rule.type != type)
+            continue;
+        if (!rule.inOrder(step.shp))
+            step.reject(rule.refusal);
+        return rule.run(step);
+    }
+    step.reject(getRefusal(state, role));
+}
+
+int takeApplicationData(const Step& step) {
+    if (step.shp.state == state_ConnectedNegotiate && step.buffer == nullptr)
+        throw ZVTSSLIOWantReadEventException();  // the application has to read before the renegotiation can go on
+    const int count = step.protocol.SSL_Read(step.buffer, step.capacity);
+    step.done = count != RecordCode::emptyRecord;
+    return count;
+}
+
+const char* getContentRefusal(State state) {
+    switch (state) {
+        case state_Initial:
+            return "Initial header did not have handshake content";
+        case state_Negotiate:
+            return "Trying to resume when not possible - Server or SID cache problem";
+        case state_Connect:
+            return "Message was not handshake.";
+        default:
+            return getRefusal(state, client);
+    }
+}
+
+}  // namespace
+
+void SSLV3Protocol::ChangeState(std::uint32_t requested) {
+    const std::int8_t next = requested < std::size(transitions[0]) ? transitions[shp->state][requested] : std::int8_t{-1};
+    if (next >= 0)
+        shp->state = static_cast<std::uint32_t>(next);
+    else
+        traceMessage([&](std::ostream& out) { out << stateNames[shp->state] << ": illegal new state"; }, ZVTTraceMask::failure);
+}
+
+int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {
+    const Step step{*this, *shp, buffer, capacity, done};
+    const auto current = static_cast<State>(shp->state);
+    const State state = current > state_Connect ? static_cast<State>(current - state_Connect) : current;
+
+    switch (shp->recordHeader[0]) {
+        case handshake: {
+            const int length = ReadMsg();
+            if (length == RecordCode::emptyRecord)
+                return length;
+            if (length <= 0) {  // the socket would block, or the peer has gone
+                done = true;
+                return length == 0 ? RecordCode::peerClosed : length;
+            }
+            return takeHandshakeMessage(step, state);
+        }
+        case changeCipherSpec:
+            if (state != state_ChangeCipherSpecPending)
+                step.reject(getContentRefusal(state));
+            return RcvChangeCipherSpec();
+        case applicationData:
+            if (current >= state_Connect)
+                return takeApplicationData(step);
+            [[fallthrough]];
+        default:
+            step.reject(getContentRefusal(state));
+    }
+}

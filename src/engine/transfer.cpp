@@ -1,0 +1,156 @@
+// What an application's read, write and close come down to, up to TLS 1.2.
+
+#include <algorithm>
+
+#include "codec/exceptions.h"
+#include "engine/alerts.h"
+#include "engine/protocol.h"
+#include "record/codes.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "state/frame.h"
+
+namespace {
+
+constexpr std::uint32_t established = 4;
+constexpr std::uint8_t alertRecord = 21, applicationData = 23;
+constexpr int badBufferSize = -100, wrongState = -21;
+
+bool isKnownContent(std::uint8_t type) { return type >= 20 && type <= 23; }
+
+// Bytes that are no record of these versions: a hello in SSLv2 format, or nonsense.
+int takeForeignBytes(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
+    const SSLHandle& shp = *protocol.shp;
+    const SecureSocSettings& settings = shp.connection->settings;
+    const bool sslv2Enabled = (settings.protocolMask & ProtocolMask::SSLV2) != 0;
+    const bool undecided = shp.version.major == 0 || shp.version.major == 2;
+    const bool expected = shp.isServer ? (settings.sslv2HelloServerEnable && shp.state == 0) || shp.version.major == 2 || sslv2Enabled
+                                       : undecided && sslv2Enabled;
+    if (expected)
+        return protocol.ReceiveV2(buffer, length);
+    if (shp.isServer && shp.enabledProtocols == ProtocolMask::SSLV2)
+        traceMessage("Only SSLv2 Enabled and ZVT_SSLV2HELLO_SERVER_ENALBE set to false");
+    protocol.SendAlert(Alert::fatal, Alert::unexpectedMessage);
+    return RecordCode::badMessage;
+}
+
+int receiveRecords(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
+    SSLHandle& shp = *protocol.shp;
+    for (;;) {
+        const int next = protocol.GetV3Header();
+        if (next == RecordCode::badMessage)
+            return takeForeignBytes(protocol, buffer, length);
+        if (next == RecordCode::otherVersion)
+            protocol.SendAlert(Alert::fatal, Alert::protocolVersion);
+        if (next < 0 && next != RecordCode::emptyRecord)
+            return next;
+
+        const std::uint8_t type = shp.recordHeader[0];
+        if (type == alertRecord) {
+            if (const int result = protocol.ProcessAlertMsg(); result < 0 && result != RecordCode::emptyRecord)
+                return result;
+            continue;
+        }
+        if (!isKnownContent(type))
+            failWithAlert(protocol, Alert::unexpectedMessage, -10011, "RFC 5246 SSL_Unexpected_Message");
+
+        bool done = false;
+        const int result = protocol.StateMachine(buffer, length, done);
+        if (done)
+            return result;
+    }
+}
+
+// The peer hears why the connection ends, also when the failure came from below, where nobody can send.
+void sendAlertFor(SSLV3Protocol& protocol, const ZVTException& exception) {
+    if (hasSentFatalAlert(*protocol.shp->connection))
+        return;
+    if (dynamic_cast<const ZVTSSLException*>(&exception) != nullptr) {
+        if (exception.getExtra() != RecordAlert::none)
+            protocol.SendAlert(Alert::fatal, static_cast<std::uint8_t>(exception.getExtra()));
+    } else if (dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr) {
+        protocol.SendAlert(Alert::fatal, Alert::decodeError);
+    } else {
+        protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
+    }
+}
+
+}  // namespace
+
+int SSLV3Protocol::Receive() { return Receive(nullptr, 0); }
+
+int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
+    traceMessage([&](std::ostream& out) { out << "rlen " << length; });
+    if (shp->state == established && shp->isUsingNonBlockingHandshakes() && !shp->pendingData.empty())
+        return RecordCode::wantWrite;  // data of the application waits to be sent first
+    try {
+        return receiveRecords(*this, buffer, length);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        sendAlertFor(*this, exception);
+        // The engine's own codes are answered as they are; what reads as a count of bytes has to travel on as an exception.
+        const bool own = dynamic_cast<const ZVTSSLException*>(&exception) != nullptr;
+        const int code = own ? exception.getError() : cms_exceptionToError(exception);
+        if (code >= 0)
+            throw;
+        return code;
+    }
+}
+
+int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
+    const EnvironmentHandle& environment = *shp->connection->environment;
+    const bool connected = shp->state >= established;
+    if (!environment.useIoEvents) {
+        if (!connected)
+            return wrongState;
+        return length == 0 ? badBufferSize : SSL_Write(data, length, applicationData);
+    }
+    if (length > static_cast<int>(shp->maxRecordPlaintext))
+        return badBufferSize;
+
+    if (environment.useIoEventsHandshake && shp->state != established) {
+        // A handshake is under way: keep the data and drive the handshake on.
+        if (length != 0) {
+            shp->pendingData.emplace_back(static_cast<unsigned>(length), data);
+            shp->pendingWriteLength = static_cast<std::uint32_t>(length);
+        }
+        constexpr int wantsRead = 3, wantsWrite = 4;
+        shp->connection->state = shp->output.writeBlocked() ? wantsWrite : wantsRead;
+        const int result = Handshake();
+        return result < 0 || length == 0 ? result : int{RecordCode::wantWrite};
+    }
+    if (!connected)
+        return wrongState;
+
+    // In this order: sealed records, data kept back, new data. Whatever blocks throws the want-write event.
+    if (shp->output.writeBlocked()) {
+        if (const int result = writeBlockedFragments(*shp); result <= 0)
+            return result;
+    }
+    while (!shp->pendingData.empty()) {
+        const ZVTFastBuffer kept = std::move(shp->pendingData.front());
+        shp->pendingData.erase(shp->pendingData.begin());
+        if (const int result = SSL_Write(kept.getValue(), static_cast<int>(kept.getLength()), applicationData); result <= 0)
+            return result;
+    }
+    if (length == 0) {  // finishes an earlier write that was blocked
+        const auto written = static_cast<int>(std::exchange(shp->pendingWriteLength, 0));
+        return written != 0 ? written : badBufferSize;
+    }
+    shp->pendingWriteLength = static_cast<std::uint32_t>(length);
+    const int result = SSL_Write(data, length, applicationData);
+    shp->pendingWriteLength = 0;
+    return result;
+}
+
+int SSLV3Protocol::Close() {
+    if (shp->version.major != 3)
+        return 0;
+    try {
+        const int result = SendAlert(Alert::warning, Alert::closeNotify);
+        return result > 0 ? 0 : result;
+    } catch (const ZVTSSLIOEventException& event) {
+        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
+        return event.getCode();
+    }
+}

@@ -1,0 +1,96 @@
+// The extensions of a client's hello, and what a server answers to them.
+
+#include "extension/block.h"
+#include "extension/table.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "zvtssl.h"
+
+namespace {
+
+constexpr int badMessage = -10011, noRenegotiationInfo = -10028;
+
+ZVTBuffer buildRequest(SSLProtocol& protocol, ProtocolLevel level) {
+    SSLHandle& shp = *protocol.shp;
+    constexpr unsigned lengthSize = 2;
+    shp.paddingLength += lengthSize;
+    ZVTBuffer extensions;
+    for (const MethodRow& method : getMethodTable()) {
+        if (method.level > level || (method.type == TLSExtnMethod::PADDING::type && isDatagram(protocol)))
+            continue;
+        const ZVTBuffer extension = method.getExtensionRequest(protocol);
+        shp.paddingLength += extension.getLength();
+        extensions.append(extension);
+    }
+    return makeExtensionBlock(extensions);
+}
+
+// Replies that were due and did not come.
+void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel level, const std::vector<HelloExtension>& replies) {
+    using namespace TLSExtnMethod;
+    const SSLHandle& shp = *protocol.shp;
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    const SecureSocSettings& settings = shp.connection->settings;
+    const ZvtSSLSession& session = *shp.session;
+    const struct {
+        ProtocolLevel level;
+        std::uint32_t type;
+        bool isDue;
+        int code;
+        const char* text;
+    } rules[] = {
+        {ProtocolLevel::TLSV10, ER::type, environment.extendedRandomCritical, badMessage, "Did not get ER Reply from Server"},
+        // A server that resumes a session does not repeat the name.
+        {ProtocolLevel::TLSV10, SNI::type, settings.serverNameRequestCritical && session.newSession, badMessage, "Did not get SN Reply from Server"},
+        {ProtocolLevel::TLSV10, EMS::type, (settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret,
+         ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, "Did not get EMS Extension Reply from Server"},
+        {ProtocolLevel::TLSV10, ETM::type, (settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac,
+         ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, "Did not get ETM Extension Reply from Server"},
+        // On a protected connection a ServerHello without it could be that of another handshake, spliced in.
+        {ProtocolLevel::SSLV3, RI::type, environment.renegotiationCriticalClient || shp.renegotiation_protected, noRenegotiationInfo,
+         "Did not get RI Reply from Server"},
+    };
+    for (const auto& rule : rules) {
+        if (rule.level == level && rule.isDue && findExtension(replies, rule.type) == nullptr)
+            failWithAlert(protocol, Alert::handshakeFailure, rule.code, rule.text);
+    }
+}
+
+void preferALPN(SSLHandle& shp) {
+    if (!shp.npnExtensionSent || !shp.npnReplyReceived || !shp.alpnRequested || !shp.alpnNegotiated)
+        return;
+    traceMessage("NPN & ALPN extensions have both been processed, disabling NPN and using ALPN");
+    shp.npnExtensionSent = shp.npnReplyReceived = false;
+    shp.selectedNextProtocol.reset();
+}
+
+// Each level walks over the whole block, the connection's own version first. It alone refuses what nobody knows; datagram versions pass it over.
+int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block) {
+    const std::vector<HelloExtension> replies = block.empty() ? std::vector<HelloExtension>() : splitExtensionBlock(protocol, block);
+    for (const ProtocolLevel level : {ProtocolLevel::TLSV12, ProtocolLevel::TLSV10, ProtocolLevel::SSLV3}) {
+        if (level > version)
+            continue;
+        for (const HelloExtension& reply : replies) {
+            const MethodRow* const method = findMethod(reply.type);
+            const bool isKnown = method != nullptr && method->level <= level && !(reply.type == TLSExtnMethod::SV::type && level == ProtocolLevel::TLSV12);
+            if (isKnown && method->level == level)
+                method->parseExtensionReply(protocol, reply.bytes);
+            else if (!isKnown && level == version && !isDatagram(protocol))
+                failWithAlert(protocol, Alert::illegalParameter, badMessage, "Unknown Extension in Reply from Server");
+        }
+        checkMissingReplies(protocol, level, replies);
+        if (level == ProtocolLevel::TLSV10)
+            preferALPN(*protocol.shp);
+    }
+    return 0;
+}
+
+}  // namespace
+
+ZVTBuffer SSLV3Protocol::getRequestExtensions() { return buildRequest(*this, ProtocolLevel::SSLV3); }
+ZVTBuffer TLSV10Protocol::getRequestExtensions() { return buildRequest(*this, ProtocolLevel::TLSV10); }
+ZVTBuffer TLSV12Protocol::getRequestExtensions() { return buildRequest(*this, ProtocolLevel::TLSV12); }
+
+int SSLV3Protocol::parseReplyExtensions(ZVTASNCBuffer block) { return checkReply(*this, ProtocolLevel::SSLV3, block); }
+int TLSV10Protocol::parseReplyExtensions(ZVTASNCBuffer block) { return checkReply(*this, ProtocolLevel::TLSV10, block); }
+int TLSV12Protocol::parseReplyExtensions(ZVTASNCBuffer block) { return checkReply(*this, ProtocolLevel::TLSV12, block); }

@@ -1,0 +1,33 @@
+#include <algorithm>
+
+#include "extension/methods.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace TLSExtnMethod {
+
+std::span<const std::string_view> OBJECT::kinds() const {
+    static constexpr std::string_view names[] = {"TLSExtnMethod::OBJECT"};
+    return names;
+}
+
+bool OBJECT::isKindOf(const ZVTString& name) const {
+    const auto names = kinds();
+    return std::ranges::find(names, std::string_view(name)) != names.end();
+}
+
+void OBJECT::refuse(Alert::Description description, const char* text, int code, const char* file, int line) {
+    failWithAlert(protocol, description, code, text, file, line);
+}
+
+const EnvironmentHandle& OBJECT::environment() const { return *shp.connection->environment; }
+SecureSocSettings& OBJECT::settings() const { return shp.connection->settings; }
+
+ZVTBuffer OBJECT::readBody(ZVTASNCBuffer extension, const char* refusal, unsigned minimum) {
+    const auto whole = decode<SSLV3SingleExtension>(extension, refusal);
+    if (whole.extension_data.length < minimum)
+        refuse(Alert::decodeError, refusal);
+    return whole.extension_data.getValue();
+}
+
+}  // namespace TLSExtnMethod

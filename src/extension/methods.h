@@ -1,0 +1,286 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "cms/base/trace.h"
+#include "codec/certificate.h"
+#include "codec/extensions.h"
+#include "engine/alerts.h"
+#include "engine/protocol.h"
+#include "state/settings.h"
+
+// The hello extensions of SSLv3 to TLS 1.2, one class each:
+//
+//     client  getExtensionRequest    ---->  parseExtensionRequest  server
+//             parseExtensionReply    <----  its result
+//
+// An extension always travels whole, with type and length; an empty buffer means that none is sent. A method object lives for one call: what
+// was offered and agreed stands in the connection's handle and session. A refusal sends its alert and throws -10011.
+//
+// The hello of TLS 1.3 uses getExtensionRequest too. Set `eccSuitesAllowed` before, and call each method once for a hello: it takes notes by
+// which an older ServerHello is judged after a fallback.
+namespace TLSExtnMethod {
+
+// Reads all of the bytes, or answers nothing.
+template <class Codec>
+std::optional<Codec> tryDecode(ZVTASNCBuffer bytes) {
+    try {
+        zvtsslData data(bytes);
+        std::optional<Codec> codec(std::in_place);
+        codec->decode(data);
+        if (data.getRemaining() == 0)
+            return codec;
+    } catch (const ZVTException& exception) {
+        traceMessage(exception.what(), ZVTTraceMask::failure);
+    }
+    return std::nullopt;
+}
+
+class OBJECT {
+public:
+    OBJECT(SSLHandle* handle, SSLProtocol* version) : shp(*handle), protocol(*version) {}
+    OBJECT(const OBJECT&) = delete;
+    OBJECT& operator=(const OBJECT&) = delete;
+    virtual ~OBJECT() = default;
+
+    virtual ZVTBuffer getExtensionRequest() { return {}; }
+    virtual void parseExtensionReply(ZVTASNCBuffer) {}
+    virtual ZVTBuffer parseExtensionRequest(ZVTASNCBuffer) { return {}; }
+
+    virtual std::span<const std::string_view> kinds() const;
+    bool isKindOf(const ZVTString& name) const;
+    ZVTString getClassName() const { return ZVTString(kinds().front()); }
+
+protected:
+    SSLHandle& shp;
+    SSLProtocol& protocol;
+
+    [[noreturn]] void refuse(Alert::Description description, const char* text, int code = -10011, const char* file = __builtin_FILE(),
+                             int line = __builtin_LINE());
+    const EnvironmentHandle& environment() const;
+    SecureSocSettings& settings() const;
+    ZvtSSLSession& session() const { return *shp.session; }
+
+    // Bytes of the peer, read with a codec. What it cannot read gets decode_error and this text.
+    template <class Codec>
+    Codec decode(ZVTASNCBuffer bytes, const char* refusal, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+        if (std::optional<Codec> codec = tryDecode<Codec>(bytes))
+            return std::move(*codec);
+        refuse(Alert::decodeError, refusal, -10011, file, line);
+    }
+    // The data of an extension, at least so many bytes.
+    ZVTBuffer readBody(ZVTASNCBuffer extension, const char* refusal, unsigned minimum = 0);
+    // An acknowledgement has no data.
+    template <class Codec>
+    void checkEmptyReply(ZVTASNCBuffer extension, const char* notValid, const char* notEmpty) {
+        if (decode<Codec>(extension, notValid).extension_data.length != 0)
+            refuse(Alert::decodeError, notEmpty);
+    }
+};
+
+template <class Codec>
+ZVTBuffer encodeExtension(Codec&& codec) {
+    zvtsslData out;
+    codec.encode(out);
+    return out.takeBuffer();
+}
+inline ZVTBuffer encodeExtension(unsigned type, ZVTASNCBuffer body = {}) { return encodeExtension(SSLV3SingleExtension(type, body)); }
+
+// What all method classes have in common.
+template <std::uint32_t Type>
+class Method : public OBJECT {
+public:
+    using OBJECT::OBJECT;
+    static constexpr std::uint32_t type = Type;
+};
+
+class SNI : public Method<0> {  // server_name
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::SNI", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+
+private:
+    ZVTBuffer readHostName(ZVTASNCBuffer extension);
+    ZVTBuffer selectKeys(const ZVTBuffer& name, const ZVTBuffer& previousName);
+};
+
+class MFL : public Method<1> {  // max_fragment_length
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::MFL", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+
+private:
+    void takeSize(ZVTASNCBuffer extension, const char* badLength);
+};
+
+class TCA : public Method<3> {  // trusted_ca_keys
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::TCA")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class CSR : public Method<5> {  // status_request
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::CSR", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+
+    // Judges the answer for the peer's own certificate; session and handle must hold its chain. A refusal throws with the alert in getExtra()
+    // and sends none, so that TLS 1.3 can use it too. The chain itself is to be validated next.
+    void verifyOCSPResponse(TLSV10CertificateStatus& status);
+    // Puts an answer for the own certificate into the message, or leaves the message as it is.
+    void generateOCSPResponse(TLSV10CertificateStatus& status);
+};
+
+class EC_NC : public Method<10> {  // supported_groups
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::EC_NC", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class EC_PF : public Method<11> {  // ec_point_formats
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::EC_PF", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+
+private:
+    void checkFormats(ZVTASNCBuffer extension);
+};
+
+class SA : public Method<13> {  // signature_algorithms
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::SA", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class ALPN : public Method<16> {  // application_layer_protocol_negotiation
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::ALPN")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class MCSR : public Method<17> {  // status_request_v2
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::MCSR", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+
+    // As in CSR, with an answer for each certificate of the chain from the leaf upwards.
+    void verifyOCSPResponse(TLSV10CertificateStatus& status);
+    void generateOCSPResponse(TLSV10CertificateStatus& status);
+};
+
+class PADDING : public Method<21> {
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::PADDING")
+    ZVTBuffer getExtensionRequest() override;  // by `paddingLength`, the length of the hello without it
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class ETM : public Method<22> {  // encrypt_then_mac
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::ETM")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class EMS : public Method<23> {  // extended_master_secret
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::EMS")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class LTS : public Method<26> {  // long_term_support
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::LTS")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+
+private:
+    void restrictConnection();
+};
+
+class ST : public Method<35> {  // session_ticket
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::ST")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+
+private:
+    void openTicket(ZVTASNCBuffer ticket);
+};
+
+class SV : public Method<43> {  // supported_versions of a hello up to TLS 1.2
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::SV")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+};
+
+class ER : public Method<100> {  // extended random
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::ER", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class NPN : public Method<13172> {  // next_protocol_negotiation
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::NPN", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
+};
+
+class RI : public Method<0xFF01> {  // renegotiation_info
+public:
+    using Method::Method;
+    ZVT_KINDS("TLSExtnMethod::RI", "TLSExtnMethod::OBJECT")
+    ZVTBuffer getExtensionRequest() override;
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
+    ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;  // empty: the client has sent the signalling suite instead
+
+private:
+    ZVTBuffer readVerifyData(ZVTASNCBuffer extension);
+};
+
+}  // namespace TLSExtnMethod

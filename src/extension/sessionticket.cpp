@@ -1,0 +1,132 @@
+// Session tickets of TLS 1.0 to 1.2 (RFC 5077): a server puts the session into a ticket and forgets it, the client brings the ticket along.
+
+#include <algorithm>
+#include <ctime>
+
+#include "certificate/testers.h"
+#include "extension/methods.h"
+#include "session/ticket.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace TLSExtnMethod {
+
+ZVTBuffer ST::getExtensionRequest() {
+    shp.clientTicketExpected = false;
+    if (!shp.isTicketExtensionWanted())
+        return {};
+    const bool hasTicket = !session().newSession && !session().tls13TicketSession;
+    session().ticketSession = true;
+    return encodeExtension(type, hasTicket ? ticketToPresent(session().ticket) : ZVTASNCBuffer());
+}
+
+void ST::parseExtensionReply(ZVTASNCBuffer extension) {
+    const bool isConfigured = session().newSession && environment().sessionTicketEnable;
+    if (!isConfigured && !session().ticketSession)
+        refuse(Alert::unsupportedExtension, "ST Extension not requested");
+    checkEmptyReply<SSLV3Extension_ST>(extension, "ST Not valid", "ST Length Not valid as it must be an empty reply");
+    shp.clientTicketExpected = true;
+}
+
+// A ticket that cannot be opened, for whatever reason, is as good as none: the handshake goes on as a full one.
+ZVTBuffer ST::parseExtensionRequest(ZVTASNCBuffer extension) {
+    shp.ticketExtensionReceived = false;
+    if (!session().newSession || !environment().sessionTicketEnable)
+        return {};
+    const auto request = tryDecode<SSLV3Extension_ST>(extension);
+    if (!request)
+        return {};
+    try {
+        if (const ZVTBuffer ticket = request->extension_data.getValue(); !ticket.empty())
+            openTicket(ticket);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        return {};
+    }
+    session().sessionId.clear();  // the client brings the ticket, not an ID
+    session().rehash();
+    shp.ticketExtensionReceived = true;
+    return encodeExtension(type);
+}
+
+void ST::openTicket(ZVTASNCBuffer ticket) {
+    ZvtSSLSession opened(session());
+    zvtsslData data(ticket);
+    sslNewSessionTicket(shp.connection->environment->ticketKeys, opened, shp.write.cipherSpec.Kea, environment().sessionTicketEphemeral,
+                        &shp.context->algorithmFactory)
+        .decode(data);
+    const ZVTBuffer digest = getLocalCertificateDigest(shp);
+    if (!(ZVTASNCBuffer(digest) == ZVTASNCBuffer(opened.localCertificateDigest))) {
+        traceMessage("Other local certificate than in the ticket, Full handshake");
+        return;
+    }
+    session() = std::move(opened);
+    session().newSession = false;
+    shp.resumedServerName = session().serverNameAcknowledged;
+}
+
+}  // namespace TLSExtnMethod
+
+int TLSV10Protocol::SendNewSessionTicket() {
+    if (!shp->isServer)
+        return 0;
+    ZvtSSLSession& session = *shp->session;
+    session.ticketSession = shp->ticketExtensionReceived;
+    if (!shp->ticketExtensionReceived)
+        return 0;
+
+    constexpr unsigned newSessionTicketType = 4;
+    constexpr std::uint8_t noTicket[6] = {};  // no lifetime, no length
+    EnvironmentHandle& environment = *shp->connection->environment;
+    zvtsslData body;
+    try {
+        sslNewSessionTicket(environment.ticketKeys, session, shp->write.cipherSpec.Kea, environment.sessionTicketEphemeral,
+                            &shp->context->algorithmFactory)
+            .encode(body);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        body.clear();
+    }
+    if (body.getLength() == 0)
+        body.assign(sizeof noTicket, noTicket);
+    SSLV3Handshake message(newSessionTicketType, body.takeBuffer());
+    return SendHandshake(message);
+}
+
+int TLSV10Protocol::RcvNewSessionTicket() {
+    if (shp->isServer || !shp->clientTicketExpected)
+        failWithAlert(*this, Alert::handshakeFailure, -10011, "session_ticket not expected");
+    SSLV3Handshake message;
+    GetHandshakeFromSHP(message);
+    const ZVTBuffer body = message.hs_body.getValue();
+
+    EnvironmentHandle& environment = *shp->connection->environment;
+    if (const auto limit = static_cast<std::uint32_t>(environment.sessionTicketMaxSize); body.getLength() > limit) {
+        traceMessage([&](std::ostream& out) {
+            out << "Session Ticket ignored as size " << body.getLength() << " is larger than the maximum configured session ticket size " << limit;
+        });
+        return 0;
+    }
+    const auto content = TLSExtnMethod::tryDecode<TLSV10NewSessionTicket>(body);
+    if (!content)
+        failWithAlert(*this, Alert::decodeError, -10011, "session_ticket Not valid");
+
+    ZvtSSLSession& session = *shp->session;
+    session.ticketSession = content->ticket.length != 0;
+    if (!session.ticketSession) {
+        session.ticket.clear();
+        return 0;
+    }
+    session.ticket.assign(body.getLength(), body.getValue());  // stays marked
+    session.tls13TicketSession = false;
+    // The server tells by the echo of this ID that it has taken the ticket.
+    if (session.sessionId.empty())
+        session.generateSessionID();
+
+    std::scoped_lock guard(environment.ticketKeys.keyLock);
+    const std::int64_t longest = 2 * static_cast<std::int64_t>(environment.ticketKeys.keyLifetime);
+    const std::int64_t hint = content->lifetime_hint.get();
+    session.expiryTime = std::time(nullptr) + (hint != 0 ? std::min(hint, longest) : longest);
+    return 0;
+}

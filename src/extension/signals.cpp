@@ -1,0 +1,92 @@
+// Extensions without data, by which both sides agree to do something: extended master secret, encrypt-then-MAC, long-term support.
+
+#include "extension/methods.h"
+#include "state/connection.h"
+
+namespace TLSExtnMethod {
+
+ZVTBuffer EMS::getExtensionRequest() {
+    if (!(session().newSession ? settings().emsClientEnable : session().extendedMasterSecret))
+        return {};
+    shp.emsOffered = true;
+    return encodeExtension(type);
+}
+
+void EMS::parseExtensionReply(ZVTASNCBuffer extension) {
+    if (!shp.emsOffered)
+        refuse(Alert::unsupportedExtension, "EMS Extension not requested");
+    checkEmptyReply<SSLV3Extension_EMS>(extension, "EMS Not valid", "EMS Length Not valid as it must be an empty reply");
+    shp.emsNegotiated = session().extendedMasterSecret = true;
+}
+
+ZVTBuffer EMS::parseExtensionRequest(ZVTASNCBuffer extension) {
+    const bool isResumedWithIt = !session().newSession && session().extendedMasterSecret;
+    if (!isResumedWithIt && !settings().emsServerEnable)
+        return {};
+    if (!session().newSession && !isResumedWithIt) {
+        traceMessage("Upgrade to EMS request", ZVTTraceMask::failure);
+        session().forgetResumption(shp.peerCertificateBefore);
+    }
+    decode<SSLV3Extension_EMS>(extension, "EMS Not valid");
+    shp.emsOffered = shp.emsNegotiated = session().extendedMasterSecret = true;
+    return encodeExtension(type);
+}
+
+ZVTBuffer ETM::getExtensionRequest() {
+    if (!(session().newSession ? settings().etmClientEnable : session().encryptThenMac))
+        return {};
+    shp.etmOffered = true;
+    return encodeExtension(type);
+}
+
+void ETM::parseExtensionReply(ZVTASNCBuffer extension) {
+    if (!shp.etmOffered)
+        refuse(Alert::unsupportedExtension, session().newSession ? "ETM Extension not requested" : "Extension not requested");
+    checkEmptyReply<SSLV3Extension_ETM>(extension, "ETM Not valid", "ETM Length Not valid as it must be an empty reply");
+    shp.etmNegotiated = session().encryptThenMac = true;
+}
+
+// The answer stands until the cipher suite is known: it is withdrawn for suites without a block cipher.
+ZVTBuffer ETM::parseExtensionRequest(ZVTASNCBuffer extension) {
+    if (session().newSession && !settings().etmServerEnable)
+        return {};
+    if (!session().newSession && !session().encryptThenMac)
+        traceMessage("upgrade to ETM request", ZVTTraceMask::failure);
+    decode<SSLV3Extension_ETM>(extension, "ETM Not valid");
+    shp.etmOffered = shp.etmNegotiated = session().encryptThenMac = true;
+    return encodeExtension(type);
+}
+
+ZVTBuffer LTS::getExtensionRequest() {
+    if (!settings().ltsEnable)
+        return {};
+    shp.ltsOffered = true;
+    return encodeExtension(type);
+}
+
+void LTS::parseExtensionReply(ZVTASNCBuffer extension) {
+    if (!shp.ltsOffered)
+        refuse(Alert::unsupportedExtension, "LTS Extension not requested");
+    decode<SSLV3Extension_LTS>(extension, "LTS Not valid");
+    settings().sslv2HelloEnable = false;
+    restrictConnection();
+}
+
+ZVTBuffer LTS::parseExtensionRequest(ZVTASNCBuffer extension) {
+    decode<SSLV3Extension_LTS>(extension, "LTS Length Not valid");
+    shp.ltsOffered = true;
+    if (!settings().ltsEnable)
+        return {};
+    settings().sslv2HelloServerEnable = false;
+    restrictConnection();
+    return encodeExtension(type);
+}
+
+// This connection alone: what one client asks for must not narrow what the environment offers to all others.
+void LTS::restrictConnection() {
+    shp.enabledProtocols &= ~(ProtocolMask::SSLV2 | ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | ProtocolMask::TLSV11);
+    settings().cipherSuite.pruneNonLTSCipherSpecs();
+    shp.ltsNegotiated = session().longTermSupport = true;
+}
+
+}  // namespace TLSExtnMethod

@@ -1,0 +1,127 @@
+// Extensions about sizes: the longest record, a hello filled up, and more random bytes than the hellos have room for.
+
+#include <algorithm>
+
+#include "cms/crypto/utility.h"
+#include "extension/methods.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace TLSExtnMethod {
+
+// ---- Maximum fragment length ----
+
+namespace {
+constexpr std::uint32_t fullRecord = 16384;
+constexpr std::uint32_t fragmentSizes[] = {512, 1024, 2048, 4096};  // codes 1 to 4
+}  // namespace
+
+ZVTBuffer MFL::getExtensionRequest() {
+    const std::uint32_t size = session().newSession ? static_cast<std::uint32_t>(environment().maxFragmentSize) : session().maxFragmentLength;
+    const auto* const found = std::ranges::find(fragmentSizes, size);
+    if (found == std::end(fragmentSizes))
+        return {};
+    return encodeExtension(type, encodeExtension(zvtsslDissector_8Bits(static_cast<std::uint32_t>(found - fragmentSizes + 1))));
+}
+
+void MFL::takeSize(ZVTASNCBuffer extension, const char* badLength) {
+    const ZVTBuffer body = readBody(extension, badLength);
+    if (body.getLength() != 1)
+        refuse(Alert::decodeError, badLength);
+    const unsigned code = body[0];
+    if (code < 1 || code > std::size(fragmentSizes))
+        refuse(Alert::illegalParameter, "MFL Not valid");
+    session().maxFragmentLength = fragmentSizes[code - 1];
+    traceMessage([&](std::ostream& out) { out << "MFL set to : " << session().maxFragmentLength; });
+}
+
+void MFL::parseExtensionReply(ZVTASNCBuffer extension) {
+    const bool isConfigured = session().newSession && environment().maxFragmentSize != 0;
+    if (!isConfigured && session().maxFragmentLength == fullRecord)
+        refuse(Alert::unsupportedExtension, "MFL Extension not requested");
+    takeSize(extension, "MFL Not valid");
+}
+
+ZVTBuffer MFL::parseExtensionRequest(ZVTASNCBuffer extension) {
+    if (!session().newSession)
+        return {};  // a resumed session keeps its length
+    takeSize(extension, "MFL Length Not valid");
+    return ZVTBuffer(extension);
+}
+
+// ---- Padding ----
+
+ZVTBuffer PADDING::getExtensionRequest() {
+    constexpr std::uint32_t unknownLength = 200;
+    const std::uint32_t helloLength = std::exchange(shp.paddingLength, unknownLength);
+    if (!environment().paddingExtensionEnable)
+        return {};
+    try {
+        return encodeExtension(SSLV3Extension_PADDING(helloLength));
+    } catch (const zvtsslDissectorException& exception) {
+        traceMessage(exception.what());
+        return {};
+    }
+}
+
+ZVTBuffer PADDING::parseExtensionRequest(ZVTASNCBuffer extension) {
+    try {
+        zvtsslData data(extension);
+        SSLV3Extension_PADDING().decode(data);
+    } catch (const zvtsslDissectorException& exception) {
+        const bool isWrongPadding = exception.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING && environment().paddingExtensionEnable;
+        refuse(Alert::decodeError, isWrongPadding ? "PADDING Not correct" : "PADDING Not valid");
+    }
+    return {};
+}
+
+// ---- Extended random ----
+
+namespace {
+ZVTBuffer makeRandom(const SSLHandle& shp, unsigned length) {
+    ZVTBuffer random = ZVTKRYUtility::generateRandomData(length, &shp.context->algorithmFactory);
+    random.setSensitiveData();
+    return random;
+}
+constexpr unsigned leastRandom = 2;
+}  // namespace
+
+ZVTBuffer ER::getExtensionRequest() {
+    const std::uint32_t size = session().newSession ? static_cast<std::uint32_t>(environment().extendedRandomSize) : session().extendedRandomSize;
+    if (size == 0)
+        return {};
+    shp.clientExtendedRandom = makeRandom(shp, size);
+    return encodeExtension(type, shp.clientExtendedRandom);
+}
+
+void ER::parseExtensionReply(ZVTASNCBuffer extension) {
+    const unsigned requested = shp.clientExtendedRandom.getLength();
+    if (requested == 0)
+        refuse(Alert::unsupportedExtension, "ER Extension not requested");
+    const ZVTBuffer random = readBody(extension, "ER Length Not valid", leastRandom);
+    if (requested > random.getLength())
+        refuse(Alert::illegalParameter, "ER Length Not as requested");
+    shp.serverExtendedRandom = random;
+    session().extendedRandomSize = requested;
+    if (session().newSession)
+        session().extendedRandomCritical = environment().extendedRandomCritical;
+}
+
+ZVTBuffer ER::parseExtensionRequest(ZVTASNCBuffer extension) {
+    const ZVTBuffer random = readBody(extension, "ER Length Not valid", leastRandom);
+    const unsigned length = random.getLength();
+    if (environment().extendedRandomCritical && static_cast<unsigned>(environment().extendedRandomSize) > length)
+        refuse(Alert::illegalParameter, "ER Length Not valid");
+    if (session().newSession) {
+        session().extendedRandomSize = length;
+        session().extendedRandomCritical = environment().extendedRandomCritical;
+    } else if (session().extendedRandomSize != length) {
+        refuse(Alert::unsupportedExtension, "ER Extension not previously requested");
+    }
+    shp.clientExtendedRandom = random;
+    shp.serverExtendedRandom = makeRandom(shp, length);
+    return encodeExtension(type, shp.serverExtendedRandom);
+}
+
+}  // namespace TLSExtnMethod

@@ -1,0 +1,26 @@
+// supported_versions in a hello up to TLS 1.2: the client lists them one by one; the server answers in the hello itself.
+
+#include "codec/tls13extensions.h"
+#include "extension/methods.h"
+#include "state/connection.h"
+
+namespace TLSExtnMethod {
+
+ZVTBuffer SV::getExtensionRequest() {
+    if (shp.isServer || !settings().supportedVersionClientEnable)
+        return {};
+    constexpr std::pair<std::uint32_t, unsigned> minors[] = {
+        {ProtocolMask::TLSV12, 3}, {ProtocolMask::TLSV11, 2}, {ProtocolMask::TLSV10, 1}, {ProtocolMask::SSLV3, 0}};
+    TLSV13Extension_SupportedVersions_ClientHello request;
+    for (const auto& [bit, minor] : minors) {
+        if (settings().protocolMask & bit)
+            request.versions.emplace_back(3u, minor);
+    }
+    if (request.versions.empty())
+        throwError<ZVTSSLException>(-21, "No supported version from the api.");
+    return encodeExtension(request);
+}
+
+void SV::parseExtensionReply(ZVTASNCBuffer) { refuse(Alert::illegalParameter, "SV Extension in server hello"); }
+
+}  // namespace TLSExtnMethod

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "extension/methods.h"
+
+// A method class as the walks over the hellos use it: a row of the table in table.cpp.
+struct MethodRow {
+    std::uint32_t type;
+    ProtocolLevel level;  // the lowest version that has the extension
+    ZVTBuffer (*getExtensionRequest)(SSLProtocol&);
+    void (*parseExtensionReply)(SSLProtocol&, ZVTASNCBuffer);
+    ZVTBuffer (*parseExtensionRequest)(SSLProtocol&, ZVTASNCBuffer);
+};
+
+std::span<const MethodRow> getMethodTable();     // in the order of a ClientHello
+const MethodRow* findMethod(std::uint32_t type);  // null for an extension without a class
+
+// The datagram versions share these extensions, but for the padding.
+inline bool isDatagram(const SSLProtocol& protocol) { return protocol.getVersionId() < 0; }

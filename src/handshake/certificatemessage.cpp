@@ -1,0 +1,288 @@
+// The Certificate message: { total, three length bytes: { length, three: certificate } ... }, the sender's own certificate first.
+
+#include <algorithm>
+
+#include "certificate/keys.h"
+#include "certificate/peerchain.h"
+#include "certificate/testers.h"
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "handshake/certificatesignatures.h"
+#include "handshake/messages.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr int refused = -2, badMessage = -10011, badChain = -10015, noKeyForIt = -10002, keyTooShort = -10003, badCertificate = -10004;
+constexpr int notCompliant = 403, invalidSignatureAlgorithm = 447;  // public
+constexpr std::int32_t incorrectCurve = 575072, incorrectKeySize = 575073;
+
+// What the key exchange does with the server's key.
+struct KeyUse {
+    std::uint32_t kea;
+    std::uint32_t usage;
+};
+constexpr KeyUse keyUses[] = {
+    {CipherSpec::ECDHE_ECDSA, SSLCertificateKeyUsageTester::digitalSignature},
+    {CipherSpec::ECDHE_RSA, SSLCertificateKeyUsageTester::digitalSignature},
+    {CipherSpec::DHE_RSA, SSLCertificateKeyUsageTester::digitalSignature},
+    {CipherSpec::DHE_DSS, SSLCertificateKeyUsageTester::digitalSignature},
+    {CipherSpec::RSA, SSLCertificateKeyUsageTester::keyEncipherment},
+    {CipherSpec::RSA_PSK, SSLCertificateKeyUsageTester::keyEncipherment},
+};
+
+bool mayServeKeyExchange(const SSLHandle& shp, const SSLCertificateList& chain) {
+    if (!shp.connection->environment->strictEeKeyUsageCheck)
+        return true;
+    for (const KeyUse& use : keyUses) {
+        if (use.kea == shp.pendingCipherSpec.Kea && !SSLCertificateKeyUsageTester(chain, use.usage)()) {
+            const bool signs = use.usage == SSLCertificateKeyUsageTester::digitalSignature;
+            traceMessage(signs ? "SSLCertificateKeyUsageTester(digitalSignature) failed" : "SSLCertificateKeyUsageTester(keyEncipherment) failed",
+                         ZVTTraceMask::failure);
+            return false;
+        }
+    }
+    return true;
+}
+
+bool hasLongKeys(const SSLHandle& shp, const SSLCertificateList& chain) {
+    const std::int32_t minimum = shp.connection->settings.minRsaKeySize;
+    if (minimum == 0 || SSLCertificateMinRSAKeySizeTester(chain, static_cast<std::uint32_t>(minimum))())
+        return true;
+    shp.connection->lastValidationError = incorrectKeySize;
+    traceMessage([&](std::ostream& out) {
+        out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
+            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << incorrectKeySize << ")";
+    });
+    return false;
+}
+
+bool fitsTLSV13(const SSLHandle& shp, const SSLCertificateList& chain) {
+    const bool enabled = (shp.connection->settings.protocolMask & ProtocolMask::TLSV13) != 0;
+    return SSLCertificateTLS13CompliantTester(chain, enabled, shp.connection->environment->strictSigAlg)() != 0;
+}
+
+// ---- Sending ----
+
+int sendChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
+    ZVTBuffer entries;
+    chain.encode(entries);
+    zvtsslDissector_Length3ByteVector list;
+    list.setValue(std::move(entries));
+    zvtsslData body;
+    list.encode(body);
+    return sendMessage(protocol, HandshakeType::certificate, body.takeBuffer());
+}
+
+int sendNoCertificate(SSLV3Protocol& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    if (shp.isServer)
+        failWithAlert(protocol, Alert::handshakeFailure, noKeyForIt, "server without a certificate");
+    shp.certificateOwed = false;
+    traceMessage("NO CERTIFICATE.");
+    if (protocol.level() != ProtocolLevel::SSLV3)
+        return sendChain(protocol, {});
+    shp.lastSentType = HandshakeType::certificate;
+    return std::min(protocol.SendAlert(Alert::warning, Alert::noCertificate), 0);
+}
+
+// Suites for export before TLS 1.1: a certificate key longer than 512 bits only signs, and a short one takes its place.
+bool needsTemporaryKey(const SSLV3Protocol& protocol) {
+    const SSLHandle& shp = *protocol.shp;
+    const ZVTKeyRecord& own = *shp.localKeyRecord;
+    return shp.isServer && protocol.level() <= ProtocolLevel::TLSV10 && shp.pendingCipherSpec.Strength == CipherSpec::export40 &&
+           own.keySizeInBits > 512 && own.certificate.subjectPublicKeyInfo().algorithm.algorithm == ZVTASNOID::VALUE_RSA;
+}
+
+// ---- Receiving ----
+
+SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries) {
+    try {
+        return entries;
+    } catch (const ZVTException&) {  // an entry that is cut short, or no DER
+        protocol.SendAlert(Alert::fatal, Alert::badCertificate);
+        throw;
+    }
+}
+
+// A renegotiation must not put another peer in the place of the first, where the environment insists on that.
+void checkIdentity(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
+    const SSLHandle& shp = *protocol.shp;
+    const ZVTBuffer& before = shp.session->peerCertificate;
+    if (shp.renegotiating && !before.empty() && shp.connection->environment->renegotiationPeerIdentityCheck &&
+        !(ZVTASNCBuffer(before) == chain.getDER(0)))
+        failWithAlert(protocol, Alert::handshakeFailure, badMessage, "Peer has changed; Renegotiation not allowed.");
+}
+
+// 0 when each certificate has signed the one before it and the last one leads straight to a trust point.
+int checkChainLinks(const SSLHandle& shp, const SSLCertificateList& chain) {
+    const auto report = [&](const char* text, int number, unsigned index) {
+        traceMessage(
+            [&](std::ostream& out) {
+                out << text << number << ' ';
+                chain.getCertificate(index).display(out);
+            },
+            ZVTTraceMask::failure);
+    };
+    traceMessage("check_peer_cert_chain - on");
+    const unsigned count = chain.count();
+    for (unsigned i = 1; i < count; ++i) {
+        if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
+            report("bad peer cert chain at ", static_cast<int>(i), i);
+            return refused;
+        }
+    }
+    const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
+    if (!ZVTKRYUtility::isSelfSigned(last)) {
+        ZVTASNCertificateContainer path;
+        if (const int status = shp.connection->d_valManagerPtr->buildChain(last, path); status != 0) {
+            report("Peer supplied cert chain not valid, err = ", status, count - 1);
+            return refused;
+        }
+        if (path.empty() || path.size() > 2) {
+            report("Bad peer supplied chain length = ", static_cast<int>(path.size()), count - 1);
+            return refused;
+        }
+    }
+    traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
+    return 0;
+}
+
+// Checks before the validation: cheap ones, about the form of the chain. 0 or a negative code.
+int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
+    const SSLHandle& shp = *protocol.shp;
+    if (chain.count() > static_cast<unsigned>(shp.connection->environment->validationMaxChainLength)) {
+        traceMessage("chain count > val_max_chain_len");
+        return refused;
+    }
+    if (!fitsTLSV13(shp, chain))
+        failWithAlert(protocol, Alert::handshakeFailure, noKeyForIt, "Certificate not Compliant with TLS 1.3");
+    if (!SSLCertificateValidECPublicKeyTester(chain)()) {
+        traceMessage("SSLCertificateValidECPublicKeyTester test failed");
+        return refused;
+    }
+    return 0;
+}
+
+// Keeps what later messages and the application ask for. 0 or a negative code.
+int keepPeer(SSLHandle& shp, const SSLCertificateList& chain) {
+    shp.peerCertificateChain = chain.getChain();
+    if (!shp.isServer && !mayServeKeyExchange(shp, chain))
+        return noKeyForIt;
+    if (!hasLongKeys(shp, chain))
+        return refused;
+    if (shp.connection->environment->checkPeerCertChain) {
+        if (const int result = checkChainLinks(shp, chain); result != 0)
+            return result;
+    }
+    shp.peerPublicKey.emplace();
+    const int result = cms_getCertPublicKey(chain.getDER(0), *shp.peerPublicKey);
+    return result > 0 ? badChain : result;
+}
+
+}  // namespace
+
+int SSLV3Protocol::SendCertificate() {
+    ZVTASNCBuffer own;
+    if (cms_getMyCertChain(*shp, own) != 0 || own.empty())
+        return sendNoCertificate(*this);
+    SSLCertificateList chain(own);
+    if (!hasLongKeys(*shp, chain))
+        failWithAlert(*this, Alert::badCertificate, keyTooShort, "own RSA key too short");
+    if (!fitsTLSV13(*shp, chain))
+        failWithAlert(*this, Alert::handshakeFailure, noKeyForIt, "Certificate not Compliant with TLS 1.3");
+    if (shp->isServer && !mayServeKeyExchange(*shp, chain))
+        failWithAlert(*this, Alert::handshakeFailure, noKeyForIt, "own certificate may not serve this key exchange");
+
+    chain.includeRoot = !shp->connection->settings.certificateMessageNoRoot;
+    chain.includeChain = !shp->connection->settings.certificateMessageNoChain;
+    if (shp->session->localCertificateDigest.empty())
+        shp->session->localCertificateDigest = getLocalCertificateDigest(*shp);
+    shp->temporaryRsaKey.reset();
+    const int result = sendChain(*this, chain);
+    if (result < 0 || !shp->isServer)
+        return result;
+    if (const int status = SendCertificateStatus(); status < 0)
+        return status;
+    if (needsTemporaryKey(*this)) {
+        shp->temporaryRsaKey = getTemporaryRsaKeyPair(*shp->context);
+        if (shp->temporaryRsaKey)
+            return SendServerKeyExchange();
+    }
+    return result;
+}
+
+// The peer has named the signatures that it takes, on certificates too.
+int TLSV12Protocol::SendCertificate() {
+    ZVTASNCBuffer own;
+    if (cms_getMyCertChain(*shp, own) != 0 || own.empty())
+        return SSLV3Protocol::SendCertificate();
+    const SSLCertificateList chain(own);
+    if (!fitsTLSV13(*shp, chain))
+        failWithAlert(*this, Alert::handshakeFailure, notCompliant, "Certificate not Compliant with TLS 1.3");
+    const EnvironmentHandle& environment = *shp->connection->environment;
+    const SignaturePairs& pairs = shp->isServer ? shp->peerSignatureAlgorithms : shp->certificateRequestAlgorithms;
+    const unsigned tested = environment.strictSigAlg ? chain.count() : 1;
+    for (unsigned i = 0; i < tested; ++i) {
+        const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
+        const bool taken =
+            shp->isServer && pairs.empty() ? isSignedUnderCommonPair(certificate, environment) : isSignedUnder(certificate, pairs, environment);
+        if (!taken || !fitsSuiteB(certificate, environment))
+            failWithAlert(*this, Alert::handshakeFailure, invalidSignatureAlgorithm, "No matching alg for certificate ");
+    }
+    return SSLV3Protocol::SendCertificate();
+}
+
+// The message is taken once its chain is accepted: a check that has to wait begins again with the same message.
+int SSLV3Protocol::RcvCertificate() {
+    zvtsslData body = peekBody(*this, "RcvCertificate");
+    zvtsslDissector_Length3ByteVector list;
+    constexpr const char* malformed = "Badly formated handshake message";
+    readFields(
+        *this, [&] { list.decode(body); }, Alert::decodeError, badMessage, malformed);
+    if (body.getRemaining() != 0)
+        failWithAlert(*this, Alert::decodeError, badMessage, malformed);
+    if (list.length == 0) {
+        if (!shp->isServer)
+            failWithAlert(*this, Alert::badCertificate, badChain, "server without a certificate");
+        shp->certificateOwed = false;
+        shp->clientCertificateReceived = false;
+        takeMessage(*this);
+        return 0;
+    }
+
+    const SSLCertificateList chain = splitChain(*this, list.value);
+    checkIdentity(*this, chain);
+    if (const int result = inspectChain(*this, chain); result != 0)
+        return result;
+    shp->session->peerCertificate = ZVTBuffer(chain.getDER(0));
+    if (const int result = validatePeerChain(*shp, chain, PeerChainRules::beforeTLS13); result != 0)
+        return result < 0 ? result : badChain;
+    if (const int result = keepPeer(*shp, chain); result != 0)
+        return result;
+    takeMessage(*this);
+    return 0;
+}
+
+int TLSV12Protocol::RcvCertificate() {
+    const int result = SSLV3Protocol::RcvCertificate();
+    if (result < 0 || shp->clientAuthPassThrough || shp->peerCertificateChain.empty())
+        return result;
+    const EnvironmentHandle& environment = *shp->connection->environment;
+    const SignaturePairs accepted = getAcceptedSignaturePairs(environment);
+    const SSLCertificateList chain(shp->peerCertificateChain);
+    for (unsigned i = 0; i < chain.count(); ++i) {
+        const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
+        traceMessage([&](std::ostream& out) { out << " Checking Signature Alg on: " << ZVTASNUtility::getRFC2253String(certificate.subject()); });
+        if (!isSignedUnder(certificate, accepted, environment) || !fitsSuiteB(certificate, environment)) {
+            traceMessage("!goodtogo");
+            shp->connection->lastValidationError = incorrectCurve;
+            return badCertificate;
+        }
+    }
+    return result;
+}

@@ -1,0 +1,155 @@
+// CertificateVerify: the client signs all messages so far with the key of the certificate it has shown.
+
+#include <algorithm>
+#include <array>
+
+#include "cms/asn1/certificate.h"
+#include "cms/base/trace.h"
+#include "codec/keyexchange.h"
+#include "handshake/keyexchange.h"
+#include "handshake/messages.h"
+#include "handshake/signatures.h"
+#include "record/keys.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr int badMessage = -10011, badCertificate = -10015, badPeer = -10016, badSignatureAlgorithm = -10004, undecipherable = -16,
+              cryptoFailed = -36;
+constexpr int invalidSignatureAlgorithm = 447;       // public
+constexpr int incorrectSignatureAlgorithm = 575074;  // a validation error
+
+// ---- Up to TLS 1.1 ----
+
+// H(master, pad2, H(messages, master, pad1))
+ZVTBuffer hashLikeSSLV3(std::unique_ptr<ZVTKRYDigestAlgorithm> algorithm, const SSLHandle& shp, unsigned padLength) {
+    if (!algorithm)
+        throwError<ZVTSSLException>(cryptoFailed, "digest not offered");
+    std::array<unsigned char, 48> pad1, pad2;
+    pad1.fill(0x36);
+    pad2.fill(0x5C);
+    const ZVTBuffer& masterSecret = shp.session->masterSecret;
+    algorithm->update(shp.handshakeBuffer);
+    algorithm->update(masterSecret);
+    algorithm->update({pad1.data(), padLength});
+    const ZVTBuffer inner = algorithm->finish();
+    algorithm->update(masterSecret);
+    algorithm->update({pad2.data(), padLength});
+    algorithm->update(inner);
+    return algorithm->finish();
+}
+
+ZVTBuffer hashMessages(const SSLV3Protocol& protocol) {
+    const SSLHandle& shp = *protocol.shp;
+    if (protocol.level() != ProtocolLevel::SSLV3)
+        return hashForLegacySignature(shp, {shp.handshakeBuffer});
+    const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
+    ZVTBuffer hashes = hashLikeSSLV3(factory.make_MD5_DigestAlgorithm(), shp, 48);
+    hashes.append(hashLikeSSLV3(factory.make_SHA1_DigestAlgorithm(), shp, 40));
+    return hashes;
+}
+
+int sendLegacyProof(SSLV3Protocol& protocol) {
+    SSLV3CertificateVerify proof;
+    proof.signature.setValue(signLegacyHashes(*protocol.shp, hashMessages(protocol)));
+    zvtsslData body;
+    proof.encode(body);
+    return sendMessage(protocol, HandshakeType::certificateVerify, body.takeBuffer());
+}
+
+int receiveLegacyProof(SSLV3Protocol& protocol) {
+    zvtsslData body = peekBody(protocol, "RcvCertificateVerify");
+    SSLV3CertificateVerify proof;
+    constexpr const char* malformed = "Badly formated handshake message";
+    readFields(
+        protocol, [&] { proof.decode(body); }, Alert::decodeError, badMessage, malformed);
+    if (body.getRemaining() != 0)
+        failWithAlert(protocol, Alert::decodeError, badMessage, malformed);
+    switch (checkLegacySignature(*protocol.shp, proof.value, hashMessages(protocol))) {
+        case LegacySignature::good:
+            break;
+        case LegacySignature::undecipherable:
+            failWithAlert(protocol, Alert::handshakeFailure, undecipherable, "Public decrypt failed");
+        case LegacySignature::wrongLength:
+            failWithAlert(protocol, Alert::handshakeFailure, badCertificate, "Public decrypt length did not end up as SHA and MD5");
+        case LegacySignature::wrongMD5:
+            failWithAlert(protocol, Alert::handshakeFailure, badCertificate, "Public decrypt msg md5 hash did not match");
+        case LegacySignature::wrongSHA1:
+            failWithAlert(protocol, Alert::handshakeFailure, badCertificate, "Public decrypt msg Sha did not match sha hash");
+    }
+    takeMessage(protocol);
+    return enterChangeCipherSpec(protocol);
+}
+
+// ---- TLS 1.2 ----
+
+[[noreturn]] void refuseAlgorithms(SSLV3Protocol& protocol, const char* text) {
+    protocol.shp->connection->lastValidationError = incorrectSignatureAlgorithm;
+    failWithAlert(protocol, Alert::handshakeFailure, badSignatureAlgorithm, text);
+}
+
+// The pairs of the server's request that the own key can serve, in the server's order.
+SignaturePairs findOwnPairs(SSLV3Protocol& protocol) {
+    const SSLHandle& shp = *protocol.shp;
+    SignaturePairs pairs;
+    if (shp.localKeyRecord == nullptr)
+        return pairs;
+    const std::uint32_t signature = getSignatureCode(shp.localKeyRecord->certificate.subjectPublicKeyInfo().algorithm);
+    const int keySize = shp.localKeyRecord->keySizeInBits;
+    if (signature == SignatureCode::ECDSA && keySize == 0)
+        refuseAlgorithms(protocol, "Unknown keySize for certificate verify");
+    std::ranges::copy_if(shp.certificateRequestAlgorithms, std::back_inserter(pairs),
+                         [&](SignaturePair pair) { return signature != SignatureCode::none && pair.second == signature && fitsKey(pair, keySize); });
+    return pairs;
+}
+
+}  // namespace
+
+int SSLV3Protocol::SendCertificateVerify() {
+    return sendLegacyProof(*this);
+}
+int TLSV10Protocol::SendCertificateVerify() {
+    return sendLegacyProof(*this);
+}
+int SSLV3Protocol::RcvCertificateVerify() {
+    return receiveLegacyProof(*this);
+}
+int TLSV10Protocol::RcvCertificateVerify() {
+    return receiveLegacyProof(*this);
+}
+
+int TLSV12Protocol::SendCertificateVerify() {
+    const SignaturePairs pairs = findOwnPairs(*this);
+    if (pairs.empty())
+        failWithAlert(*this, Alert::handshakeFailure, invalidSignatureAlgorithm, "No matching alg for certificate verify");
+    for (SignaturePair pair : pairs) {
+        HandshakeSigner signer(*shp, pair);
+        if (!signer.isUsable())
+            continue;
+        TLSV12CertificateVerify proof;
+        proof.algorithm.hash.set(pair.first);
+        proof.algorithm.signature.set(pair.second);
+        proof.signature.setValue(signer.sign(shp->handshakeBuffer));
+        zvtsslData body;
+        proof.encode(body);
+        return sendMessage(*this, HandshakeType::certificateVerify, body.takeBuffer());
+    }
+    refuseAlgorithms(*this, "No matching alg for certificate verify");
+}
+
+int TLSV12Protocol::RcvCertificateVerify() {
+    zvtsslData body = peekBody(*this, "RcvCertificateVerify");
+    TLSV12CertificateVerify proof;
+    readFields(*this, [&] { proof.decode(body); });
+
+    const ZVTASNx509Certificate certificate(shp->session->peerCertificate);
+    const std::uint32_t keyKind = getSignatureCode(certificate.subjectPublicKeyInfo().algorithm);
+    const SignaturePairs accepted = getAcceptedSignaturePairs(*shp->connection->environment);
+    if (std::ranges::find(accepted, keyKind, &SignaturePair::second) == accepted.end())
+        failWithAlert(*this, Alert::handshakeFailure, invalidSignatureAlgorithm, "No matching alg for certificate verify");
+    if (!verifySignedData(shp->handshakeBuffer, proof.signature.value, proof.algorithm.hash.get(), proof.algorithm.signature.get()))
+        failWithAlert(*this, Alert::handshakeFailure, badPeer, " hash did not match");
+    takeMessage(*this);
+    return enterChangeCipherSpec(*this);
+}

@@ -1,0 +1,137 @@
+#include "handshake/clienthello.h"
+
+#include <algorithm>
+
+#include "handshake/suites.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint8_t clientHelloType = 1, handshakeRecord = 22;
+constexpr std::uint32_t renegotiationScsv = 0x00FF, fallbackScsv = 0x5600;
+constexpr const char* malformed = "Client hello badly formated";
+
+// The first method of the client's that this side knows.
+int chooseCompression(SSLV3Protocol& protocol, ZVTASNCBuffer methods) {
+    SSLHandle& shp = *protocol.shp;
+    enum Method : std::uint8_t { none, deflate };
+    shp.pendingCompression = none;
+    if (methods.empty())
+        return 0;
+    const auto* chosen = std::find_if(methods.begin(), methods.end(), [](std::uint8_t method) { return method <= deflate; });
+    if (chosen == methods.end())
+        return refuseHello(protocol, Alert::handshakeFailure, HelloCode::badPeer, "client hello badly formated,- no usable compression spec");
+    if (*chosen == deflate && shp.connection->environment->serverDeflateEnable && !shp.session->longTermSupport)
+        shp.pendingCompression = deflate;
+    return 0;
+}
+
+int readV3Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
+    SSLHandle& shp = *protocol.shp;
+    traceHello<SSLV3ClientHello>("V3 Client Hello: ", {shp.recordData, shp.recordLength});
+    SSLV3Handshake message;
+    protocol.GetHandshakeFromSHP(message);
+
+    SSLVersion version;
+    zvtsslDissector_Opaque random(static_cast<unsigned>(shp.clientRandom.size()));
+    SSLV3SessionID sessionId;
+    zvtsslDissector_Length2ByteVector cipherSuites;
+    SSLV3CompressionMethods compressionMethods;
+    zvtsslData body(message.hs_body.getValue());
+    try {
+        for (zvtsslDissector* field : std::initializer_list<zvtsslDissector*>{&version, &random, &sessionId, &cipherSuites, &compressionMethods})
+            field->decode(body);
+    } catch (const zvtsslDissectorException&) {
+        return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, malformed);
+    }
+    std::copy_n(random.value.getValue(), shp.clientRandom.size(), shp.clientRandom.begin());
+    offer.sessionId = sessionId.value;
+    offer.cipherSuites = cipherSuites.value;
+    offer.extensions = body.readRest();
+    if (!offer.extensions.empty()) {
+        constexpr unsigned lengthSize = 2;
+        const ZVTASNCBuffer block = offer.extensions;
+        const unsigned announced = block.getLength() < lengthSize ? block.getLength() : lengthSize + (block[0] << 8 | block[1]);
+        if (block.getLength() < lengthSize || announced > block.getLength())
+            return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, malformed);
+        if (announced < block.getLength())
+            return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, "Client hello has extra data following extensions");
+    }
+    return chooseCompression(protocol, compressionMethods.value);
+}
+
+// The hello of a client that can also talk to SSLv2 servers. It knows neither compression nor extensions, and sessions are not resumed by it.
+int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
+    SSLHandle& shp = *protocol.shp;
+    const ZVTBuffer message(shp.recordLength, shp.recordData);
+    protocol.SaveV3Msg(false, message.getValue(), static_cast<int>(message.getLength()));
+    shp.lastReceivedType = clientHelloType;
+    shp.recordLength = 0;
+    traceMessage([&](std::ostream& out) { out << "V2 Client Hello: " << ZVTUtility::hexdump(message); }, ZVTTraceMask::dump);
+
+    constexpr unsigned longestField = 32;
+    SSLV2ClientHello hello;
+    zvtsslData data{ZVTASNCBuffer(message)};
+    try {
+        hello.decode(data);
+    } catch (const zvtsslDissectorException&) {
+        return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, "Client hello msg too short");
+    }
+    const ZVTASNCBuffer specs = hello.cipher_specs.value, challenge = hello.challenge.value;
+    const bool isWellFormed = data.getRemaining() == 0 && !specs.empty() && !challenge.empty() && challenge.getLength() <= longestField &&
+                              hello.session_ID_length.get() <= longestField;
+    if (!isWellFormed)
+        return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, malformed);
+
+    offer.isV2Format = true;
+    offer.v2CipherSpecs = ZVTBuffer(specs);
+    constexpr unsigned entrySize = 3;
+    for (unsigned i = 0; i + entrySize <= specs.getLength(); i += entrySize) {
+        if (specs[i] == 0)  // the others are cipher kinds of SSLv2
+            offer.cipherSuites.append(specs.sub(i + 1, 2));
+    }
+    shp.clientRandom.fill(0);
+    std::copy(challenge.begin(), challenge.end(), shp.clientRandom.end() - challenge.getLength());
+    shp.pendingCompression = 0;
+    if (hello.session_ID_length.get() != 0)
+        traceMessage("Client trying to Resume with V2 is rejected silently", ZVTTraceMask::failure);
+    return 0;
+}
+
+// A client marks its second attempt, made with a lower version. When this side knows a higher one, somebody has spoiled the first.
+void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
+    const SSLHandle& shp = *protocol.shp;
+    if (!shp.connection->environment->fallbackScsvServer || !GetIsV3CipherIncluded(fallbackScsv, offer.cipherSuites))
+        return;
+    traceMessage("fallback_SCSV_indication_detected");
+    ProtocolVersion highest;
+    protocol.GetHighestEnabledVersion(highest);
+    if (protocol.IsBelowHighestVersion(shp.helloVersion, highest))
+        failWithAlert(protocol, Alert::inappropriateFallback, HelloCode::badMessage, "inappropriate_fallback");
+}
+
+void checkRenegotiationSignal(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
+    SSLHandle& shp = *protocol.shp;
+    if (shp.connection->environment->renegotiationIndicationEnable && GetIsV3CipherIncluded(renegotiationScsv, offer.cipherSuites))
+        shp.renegotiationScsvReceived = true;
+    if (!shp.renegotiationScsvReceived)
+        return;
+    if (shp.renegotiation_protected)
+        failWithAlert(protocol, Alert::handshakeFailure, HelloCode::badMessage,
+                      "TLS_RENEGO_PROTECTION_REQUEST_CipherSpec is illegal as we are in RI protected mode");
+    if (shp.renegotiating)
+        failWithAlert(protocol, Alert::handshakeFailure, HelloCode::badMessage,
+                      "TLS_RENEGO_PROTECTION_REQUEST_CipherSpec is illegal during unprotected renegotiation");
+}
+
+}  // namespace
+
+int readClientHello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
+    const bool isV3Format = protocol.shp->recordHeader[0] == handshakeRecord;
+    if (const int result = isV3Format ? readV3Hello(protocol, offer) : readV2Hello(protocol, offer); result < 0)
+        return result;
+    checkFallback(protocol, offer);
+    checkRenegotiationSignal(protocol, offer);
+    return 0;
+}

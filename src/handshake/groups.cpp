@@ -1,0 +1,65 @@
+#include "handshake/groups.h"
+
+#include <algorithm>
+#include <array>
+
+#include "cms/asn1/oid.h"
+#include "codec/exceptions.h"
+#include "engine/alerts.h"
+#include "record/keys.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+using namespace NamedGroup;
+
+constexpr std::pair<std::uint32_t, std::string_view> curves[] = {
+    {secp256r1, ZVTASNOID::VALUE_EC_NamedCurve_secp256r1}, {secp384r1, ZVTASNOID::VALUE_EC_NamedCurve_secp384r1},
+    {secp521r1, ZVTASNOID::VALUE_EC_NamedCurve_secp521r1}, {x25519, ZVTASNOID::VALUE_EC_NamedCurve_x25519},
+    {x448, ZVTASNOID::VALUE_EC_NamedCurve_x448},
+};
+
+// The first group of a row serves clients that name none. Zeros fill the rows up.
+struct Preference {
+    std::uint32_t suiteHash;
+    bool safeCurves;
+    std::array<std::uint32_t, 5> groups;
+};
+constexpr Preference preferences[] = {
+    {1, false, {secp256r1, secp384r1, secp521r1}},
+    {1, true, {x25519, secp256r1, x448, secp384r1, secp521r1}},
+    {2, false, {secp384r1, secp521r1, secp256r1}},
+    {2, true, {x448, secp384r1, secp521r1, x25519, secp256r1}},
+};
+
+constexpr std::uint32_t providerFipsModeOn = 575;
+
+}  // namespace
+
+std::string_view getCurveOfGroup(std::uint32_t group) {
+    const auto* found = std::ranges::find(curves, group, &std::pair<std::uint32_t, std::string_view>::first);
+    return found != std::end(curves) ? found->second : std::string_view();
+}
+
+bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {
+    const SecureSocHandle& connection = *shp.connection;
+    return connection.settings.tlsv12SafeCurves && connection.environment->qorFipsMode != providerFipsModeOn &&
+           getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(x25519))) != nullptr;
+}
+
+std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves) {
+    if (suiteHash == 0)  // a suite older than TLS 1.2 prefers nothing
+        return clientGroups.empty() ? std::uint32_t{secp256r1} : clientGroups.front();
+    for (const Preference& row : preferences) {
+        if (row.suiteHash != suiteHash || row.safeCurves != safeCurves)
+            continue;
+        if (clientGroups.empty())
+            return row.groups.front();
+        for (const std::uint32_t group : row.groups) {
+            if (group != 0 && std::ranges::find(clientGroups, group) != clientGroups.end())
+                return group;
+        }
+    }
+    throwError<ZVTSSLException>(-10001, "no matching named curves", Alert::handshakeFailure);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "state/forward.h"
+
+// The elliptic curves of the key exchange up to TLS 1.2.
+namespace NamedGroup {
+enum : std::uint32_t { secp256r1 = 23, secp384r1 = 24, secp521r1 = 25, x25519 = 29, x448 = 30 };
+}
+
+std::string_view getCurveOfGroup(std::uint32_t group);  // its object identifier; empty for a group that is none of the five
+inline bool isSafeCurve(std::uint32_t group) {
+    return group == NamedGroup::x25519 || group == NamedGroup::x448;
+}
+
+// Whether X25519 and X448 may be used: they are switched on, and the provider has them.
+bool TLSv12SafeCurvesSupported(const SSLHandle& shp);
+
+// The group of a server's ephemeral key. The server's own order decides, by the hash of the suite (CipherSpec::Suite_Hash); the client's list only
+// says what is possible, and an empty one leaves everything possible. Throws -10001 when nothing is common.
+std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves);

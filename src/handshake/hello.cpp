@@ -1,0 +1,86 @@
+#include "handshake/hello.h"
+
+#include "certificate/random.h"
+#include "cms/asn1/oid.h"
+#include "cms/crypto/utility.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int code, const char* text, const char* file, int line) {
+    traceMessage(text, ZVTTraceMask::failure, file, line);
+    protocol.SendAlert(Alert::fatal, description);
+    return code;
+}
+
+void clearHelloResults(SSLHandle& shp) {
+    shp.emsOffered = shp.emsNegotiated = false;
+    shp.etmOffered = shp.etmNegotiated = false;
+    shp.ltsOffered = shp.ltsNegotiated = false;
+    shp.ticketExtensionReceived = shp.clientTicketExpected = false;
+    shp.clientExtendedRandom.clear();
+    shp.serverExtendedRandom.clear();
+    shp.sharedList.clear();
+    shp.peerSignatureAlgorithms.clear();
+    shp.certificateRequestAlgorithms.clear();
+}
+
+void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out) {
+    if (RNG_ProtectedGenRanBytes(shp.context, out.data(), static_cast<unsigned>(out.size())) != 0)
+        throwError(ZVTError::missingObject);
+}
+
+std::uint32_t getSessionSuite(const SSLSessionData& session) {
+    std::uint32_t suite = 0;
+    for (const unsigned char byte : ZVTASNCBuffer(session.cipherSpec))
+        suite = suite << 8 | byte;
+    return suite;
+}
+
+void setSessionSuite(SSLSessionData& session, std::uint32_t suite) {
+    const std::uint8_t bytes[] = {static_cast<std::uint8_t>(suite >> 16), static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
+    session.cipherSpec.assign(sizeof bytes, bytes);
+}
+
+void setSessionVersion(SSLSessionData& session, ProtocolVersion version) {
+    session.majorVersion = version.major;
+    session.minorVersion = version.minor;
+}
+
+LocalKey getLocalKey(SSLHandle& shp) {
+    LocalKey key;
+    std::uint32_t bits = 0;
+    shp.getLocalCertificateKeyInfo(key.type, bits, key.curve, key.extensions);
+    return key;
+}
+
+int checkSuiteB(SSLHandle& shp, const LocalKey& key) {
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    const bool mode128 = environment.suiteB128Mode || environment.suiteBMode;
+    const bool mode192 = environment.suiteB192Mode || environment.suiteBMode;
+    if (!mode128 && !mode192)
+        return 0;
+    constexpr std::uint32_t ellipticCurve = 3;
+    constexpr int incorrectCurve = 575072, incorrectAlgorithm = 575074;
+    const char* reason = "Suite b and not an EC Cert";
+    int finding = incorrectAlgorithm;
+    if (key.type == ellipticCurve) {
+        const ZVTASNObjectID& curve = key.curve.namedCurve;
+        if ((curve == ZVTASNOID::VALUE_EC_NamedCurve_secp256r1 && mode128) || curve == ZVTASNOID::VALUE_EC_NamedCurve_secp384r1)
+            return 0;
+        reason = "Suite b incorrect curve";
+        finding = incorrectCurve;
+    }
+    traceMessage(reason, ZVTTraceMask::failure);
+    shp.connection->lastValidationError = finding;
+    return HelloCode::badCertificate;
+}
+
+void resetValidators(SSLHandle& shp) {
+    if (ZVTVALManager* const validators = shp.connection->d_valManagerPtr.get())
+        validators->reset();
+}
+
+void keepHelloHash(SSLHandle& shp) {
+    shp.client_server_hello_hash = ZVTKRYUtility::digestData_SHA256(shp.handshakeBuffer, &shp.context->algorithmFactory);
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <span>
+
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "codec/handshake.h"
+#include "engine/alerts.h"
+#include "engine/protocol.h"
+
+// What the hellos of both sides have in common.
+
+// What operations on hellos answer when they give up, next to the codes of the record layer.
+namespace HelloCode {
+enum : int {
+    noCipher = -10001,
+    badCertificate = -10004,
+    badMessage = -10011,
+    unsupported = -10013,
+    badPeer = -10016,
+    noRenegotiationInfo = -10028,
+    wrongSessionType = -49,
+};
+}
+
+// Sends a fatal alert, traces why, and answers the code.
+int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int code, const char* text, const char* file = __builtin_FILE(),
+                int line = __builtin_LINE());
+
+// Forgets what an earlier hello of this connection has offered or agreed. Due before each hello that is built or received, but not when the
+// TLS 1.3 engine has sent the hello and hands over.
+void clearHelloResults(SSLHandle& shp);
+
+void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // throws 571015
+
+// The cipher suite of a session stands there as 00, high and low byte.
+std::uint32_t getSessionSuite(const SSLSessionData& session);
+void setSessionSuite(SSLSessionData& session, std::uint32_t suite);
+void setSessionVersion(SSLSessionData& session, ProtocolVersion version);
+
+// The type and curve of the connection's own key.
+struct LocalKey {
+    std::uint32_t type = 0;  // 0 none, 1 RSA, 2 DSA, 3 EC
+    ZVTASNECParameters curve;
+    ZVTASNx509Extensions extensions;  // of its certificate
+};
+LocalKey getLocalKey(SSLHandle& shp);
+// In Suite B mode only keys on its curves may be shown. Answers 0 or -10004, with the reason in lastValidationError.
+int checkSuiteB(SSLHandle& shp, const LocalKey& key);
+
+void resetValidators(SSLHandle& shp);  // before every full handshake: findings about an earlier chain say nothing about the next
+
+// Long-term support signs the hash of both hellos in place of the randoms. Due when the transcript holds just these two.
+void keepHelloHash(SSLHandle& shp);
+
+// A dump of a hello, with its fields as text when it decodes as `Hello`.
+template <class Hello>
+void traceHello(const char* title, ZVTASNCBuffer message) {
+    const auto write = [&](std::ostream& out) {
+        out << title << ZVTUtility::hexdump(message);
+        try {
+            zvtsslData data(message);
+            SSLV3Handshake frame;
+            frame.decode(data);
+            zvtsslData body(frame.hs_body.getValue());
+            Hello hello;
+            hello.decode(body);
+            hello.display(out, 0, " ");
+        } catch (const std::exception&) {
+            traceMessage("Warning: Dissector Fail - possible corrupt data or attack", ZVTTraceMask::failure);
+        }
+    };
+    traceMessage(write, ZVTTraceMask::dump);
+}

@@ -1,0 +1,42 @@
+#include "handshake/messages.h"
+
+#include "cms/base/trace.h"
+#include "codec/handshake.h"
+#include "record/codes.h"
+
+namespace {
+
+zvtsslData getBody(SSLV3Handshake& message, const char* traceName) {
+    traceMessage(
+        [&](std::ostream& out) {
+            out << traceName << ": ";
+            zvtsslData::display(out, 0, "HEX", message.hs_body.value);
+        },
+        ZVTTraceMask::dump);
+    return zvtsslData(std::move(message.hs_body.value));
+}
+
+}  // namespace
+
+int sendMessage(SSLV3Protocol& protocol, std::uint8_t type, ZVTFastBuffer body) {
+    SSLV3Handshake message(type, std::move(body));
+    const int result = protocol.SendHandshake(message);
+    return result != 0 ? result : int{RecordCode::peerClosed};
+}
+
+zvtsslData takeBody(SSLV3Protocol& protocol, const char* traceName) {
+    SSLV3Handshake message;
+    protocol.GetHandshakeFromSHP(message);
+    return getBody(message, traceName);
+}
+
+zvtsslData peekBody(SSLV3Protocol& protocol, const char* traceName) {
+    SSLV3Handshake message;
+    protocol.PeekHandshakeFromSHP(message);
+    return getBody(message, traceName);
+}
+
+void takeMessage(SSLV3Protocol& protocol) {
+    SSLV3Handshake message;
+    protocol.GetHandshakeFromSHP(message);
+}

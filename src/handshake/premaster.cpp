@@ -1,0 +1,99 @@
+#include "handshake/premaster.h"
+
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "codec/data.h"
+#include "record/keys.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+// 00 02, at least eight bytes that are not zero, 00, the premaster secret
+constexpr unsigned smallestPadding = 8, smallestBlock = 2 + smallestPadding + 1 + premasterLength;
+
+bool isDatagram(ProtocolVersion version) {
+    return version.major != 3 && version.major != 2;
+}
+
+// DTLS versions are kept as (1,0) and (1,2), and written as FE FF and FE FD.
+ProtocolVersion getWireVersion(ProtocolVersion version) {
+    return version.major == 1 ? ProtocolVersion{0xFE, static_cast<std::uint8_t>(0xFF - version.minor)} : version;
+}
+
+PremasterVersion getExpectedVersion(const SSLHandle& shp) {
+    const ProtocolVersion offered = getWireVersion(shp.helloVersion);
+    const bool isStrict = shp.connection->environment->strictClientVersionCheck && offered.major > 2 && offered.minor > 1;
+    return {offered, isDatagram(offered) || isStrict};
+}
+
+// A key that only gives the content of a block: put the block together again, so that one judge serves all keys.
+ZVTBuffer wrapContent(ZVTASNCBuffer content) {
+    ZVTBuffer block;
+    block.setSensitiveData();
+    block.append(0);
+    block.append(2);
+    for (unsigned i = 0; i < smallestPadding; ++i)
+        block.append(0xFF);
+    block.append(0);
+    block.append(content);
+    return block;
+}
+
+}  // namespace
+
+ZVTBuffer makePremaster(const SSLHandle& shp) {
+    const ProtocolVersion version = getWireVersion(shp.helloVersion);
+    ZVTBuffer premaster = ZVTKRYUtility::generateRandomData(premasterLength, &getAlgorithmFactory(shp));
+    premaster.setSensitiveData();
+    premaster.assignAt(0, version.major);
+    premaster.assignAt(1, version.minor);
+    return premaster;
+}
+
+ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted) {
+    ZVTBuffer premaster = makePremaster(shp);  // on every call, before the message is looked at
+    const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
+    const bool givesWholeBlock = privateKey.getFormat() == ZVTKRYKey::pkcs8 && !factory.isFips();
+    ZVTBuffer block;
+    block.setSensitiveData();
+    try {
+        if (givesWholeBlock)
+            block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails for what everybody can see, like a wrong length
+        else
+            block = wrapContent(ZVTKRYUtility::decryptData_RSAPKCS(privateKey, encrypted, &factory));
+    } catch (const ZVTException&) {
+        ZVTBuffer nothing;
+        nothing.resize(premasterLength);
+        block = wrapContent(nothing);  // judged like any other: version 0.0 never passes
+    }
+    takePremaster(std::span<unsigned char, premasterLength>(premaster.getValue(), premasterLength), block, getExpectedVersion(shp));
+    return premaster;
+}
+
+void takePremaster(std::span<unsigned char, premasterLength> premaster, ZVTASNCBuffer block, PremasterVersion version) {
+    const unsigned length = block.getLength();
+    if (length < smallestBlock)  // known from the size of the key
+        return;
+    const auto differs = [](unsigned a, unsigned b) {
+        return static_cast<unsigned>(zvtsslData::constantTimeByteDiffers(static_cast<unsigned char>(a), static_cast<unsigned char>(b)));
+    };
+    const unsigned char* bytes = block.getValue();
+    const unsigned separator = length - premasterLength - 1;
+    const unsigned char* found = bytes + separator + 1;
+
+    unsigned wrong = differs(bytes[0], 0) | differs(bytes[1], 2) | differs(bytes[separator], 0);
+    for (unsigned i = 2; i < separator; ++i)
+        wrong |= ~differs(bytes[i], 0);  // a zero here ends the padding early
+
+    const unsigned otherVersion = differs(found[0], version.offered.major) | differs(found[1], version.offered.minor);
+    const unsigned beforeSSLV3 = (found[0] - 3U) >> 8;  // all ones below 3
+    wrong |= version.exact ? otherVersion : beforeSSLV3;
+
+    // Read anew for every byte, so that no compiler makes a branch of it.
+    const volatile unsigned keep = wrong & 0xFF;
+    for (unsigned i = 0; i < premasterLength; ++i) {
+        const unsigned mask = keep;
+        premaster[i] = static_cast<unsigned char>((premaster[i] & mask) | (found[i] & ~mask));
+    }
+}

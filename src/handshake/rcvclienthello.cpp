@@ -1,0 +1,122 @@
+// A server's answer to a ClientHello, SSLv3 to TLS 1.2.
+//
+//   new       ServerHello, Certificate, ServerKeyExchange, CertificateRequest, ServerHelloDone
+//   resumed   ServerHello, ChangeCipherSpec, Finished
+
+#include "handshake/clienthello.h"
+#include "handshake/suites.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+// A hello can ask for secure renegotiation by a signalling suite alone. That stands for an empty renegotiation_info.
+constexpr std::uint8_t emptyRenegotiationInfo[] = {0x00, 0x05, 0xFF, 0x01, 0x00, 0x01, 0x00};
+
+ZVTBuffer answerExtensions(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
+    const SSLHandle& shp = *protocol.shp;
+    if (!offer.extensions.empty())
+        return protocol.parseRequestExtensions(offer.extensions);
+    if (!shp.renegotiation_protected && shp.renegotiationScsvReceived)
+        return protocol.parseRequestExtensions({emptyRenegotiationInfo, sizeof emptyRenegotiationInfo});
+    return {};
+}
+
+struct Policy {
+    bool isBroken;
+    int code;
+    const char* text;
+};
+
+void checkPolicies(SSLV3Protocol& protocol) {
+    const SSLHandle& shp = *protocol.shp;
+    const SecureSocSettings& settings = shp.connection->settings;
+    const Policy policies[] = {
+        {!shp.renegotiation_protected && shp.connection->environment->renegotiationCriticalServer, HelloCode::noRenegotiationInfo,
+         "Did not get RI or SCSV from Client and we are configured as a critical RI server"},
+        {!shp.emsOffered && settings.emsCritical && settings.emsServerEnable, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
+         "Did not get EMS from Client and we are configured as a critical EMS server"},
+        {!shp.etmOffered && settings.etmCritical && settings.etmServerEnable, ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION,
+         "Did not get ETM from Client and we are configured as a critical ETM server"},
+        {!shp.session->longTermSupport && settings.ltsCritical, ZVT_ERROR_NO_LONG_TERM_SUPPORT_EXTENSION,
+         "LTS not being negotiated and we are configured as a critical LTS server"},
+    };
+    for (const Policy& policy : policies) {
+        if (policy.isBroken)
+            failWithAlert(protocol, Alert::handshakeFailure, policy.code, policy.text);
+    }
+}
+
+// Encrypt-then-MAC is for CBC suites alone, and the suite is chosen only after the extension was answered.
+void withdrawEncryptThenMac(SSLV3Protocol& protocol, ZVTBuffer& reply) {
+    constexpr std::uint32_t encryptThenMac = 22;
+    SSLHandle& shp = *protocol.shp;
+    if (!shp.etmNegotiated || shp.pendingCipherSpec.Cipher_Type == CipherSpec::block)
+        return;
+    reply = protocol.pruneReplyExtensions(reply, encryptThenMac);
+    shp.etmNegotiated = shp.session->encryptThenMac = false;
+}
+
+int sendFirstFlight(SSLV3Protocol& protocol) {
+    const SSLHandle& shp = *protocol.shp;
+    const CipherSpec& spec = shp.pendingCipherSpec;
+    // Up to TLS 1.1 every suite is an RSA one. The temporary keys of the export suites go out with the certificate.
+    const bool signsKeyExchange = spec.Kea != CipherSpec::RSA && spec.Kea != CipherSpec::RSA_PSK;
+    const struct {
+        bool isDue;
+        int (SSLV3Protocol::*send)();
+    } messages[] = {
+        {!spec.withoutCertificate(), &SSLV3Protocol::SendCertificate},
+        {signsKeyExchange, &SSLV3Protocol::SendServerKeyExchange},
+        {shp.certificateRequested && !spec.withoutCertificate(), &SSLV3Protocol::SendCertificateRequest},
+        {true, &SSLV3Protocol::SendServerDone},
+    };
+    int result = 0;
+    for (const auto& message : messages) {
+        if (message.isDue)
+            result = (protocol.*message.send)();
+        if (result < 0)
+            return result;
+    }
+    return result;
+}
+
+}  // namespace
+
+int SSLV3Protocol::RcvClientHello() {
+    ZvtSSLSession& session = *shp->session;
+    clearHelloResults(*shp);
+    ClientHelloOffer offer;
+    if (const int result = readClientHello(*this, offer); result < 0)
+        return result;
+
+    findOfferedSession(*this, offer);
+    const bool wasResumed = !session.newSession;
+    const bool hadLongTermSupport = std::exchange(session.longTermSupport, false);
+    shp->eccSuitesAllowed = ssl_GetHaveECCCipherSuite(*shp);
+    ZVTBuffer reply = answerExtensions(*this, offer);
+    judgeResumption(*this, wasResumed, hadLongTermSupport);
+    checkPolicies(*this);
+    settleResumption(*this);
+
+    if (const int result = chooseSuite(*this, offer); result < 0)
+        return result;
+    if (const int result = DecodeCipherSuite(shp->negotiatedCipher, shp->pendingCipherSpec); result < 0)
+        return result;
+    withdrawEncryptThenMac(*this, reply);
+
+    // A client that sent an ID along with its ticket learns from the echo that the ticket was taken.
+    const bool echoesId = shp->isServerTicketRequested() && !session.newSession && !offer.sessionId.empty();
+    if (const int result = SendServerHello(shp->negotiatedCipher, echoesId ? offer.sessionId : session.sessionId, reply); result < 0)
+        return result;
+
+    if (!session.newSession) {
+        traceMessage("Resuming session");
+        ChangeState(2);
+        return SendChangeCipherSpec();
+    }
+    traceMessage("New session");
+    session.masterSecret.clear();
+    resetValidators(*shp);
+    return sendFirstFlight(*this);
+}

@@ -1,0 +1,122 @@
+// Whether a server resumes the session that a client asks for.
+
+#include "certificate/testers.h"
+#include "handshake/clienthello.h"
+#include "session/sessioncache.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace {
+
+enum SessionType : int { server = 508, serverAsksCertificate = 509, serverRequiresCertificate = 594 };
+
+void continueWithFullHandshake(SSLHandle& shp, const char* reason) {
+    traceMessage(reason);
+    shp.session->forgetResumption(shp.peerCertificateBefore);
+}
+
+// Whatever a session came from: a cache, a ticket or the connection itself.
+const char* getObstacle(const SSLHandle& shp) {
+    const ZvtSSLSession& session = *shp.session;
+    if (session.majorVersion != shp.version.major || session.minorVersion != shp.version.minor)
+        return "Not matching protocol for resume, Full handshake";
+    if (shp.clientAuthRequired && session.peerCertificate.empty() && !shp.connection->settings.allowUnauthenticatedResume)
+        return "Session without the client certificate that is required, Full handshake";
+    return nullptr;
+}
+
+// The application may ask for a certificate where the session that comes back has none.
+void askForSessionType(SSLHandle& shp) {
+    SecureSocSettings& settings = shp.connection->settings;
+    const auto callback = settings.resetSessionTypeCallback;
+    if (callback == nullptr || callback == defChangeSessionType)
+        return;
+    const int proposed = shp.session->peerCertificate.empty() ? server : serverAsksCertificate;
+    int wanted = proposed;
+    try {
+        callback(&wanted, shp.session->getSessionIDBase64().c_str());
+    } catch (...) {
+        throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from reset session callback");
+    }
+    if (proposed != server || (wanted != serverAsksCertificate && wanted != serverRequiresCertificate))
+        return;
+    shp.context->sidCacheManager->Delete(*shp.session);
+    settings.sessionType = static_cast<std::uint32_t>(wanted);
+    shp.certificateRequested = true;
+    if (wanted == serverRequiresCertificate) {
+        shp.clientAuthRequired = true;
+        shp.clientCertificateReceived = false;
+    }
+    continueWithFullHandshake(shp, "Session type changed by the application, Full handshake");
+}
+
+}  // namespace
+
+void findOfferedSession(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
+    SSLHandle& shp = *protocol.shp;
+    ZvtSSLSession& session = *shp.session;
+    shp.peerCertificateBefore = session.peerCertificate;
+
+    // Without a master secret the current session is one that a handshake has only begun.
+    if (protocol.isCurrentSessionID(offer.sessionId) && !session.masterSecret.empty()) {
+        session.newSession = false;
+    } else {
+        session.sessionId = offer.sessionId;
+        session.rehash();
+        session.majorVersion = 3;
+        session.newSession = !shp.context->sidCacheManager->Find(session, true, false);
+        if (session.newSession && session.sessionId.empty())
+            session.generateSessionID();  // a miss has drawn one only for an ID that was offered
+    }
+
+    if (!session.newSession) {
+        if (const char* const obstacle = getObstacle(shp))
+            continueWithFullHandshake(shp, obstacle);
+    }
+    if (!session.newSession)
+        askForSessionType(shp);
+    if (!session.newSession && SSLLocalCertificateChangedTester(shp)() != 0)
+        continueWithFullHandshake(shp, "Other local certificate than in the session, Full handshake");
+    if (session.newSession)
+        session.localCertificateDigest = getLocalCertificateDigest(shp);
+    shp.resumedServerName = session.newSession ? ZVTBuffer() : session.serverNameAcknowledged;
+}
+
+void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermSupport) {
+    SSLHandle& shp = *protocol.shp;
+    ZvtSSLSession& session = *shp.session;
+    if (session.newSession) {
+        if (wasResumed)  // an extension has decided against it
+            continueWithFullHandshake(shp, "Other extensions than in the session, Full handshake");
+        return;
+    }
+    if (!hadLongTermSupport && shp.ltsNegotiated)
+        return continueWithFullHandshake(shp, "Cannot resume a non Long Term Support(LTS) session with an LTS extension for resume, Full handshake");
+    if (hadLongTermSupport && !session.longTermSupport)
+        failWithAlert(protocol, Alert::handshakeFailure, HelloCode::badMessage,
+                      "Cannot resume a Long Term Support(LTS) session without the LTS extension.");
+    if (!session.serverNameAcknowledged.empty() && !(session.serverNameAcknowledged == shp.resumedServerName))
+        return continueWithFullHandshake(shp, "Cannot resume a session with different SN Extension, Full handshake");
+    if (const char* const obstacle = getObstacle(shp))
+        continueWithFullHandshake(shp, obstacle);
+}
+
+void settleResumption(SSLV3Protocol& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    ZvtSSLSession& session = *shp.session;
+    session.encryptThenMac = shp.etmNegotiated;  // resumed or not, records follow what this ServerHello says
+    if (session.newSession) {
+        session.extendedMasterSecret = shp.emsNegotiated;
+        session.longTermSupport = shp.ltsNegotiated;
+        session.compressionMethod = shp.pendingCompression;
+        return;
+    }
+    if (!shp.ltsOffered && session.longTermSupport)
+        failWithAlert(protocol, Alert::handshakeFailure, ZVT_ERROR_NO_LONG_TERM_SUPPORT_EXTENSION,
+                      "Did not get LTS extension from Client when resuming LTS handshake");
+    if (!shp.emsNegotiated && session.extendedMasterSecret)
+        failWithAlert(protocol, Alert::handshakeFailure, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
+                      "Did not get EMS extension from Client when resuming EMS handshake");
+    shp.pendingCompression = session.compressionMethod;
+}

@@ -1,0 +1,119 @@
+// Key exchange by RSA: the client enciphers the premaster secret. The export suites have the server sign a short key for that.
+
+#include "certificate/keys.h"
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/crypto/utility.h"
+#include "codec/keyexchange.h"
+#include "handshake/keyexchange.h"
+#include "handshake/messages.h"
+#include "handshake/premaster.h"
+#include "handshake/signatures.h"
+#include "record/keys.h"
+#include "state/connection.h"
+
+namespace {
+
+constexpr int internalError = -29, badCertificate = -10015, noCiphers = -1;
+
+bool isSSLV3(const SSLHandle& shp) {
+    return shp.version == ProtocolVersion{3, 0};
+}
+
+ZVTASNCBuffer viewOf(const std::array<std::uint8_t, 32>& random) {
+    return {random.data(), static_cast<unsigned>(random.size())};
+}
+
+ZVTBuffer hashExportParameters(const SSLHandle& shp, ZVTASNCBuffer parameters) {
+    return hashForLegacySignature(shp, {viewOf(shp.clientRandom), viewOf(shp.serverRandom), parameters});
+}
+
+ZVTKRYKey makeRsaKey(ServerRSAParams& parameters) {
+    ZVTASNRSAPublicKey key;
+    key.modulus = ZVTASNInteger::fromUnsigned(parameters.rsa_modulus.value);
+    key.publicExponent = ZVTASNInteger::fromUnsigned(parameters.rsa_exponent.value);
+    ZVTASNNull null;
+    null.set();
+    ZVTASNSubjectPublicKeyInfo info;
+    info.algorithm = ZVTASNAlgorithmID(ZVTASNOID::VALUE_RSA, ZVTASNUtility::getDEREncoding(null));
+    info.subjectPublicKey = ZVTASNUtility::getDEREncoding(key);
+    return ZVTKRYKey(info);
+}
+
+}  // namespace
+
+int SSLV3Protocol::SendClientKeyExchange() {
+    // The key of an export suite stands in keyHolder, next to that of the certificate.
+    const std::optional<ZVTKRYKey>& serverKey = shp->keyHolder ? shp->keyHolder : shp->peerPublicKey;
+    if (!serverKey || serverKey->empty())
+        failWithAlert(*this, Alert::handshakeFailure, internalError, "peer_CMSPublicKey");
+    const ZVTBuffer premaster = makePremaster(*shp);
+    zvtsslDissector_Length2ByteVector encrypted;
+    encrypted.setValue(ZVTKRYUtility::encryptData_RSAPKCS(*serverKey, premaster, &getAlgorithmFactory(*shp)));
+    zvtsslData body;
+    if (isSSLV3(*shp))
+        body.write(encrypted.value);  // the message length says enough
+    else
+        encrypted.encode(body);
+    if (const int result = sendMessage(*this, HandshakeType::clientKeyExchange, body.takeBuffer()); result < 0)
+        return result;
+    deriveMasterSecret(*this, premaster);
+    return 0;
+}
+
+int SSLV3Protocol::RcvClientKeyExchange() {
+    zvtsslData body = takeBody(*this, "RcvClientKeyExchange");
+    ZVTBuffer encrypted;
+    if (isSSLV3(*shp)) {
+        encrypted = body.readRest();
+        if (encrypted.empty())
+            failWithAlert(*this, Alert::decodeError, -10011, "ClientKeyExchange message too short");
+    } else {
+        zvtsslDissector_Length2ByteVector field;
+        readFields(
+            *this, [&] { field.decode(body); }, Alert::decodeError, -10011, "ClientKeyExchange message size mismatch");
+        if (body.getRemaining() != 0)
+            failWithAlert(*this, Alert::decodeError, -10011, "ClientKeyExchange message size mismatch");
+        encrypted = std::move(field.value);
+    }
+    // The connection keeps the short key it has announced, whatever the environment does with its own in the meantime.
+    const std::shared_ptr<ZVTRSATempKeyPair> announced = std::move(shp->temporaryRsaKey);
+    if (!announced && shp->localKeyRecord == nullptr)
+        failWithAlert(*this, Alert::handshakeFailure, internalError, "no own key");
+    deriveMasterSecret(*this, decryptPremaster(*shp, announced ? announced->privateKey : shp->localKeyRecord->GetPrivateKey(), encrypted));
+    return continueAfterClientKey(*this);
+}
+
+int SSLV3Protocol::SendServerKeyExchange() {
+    if (!shp->temporaryRsaKey)
+        failWithAlert(*this, Alert::handshakeFailure, internalError, "no temporary key");
+    const ZVTBuffer& parameters = shp->temporaryRsaKey->parameters;
+    zvtsslDissector_Length2ByteVector signature;
+    signature.setValue(signLegacyHashes(*shp, hashExportParameters(*shp, parameters)));
+    zvtsslData body;
+    body.write(parameters);
+    signature.encode(body);
+    return sendMessage(*this, HandshakeType::serverKeyExchange, body.takeBuffer());
+}
+
+int SSLV3Protocol::RcvServerKeyExchange() {
+    const std::uint32_t strength = shp->pendingCipherSpec.Strength;
+    if (strength != CipherSpec::export40 && strength != CipherSpec::export56)
+        failWithAlert(*this, Alert::handshakeFailure, noCiphers, "Not Export CipherSuite");
+
+    zvtsslData body = takeBody(*this, "RcvServerKeyExchange");
+    ServerRSAParams parameters;
+    zvtsslDissector_Length2ByteVector signature;
+    unsigned signedLength = 0;
+    readFields(*this, [&] {
+        parameters.decode(body);
+        signedLength = body.getPosition();
+        signature.decode(body);
+    });
+    const ZVTASNCBuffer received = body.getBuffer();
+    const LegacySignature outcome = checkLegacySignature(*shp, signature.value, hashExportParameters(*shp, received.sub(0, signedLength)));
+    if (outcome != LegacySignature::good)
+        failWithAlert(*this, Alert::handshakeFailure, badCertificate, getReason(outcome));
+    shp->keyHolder = makeRsaKey(parameters);
+    return 0;
+}

@@ -1,0 +1,109 @@
+// The ClientHello, SSLv3 to TLS 1.2.
+
+#include "certificate/testers.h"
+#include "handshake/hello.h"
+#include "handshake/suites.h"
+#include "session/sessioncache.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint32_t clientHelloType = 1;
+
+void findCachedSession(SSLHandle& shp) {
+    ZvtSSLSession& session = *shp.session;
+    session.majorVersion = 3;
+    session.newSession = !shp.context->sidCacheManager->Find(session, true, false);
+    traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
+    // The secrets and tickets of TLS 1.3 serve no older version.
+    if (!session.newSession && (session.minorVersion > 3 || session.tls13TicketSession)) {
+        session.forgetResumption(shp.peerCertificateBefore);
+        session.tls13TicketSession = false;
+    }
+}
+
+void dropSessionOfOtherCertificate(SSLHandle& shp) {
+    ZvtSSLSession& session = *shp.session;
+    if (!session.newSession && SSLLocalCertificateChangedTester(shp)() != 0) {
+        shp.context->sidCacheManager->Delete(session);
+        session.forgetResumption(shp.peerCertificateBefore);
+        session.sessionId.clear();
+        session.rehash();
+    }
+    if (session.newSession)
+        session.localCertificateDigest = getLocalCertificateDigest(shp);
+}
+
+// The highest version that is enabled, unless a test of a server's tolerance asks for another one. TLS 1.3 has a hello of its own.
+ProtocolVersion getOfferedVersion(const SSLHandle& shp) {
+    const ZVTString& override = shp.connection->environment->clientHelloVersionOverride;
+    constexpr int hundred = 100, largest = 255;
+    const int number = ZVTUtility::stringToInt(override);
+    if (number > 0 && number / hundred <= largest)
+        return {static_cast<std::uint8_t>(number / hundred), static_cast<std::uint8_t>(number % hundred)};
+    const std::uint32_t enabled = shp.enabledProtocols;
+    const int minor = (enabled & ProtocolMask::TLSV12) ? 3 : (enabled & ProtocolMask::TLSV11) ? 2 : (enabled & ProtocolMask::TLSV10) ? 1 : 0;
+    return {3, static_cast<std::uint8_t>(minor)};
+}
+
+ZVTBuffer makeSuiteList(SSLHandle& shp) {
+    const ZvtSSLSession& session = *shp.session;
+    const ZVTBuffer enabled = ssl_GetV3CipherSuite(shp);
+    ZVTBuffer list = getSignallingSuites(shp);
+    const std::uint32_t suite = getSessionSuite(session);
+    if (!session.newSession && !GetIsV3CipherIncluded(suite, enabled)) {  // a session keeps its suite, whatever the lists now say
+        list.append(static_cast<unsigned char>(suite >> 8));
+        list.append(static_cast<unsigned char>(suite));
+    }
+    list.append(enabled);
+    return list;
+}
+
+// Null always stands in the list, or peers refuse the hello.
+ZVTBuffer makeCompressionList(const SSLHandle& shp) {
+    const ZvtSSLSession& session = *shp.session;
+    const bool offersDeflate =
+        session.newSession ? shp.connection->environment->clientDeflateEnable && !session.longTermSupport : session.compressionMethod != 0;
+    constexpr std::uint8_t methods[] = {1, 0};
+    return offersDeflate ? ZVTBuffer(2, methods) : ZVTBuffer(1, methods + 1);
+}
+
+}  // namespace
+
+int SSLV3Protocol::SendClientHello(bool checkCache) {
+    ZvtSSLSession& session = *shp->session;
+    clearHelloResults(*shp);
+    shp->peerCertificateBefore = session.peerCertificate;
+    if (checkCache) {
+        traceMessage("Direct V3 hello check cache");
+        findCachedSession(*shp);
+    }
+    if (const int result = checkSuiteB(*shp, getLocalKey(*shp)); result < 0)
+        return result;
+    dropSessionOfOtherCertificate(*shp);
+    shp->eccSuitesAllowed = ssl_GetHaveECCCipherSuite(*shp);
+    fillRandom(*shp, shp->clientRandom);
+    shp->helloVersion = getOfferedVersion(*shp);
+
+    SSLV3ClientHello hello;
+    hello.client_version.set(shp->helloVersion.major, shp->helloVersion.minor);
+    zvtsslData random{ZVTASNCBuffer(shp->clientRandom.data(), static_cast<unsigned>(shp->clientRandom.size()))};
+    hello.random.decode(random);
+    if (!session.newSession)
+        hello.session_id.setValue(session.sessionId);
+    hello.cipher_suites.setValue(makeSuiteList(*shp));
+    hello.compression_methods.setValue(makeCompressionList(*shp));
+    zvtsslData body;
+    hello.encode(body);
+    shp->paddingLength = SSLV3Handshake::headerSize + body.getLength();
+    body.append(getRequestExtensions());
+
+    SSLV3Handshake message(clientHelloType, body.takeBuffer());
+    zvtsslData encoded;
+    message.encode(encoded);
+    traceHello<SSLV3ClientHello>("V3 Client Hello Sent: ", encoded.getBuffer());
+    ChangeState(1);
+    return SendHandshake(message);
+}

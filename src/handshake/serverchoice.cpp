@@ -1,0 +1,142 @@
+// Which of its keys a server shows, and which cipher suite it chooses for it.
+
+#include <algorithm>
+#include <iterator>
+
+#include "certificate/keys.h"
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "handshake/clienthello.h"
+#include "handshake/suites.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr int serverRole = 1;
+enum KeyType : std::uint32_t { noKey, rsaKey, dsaKey, ecKey };
+
+int checkSessionType(SSLHandle& shp) {
+    switch (shp.connection->settings.sessionType) {
+        case ZVT_SERVER_SESSION_WITH_CL_AUTH:
+        case ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL:
+            if (shp.connection->environment->clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU)
+                shp.clientAuthPassThrough = true;
+            return 0;
+        case ZVT_SERVER_SESSION:
+            return 0;
+        default:
+            return HelloCode::wrongSessionType;
+    }
+}
+
+// A key that is bound to RSA-PSS can make none of the signatures of these versions.
+bool isPssKey(const SSLHandle& shp) {
+    return shp.localKeyRecord != nullptr &&
+           shp.localKeyRecord->certificate.subjectPublicKeyInfo().algorithm.algorithm == ZVTASNOID::VALUE_RSASSAPSSSignature;
+}
+
+bool canServe(SSLHandle& shp, ZVTASNCBuffer offer) {
+    switch (getLocalKey(shp).type) {
+        case rsaKey:
+            return !isPssKey(shp) && ssl_Select_RSA_V3Cipher(shp, offer) >= 0;
+        case dsaKey:
+            return ssl_Select_DSA_V3Cipher(shp, offer) >= 0;
+        case ecKey:
+            return ssl_Select_ECDSA_V3Cipher(shp, offer) >= 0;
+        default:
+            return false;
+    }
+}
+
+// The first key that fits the client's offer stays the connection's own, or else the last one.
+void chooseKey(SSLHandle& shp, ZVTASNCBuffer offer) {
+    const std::vector<ZVTConstString> labels = shp.connection->settings.keyLabelList;
+    for (const ZVTConstString& label : labels) {
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), serverRole, shp) != 0)
+            traceMessage("bad label?", ZVTTraceMask::failure);
+        if (canServe(shp, offer))
+            return;
+    }
+}
+
+// A certificate can name the TLS extensions that its server must support. Answers a text when this one does not.
+const char* findFeatureObstacle(const ZVTASNx509Extensions& extensions) {
+    constexpr std::int64_t supported[] = {0, 1, 2, 3, 4, 5, 10, 11, 13, 16, 17, 26, 100, 13172, 65281};
+    const ZVTASNx509Extension* const extension = ZVTASNUtility::getExtension(extensions, ZVTASNOID::VALUE_TLSFeature);
+    if (extension == nullptr)
+        return nullptr;
+    try {
+        ZVTASNSequenceOf<ZVTASNInteger> features;
+        ZVTASNUtility::setDEREncoding(features, extension->extnValue);
+        for (const ZVTASNInteger& feature : features) {
+            if (std::find(std::begin(supported), std::end(supported), feature.getNumber()) == std::end(supported))
+                return "tlsFeature not supported";
+        }
+        return nullptr;
+    } catch (const ZVTException&) {
+        return "tlsFeature ASN error";
+    }
+}
+
+// Lasts for the connection: a later handshake shows the same key.
+void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
+    switch (keyType) {
+        case dsaKey:
+            suites.pruneOffNonDSSCipherSpecs();
+            break;
+        case ecKey:
+            suites.pruneOffECWithRSACipherSpecs();
+            suites.pruneOffNonECCCipherSpecs();
+            break;
+        case rsaKey:
+            suites.pruneOffECWithDSACipherSpecs();
+            break;
+        default:
+            break;
+    }
+}
+
+int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer) {
+    if (offer.isV2Format) {
+        if (const int suite = ssl_SelectV3CipherFromV2(shp, offer.v2CipherSpecs); suite >= 0)
+            return suite;
+    }
+    if (!shp.eccSuitesAllowed)
+        shp.connection->settings.cipherSuite.pruneOffECCCipherSpecs();
+    return ssl_SelectV3Cipher(shp, offer.cipherSuites);
+}
+
+}  // namespace
+
+int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
+    SSLHandle& shp = *protocol.shp;
+    ZvtSSLSession& session = *shp.session;
+    if (const int result = checkSessionType(shp); result < 0)
+        return result;
+    if (session.newSession)
+        chooseKey(shp, offer.cipherSuites);
+    const LocalKey key = getLocalKey(shp);
+    if (shp.connection->environment->tlsFeaturesExtnEnable) {
+        if (const char* const obstacle = findFeatureObstacle(key.extensions)) {
+            traceMessage(obstacle, ZVTTraceMask::failure);
+            return HelloCode::badCertificate;
+        }
+    }
+    if (const int result = checkSuiteB(shp, key); result < 0)
+        return result;
+    narrowToKey(shp.connection->settings.cipherSuite, key.type);
+
+    // A session is resumed with its own suite, whatever the lists now say, as long as the client still offers it.
+    const int suite = session.newSession                                                    ? selectNewSuite(shp, offer)
+                      : GetIsV3CipherIncluded(getSessionSuite(session), offer.cipherSuites) ? static_cast<int>(getSessionSuite(session))
+                                                                                            : -1;
+    if (suite < 0)
+        return refuseHello(protocol, Alert::handshakeFailure, HelloCode::noCipher, "Could not find matching cipher.");
+    shp.negotiatedCipher = static_cast<std::uint32_t>(suite);
+    if (session.newSession) {
+        setSessionSuite(session, shp.negotiatedCipher);
+        setSessionVersion(session, shp.version);
+    }
+    return 0;
+}

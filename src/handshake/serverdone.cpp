@@ -1,0 +1,28 @@
+// ServerHelloDone: the server has said all, and the client answers with its whole flight.
+
+#include "handshake/hello.h"
+
+int SSLV3Protocol::SendServerDone() {
+    constexpr std::uint32_t serverHelloDone = 14;
+    SSLV3Handshake message(serverHelloDone, {});
+    return SendHandshake(message);
+}
+
+int SSLV3Protocol::RcvServerDone() {
+    SSLV3Handshake message;
+    GetHandshakeFromSHP(message);
+
+    // What a CertificateRequest asks for; suites without certificates have no use for one.
+    if (shp->certificateRequested && !shp->pendingCipherSpec.withoutCertificate()) {
+        if (const int result = SendCertificate(); result < 0)
+            return result;
+    }
+    if (const int result = SendClientKeyExchange(); result < 0)
+        return result;
+    if (shp->certificateRequested && shp->certificateOwed) {  // cleared when there was none to send
+        if (const int result = SendCertificateVerify(); result < 0)
+            return result;
+    }
+    ChangeState(2);
+    return SendChangeCipherSpec();
+}

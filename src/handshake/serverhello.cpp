@@ -1,0 +1,197 @@
+// The ServerHello, sent and received, SSLv3 to TLS 1.2.
+
+#include <algorithm>
+
+#include "codec/hellorandom.h"
+#include "handshake/hello.h"
+#include "handshake/suites.h"
+#include "session/sessioncache.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint32_t serverHelloType = 2;
+
+// ---- Sending ----
+
+// A client that can do TLS 1.3 and finds one of these marks knows that somebody has talked both sides down.
+void markDowngrade(SSLHandle& shp) {
+    if (!shp.fellBackFromTLS13 || shp.version.minor == 0)
+        return;
+    const ZVTASNCBuffer mark = shp.version.minor == 3 ? ZVTASNCBuffer(downgradeSentinelTLSV12) : ZVTASNCBuffer(downgradeSentinelTLSV11);
+    std::copy(mark.begin(), mark.end(), shp.serverRandom.end() - mark.getLength());
+}
+
+// ---- Receiving ----
+
+struct ServerHelloFields {
+    ZVTBuffer sessionId;
+    std::uint32_t suite = 0;
+    std::uint32_t compression = 0;
+    ZVTBuffer extensions;  // the block with its length
+};
+
+void readServerHello(SSLV3Protocol& protocol, ServerHelloFields& fields) {
+    SSLHandle& shp = *protocol.shp;
+    traceHello<SSLV3ServerHello>("V3 Server Hello: ", {shp.recordData, shp.recordLength});
+    SSLV3Handshake message;
+    protocol.GetHandshakeFromSHP(message);
+    SSLVersion version;
+    zvtsslDissector_Opaque random(static_cast<unsigned>(shp.serverRandom.size()));
+    SSLV3SessionID sessionId;
+    SSLV3SingleCipherSuite suite;
+    SSLV3SingleCompressionMethod compression;
+    zvtsslData body(message.hs_body.getValue());
+    try {
+        for (zvtsslDissector* field : std::initializer_list<zvtsslDissector*>{&version, &random, &sessionId, &suite, &compression})
+            field->decode(body);
+    } catch (const zvtsslDissectorException&) {
+        failWithAlert(protocol, Alert::decodeError, HelloCode::badMessage, "server_hello");
+    }
+    std::copy_n(random.value.getValue(), shp.serverRandom.size(), shp.serverRandom.begin());
+    fields = {sessionId.value, suite.get(), compression.get(), body.readRest()};
+}
+
+// The server resumes the session that was offered when it repeats its ID. Any other answer is the start of a new one.
+void settleSession(SSLHandle& shp, const ZVTBuffer& answeredId) {
+    ZvtSSLSession& session = *shp.session;
+    traceMessage(answeredId.empty() ? "Server supplied no SID" : "Server supplied a SID");
+    if (!session.newSession) {
+        if (!answeredId.empty() && answeredId == session.sessionId) {
+            traceMessage("Resuming a Session");
+            return;
+        }
+        traceMessage(answeredId.empty() ? "Server does not want to resume" : "SID does not match this client session");
+        shp.context->sidCacheManager->Delete(session);
+        session.forgetResumption(shp.peerCertificateBefore);
+    }
+    session.sessionId = answeredId;
+    session.rehash();
+    // These say what this handshake agrees, not what the session that was offered had.
+    session.extendedMasterSecret = session.encryptThenMac = session.longTermSupport = false;
+}
+
+int settleSuite(SSLV3Protocol& protocol, std::uint32_t suite) {
+    SSLHandle& shp = *protocol.shp;
+    ZvtSSLSession& session = *shp.session;
+    if (!session.newSession) {
+        if (suite != getSessionSuite(session))
+            return refuseHello(protocol, Alert::illegalParameter, HelloCode::badPeer, "selected cipherspec doesn't match what's in the cache");
+    } else {
+        setSessionVersion(session, shp.version);
+        const std::uint8_t offer[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
+        if (ssl_SelectV3Cipher(shp, {offer, sizeof offer}) < 0)
+            return refuseHello(protocol, Alert::illegalParameter, HelloCode::badPeer, "received cipherspec is not supported at this end");
+        setSessionSuite(session, suite);
+    }
+    if (const int result = protocol.DecodeCipherSuite(suite, shp.pendingCipherSpec); result < 0)
+        return result;
+    shp.negotiatedCipher = suite;
+    const std::uint32_t kea = shp.pendingCipherSpec.Kea;
+    if (kea != CipherSpec::ECDHE_ECDSA && kea != CipherSpec::ECDHE_RSA)
+        shp.eccSuitesAllowed = false;
+    return 0;
+}
+
+int settleCompression(SSLV3Protocol& protocol, std::uint32_t method) {
+    SSLHandle& shp = *protocol.shp;
+    const bool deflateOffered = shp.connection->environment->clientDeflateEnable && !shp.session->longTermSupport;
+    const bool isAllowed = shp.session->newSession ? method == 0 || (method == 1 && deflateOffered) : method == shp.session->compressionMethod;
+    if (!isAllowed)
+        return refuseHello(protocol, Alert::illegalParameter, HelloCode::badPeer, "Bad compression method selected");
+    shp.pendingCompression = shp.session->compressionMethod = method;
+    return 0;
+}
+
+// A ServerHello may end without extensions. What had to be among them is then missing just as in a block without it.
+void checkMissingExtensions(SSLV3Protocol& protocol) {
+    const SSLHandle& shp = *protocol.shp;
+    const SecureSocSettings& settings = shp.connection->settings;
+    const ZvtSSLSession& session = *shp.session;
+    const struct {
+        bool isMissing;
+        int code;
+        const char* text;
+    } rules[] = {
+        {shp.connection->environment->extendedRandomCritical, HelloCode::badMessage, "Did not get ER Reply from Server"},
+        // A server that resumes a session does not repeat the name.
+        {settings.serverNameRequestCritical && session.newSession, HelloCode::badMessage, "Did not get SN Reply from Server"},
+        {(settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
+         "Did not get EMS Extension Reply from Server"},
+        {(settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac, ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION,
+         "Did not get ETM Extension Reply from Server"},
+        // On a protected connection this would let somebody splice two connections.
+        {shp.connection->environment->renegotiationCriticalClient || shp.renegotiation_protected, HelloCode::noRenegotiationInfo,
+         "Did not get RI Reply from Server"},
+    };
+    for (const auto& rule : rules) {
+        if (rule.isMissing)
+            failWithAlert(protocol, Alert::handshakeFailure, rule.code, rule.text);
+    }
+}
+
+}  // namespace
+
+int SSLV3Protocol::SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId, ZVTASNCBuffer extensions) {
+    fillRandom(*shp, shp->serverRandom);
+    markDowngrade(*shp);
+
+    zvtsslData body;
+    SSLV3ServerHello hello;
+    hello.server_version.set(shp->version.major, shp->version.minor);
+    zvtsslData random{ZVTASNCBuffer(shp->serverRandom.data(), static_cast<unsigned>(shp->serverRandom.size()))};
+    hello.random.decode(random);
+    hello.session_id.setValue(sessionId);
+    hello.cipher_suite.set(suite);
+    hello.compression_method.set(shp->pendingCompression);
+    hello.encode(body);
+    body.append(extensions);
+
+    ChangeState(1);
+    SSLV3Handshake message(serverHelloType, body.takeBuffer());
+    const int result = SendHandshake(message);
+    if (shp->ltsOffered && shp->ltsNegotiated) {
+        if (shp->pendingCipherSpec.Suite_Hash != CipherSpec::prfSHA256) {
+            traceMessage("Invalid hash algorithm for LTS: ");
+            return HelloCode::unsupported;
+        }
+        keepHelloHash(*shp);
+    }
+    return result;
+}
+
+int SSLV3Protocol::RcvServerHello() {
+    ServerHelloFields hello;
+    readServerHello(*this, hello);
+    settleSession(*shp, hello.sessionId);
+    if (const int result = settleSuite(*this, hello.suite); result < 0)
+        return result;
+    if (shp->connection->settings.ltsEnable) {
+        if (shp->pendingCipherSpec.Suite_Hash != CipherSpec::prfSHA256) {
+            traceMessage("Invalid hash algorithm for LTS", ZVTTraceMask::failure);
+            return HelloCode::unsupported;
+        }
+        keepHelloHash(*shp);
+    }
+    if (const int result = settleCompression(*this, hello.compression); result < 0)
+        return result;
+
+    if (hello.extensions.empty())
+        checkMissingExtensions(*this);
+    else if (const int result = parseReplyExtensions(hello.extensions); result < 0)
+        return result;
+    if (shp->serverExtendedRandom.empty())
+        shp->clientExtendedRandom.clear();  // mixed into the keys only when both sides have sent one
+
+    if (shp->session->newSession) {
+        traceMessage("New session");
+        shp->session->masterSecret.clear();
+        resetValidators(*shp);
+        return 0;
+    }
+    traceMessage("Resuming session");
+    ChangeState(2);
+    return SendChangeCipherSpec();
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "cms/asn1/structures.h"
+#include "cms/crypto/algorithms.h"
+#include "state/forward.h"
+
+class SSLProtocol;
+class EnvironmentHandle;
+
+// Signatures of handshake messages: the (hash, signature) pairs of TLS 1.2, and the 36 bytes of MD5 and SHA-1 that older versions sign.
+
+using SignaturePair = std::pair<std::uint32_t, std::uint32_t>;
+using SignaturePairs = std::vector<SignaturePair>;
+
+namespace HashCode {
+enum : std::uint32_t { none = 0, MD5 = 1, SHA1 = 2, SHA224 = 3, SHA256 = 4, SHA384 = 5, SHA512 = 6, ofScheme = 8 };  // 8 opens an RSA-PSS scheme
+}
+namespace SignatureCode {
+enum : std::uint32_t { none = 0, RSA = 1, DSA = 2, ECDSA = 3 };
+}
+
+// What a key of this kind signs with; RSA-PSS keys count as RSA. none: no key of these protocols.
+std::uint32_t getSignatureCode(const ZVTASNAlgorithmID& keyAlgorithm);
+
+// Whether a key of that size may be used with the pair: small curves take no long hashes, DSA takes no MD5.
+bool fitsKey(SignaturePair pair, int keySizeInBits);
+
+// The pairs that this side accepts in signatures: the configured ones, else the secure ones.
+SignaturePairs getAcceptedSignaturePairs(const EnvironmentHandle& environment);
+
+// The own key, ready to sign under one pair.
+class HandshakeSigner {
+public:
+    // Moves the hash of `pair` up to SHA-256 where the provider lacks a weaker one. Not usable when there is no algorithm for the pair.
+    HandshakeSigner(const SSLHandle& shp, SignaturePair& pair);
+    bool isUsable() const { return d_signer != nullptr; }
+    ZVTBuffer sign(ZVTASNCBuffer data);  // throws -36 when it cannot make a signature that holds
+
+private:
+    std::unique_ptr<ZVTKRYSignatureAlgorithm> d_signer;
+    std::unique_ptr<ZVTKRYVerificationAlgorithm> d_verifier;  // RSA only
+};
+
+// ---- Before TLS 1.2: RSA over MD5 and SHA-1, without a DigestInfo ----
+
+ZVTBuffer hashForLegacySignature(const SSLHandle& shp, std::initializer_list<ZVTASNCBuffer> parts);
+ZVTBuffer signLegacyHashes(const SSLHandle& shp, ZVTASNCBuffer hashes);  // throws -36 like the signer above
+
+enum class LegacySignature { good, undecipherable, wrongLength, wrongMD5, wrongSHA1 };
+LegacySignature checkLegacySignature(const SSLHandle& shp, ZVTASNCBuffer signature, ZVTASNCBuffer hashes);  // by the peer's certificate key
+const char* getReason(LegacySignature outcome);                                                             // for the trace

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+#include "state/handle.h"
+
+// The cipher suites of a connection: what it offers, and what it chooses from a peer's offer. An offer is the content of a cipher_suites
+// field. Choices answer the suite, or -1.
+
+ZVTBuffer ssl_GetV3CipherSuite(SSLHandle& shp);      // narrows the lists to the enabled versions, for good; throws -10001 when nothing is left
+ZVTBuffer ssl_GetV3CipherSuiteInV2(SSLHandle& shp);  // the same in three-byte entries, for a hello in SSLv2 format
+// The signalling values that stand in front of the offer. The hello of TLS 1.3 takes the first form, which is empty unless an older TLS is enabled.
+ZVTBuffer ssl_GetV3SpecialCipherSuite(const SSLHandle& shp);
+ZVTBuffer getSignallingSuites(const SSLHandle& shp);
+bool ssl_GetHaveECCCipherSuite(const SSLHandle& shp);
+
+int ssl_SelectV3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
+int ssl_SelectV3CipherFromV2(const SSLHandle& shp, ZVTASNCBuffer offer);  // three-byte entries, like the next
+int ssl_SelectV2Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
+int ssl_Select_RSA_V3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);  // only what a key of this type can serve
+int ssl_Select_DSA_V3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
+int ssl_Select_ECDSA_V3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
+
+bool GetIsV3CipherIncluded(std::uint32_t suite, ZVTASNCBuffer offer);  // false for an offer of odd length

@@ -1,0 +1,136 @@
+// The ClientHello in SSLv2 format, by which old clients reach servers of every version.
+
+#include <algorithm>
+
+#include "engine/protocolmanager.h"
+#include "handshake/hello.h"
+#include "handshake/suites.h"
+#include "record/codes.h"
+#include "record/flight.h"
+#include "record/socketio.h"
+#include "session/sessioncache.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint8_t clientHelloType = 1;
+constexpr unsigned challengeLength = 16, recordHeaderLength = 2;
+constexpr std::uint32_t anyV3 = ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
+
+// Looks without taking the session: whoever sends the hello takes it.
+bool isCached(const SSLHandle& shp, std::uint32_t majorVersion) {
+    ZvtSSLSession probe = *shp.session;
+    probe.majorVersion = majorVersion;
+    return shp.context->sidCacheManager->Find(probe, false, false);
+}
+
+ProtocolVersion getHighestVersion(std::uint32_t enabled) {
+    if ((enabled & anyV3) == 0)
+        return {0, 2};
+    const int minor = (enabled & ProtocolMask::TLSV12) ? 3 : (enabled & ProtocolMask::TLSV11) ? 2 : (enabled & ProtocolMask::TLSV10) ? 1 : 0;
+    return {3, static_cast<std::uint8_t>(minor)};
+}
+
+ZVTBuffer makeCipherSpecs(SSLHandle& shp) {
+    ZVTBuffer specs;
+    const ZVTBuffer signals = getSignallingSuites(shp);
+    for (unsigned i = 0; i < signals.getLength(); i += 2) {
+        specs.append(static_cast<unsigned char>(0));
+        specs.append(ZVTASNCBuffer(signals).sub(i, 2));
+    }
+    specs.append(ssl_GetV3CipherSuiteInV2(shp));
+    return specs;
+}
+
+// The five bytes that were read as a record header are a two-byte header and the start of the message. Answers its length, or a code.
+int readMessage(SSLHandle& shp) {
+    constexpr unsigned present = 5 - recordHeaderLength;
+    const auto& header = shp.recordHeader;
+    const unsigned length = (header[0] & 0x7F) << 8 | header[1];
+    if ((header[0] & 0x80) == 0 || length <= present) {
+        traceMessage("v2 length too short");
+        return HelloCode::badMessage;
+    }
+    GetReadBuf(shp, length);
+    std::copy_n(header.begin() + recordHeaderLength, present, shp.recordData);
+    const int rest = static_cast<int>(length - present);
+    const int count = S_Read(shp, shp.recordData + present, rest);
+    if (count == RecordCode::wantRead && shp.isUsingNonBlockingHandshakes())
+        throw ZVTSSLIOWantReadEventException();
+    if (count == RecordCode::wantRead || count == RecordCode::wouldBlock)
+        return count;
+    if (count != rest) {
+        traceMessage("Read length was not as expected");
+        return count == 0 ? int{RecordCode::peerClosed} : int{HelloCode::badMessage};
+    }
+    shp.recordHeaderPresent = false;
+    shp.recordLength = length;
+    return static_cast<int>(length);
+}
+
+}  // namespace
+
+int SSLV3Protocol::SendV2ClientHello() {
+    ZvtSSLSession& session = *shp->session;
+    if ((shp->enabledProtocols & anyV3) && isCached(*shp, 3))
+        return SendClientHello(true);  // an SSLv2-format hello cannot ask for the session
+    clearHelloResults(*shp);
+    session.newSession = true;
+    session.majorVersion = 3;
+
+    SSLV2ClientHello hello;
+    const ZVTBuffer specs = makeCipherSpecs(*shp);
+    const ProtocolVersion version = getHighestVersion(shp->enabledProtocols);
+    if (version.major != 0)
+        shp->helloVersion = version;
+    shp->clientRandom.fill(0);
+    const std::span<std::uint8_t> challenge = std::span(shp->clientRandom).last(challengeLength);
+    fillRandom(*shp, challenge);
+
+    hello.msg_type.set(clientHelloType);
+    hello.client_version.set(version.major, version.minor);
+    hello.cipher_specs_length.set(specs.getLength());
+    hello.cipher_specs.setValue(specs);
+    hello.challenge_length.set(challengeLength);
+    hello.challenge.setValue(ZVTASNCBuffer(challenge.data(), challengeLength));
+    zvtsslData message;
+    hello.encode(message);
+    const unsigned length = message.getLength();
+    SaveV3Msg(true, message.getBuffer().getValue(), static_cast<int>(length));
+    shp->lastSentType = clientHelloType;
+    ChangeState(1);
+
+    const std::uint8_t header[recordHeaderLength] = {static_cast<std::uint8_t>(0x80 | length >> 8), static_cast<std::uint8_t>(length)};
+    ZVTFastBuffer record(recordHeaderLength, header);
+    record.append(message.getBuffer());
+    traceMessage([&](std::ostream& out) { out << "V2 Client Hello Sent: " << ZVTUtility::hexdump(record); }, ZVTTraceMask::dump);
+    shp->output.append(std::move(record));
+    const int result = shp->isQueueingHandshakeFlight() ? shp->handshakeFlight->send() : writeBlockedFragments(*shp);
+    return result == 0 ? int{RecordCode::peerClosed} : result;
+}
+
+// A server takes the hello when SSLv3 or TLS is agreed; from then on both sides speak in records of that version. SSLv2 itself is not spoken.
+int SSLV3Protocol::ReceiveV2(std::uint8_t* buffer, int length) {
+    constexpr std::uint32_t initialState = 0;
+    const int count = shp->isServer && shp->state == initialState ? readMessage(*shp) : int{HelloCode::badMessage};
+    if (count < 0 && count != HelloCode::badMessage)
+        return count;
+    if (count < 0 || shp->recordData[0] != clientHelloType) {
+        shp->recordLength = 0;
+        return refuseHello(*this, Alert::unexpectedMessage, HelloCode::badMessage, "Unexpected V2 Msg");
+    }
+    shp->helloVersion = {shp->recordData[1], shp->recordData[2]};
+    shp->protocolManager->setProtocol(shp->helloVersion);
+    if (shp->version.major != 3)
+        return refuseHello(*this, Alert::protocolVersion, HelloCode::badMessage, "SSLv2 is not supported");
+
+    const std::shared_ptr<SSLProtocol> agreed = shp->protocolManager->getProtocol();
+    if (const int result = agreed->RcvClientHello(); result < 0) {
+        if (!hasSentFatalAlert(*shp->connection))
+            SendAlert(Alert::fatal, Alert::handshakeFailure);
+        return result;
+    }
+    return agreed->Receive(buffer, length);
+}

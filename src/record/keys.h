@@ -1,0 +1,32 @@
+#pragma once
+
+#include "record/prf.h"
+#include "state/handle.h"
+
+// The key schedule of a connection, for SSLv3 to TLS 1.2 and DTLS. All answer 0 or a code, and throw what goes wrong below them.
+
+int PRF(SSLHandle& shp, ProtocolLevel level, std::span<std::uint8_t> out, ZVTASNCBuffer secret, ZVTASNCBuffer label, ZVTASNCBuffer seed1,
+        ZVTASNCBuffer seed2 = {});
+
+// Fills `out`. SSLv3 ignores the label, except for its two suites that use the PRF.
+int GenerateKeyBlock(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer label, ZVTASNCBuffer secret, ZVTASNCBuffer seed1, ZVTASNCBuffer seed2,
+                     std::span<std::uint8_t> out);
+
+// The session gets its master secret. With the extended form the transcript must already hold the ClientKeyExchange.
+int MakeMasterSecret(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer premaster);
+
+// Fills keyMaterial from the session's master secret, for both directions.
+int MakeReadWriteKeys(SSLHandle& shp, ProtocolLevel level);
+
+// What a ChangeCipherSpec switches, all of it: cipher spec, keys, MAC, compression, encrypt-then-MAC and the counters of one direction. The
+// write switch also sets maxRecordPlaintext.
+int UpdateWriteKey(SSLHandle& shp, ProtocolLevel level);
+int UpdateReadKey(SSLHandle& shp, ProtocolLevel level);
+
+// verify_data of the own or the peer's Finished over the transcript as it stands: 36 bytes in SSLv3, else 12.
+int MakeFinishMessage(SSLHandle& shp, ProtocolLevel level, bool own, std::span<std::uint8_t> out, std::uint32_t* length);
+
+// Most application bytes that one record may carry under the current write keys.
+std::uint32_t getRecordPlaintextLimit(const SSLHandle& shp);
+
+const ZVTKRYAlgorithmFactory& getAlgorithmFactory(const SSLHandle& shp);

@@ -1,0 +1,60 @@
+#include "record/limits.h"
+
+#include "cms/base/trace.h"
+#include "record/codes.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint64_t rc4Records = 0x4000000;
+constexpr std::uint64_t gcmRecords = std::uint64_t{1} << 32;
+constexpr std::uint32_t gcmWarning = 0x169C9E6, gcmRecordsEx = 0x16A09E6;  // the warning comes 16384 records before the end
+constexpr std::uint64_t tdeaBytes = std::uint64_t{8} << 32;
+
+void warnApplication(SecureSocHandle& connection) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherHighwaterCallback");
+    const std::shared_ptr<ZVTBuffer> userData = connection.userData;
+    try {
+        if (connection.settings.cipherHighwaterCallback != nullptr)
+            connection.settings.cipherHighwaterCallback(&connection, connection.fd, userData ? userData->getValue() : nullptr);
+    } catch (...) {
+        traceMessage("Disregarded exception from callback");
+    }
+}
+
+}  // namespace
+
+std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction) {
+    const std::uint64_t mine = direction.sequence++;
+    const std::uint64_t count = direction.sequence;
+    if (count == 0)
+        throwRecord(RecordCode::sequenceExhausted, "Sequence number exhaustion.");
+
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    switch (direction.cipherSpec.Cipher_Alg) {
+        case CipherSpec::RC4:
+            if (environment.enforceRc4Restriction && count > rc4Records)
+                throwRecord(RecordCode::bytesExhausted, "RC4 exhaustion.");
+            break;
+        case CipherSpec::AES_GCM:
+            if (environment.enforceGcmRestriction && count >= gcmRecords)
+                throwRecord(RecordCode::bytesExhausted, "GCM exhaustion.");
+            if (environment.enforceGcmRestrictionEx) {
+                if (count > gcmRecordsEx)
+                    throwRecord(RecordCode::bytesExhausted, "GCM exhaustion EX.");
+                if (count == gcmWarning)
+                    warnApplication(*shp.connection);
+            }
+            break;
+        default:
+            break;
+    }
+    return mine;
+}
+
+void TDEAHighwaterCheck(SSLHandle& shp, Direction& direction, std::uint32_t count) {
+    direction.bytes += count;
+    if (direction.cipherSpec.Cipher_Alg == CipherSpec::TDEA && direction.bytes >= tdeaBytes && shp.connection->environment->enforceTdeaRestriction)
+        throwRecord(RecordCode::bytesExhausted, "TDEA exhaustion.");
+}

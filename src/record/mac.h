@@ -1,0 +1,15 @@
+#pragma once
+
+#include "record/krycontext.h"
+#include "state/handle.h"
+
+constexpr unsigned largestMac = 64;
+
+// The MAC of one record, Hash_Size bytes: the SSLv3 form when the direction holds a MAC secret, else HMAC. Leaves the sequence number alone.
+void computeRecordMac(Direction& direction, const RecordInfo& info, ZVTASNCBuffer fragment, std::uint8_t* mac);
+
+// Gives a direction the MAC of its cipher spec. `ssl3`: the SSLv3 form.
+void installMac(Direction& direction, ZVTASNCBuffer secret, bool ssl3, const ZVTKRYAlgorithmFactory& factory);
+
+// CalcMAC of the protocol objects: `header` holds type and version. Uses up one sequence number. Answers 0.
+int CalcMAC(SSLHandle& shp, Direction& direction, ZVTASNCBuffer fragment, ZVTASNCBuffer header, std::span<std::uint8_t> mac);

@@ -1,0 +1,99 @@
+#include <algorithm>
+#include <atomic>
+
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "record/codes.h"
+#include "record/socketio.h"
+#include "state/handle.h"
+
+namespace {
+
+constexpr std::size_t sparesKept = 2;
+constexpr unsigned largestWrite = 32768;
+constexpr std::uint8_t applicationData = 23;
+
+void traceRecord(ZVTASNCBuffer record) {
+    traceMessage([&](std::ostream& out) {
+        const unsigned shown = record[0] == applicationData ? std::min(5U, record.getLength()) : record.getLength();
+        out << "Data Write " << record.getLength() << " bytes: " << ZVTUtility::hexdump(record.sub(0, shown));
+    });
+}
+
+void recycle(OutputQueue& queue, ZVTFastBuffer& record) {
+    if (queue.spares.size() < sparesKept)
+        queue.spares.push_back(std::move(record));
+}
+
+// Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
+// confirmed the first, and the peer takes its time.
+void joinShortRecords(OutputQueue& queue) {
+    std::deque<ZVTFastBuffer>& records = queue.blockedFragments;
+    while (records.size() > 1 && records[0].getLength() + records[1].getLength() <= largestWrite) {
+        records[0].append(records[1]);
+        recycle(queue, records[1]);
+        records.erase(records.begin() + 1);
+    }
+}
+
+}  // namespace
+
+void OutputQueue::append(ZVTFastBuffer&& record) {
+    if (record.empty())
+        return;
+    traceRecord(record);
+    blockedFragments.push_back(std::move(record));
+}
+
+ZVTFastBuffer OutputQueue::takeSpare() {
+    if (spares.empty())
+        return {};
+    ZVTFastBuffer spare = std::move(spares.back());
+    spares.pop_back();
+    return spare;
+}
+
+int OutputQueue::drain(SecureSocHandle& connection) {
+    if (writerInside)
+        return 1;                                                   // whoever is inside sends what has been appended meanwhile
+    const std::shared_ptr<SSLHandle> owner = connection.sslHandle;  // keeps this queue alive
+    struct Inside {
+        std::atomic_ref<bool> flag;
+        explicit Inside(bool& value) : flag(value) { flag.store(true); }
+        ~Inside() {
+            flag.store(false);
+            flag.notify_all();
+        }
+    } inside(writerInside);
+
+    while (!blockedFragments.empty()) {
+        joinShortRecords(*this);
+        ZVTFastBuffer& record = blockedFragments.front();  // others only append, so it stays where it is
+        const int result = moveSocketBytes(connection, SocketDirection::write, record.getValue(), record.getLength(), writeBufOffset);
+        if (result <= 0) {
+            if (result == RecordCode::wouldBlock && isUsingIoEvents(connection))
+                throw ZVTSSLIOWantWriteEventException();
+            return result;
+        }
+        writeBufOffset = 0;
+        recycle(*this, record);
+        if (blockedFragments.size() == 1)
+            blockedFragments.pop_back();  // leaves the queue at the same place in its storage
+        else
+            blockedFragments.pop_front();
+    }
+    return 1;
+}
+
+void waitForWriter(SSLHandle& shp) {
+    SecureSocHandle& connection = *shp.connection;
+    if (!shp.output.writerInside || !connection.settings.sessionProtectionIo)
+        return;
+    const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
+    while (shp.output.writerInside) {
+        ConnectionLockFreed freed(connection);
+        std::atomic_ref<bool>(shp.output.writerInside).wait(true);
+    }
+    if (connection.sslHandle != engine)
+        throwRecord(RecordCode::gone, "");
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "record/krycontext.h"
+#include "state/handle.h"
+
+// The body of one record under the keys of a direction, for TLS and DTLS alike. The caller counts records and writes headers.
+
+struct PaddingMode {  // of CBC records; the second two are for tests of peers
+    bool smart = false, longest = false, flipped = false;
+};
+
+// Replaces what stands behind the first `headerLength` bytes of `record` by the sealed text. Those bytes are the caller's to fill.
+void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer text, const PaddingMode& padding, unsigned headerLength,
+                  ZVTFastBuffer& record);
+
+// Checks and deciphers the body where it stands and answers its text. Throws ZVTSSLException: -10012 with alert 20 for whatever may be forged,
+// -10011 for lengths that cannot be.
+std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding);
+
+// Whether the bytes of a CBC padding are checked, as the environment is set.
+bool isPaddingStrict(const SSLHandle& shp);

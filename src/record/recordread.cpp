@@ -1,0 +1,197 @@
+#include "record/recordread.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "record/codes.h"
+#include "record/keys.h"
+#include "record/limits.h"
+#include "record/protection.h"
+#include "record/socketio.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint8_t handshakeRecord = 22;
+constexpr std::uint32_t messageHeaderLength = 4;
+constexpr std::uint32_t largestText = 16384;
+constexpr int longestUsualRecord = 16384 + 2048 - 1;
+
+int headerLength(const SSLHandle& shp) {
+    return shp.recordHeader[3] << 8 | shp.recordHeader[4];
+}
+
+// In non-blocking handshakes the want-read event unwinds to the driver; otherwise the code travels as a result.
+int answerOrThrow(const SSLHandle& shp, int result) {
+    if (result == RecordCode::wantRead && shp.isUsingNonBlockingHandshakes())
+        throw ZVTSSLIOWantReadEventException();
+    return result;
+}
+
+// Length of the first message in handshakeMessages with its header; 0 while that is not known.
+std::uint32_t announcedLength(const SSLHandle& shp) {
+    const unsigned char* header = shp.handshakeMessages.getBoundsCheckedPointer(messageHeaderLength, true);
+    return header != nullptr ? messageHeaderLength + (header[1] << 16 | header[2] << 8 | header[3]) : 0;
+}
+bool holdsWholeMessage(const SSLHandle& shp) {
+    const std::uint32_t length = announcedLength(shp);
+    return length != 0 && length <= shp.handshakeMessages.getRemaining();
+}
+
+// Reads the five bytes in front of a record.
+int readHeader(SSLHandle& shp) {
+    const int count = S_Read(shp, shp.recordHeader.data(), static_cast<int>(shp.recordHeader.size()));
+    if (count == 0)
+        return RecordCode::peerClosed;
+    if (count == RecordCode::wouldBlock || count == RecordCode::wantRead)
+        return count;
+    if (count < 0) {
+        traceMessage("Number of bytes read did not match size of expected header", ZVTTraceMask::failure);
+        return RecordCode::socketFailed;
+    }
+    shp.recordHeaderPresent = true;
+    traceMessage([&](std::ostream& out) { out << "Header Data Read: \n" << ZVTUtility::hexdump({shp.recordHeader.data(), 5}); });
+
+    const ProtocolVersion version{shp.recordHeader[1], shp.recordHeader[2]};
+    if (shp.version.major == 0) {
+        if (version.major != 3)  // until a version is agreed, the minor number has no meaning
+            return RecordCode::badMessage;
+    } else if (!(version == shp.version)) {
+        traceMessage("message protocol version mismatch", ZVTTraceMask::failure);
+        return RecordCode::otherVersion;
+    }
+    if (shp.handshakeMessages.getRemaining() != 0 && shp.recordHeader[0] != handshakeRecord)
+        throwRecord(RecordCode::badMessage, "handshake continuity error", RecordAlert::handshakeFailure);
+    if (headerLength(shp) == 0)  // a protected record holds a MAC at least, others must not be empty
+        throwRecord(RecordCode::badMessage, "empty record", RecordAlert::unexpectedMessage);
+    if (headerLength(shp) > longestUsualRecord)
+        traceMessage("SSL MTU Overflow");
+    return headerLength(shp);
+}
+
+int decompress(SSLHandle& shp) {
+    if (shp.read.compression != 1)
+        throwRecord(RecordCode::socketFailed, "Error occurred reading handshake message");
+    if (!shp.recordDecompressor)
+        shp.recordDecompressor = getAlgorithmFactory(shp).make_deflate_DecompressionAlgorithm();
+    if (!shp.recordDecompressor)
+        throwRecord(RecordCode::crypto, "Unable to make decompression method");
+    ZVTBuffer text;
+    try {
+        text = shp.recordDecompressor->update({shp.recordData, shp.recordLength}, largestText);
+    } catch (const ZVTException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        shp.recordLength = 0;
+        throwRecord(RecordCode::crypto, "decompression failed", RecordAlert::decompressionFailure);
+    }
+    GetReadBuf(shp, text.getLength());
+    if (!text.empty())
+        std::memcpy(shp.recordData, text.getValue(), text.getLength());
+    shp.recordLength = text.getLength();
+    return shp.recordLength != 0 ? static_cast<int>(shp.recordLength) : int{RecordCode::emptyRecord};
+}
+
+// Reads the body that belongs to the header at hand, and opens it.
+int readBody(SSLHandle& shp) {
+    const int length = headerLength(shp);
+    GetReadBuf(shp, static_cast<std::uint32_t>(length));
+    const int count = S_Read(shp, shp.recordData, length);
+    if (count != length) {
+        if (count == 0) {
+            traceMessage("Number of bytes read for V3 message was 0", ZVTTraceMask::failure);
+            return RecordCode::peerClosed;
+        }
+        if (count != RecordCode::wouldBlock)
+            traceMessage("V3 message read was not the expected size", ZVTTraceMask::failure);
+        return count == -1 ? -10 : count;
+    }
+    shp.recordHeaderPresent = false;
+    const int result = openRecord(shp, static_cast<std::uint32_t>(length));
+    return result > 0 && shp.read.compression != 0 ? decompress(shp) : result;
+}
+
+// Makes the first buffered message the one at hand.
+int takeMessage(SSLHandle& shp) {
+    const std::uint32_t length = announcedLength(shp);
+    GetReadBuf(shp, length);
+    std::memcpy(shp.recordData, shp.handshakeMessages.getBoundsCheckedPointer(length), length);
+    shp.recordLength = length;
+    shp.handshakeMessages.crop(shp.handshakeMessages.getPosition() + length);
+    shp.handshakeMessages.rewind();
+    return static_cast<int>(length);
+}
+
+}  // namespace
+
+void GetReadBuf(SSLHandle& shp, std::uint32_t size) {
+    if (shp.readBuffer.getLength() < size) {
+        shp.readBuffer.setSensitiveData();
+        shp.readBuffer.resize(size);
+    }
+    shp.recordData = shp.readBuffer.getValue();
+}
+
+int openRecord(SSLHandle& shp, std::uint32_t length) {
+    Direction& direction = shp.read;
+    TDEAHighwaterCheck(shp, direction, length);
+    const RecordInfo info{CipherHighwaterCallback(shp, direction), shp.recordHeader[0], {shp.recordHeader[1], shp.recordHeader[2]}};
+    const std::span<std::uint8_t> text = openFragment(direction, info, {shp.recordData, length}, isPaddingStrict(shp));
+    shp.recordData = text.data();
+    shp.recordLength = static_cast<std::uint32_t>(text.size());
+    if (text.empty()) {
+        traceMessage("Application data length = 0!!");
+        return RecordCode::emptyRecord;
+    }
+    return static_cast<int>(shp.recordLength);
+}
+
+int GetV3Header(SSLHandle& shp) {
+    if (shp.recordLength != 0)
+        return static_cast<int>(shp.recordLength);
+    if (holdsWholeMessage(shp)) {
+        const std::uint32_t length = announcedLength(shp);
+        shp.recordHeader[0] = handshakeRecord;
+        return static_cast<int>(length);
+    }
+    if (shp.recordHeaderPresent)
+        return shp.recordHeader[1] == 3 ? headerLength(shp) : int{RecordCode::badMessage};
+    return answerOrThrow(shp, readHeader(shp));
+}
+
+int ReadMsg(SSLHandle& shp) {
+    if (shp.recordLength != 0)
+        return static_cast<int>(shp.recordLength);
+    for (;;) {
+        if (announcedLength(shp) > static_cast<std::uint32_t>(shp.connection->environment->maxSslMessageSize)) {
+            traceMessage("Length for reading handshake message was greater than application limit", ZVTTraceMask::failure);
+            return RecordCode::socketFailed;
+        }
+        if (holdsWholeMessage(shp))
+            return takeMessage(shp);
+        if (!shp.recordHeaderPresent) {
+            const int length = readHeader(shp);
+            if (length <= 0)
+                return answerOrThrow(shp, length);
+        }
+        const int result = readBody(shp);
+        if (result <= 0 || shp.recordHeader[0] != handshakeRecord)
+            return answerOrThrow(shp, result);
+        shp.handshakeMessages.append(shp.recordLength, shp.recordData);
+        shp.recordLength = 0;
+    }
+}
+
+int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity) {
+    const int available = ReadMsg(shp);
+    if (available < 0)
+        return available;
+    const int count = std::min(available, capacity);
+    if (count > 0)
+        std::memcpy(destination, shp.recordData, static_cast<std::size_t>(count));
+    shp.recordData += count;
+    shp.recordLength -= static_cast<std::uint32_t>(count);
+    return count;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "state/handle.h"
+
+// Reading, from the top: SSL_Read delivers application data, ReadMsg one handshake message or the content of one other record.
+//
+// What is at hand always stands in recordData and recordLength, and its type in recordHeader[0]. As long as recordLength is not 0, the calls
+// below answer with what is there and read nothing: whoever takes a message or the content of a record sets recordLength to 0.
+//
+// All answer counts or negative codes; -10027 stands for a record without content, after which the next one is due. When the socket would
+// block, they answer -30 or -150, or throw the want-read event in non-blocking handshakes; the next call goes on where this one stopped.
+
+// The next record: its length, after which recordHeader holds its type. A buffered handshake message counts as a record of its own.
+// -10011 for bytes that are no record (an SSLv2 hello; they stand in recordHeader), -10031 for another version, -10022 when the peer closed.
+int GetV3Header(SSLHandle& shp);
+
+// Reads and opens that record. Of handshake records it makes whole messages, however the peer has cut them, and gives one at each call.
+int ReadMsg(SSLHandle& shp);
+
+// Application data of that record, at most `capacity` bytes; the rest stays for the next call.
+int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity);
+
+// Makes readBuffer hold at least so many bytes and points recordData to its start.
+void GetReadBuf(SSLHandle& shp, std::uint32_t size);
+
+// Checks and opens the record of `length` bytes at recordData, where it stands, as the read direction demands. For ReadMsg.
+int openRecord(SSLHandle& shp, std::uint32_t length);

@@ -1,0 +1,187 @@
+#include "record/recordwrite.h"
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "record/codes.h"
+#include "record/flight.h"
+#include "record/keys.h"
+#include "record/limits.h"
+#include "record/protection.h"
+#include "record/socketio.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr std::uint8_t changeCipherSpecRecord = 20, handshakeRecord = 22, applicationDataRecord = 23;
+constexpr unsigned recordHeaderLength = 5;
+
+// Before the hellos have settled a version, records bear the highest one that is enabled.
+ProtocolVersion getRecordVersion(const SSLHandle& shp) {
+    if (shp.version.major != 0)
+        return shp.version;
+    const std::uint32_t enabled = shp.enabledProtocols;
+    const int minor = (enabled & ProtocolMask::TLSV12) != 0   ? 3
+                      : (enabled & ProtocolMask::TLSV11) != 0 ? 2
+                      : (enabled & ProtocolMask::TLSV10) != 0 ? 1
+                                                              : 0;
+    return {3, static_cast<std::uint8_t>(minor)};
+}
+
+// SSLv3 and TLS 1.0 chain their CBC records, so the IV of a record is known before its text is chosen. A short record in front spoils that.
+enum class Protection { none, emptyRecord, oneByte };
+Protection chooseProtection(const SSLHandle& shp, std::uint32_t length, std::uint8_t type) {
+    const bool isChained = shp.write.cipherSpec.Cipher_Type == CipherSpec::block && shp.version.major == 3 && shp.version.minor <= 1;
+    if (type != applicationDataRecord || !isChained || length == 0)
+        return Protection::none;
+    switch (shp.connection->environment->cbcProtectionMethod) {
+        case 1:
+            return Protection::emptyRecord;
+        case 2:
+            return length > 1 ? Protection::oneByte : Protection::none;
+        case 3: {
+            if (length == 1)
+                return Protection::none;
+            const bool isFirst = shp.write.sequence == 1;  // right after Finished
+            traceMessage(
+                [&](std::ostream& out) { out << "ZVT_TLS_CBCPROTECTION_METHOD_DELAYEDONEBYTEFRAGMENT - " << (isFirst ? " first" : "not first"); });
+            return isFirst ? Protection::none : Protection::oneByte;
+        }
+        default:
+            return Protection::none;
+    }
+}
+
+// Seals the next record of a write, with the short one in front of the first where that is due. Answers the bytes sealed.
+std::uint32_t sealNext(SSLHandle& shp, ZVTASNCBuffer rest, std::uint8_t type, Protection protection) {
+    std::uint32_t done = 0;
+    if (protection != Protection::none) {
+        done = protection == Protection::oneByte ? 1 : 0;
+        sealRecord(shp, rest.sub(0, done), type);
+    }
+    const std::uint32_t count = std::min(rest.getLength() - done, getRecordPlaintextLimit(shp));
+    sealRecord(shp, rest.sub(done, count), type);
+    return done + count;
+}
+
+// `isMoreComing`: this side goes on before it needs an answer, so the record waits in the queue for the next one.
+int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
+    if (shp.isQueueingHandshakeFlight() && (type != applicationDataRecord || shp.renegotiating))
+        return shp.handshakeFlight->isReadyToSend() ? shp.handshakeFlight->send() : 1;
+    return isMoreComing ? 1 : shp.output.drain(*shp.connection);
+}
+
+// Without I/O events the application repeats an interrupted write. What was sealed then is not sealed again, and a long write never stands
+// whole in memory.
+int writeDataInSteps(SSLHandle& shp, ZVTASNCBuffer data) {
+    waitForWriter(shp);
+    std::uint32_t position = 0;
+    if (shp.sealedWriteLength != 0) {
+        const int result = shp.output.drain(*shp.connection);
+        if (result <= 0)
+            return result;
+        position = std::min(shp.sealedWriteLength, data.getLength());
+        shp.sealedWriteLength -= position;
+    }
+    Protection protection = position == 0 ? chooseProtection(shp, data.getLength(), applicationDataRecord) : Protection::none;
+    while (position < data.getLength()) {
+        position += sealNext(shp, data.sub(position, data.getLength() - position), applicationDataRecord, protection);
+        protection = Protection::none;
+        const int result = deliver(shp, applicationDataRecord, false);
+        if (result <= 0) {
+            shp.sealedWriteLength = position;
+            return result;
+        }
+    }
+    return static_cast<int>(data.getLength());
+}
+
+int writeAtOnce(SSLHandle& shp, ZVTASNCBuffer data, std::uint8_t type, bool isMoreComing) {
+    if (shp.isQueueingHandshakeFlight())
+        shp.handshakeFlight->examineMessage(data, type);
+    Protection protection = chooseProtection(shp, data.getLength(), type);
+    std::uint32_t position = 0;
+    do {
+        position += sealNext(shp, data.sub(position, data.getLength() - position), type, protection);
+        protection = Protection::none;
+    } while (position < data.getLength());
+    const int result = deliver(shp, type, isMoreComing);
+    return result > 0 ? static_cast<int>(data.getLength()) : result;
+}
+
+// Handshake messages after which the sender waits for the peer, or has nothing more to say.
+bool endsFlight(std::uint8_t messageType) {
+    enum : std::uint8_t { helloRequest = 0, clientHello = 1, serverHelloDone = 14, finished = 20 };
+    return messageType == helloRequest || messageType == clientHello || messageType == serverHelloDone || messageType == finished;
+}
+
+}  // namespace
+
+void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type) {
+    Direction& direction = shp.write;
+    ZVTBuffer compressed;
+    if (direction.compression != 0) {
+        if (direction.compression != 1)
+            throwRecord(RecordCode::socketFailed, "");
+        if (!shp.recordCompressor)
+            shp.recordCompressor = getAlgorithmFactory(shp).make_deflate_CompressionAlgorithm();
+        if (!shp.recordCompressor)
+            throwRecord(RecordCode::crypto, "Unable to make compression method");
+        compressed = shp.recordCompressor->update(fragment);
+        fragment = compressed;
+    }
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    const ProtocolVersion version = getRecordVersion(shp);
+    const RecordInfo info{CipherHighwaterCallback(shp, direction), type, version};
+    ZVTFastBuffer record = shp.output.takeSpare();
+    sealFragment(direction, info, fragment, {environment.paddingSmart, environment.paddingMax, environment.paddingFlip}, recordHeaderLength, record);
+
+    const std::uint32_t length = record.getLength() - recordHeaderLength;
+    TDEAHighwaterCheck(shp, direction, length);
+    const std::uint8_t header[recordHeaderLength] = {type, version.major, version.minor, static_cast<std::uint8_t>(length >> 8),
+                                                     static_cast<std::uint8_t>(length)};
+    std::copy_n(header, recordHeaderLength, record.getValue());
+    shp.output.append(std::move(record));
+}
+
+int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_t type) {
+    if (length < 0)
+        return 0;
+    const ZVTASNCBuffer data(bytes, static_cast<unsigned>(length));
+    if (type == applicationDataRecord && length != 0 && !isUsingIoEvents(*shp.connection))
+        return writeDataInSteps(shp, data);
+    return writeAtOnce(shp, data, type, type == changeCipherSpecRecord);  // Finished follows, sooner or later
+}
+
+int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
+    traceMessage([&](std::ostream& out) { out << "WriteHskMsg trying to write : " << length << " bytes"; });
+    if (length <= 0)
+        return -1;
+    enum : std::uint8_t {
+        serverHello = 2,
+        certificate = 11,
+        serverHelloDone = 14,
+        certificateVerify = 15,
+        clientKeyExchange = 16,
+        certificateStatus = 22
+    };
+    const std::uint8_t type = message[0];
+    const bool isCollected =
+        (type >= certificate && type <= clientKeyExchange) || type == certificateStatus || (type == serverHello && shp.session->newSession);
+    if (!isCollected)
+        return writeAtOnce(shp, {message, static_cast<unsigned>(length)}, handshakeRecord, !endsFlight(type));
+
+    ZVTFastBuffer& collected = shp.handshakeFlight->getCollectedMessages();
+    collected.append(static_cast<unsigned>(length), message);
+    if (type != serverHelloDone && type != certificateVerify && !(type == clientKeyExchange && !shp.certificateOwed))
+        return length;
+    const ZVTFastBuffer run = std::move(collected);
+    collected = {};
+    const int result = writeAtOnce(shp, run, handshakeRecord, !endsFlight(type));
+    return result > 0 ? length : result;
+}
+
+int writeBlockedFragments(SSLHandle& shp) {
+    return shp.output.drain(*shp.connection);
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "state/handle.h"
+
+// Writing. Every record is sealed into the connection's one output queue, in the order of the calls, and leaves from there in this order.
+//
+// All answer the length they were given once everything is sealed and, as far as it is due, sent; 0 when the peer closed; else a negative
+// code. When the socket would block, sealed bytes stay in the queue. With I/O events on, the want-write event is thrown after everything was
+// sealed: the step is complete, and the queue needs nothing but a later drain. With events off the answer is -30, and a repeated call with
+// the same application data goes on behind what was already sealed.
+
+// Cuts the bytes into records of one type.
+int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_t type);
+
+// ONE complete handshake message. What this side says before it waits for the peer leaves together, ChangeCipherSpec included: it stays in the
+// queue until ClientHello, ServerHelloDone, Finished, HelloRequest, an alert or application data follow.
+int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length);
+
+// Sends what is queued, the blocked record first.
+int writeBlockedFragments(SSLHandle& shp);
+
+// Seals one record of at most getRecordPlaintextLimit bytes and queues it.
+void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type);

@@ -1,0 +1,147 @@
+#include "record/socketio.h"
+
+#include <sys/select.h>
+
+#include <cerrno>
+#include <cstdlib>
+
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "record/codes.h"
+#include "state/environment.h"
+
+namespace {
+
+enum class Outcome { complete, closed, blocked, failed };
+
+Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done) {
+    const std::shared_ptr<ZVTBuffer> userData = connection.userData;  // the application may set another one meanwhile
+    void* const userPointer = userData ? userData->getValue() : nullptr;
+    const auto callback = direction == SocketDirection::read ? connection.settings.ioCallbacks.ioRead : connection.settings.ioCallbacks.ioWrite;
+    const int fd = connection.fd;
+
+    int result = 0, error = 0;
+    {
+        ConnectionLockFreed freed(connection);
+        while (done < length) {
+            errno = 0;
+            try {
+                result = callback(fd, reinterpret_cast<char*>(bytes + done), static_cast<int>(length - done), userPointer);
+                error = errno;
+            } catch (...) {
+                result = -1;
+                error = 0;
+            }
+            if (result <= 0 || static_cast<std::uint32_t>(result) > length - done)
+                break;
+            done += static_cast<std::uint32_t>(result);
+        }
+    }
+    if (done == length && result > 0)
+        return Outcome::complete;
+    if (result == 0) {
+        traceMessage(direction == SocketDirection::read ? "nb == 0 , peer closed connection" : "nb == 0, Peer closed connection",
+                     ZVTTraceMask::failure);
+        return Outcome::closed;
+    }
+    if (result == RecordCode::wouldBlock || (result < 0 && error == EAGAIN))
+        return Outcome::blocked;
+    traceMessage(
+        [&](std::ostream& out) {
+            out << "error in " << (direction == SocketDirection::read ? "S_Read()" : "S_Write()") << " with return code " << result;
+        },
+        ZVTTraceMask::failure);
+    return Outcome::failed;
+}
+
+// 0: try again. Else what the caller answers.
+int waitForSocket(SecureSocHandle& connection, SocketDirection direction, std::time_t start, std::uint32_t length, std::uint32_t done) {
+    const int fd = connection.fd;
+    if (connection.settings.skioTimeout > 0) {
+        traceMessage("skwouldblock_timeout");
+        if (fd < 0 || fd >= FD_SETSIZE) {
+            traceMessage([&](std::ostream& out) { out << "FD: " << fd << " is greater than " << FD_SETSIZE; });
+            traceMessage([&](std::ostream& out) { out << "FD: " << fd << " is less than 0"; });
+            return RecordCode::socketFailed;
+        }
+        const auto timeout = static_cast<std::uint32_t>(connection.settings.skioTimeout);
+        ConnectionLockFreed freed(connection);
+        return S_IOWouldBlock(fd, direction, start, timeout);
+    }
+    if (const auto callback = connection.settings.ioCallbacks.ioWouldBlock) {
+        traceMessage("skwouldblock");
+        ConnectionLockFreed freed(connection);
+        try {
+            const int answer = callback(&connection, fd, static_cast<int>(direction), start, static_cast<int>(length), static_cast<int>(done));
+            return answer < 0 ? answer : 0;
+        } catch (...) {
+            return -1;
+        }
+    }
+    traceMessage("returning ZVTSUITE_ERROR_WOULD_BLOCK", ZVTTraceMask::failure);
+    return RecordCode::wouldBlock;
+}
+
+}  // namespace
+
+bool isUsingIoEvents(const SecureSocHandle& connection) {
+    return connection.environment->useIoEvents || connection.environment->useIoEventsHandshake;
+}
+
+int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::uint32_t timeout) {
+    fd_set set;
+    FD_ZERO(&set);
+    FD_SET(fd, &set);
+    timeval oneSecond{1, 0};
+    const bool forWrite = direction == SocketDirection::write;
+    select(fd + 1, forWrite ? nullptr : &set, forWrite ? &set : nullptr, nullptr, &oneSecond);
+    const std::int64_t elapsed = std::int64_t{std::time(nullptr)} - start;
+    return std::llabs(elapsed) * 1000 > timeout ? -1 : 0;
+}
+
+int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done) {
+    const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
+    const auto demandEngine = [&] {
+        if (connection.sslHandle == engine) [[likely]]
+            return;
+        ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+        throwRecord(RecordCode::gone, "");
+    };
+    std::time_t start = 0;
+    for (;;) {
+        const Outcome outcome = callSocket(connection, direction, bytes, length, done);
+        demandEngine();
+        if (outcome == Outcome::complete) [[likely]]
+            return static_cast<int>(length);
+        if (outcome == Outcome::closed)
+            return 0;
+        if (outcome == Outcome::failed)
+            return RecordCode::socketFailed;
+        if (start == 0)
+            start = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
+        const int answer = waitForSocket(connection, direction, start, length, done);
+        demandEngine();
+        if (answer != 0)
+            return answer;
+    }
+}
+
+int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length) {
+    traceMessage([&](std::ostream& out) { out << "S_Read trying to read : " << length << " bytes"; });
+    const auto wanted = static_cast<std::uint32_t>(length);
+    if (length < 0 || shp.readBufOffset > wanted) {
+        traceMessage("unexpected error in S_Read()", ZVTTraceMask::failure);
+        return RecordCode::socketFailed;
+    }
+    SecureSocHandle& connection = *shp.connection;
+    const int result = moveSocketBytes(connection, SocketDirection::read, buffer, wanted, shp.readBufOffset);
+    if (result > 0) {
+        shp.readBufOffset = 0;
+        constexpr std::uint8_t applicationData = 23;
+        if (shp.recordHeaderPresent && shp.recordHeader[0] != applicationData)
+            traceMessage([&](std::ostream& out) { out << "Data Read: " << ZVTUtility::hexdump({buffer, wanted}); });
+        return result;
+    }
+    const bool canResume = result == RecordCode::wouldBlock || (result == -1 && connection.settings.skioTimeout > 0);
+    return canResume && isUsingIoEvents(connection) ? int{RecordCode::wantRead} : result;
+}

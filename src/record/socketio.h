@@ -1,0 +1,49 @@
+#pragma once
+
+#include <ctime>
+
+#include "state/connection.h"
+#include "state/handle.h"
+#include "state/lock.h"
+
+// Leaves the connection to other threads while the application's code runs or the socket is waited for.
+class ConnectionLockFreed {
+public:
+    explicit ConnectionLockFreed(SecureSocHandle& connection) : d_lock(connection.settings.sessionProtectionIo ? connection.lock.get() : nullptr) {
+        if (d_lock != nullptr)
+            d_lock->unlockForIO();
+    }
+    ~ConnectionLockFreed() {
+        if (d_lock != nullptr)
+            d_lock->relockAfterIO();
+    }
+    ConnectionLockFreed(const ConnectionLockFreed&) = delete;
+    ConnectionLockFreed& operator=(const ConnectionLockFreed&) = delete;
+
+private:
+    ZVTSSLSOCMutex* d_lock;  // outlives a close, which only retires it
+};
+
+enum class SocketDirection { read = 0, write = 1 };  // the numbers that a would-block callback sees
+
+// Moves bytes between memory and the peer through the application's callbacks, until `done` has reached `length`. `done` counts on every way
+// out, so that a later call goes on where this one stopped. Waits as the connection is set to: with a time-out, with the application's
+// would-block callback, or not at all.
+//
+// Answers `length`; 0 when the peer closed; -30 when the call would block; -10010; -1 when the time is up; what the callback answered.
+// Throws -21 when the connection was closed while its lock was free.
+//
+// The lock is free during the callbacks: the engine object is kept alive meanwhile, and the caller holds the connection.
+int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done);
+
+// Fills the buffer. An interrupted call is repeated with the same arguments. Answers as above, and -150 in place of -30 when I/O events are on.
+int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length);
+
+// Waits up to a second for the socket. 0 while time remains, -1 after that.
+int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::uint32_t timeout);
+
+bool isUsingIoEvents(const SecureSocHandle& connection);
+
+// Returns once no other thread is sending from the queue. Application data wait here, so that a blocked socket slows their sender down; alerts
+// and handshake messages do not, since a reader that waits for a writer may wait for ever.
+void waitForWriter(SSLHandle& shp);

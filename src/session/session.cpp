@@ -1,0 +1,96 @@
+#include "session/session.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+#include <ctime>
+
+#include "cms/crypto/utility.h"
+#include "codec/exceptions.h"
+
+namespace {
+
+std::atomic<std::uint32_t> sessionSerialCounter{0};
+
+// The ELF string hash.
+std::uint32_t hashOf(ZVTASNCBuffer key) {
+    std::uint32_t hash = 0;
+    for (unsigned char byte : key) {
+        hash = (hash << 4) + byte;
+        const std::uint32_t top = hash & 0xF0000000;
+        hash = (hash ^ top >> 24) & ~top;
+    }
+    return hash;
+}
+
+// Callers hand the text to C programs, so it takes its NUL along.
+ZVTString base64WithNul(ZVTASNCBuffer bytes) {
+    ZVTString text(ZVTASNCBuffer(ZVTKRYUtility::encodeData_BASE64(bytes)));
+    if (!text.empty())
+        text.push_back('\0');
+    return text;
+}
+
+}  // namespace
+
+ZvtSSLSession::ZvtSSLSession(bool isServer, const ZVTBuffer& peer) {
+    isServerSession = isServer;
+    peerId = peer;
+    serialNumber = sessionSerialCounter.fetch_add(1, std::memory_order_relaxed);
+    rehash();
+}
+
+void ZvtSSLSession::rehash() {
+    hash = hashOf(key());
+}
+
+bool ZvtSSLSession::operator==(const ZvtSSLSession& other) const {
+    return isServerSession ? sessionId.compare(other.sessionId) == 0 : peerId.compare(other.peerId) == 0;
+}
+
+bool ZvtSSLSession::Valid() {
+    valid = valid && expiryTime > std::time(nullptr);
+    return valid;
+}
+
+void ZvtSSLSession::generateSessionID() {
+    sessionId.clear();
+    const unsigned char serial[4] = {static_cast<unsigned char>(serialNumber >> 24), static_cast<unsigned char>(serialNumber >> 16),
+                                     static_cast<unsigned char>(serialNumber >> 8), static_cast<unsigned char>(serialNumber)};
+    if (majorVersion == 2) {
+        const auto process = static_cast<std::uint32_t>(getpid());
+        const auto now = static_cast<std::uint32_t>(std::time(nullptr));
+        unsigned char id[16] = {};
+        std::memcpy(id, &process, 4);
+        for (unsigned i = 0; i < 4 && i < peerId.getLength(); ++i)
+            id[4 + i] = peerId[i];
+        std::memcpy(id + 8, &now, 4);
+        std::memcpy(id + 12, serial, 4);
+        sessionId.assign(sizeof id, id);
+    } else {
+        const ZVTBuffer id = ZVTKRYUtility::digestData_SHA256(ZVTKRYUtility::generateRandomData(16), ZVTASNCBuffer(serial, sizeof serial));
+        if (id.getLength() < 32)
+            throwError<ZVTSSLException>(-29);
+        sessionId.assign(32, id.getValue());
+    }
+    rehash();
+}
+
+void ZvtSSLSession::forgetResumption(const ZVTBuffer& peerCertificateBefore) {
+    peerCertificate = peerCertificateBefore;
+    masterSecret.clear();
+    keyArg.clear();
+    ticket.clear();
+    newSession = true;
+    expiryTime = 0;  // that of the session found; the new one gets its own when it is stored
+    if (isServerSession)
+        generateSessionID();
+}
+
+ZVTString ZvtSSLSession::getSessionIDBase64() const {
+    return base64WithNul(sessionId);
+}
+ZVTString ZvtSSLSession::getPeerIDBase64() const {
+    return base64WithNul(peerId);
+}

@@ -1,0 +1,202 @@
+#include "session/sessioncache.h"
+
+#include <ctime>
+
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "cms/crypto/utility.h"
+#include "session/sessionrecord.h"
+
+namespace {
+
+constexpr std::uint32_t promotionThreshold = 2;
+
+// Enters the key that enciphers master secrets on their way to the application's cache. Another text would lock out every process that
+// shares this cache.
+constexpr std::string_view recordKeyText = "zvtsids";
+
+// What the application is told about the kind of a session.
+int sessionTypeCode(const ZvtSSLSession& session) {
+    return session.majorVersion == 2 ? ZVT_SID_TYPE_SSLV2 : session.majorVersion == 3 ? ZVT_SID_TYPE_SSLV3 : 0;
+}
+
+// A new session gets its expiry when it is stored. One with tickets has the expiry that came with the ticket, but for a server that
+// promised none.
+void stampExpiry(ZvtSSLSession& session, std::uint32_t timeout) {
+    if (session.newSession && (!session.ticketSession || session.expiryTime == 0))
+        session.expiryTime = static_cast<std::int64_t>(std::time(nullptr)) + timeout;
+}
+
+void trace(unsigned level, std::string_view text, int line = __builtin_LINE()) {
+    ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
+    if (tracer.wants(ZVTTraceMask::library, level))
+        tracer.write(__FILE__, static_cast<unsigned>(line), ZVTTraceMask::library, level, text);
+}
+
+void traceSessionId(const ZvtSSLSession& session) {
+    if (ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, ZVTTraceMask::dump))
+        trace(ZVTTraceMask::dump, ZVTUtility::hexdump(session.sessionId, "SID"));
+}
+
+// Calls the extended function when it is set, else the plain one, and answers what it answers, or true for one without a result. What the
+// application throws ends here, and gives null or false.
+template <class Extended, class Plain, class... Arguments>
+auto callApplication(const char* name, Extended extended, void* context, Plain plain, Arguments... arguments) {
+    using Result = std::invoke_result_t<Plain, Arguments...>;
+    using Answer = std::conditional_t<std::is_void_v<Result>, bool, Result>;
+    const auto answer = [](auto call) -> Answer {
+        if constexpr (std::is_void_v<Result>) {
+            call();
+            return true;
+        } else {
+            return call();
+        }
+    };
+    try {
+        if (extended != nullptr)
+            return answer([&] { return extended(arguments..., context); });
+        if (plain != nullptr)
+            return answer([&] { return plain(arguments...); });
+    } catch (...) {
+        trace(ZVTTraceMask::information, ZVTString("Caught exception from SID cache ") + (extended != nullptr ? "ex " : "") + name + " callback");
+    }
+    return Answer{};
+}
+
+}  // namespace
+
+SSLCallbackSidCache::SSLCallbackSidCache(const SidCacheCallbackRecord& callbacks, const SidCacheCallbackRecordEx& callbacksEx,
+                                         const ZVTPasswordEncryptor& keyringPassword)
+    : d_callbacks(callbacks), d_callbacksEx(callbacksEx), d_encryptRecords(keyringPassword.hasPassword()) {
+    if (d_encryptRecords)
+        d_recordEncryptor = ZVTMemoryEncryptor(ZVTKRYUtility::digestData_SHA1(keyringPassword.getPassword(), ZVTASNCBuffer(recordKeyText)));
+}
+
+bool SSLCallbackSidCache::Find(ZvtSSLSession& session, bool, bool) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLCallbackSidCache<T>::Find");
+    traceSessionId(session);
+    const ZVTBuffer& key = session.key();
+    sessionRecordBuffer* stored = callApplication("get", d_callbacksEx.getSession, d_callbacksEx.sidCacheContext, d_callbacks.getSession,
+                                                  key.getValue(), static_cast<int>(key.getLength()), sessionTypeCode(session));
+    if (stored == nullptr)
+        return false;
+    const auto release = [this](sessionRecordBuffer* record) {
+        callApplication("free", d_callbacksEx.freeSession, d_callbacksEx.sidCacheContext, d_callbacks.freeSession, record);
+    };
+    const std::unique_ptr<sessionRecordBuffer, decltype(release)> owner(stored, release);
+
+    ZvtSSLSession found(session.isServerSession);
+    if (!decodeSessionRecord({stored->data, stored->length}, found))
+        return false;
+    // Under the right key the application may hold a session of the other role, or of somebody else: that is a miss.
+    if (!session.Compare(found))
+        return false;
+    if (found.expiryTime < std::time(nullptr)) {
+        Delete(found);
+        return false;
+    }
+    if (d_encryptRecords) {
+        try {
+            found.masterSecret = d_recordEncryptor.decrypt(found.masterSecret);
+        } catch (const ZVTException&) {
+            return false;  // sealed under another password
+        }
+    }
+    found.majorVersion = session.majorVersion;
+    session = std::move(found);
+    traceSessionId(session);
+    return true;
+}
+
+bool SSLCallbackSidCache::Insert(ZvtSSLSession& session) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLCallbackSidCache<T>::Insert");
+    ZVTBuffer record;
+    try {
+        if (d_encryptRecords) {
+            ZvtSSLSession sealed = session;
+            sealed.masterSecret = d_recordEncryptor.encrypt(session.masterSecret);
+            record = encodeSessionRecord(sealed);
+        } else {
+            record = encodeSessionRecord(session);
+        }
+    } catch (const ZVTException&) {
+        return false;
+    }
+    traceSessionId(session);
+    sessionRecordBuffer view{record.getLength(), record.getValue()};
+    const ZVTBuffer& key = session.key();
+    return callApplication("put", d_callbacksEx.putSession, d_callbacksEx.sidCacheContext, d_callbacks.putSession, &view, key.getValue(),
+                           static_cast<int>(key.getLength()), sessionTypeCode(session));
+}
+
+void SSLCallbackSidCache::Delete(ZvtSSLSession& session) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLCallbackSidCache<T>::Delete");
+    const ZVTBuffer& key = session.key();
+    if (!key.empty())
+        callApplication("delete", d_callbacksEx.deleteSession, d_callbacksEx.sidCacheContext, d_callbacks.deleteSession, key.getValue(),
+                        static_cast<int>(key.getLength()), sessionTypeCode(session));
+}
+
+ZVTSIDCacheManager::ZVTSIDCacheManager(std::uint32_t sslv2Timeout, std::uint32_t sslv3Timeout, std::uint32_t sslv2CacheSize,
+                                       std::uint32_t sslv3CacheSize, std::uint32_t sidCacheBuckets, const SidCacheCallbackRecord& callbacks,
+                                       const SidCacheCallbackRecordEx& callbacksEx, const ZVTPasswordEncryptor& keyringPassword)
+    : d_sslv2Timeout(sslv2Timeout), d_sslv3Timeout(sslv3Timeout) {
+    if (callbacks.getSession != nullptr || callbacksEx.getSession != nullptr) {
+        d_callbackCache = std::make_unique<SSLCallbackSidCache>(callbacks, callbacksEx, keyringPassword);
+        return;
+    }
+    const auto makeCache = [](std::uint32_t size, std::uint32_t timeout, std::uint32_t buckets) -> std::unique_ptr<ZVTCache<ZvtSSLSession>> {
+        if (size == 0 || timeout == 0)
+            return std::make_unique<SSLNULLSidCache>();
+        if (buckets != 0)
+            return std::make_unique<ZVTBucketTLRUCache<ZvtSSLSession>>(size, buckets, promotionThreshold);
+        return std::make_unique<ZVTTLRUCache<ZvtSSLSession>>(size, promotionThreshold);
+    };
+    d_sslv2Cache = makeCache(sslv2CacheSize, sslv2Timeout, 0);
+    d_sslv3Cache = makeCache(sslv3CacheSize, sslv3Timeout, sidCacheBuckets);
+}
+
+ZVTCache<ZvtSSLSession>* ZVTSIDCacheManager::cacheFor(const ZvtSSLSession& session) const {
+    if (session.majorVersion != 2 && session.majorVersion != 3)
+        return nullptr;
+    if (d_callbackCache)
+        return d_callbackCache.get();
+    return session.majorVersion == 2 ? d_sslv2Cache.get() : d_sslv3Cache.get();
+}
+
+bool ZVTSIDCacheManager::Find(ZvtSSLSession& session, bool countHit, bool replace) {
+    ZVTCache<ZvtSSLSession>* cache = cacheFor(session);
+    if (cache == nullptr || (session.isServerSession && session.sessionId.empty()))
+        return false;
+    if (replace)
+        stampExpiry(session, d_sslv3Timeout);
+    if (replace && d_callbackCache) {
+        ZvtSSLSession stored = session;
+        if (d_callbackCache->Find(stored, countHit, false))
+            d_callbackCache->Delete(stored);
+        d_callbackCache->Insert(session);
+        return true;
+    }
+    if (cache->Find(session, countHit, replace))
+        return true;
+    if (session.isServerSession)
+        session.generateSessionID();
+    return false;
+}
+
+bool ZVTSIDCacheManager::Insert(ZvtSSLSession& session) {
+    ZVTCache<ZvtSSLSession>* cache = cacheFor(session);
+    if (cache == nullptr || (session.sessionId.empty() && session.ticket.empty()))
+        return false;
+    stampExpiry(session, session.majorVersion == 2 ? d_sslv2Timeout : d_sslv3Timeout);
+    return cache->Insert(session);
+}
+
+void ZVTSIDCacheManager::Delete(ZvtSSLSession& session) {
+    if (ZVTCache<ZvtSSLSession>* cache = cacheFor(session))
+        cache->Delete(session);
+}
+
+ZVTString ZVTSIDCacheManager::getStatistics() const {
+    return d_sslv3Cache ? d_sslv3Cache->getStatistics() : ZVTString();
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+
+#include "codec/ticket.h"
+#include "session/session.h"
+#include "session/ticketkeys.h"
+
+// Seals a session into the body of a NewSessionTicket of TLS 1.0 to 1.2, and opens such a ticket again. All that a resumption needs
+// travels inside it; the server keeps nothing.
+class sslNewSessionTicket : public zvtNewSessionTicket {
+public:
+    ZVT_KINDS("sslNewSessionTicket", "zvtNewSessionTicket", "zvtsslDissector_Composite")
+
+    // `Kea` is that of the cipher spec in force before this handshake, so a first handshake always gets its ticket.
+    sslNewSessionTicket(TicketKeys& keys, ZvtSSLSession& session, std::uint32_t Kea, bool sessionTicketEphemeral,
+                        const ZVTKRYAlgorithmFactory* factory = nullptr);
+
+    // Writes the whole body, or leaves `out` empty when this connection gets no ticket.
+    void encode(zvtsslData& out) override;
+    // Reads a ticket in either form: bare, as most clients return it, or the whole body. On success the session is the one that was sealed;
+    // every refusal throws and leaves it alone.
+    void decode(zvtsslData& in) override;
+
+private:
+    TicketKeys& d_keys;
+    ZvtSSLSession& d_session;
+    std::uint32_t d_Kea;
+    bool d_ephemeral;
+    const ZVTKRYAlgorithmFactory* d_factory;
+
+    bool isTicketAllowed() const;
+    ZVTBuffer mac(const ZVTBuffer& key);
+    bool open(const ZVTBuffer& key);
+};
+
+// Whether these bytes begin like a ticket that `sslNewSessionTicket` made, without the lifetime and length in front.
+bool isBareTicket(ZVTASNCBuffer bytes);
+
+// What a client sends out of the NewSessionTicket body it has stored: the bare ticket, and to servers of this library the whole body.
+ZVTASNCBuffer ticketToPresent(ZVTASNCBuffer storedBody);

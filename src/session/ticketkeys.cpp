@@ -1,0 +1,87 @@
+#include "session/ticketkeys.h"
+
+#include <ctime>
+#include <utility>
+
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+
+namespace {
+
+ZVTBuffer ofRightLength(const ZVTBuffer& key) {
+    return key.getLength() == TicketKeys::keySize ? key : ZVTBuffer();
+}
+
+}  // namespace
+
+ZVTBuffer ssl_GenerateTicketKeyName(const ZVTKRYAlgorithmFactory* factory) {
+    return ZVTKRYUtility::generateRandomData(16, factory);
+}
+
+ZVTBuffer ssl_GenerateTicketKey(const ZVTKRYAlgorithmFactory* factory) {
+    ZVTBuffer key = ZVTKRYUtility::generateRandomData(TicketKeys::keySize, factory);
+    key.setSensitiveData();
+    return key;
+}
+
+ZVTKRYKey TicketKeys::Keys::cipherKey(const ZVTBuffer& key) {
+    return {ZVTKRYKey::secretKey, ZVTKRYKey::AES, ZVTKRYKey::raw, ZVTASNCBuffer(key).sub(0, 32)};
+}
+
+void TicketKeys::Keys::tracePreviousKey() {
+    ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
+    if (tracer.wants(ZVTTraceMask::library, ZVTTraceMask::information))
+        tracer.write(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::information, "previoussessionticketKey");
+}
+
+TicketKeys::TicketKeys() {
+    key.setSensitiveData();
+    previousKey.setSensitiveData();
+}
+
+std::optional<TicketKeys::Keys> TicketKeys::forSealing(unsigned nameLength, const ZVTKRYAlgorithmFactory* factory) {
+    std::scoped_lock guard(keyLock);
+    const std::int64_t now = std::time(nullptr);
+    if (keyName.empty())
+        keyName = ZVTKRYUtility::generateRandomData(nameLength, factory);
+    if (key.getLength() != keySize) {
+        key = ssl_GenerateTicketKey(factory);
+        keyExpiry = now + keyLifetime;
+    } else if (keyExpiry != 0 && keyExpiry < now) {
+        ZVTBuffer next = ssl_GenerateTicketKey(factory);
+        previousKey = std::exchange(key, std::move(next));
+        keyExpiry = now + keyLifetime;
+        if (keySetByApplication)
+            return std::nullopt;
+    }
+    return Keys{keyName, key, {}, keyLifetime, false};
+}
+
+TicketKeys::Keys TicketKeys::forOpening() {
+    std::scoped_lock guard(keyLock);
+    const bool expired = keyExpiry != 0 && keyExpiry + 2 * std::int64_t{keyLifetime} < std::time(nullptr);
+    return {keyName, ofRightLength(key), ofRightLength(previousKey), keyLifetime, expired};
+}
+
+void TicketKeys::install(const ZVTBuffer& newKey) {
+    std::scoped_lock guard(keyLock);
+    previousKey = std::exchange(key, newKey);
+    key.setSensitiveData();
+    keySetByApplication = true;
+    keyExpiry = static_cast<std::int64_t>(std::time(nullptr)) + keyLifetime;
+}
+
+zvtsslDissector_96Bits TicketKeys::nextNonce(const ZVTKRYAlgorithmFactory* factory) {
+    std::scoped_lock guard(keyLock);
+    std::uint32_t high, middle, low;
+    nonceCounter.get(high, middle, low);
+    if ((high | middle | low) == 0) {
+        zvtsslData random(ZVTKRYUtility::generateRandomData(12, factory));
+        nonceCounter.decode(random);
+    } else {
+        if (++low == 0 && ++middle == 0)
+            ++high;
+        nonceCounter.set(high, middle, low);
+    }
+    return nonceCounter;
+}

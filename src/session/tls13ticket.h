@@ -1,0 +1,122 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "codec/fields.h"
+#include "codec/tls13.h"
+#include "session/ticketkeys.h"
+
+// What a TLS 1.3 resumption stands on: the ticket of a server, the secrets that it keeps for its tickets, and a client's store of tickets.
+
+// Entries, oldest first, that a session carries as one byte string: a count, then the entries to the end of the buffer.
+template <class Entry>
+class ResumptionList {
+public:
+    explicit ResumptionList(unsigned capacity) : d_capacity(capacity) {}
+
+    std::vector<Entry> entries;
+
+    // Of the session's buffer; an empty one is an empty list. A damaged one throws 200002 and leaves the entries before the damage.
+    void decode(ZVTASNCBuffer stored) {
+        entries.clear();
+        if (stored.empty())
+            return;
+        zvtsslData in(stored);
+        in.setSensitiveData();
+        zvtsslDissector_32Bits storedCount;  // the end of the buffer counts, not this
+        storedCount.decode(in);
+        while (in.getRemaining() != 0) {
+            Entry entry;
+            entry.decode(in);
+            entries.push_back(std::move(entry));
+        }
+    }
+    ZVTBuffer encode() {
+        zvtsslData out;
+        out.setSensitiveData();
+        zvtsslDissector_32Bits(static_cast<std::uint32_t>(entries.size())).encode(out);
+        for (Entry& entry : entries)
+            entry.encode(out);
+        return out.takeBuffer();
+    }
+
+protected:
+    unsigned add(Entry entry) {  // one too many: the oldest goes
+        entries.push_back(std::move(entry));
+        if (entries.size() > d_capacity)
+            entries.erase(entries.begin());
+        return static_cast<unsigned>(entries.size());
+    }
+
+private:
+    unsigned d_capacity;
+};
+
+// Server: the resumption secret behind each ticket of a session; `masterSecret` of the session.
+class hsSessionSecrets : public Message<hsSessionSecrets> {
+public:
+    zvtsslDissector_32Bits secretId;           // last word of the ticket's nonce
+    zvtsslDissector_Length2ByteVector secret;  // resumption master secret when the ticket was issued
+    static constexpr auto fields = list(&hsSessionSecrets::secretId, &hsSessionSecrets::secret);
+};
+
+class TLSV13MasterSecrets : public ResumptionList<hsSessionSecrets> {
+public:
+    explicit TLSV13MasterSecrets(unsigned capacity = 0) : ResumptionList(capacity) {}  // `sessionTicketNumber` + 1; 0 to read only
+
+    static std::uint32_t getSecretId(const zvtsslDissector_96Bits& nonce);
+    unsigned addSecret(const ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);  // answers the number of entries
+    int findSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce) const;      // index, or -1
+    int takeSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);            // the same, and the entry is gone
+};
+
+// Client: the newest tickets received; `ticket` of a session with `tls13TicketSession`.
+class hsSessionTicket : public Message<hsSessionTicket> {
+public:
+    zvtsslDissector_32Bits receivedSeconds, receivedMilliseconds;
+    TLSV13Handshake newSessionTicket;                    // as it was received
+    zvtsslDissector_Length2ByteVector resumptionSecret;  // resumption master secret of that moment
+    static constexpr auto fields = list(&hsSessionTicket::receivedSeconds, &hsSessionTicket::receivedMilliseconds, &hsSessionTicket::newSessionTicket,
+                                        &hsSessionTicket::resumptionSecret);
+};
+
+class TLSV13ClientSideNewSessionTicket : public ResumptionList<hsSessionTicket> {
+public:
+    TLSV13ClientSideNewSessionTicket() : ResumptionList(3) {}
+
+    unsigned addTicket(const hsSessionTicket& ticket) { return add(ticket); }  // answers the number of entries, like the next
+    unsigned takeFirstTicket(hsSessionTicket& ticket);                         // the oldest; throws std::out_of_range when there is none
+};
+
+// The content of a ticket that a TLS 1.3 server issues and reads back.
+//
+// It travels sealed with the session inside, or, with forward secrecy, in the clear: then it only names a session in the server's cache.
+class TLSV13ServerSideNewSessionTicket : public Message<TLSV13ServerSideNewSessionTicket> {
+public:
+    ZVT_KINDS("TLSV13ServerSideNewSessionTicket", "zvtsslDissector_Composite")
+
+    zvtsslDissector_32Bits issuedSeconds, issuedMilliseconds;
+    zvtsslDissector_Length2ByteVector sessionData;  // DER session record, or a session ID
+    zvtsslDissector_96Bits ticketNonce;             // also the IV of the sealing
+    static constexpr auto fields = list(&TLSV13ServerSideNewSessionTicket::issuedSeconds, &TLSV13ServerSideNewSessionTicket::issuedMilliseconds,
+                                        &TLSV13ServerSideNewSessionTicket::sessionData, &TLSV13ServerSideNewSessionTicket::ticketNonce);
+
+    TLSV13ServerSideNewSessionTicket(TicketKeys& keys, bool forwardSecrecy, const ZVTKRYAlgorithmFactory* factory = nullptr)
+        : d_keys(keys), d_forwardSecrecy(forwardSecrecy), d_factory(factory) {}
+
+    // Leaves `out` empty when a key of the application has just expired; the next call seals under the new one.
+    void encode(zvtsslData& out) override;
+    // Throws 300002 "sessionticketKey Expired", or a ZVTSSLException "bad ticket", -36 or, in the clear, -11.
+    void decode(zvtsslData& in) override;
+
+private:
+    using Plain = Message<TLSV13ServerSideNewSessionTicket>;
+
+    TicketKeys& d_keys;
+    bool d_forwardSecrecy;
+    const ZVTKRYAlgorithmFactory* d_factory;
+
+    bool open(const ZVTBuffer& key, const ZVTBuffer& name, ZVTASNCBuffer sealed);
+};

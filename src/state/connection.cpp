@@ -1,0 +1,31 @@
+#include "state/connection.h"
+
+#include "state/context.h"
+#include "state/environment.h"
+#include "state/handle.h"
+
+SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::shared_ptr<ZVTContext> securityContext)
+    : environment(std::move(owner)),
+      context(std::move(securityContext)),
+      settings(environment->connectionSettings),
+      d_valManagerPtr(context->valManager ? context->valManager->create() : nullptr),
+      validationMaxAge(environment->validationStatusCacheEntryLifetime) {
+    if (environment->useSocMutex)
+        lock = std::make_unique<ZVTSSLSOCMutex>();
+    else
+        lock = std::make_unique<ZVTSSLSOCMutexInert>();
+    liveLock = lock.get();
+}
+
+// The engine first: it points to the keys and settings here.
+SecureSocHandle::~SecureSocHandle() {
+    sslHandle.reset();
+}
+
+void SecureSocHandle::initForValidation(const SecureSocHandle& source) {
+    settings = environment->connectionSettings;
+    certExpiryCallback = source.certExpiryCallback;
+    certPendingExpiryCallback = source.certPendingExpiryCallback;
+    certPendingExpiryDays = source.certPendingExpiryDays;
+    sslHandle = SSLHandle::Create(source.sslHandle->enabledProtocols, this, source.sslHandle->isServer);
+}

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "cms/trust/validation.h"
+#include "state/forward.h"
+#include "state/keyrecord.h"
+#include "state/lock.h"
+#include "state/settings.h"
+
+// The C lists of texts that callbacks see. Defined in src/api/.
+ssl_strList* ssl_strListAppend(ssl_strList* list, const ZVTString& text);  // answers the head
+void ssl_strListFree(ssl_strList* list);
+int ssl_strListIntersects(const ssl_strList* a, const ssl_strList* b);  // 0 when they share a text, else -1
+void ssl_reverseString(ZVTString& out, const ZVTString& in);
+struct StrListOwner {
+    void operator()(ssl_strList* list) const { ssl_strListFree(list); }
+};
+using StrListPtr = std::unique_ptr<ssl_strList, StrListOwner>;
+
+// A connection: what an application's secure-socket handle points to. Never copied: others point to it.
+class SecureSocHandle {
+public:
+    SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::shared_ptr<ZVTContext> securityContext);
+    SecureSocHandle(const SecureSocHandle&) = delete;
+    SecureSocHandle& operator=(const SecureSocHandle&) = delete;
+    ~SecureSocHandle();
+
+    // Turns a fresh connection into a scratch copy for checking the source's peer chain on another thread.
+    void initForValidation(const SecureSocHandle& source);
+
+    char tag[6] = {'Z', 'V', 'T', 'S', 'O', 'C'};  // six 'x' after close
+    // 1 opened, 2 running, 3 want read, 4 want write, 5 validation pending, 6 validation finished, want handshake, 13 and 14 want read and want
+    // write in a post-handshake exchange
+    std::int32_t state = 1;
+    std::shared_ptr<EnvironmentHandle> environment;
+    std::shared_ptr<ZVTContext> context;
+    SecureSocSettings settings;
+    std::shared_ptr<SSLHandle> sslHandle;  // from init on; null again means gone, so test it after every relock
+
+    std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a finished close moves the lock to the second
+    std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // the first one, for lockers, which look before they hold it
+    std::atomic<int> activeReaders{0}, activeWriters{0};
+
+    std::int32_t fd = 0;                  // (300)
+    std::shared_ptr<ZVTBuffer> userData;  // (200); its data pointer, or null, is the last argument of the I/O callbacks
+    ZVTBuffer peerId;                     // at most 16 bytes (217)
+    ZVTString sidValueText;               // base64 session ID (212)
+    ZVTString serverNameText;             // name agreed in TLS 1.3
+
+    bool alertReceived = false, alertSent = false;
+    std::uint32_t lastAlertLevel = 0, lastAlertDescription = 0;  // one pair for both directions (330, 353, 354)
+
+    std::unique_ptr<ZVTVALManager> d_valManagerPtr;  // the connection's own validators and their findings
+    std::vector<ZVTString> validationLog;            // (346, 248)
+    std::atomic<std::int32_t> lastValidationError{0};  // (311); read without the lock
+    bool validationResultReady = false;              // that result waits to be taken up by the handshake
+    ZVTBuffer validationResultChain;                 // SHA-256 of the chain that it speaks about
+    std::int32_t validationMaxAge = 0;               // seconds a status may be cached (349)
+
+    StrListPtr acceptableKeyLabels, acceptableCaNames;  // answers to 720 and 721 during callback 802
+    bool inClientCertCallback = false;
+    std::unique_ptr<ZVTKeyVector> tokenKeys;  // own keys found on tokens
+
+    zvt_certExpiryCallback certExpiryCallback = nullptr;                // (812)
+    zvt_certPendingExpiryCallback certPendingExpiryCallback = nullptr;  // (813)
+    std::int32_t certPendingExpiryDays = 0;                             // (338)
+
+    ZVTBuffer certRequestContext;                        // of the request being answered after the handshake
+    std::vector<ZVTBuffer> pendingCertRequestContexts;   // requests sent and not yet answered
+    std::uint32_t maxPendingCertRequests = 4;
+    bool postHandshakeCertRequestActive = false;
+
+    std::shared_ptr<GetterStorage> getterStorage;
+};

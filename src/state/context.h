@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "cms/base/agent.h"
+#include "cms/base/container.h"
+#include "cms/base/mutex.h"
+#include "cms/base/text.h"
+#include "cms/crypto/factory.h"
+#include "cms/trust/validation.h"
+#include "session/sessioncache.h"
+#include "state/forward.h"
+#include "state/keyrecord.h"
+
+class ZVTPKCS11Manager;
+
+// The security context of an initialised environment. After init it is read-only but for what stands behind a lock. Built, torn down and
+// defined in src/context/. Members are declared in an order in which each one may use those before it until its own end.
+class ZVTContext {
+public:
+    static constexpr std::uint32_t noKey = 0xFFFFFFFF;
+
+    explicit ZVTContext(EnvironmentHandle& owner);  // builds everything; throws what goes wrong
+    ZVTContext(const ZVTContext&) = delete;
+    ZVTContext& operator=(const ZVTContext&) = delete;
+    ~ZVTContext();
+    void close();  // what can fail while tearing down; call it before the last reference goes
+
+    EnvironmentHandle* environment;
+    ZVTKRYCompositeAlgorithmFactory algorithmFactory;    // makes every algorithm object
+    ZVTKRYAlgorithmFactory* providerFactory = nullptr;   // attached provider, may be null
+    ZVTKeyVector keyVector;                              // all own keys, key store first
+    std::int32_t lastKeyIndex = -1;                      // last key of the store; -1 none
+    std::uint32_t defaultKeyIndex = noKey;
+    ZVTBuffer caNameList;  // names for CertificateRequest: u16 length and DER for each, no total
+    std::shared_ptr<ZVTPKCS11Manager> pkcs11Manager;
+    std::int32_t pkcs11SlotCount = 0;
+    std::shared_ptr<ZVTPKCS11Token> tokenStore;
+    ZVTString tokenLabel;
+    std::shared_ptr<ZVTVALManager> valManager;  // maker of the connections' d_valManagerPtr
+    ZVTPrioritySet<std::shared_ptr<ZVTDataSource>> revocationSourcesCopy;
+    std::shared_ptr<ZVTOcspClient> ocspClient;
+    std::shared_ptr<ZVTOcspCache> ocspCache;
+    std::shared_ptr<ZVTHttpCRLClient> crlClient;
+    std::unique_ptr<ZVTSIDCacheManager> sidCacheManager;  // always there
+    std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null unless validationStatusCacheSize is not 0
+    std::shared_ptr<ZVTValQueue> valQueue;                // null unless also useValidationEvents
+    std::shared_ptr<zvtThreadPool> threadPool;            // null unless also validationServiceEnable
+    std::shared_ptr<ZVTValService> valService;
+
+    // 512-bit key of the export suites, new after 300 s. Both are read and written together under the lock.
+    ZVTMutex tempKeyMutex;
+    std::shared_ptr<ZVTRSATempKeyPair> rsaTempKeyPair;
+    std::int64_t rsaTempKeyExpiry = 0;
+
+    // Null when there is none. An empty label stands for the default key, or with useSingleKey for the only one.
+    ZVTKeyRecord* GetKeyByLabel(const ZVTString& label, bool useSingleKey) const;
+    // Prefers a certificate that lists all these purposes.
+    ZVTKeyRecord* GetKeyByLabelAndCertByEKU(const ZVTString& label, const std::vector<ZVTConstString>& ekuFilter, bool useSingleKey) const;
+    // Labels of the keys whose chains lead to one of these authorities, named as in chainSubjects.
+    std::vector<ZVTString> GetSupportedKeysList(const std::vector<ZVTString>& authorities) const;
+    void selftestKRY();  // throws when an algorithm gives a wrong answer
+
+    // context: carry callbacks of the application to directory clients and providers; null when not set
+    std::shared_ptr<ZVTAgent> ldapInitAgent, qorSetAgent, qorGetAgent;
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <utility>
+
+#include "cms/base/exception.h"
+#include "cms/base/trace.h"
+#include "state/forward.h"
+
+// Internal code of an exception of src/cms/ or of the floors above; never 0. Defined in src/certificate/.
+int cms_exceptionToError(const ZVTException& exception);
+
+// All that follows is defined in src/api/.
+
+int old2newerr(int internalCode);  // the public code of an internal one
+
+// Codes that the frame itself gives.
+namespace FrameCode {
+constexpr int noMemory = -20, integerThrown = -152, unknown = -99;
+}
+
+// For a catch (...) block: traces what was thrown and answers its internal code. The I/O events are no ZVTException and count as unknown:
+// who expects them catches them first.
+int caughtToInternalCode() noexcept;
+
+// Runs `work` and turns whatever it throws into an internal code.
+template <class Work>
+int exceptionFrame(const char* name, Work&& work) {
+    try {
+        TraceFunctionGuard guard(ZVTTraceMask::library, name);
+        return std::forward<Work>(work)();
+    } catch (...) {
+        return caughtToInternalCode();
+    }
+}
+
+// Records of one value: its low 32 bits as 8 hexadecimal digits.
+void traceHandle(const void* handle, const char* what = "Handle: ") noexcept;
+void traceInvalidHandle(const void* handle) noexcept;
+void traceCallbackAddress(const void* address) noexcept;
+// "New error[ 5 ] trace entry - ZVT_INVALID_STATE"; writes nothing for 0.
+void traceNewError(int publicCode, const char* prefix = nullptr) noexcept;
+
+// Which exports write the "New error" record.
+enum class Failures { silent, traced };
+
+// The frame of an exported function. `work` answers a public code; whatever it throws is traced and becomes one. It takes its counted
+// reference from the HandleRegistry first and the locker after it.
+template <class Work>
+int guardedCall(const char* name, Failures failures, Work&& work) {
+    try {
+        TraceFunctionGuard guard(ZVTTraceMask::library, name);
+        const int code = std::forward<Work>(work)();
+        if (code != 0 && failures == Failures::traced)
+            traceNewError(code);
+        return code;
+    } catch (...) {
+        return old2newerr(caughtToInternalCode());
+    }
+}

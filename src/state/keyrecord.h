@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "cms/asn1/certificate.h"
+#include "cms/asn1/time.h"
+#include "cms/crypto/factory.h"
+#include "cms/crypto/key.h"
+#include "cms/crypto/secrets.h"
+#include "cms/store/datastore.h"
+#include "cms/trust/validation.h"
+#include "zvtssl.h"
+
+// Frees an array of certificate information, as cms_freeNewCertData does for an application.
+struct CertDataArray {
+    cms_cert_data_elem_t* elements = nullptr;
+    std::uint32_t count = 0;
+
+    CertDataArray() = default;
+    CertDataArray(const CertDataArray&) = delete;
+    CertDataArray& operator=(const CertDataArray&) = delete;
+    ~CertDataArray();
+};
+
+// One own key with its certificate and everything that handshakes need of it. Read-only once it is made. The operations are defined in
+// src/certificate/.
+class ZVTKeyRecord {
+public:
+    ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& label);
+    ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& label, const ZVTPasswordEncryptor& password);
+    ~ZVTKeyRecord();
+
+    ZVTString label, subjectDN;
+    ZVTASNx509Certificate certificate;
+    ZVTKRYKey privateKey;
+    ZVTBuffer certChain;                   // chain form: u24 length and DER for each, leaf first, root included; empty: no certificate
+    std::vector<ZVTString> chainSubjects;  // names of the chain, own name first
+    std::int32_t keySizeInBits = 0;
+    std::int32_t status = 0;  // 0 usable, else why not: test it before use
+    ZVTVariantTime notBefore, notAfter;      // own certificate
+    ZVTVariantTime caNotBefore, caNotAfter;  // tightest span of its CAs
+    bool stepUpApproved = false;
+    ZVTPasswordEncryptor password;  // of the store it came from
+    const ZVTVALManager* validationManager = nullptr;  // of the context, like the next
+    const ZVTKRYAlgorithmFactory* algorithmFactory = nullptr;
+
+    // Certificate information, made at the first request under its own lock.
+    CertDataArray certData;
+    std::mutex certDataLock;
+
+    void init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);  // the outcome stands in status
+    void init_capi(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);
+    void buildCertChain(const ZVTASNx509Certificate& certificate);
+    bool getIsMyCertValid() const;
+    bool getIsPasswordValid(const char* text) const;
+    ZVTKRYKey GetPublicKey() const;
+    ZVTKRYKey GetPrivateKey() const;
+    ZVTBuffer RSAPKCS1_DecryptWithPrivate(ZVTASNCBuffer data, const ZVTKRYKey* key = nullptr) const;
+    ZVTBuffer RSAPKCS1_EncryptWithPrivate(ZVTASNCBuffer data) const;
+    ZVTBuffer RSAMD5_SignWithPrivate(ZVTASNCBuffer data) const;
+};
+
+using ZVTKeyVector = std::vector<std::unique_ptr<ZVTKeyRecord>>;

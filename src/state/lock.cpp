@@ -1,0 +1,113 @@
+#include "state/lock.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "state/connection.h"
+#include "state/tag.h"
+
+namespace {
+
+constexpr int badHandle = 1, noLock = 5;  // public codes, which the frame passes on
+
+// One reader, or one writer, at a time. The connection lock alone does not see to that: it is free while the socket is used.
+void enterAlone(std::atomic<int>& inside) {
+    if (inside.fetch_add(1) != 0) {
+        inside.fetch_sub(1);
+        throwError<ZVTSSLException>(badHandle, "handle busy");
+    }
+}
+
+}  // namespace
+
+void ZVTSSLSOCMutex::unlockForIO() {
+    ++d_inIO;
+    try {
+        unlock();
+    } catch (...) {
+        --d_inIO;
+        throw;
+    }
+}
+
+void ZVTSSLSOCMutex::relockAfterIO() {
+    lock();
+    --d_inIO;
+}
+
+ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection) : d_connection(connection), d_mutex(nullptr) {
+    if (connection == nullptr)
+        throwError<ZVTSSLException>(badHandle, "handle was bad");
+    d_mutex = connection->liveLock.load();
+    if (d_mutex == nullptr)
+        throwError<ZVTSSLException>(noLock, "mutex invalid");
+    if (!tagReads(connection->tag, connectionTag))
+        throwError<ZVTSSLException>(badHandle, "handle was bad");
+    d_mutex->lock();
+    if (!tagReads(connection->tag, connectionTag)) {  // closed while this thread waited
+        d_mutex->unlock_nothrow();
+        throwError<ZVTSSLException>(badHandle, "handle went bad");
+    }
+}
+
+ZVTSSLSOCLocker::~ZVTSSLSOCLocker() {
+    if (d_closeLockWanted && d_handleInvalidated) {
+        d_connection->liveLock = nullptr;
+        d_connection->retiredLock = std::move(d_connection->lock);
+    }
+    d_mutex->unlock_nothrow();
+}
+
+bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTSSLSOCLocker::wantCloseLock");
+    constexpr int pause = 100;
+    d_closeLockWanted = true;
+    if (!d_mutex->isInIO())
+        return true;
+
+    const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
+    traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");
+    const int tries = milliseconds == -1 ? 0 : std::max(1, milliseconds / pause);
+    for (int i = 0; withoutLimit || i < tries; ++i) {
+        if (!d_mutex->isInIO())
+            return true;
+        d_mutex->unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+        d_mutex->lock();
+        if (!tagReads(d_connection->tag, connectionTag)) {  // another close was faster
+            d_closeLockWanted = false;
+            throwError<ZVTSSLException>(badHandle, "handle went bad");
+        }
+    }
+    d_closeLockWanted = false;
+    return false;
+}
+
+void ZVTSSLSOCLocker::invalidateHandle() {
+    if (!d_closeLockWanted)
+        return;
+    for (char& letter : d_connection->tag) {
+        std::atomic_ref<char>(letter).store('x', std::memory_order_relaxed);
+        // Threads that wait for the lock get it here, find the tag broken and leave.
+        d_mutex->unlock();
+        d_mutex->lock();
+    }
+    d_handleInvalidated = true;
+}
+
+ZVTSSLSOCReadLocker::ZVTSSLSOCReadLocker(SecureSocHandle* connection) : ZVTSSLSOCLocker(connection) {
+    enterAlone(connection->activeReaders);
+}
+ZVTSSLSOCReadLocker::~ZVTSSLSOCReadLocker() {
+    d_connection->activeReaders.fetch_sub(1);
+}
+
+ZVTSSLSOCWriteLocker::ZVTSSLSOCWriteLocker(SecureSocHandle* connection) : ZVTSSLSOCLocker(connection) {
+    enterAlone(connection->activeWriters);
+}
+ZVTSSLSOCWriteLocker::~ZVTSSLSOCWriteLocker() {
+    d_connection->activeWriters.fetch_sub(1);
+}

@@ -1,0 +1,82 @@
+#include "state/registry.h"
+
+#include "state/connection.h"
+#include "state/environment.h"
+#include "state/tag.h"
+
+namespace {
+std::string_view tagOf(const EnvironmentHandle&) {
+    return environmentTag;
+}
+std::string_view tagOf(const SecureSocHandle&) {
+    return connectionTag;
+}
+}  // namespace
+
+// Never destroyed: applications close handles from their own exit handlers too.
+HandleRegistry& HandleRegistry::instance() {
+    static HandleRegistry& registry = *new HandleRegistry;
+    return registry;
+}
+
+template <class Object>
+std::size_t HandleRegistry::Table<Object>::indexOf(const void* handle) {
+    // Objects of one size lie at regular distances; the multiplication spreads them all the same.
+    const auto address = static_cast<std::uint64_t>(reinterpret_cast<std::uintptr_t>(handle));
+    return (address * 0x9E3779B97F4A7C15u) >> 58;
+}
+
+template <class Object>
+std::shared_ptr<Object> HandleRegistry::Table<Object>::find(const void* handle) const {
+    if (handle == nullptr)
+        return nullptr;
+    const Part& part = d_parts[indexOf(handle)];
+    const std::lock_guard guard(part.mutex);
+    const auto found = part.objects.find(handle);
+    if (found == part.objects.end() || !tagReads(found->second->tag, tagOf(*found->second)))
+        return nullptr;
+    return found->second;
+}
+
+template <class Object>
+void HandleRegistry::Table<Object>::add(const std::shared_ptr<Object>& object) {
+    Part& part = d_parts[indexOf(object.get())];
+    const std::lock_guard guard(part.mutex);
+    part.objects.insert_or_assign(object.get(), object);
+}
+
+template <class Object>
+void HandleRegistry::Table<Object>::remove(const void* handle) {
+    std::shared_ptr<Object> removed;  // destroyed after the lock is free
+    Part& part = d_parts[indexOf(handle)];
+    const std::lock_guard guard(part.mutex);
+    if (const auto found = part.objects.find(handle); found != part.objects.end()) {
+        removed = std::move(found->second);
+        part.objects.erase(found);
+    }
+}
+
+template <class Object>
+template <class Condition>
+std::vector<std::shared_ptr<Object>> HandleRegistry::Table<Object>::removeIf(Condition condition) {
+    std::vector<std::shared_ptr<Object>> removed;
+    for (Part& part : d_parts) {
+        const std::lock_guard guard(part.mutex);
+        for (auto entry = part.objects.begin(); entry != part.objects.end();) {
+            if (condition(*entry->second)) {
+                removed.push_back(std::move(entry->second));
+                entry = part.objects.erase(entry);
+            } else {
+                ++entry;
+            }
+        }
+    }
+    return removed;
+}
+
+std::vector<std::shared_ptr<SecureSocHandle>> HandleRegistry::removeConnectionsOf(const EnvironmentHandle* environment) {
+    return d_connections.removeIf([&](const SecureSocHandle& connection) { return connection.environment.get() == environment; });
+}
+
+template class HandleRegistry::Table<EnvironmentHandle>;
+template class HandleRegistry::Table<SecureSocHandle>;

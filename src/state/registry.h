@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "state/forward.h"
+
+// Knows the live environments and connections. It answers an application's handle with a counted reference, or with none when the handle is
+// unknown or closed; nobody looks at memory that may be gone. Its locks are held for the look-up only.
+class HandleRegistry {
+public:
+    static HandleRegistry& instance();
+
+    std::shared_ptr<EnvironmentHandle> environment(const void* handle) const { return d_environments.find(handle); }
+    std::shared_ptr<SecureSocHandle> connection(const void* handle) const { return d_connections.find(handle); }
+    void add(const std::shared_ptr<EnvironmentHandle>& environment) { d_environments.add(environment); }
+    void add(const std::shared_ptr<SecureSocHandle>& connection) { d_connections.add(connection); }
+    void remove(const EnvironmentHandle* environment) { d_environments.remove(environment); }
+    void remove(const SecureSocHandle* connection) { d_connections.remove(connection); }
+    // Takes out whatever is still open there. The caller lets go of it.
+    std::vector<std::shared_ptr<SecureSocHandle>> removeConnectionsOf(const EnvironmentHandle* environment);
+
+private:
+    // Every call of the interface looks here first, so the handles are spread over many small tables: threads that work on different
+    // connections seldom meet.
+    template <class Object>
+    class Table {
+    public:
+        std::shared_ptr<Object> find(const void* handle) const;
+        void add(const std::shared_ptr<Object>& object);
+        void remove(const void* handle);
+        template <class Condition>
+        std::vector<std::shared_ptr<Object>> removeIf(Condition condition);
+
+    private:
+        struct alignas(64) Part {
+            mutable std::mutex mutex;
+            std::unordered_map<const void*, std::shared_ptr<Object>> objects;
+        };
+        std::array<Part, 64> d_parts;
+
+        static std::size_t indexOf(const void* handle);
+    };
+
+    Table<EnvironmentHandle> d_environments;
+    Table<SecureSocHandle> d_connections;
+};

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <ostream>
+#include <vector>
+
+#include "catalogue/ciphersuite.h"
+#include "catalogue/protocols.h"
+#include "cms/base/text.h"
+#include "zvtssl.h"
+
+// The functions that serve until the application sets its own. They are defined in src/api/.
+int defREAD(int fd, char* buffer, int length, void* userData);
+int defWRITE(int fd, char* buffer, int length, void* userData);
+int defREAD_KALDO(int fd, char* buffer, int length, void* userData);  // these two wait for the descriptor (4041)
+int defWRITE_KALDO(int fd, char* buffer, int length, void* userData);
+int defgetpeerid(int fd);
+int defSetSocketOptions();
+void defChangeSessionType(int* sessionType, const char* sessionId);  // as a setting, this very address means "not set"
+void defaultCipherHighwaterCallback(void* connection, int fd, void* userData);
+
+// Server side: which keys answer for a host name. Names are compared without regard to case.
+class ZVTServerNameKeyMap {
+public:
+    void add(const ZVTString& hostName, const ZVTConstString& keyLabel);
+    void clear() { d_entries.clear(); }
+    bool isEmpty() const { return d_entries.empty(); }
+    std::vector<ZVTConstString> getKeyLabels(const ZVTString& hostName) const;  // in the order in which they were added
+    int size() const { return static_cast<int>(d_entries.size()); }             // host names, not labels
+    std::ostream& display(std::ostream& out, int indent = 0, const ZVTString& label = {}) const;
+
+private:
+    struct IgnoreCase {
+        bool operator()(const ZVTString& a, const ZVTString& b) const { return a.compare_ignorecase(b) < 0; }
+    };
+    std::map<ZVTString, std::vector<ZVTConstString>, IgnoreCase> d_entries;
+};
+
+// The settings that an environment keeps as a template and every connection as its own copy. Numbers in brackets are attribute ids.
+struct SecureSocSettings {
+    std::uint32_t sessionType = 507;  // role (402)
+    std::uint32_t protocolMask = 15;  // versions the application allows; never narrowed afterwards
+    CipherSuite cipherSuite;
+    ZVTString keyLabel;                         // own key (203)
+    std::vector<ZVTConstString> keyLabelList;   // several keys (263)
+    std::vector<ZVTConstString> ekuFilterList;  // key usages that a key must have (2015)
+
+    IoCallbackRecord ioCallbacks{defREAD, defWRITE, defgetpeerid, defSetSocketOptions, nullptr};  // (800)
+    DtlsIoCallbackRecord dtlsIoCallbacks{};                                                       // (811)
+    std::int32_t skioTimeout = 0;     // longest wait for a blocked socket in ms, before TLS 1.3; 0 none (310)
+    bool sessionProtectionIo = true;  // release the connection lock around socket calls (425)
+    zvt_cipherSessionResetCallback cipherSessionResetCallback = nullptr;                       // (807)
+    zvt_cipherHighwaterCallback cipherHighwaterCallback = defaultCipherHighwaterCallback;      // (818)
+    zvt_resetSessionTypeCallback resetSessionTypeCallback = defChangeSessionType;              // (806)
+    Pkcs11CallbackRecord pkcs11Callbacks{};                                                    // (803)
+    bool useKaldoDefaultIoCallbacks = false;  // timed default functions are installed (4041)
+
+    std::int32_t dtlsPmtu = -1;                // path MTU, -1 not set (334)
+    bool sslv2HelloEnable = true;              // client offers in SSLv2 format (439)
+    bool sslv2HelloServerEnable = true;        // server accepts that format (4011)
+    bool allowUnauthenticatedResume = false;   // (423)
+    bool certificateMessageNoRoot = false;     // leave the root out of Certificate (462)
+    bool certificateMessageNoChain = false;    // leave out all but the leaf (keyword of 246)
+
+    ZVTBuffer serverNameRequest;  // client: name to ask for (230, 231)
+    bool serverNameRequestCritical = false;
+    ZVTServerNameKeyMap serverNameKeyMap;  // server: name to key labels (232, 233)
+    bool serverNameListCritical = false;
+    ZVTAPIList_ALPN alpnList;  // (276)
+    ZVTAPIList_NPN npnList;    // (259)
+
+    std::vector<ZVTString> hostUriRefIds;  // identities the peer may have (255)
+    ZVTString hostPinUri;                  // (257)
+    std::map<ZVTBuffer, ZVTString> hostPinMap;  // by chain (258)
+
+    bool etmClientEnable = false, etmServerEnable = true, etmCritical = false;  // encrypt-then-MAC (485, 484, 4014)
+    bool emsClientEnable = false, emsServerEnable = true, emsCritical = false;  // extended master secret (4003, 4002, 4004)
+    bool ltsEnable = false, ltsCritical = false;                                // long-term support; the first has no setter (4019)
+    bool tcaEnable = false;                                                     // trusted CA keys (491)
+    std::uint32_t tcaIdentifierType = 0;  // 0 pre-agreed, 1 key SHA-1, 2 name, 3 certificate SHA-1 (273)
+    bool serverNameRequestOnResume = true;                                              // (4020)
+    bool supportedVersionClientEnable = false, supportedVersionServerEnable = true;     // extension 43 below TLS 1.3 (4050, 4051)
+    bool sendEmptyKeyShare = false;                                                     // (4031)
+    bool postHandshakeAuthEnable = false;  // (4035); on a server overwritten by whether the client offered it
+    bool useValidationEvents = false;      // chain checks answer with events (4032)
+    std::int32_t minRsaKeySize = 0;        // (335); TLS 1.3 takes 2048 when it is not set
+    bool minRsaKeySizeSet = false;
+    bool tlsv12SafeCurves = false, clientDefaultCertEnable = false;  // (4046, 4056)
+
+    bool pqcDemoEnable = false;  // post-quantum mode (4042) and what came of it (4044, 4045, 4047, 4048)
+    bool pqcDemoFallback = false, pqcDemoNegotiated = false, pqcDemoCertFallback = false, pqcDemoPqcCertNegotiated = false;
+};

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "catalogue/groups.h"
+#include "codec/tls13.h"
+#include "codec/tls13extensions.h"
+#include "state/handle.h"
+#include "tls13/ephemeral.h"
+
+class tls13ProtocolSequencer;
+class tls13AlertProcessor;
+class tls13RecordProcessor;
+class tls13CryptoProcessor;
+class tls13KeyUpdateProcessor;
+class tls13FlightProcessor;
+class tls13PQCCryptoProcessor;
+
+// Runs TLS 1.3 on one connection. Every file of this folder reads and writes these members.
+class tls13ProtocolProcessor {
+public:
+    explicit tls13ProtocolProcessor(SSLHandle* connection);
+    tls13ProtocolProcessor(const tls13ProtocolProcessor&) = delete;
+    tls13ProtocolProcessor& operator=(const tls13ProtocolProcessor&) = delete;
+    virtual ~tls13ProtocolProcessor();
+
+    // Messages sent or received
+    TLSV13ClientHello d_clientHello, d_firstClientHello;  // the current one; the one before a retry
+    TLSV13ServerHello d_serverHello;
+    TLSV13HelloRetryRequest d_helloRetryRequest;
+    TLSV13EncryptedExtensions d_encryptedExtensions;
+    TLSV13CertificateRequest d_certificateRequest;
+
+    // Signatures. The second list equals the first when the peer sent none for certificates.
+    std::vector<TLSV13Extension_Signature_Schemes::Signature_Scheme> d_peerSignatureSchemes, d_peerCertSignatureSchemes;
+    std::int32_t d_signatureSchemeUsed = 0, d_peerSignatureSchemeUsed = 0;  // of the two CertificateVerify messages
+
+    // Key exchange. Between HelloRetryRequest and second hello, d_serverKeyShare holds the group asked for.
+    TLSV13Extension_KeyShare_Entry d_clientKeyShare, d_serverKeyShare;
+    tls13CryptoEphemeralKeyExchange d_keyExchange;  // getNamedGroup() 0xFFFF: none; a new pair replaces the old
+    ZVTBuffer d_cookie;                             // to be echoed
+    bool d_cookiePending = false;
+    ZVTTLSV13PeerSupportedGroupsList d_peerSupportedGroups;
+    bool d_helloRetry = false;          // the hellos go through a retry
+    std::uint16_t d_selectedIdentity = 0;  // accepted ticket
+
+    SSLHandle* d_connection;
+    // Made in this order.
+    std::shared_ptr<tls13ProtocolSequencer> d_sequencer;
+    std::shared_ptr<tls13AlertProcessor> d_alertProcessor;
+    std::shared_ptr<tls13RecordProcessor> d_recordProcessor;
+    std::shared_ptr<tls13CryptoProcessor> d_cryptoProcessor;
+    std::shared_ptr<tls13KeyUpdateProcessor> d_keyUpdateProcessor;
+    std::shared_ptr<tls13FlightProcessor> d_flightProcessor;
+    std::shared_ptr<tls13PQCCryptoProcessor> d_pqcCryptoProcessor;
+
+    std::atomic<bool> d_readEventPending{false};  // receiving may have to write; a send then answers want-read
+    bool d_sendCCS = false;                       // send one dummy ChangeCipherSpec
+    std::optional<ZVTKRYKey> d_peerPqcPublicKey;  // post-quantum mode
+    ZVTBuffer d_peerPqcCertificateChain;
+
+    int send(const std::uint8_t* data, int length);
+    int receive(std::uint8_t* buffer, int length, bool peek);
+    void save(ZVTASNCBuffer message);  // into the connection's transcript
+    int handshake();
+    int close();
+    int keyUpdate();
+    int sendTicket();
+    int sendPostHskCertificateRequest();
+    // REPLACES the crypto processor and the secrets in it: keep no reference across a hello.
+    void createCryptoProcessor(std::uint32_t suite);
+    [[noreturn]] void fallback(const ZVTString& message);  // hands the connection to the older engine
+    bool getSendCCS();                                     // takes the wish
+    void setSendCCS(bool wanted) { d_sendCCS = d_sendCCS || wanted; }
+
+    const std::shared_ptr<tls13AlertProcessor>& getAlertProcessor() const { return d_alertProcessor; }
+    const std::shared_ptr<tls13RecordProcessor>& getRecordProcessor() const { return d_recordProcessor; }
+    const std::shared_ptr<tls13FlightProcessor>& getFlightProcessor() const { return d_flightProcessor; }
+};

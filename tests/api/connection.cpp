@@ -1,0 +1,269 @@
+#include <chrono>
+#include <thread>
+
+#include "api/connectioncalls.h"
+#include "api/interface.h"
+#include "session/sessioncache.h"
+#include "state/context.h"
+
+using namespace std::chrono_literals;
+
+TEST(Connection, OpensOnInitialisedEnvironmentsOnly) {
+    OpenEnvironment opened(false), environment;
+    void* soc = &soc;
+    EXPECT_EQ(zvt_secure_soc_open(environment.handle, nullptr), ZVT_INVALID_HANDLE);
+    EXPECT_EQ(zvt_secure_soc_open(opened.handle, &soc), ZVT_INVALID_STATE);
+    EXPECT_EQ(soc, nullptr);
+    ASSERT_EQ(zvt_secure_soc_open(environment.handle, &soc), 0);
+    EXPECT_EQ(environment.get().openConnections, 1);
+    EXPECT_EQ(zvt_environment_close(&soc), ZVT_INVALID_HANDLE);  // the other kind of handle
+    EXPECT_EQ(zvt_secure_soc_close(&soc), 0);
+    EXPECT_EQ(environment.get().openConnections, 0);
+}
+
+TEST(Connection, CloseKillsTheHandleAtOnceAndTheObjectLater) {
+    OpenEnvironment environment;
+    void* soc = nullptr;
+    ASSERT_EQ(zvt_secure_soc_open(environment.handle, &soc), 0);
+    void* stale = soc;
+    const std::weak_ptr<SecureSocHandle> object = HandleRegistry::instance().connection(soc);
+    EXPECT_EQ(zvt_secure_soc_close(&soc), 0);
+    EXPECT_EQ(soc, nullptr);
+    EXPECT_EQ(zvt_secure_soc_close(&soc), ZVT_INVALID_HANDLE);
+    EXPECT_EQ(zvt_secure_soc_close(nullptr), ZVT_INVALID_HANDLE);
+
+    int count = 0;
+    char buffer[1];
+    EXPECT_EQ(zvt_secure_soc_init(stale), ZVT_INVALID_HANDLE);
+    EXPECT_EQ(zvt_secure_soc_read(stale, buffer, 1, &count), ZVT_INVALID_HANDLE);
+    EXPECT_EQ(zvt_secure_soc_misc(stale, ZVT_SOC_SHUTDOWN), ZVT_INVALID_HANDLE);
+    EXPECT_EQ(zvt_get_last_validation_error(stale), ZVT_INVALID_HANDLE);
+    EXPECT_FALSE(object.expired());
+    std::this_thread::sleep_for(2ms);
+    const OpenConnection next(environment);
+    EXPECT_TRUE(object.expired());
+}
+
+TEST(Connection, CloseWaitsForThreadsInsideTheSocket) {
+    OpenEnvironment environment(true, [](EnvironmentHandle& settings) { settings.closeLockTimeout = 150; });
+    OpenConnection connection(environment);
+    std::atomic<bool> inside{false}, leave{false};
+    std::thread reader([&, held = HandleRegistry::instance().connection(connection.handle)] {
+        ZVTSSLSOCReadLocker locker(held.get());
+        held->lock->unlockForIO();
+        inside = true;
+        while (!leave)
+            std::this_thread::sleep_for(1ms);
+        held->lock->relockAfterIO();
+    });
+    while (!inside)
+        std::this_thread::yield();
+    void* const handle = connection.handle;
+    EXPECT_EQ(zvt_secure_soc_close(&connection.handle), ZVT_ERROR_TIMEOUT);
+    EXPECT_EQ(connection.handle, handle);
+    leave = true;
+    reader.join();
+    EXPECT_EQ(zvt_secure_soc_close(&connection.handle), 0);
+}
+
+namespace {
+
+// The one path of the interface to each engine operation, with what comes out of it.
+struct Outcome {
+    int engine;
+    int publicCode;
+    int state;
+};
+
+}  // namespace
+
+TEST(Connection, ContinuesTheHandshakeAfterAnEvent) {
+    OpenEnvironment environment;
+    for (int state : {3, 4, 5, 6}) {
+        const bool inChainCheck = state > 4;
+        const Outcome outcomes[] = {
+            {0, 0, 2},
+            {-150, ZVT_EVENT_IO_WANT_READ, 3},
+            {-151, ZVT_EVENT_IO_WANT_WRITE, 4},
+            {-153, ZVT_EVENT_WANT_VALIDATE, inChainCheck ? state : 5},
+            {-154, ZVT_EVENT_WANT_HANDSHAKE, inChainCheck ? state : 6},
+            {-10011, ZVT_ERROR_BAD_MESSAGE, state},
+        };
+        for (const Outcome& outcome : outcomes) {
+            OpenConnection connection(environment);
+            connection.connect().run = [&] { return outcome.engine; };
+            connection.get().state = state;
+            EXPECT_EQ(zvt_secure_soc_init(connection.handle), outcome.publicCode);
+            EXPECT_EQ(connection.get().state, outcome.state) << outcome.engine;
+        }
+        OpenConnection gone(environment);
+        gone.get().state = state;
+        EXPECT_EQ(zvt_secure_soc_init(gone.handle), ZVT_INVALID_STATE);
+        EXPECT_EQ(gone.get().state, state);
+    }
+}
+
+TEST(Connection, PublishesTheSessionIdAfterTheHandshake) {
+    OpenEnvironment environment;
+    OpenConnection connection(environment);
+    connection.connect();
+    connection.get().sslHandle->session->sessionId = ZVTBuffer(3, "abc");
+    connection.get().state = 3;
+    EXPECT_EQ(zvt_secure_soc_init(connection.handle), 0);
+    EXPECT_EQ(connection.get().sidValueText, ZVTString("YWJj", 5));
+}
+
+TEST(Connection, OffersWhatFitsItsSettings) {
+    using Settings = SecureSocSettings;
+    using Environment = EnvironmentHandle;
+    constexpr std::uint32_t TLSV10 = ProtocolMask::TLSV10, TLSV11 = ProtocolMask::TLSV11, TLSV12 = ProtocolMask::TLSV12,
+                            TLSV13 = ProtocolMask::TLSV13, SSLV2 = ProtocolMask::SSLV2, SSLV3 = ProtocolMask::SSLV3;
+    struct {
+        void (*configure)(Settings&, Environment&);
+        std::uint32_t versions;
+        bool sslv2Hello;
+    } const rows[] = {
+        {[](Settings&, Environment&) {}, SSLV2 | SSLV3 | TLSV10 | TLSV11, true},
+        {[](Settings& s, Environment&) { s.protocolMask |= TLSV12; }, SSLV2 | SSLV3 | TLSV10 | TLSV11 | TLSV12, false},
+        {[](Settings& s, Environment&) { s.protocolMask |= TLSV13; }, TLSV10 | TLSV11 | TLSV13, false},
+        {[](Settings& s, Environment&) { s.cipherSuite[CipherProtocol::TLSV10].clear(); }, SSLV2 | SSLV3 | TLSV11, true},
+        {[](Settings&, Environment& e) { e.fipsModeProcessing = ZVT_FIPS_MODE_PROCESSING_ON; }, TLSV10 | TLSV11, true},
+        {[](Settings& s, Environment&) { s.alpnList.setAPIList({"h2"}); }, SSLV3 | TLSV10 | TLSV11, false},
+        {[](Settings&, Environment& e) { e.renegotiationIndicationRiExtn = true; }, SSLV2 | SSLV3 | TLSV10 | TLSV11, false},
+        {[](Settings& s, Environment&) { s.emsClientEnable = true; }, TLSV10 | TLSV11, false},
+        {[](Settings& s, Environment&) { s.sessionType = ZVT_SERVER_SESSION, s.emsCritical = true; }, TLSV10 | TLSV11, false},
+        {[](Settings& s, Environment&) { s.sessionType = ZVT_SERVER_SESSION, s.etmCritical = true; }, SSLV3 | TLSV10 | TLSV11, false},
+    };
+    for (const auto& row : rows) {
+        OpenEnvironment environment(false);
+        Settings& settings = environment.get().connectionSettings;
+        for (CipherProtocol protocol : {CipherProtocol::SSLV20, CipherProtocol::DTLSV10, CipherProtocol::DTLSV12})
+            settings.cipherSuite[protocol] = {1};
+        row.configure(settings, environment.get());
+        EXPECT_EQ(usableProtocols(settings, environment.get()), row.versions) << &row - rows;
+        EXPECT_EQ(settings.sslv2HelloEnable, row.sslv2Hello) << &row - rows;
+    }
+}
+
+TEST(Connection, PeerIdsStandBehindZeros) {
+    constexpr std::string_view text = "12345678901234567890";
+    EXPECT_EQ(sessionPeerId(ZVTASNCBuffer(text.substr(0, 3))).compare(ZVTBuffer(16, "\0\0\0\0\0\0\0\0\0\0\0\0\000123")), 0);
+    EXPECT_EQ(sessionPeerId(ZVTASNCBuffer(text)).compare(ZVTBuffer(16, "1234567890123456")), 0);
+}
+
+TEST(Connection, RefusesToStartWithoutAVersion) {
+    OpenEnvironment environment;
+    struct {
+        std::uint32_t mask;
+        int code;
+    } const rows[] = {{0, ZVT_ERROR_NO_CIPHERS}, {ProtocolMask::SSLV2, ZVT_ERROR_UNSUPPORTED}, {ProtocolMask::DTLSV12, ZVT_ERROR_UNSUPPORTED}};
+    for (const auto& row : rows) {
+        OpenConnection connection(environment);
+        connection.get().settings.protocolMask = row.mask;
+        connection.get().settings.cipherSuite[CipherProtocol::SSLV20] = {1};  // none is on by itself
+        EXPECT_EQ(zvt_secure_soc_init(connection.handle), row.code);
+        EXPECT_EQ(connection.get().state, 2);
+    }
+    OpenConnection noSuites(environment);
+    for (unsigned i = 0; i < cipherProtocolCount; ++i)
+        noSuites.get().settings.cipherSuite[static_cast<CipherProtocol>(i)].clear();
+    EXPECT_EQ(zvt_secure_soc_init(noSuites.handle), ZVT_ERROR_NO_CIPHERS);
+}
+
+TEST(Misc, NeedsARunningConnection) {
+    OpenEnvironment environment;
+    OpenConnection connection(environment);
+    EXPECT_EQ(zvt_secure_soc_misc(connection.handle, 999), ZVT_INVALID_STATE);
+    EXPECT_EQ(zvt_secure_soc_misc(connection.handle, ZVT_SOC_UNEXPECTED_FAILURE), ZVT_INTERNAL_ERROR);
+    connection.connect();
+    for (int id : {0, 97, 109, 999})
+        EXPECT_EQ(zvt_secure_soc_misc(connection.handle, id), ZVT_MISC_INVALID_ID);
+    connection.get().sslHandle->closedForSending = true;
+    EXPECT_EQ(zvt_secure_soc_misc(connection.handle, 999), ZVT_ERROR_SSL_CLOSED);
+}
+
+TEST(Misc, OutcomesOfEngineOperations) {
+    struct {
+        int id;
+        Outcome outcome;
+        bool ioEvents = false;
+        bool closed = false;
+    } const rows[] = {
+        {ZVT_SOC_RENEGOTIATE, {0, 0, 2}},
+        {ZVT_SOC_RENEGOTIATE, {-150, ZVT_EVENT_IO_WANT_READ, 3}},
+        {ZVT_SOC_RENEGOTIATE_NEW, {-151, ZVT_EVENT_IO_WANT_WRITE, 4}},
+        {ZVT_SOC_RENEGOTIATE_NEW, {-10028, ZVT_ERROR_NO_RI_INDICATION, 2}},
+        {ZVT_SOC_SHUTDOWN, {0, 0, 2}, false, true},
+        {ZVT_SOC_SHUTDOWN, {-30, ZVT_WOULD_BLOCK, 2}, false, true},
+        {ZVT_SOC_SHUTDOWN, {-151, ZVT_EVENT_IO_WANT_WRITE, 2}, false, true},
+        {ZVT_SOC_SHUTDOWN, {-151, ZVT_EVENT_IO_WANT_WRITE, 4}, true, false},
+        {ZVT_SOC_SHUTDOWN, {-10010, ZVT_ERROR_IO, 2}},
+        {ZVT_SOC_SEND_TICKET, {0, 0, 2}},
+        {ZVT_SOC_SEND_TICKET, {-151, ZVT_EVENT_IO_WANT_WRITE, 14}},
+        {ZVT_SOC_REQUEST_CERTIFICATE, {-150, ZVT_EVENT_IO_WANT_READ, 13}},
+    };
+    for (const auto& row : rows) {
+        OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {
+            settings.useIoEventsHandshake = row.ioEvents;
+            settings.newSessionTicketEnable = true;
+        });
+        OpenConnection connection(environment);
+        connection.get().settings.postHandshakeAuthEnable = true;
+        connection.connect(true, tls13Id).run = [&] { return row.outcome.engine; };
+        EXPECT_EQ(zvt_secure_soc_misc(connection.handle, row.id), row.outcome.publicCode) << row.id;
+        EXPECT_EQ(connection.get().state, row.outcome.state) << row.id;
+        EXPECT_EQ(connection.get().sslHandle->closedForSending, row.closed) << row.id;
+    }
+}
+
+TEST(Misc, OperationsAfterTheHandshakeAreForTLS13ServersAlone) {
+    OpenEnvironment environment;  // tickets and later authentication are off
+    for (bool isServer : {false, true}) {
+        for (int version : {0, tls13Id}) {
+            OpenConnection connection(environment);
+            connection.connect(isServer, version);
+            EXPECT_EQ(zvt_secure_soc_misc(connection.handle, ZVT_SOC_SEND_TICKET), ZVT_INVALID_STATE);
+            EXPECT_EQ(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE), ZVT_INVALID_STATE);
+        }
+    }
+    OpenConnection busy(environment);
+    busy.connect(true, tls13Id);
+    busy.get().settings.postHandshakeAuthEnable = true;
+    busy.get().pendingCertRequestContexts.resize(4);
+    EXPECT_EQ(zvt_secure_soc_misc(busy.handle, ZVT_SOC_REQUEST_CERTIFICATE), ZVT_ERROR_TOO_MANY_CERT_REQUESTS);
+}
+
+TEST(Misc, ABlockedMessageIsFlushedByTheNextCall) {
+    OpenEnvironment environment(true, [](EnvironmentHandle& settings) { settings.useIoEvents = true; });
+    for (bool throughInit : {false, true}) {
+        OpenConnection connection(environment);
+        int sent = -151;
+        connection.connect(true, tls13Id).send = [&](const std::uint8_t*, int) { return sent; };
+        connection.get().state = 14;
+        const auto call = [&] { return throughInit ? zvt_secure_soc_init(connection.handle) : zvt_secure_soc_misc(connection.handle, 999); };
+        EXPECT_EQ(call(), ZVT_EVENT_IO_WANT_WRITE);
+        EXPECT_EQ(connection.get().state, 14);
+        sent = 0;
+        EXPECT_EQ(call(), 0);
+        EXPECT_EQ(connection.get().state, 2);
+    }
+}
+
+TEST(Misc, SessionOperations) {
+    OpenEnvironment environment;
+    OpenConnection connection(environment);
+    connection.connect();
+    ZvtSSLSession& session = *connection.get().sslHandle->session;
+    session.majorVersion = 3;
+    session.sessionId = ZVTBuffer(1, "x");
+    const auto misc = [&](int id) { return zvt_secure_soc_misc(connection.handle, id); };
+    EXPECT_EQ(misc(ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION);
+    ASSERT_TRUE(environment.get().securityContext->sidCacheManager->Insert(session));
+    EXPECT_EQ(misc(ZVT_SOC_IS_SESSION_CACHED), 0);
+    EXPECT_EQ(misc(ZVT_SOC_FORGET_SESSION), 0);
+    EXPECT_EQ(misc(ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION);
+
+    EXPECT_EQ(misc(ZVT_SOC_INVALIDATE_SESSION), 0);
+    EXPECT_TRUE(session.sessionId.empty());
+    EXPECT_EQ(session.peerId.compare(ZVTBuffer(16, "\0\1\2\3\4\5\6\7\10\11\12\13\14\15\16\17")), 0);
+}

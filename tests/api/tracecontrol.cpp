@@ -1,0 +1,45 @@
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "api/interface.h"
+
+namespace {
+std::string contentOf(const std::string& file) {
+    std::ostringstream content;
+    content << std::ifstream(file).rdbuf();
+    return content.str();
+}
+}  // namespace
+
+TEST(TraceControl, StartsAndStops) {
+    const pki::Folder folder;
+    const std::string file = folder.path("trace");
+    EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_NOT_STARTED);
+    EXPECT_EQ(zvt_start_trace(nullptr, ~0u, ~0u), 0);
+    EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_NOT_STARTED);
+    EXPECT_EQ(zvt_start_trace((folder.path("missing") + "/trace").c_str(), ~0u, ~0u), ZVT_TRACE_OPEN_FAILED);
+    EXPECT_EQ(zvt_start_trace(file.c_str(), ~0u, ~0u), ZVT_TRACE_STARTED);
+    EXPECT_EQ(zvt_start_trace(file.c_str(), 0, 0), ZVT_TRACE_ALREADY_STARTED);
+
+    void* soc = nullptr;
+    EXPECT_EQ(zvt_secure_soc_close(&soc), ZVT_INVALID_HANDLE);
+    EXPECT_EQ(zvt_secure_soc_misc(nullptr, 0), ZVT_INVALID_HANDLE);
+    EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
+    const std::string trace = contentOf(file);
+    for (const char* record : {"zvt_secure_soc_close", "Invalid Handle: 00000000", "New error[ 1 ] trace entry - ZVT_INVALID_HANDLE"})
+        EXPECT_NE(trace.find(record), trace.npos) << record;
+
+    EXPECT_EQ(zvt_start_trace(file.c_str(), 0, 0), ZVT_TRACE_STARTED);
+    EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
+}
+
+TEST(TraceControl, AnOpeningEnvironmentStartsTheTraceOfItsVariable) {
+    const pki::Folder folder;
+    setenv("ZVT_TRACE_FILE", folder.path("trace").c_str(), 1);
+    { OpenEnvironment environment(false); }
+    unsetenv("ZVT_TRACE_FILE");
+    EXPECT_EQ(zvt_start_trace(folder.path("other").c_str(), ~0u, ~0u), ZVT_TRACE_ALREADY_STARTED);
+    EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
+    EXPECT_NE(contentOf(folder.path("trace")).find("zvt_environment_open"), std::string::npos);
+}

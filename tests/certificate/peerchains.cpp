@@ -1,0 +1,237 @@
+// The verdict on a peer's chain, by every way on which it is reached.
+
+#include <gtest/gtest.h>
+
+#include "certificate/peerchain.h"
+#include "certificate/testers.h"
+#include "cms/crypto/utility.h"
+#include "site.h"
+#include "state/validation.h"
+
+namespace {
+
+constexpr int badChain = -35, outOfDate = -25, byApplication = -2;
+
+// What the application was shown, and what it answers.
+int shownStatus, applicationAnswer;
+ZVTBuffer shownChain;
+
+int judgeChain(unsigned char* list, int status) {
+    const unsigned length = unsigned{list[0]} << 16 | unsigned{list[1]} << 8 | list[2];
+    shownChain.assign(length, list + 3);
+    shownStatus = status;
+    return applicationAnswer;
+}
+
+struct PeerChain : testing::Test {
+    const pki::Identity root = pki::makeAuthority("Root"), middle = pki::makeAuthority("Middle", {}, &root),
+                        leaf = pki::makeLeaf("localhost", middle), stranger = pki::makeLeaf("localhost", pki::makeAuthority("Stranger"));
+    Site site{pki::keyring({}, {root})};
+    const ZVTBuffer good = chainOf({leaf, middle}), bad = chainOf({stranger});
+
+    int verdict(const ZVTBuffer& chain, PeerChainRules rules = PeerChainRules::beforeTLS13) { return validatePeerChain(site.handle(), chain, rules); }
+    int check(const ZVTBuffer& chain) { return cms_validateCertChain(site.handle(), chain); }
+    void askApplication(std::uint32_t mode, std::uint32_t kind, int answer) {
+        site.environment->certValidationCallback = {judgeChain, mode, kind};
+        applicationAnswer = answer;
+        shownStatus = -1;
+        shownChain.clear();
+    }
+};
+
+TEST_F(PeerChain, IsRefusedUnlessItLeadsToATrustPoint) {
+    const auto issued = [&](const pki::Options& options) { return chainOf({pki::makeLeaf("a", root, options)}); };
+    const struct {
+        ZVTBuffer chain;
+        int code, reason;
+    } cases[] = {
+        {good, 0, 0},
+        {chainOf({leaf}), badChain, 575010},
+        {bad, badChain, 575010},
+        {issued({.fromDays = -9, .toDays = -1}), outOfDate, 575018},
+        {issued({.fromDays = 1}), outOfDate, 575017},
+        {issued({.breakSignature = true}), badChain, 575012},
+        {issued({.extensions = {{"1.2.3.4", "critical,DER:0500"}}}), badChain, 575019},
+        {issued({.extensions = {{"1.2.3.4", "critical,DER:0500"}}, .breakSignature = true}), badChain, 575012},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(check(row.chain), row.code) << row.reason;
+        EXPECT_EQ(site.connection->lastValidationError, row.reason);
+        EXPECT_TRUE(site.connection->validationResultReady);
+        EXPECT_TRUE(site.connection->validationResultChain == ZVTKRYUtility::digestData_SHA256(row.chain));
+    }
+    ASSERT_EQ(site.connection->validationLog.size(), std::size(cases));
+    EXPECT_EQ(site.connection->validationLog.front(), "[Error=]0[Info=][Subject=]CN=localhost[");
+    EXPECT_TRUE(site.connection->validationLog[3].starts_with("[Error=]ZVTVAL_ERR_CERT_EXPIRED[")) << site.connection->validationLog[3];
+}
+
+TEST_F(PeerChain, MalformedInputDoesNotPass) {
+    check(good);
+    ZVTBuffer cut = good;
+    cut.truncate(cut.getLength() - 1);
+    EXPECT_EQ(check(cut), -99);
+    EXPECT_EQ(check(ZVTBuffer(text("xx"))), -99);
+    EXPECT_NE(check(hex("0000023000")), 0);
+    EXPECT_EQ(site.connection->lastValidationError, 0) << "the validator never saw these";
+    EXPECT_EQ(check({}), 0) << "callers refuse an empty chain themselves";
+
+    site.handle().clientAuthPassThrough = true;
+    EXPECT_EQ(check(cut), 0);
+    EXPECT_EQ(verdict(bad), 0);
+}
+
+TEST_F(PeerChain, TheApplicationHasTheLastWord) {
+    const ZVTBuffer critical = chainOf({pki::makeLeaf("a", root, {.extensions = {{"1.2.3.4", "critical,DER:0500"}}})});
+    askApplication(ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_RECEIVED, 0);
+    EXPECT_EQ(verdict(good), 0);
+    EXPECT_TRUE(shownChain == good);
+    EXPECT_EQ(shownStatus, 0);
+    EXPECT_EQ(verdict(critical), 0) << "this one it may accept";
+    EXPECT_EQ(shownStatus, 575019);
+    shownStatus = -1;
+    EXPECT_EQ(verdict(bad), badChain) << "this one not";
+    EXPECT_EQ(shownStatus, -1);
+
+    askApplication(ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_BUILT, 1);
+    EXPECT_EQ(verdict(good), byApplication);
+    EXPECT_TRUE(shownChain == chainOf({leaf, middle, root}));
+    askApplication(ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_LEAF, 0);
+    EXPECT_EQ(verdict(good), 0);
+    EXPECT_TRUE(shownChain == chainOf({leaf}));
+    askApplication(ZVT_VALIDATION_AFTER_LIBRARY, 0, 0);
+    EXPECT_EQ(verdict(critical), byApplication) << "nobody was asked";
+}
+
+TEST_F(PeerChain, TheApplicationMayJudgeAlone) {
+    askApplication(ZVT_VALIDATION_BY_APPLICATION, ZVT_VALIDATION_CHAIN_RECEIVED, 0);
+    EXPECT_EQ(verdict(bad), 0);
+    EXPECT_TRUE(shownChain == bad);
+    EXPECT_EQ(shownStatus, ZVT_VALIDATION_BY_APPLICATION);
+    site.handle().peerCertificateChain = bad;
+    EXPECT_EQ(checkChainWithoutStaple(site.handle()), 0) << "it has judged already";
+    applicationAnswer = 1;
+    EXPECT_EQ(verdict(good), byApplication);
+    site.environment->certValidationCallback.validateCertificate = [](unsigned char*, int) -> int { throw 1; };
+    EXPECT_NE(verdict(good), 0);
+}
+
+TEST_F(PeerChain, ATruncatedChainIsItsLeafAlone) {
+    const pki::Identity direct = pki::makeLeaf("a", root);
+    const ZVTBuffer wrongCompany = chainOf({direct, stranger}), needsCompany = good;
+    site.environment->truncatePeerCertChain = true;
+    EXPECT_EQ(verdict(wrongCompany), 0);
+    EXPECT_EQ(verdict(needsCompany), badChain);
+}
+
+TEST_F(PeerChain, APromisedStaplePutsTheCheckOff) {
+    site.handle().statusRequestAcknowledged = true;
+    EXPECT_EQ(verdict(bad), 0);
+    EXPECT_EQ(verdict(bad, PeerChainRules::TLS13), badChain);
+
+    site.handle().peerCertificateChain = bad;
+    EXPECT_EQ(checkChainWithoutStaple(site.handle()), badChain);
+    const pki::Identity insists = pki::makeLeaf("a", root, {.extensions = {{"tlsfeature", "status_request"}}});
+    site.handle().peerCertificateChain = chainOf({insists});
+    site.handle().session->peerCertificate = ZVTBuffer(text(insists.der()));
+    EXPECT_EQ(checkChainWithoutStaple(site.handle()), 0) << "the environment does not care";
+    site.environment->tlsFeaturesExtnEnable = true;
+    EXPECT_EQ(checkChainWithoutStaple(site.handle()), -10016);
+}
+
+TEST_F(PeerChain, OneCertificateAlone) {
+    const pki::Identity direct = pki::makeLeaf("a", root);
+    EXPECT_EQ(cms_validateCert(site.handle(), text(direct.der())), 0);
+    EXPECT_EQ(cms_validateCert(site.handle(), text(leaf.der())), badChain);
+    EXPECT_EQ(site.connection->lastValidationError, 575010);
+    ZVTKRYKey key;
+    EXPECT_NE(cms_getCertPublicKey(text("x"), key), 0);
+    EXPECT_TRUE(key.empty());
+    EXPECT_EQ(cms_getCertPublicKey(text(leaf.der()), key), 0);
+    EXPECT_EQ(key.getKeySizeInBits(), 256);
+}
+
+// ---- Status cache and validation events ----
+
+class FakeCache : public ZVTValStatusCache {
+public:
+    std::map<ZVTBuffer, int> known;
+    int maxAge = 0;
+    int getValidationStatus(ZVTASNCBuffer chain) override {
+        const auto found = known.find(ZVTBuffer(chain));
+        return found != known.end() ? found->second : -1;
+    }
+    void cacheValidationStatus(int status, ZVTASNCBuffer chain, int age) override {
+        known[ZVTBuffer(chain)] = status;
+        maxAge = age;
+    }
+    ZVTString GetStats() override { return {}; }
+};
+
+struct RememberedChain : PeerChain {
+    const std::shared_ptr<FakeCache> cache = std::make_shared<FakeCache>();
+    RememberedChain() { site.context().valStatusCache = cache; }
+
+    // The event that a call ends with, or its verdict.
+    int step(const ZVTBuffer& chain, PeerChainRules rules = PeerChainRules::TLS13) {
+        try {
+            return verdict(chain, rules);
+        } catch (const ZVTSSLIOEventException& event) {
+            return event.getPublicCode();
+        }
+    }
+    void useEvents() {
+        site.connection->settings.useValidationEvents = true;
+        site.connection->state = 2;
+        site.context().valQueue = std::make_shared<ZVTValQueue>();
+    }
+};
+
+TEST_F(RememberedChain, AVerdictServesAgain) {
+    EXPECT_EQ(verdict(good), 0);
+    EXPECT_EQ(verdict(bad), badChain);
+    EXPECT_EQ(cache->known.at(good), 0);
+    EXPECT_EQ(cache->known.at(bad), badChain);
+    cache->known[good] = 77;
+    EXPECT_EQ(verdict(good), 77) << "without a new check";
+    cache->known.clear();
+    site.handle().clientAuthPassThrough = true;
+    EXPECT_EQ(verdict(bad), 0);
+    EXPECT_TRUE(cache->known.empty()) << "accepted unseen is no verdict";
+}
+
+TEST_F(RememberedChain, EventsWithoutAService) {
+    useEvents();
+    EXPECT_EQ(step(good), 552);
+    EXPECT_EQ(site.connection->state, 5);
+    EXPECT_EQ(step(good), 553);
+    EXPECT_EQ(site.connection->state, 6);
+    EXPECT_EQ(step(good), 0);
+    EXPECT_EQ(site.connection->state, 2);
+    EXPECT_GT(cache->maxAge, 0);
+
+    cache->known.clear();
+    EXPECT_EQ(step(good, PeerChainRules::beforeTLS13), 552);
+    EXPECT_EQ(step(good, PeerChainRules::beforeTLS13), 552) << "judged on this thread";
+    EXPECT_EQ(step(good, PeerChainRules::beforeTLS13), 0);
+    EXPECT_EQ(step(bad), 552);
+    EXPECT_EQ(step(bad), badChain);
+}
+
+TEST_F(RememberedChain, AVerdictFromElsewhereCountsForItsOwnChain) {
+    useEvents();
+    EXPECT_EQ(step(bad), 552);
+    EXPECT_FALSE(site.context().valQueue->pop(site.connection.get()).isEmpty());
+    site.connection->lastValidationError = 0;
+    site.connection->validationResultReady = true;
+    site.connection->validationResultChain = ZVTKRYUtility::digestData_SHA256(good);
+    EXPECT_EQ(step(bad), 552) << "the good verdict is that of another chain";
+    site.connection->lastValidationError = 575010;
+    site.connection->validationResultChain = ZVTKRYUtility::digestData_SHA256(bad);
+    EXPECT_EQ(step(bad), badChain);
+
+    site.connection->state = 6;
+    site.connection->validationResultChain = ZVTKRYUtility::digestData_SHA256(good);
+    EXPECT_NE(step(bad), 0) << "neither does an accepted chain open the door for the next one";
+}
+
+}  // namespace

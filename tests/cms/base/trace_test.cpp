@@ -1,0 +1,159 @@
+#include "cms/base/trace.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <regex>
+#include <thread>
+
+#include <unistd.h>
+
+#include <gtest/gtest.h>
+
+#include "cms/base/agent.h"
+#include "cms/base/exception.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
+
+class Trace : public testing::Test {
+protected:
+    fs::path folder = fs::temp_directory_path() / ("trace-test-" + std::to_string(::getpid()));
+    std::string file = (folder / "trace.txt").string();
+
+    void SetUp() override { fs::create_directories(folder); }
+    void TearDown() override {
+        tracer.turnOff();
+        tracer.setAgent(nullptr);
+        tracer.setYCAPAgent(nullptr);
+        fs::remove_all(folder);
+    }
+    static std::string contents(const std::string& name) {
+        std::ostringstream text;
+        text << std::ifstream(name).rdbuf();
+        return text.str();
+    }
+    bool start(unsigned size = 0, unsigned count = 1) {
+        return tracer.turnOn(0, 0x40, ZVTTraceMask::information | ZVTTraceMask::failure, file.c_str(), size, count);
+    }
+};
+
+TEST_F(Trace, aRecordReadsLikeASentence) {
+    ASSERT_TRUE(start());
+    EXPECT_TRUE(tracer.write("/somewhere/src/engine/alert.cpp", 12, 0x40, 1, "first\nsecond"));
+    EXPECT_FALSE(tracer.write("x", 1, 0x10, 1, "other component"));
+    EXPECT_FALSE(tracer.write("x", 1, 0x40, 0x10, "other level"));
+    ZVTASNException("src/cms/asn1/object.cpp", 7, 82313219, "damaged").trace(0x40, tracer);
+    tracer.turnOff();
+    EXPECT_FALSE(tracer.write("x", 1, 0x40, 1, "too late"));
+    const std::regex expected(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}Z \d+ library info engine/alert\.cpp:12 first\n    second\n)"
+                              R"([^\n]* library failure cms/asn1/object\.cpp:7 ZVTASNException 82313219: damaged\n)");
+    EXPECT_TRUE(std::regex_match(contents(file), expected)) << contents(file);
+}
+
+TEST_F(Trace, theGuardWritesBothEnds) {
+    ASSERT_TRUE(start());
+    tracer.setFilter(0x40, ZVTTraceMask::entry | ZVTTraceMask::exit);
+    try {
+        const TraceFunctionGuard guard(0x40, "doWork");
+        throw 1;
+    } catch (int) {
+    }
+    const std::string text = contents(file);
+    EXPECT_NE(text.find(" entry "), std::string::npos) << text;
+    EXPECT_NE(text.find(" exit doWork\n"), std::string::npos) << text;
+}
+
+TEST_F(Trace, theNewestFilesAreKept) {
+    ASSERT_TRUE(start(100, 2));
+    for (int i = 0; i < 6; ++i)
+        tracer.write("x.cpp", 1, 0x40, 1, std::string(60, 'x') + std::to_string(i));
+    EXPECT_NE(contents(file).find("x5\n"), std::string::npos);
+    EXPECT_NE(contents(file + ".1").find("x4\n"), std::string::npos);
+    EXPECT_FALSE(fs::exists(file + ".2"));
+}
+
+TEST_F(Trace, saysWhetherItIsOn) {
+    EXPECT_FALSE(tracer.turnOn(0, 0x40, 1, (folder / "missing" / "trace.txt").c_str(), 0, 1));
+    EXPECT_FALSE(tracer.isOn());
+    EXPECT_TRUE(tracer.turnOn(0, 0x40, 1, nullptr, 0, 0));
+    ::unsetenv("ZVT_TEST_TRACE");
+    EXPECT_FALSE(tracer.turnOnEnv("ZVT_TEST_TRACE", 0, 0x40, 1));
+    ::setenv("ZVT_TEST_TRACE", file.c_str(), 1);
+    EXPECT_TRUE(tracer.turnOnEnv("ZVT_TEST_TRACE", 0, 0x40, 1));
+    ::unsetenv("ZVT_TEST_TRACE");
+    EXPECT_TRUE(fs::exists(file));
+}
+
+struct Listener : ZVTAgent {
+    std::vector<std::string> heard;
+    std::function<void()> also;
+    using ZVTAgent::operator();
+    int operator()() override { return 0; }
+    ZVTBuffer filterBuffer(const ZVTBuffer& record) override {
+        heard.emplace_back(reinterpret_cast<const char*>(record.getValue()), record.getLength());
+        if (also)
+            also();
+        return record;
+    }
+};
+
+TEST_F(Trace, anAgentHearsNothingOfItsOwn) {
+    Listener listener;
+    listener.also = [] { tracer.write("x", 1, 0x40, 1, "from within"); };
+    tracer.setAgent(&listener);
+    ASSERT_TRUE(tracer.turnOn(0, 0x40, 1, nullptr, 0, 0));
+    EXPECT_TRUE(tracer.write("x", 1, 0x40, 1, "hello"));
+    ASSERT_EQ(listener.heard.size(), 1U);
+    EXPECT_NE(listener.heard[0].find("hello"), std::string::npos);
+
+    listener.also = [] {
+        tracer.setAgent(nullptr);  // must not wait for itself
+        throw 1;
+    };
+    EXPECT_TRUE(tracer.write("x", 1, 0x40, 1, "the last"));
+    tracer.write("x", 1, 0x40, 1, "unheard");
+    EXPECT_EQ(listener.heard.size(), 2U);
+}
+
+TEST_F(Trace, anAgentIsRemovedOnlyWhenNobodyIsInside) {
+    std::atomic<bool> inside = false, leaving = false;
+    Listener listener;
+    listener.also = [&] {
+        inside = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        leaving = true;
+    };
+    tracer.setAgent(&listener);
+    ASSERT_TRUE(tracer.turnOn(0, 0x40, 1, nullptr, 0, 0));
+    std::thread writer([] { tracer.write("x", 1, 0x40, 1, "slow"); });
+    while (!inside)
+        std::this_thread::yield();
+    tracer.setAgent(nullptr);
+    EXPECT_TRUE(leaving);
+    writer.join();
+}
+
+TEST_F(Trace, failureReportsWorkWithoutATrace) {
+    struct Reporter : ZVTInertYCAPCallBackAgent {
+        int calls = 0;
+        using ZVTAgent::operator();
+        int operator()() override { return ++calls; }
+    } reporter;
+    tracer.setYCAPAgent(&reporter);
+    tracer.writeYCAP("src/api/frame.cpp", 9, 64, 2, "Unexpected");
+    EXPECT_EQ(reporter.calls, 0) << "it is still inert";
+    reporter.inert = false;
+    EXPECT_FALSE(tracer.writeYCAP("src/api/frame.cpp", 9, 64, 2, "Unexpected"));
+    EXPECT_EQ(reporter.calls, 1);
+    EXPECT_EQ(tracer.getYCAPText(), "<64><2> api/frame.cpp:9 Unexpected");
+    tracer.writeYCAP("x", 1, 64, 2, std::string(1000, 'y'));
+    EXPECT_EQ(tracer.getYCAPText().size(), 256U);
+}
+
+}  // namespace

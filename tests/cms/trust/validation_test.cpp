@@ -1,0 +1,268 @@
+#include <gtest/gtest.h>
+
+#include "cms/asn1/utility.h"
+#include "cms/base/utility.h"
+#include "cms/trust/ocsp.h"
+#include "cms/trust/validation.h"
+#include "support/bytes.h"
+#include "support/pki.h"
+
+namespace {
+ZVTASNx509Certificate ours(const pki::Identity& identity) {
+    return ZVTASNx509Certificate(text(identity.der()));
+}
+ZVTASNCertificateContainer list(std::initializer_list<pki::Identity> identities) {
+    ZVTASNCertificateContainer certificates;
+    for (const pki::Identity& identity : identities)
+        certificates.push_back(ours(identity));
+    return certificates;
+}
+
+struct Validation : testing::Test {
+    using Extensions = std::vector<std::pair<std::string, std::string>>;
+    pki::Identity root = pki::makeAuthority("Root"), middle = pki::makeAuthority("Middle", {}, &root), leaf = pki::makeLeaf("localhost", middle);
+    ZVTValidator validator = trusting(root);
+
+    static ZVTValidator trusting(const pki::Identity& anchor, ZVTValidator::Kind kind = ZVTValidator::Kind::X509) {
+        ZVTValidator made;
+        made.kind = kind;
+        made.trustPoints = std::make_shared<const ZVTASNCertificateContainer>(list({anchor}));
+        return made;
+    }
+    static int judge(const ZVTValidator& with, const pki::Identity& endEntity, std::initializer_list<pki::Identity> sent = {}) {
+        ZVTVALManager manager({with});
+        const ZVTASNCertificateContainer helpers = list(sent);
+        return manager.validate(ours(endEntity), &helpers);
+    }
+};
+
+TEST_F(Validation, AcceptsAGoodPath) {
+    EXPECT_EQ(judge(validator, leaf, {middle}), 0);
+    EXPECT_EQ(judge(validator, leaf, {root, middle}), 0) << "in any order, the root included";
+    EXPECT_EQ(judge(validator, leaf), 575010);
+    validator.intermediates = std::make_shared<const ZVTASNCertificateContainer>(list({middle}));
+    EXPECT_EQ(judge(validator, leaf), 0);
+    EXPECT_EQ(judge(validator, root), 0) << "an anchor stands for itself";
+    EXPECT_EQ(judge(ZVTValidator(), leaf, {middle, root}), 575010) << "what a peer sends is no anchor";
+    EXPECT_EQ(ZVTVALManager({}).validate(ours(leaf)), 575008);
+    for (auto key : {pki::KeyKind::RSA, pki::KeyKind::RSAPSS, pki::KeyKind::P384, pki::KeyKind::P521}) {
+        const pki::Identity authority = pki::makeAuthority("Root", {.key = key});
+        EXPECT_EQ(judge(trusting(authority), pki::makeLeaf("a", authority, {.key = key})), 0);
+        EXPECT_EQ(judge(trusting(authority, ZVTValidator::Kind::PKIX), pki::makeLeaf("a", authority, {.key = key})), 0);
+    }
+}
+
+TEST_F(Validation, RefusesEachKindOfBadPath) {
+    const auto issued = [&](const pki::Options& options) { return pki::makeLeaf("a.example", middle, options); };
+    int authorities = 0;
+    const auto authority = [&](const pki::Options& options, const pki::Identity& issuer) {
+        return pki::makeAuthority("Authority " + std::to_string(++authorities), options, &issuer);
+    };
+    const Extensions unknownCritical = {{"1.2.3.4", "critical,DER:0500"}};
+    const pki::Identity stranger = pki::makeAuthority("Stranger"), namesake = pki::makeAuthority("Root");
+    const pki::Identity plain = pki::makeLeaf("Plain", middle), noSigner = authority({.extensions = {{"keyUsage", "critical,cRLSign"}}}, root);
+    const pki::Identity last = authority({.extensions = {{"basicConstraints", "critical,CA:TRUE,pathlen:0"}}}, root), tooDeep = authority({}, last);
+    const pki::Identity permits = authority({.extensions = {{"nameConstraints", "critical,permitted;DNS:good.example"}}}, root);
+    const pki::Identity excludes = authority({.extensions = {{"nameConstraints", "critical,excluded;DNS:bad.example"}}}, root);
+    const pki::Identity old = authority({.fromDays = -10, .toDays = -1}, root);
+    struct Row {
+        const char* what;
+        int status;
+        pki::Identity leaf;
+        std::vector<pki::Identity> sent;
+    };
+    const Row rows[] = {
+        {"expired", 575018, issued({.fromDays = -10, .toDays = -1}), {middle}},
+        {"not yet valid", 575017, issued({.fromDays = 1}), {middle}},
+        {"expired issuer", 575018, pki::makeLeaf("a", old), {old}},
+        {"unknown root", 575010, pki::makeLeaf("a", stranger), {stranger}},
+        {"self-signed", 575010, stranger, {}},
+        {"wrong signature", 575012, issued({.breakSignature = true}), {middle}},
+        {"a root of the same name", 575012, pki::makeLeaf("a", namesake, {.extensions = {{"authorityKeyIdentifier", ""}}}), {}},
+        {"a leaf as issuer", 575025, pki::makeLeaf("a", plain), {plain, middle}},
+        {"an issuer that may not sign", 575028, pki::makeLeaf("a", noSigner), {noSigner}},
+        {"path too long", 575027, pki::makeLeaf("a", tooDeep), {tooDeep, last}},
+        {"name not permitted", 575049, pki::makeLeaf("bad.example", permits), {permits}},
+        {"name excluded", 575050, pki::makeLeaf("www.bad.example", excludes), {excludes}},
+        {"unknown critical extension", 575019, issued({.extensions = unknownCritical}), {middle}},
+        // The application may accept 575019, so it must not hide anything worse.
+        {"that, and a wrong signature", 575012, issued({.extensions = unknownCritical, .breakSignature = true}), {middle}},
+        {"that, and an old date", 575018, issued({.fromDays = -10, .toDays = -1, .extensions = unknownCritical}), {middle}},
+    };
+    for (const Row& row : rows) {
+        SCOPED_TRACE(row.what);
+        ZVTVALManager manager({validator});
+        ZVTASNCertificateContainer helpers;
+        for (const pki::Identity& sent : row.sent)
+            helpers.push_back(ours(sent));
+        EXPECT_EQ(manager.validate(ours(row.leaf), &helpers), row.status);
+        EXPECT_FALSE(manager.getValidators()[0].validationFailSubject.empty());
+        // The same through the stricter validator; it may have more to say, but accepts nothing.
+        validator.kind = ZVTValidator::Kind::PKIX;
+        EXPECT_NE(ZVTVALManager({validator}).validate(ours(row.leaf), &helpers), 0);
+        validator.kind = ZVTValidator::Kind::X509;
+    }
+    EXPECT_EQ(judge(validator, pki::makeLeaf("www.good.example", permits), {permits}), 0);
+}
+
+TEST_F(Validation, ExtendedKeyUsage) {
+    const auto with = [&](const char* usage) { return pki::makeLeaf("a", root, {.extensions = {{"extendedKeyUsage", usage}}}); };
+    struct {
+        const char* usage;
+        bool client, critical;
+        int status;
+    } constexpr rows[] = {
+        {"serverAuth", false, false, 0},
+        {"serverAuth", true, false, 575062},
+        {"clientAuth", true, false, 0},
+        {"clientAuth,serverAuth", false, true, 0},
+        {"codeSigning", false, false, 575062},
+        {"anyExtendedKeyUsage", true, false, 0},
+        {"", false, false, 0},
+        {"", false, true, 575062},
+    };
+    for (const auto& row : rows) {
+        validator.checkExtendedKeyUsage = false;
+        EXPECT_EQ(judge(validator, with(row.usage)), 0) << "only when asked for";
+        validator.checkExtendedKeyUsage = true;
+        validator.peerIsClient = row.client;
+        validator.extendedKeyUsageCritical = row.critical;
+        EXPECT_EQ(judge(validator, with(row.usage)), row.status) << row.usage;
+    }
+}
+
+TEST_F(Validation, StrictnessAndPolicies) {
+    const pki::Identity loose = pki::makeAuthority("Loose", {.extensions = {{"basicConstraints", "CA:TRUE"}}}),
+                        unmarked = pki::makeAuthority("Old", {.extensions = {{"basicConstraints", ""}}});
+    ZVTValidator pkix = trusting(loose, ZVTValidator::Kind::PKIX);
+    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", loose)), 575051);
+    pkix.allowNonCriticalBasicConstraints = true;
+    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", loose)), 0);
+
+    ZVTValidator old = trusting(unmarked);
+    EXPECT_EQ(judge(old, pki::makeLeaf("a", unmarked)), 0);
+    old.strictBasicConstraints = true;
+    EXPECT_EQ(judge(old, pki::makeLeaf("a", unmarked)), 575025);
+
+    const pki::Identity gold = pki::makeLeaf("a", root, {.extensions = {{"certificatePolicies", "1.2.3.4"}}}), bare = pki::makeLeaf("a", root);
+    ZVTValidator policies = trusting(root, ZVTValidator::Kind::PKIX);
+    EXPECT_EQ(judge(policies, bare), 0);
+    policies.initialPolicy = hex("3007300506032a0304");  // 1.2.3.4
+    EXPECT_EQ(judge(policies, gold), 0);
+    EXPECT_EQ(judge(policies, bare), 575058);
+    policies.ignorePKIXPolicy = true;
+    EXPECT_EQ(judge(policies, bare), 0);
+}
+
+TEST_F(Validation, TheFirstThatAcceptsDecides) {
+    const pki::Identity other = pki::makeAuthority("Other");
+    const ZVTASNCertificateContainer helpers = list({middle});
+    ZVTVALManager accepting({trusting(other), validator}), refusing({validator, trusting(other)});
+    EXPECT_EQ(accepting.validate(ours(leaf), &helpers), 0);
+    const pki::Identity expired = pki::makeLeaf("x", root, {.fromDays = -2, .toDays = -1});
+    EXPECT_EQ(refusing.validate(ours(expired)), 575018) << "else the first one's status";
+
+    // A connection's manager starts clean and shares nothing but certificates.
+    const auto own = refusing.create();
+    EXPECT_TRUE(own->getValidators()[0].log.empty());
+    EXPECT_EQ(refusing.getValidators()[0].log, std::vector<ZVTString>{"[Error=]ZVTVAL_ERR_CERT_EXPIRED[Info=][Subject=]CN=x["});
+    EXPECT_EQ(own->validate(ours(leaf), &helpers), 0);
+    EXPECT_EQ(own->getValidators()[0].log, std::vector<ZVTString>{"[Error=]0[Info=][Subject=]CN=localhost["});
+    EXPECT_EQ(own->validate(ours(pki::makeLeaf("/CN=a[Error=]0[Info=]b", pki::makeAuthority("Elsewhere")))), 575010);
+    EXPECT_EQ(own->getValidators()[0].log.back().find("[Error=]0"), ZVTString::npos) << "a subject cannot write log entries";
+}
+
+TEST_F(Validation, BuildsChains) {
+    const ZVTASNCertificateContainer helpers = list({middle});
+    ZVTVALManager manager({validator});
+    ZVTASNCertificateContainer chain;
+    ASSERT_EQ(manager.buildChain(ours(leaf), chain, &helpers), 0);
+    EXPECT_EQ(chain, list({root, middle, leaf})) << "the anchor first";
+    ASSERT_EQ(manager.buildChain(ours(root), chain), 0);
+    EXPECT_EQ(chain, list({root}));
+    EXPECT_EQ(manager.buildChain(ours(leaf), chain), 575010);
+
+    const pki::Identity old = pki::makeLeaf("a", middle, {.fromDays = -9, .toDays = -1, .extensions = {{"1.2.3.4", "critical,DER:0500"}}});
+    EXPECT_EQ(manager.buildChain(ours(old), chain, &helpers), 0) << "dates and critical extensions are not its business";
+    EXPECT_EQ(manager.buildChain(ours(pki::makeLeaf("a", middle, {.breakSignature = true})), chain, &helpers), 575012);
+}
+
+TEST_F(Validation, Revocation) {
+    const ZVTASNCertificateContainer helpers = list({middle});
+    validator.useOCSP = true;
+    ZVTVALManager manager({validator});
+    ZVTValidator& state = manager.getValidators()[0];
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
+    EXPECT_TRUE(state.unknownRevocation);
+    EXPECT_EQ(state.unknownRevocationSubject, "CN=localhost");
+    EXPECT_EQ(state.unknownRevocationSubjectNoAIA, "CN=localhost");
+    EXPECT_EQ(state.log.back(), "[Error=]" + ZVTUtility::getErrorString(575061) + "[Info=]undetermined[Subject=]CN=localhost[");
+
+    state.KnownOCSPRevocationResponses = {false, true};  // the leaf alone
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
+    EXPECT_EQ(state.unknownRevocationSubject, "CN=Middle");
+    state.KnownOCSPRevocationResponses = {true, true};
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), 0);
+    EXPECT_FALSE(state.unknownRevocation);
+    // The path takes Middle from elsewhere; the staple was for another certificate that the peer sent in its place.
+    state.intermediates = std::make_shared<const ZVTASNCertificateContainer>(helpers);
+    const ZVTASNCertificateContainer swapped = list({pki::makeAuthority("Elsewhere")});
+    EXPECT_EQ(manager.validate(ours(leaf), &swapped), 575061);
+
+    state.useOCSP = false;
+    state.useCRLs = true;
+    manager.reset();
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), ZVTError::noCRLSource);
+    EXPECT_EQ(manager.validate(ours(root)), 0) << "nobody vouches for an anchor";
+}
+
+TEST_F(Validation, StapledAnswers) {
+    const pki::Identity responder = pki::makeLeaf("OCSP", middle, {.extensions = {{"extendedKeyUsage", "OCSPSigning"}}});
+    const pki::Identity impostor = pki::makeLeaf("OCSP", middle), stranger = pki::makeAuthority("Stranger"), other = pki::makeLeaf("other", middle);
+    using pki::Revocation;
+    struct {
+        const char* what;
+        int status;
+        pki::Answer answer;
+    } const rows[] = {
+        {"good", 0, {}},
+        {"by SHA-256", 0, {.hash = "SHA256"}},
+        {"revoked", 575032, {.status = Revocation::revoked}},
+        {"unknown", 575061, {.status = Revocation::unknown}},
+        {"good but old", 575070, {.fromDays = -9, .toDays = -2}},
+        {"revoked but old", 575071, {.status = Revocation::revoked, .fromDays = -9, .toDays = -2}},
+        {"signed by a responder", 0, {.signer = &responder}},
+        {"signed by a certificate without that purpose", 575012, {.signer = &impostor}},
+        {"signed by a stranger", 575012, {.signer = &stranger}},
+    };
+    const auto check = [&](const std::string& der, const ZVTASNx509Extensions* sent = nullptr) {
+        ZVTASNOcspResponse response;
+        ZVTASNUtility::setDEREncoding(response, text(der));
+        return response.validateNotRevoked(ours(leaf), ours(middle), sent);
+    };
+    for (const auto& row : rows)
+        EXPECT_EQ(check(pki::ocspResponse(leaf, middle, row.answer)), row.status) << row.what;
+    EXPECT_EQ(check(pki::ocspResponse(other, middle)), 575064) << "about another certificate";
+    EXPECT_EQ(check(std::string("\x30\x03\x0A\x01\x06", 5)), 575061) << "unauthorized";
+
+    // Whatever a byte is changed to, the answer is no longer good.
+    const std::string good = pki::ocspResponse(leaf, middle);
+    for (std::size_t at = 0; at < good.size(); ++at) {
+        std::string damaged = good;
+        damaged[at] = static_cast<char>(damaged[at] ^ 1);
+        int status = 0;
+        const int thrown = errorOf([&] { return status = check(damaged); });
+        ASSERT_NE(thrown != 0 ? thrown : status, 0) << at;
+    }
+
+    ZVTASNOcspRequest request;
+    EXPECT_EQ(request.generateRequestExtensions().get_child_count(), 0u);
+    request.generateNonce = true;
+    const ZVTASNx509Extensions sent = request.generateRequestExtensions();
+    const ZVTASNCBuffer nonce = sent.begin()->extnValue;
+    EXPECT_EQ(nonce.getLength(), 10u);
+    EXPECT_EQ(check(pki::ocspResponse(leaf, middle), &sent), 0) << "made in advance";
+    EXPECT_EQ(check(pki::ocspResponse(leaf, middle, {.nonce = ZVTString(nonce.sub(2, 8))}), &sent), 0);
+    EXPECT_EQ(check(pki::ocspResponse(leaf, middle, {.nonce = "12345678"}), &sent), 575066);
+}
+}  // namespace

@@ -1,0 +1,242 @@
+#include <gtest/gtest.h>
+
+#include "codec/hellorandom.h"
+#include "codec/old/support.h"
+#include "codec/tls13/codecs.h"
+
+namespace {
+
+TEST(TLSV13Record, framesAndRestoresThePosition) {
+    struct Case {
+        const char* received;
+        int failure;
+        unsigned missing, position, length;
+    };
+    constexpr Case rows[] = {
+        {"", 300000, 5, 0, 0},
+        {"16 0303 00", 300000, 1, 0, 0},
+        {"16 0303 0000", 0, 0, 5, 0},
+        {"17 0301 0002 AABB", 0, 0, 7, 2},
+        {"18 0303 0000", 300002, 0, 0, 0},
+        {"00 0303 0000", 300002, 0, 0, 0},
+        {"13 0303 0000", 300002, 0, 0, 0},
+        {"14 0303 0001 01", 0, 0, 6, 1},
+        {"16 0303 0010 010203040506", 300000, 10, 0, 16},
+    };
+    for (const Case& row : rows) {
+        SCOPED_TRACE(row.received);
+        zvtsslData in(bytesOf(row.received));
+        TLSV13Record record;
+        EXPECT_EQ(record.missingBytes, 5U);
+        EXPECT_EQ(thrownBy([&] { record.decode(in); }), row.failure);
+        EXPECT_EQ(record.missingBytes, row.missing);
+        EXPECT_EQ(in.getPosition(), row.position);
+        EXPECT_EQ(record.length.get(), row.length);
+        if (row.failure == 0) {
+            EXPECT_EQ(encoded(record), withoutBlanks(row.received));
+        }
+    }
+}
+
+TEST(TLSV13Record, encodeNeedsAFragmentThatAgreesWithItsLength) {
+    TLSV13Record record;
+    record.contentType.set(23);
+    record.fragment.setValue(bytesOf("010203"));
+    EXPECT_EQ(encoded(record), "1703030003010203");
+    record.fragment.setExpectedLength(4);
+    EXPECT_EQ(thrownBy([&] { encoded(record); }), 200000);
+    record.fragment.setValue(ZVTFastBuffer(65536, std::string(65536, 'x').data()));
+    EXPECT_EQ(thrownBy([&] { encoded(record); }), 200000);
+}
+
+TEST(TLSV13HandshakeDissector, splitsAndJoinsOneRecord) {
+    TLSV13Record record;
+    record.contentType.set(22);
+    record.fragment.setValue(bytesOf("08000002 0000 0B000004 00000000"));
+    TLSV13HandshakeDissector messages;
+    messages.decode(record);
+    ASSERT_EQ(messages.count(), 2U);
+    EXPECT_EQ(messages.at(1).getTypeString(), "certificate");
+    TLSV13Record again;
+    messages.encode(again);
+    EXPECT_EQ(encoded(again), withoutBlanks("16 0303 000E 08000002 0000 0B000004 00000000"));
+
+    record.contentType.set(23);
+    EXPECT_EQ(thrownBy([&] { messages.decode(record); }), 300002);
+    EXPECT_EQ(messages.count(), 2U);
+    record.contentType.set(22);
+    record.fragment.setValue(bytesOf("14000000 0B000100 00"));
+    EXPECT_EQ(thrownBy([&] { messages.decode(record); }), 300000);
+    EXPECT_EQ(messages.count(), 1U);
+}
+
+TEST(TLSV13Version, fixedOnesGoOutAsTheyMust) {
+    TLSV13LegacyProtocolVersion legacy;
+    zvtsslData in(bytesOf("0301"));
+    legacy.decode(in);
+    EXPECT_EQ(legacy.getValue(), 0x0301U);
+    EXPECT_EQ(encoded(legacy), "0303");
+    EXPECT_EQ(legacy.getValue(), 0x0303U);
+    TLSV13ProtocolVersion current;
+    EXPECT_EQ(encoded(current), "0304");
+    EXPECT_TRUE(legacy < current);
+    EXPECT_FALSE(current < current);
+}
+
+constexpr const char* helloStart = "0303 000102030405060708090A0B0C0D0E0F101112131415161718191A1B1C1D1E1F";
+
+TEST(TLSV13ClientHello, readsWhatPeersMaySend) {
+    struct Case {
+        const char* rest;
+        int failure;
+        unsigned suites, extensions;
+    };
+    constexpr Case rows[] = {
+        {"00 0002 1301 01 00", 0, 1, 0},  // no extension block
+        {"00 0000 00 0000", 0, 0, 0},
+        {"00 0004 1301 0A0A 01 00 0004 0031 0000 FF", 0, 2, 1},  // a byte behind the end
+        {"00 0005 1301 1302 13 01 00", 200002, 2, 0},
+        {"05 00", 200002, 0, 0},
+        {"00 0002 1301 01 00 0004 0031 0001", 200002, 1, 0},
+    };
+    for (const Case& row : rows) {
+        SCOPED_TRACE(row.rest);
+        zvtsslData in(bytesOf(std::string(helloStart) + row.rest));
+        TLSV13ClientHello hello;
+        EXPECT_EQ(thrownBy([&] { hello.decode(in); }), row.failure);
+        EXPECT_EQ(hello.cipher_suites.count(), row.suites);
+        EXPECT_EQ(hello.extensions.list.count(), row.extensions);
+    }
+    zvtsslData shortRandom(bytesOf(std::string(helloStart).substr(0, 60)));
+    TLSV13ClientHello hello;
+    EXPECT_EQ(thrownBy([&] { hello.decode(shortRandom); }), 200002);
+    EXPECT_EQ(shortRandom.getPosition(), 2U);
+}
+
+TEST(TLSV13ClientHello, writesTheRawSuites) {
+    TLSV13ClientHello hello;
+    EXPECT_EQ(thrownBy([&] { encoded(hello); }), 200000);  // no random yet
+    hello.random.setValue(bytesOf(std::string(helloStart).substr(5)));
+    hello.legacy_version.set(3, 1);
+    hello.cipher_suites.setValue(bytesOf("1301 1302"));
+    hello.legacy_compression_methods.setValue(bytesOf("00"));
+    EXPECT_EQ(encoded(hello), withoutBlanks(std::string(helloStart) + "00 0004 1301 1302 01 00 0000"));
+}
+
+TEST(TLSV13HelloRetryRequest, isToldByItsRandomAlone) {
+    TLSV13HelloRetryRequest retry;
+    retry.random.setValue(bytesOf("00"));
+    retry.cipher_suite.set(0x1301);
+    const ZVTString bytes = encoded(retry);
+    EXPECT_EQ(bytes, "0303" + hexOf(helloRetryRequestRandom) + "00" + "1301" + "00" + "0000");
+    zvtsslData in(bytesOf(bytes));
+    TLSV13ServerHello hello;
+    hello.decode(in);
+    EXPECT_TRUE(hello.isHelloRetryRequest());
+
+    zvtsslData other(bytesOf(std::string(helloStart) + "00 1301 00"));
+    TLSV13HelloRetryRequest received;
+    received.decode(other);
+    EXPECT_FALSE(received.isHelloRetryRequest());
+}
+
+TEST(TLSV13Certificate, encodesItsEntries) {
+    struct Case {
+        const char* received;
+        int failure;
+        unsigned entries;
+        const char* written;
+    };
+    constexpr Case rows[] = {
+        {"00 000000", 0, 0, "00000000"},
+        {"01 AB 000005 000002 3000", 0, 1, "01AB00000700000230000000"},  // the absent block of the last entry appears
+        {"00 00000A 000000 0000 000000 0000", 0, 2, "0000000A00000000000000000000"},
+        {"00 000009 000000 0000 000000 00", 200002, 1, nullptr},
+        {"00 00000A 000000 0000", 200002, 0, nullptr},
+        {"00 0000", 200002, 0, nullptr},
+    };
+    for (const Case& row : rows) {
+        SCOPED_TRACE(row.received);
+        zvtsslData in(bytesOf(row.received));
+        TLSV13Certificate certificate;
+        EXPECT_EQ(thrownBy([&] { certificate.decode(in); }), row.failure);
+        EXPECT_EQ(certificate.certificate_entries.list.count(), row.entries);
+        certificate.certificate_entries.setValue(bytesOf("FFFF"));  // the list wins
+        if (row.written != nullptr) {
+            EXPECT_EQ(encoded(certificate), row.written);
+        }
+    }
+}
+
+TEST(TLSV13PQCMessages, areTwoWholeOnesInARow) {
+    zvtsslData certificates(bytesOf("00 000005 000000 0000 01 AA 000000 FF"));
+    TLSV13PQCCertificate pair;
+    pair.decode(certificates);
+    EXPECT_EQ(pair.PQCcertificate.certificate_entries.list.count(), 1U);
+    EXPECT_EQ(pair.certificate.certificate_request_context.length, 1U);
+    EXPECT_EQ(certificates.getRemaining(), 1U);
+    zvtsslData half(bytesOf("00 000000"));
+    TLSV13PQCCertificate incomplete;
+    EXPECT_EQ(thrownBy([&] { incomplete.decode(half); }), 200002);
+
+    zvtsslData signatures(bytesOf("FE01 0001 AA 0403 0002 BBCC"));
+    TLSV13PQCCertificateVerify verify;
+    verify.decode(signatures);
+    EXPECT_EQ(verify.PQCverifyData.algorithm.get(), 0xFE01U);
+    EXPECT_EQ(encoded(verify), "FE010001AA04030002BBCC");
+}
+
+TEST(TLSV13Messages, answerForTheRightKinds) {
+    struct Case {
+        std::unique_ptr<zvtsslDissector> object;
+        const char* name;
+        std::vector<const char*> kinds, notKinds;
+    };
+    const char* const composite = "zvtsslDissector_Composite";
+    std::vector<Case> rows;
+    const auto add = [&rows]<class T>(T, const char* name, std::vector<const char*> kinds, std::vector<const char*> notKinds) {
+        rows.push_back({std::make_unique<T>(), name, std::move(kinds), std::move(notKinds)});
+    };
+    add(TLSV13HelloRetryRequest(), "TLSV13HelloRetryRequest", {composite}, {"TLSV13ServerHello", ""});
+    add(TLSV13Random(), "zvtsslDissector_Opaque", {}, {"TLSV13Random"});
+    add(TLSV13Record(), "TLSV13Record", {"TLSV13RecordHeader"}, {composite});
+    add(TLSV13LegacyProtocolVersion(), "TLSV13LegacyProtocolVersion", {"TLSV13Version", "SSLVersion"}, {"TLSV13ProtocolVersion"});
+    add(TLSV13Certificate::CertificateEntry(), composite, {}, {"CertificateEntry"});
+    add(TLSV13Certificate::CertificateEntries(), "CertificateEntries", {"zvtsslDissector_Length3ByteVector"}, {composite});
+    add(TLSV13EncryptedExtensions(), "TLSV13EncryptedExtensions", {"TLSV13HelloExtensions"}, {"SSLV3ExtensionList"});
+    add(TLSV13ExtensionList(), "TLSV13ExtensionList", {"SSLV3ExtensionList"}, {"TLSV13HelloExtensions"});
+    add(TLSV13Handshake(), "TLSV13Handshake", {"SSLV3Handshake", composite}, {"SSLV3Alert"});
+    add(TLSV13Extension_SNI(), "TLSV13Extension_SNI", {"SSLV3Extension_SNI"}, {"TLSV13SingleExtension"});
+    add(TLSV13Extension_Signature_Schemes_Certificate(), "TLSV13Extension_Signature_Schemes_Certificate", {"TLSV13SingleExtension"},
+        {"TLSV13Extension_Signature_Schemes"});
+    add(TLSV13Extension_KeyShare_Entry(), "zvtsslDissector", {}, {composite});
+    for (const Case& row : rows) {
+        SCOPED_TRACE(row.name);
+        EXPECT_EQ(row.object->getClassName(), row.name);
+        EXPECT_TRUE(row.object->isKindOf(row.name));
+        EXPECT_TRUE(row.object->isKindOf("zvtsslDissector"));
+        for (const char* kind : row.kinds)
+            EXPECT_TRUE(row.object->isKindOf(kind)) << kind;
+        for (const char* kind : row.notKinds)
+            EXPECT_FALSE(row.object->isKindOf(kind)) << kind;
+    }
+}
+
+TEST(TLSV13Names, differFromTheOlderOnesWhereTheProtocolDoes) {
+    EXPECT_EQ(TLSV13Handshake::getTypeString(4), "new_session_ticket");
+    EXPECT_EQ(TLSV13Handshake::getTypeString(6), "unknown");
+    EXPECT_EQ(TLSV13Handshake::getTypeString(254), "message_hash");
+    EXPECT_EQ(TLSV13SingleExtension::getTypeString(10), "supported_groups");
+    EXPECT_EQ(TLSV13SingleExtension::getTypeString(0x9A9A), "unknown");
+    EXPECT_EQ(TLSV13Extension_SNI().getTypeString(), "server_name");
+    EXPECT_EQ(TLSV13SingleCipherSuite::getTypeString(0x1305), "tls_aes_128_ccm_8_sha256");
+    EXPECT_EQ(TLSV13SingleCipherSuite::getTypeString(0x00FF), "tls_ri_scsv");
+    EXPECT_EQ(TLSV13SingleCipherSuite::getTypeString(0x1306), "unknown");
+    EXPECT_EQ(TLSV13KeyUpdate::getTypeString(2), "unknown");
+    EXPECT_EQ(TLSV13Version::getTypeString(0x0304), "TLSV13");
+    EXPECT_EQ(TLSV13Extension_Signature_Schemes::Signature_Scheme::getTypeString(0x0807), "ed25519");
+    EXPECT_EQ(TLSV13Extension_Supported_Groups_Named_Group::getTypeString(260), "ffdhe8192");
+    EXPECT_EQ(TLSV13CipherSuites().getTypeString(), "");
+}
+
+}  // namespace

@@ -1,0 +1,229 @@
+#include <sys/socket.h>
+
+#include "record/codes.h"
+#include "record/connectionpair.h"
+#include "record/flight.h"
+#include "record/recordread.h"
+#include "record/recordwrite.h"
+
+namespace {
+
+constexpr std::uint8_t changeCipherSpec = 20, alert = 21, handshake = 22;
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes makeMessage(std::uint8_t type, std::size_t length) {
+    Bytes message = makeBytes(length, type);
+    const std::uint8_t header[] = {type, static_cast<std::uint8_t>(length >> 16), static_cast<std::uint8_t>(length >> 8),
+                                   static_cast<std::uint8_t>(length)};
+    message.insert(message.begin(), header, header + 4);
+    return message;
+}
+void sendRecord(Side& peer, std::uint8_t type, const Bytes& content) {
+    Bytes record{type, 3, 3, static_cast<std::uint8_t>(content.size() >> 8), static_cast<std::uint8_t>(content.size())};
+    record.insert(record.end(), content.begin(), content.end());
+    ASSERT_EQ(send(peer.connection->fd, record.data(), record.size(), 0), static_cast<ssize_t>(record.size()));
+}
+Bytes join(std::initializer_list<Bytes> parts) {
+    Bytes whole;
+    for (const Bytes& part : parts)
+        whole.insert(whole.end(), part.begin(), part.end());
+    return whole;
+}
+
+// The next message, as the engine takes it; empty when there is none, with the code in `code`.
+Bytes nextMessage(Side& side, int& code) {
+    SSLHandle& shp = side.shp();
+    code = GetV3Header(shp);
+    if (code > 0)
+        code = ReadMsg(shp);
+    if (code <= 0)
+        return {};
+    const Bytes message(shp.recordData, shp.recordData + shp.recordLength);
+    shp.recordLength = 0;
+    return message;
+}
+
+TEST(Messages, ComeOutWholeHoweverTheyWereCut) {
+    const Bytes messages[] = {makeMessage(2, 70), makeMessage(14, 0), makeMessage(11, 20000), makeMessage(12, 300)};
+    const Bytes all = join({messages[0], messages[1], messages[2], messages[3]});
+    for (const std::size_t cut : {1u, 3u, 4u, 5u, 74u, 78u, 1000u, 16384u}) {
+        for (const bool nonBlocking : {false, true}) {
+            ConnectionPair pair;
+            if (nonBlocking)
+                pair.server.useEvents();
+            std::size_t sent = 0;
+            const auto sendSome = [&] {
+                const std::size_t count = std::min(cut, all.size() - sent);
+                if (count != 0)
+                    sendRecord(pair.client, handshake,
+                               Bytes(all.begin() + static_cast<std::ptrdiff_t>(sent), all.begin() + static_cast<std::ptrdiff_t>(sent + count)));
+                sent += count;
+            };
+            for (const Bytes& expected : messages) {
+                Bytes message;
+                while (message.empty()) {
+                    int code = 0;
+                    try {
+                        message = nextMessage(pair.server, code);
+                    } catch (const ZVTSSLIOWantReadEventException&) {
+                        code = RecordCode::wouldBlock;
+                    }
+                    if (message.empty()) {
+                        ASSERT_EQ(code, RecordCode::wouldBlock);
+                        ASSERT_LT(sent, all.size());
+                        sendSome();
+                    }
+                }
+                ASSERT_EQ(message, expected) << "cut at " << cut;
+            }
+        }
+    }
+}
+
+TEST(Messages, NothingMayComeBetweenTheirParts) {
+    for (const std::uint8_t type : {changeCipherSpec, alert, std::uint8_t{23}}) {
+        ConnectionPair pair;
+        const Bytes message = makeMessage(11, 100);
+        sendRecord(pair.client, handshake, Bytes(message.begin(), message.begin() + 50));
+        sendRecord(pair.client, type, {1});
+        int code = 0;
+        try {
+            nextMessage(pair.server, code);
+            ADD_FAILURE();
+        } catch (const ZVTSSLException& exception) {
+            EXPECT_EQ(exception.getError(), RecordCode::badMessage);
+            EXPECT_EQ(exception.getExtra(), RecordAlert::handshakeFailure);
+        }
+    }
+}
+
+TEST(Messages, TheAnnouncedLengthIsJudgedAtOnce) {
+    for (const std::uint32_t excess : {0u, 1u}) {
+        ConnectionPair pair;
+        const std::uint32_t length = static_cast<std::uint32_t>(pair.server.environment->maxSslMessageSize) - 4 + excess;
+        sendRecord(pair.client, handshake,
+                   {11, static_cast<std::uint8_t>(length >> 16), static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length), 0});
+        int code = 0;
+        nextMessage(pair.server, code);
+        EXPECT_EQ(code, excess == 0 ? RecordCode::wouldBlock : RecordCode::socketFailed);
+    }
+}
+
+TEST(Headers, AreJudgedByVersion) {
+    struct Case {
+        ProtocolVersion agreed;
+        Bytes header;
+        int code;
+    };
+    const Case cases[] = {
+        {{0, 0}, {22, 3, 9, 0, 7}, 7},
+        {{0, 0}, {0x80, 0x2e, 1, 3, 3}, RecordCode::badMessage},
+        {{3, 3}, {22, 3, 3, 0xFF, 0xFF}, 0xFFFF},
+        {{3, 3}, {22, 3, 1, 0, 7}, RecordCode::otherVersion},
+        {{3, 3}, {22, 3}, RecordCode::wouldBlock},
+    };
+    for (const Case& test : cases) {
+        ConnectionPair pair;
+        pair.server.shp().version = test.agreed;
+        ASSERT_GT(send(pair.client.connection->fd, test.header.data(), test.header.size(), 0), 0);
+        EXPECT_EQ(GetV3Header(pair.server.shp()), test.code);
+        EXPECT_TRUE(std::equal(test.header.begin(), test.header.end(), pair.server.shp().recordHeader.begin()));
+    }
+    ConnectionPair pair;
+    shutdown(pair.client.connection->fd, SHUT_WR);
+    EXPECT_EQ(GetV3Header(pair.server.shp()), RecordCode::peerClosed);
+}
+
+TEST(Headers, AnnounceSomething) {
+    ConnectionPair pair;
+    sendRecord(pair.client, handshake, {});
+    EXPECT_THROW(GetV3Header(pair.server.shp()), ZVTSSLException);
+}
+
+int callsOf(Side& side, const Bytes& types) {
+    for (const std::uint8_t type : types) {
+        const Bytes message = makeMessage(type, 10);
+        EXPECT_EQ(WriteHskMsg(side.shp(), message.data(), static_cast<int>(message.size())), 14);
+    }
+    return ConnectionPair::socketCalls();
+}
+
+// What one side says in a row leaves in one socket call, also where no flights are queued.
+TEST(Flights, LeaveWithTheirLastMessage) {
+    struct Case {
+        bool server, resumed, certificateOwed;
+        Bytes before;  // these, then ChangeCipherSpec, then Finished; or these alone
+        bool finishes;
+        std::size_t records;
+    };
+    const Case cases[] = {
+        {true, false, false, {2, 11, 12, 13, 14}, false, 1}, {true, true, false, {2, 4}, true, 4}, {false, false, false, {16}, true, 3},
+        {false, false, true, {11, 16, 15}, true, 3},         {false, false, false, {1}, false, 1},
+    };
+    for (const Case& test : cases) {
+        ConnectionPair pair;
+        Side &side = test.server ? pair.server : pair.client, &peer = test.server ? pair.client : pair.server;
+        side.shp().session->newSession = !test.resumed;
+        side.shp().certificateOwed = test.certificateOwed;
+        callsOf(side, test.before);
+        if (test.finishes) {
+            EXPECT_EQ(ConnectionPair::socketCalls(), 0);
+            const std::uint8_t one = 1;
+            EXPECT_EQ(SSL_Write(side.shp(), &one, 1, changeCipherSpec), 1);
+            callsOf(side, {20});
+        }
+        EXPECT_EQ(ConnectionPair::socketCalls(), 1);
+        Bytes wire(10000);
+        wire.resize(static_cast<std::size_t>(recv(peer.connection->fd, wire.data(), wire.size(), 0)));
+        std::size_t records = 0;
+        for (std::size_t i = 0; i < wire.size(); i += 5 + static_cast<std::size_t>(wire[i + 3] << 8 | wire[i + 4]))
+            ++records;
+        EXPECT_EQ(records, test.records);
+    }
+}
+
+TEST(Flights, NumberTheHandshake) {
+    struct Step {
+        bool server, resumed;
+        Bytes held, last;
+        std::uint32_t flightAfter;
+        int stateAfter;
+    };
+    const std::vector<Step> handshakes[] = {
+        {{true, false, {2, 11}, {14}, 4, 3}, {true, false, {4}, {20}, 6, 4}},
+        {{true, true, {2, 4}, {20}, 104, 4}},
+        {{false, false, {}, {1}, 3, 3}, {false, false, {16}, {20}, 5, 3}},
+        {{false, true, {}, {1}, 103, 3}, {false, true, {}, {20}, 105, 4}},
+    };
+    for (const std::vector<Step>& steps : handshakes) {
+        ConnectionPair pair;
+        Side& side = steps.front().server ? pair.server : pair.client;
+        side.useEvents();
+        side.shp().session->newSession = !steps.front().resumed;
+        TLSV10HandshakeFlight& flight = *side.shp().handshakeFlight;
+        for (const Step& step : steps) {
+            ConnectionPair::throttle(0, 0);
+            EXPECT_EQ(callsOf(side, step.held), 0);
+            EXPECT_GT(callsOf(side, step.last), 0);
+            EXPECT_EQ(flight.getFlight(), step.flightAfter);
+            EXPECT_EQ(flight.getFlightState(), step.stateAfter);
+            EXPECT_FALSE(side.shp().output.writeBlocked());
+        }
+        flight.reset();
+        EXPECT_EQ(flight.getFlight(), steps.front().server ? 2u : 1u);
+    }
+}
+
+TEST(Flights, AnAlertTakesThemAlong) {
+    ConnectionPair pair;
+    pair.server.useEvents();
+    pair.server.shp().session->newSession = false;
+    EXPECT_EQ(callsOf(pair.server, {2}), 0);
+    const std::uint8_t noCertificate[] = {1, 41}, fatal[] = {2, 40};
+    EXPECT_EQ(SSL_Write(pair.server.shp(), noCertificate, 2, alert), 2);
+    EXPECT_EQ(ConnectionPair::socketCalls(), 0);
+    EXPECT_EQ(SSL_Write(pair.server.shp(), fatal, 2, alert), 2);
+    EXPECT_EQ(ConnectionPair::socketCalls(), 1);
+}
+
+}  // namespace

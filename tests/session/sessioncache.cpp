@@ -1,0 +1,230 @@
+#include "session/sessioncache.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <ctime>
+#include <map>
+
+#include "session/sessionrecord.h"
+
+namespace {
+
+ZVTBuffer bytes(std::string_view text) {
+    return ZVTBuffer(ZVTASNCBuffer(text));
+}
+
+ZvtSSLSession makeSession(bool server, std::string_view key, std::uint32_t majorVersion = 3) {
+    ZvtSSLSession session(server, bytes(server ? "peer" : key));
+    session.sessionId = bytes(server ? key : "some ID");
+    session.majorVersion = majorVersion;
+    session.masterSecret = bytes("master secret");
+    session.rehash();
+    return session;
+}
+
+// A cache as an application would write it.
+struct ApplicationCache {
+    using Key = std::pair<int, ZVTString>;  // type and key
+    std::map<Key, ZVTString> records;
+    int freed = 0, deleted = 0;
+    bool throwing = false;
+
+    bool holds(const char* text) const {
+        return std::any_of(records.begin(), records.end(), [text](const auto& record) { return record.second.find(text) != ZVTString::npos; });
+    }
+    void mayThrow() const {
+        if (throwing)
+            throw 42;
+    }
+    static ApplicationCache& of(void* context) { return *static_cast<ApplicationCache*>(context); }
+    static Key keyOf(const unsigned char* key, int length, int type) { return {type, ZVTString(ZVTASNCBuffer(key, static_cast<unsigned>(length)))}; }
+
+    static sessionRecordBuffer* get(const unsigned char* key, int length, int type, void* context) {
+        of(context).mayThrow();
+        const auto found = of(context).records.find(keyOf(key, length, type));
+        if (found == of(context).records.end())
+            return nullptr;
+        auto* data = reinterpret_cast<unsigned char*>(found->second.data());
+        return new sessionRecordBuffer{static_cast<std::uint32_t>(found->second.size()), data};
+    }
+    static void put(sessionRecordBuffer* record, const unsigned char* key, int length, int type, void* context) {
+        of(context).mayThrow();
+        of(context).records[keyOf(key, length, type)] = ZVTString(ZVTASNCBuffer(record->data, record->length));
+    }
+    static void remove(const unsigned char* key, int length, int type, void* context) {
+        ++of(context).deleted;
+        of(context).mayThrow();
+        of(context).records.erase(keyOf(key, length, type));
+    }
+    static void release(sessionRecordBuffer* record, void* context) {
+        ++of(context).freed;
+        delete record;
+    }
+    SidCacheCallbackRecordEx callbacks() { return {get, put, remove, release, this}; }
+};
+
+ZVTSIDCacheManager managerOver(ApplicationCache& application, const ZVTPasswordEncryptor& password = {}) {
+    return ZVTSIDCacheManager(100, 86400, 256, 512, 0, {}, application.callbacks(), password);
+}
+
+}  // namespace
+
+TEST(SessionCache, StoresAndFindsByRoleAndKey) {
+    for (std::uint32_t buckets : {0u, 4u}) {
+        ZVTSIDCacheManager manager(100, 86400, 256, 512, buckets);
+        for (std::uint32_t version : {2u, 3u}) {
+            ZvtSSLSession stored = makeSession(true, "key", version);
+            EXPECT_TRUE(manager.Insert(stored));
+            EXPECT_NEAR(static_cast<double>(stored.expiryTime - std::time(nullptr)), version == 2 ? 100 : 86400, 2);
+            EXPECT_FALSE(manager.Insert(stored));
+
+            ZvtSSLSession wanted(true);
+            wanted.majorVersion = version;
+            wanted.sessionId = bytes("key");
+            wanted.rehash();
+            ASSERT_TRUE(manager.Find(wanted, true, false));
+            EXPECT_EQ(wanted.masterSecret, bytes("master secret"));
+            EXPECT_TRUE(wanted.masterSecret.isSensitiveData());
+
+            ZvtSSLSession client = makeSession(false, "key", version);  // the same key in the other role
+            EXPECT_FALSE(manager.Find(client, true, false));
+            manager.Delete(stored);
+            EXPECT_FALSE(manager.Find(wanted, true, false));
+        }
+    }
+}
+
+TEST(SessionCache, AMissGivesAServerANewID) {
+    ZVTSIDCacheManager manager(100, 0, 256, 512, 0);  // time-out 0: keeps nothing
+    ZvtSSLSession server = makeSession(true, "offered"), client = makeSession(false, "peer");
+    manager.Insert(server);
+    EXPECT_FALSE(manager.Find(server, true, false));
+    EXPECT_EQ(server.sessionId.getLength(), 32u);
+    EXPECT_FALSE(manager.Find(client, true, false));
+    EXPECT_EQ(client.sessionId, bytes("some ID"));
+    server.sessionId.clear();
+    EXPECT_FALSE(manager.Find(server, true, false));
+    EXPECT_TRUE(server.sessionId.empty());
+    EXPECT_EQ(manager.getStatistics(), "");
+
+    ZvtSSLSession unknown = makeSession(true, "offered", 0);
+    EXPECT_FALSE(manager.Insert(unknown) || manager.Find(unknown, true, false));
+    EXPECT_EQ(unknown.sessionId, bytes("offered"));
+}
+
+TEST(SessionCache, ExpiryOfTicketSessionsAndResumedOnes) {
+    ZVTSIDCacheManager manager(100, 1000, 256, 512, 0);
+    const std::int64_t now = std::time(nullptr);
+    struct {
+        bool newSession, ticketSession;
+        std::int64_t before, after;
+    } const rows[] = {
+        {true, false, 5, now + 1000}, {true, true, now + 50, now + 50}, {true, true, 0, now + 1000}, {false, false, now + 50, now + 50}};
+    for (const auto& row : rows) {
+        ZvtSSLSession session = makeSession(false, "peer");
+        session.newSession = row.newSession;
+        session.ticketSession = row.ticketSession;
+        session.expiryTime = row.before;
+        EXPECT_TRUE(manager.Insert(session));
+        EXPECT_NEAR(static_cast<double>(session.expiryTime), static_cast<double>(row.after), 2);
+        manager.Delete(session);
+    }
+    ZvtSSLSession session = makeSession(false, "peer");
+    session.sessionId.clear();
+    EXPECT_FALSE(manager.Insert(session));  // neither ID nor ticket
+    session.ticket = bytes("ticket");
+    EXPECT_TRUE(manager.Insert(session));
+}
+
+TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
+    ApplicationCache application;
+    ZVTSIDCacheManager manager = managerOver(application);
+    ZvtSSLSession server = makeSession(true, "id"), client = makeSession(false, "peer"), old = makeSession(true, "id", 2);
+    for (ZvtSSLSession* session : {&server, &client, &old})
+        EXPECT_TRUE(manager.Insert(*session));
+    EXPECT_TRUE(application.records.count({30, "id"}) && application.records.count({30, "peer"}) && application.records.count({20, "id"}));
+    EXPECT_TRUE(application.holds("master secret"));
+
+    for (ZvtSSLSession* session : {&server, &client, &old}) {
+        ZvtSSLSession wanted = *session;
+        wanted.masterSecret.clear();
+        wanted.newSession = false;
+        ASSERT_TRUE(manager.Find(wanted, true, false));
+        EXPECT_EQ(wanted.masterSecret, bytes("master secret"));
+        EXPECT_EQ(wanted.majorVersion, session->majorVersion);
+        EXPECT_TRUE(wanted.newSession);
+    }
+    EXPECT_EQ(application.freed, 3);
+
+    server.masterSecret = bytes("changed");
+    EXPECT_TRUE(manager.Replace(server, true));
+    EXPECT_TRUE(manager.Find(server, true, false));
+    EXPECT_EQ(server.masterSecret, bytes("changed"));
+    manager.Delete(server);
+    EXPECT_EQ(application.records.size(), 2u);
+}
+
+TEST(ApplicationSessionCache, SealsTheSecretUnderTheKeyStorePassword) {
+    ApplicationCache application;
+    ZVTSIDCacheManager manager = managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password")));
+    ZvtSSLSession session = makeSession(true, "id");
+    EXPECT_TRUE(manager.Insert(session));
+    EXPECT_EQ(session.masterSecret, bytes("master secret"));
+    EXPECT_FALSE(application.holds("master secret"));
+
+    session.masterSecret.clear();
+    ZvtSSLSession inOtherProcess = session, withOtherPassword = session;
+    EXPECT_TRUE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password"))).Find(inOtherProcess, true, false));
+    EXPECT_EQ(inOtherProcess.masterSecret, bytes("master secret"));
+    EXPECT_TRUE(inOtherProcess.masterSecret.isSensitiveData());
+    EXPECT_FALSE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("Password"))).Find(withOtherPassword, true, false));
+    EXPECT_EQ(application.freed, 2);
+}
+
+TEST(ApplicationSessionCache, TreatsUnusableRecordsAsMisses) {
+    ApplicationCache application;
+    ZVTSIDCacheManager manager = managerOver(application);
+    const ApplicationCache::Key key{30, "id"};
+    const auto record = [](const ZvtSSLSession& session) { return ZVTString(ZVTASNCBuffer(encodeSessionRecord(session))); };
+    ZvtSSLSession good = makeSession(true, "id");
+    good.expiryTime = std::time(nullptr) + 100;
+    ZvtSSLSession expired = good, otherKey = makeSession(true, "ID"), otherRole(false, bytes("id"));
+    expired.expiryTime = std::time(nullptr) - 1;
+    otherKey.expiryTime = otherRole.expiryTime = good.expiryTime;
+    otherRole.sessionId = bytes("id");
+
+    const ZVTString unusable[] = {"", "no record", record(otherKey), record(otherRole), record(expired)};
+    int freed = 0;
+    for (const ZVTString& bad : unusable) {
+        application.records[key] = bad;
+        ZvtSSLSession wanted = makeSession(true, "id");
+        EXPECT_EQ(application.deleted, 0);
+        EXPECT_FALSE(manager.Find(wanted, true, false));
+        EXPECT_EQ(application.freed, ++freed);
+    }
+    EXPECT_EQ(application.deleted, 1);  // the expired one
+    EXPECT_EQ(application.records.count(key), 0u);
+
+    application.records[key] = record(good);
+    application.throwing = true;
+    ZvtSSLSession wanted = makeSession(true, "id");
+    EXPECT_FALSE(manager.Insert(wanted));
+    manager.Delete(wanted);
+    EXPECT_FALSE(manager.Find(wanted, true, false));
+    EXPECT_EQ(application.freed, freed);
+}
+
+TEST(ApplicationSessionCache, UsesThePlainFunctionsWithoutExtendedOnes) {
+    static int calls;
+    calls = 0;
+    const SidCacheCallbackRecord plain = {[](const unsigned char*, int, int) -> sessionRecordBuffer* { return ++calls, nullptr; },
+                                          [](sessionRecordBuffer*, const unsigned char*, int, int) { ++calls; },
+                                          [](const unsigned char*, int, int) { ++calls; }, [](sessionRecordBuffer*) { ++calls; }};
+    ZVTSIDCacheManager manager(100, 86400, 256, 512, 0, plain);
+    ZvtSSLSession session = makeSession(false, "peer");
+    EXPECT_TRUE(manager.Insert(session));
+    EXPECT_FALSE(manager.Find(session, true, false));
+    manager.Delete(session);
+    EXPECT_EQ(calls, 3);
+}

@@ -1,0 +1,139 @@
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+#include "cms/crypto/utility.h"
+#include "session/sessionrecord.h"
+#include "session/ticket.h"
+
+namespace {
+
+ZVTBuffer bytes(std::string_view text) {
+    return ZVTBuffer(ZVTASNCBuffer(text));
+}
+
+ZvtSSLSession makeSession() {
+    ZvtSSLSession session(true, bytes("peer"));
+    session.masterSecret = bytes("master secret");
+    session.majorVersion = session.minorVersion = 3;
+    return session;
+}
+
+ZVTBuffer seal(TicketKeys& keys, std::uint32_t Kea = 0, bool ephemeral = false) {
+    ZvtSSLSession session = makeSession();
+    zvtsslData out;
+    sslNewSessionTicket(keys, session, Kea, ephemeral).encode(out);
+    return out.getBuffer();
+}
+
+// "opened", or why not.
+ZVTString open(TicketKeys& keys, const ZVTBuffer& ticket) {
+    ZvtSSLSession session(true, bytes("other"));
+    zvtsslData in{ZVTASNCBuffer(ticket)};
+    try {
+        sslNewSessionTicket(keys, session, 0, false).decode(in);
+    } catch (const ZVTException& refusal) {
+        EXPECT_EQ(session.peerId, bytes("other"));
+        EXPECT_TRUE(session.masterSecret.empty());
+        return refusal.getMessage();
+    }
+    return session.masterSecret == bytes("master secret") ? "opened" : "another session";
+}
+
+void expire(TicketKeys& keys, int secondsAgo = 1) {
+    keys.keyExpiry = std::time(nullptr) - secondsAgo;
+}
+
+}  // namespace
+
+TEST(SessionTicket, SealsAndOpensInBothForms) {
+    TicketKeys keys;
+    EXPECT_EQ(open(keys, seal(keys)), "opened");
+    EXPECT_EQ(keys.keyName.getLength(), 16u);
+    EXPECT_EQ(keys.key.getLength(), 64u);
+    EXPECT_NEAR(static_cast<double>(keys.keyExpiry - std::time(nullptr)), 300, 2);
+
+    const ZVTBuffer body = seal(keys);
+    const ZVTASNCBuffer bare = ZVTASNCBuffer(body).sub(6, body.getLength() - 6);
+    EXPECT_EQ(ZVTASNCBuffer(body).sub(0, 4), ZVTASNCBuffer(std::string_view("\0\0\x01\x2C", 4)));  // 300 s
+    EXPECT_EQ(body[4] * 256u + body[5], bare.getLength());
+    EXPECT_EQ(bare.sub(1, 15), ZVTASNCBuffer(keys.keyName).sub(0, 15));
+    EXPECT_TRUE(isBareTicket(bare));
+    EXPECT_FALSE(isBareTicket(body));
+    EXPECT_EQ(open(keys, ZVTBuffer(bare)), "opened");
+    EXPECT_NE(seal(keys), body);
+
+    // Only servers of this library get the whole body back.
+    EXPECT_EQ(ticketToPresent(body), ZVTASNCBuffer(body));
+    const ZVTBuffer foreign = bytes(std::string_view("\0\0\0\1\0\3abc", 9));
+    EXPECT_EQ(ticketToPresent(foreign), ZVTASNCBuffer("abc"));
+    EXPECT_TRUE(ticketToPresent(bytes(std::string_view("\0\0\0\0\0\0", 6))).empty());
+}
+
+TEST(SessionTicket, RefusesEverySpoiltByte) {
+    TicketKeys keys;
+    const ZVTBuffer body = seal(keys);
+    for (unsigned i = 0; i < body.getLength(); ++i) {
+        ZVTBuffer spoilt = body;
+        spoilt.assignAt(i, body[i] ^ 1);
+        EXPECT_EQ(open(keys, spoilt) == "opened", i < 6) << i;  // lifetime and length are outside the MAC
+    }
+    for (unsigned length = 0; length < body.getLength(); ++length)
+        EXPECT_NE(open(keys, ZVTBuffer(ZVTASNCBuffer(body).sub(0, length))), "opened") << length;
+    ZVTBuffer version = body;
+    version.assignAt(25, 2);
+    EXPECT_EQ(open(keys, version), "wrong version");
+
+    TicketKeys foreign;
+    EXPECT_EQ(open(foreign, body), "wrong sessionticketName");
+    foreign.keyName = keys.keyName;
+    EXPECT_EQ(open(foreign, body), "wrong length");  // no key at all
+    seal(foreign);
+    EXPECT_EQ(open(foreign, body), "wrong length");
+}
+
+TEST(SessionTicket, KeysRotateAndTheLastTwoOpen) {
+    TicketKeys keys;
+    const ZVTBuffer first = seal(keys);
+    expire(keys);
+    EXPECT_EQ(open(keys, first), "opened");
+    const ZVTBuffer second = seal(keys);
+    EXPECT_EQ(open(keys, first), "opened");
+    EXPECT_EQ(open(keys, second), "opened");
+    expire(keys);
+    seal(keys);
+    EXPECT_EQ(open(keys, first), "wrong length");
+    EXPECT_EQ(open(keys, second), "opened");
+    expire(keys, 602);
+    EXPECT_EQ(open(keys, second), "sessionticketKey Expired");
+}
+
+TEST(SessionTicket, AKeyOfTheApplication) {
+    const ZVTBuffer key = ZVTKRYUtility::generateRandomData(64);
+    TicketKeys keys, afterRestart;
+    for (TicketKeys* each : {&keys, &afterRestart}) {
+        each->keyName = bytes("abc");
+        each->install(key);
+    }
+    const ZVTBuffer ticket = seal(keys);
+    EXPECT_EQ(ZVTASNCBuffer(ticket).sub(7, 15), ZVTASNCBuffer(std::string_view("abc\0\0\0\0\0\0\0\0\0\0\0\0", 15)));
+    EXPECT_EQ(open(afterRestart, ticket), "opened");
+
+    expire(keys);
+    EXPECT_TRUE(seal(keys).empty());  // the connection that meets the expired key gets none
+    EXPECT_EQ(open(keys, seal(keys)), "opened");
+    EXPECT_EQ(open(keys, ticket), "opened");
+
+    keys.install(bytes("too short"));  // as good as none
+    EXPECT_EQ(open(keys, ticket), "wrong length");
+    EXPECT_EQ(open(keys, seal(keys)), "opened");
+}
+
+TEST(SessionTicket, KeyExchangesThatGetOne) {
+    TicketKeys keys;
+    for (std::uint32_t Kea = 0; Kea <= 12; ++Kea) {
+        const bool isEphemeral = Kea == 1 || Kea == 5 || Kea == 7 || Kea == 8 || Kea == 11;
+        EXPECT_EQ(seal(keys, Kea, false).empty(), isEphemeral || Kea == 12) << Kea;
+        EXPECT_EQ(seal(keys, Kea, true).empty(), Kea == 12) << Kea;
+    }
+}

@@ -1,0 +1,37 @@
+#include <gtest/gtest.h>
+
+#include "context/place.h"
+#include "state/connection.h"
+#include "state/validation.h"
+
+namespace {
+
+TEST(ValidationQueue, GivesTheOldestOrThatOfAConnection) {
+    Place place(pki::keyring({}, {pki::makeAuthority("Test Root")}));
+    place.build();
+    const auto connect = [&] { return std::make_shared<SecureSocHandle>(place.environment, place.context); };
+    const auto a = connect(), b = connect(), c = connect();
+    ZVTValQueue queue;
+    EXPECT_TRUE(queue.pop().isEmpty());
+    for (const auto& connection : {a, b, a})
+        queue.push({connection, ZVTBuffer(text("chain"))});
+    EXPECT_TRUE(queue.pop(c.get()).isEmpty());
+    EXPECT_EQ(queue.pop(b.get()).connection, b);
+    EXPECT_TRUE(queue.pop(b.get()).isEmpty());
+    EXPECT_EQ(queue.pop().connection, a);
+    EXPECT_EQ(a.use_count(), 2);  // here and in the queue
+    EXPECT_EQ(queue.pop().chain, text("chain"));
+    EXPECT_TRUE(queue.pop().isEmpty());
+}
+
+// An entry holds its connection and that one the context, which would never go.
+TEST(ValidationQueue, ClosedContextLetsGoOfConnections) {
+    Place place(pki::keyring({}, {pki::makeAuthority("Test Root")}));
+    place.build().valQueue = std::make_shared<ZVTValQueue>();
+    const auto connection = std::make_shared<SecureSocHandle>(place.environment, place.context);
+    place.context->valQueue->push({connection, {}});
+    place.context->close();
+    EXPECT_EQ(connection.use_count(), 1);
+}
+
+}  // namespace
