@@ -56,7 +56,7 @@ constexpr int tls13Id = 34;
 std::shared_ptr<SSLProtocol> getProtocol(const SSLHandle& engine) {
     const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
     if (!protocol)
-        throwError(ZVTError::missingObject, "Attempting to use invalid object pointer");
+        throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
     return protocol;
 }
 

@@ -2,10 +2,11 @@
 
 #include "state/registry.h"
 
-Target::Target(const void* handle) : environment(HandleRegistry::instance().environment(handle)) {
+Target::Target(const void* handle, Lock lock) : environment(HandleRegistry::instance().environment(handle)) {
     if (environment || !(connection = HandleRegistry::instance().connection(handle)))
         return;
-    d_locker.emplace(connection.get());
+    if (lock == Lock::yes)
+        d_locker.emplace(connection.get());
     environment = connection->environment;
 }
 

@@ -12,10 +12,11 @@
 // The kinds of handle that an attribute stands on.
 enum class Handles : unsigned { none = 0, environment = 1, connection = 2, both = 3 };
 
-// What a handle of the application designates, held for the length of one call. A connection is locked meanwhile.
+// What a handle of the application designates, held for the length of one call. A connection is locked meanwhile, unless told otherwise.
 class Target {
 public:
-    explicit Target(const void* handle);
+    enum class Lock { no, yes };
+    explicit Target(const void* handle, Lock lock = Lock::yes);
 
     explicit operator bool() const { return environment != nullptr; }  // false: an unknown or closed handle
     bool isConnection() const { return connection != nullptr; }

@@ -53,7 +53,7 @@ void makeRevocationClients(ZVTContext& context) {
 // There is no directory client yet, so no server counts as reachable. Who names one still wants no chain accepted without its lists.
 bool useDirectories(ZVTContext& context) {
     EnvironmentHandle& environment = *context.environment;
-    if (environment.ldapServers.current().server.empty())
+    if (environment.ldapServers.entries().front().server.empty())  // a later one without a name changes nothing
         return false;
     if (environment.ldapInitCallback != nullptr)
         context.ldapInitAgent = std::make_shared<ZVTLDAPInitCallBackAgent>(environment);

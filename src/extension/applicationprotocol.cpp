@@ -9,8 +9,12 @@
 namespace TLSExtnMethod {
 
 namespace {
-std::string_view textOf(const ZVTBuffer& bytes) { return {reinterpret_cast<const char*>(bytes.getValue()), bytes.getLength()}; }
-ZVTBuffer bytesOf(std::string_view text) { return ZVTBuffer(ZVTASNCBuffer(text)); }
+std::string_view textOf(const ZVTBuffer& bytes) {
+    return {reinterpret_cast<const char*>(bytes.getValue()), bytes.getLength()};
+}
+ZVTBuffer bytesOf(std::string_view text) {
+    return ZVTBuffer(ZVTASNCBuffer(text));
+}
 }  // namespace
 
 ZVTBuffer ALPN::getExtensionRequest() {

@@ -17,7 +17,9 @@ constexpr int revoked = 575032, undetermined = 575061;  // what an answer says
 constexpr const char* invalidStatus = "RcvCertificateStatus invalid";
 
 // No alert goes out here: TLS 1.3 sends them in its own way.
-[[noreturn]] void refuseStatus(Alert::Description description, const char* text) { throwError<ZVTSSLException>(badMessage, text, description); }
+[[noreturn]] void refuseStatus(Alert::Description description, const char* text) {
+    throwError<ZVTSSLException>(badMessage, text, description);
+}
 
 // Judges answers about the peer's certificates and leaves the good ones as marks for the validation that follows.
 class StapleCheck {
@@ -83,7 +85,9 @@ private:
 };
 
 // Until there is a client for OCSP responders, a server staples what the test setting holds.
-ZVTBuffer getTestData(const SSLHandle& shp) { return ZVTBuffer(ZVTASNCBuffer(std::string_view(shp.connection->environment->testOcspResponseData))); }
+ZVTBuffer getTestData(const SSLHandle& shp) {
+    return ZVTBuffer(ZVTASNCBuffer(std::string_view(shp.connection->environment->testOcspResponseData)));
+}
 
 }  // namespace
 

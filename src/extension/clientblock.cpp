@@ -72,7 +72,8 @@ int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block
             continue;
         for (const HelloExtension& reply : replies) {
             const MethodRow* const method = findMethod(reply.type);
-            const bool isKnown = method != nullptr && method->level <= level && !(reply.type == TLSExtnMethod::SV::type && level == ProtocolLevel::TLSV12);
+            const bool isKnown =
+                method != nullptr && method->level <= level && !(reply.type == TLSExtnMethod::SV::type && level == ProtocolLevel::TLSV12);
             if (isKnown && method->level == level)
                 method->parseExtensionReply(protocol, reply.bytes);
             else if (!isKnown && level == version && !isDatagram(protocol))
@@ -87,10 +88,22 @@ int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block
 
 }  // namespace
 
-ZVTBuffer SSLV3Protocol::getRequestExtensions() { return buildRequest(*this, ProtocolLevel::SSLV3); }
-ZVTBuffer TLSV10Protocol::getRequestExtensions() { return buildRequest(*this, ProtocolLevel::TLSV10); }
-ZVTBuffer TLSV12Protocol::getRequestExtensions() { return buildRequest(*this, ProtocolLevel::TLSV12); }
+ZVTBuffer SSLV3Protocol::getRequestExtensions() {
+    return buildRequest(*this, ProtocolLevel::SSLV3);
+}
+ZVTBuffer TLSV10Protocol::getRequestExtensions() {
+    return buildRequest(*this, ProtocolLevel::TLSV10);
+}
+ZVTBuffer TLSV12Protocol::getRequestExtensions() {
+    return buildRequest(*this, ProtocolLevel::TLSV12);
+}
 
-int SSLV3Protocol::parseReplyExtensions(ZVTASNCBuffer block) { return checkReply(*this, ProtocolLevel::SSLV3, block); }
-int TLSV10Protocol::parseReplyExtensions(ZVTASNCBuffer block) { return checkReply(*this, ProtocolLevel::TLSV10, block); }
-int TLSV12Protocol::parseReplyExtensions(ZVTASNCBuffer block) { return checkReply(*this, ProtocolLevel::TLSV12, block); }
+int SSLV3Protocol::parseReplyExtensions(ZVTASNCBuffer block) {
+    return checkReply(*this, ProtocolLevel::SSLV3, block);
+}
+int TLSV10Protocol::parseReplyExtensions(ZVTASNCBuffer block) {
+    return checkReply(*this, ProtocolLevel::TLSV10, block);
+}
+int TLSV12Protocol::parseReplyExtensions(ZVTASNCBuffer block) {
+    return checkReply(*this, ProtocolLevel::TLSV12, block);
+}

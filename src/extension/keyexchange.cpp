@@ -55,7 +55,9 @@ ZVTBuffer SA::getExtensionRequest() {
     return encodeExtension(type, encodeExtension(list));
 }
 
-void SA::parseExtensionReply(ZVTASNCBuffer) { refuse(Alert::unsupportedExtension, "SA Extension sent by Server is illegal"); }
+void SA::parseExtensionReply(ZVTASNCBuffer) {
+    refuse(Alert::unsupportedExtension, "SA Extension sent by Server is illegal");
+}
 
 // A resumption can still turn into a full handshake, so its pairs are kept as well; only nobody complains about them.
 ZVTBuffer SA::parseExtensionRequest(ZVTASNCBuffer extension) {
@@ -118,8 +120,8 @@ ZVTBuffer EC_NC::parseExtensionRequest(ZVTASNCBuffer extension) {
         refuse(Alert::decodeError, "EC_NC List Length Not valid");
 
     const SuiteB suiteB(environment());
-    const bool safeCurves = !suiteB.any() && environment().qorFipsMode != providerFipsModeOn &&
-                            (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
+    const bool safeCurves =
+        !suiteB.any() && environment().qorFipsMode != providerFipsModeOn && (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
     const auto isAccepted = [&](std::uint32_t group) {
         using namespace NamedGroup;
         switch (group) {
@@ -164,7 +166,9 @@ ZVTBuffer makePointFormats() {
 }
 }  // namespace
 
-ZVTBuffer EC_PF::getExtensionRequest() { return shp.eccSuitesAllowed ? makePointFormats() : ZVTBuffer(); }
+ZVTBuffer EC_PF::getExtensionRequest() {
+    return shp.eccSuitesAllowed ? makePointFormats() : ZVTBuffer();
+}
 
 // Without the uncompressed format there is no elliptic-curve key exchange.
 void EC_PF::checkFormats(ZVTASNCBuffer extension) {

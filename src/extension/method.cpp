@@ -20,8 +20,12 @@ void OBJECT::refuse(Alert::Description description, const char* text, int code, 
     failWithAlert(protocol, description, code, text, file, line);
 }
 
-const EnvironmentHandle& OBJECT::environment() const { return *shp.connection->environment; }
-SecureSocSettings& OBJECT::settings() const { return shp.connection->settings; }
+const EnvironmentHandle& OBJECT::environment() const {
+    return *shp.connection->environment;
+}
+SecureSocSettings& OBJECT::settings() const {
+    return shp.connection->settings;
+}
 
 ZVTBuffer OBJECT::readBody(ZVTASNCBuffer extension, const char* refusal, unsigned minimum) {
     const auto whole = decode<SSLV3SingleExtension>(extension, refusal);

@@ -85,7 +85,9 @@ ZVTBuffer encodeExtension(Codec&& codec) {
     codec.encode(out);
     return out.takeBuffer();
 }
-inline ZVTBuffer encodeExtension(unsigned type, ZVTASNCBuffer body = {}) { return encodeExtension(SSLV3SingleExtension(type, body)); }
+inline ZVTBuffer encodeExtension(unsigned type, ZVTASNCBuffer body = {}) {
+    return encodeExtension(SSLV3SingleExtension(type, body));
+}
 
 // What all method classes have in common.
 template <std::uint32_t Type>

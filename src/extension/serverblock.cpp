@@ -133,11 +133,19 @@ ZVTBuffer answerRequest(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuf
 
 }  // namespace
 
-ZVTBuffer SSLV3Protocol::parseRequestExtensions(ZVTASNCBuffer block) { return answerRequest(*this, ProtocolLevel::SSLV3, block); }
-ZVTBuffer TLSV10Protocol::parseRequestExtensions(ZVTASNCBuffer block) { return answerRequest(*this, ProtocolLevel::TLSV10, block); }
-ZVTBuffer TLSV12Protocol::parseRequestExtensions(ZVTASNCBuffer block) { return answerRequest(*this, ProtocolLevel::TLSV12, block); }
+ZVTBuffer SSLV3Protocol::parseRequestExtensions(ZVTASNCBuffer block) {
+    return answerRequest(*this, ProtocolLevel::SSLV3, block);
+}
+ZVTBuffer TLSV10Protocol::parseRequestExtensions(ZVTASNCBuffer block) {
+    return answerRequest(*this, ProtocolLevel::TLSV10, block);
+}
+ZVTBuffer TLSV12Protocol::parseRequestExtensions(ZVTASNCBuffer block) {
+    return answerRequest(*this, ProtocolLevel::TLSV12, block);
+}
 
-ZVTBuffer SSLV3Protocol::pruneReplyExtensions(ZVTASNCBuffer block, std::uint32_t) { return ZVTBuffer(block); }
+ZVTBuffer SSLV3Protocol::pruneReplyExtensions(ZVTASNCBuffer block, std::uint32_t) {
+    return ZVTBuffer(block);
+}
 
 ZVTBuffer TLSV10Protocol::pruneReplyExtensions(ZVTASNCBuffer block, std::uint32_t type) {
     ZVTBuffer kept;

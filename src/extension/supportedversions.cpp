@@ -21,6 +21,8 @@ ZVTBuffer SV::getExtensionRequest() {
     return encodeExtension(request);
 }
 
-void SV::parseExtensionReply(ZVTASNCBuffer) { refuse(Alert::illegalParameter, "SV Extension in server hello"); }
+void SV::parseExtensionReply(ZVTASNCBuffer) {
+    refuse(Alert::illegalParameter, "SV Extension in server hello");
+}
 
 }  // namespace TLSExtnMethod

@@ -14,29 +14,19 @@ constexpr MethodRow row(ProtocolLevel level) {
 }
 
 constexpr MethodRow methods[] = {
-    row<SA>(ProtocolLevel::TLSV12),
-    row<TCA>(ProtocolLevel::TLSV12),
-    row<LTS>(ProtocolLevel::TLSV12),
-    row<MFL>(ProtocolLevel::TLSV10),
-    row<SNI>(ProtocolLevel::TLSV10),
-    row<ER>(ProtocolLevel::TLSV10),
-    row<CSR>(ProtocolLevel::TLSV10),
-    row<MCSR>(ProtocolLevel::TLSV10),
-    row<EC_NC>(ProtocolLevel::TLSV10),
-    row<EC_PF>(ProtocolLevel::TLSV10),
-    row<NPN>(ProtocolLevel::TLSV10),
-    row<ALPN>(ProtocolLevel::TLSV10),
-    row<ST>(ProtocolLevel::TLSV10),
-    row<ETM>(ProtocolLevel::TLSV10),
-    row<EMS>(ProtocolLevel::TLSV10),
-    row<SV>(ProtocolLevel::TLSV10),
+    row<SA>(ProtocolLevel::TLSV12),      row<TCA>(ProtocolLevel::TLSV12),   row<LTS>(ProtocolLevel::TLSV12), row<MFL>(ProtocolLevel::TLSV10),
+    row<SNI>(ProtocolLevel::TLSV10),     row<ER>(ProtocolLevel::TLSV10),    row<CSR>(ProtocolLevel::TLSV10), row<MCSR>(ProtocolLevel::TLSV10),
+    row<EC_NC>(ProtocolLevel::TLSV10),   row<EC_PF>(ProtocolLevel::TLSV10), row<NPN>(ProtocolLevel::TLSV10), row<ALPN>(ProtocolLevel::TLSV10),
+    row<ST>(ProtocolLevel::TLSV10),      row<ETM>(ProtocolLevel::TLSV10),   row<EMS>(ProtocolLevel::TLSV10), row<SV>(ProtocolLevel::TLSV10),
     row<RI>(ProtocolLevel::SSLV3),
     row<PADDING>(ProtocolLevel::TLSV10),  // last: it fills up what the others leave
 };
 
 }  // namespace
 
-std::span<const MethodRow> getMethodTable() { return methods; }
+std::span<const MethodRow> getMethodTable() {
+    return methods;
+}
 
 const MethodRow* findMethod(std::uint32_t type) {
     const auto* found = std::ranges::find(methods, type, &MethodRow::type);

@@ -11,8 +11,10 @@ struct MethodRow {
     ZVTBuffer (*parseExtensionRequest)(SSLProtocol&, ZVTASNCBuffer);
 };
 
-std::span<const MethodRow> getMethodTable();     // in the order of a ClientHello
+std::span<const MethodRow> getMethodTable();      // in the order of a ClientHello
 const MethodRow* findMethod(std::uint32_t type);  // null for an extension without a class
 
 // The datagram versions share these extensions, but for the padding.
-inline bool isDatagram(const SSLProtocol& protocol) { return protocol.getVersionId() < 0; }
+inline bool isDatagram(const SSLProtocol& protocol) {
+    return protocol.getVersionId() < 0;
+}

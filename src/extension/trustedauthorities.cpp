@@ -18,9 +18,15 @@ namespace {
 using Authority = SSLV3Extension_TCA::TrustedAuthority;
 enum Kind : std::uint32_t { preAgreed = 0, keyHash = 1, name = 2, certificateHash = 3 };
 
-ZVTBuffer hashKey(const ZVTASNx509Certificate& certificate) { return ZVTKRYUtility::digestData_SHA1(certificate.subjectPublicKeyInfo().subjectPublicKey); }
-ZVTBuffer hashCertificate(const ZVTASNx509Certificate& certificate) { return ZVTKRYUtility::digestData_SHA1(certificate.getDER()); }
-ZVTBuffer encodeName(const ZVTASNx509Certificate& certificate) { return ZVTASNUtility::getDEREncoding(certificate.subject()); }
+ZVTBuffer hashKey(const ZVTASNx509Certificate& certificate) {
+    return ZVTKRYUtility::digestData_SHA1(certificate.subjectPublicKeyInfo().subjectPublicKey);
+}
+ZVTBuffer hashCertificate(const ZVTASNx509Certificate& certificate) {
+    return ZVTKRYUtility::digestData_SHA1(certificate.getDER());
+}
+ZVTBuffer encodeName(const ZVTASNx509Certificate& certificate) {
+    return ZVTASNUtility::getDEREncoding(certificate.subject());
+}
 
 // The published form of a key hash runs over the modulus alone when the key is an RSA one. Empty for other keys.
 ZVTBuffer hashModulus(const ZVTASNx509Certificate& certificate) {

@@ -50,6 +50,12 @@ TEST(ContextSettings, RevocationThatCannotBeAskedRefusesPeers) {
     constexpr Setting cases[] = {
         {"nothing asked", [](EnvironmentHandle&) {}, 0},
         {"LDAP", [](EnvironmentHandle& e) { e.ldapServers.current().server = "ldap.example"; }, 575044},
+        {"LDAP, second server without a name",
+         [](EnvironmentHandle& e) {
+             e.ldapServers.current().server = "ldap.example";
+             e.ldapServers.setIndex(2);
+         },
+         575044},
         {"OCSP", [](EnvironmentHandle& e) { e.ocspEnable = true; }, 575061},
         {"responder", [](EnvironmentHandle& e) { e.ocspUrl = "http://ocsp.example"; }, 575061},
         {"PKIX alone", [](EnvironmentHandle& e) { e.pkixCertValidationMode = true; }, 0},

@@ -6,7 +6,9 @@
 
 namespace {
 
-int swallow(int, char*, int length, void*) { return length; }
+int swallow(int, char*, int length, void*) {
+    return length;
+}
 
 template <class Protocol>
 std::shared_ptr<SSLV3Protocol> make(SSLHandle& engine) {
@@ -20,7 +22,9 @@ const Keys& Keys::get() {
     return keys;
 }
 
-std::string Keys::keyring() const { return pki::keyring({{one, "one"}, {two, "two"}}, {root}, "secret"); }
+std::string Keys::keyring() const {
+    return pki::keyring({{one, "one"}, {two, "two"}}, {root}, "secret");
+}
 
 End::End(bool isServer, std::uint32_t version) {
     environment->keyringFile = d_folder.write("keys.pem", Keys::get().keyring());
@@ -47,7 +51,9 @@ End::~End() {
     connection->sslHandle.reset();
 }
 
-std::string digits(ZVTASNCBuffer bytes) { return ZVTUtility::binaryToHexString(bytes); }
+std::string digits(ZVTASNCBuffer bytes) {
+    return ZVTUtility::binaryToHexString(bytes);
+}
 
 std::string block(const std::string& extensions) {
     const auto length = static_cast<unsigned>(extensions.size() / 2);
@@ -55,8 +61,12 @@ std::string block(const std::string& extensions) {
     return digits({bytes, 2}) + extensions;
 }
 
-std::string End::request() { return digits(protocol->getRequestExtensions()); }
-std::string End::answer(std::string_view hello) { return digits(protocol->parseRequestExtensions(hex(hello))); }
+std::string End::request() {
+    return digits(protocol->getRequestExtensions());
+}
+std::string End::answer(std::string_view hello) {
+    return digits(protocol->parseRequestExtensions(hex(hello)));
+}
 
 std::string End::refused(const std::function<void()>& call) {
     connection->alertSent = false;

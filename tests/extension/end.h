@@ -43,7 +43,7 @@ public:
     void accept(std::string_view reply) { protocol->parseReplyExtensions(hex(reply)); }
     std::string refused(const std::function<void()>& call);
 
-    void startHandshake();                              // what a new hello clears
+    void startHandshake();                                // what a new hello clears
     void giveMessage(unsigned type, ZVTASNCBuffer body);  // as if it had just been read
     std::string takeSentMessage();                        // in digits, as the transcript has it or will have it
 

@@ -41,7 +41,8 @@ TEST(ClientBlock, OrderOfAllExtensions) {
                                       "0001000102"
                                       "0000000A0008000005612E622E63"
                                       "000500050100000000"
-                                      "001100090007020004" "00000000"
+                                      "001100090007020004"
+                                      "00000000"
                                       "000A00080006001700180019"
                                       "000B00020100"
                                       "33740000"
@@ -70,8 +71,12 @@ TEST(Blocks, MalformedOnesAreRefusedByBothSides) {
     const struct {
         std::string_view block;
         std::string_view what;
-    } tests[] = {{"00", "half a length"},          {"0000", "no extension"},   {"0004FF0100", "length beyond the end"},
-                 {"0003FF01000100", "short length"}, {"0003FF0100", "no data length"}, {"0005FF01000200", "data beyond the end"}};
+    } tests[] = {{"00", "half a length"},
+                 {"0000", "no extension"},
+                 {"0004FF0100", "length beyond the end"},
+                 {"0003FF01000100", "short length"},
+                 {"0003FF0100", "no data length"},
+                 {"0005FF01000200", "data beyond the end"}};
     for (const auto& test : tests) {
         End server(true), client(false);
         EXPECT_EQ(server.refused([&] { server.answer(test.block); }), "50 -10011") << test.what;
@@ -84,8 +89,17 @@ TEST(Blocks, MalformedOnesAreRefusedByBothSides) {
 TEST(ServerBlock, AnswersOrdinaryClients) {
     End server(true);
     // As OpenSSL sends them: point formats, groups, ticket, encrypt-then-MAC, extended master secret, signature pairs.
-    EXPECT_EQ(server.answer(block("FF01000100" "000B000403000102" "000A0006000400170018" "00230000" "00160000" "00170000" "000D00080006040304010806")),
-              block("000B00020100" "00160000" "00170000" "FF01000100"));
+    EXPECT_EQ(server.answer(block("FF01000100"
+                                  "000B000403000102"
+                                  "000A0006000400170018"
+                                  "00230000"
+                                  "00160000"
+                                  "00170000"
+                                  "000D00080006040304010806")),
+              block("000B00020100"
+                    "00160000"
+                    "00170000"
+                    "FF01000100"));
     EXPECT_EQ(server.shp().sharedList, (std::vector<std::uint32_t>{23, 24}));
     EXPECT_EQ(server.shp().selectedNamedGroup, 23u);
     EXPECT_EQ(server.shp().peerSignatureAlgorithms, (std::vector<std::pair<std::uint32_t, std::uint32_t>>{{4, 3}, {4, 1}}));
@@ -94,7 +108,11 @@ TEST(ServerBlock, AnswersOrdinaryClients) {
 
 TEST(ServerBlock, SkipsWhatItDoesNotKnow) {
     End server(true);
-    EXPECT_EQ(server.answer(block("0A0A0000" "002B0003020A0A" "00120000" "EAEA000100")), "");
+    EXPECT_EQ(server.answer(block("0A0A0000"
+                                  "002B0003020A0A"
+                                  "00120000"
+                                  "EAEA000100")),
+              "");
     EXPECT_FALSE(server.shp().eccSuitesAllowed) << "without groups there is no elliptic-curve key exchange";
 }
 
@@ -102,23 +120,43 @@ TEST(ServerBlock, RepliesOfNewerVersionsComeFirst) {
     End server(true);
     server.settings().ltsEnable = true;
     server.settings().serverNameKeyMap.add("a.b.c", "one");
-    EXPECT_EQ(server.answer(block("FF01000100" "0000000A0008000005612E622E63" "0003000100" "001A0000" "00170000")),
-              block("001A0000" "00030000" "00000000" "FF01000100"))
+    EXPECT_EQ(server.answer(block("FF01000100"
+                                  "0000000A0008000005612E622E63"
+                                  "0003000100"
+                                  "001A0000"
+                                  "00170000")),
+              block("001A0000"
+                    "00030000"
+                    "00000000"
+                    "FF01000100"))
         << "long-term support leaves extended master secret unanswered";
 }
 
 TEST(ServerBlock, OlderVersionsKnowFewerExtensions) {
-    const std::string hello = block("001A0000" "00170000" "FF01000100");
-    EXPECT_EQ(End(true, ProtocolMask::TLSV10).answer(hello), block("00170000" "FF01000100"));
+    const std::string hello = block(
+        "001A0000"
+        "00170000"
+        "FF01000100");
+    EXPECT_EQ(End(true, ProtocolMask::TLSV10).answer(hello), block("00170000"
+                                                                   "FF01000100"));
     EXPECT_EQ(End(true, ProtocolMask::SSLV3).answer(hello), block("FF01000100"));
 }
 
 TEST(ServerBlock, PruningTakesOneTypeOut) {
     End server(true);
     const auto prune = [&](std::string_view reply) { return digits(server.protocol->pruneReplyExtensions(hex(reply), 22)); };
-    EXPECT_EQ(prune("0008" "00160000" "00170000"), "0004" "00170000");
-    EXPECT_EQ(prune("0004" "00160000"), "");
-    EXPECT_EQ(prune("0004" "00170000"), "0004" "00170000");
+    EXPECT_EQ(prune("0008"
+                    "00160000"
+                    "00170000"),
+              "0004"
+              "00170000");
+    EXPECT_EQ(prune("0004"
+                    "00160000"),
+              "");
+    EXPECT_EQ(prune("0004"
+                    "00170000"),
+              "0004"
+              "00170000");
 }
 
 // ---- A client's look at the answer ----
@@ -127,10 +165,22 @@ TEST(ClientCheck, RefusesWhatItDidNotAskFor) {
     const struct {
         std::string_view extension, refused;
     } tests[] = {
-        {"00000000", "110 -10011"}, {"0001000102", "110 -10011"},         {"00050000", "110 -10011"},         {"000D00020000", "110 -10011"},
-        {"00110000", "110 -10011"}, {"0010000B000908687474702F312E31", "110 -10011"}, {"00160000", "110 -10011"}, {"00170000", "110 -10011"},
-        {"001A0000", "110 -10011"}, {"00230000", "110 -10011"},           {"006400020102", "110 -10011"},     {"33740000", "110 -10011"},
-        {"002B00020303", "47 -10011"}, {"00120000", "47 -10011"},         {"000A0001FF", ""},                 {"00030000", ""},
+        {"00000000", "110 -10011"},
+        {"0001000102", "110 -10011"},
+        {"00050000", "110 -10011"},
+        {"000D00020000", "110 -10011"},
+        {"00110000", "110 -10011"},
+        {"0010000B000908687474702F312E31", "110 -10011"},
+        {"00160000", "110 -10011"},
+        {"00170000", "110 -10011"},
+        {"001A0000", "110 -10011"},
+        {"00230000", "110 -10011"},
+        {"006400020102", "110 -10011"},
+        {"33740000", "110 -10011"},
+        {"002B00020303", "47 -10011"},
+        {"00120000", "47 -10011"},
+        {"000A0001FF", ""},
+        {"00030000", ""},
         {renegotiationInfo, ""},
     };
     for (const auto& test : tests) {

@@ -43,16 +43,19 @@ const Prepare pad = [](End& server) { server.environment->paddingExtensionEnable
 const Prepare suiteB192 = [](End& server) { server.environment->suiteB192Mode = true; };
 const Prepare resume = [](End& server) { server.session().newSession = false; };
 
-INSTANTIATE_TEST_SUITE_P(
-    ServerName, ServerAnswers,
-    testing::Values(Request{"KnownHost", serveHosts, abc, "00000000"}, Request{"WithoutMap", nothing, abc, ""},
-                    Request{"UnknownHost", serveHosts, "0000000600040000" "0161", ""},
-                    Request{"UnknownHostWhenCritical", insistOnHosts, abc, "", "112 -10011"},
-                    Request{"EmptyList", serveHosts, "000000020000", ""}, Request{"OtherNameType", serveHosts, "0000000A0008010005612E622E63", "", "50 -10011"},
-                    Request{"ListOfThreeBytes", serveHosts, "000000050003000000", "", "50 -10011"},
-                    Request{"NameBeyondList", serveHosts, "0000000A0008000006612E622E63", "", "50 -10011"},
-                    Request{"ListBeyondExtension", serveHosts, "0000000A0108000005612E622E63", "", "50 -10011"}),
-    [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(ServerName, ServerAnswers,
+                         testing::Values(Request{"KnownHost", serveHosts, abc, "00000000"}, Request{"WithoutMap", nothing, abc, ""},
+                                         Request{"UnknownHost", serveHosts,
+                                                 "0000000600040000"
+                                                 "0161",
+                                                 ""},
+                                         Request{"UnknownHostWhenCritical", insistOnHosts, abc, "", "112 -10011"},
+                                         Request{"EmptyList", serveHosts, "000000020000", ""},
+                                         Request{"OtherNameType", serveHosts, "0000000A0008010005612E622E63", "", "50 -10011"},
+                                         Request{"ListOfThreeBytes", serveHosts, "000000050003000000", "", "50 -10011"},
+                                         Request{"NameBeyondList", serveHosts, "0000000A0008000006612E622E63", "", "50 -10011"},
+                                         Request{"ListBeyondExtension", serveHosts, "0000000A0108000005612E622E63", "", "50 -10011"}),
+                         [](const auto& test) { return test.param.name; });
 
 INSTANTIATE_TEST_SUITE_P(
     ApplicationProtocol, ServerAnswers,
@@ -65,34 +68,42 @@ INSTANTIATE_TEST_SUITE_P(
                     Request{"ALPNBeforeNextProtocol", speak({"spdy/3"}), "33740000" + alpnOffer, "00100009000706737064792F33"}),
     [](const auto& test) { return test.param.name; });
 
-INSTANTIATE_TEST_SUITE_P(
-    KeyExchange, ServerAnswers,
-    testing::Values(Request{"SignaturesWithoutMatch", nothing, "000D000400020101", "", "40 447"}, Request{"SignaturesTooShort", nothing, "000D000100", "", "50 -10011"},
-                    Request{"SignatureListTooShort", nothing, "000D0004000104010000", "", "50 -10011"},
-                    Request{"BadSignaturesOfResumption", resume, "000D000100", ""}, Request{"GroupsEmpty", nothing, "000A00020000", "", "40 -10011"},
-                    Request{"GroupsOdd", nothing, "000A00050003001700", "", "50 -10011"}, Request{"GroupsTooShort", nothing, "000A000100", "", "50 -10011"},
-                    Request{"PointFormats", nothing, "000B000403000102", "000B00020100"}, Request{"OnlyCompressedPoints", nothing, "000B00020101", ""},
-                    Request{"NoPointFormat", nothing, "000B000100", "", "40 -10011"}),
-    [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(KeyExchange, ServerAnswers,
+                         testing::Values(Request{"SignaturesWithoutMatch", nothing, "000D000400020101", "", "40 447"},
+                                         Request{"SignaturesTooShort", nothing, "000D000100", "", "50 -10011"},
+                                         Request{"SignatureListTooShort", nothing, "000D0004000104010000", "", "50 -10011"},
+                                         Request{"BadSignaturesOfResumption", resume, "000D000100", ""},
+                                         Request{"GroupsEmpty", nothing, "000A00020000", "", "40 -10011"},
+                                         Request{"GroupsOdd", nothing, "000A00050003001700", "", "50 -10011"},
+                                         Request{"GroupsTooShort", nothing, "000A000100", "", "50 -10011"},
+                                         Request{"PointFormats", nothing, "000B000403000102", "000B00020100"},
+                                         Request{"OnlyCompressedPoints", nothing, "000B00020101", ""},
+                                         Request{"NoPointFormat", nothing, "000B000100", "", "40 -10011"}),
+                         [](const auto& test) { return test.param.name; });
 
-INSTANTIATE_TEST_SUITE_P(
-    StatusRequest, ServerAnswers,
-    testing::Values(Request{"Ordinary", staple, "000500050100000000", "00050000"}, Request{"WithoutData", staple, "00050000", "00050000"},
-                    Request{"SwitchedOff", nothing, "0005000102", ""}, Request{"OtherType", staple, "000500050200000000", "", "50 -10011"},
-                    Request{"ExtensionsNoDER", staple, "0005000601000000" "0155", "", "50 -10011"},
-                    Request{"Multiple", staple, "00110009000702000400000000", "00110000"},
-                    Request{"MultipleEmptyList", staple, "001100020000", "", "50 -10011"},
-                    Request{"OnResumption", [](End& server) { staple(server), resume(server); }, "000500050200000000", ""}),
-    [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(StatusRequest, ServerAnswers,
+                         testing::Values(Request{"Ordinary", staple, "000500050100000000", "00050000"},
+                                         Request{"WithoutData", staple, "00050000", "00050000"}, Request{"SwitchedOff", nothing, "0005000102", ""},
+                                         Request{"OtherType", staple, "000500050200000000", "", "50 -10011"},
+                                         Request{"ExtensionsNoDER", staple,
+                                                 "0005000601000000"
+                                                 "0155",
+                                                 "", "50 -10011"},
+                                         Request{"Multiple", staple, "00110009000702000400000000", "00110000"},
+                                         Request{"MultipleEmptyList", staple, "001100020000", "", "50 -10011"},
+                                         Request{"OnResumption", [](End& server) { staple(server), resume(server); }, "000500050200000000", ""}),
+                         [](const auto& test) { return test.param.name; });
 
-INSTANTIATE_TEST_SUITE_P(
-    Sizes, ServerAnswers,
-    testing::Values(Request{"FragmentLength", nothing, "0001000102", "0001000102"}, Request{"FragmentCode5", nothing, "0001000105", "", "47 -10011"},
-                    Request{"FragmentTwoBytes", nothing, "000100020102", "", "50 -10011"}, Request{"FragmentWithoutCode", nothing, "00010000", "", "50 -10011"},
-                    Request{"FragmentOnResumption", resume, "0001000105", ""}, Request{"Padding", nothing, "001500020000", ""},
-                    Request{"PaddingNotZero", pad, "001500020001", "", "50 -10011"}, Request{"RandomOfOneByte", nothing, "0064000155", "", "50 -10011"},
-                    Request{"LongTermSupportWithData", nothing, "001A000100", "", "50 -10011"}),
-    [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(Sizes, ServerAnswers,
+                         testing::Values(Request{"FragmentLength", nothing, "0001000102", "0001000102"},
+                                         Request{"FragmentCode5", nothing, "0001000105", "", "47 -10011"},
+                                         Request{"FragmentTwoBytes", nothing, "000100020102", "", "50 -10011"},
+                                         Request{"FragmentWithoutCode", nothing, "00010000", "", "50 -10011"},
+                                         Request{"FragmentOnResumption", resume, "0001000105", ""}, Request{"Padding", nothing, "001500020000", ""},
+                                         Request{"PaddingNotZero", pad, "001500020001", "", "50 -10011"},
+                                         Request{"RandomOfOneByte", nothing, "0064000155", "", "50 -10011"},
+                                         Request{"LongTermSupportWithData", nothing, "001A000100", "", "50 -10011"}),
+                         [](const auto& test) { return test.param.name; });
 
 // ---- Server name ----
 
@@ -110,7 +121,9 @@ TEST(ServerName, ChoosesTheKeyAndIsRemembered) {
     EXPECT_EQ(server.answer(block(abc)), "");
     EXPECT_EQ(server.shp().localKeyRecord->label, "two");
     server.settings().serverNameKeyMap.add("b", "one");
-    EXPECT_EQ(server.answer(block("0000000600040000" "0162")), block("00000000"));
+    EXPECT_EQ(server.answer(block("0000000600040000"
+                                  "0162")),
+              block("00000000"));
 }
 
 // The list of labels is empty here: the ordinary key answers.
@@ -183,7 +196,8 @@ TEST(Renegotiation, SplicedHandshakesAreRefused) {
 TEST(Renegotiation, SignallingSuiteCountsAsEmptyExtension) {
     End server(true);
     server.shp().renegotiationScsvReceived = true;
-    EXPECT_EQ(server.answer(block("00170000")), block("00170000" "FF01000100"));
+    EXPECT_EQ(server.answer(block("00170000")), block("00170000"
+                                                      "FF01000100"));
     EXPECT_TRUE(server.shp().renegotiation_protected);
 }
 
@@ -236,7 +250,9 @@ TEST(Resumption, ClientRepeatsWhatTheSessionHas) {
     session.signatureAlgorithms = hex("0401");
     session.requestedServerName = ZVTBuffer(text("a.b.c"));
     session.maxFragmentLength = 512;
-    EXPECT_EQ(client.request(), block("000D000400020401" "0001000101" + abc));
+    EXPECT_EQ(client.request(), block("000D000400020401"
+                                      "0001000101" +
+                                      abc));
 }
 
 TEST(ExtendedRandom, BothSidesGetBothValues) {
@@ -256,12 +272,18 @@ TEST(NextProtocol, ServerOrderDecidesAndALPNWins) {
     speak({"spdy/2", "spdy/3"})(client);
     client.request();
     const auto choice = [&] { return digits(*client.shp().selectedNextProtocol); };
-    client.accept(block("3374000706" "737064792F31"));
+    client.accept(
+        block("3374000706"
+              "737064792F31"));
     EXPECT_EQ(choice(), digits(text("spdy/2"))) << "nothing in common: the own first one";
-    client.accept(block("3374000E06737064792F33" "06737064792F32"));
+    client.accept(
+        block("3374000E06737064792F33"
+              "06737064792F32"));
     EXPECT_EQ(choice(), digits(text("spdy/3")));
     EXPECT_EQ(client.refused([&] { client.accept(block("3374000405737064")); }), "50 -10011");
-    client.accept(block("33740000" "00100009000706737064792F32"));
+    client.accept(
+        block("33740000"
+              "00100009000706737064792F32"));
     EXPECT_FALSE(client.shp().selectedNextProtocol.has_value() || client.shp().npnReplyReceived);
     EXPECT_TRUE(*client.shp().selectedALPNProtocol == text("spdy/2"));
 }

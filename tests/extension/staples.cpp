@@ -8,10 +8,13 @@ namespace {
 constexpr int certificateStatus = 22;
 const std::string undetermined = "-35";  // what the validation of a chain answers without a status
 
-std::string digitsOf(const std::string& bytes) { return digits(text(bytes)); }
+std::string digitsOf(const std::string& bytes) {
+    return digits(text(bytes));
+}
 std::string withLength(const std::string& bytes) {  // three bytes in front
     const auto length = static_cast<std::uint32_t>(bytes.size() / 2);
-    const unsigned char prefix[] = {static_cast<unsigned char>(length >> 16), static_cast<unsigned char>(length >> 8), static_cast<unsigned char>(length)};
+    const unsigned char prefix[] = {static_cast<unsigned char>(length >> 16), static_cast<unsigned char>(length >> 8),
+                                    static_cast<unsigned char>(length)};
     return digits({prefix, 3}) + bytes;
 }
 
@@ -59,10 +62,17 @@ TEST_F(Staples, AnswersAreJudged) {
         {"revoked", "01" + answer({.status = pki::Revocation::revoked}), "42 -10011"},
         {"revoked, in a list", "02" + withLength(answer({.status = pki::Revocation::revoked})), "42 -10011"},
         {"signed by somebody else", "01" + answer({.signer = &keys.two}), "113 -10011"},
-        {"no answer at all", "01" "000003" "300000", "113 -10011"},
+        {"no answer at all",
+         "01"
+         "000003"
+         "300000",
+         "113 -10011"},
         {"two answers for one certificate and its root", "02" + withLength(answer({}) + answer({})), "113 -10011"},
         {"unknown type", "03" + answer({}), "40 -10011"},
-        {"cut short", "01000005" "3003", "40 -10011"},
+        {"cut short",
+         "01000005"
+         "3003",
+         "40 -10011"},
     };
     for (const auto& test : tests)
         EXPECT_EQ(receive(test.body), test.refused) << test.what;
@@ -70,10 +80,16 @@ TEST_F(Staples, AnswersAreJudged) {
 
 // "Unauthorized" says nothing, and then the chain cannot pass a client that wants to know.
 TEST_F(Staples, WithoutAStatusTheChainDecides) {
-    EXPECT_EQ(receive("01" "000005" "30030A0106"), undetermined);
+    EXPECT_EQ(receive("01"
+                      "000005"
+                      "30030A0106"),
+              undetermined);
     for (ZVTValidator& validator : client.connection->d_valManagerPtr->getValidators())
         validator.useOCSP = false;
-    EXPECT_EQ(receive("01" "000005" "30030A0106"), "");
+    EXPECT_EQ(receive("01"
+                      "000005"
+                      "30030A0106"),
+              "");
 }
 
 TEST_F(Staples, RootMayBeLeftOut) {
@@ -85,7 +101,10 @@ TEST_F(Staples, RootMayBeLeftOut) {
 TEST_F(Staples, AnOldAnswerExcusesNoLaterCertificate) {
     EXPECT_EQ(receive("01" + answer({})), "");
     show({keys.two, keys.root});
-    EXPECT_EQ(receive("01" "000005" "30030A0106"), undetermined);
+    EXPECT_EQ(receive("01"
+                      "000005"
+                      "30030A0106"),
+              undetermined);
 }
 
 TEST_F(Staples, ComeOnlyWhenPromised) {
@@ -101,10 +120,30 @@ TEST(StaplingServer, SendsWhatItHas) {
         std::string testData, message;
     } tests[] = {
         {false, false, "", ""},
-        {true, false, "", "16000009" "01" "000005" "30030A0106"},
-        {true, true, "abc", "16000007" "01" "000003" "616263"},
-        {false, true, "", "1600000C" "02" "000008" "000005" "30030A0106"},
-        {false, true, std::string("\0\2ab\0\1c", 7), "1600000D" "02" "000009" "000002" "6162" "000001" "63"},
+        {true, false, "",
+         "16000009"
+         "01"
+         "000005"
+         "30030A0106"},
+        {true, true, "abc",
+         "16000007"
+         "01"
+         "000003"
+         "616263"},
+        {false, true, "",
+         "1600000C"
+         "02"
+         "000008"
+         "000005"
+         "30030A0106"},
+        {false, true, std::string("\0\2ab\0\1c", 7),
+         "1600000D"
+         "02"
+         "000009"
+         "000002"
+         "6162"
+         "000001"
+         "63"},
     };
     for (const auto& test : tests) {
         End server(true);

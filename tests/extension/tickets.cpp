@@ -63,7 +63,12 @@ TEST_F(Tickets, AreOpenedBeforeOtherExtensions) {
     const std::string hello = comeBack();
     const std::string ticket = hello.substr(hello.find("0023"));
     server.settings().serverNameKeyMap.add("b", "two");
-    EXPECT_EQ(server.answer(block("00000006000400000162" "00160000" + ticket)), block("00000000" "00160000" "00230000"));
+    EXPECT_EQ(server.answer(block("00000006000400000162"
+                                  "00160000" +
+                                  ticket)),
+              block("00000000"
+                    "00160000"
+                    "00230000"));
     EXPECT_TRUE(server.session().serverNameAcknowledged == text("b"));
     EXPECT_TRUE(server.session().encryptThenMac);
 }

@@ -1,6 +1,7 @@
 // Key exchange: both sides come to the same premaster secret, and what a peer spoils is refused.
 
 #include "certificate/keys.h"
+#include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "handshake/groups.h"
 #include "handshake/keyexchange.h"
@@ -129,6 +130,28 @@ TEST(KeyExchange, SpoiltServerKeyIsRefused) {
         }
         pair.client.receive(good);
         EXPECT_EQ(pair.client.protocol.RcvServerKeyExchange(), 0);
+    }
+}
+
+// A server that has seen a hello for TLS 1.3 may sign with one of its schemes.
+TEST(KeyExchange, RsaKeyMaySignWithPss) {
+    for (const unsigned char scheme : {0x04, 0x09, 0x07}) {  // SHA-256 under both names, and Ed25519
+        TLS12 pair(tls12, CipherSpec::ECDHE_RSA);
+        pair.ownServerKey(KeyKind::RSA);
+        pair.server.protocol.SendServerKeyExchange();
+        ZVTBuffer message = pair.server.protocol.sent;
+        const unsigned parametersEnd = 4 + 4 + 65;
+        ZVTBuffer content(32, pair.server.shp->clientRandom.data());
+        content.append(32, pair.server.shp->serverRandom.data());
+        content.append(ZVTASNCBuffer(message).sub(4, parametersEnd - 4));
+        message.truncate(parametersEnd);
+        message.append(8);
+        message.append(scheme);
+        message.append(hex("0100"));
+        message.append(ZVTKRYUtility::signData_RSASSAPSS(pair.server.key->GetPrivateKey(),
+                                                         ZVTASNRSASSAPssParms(ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32), content));
+        pair.client.receive(message);
+        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), scheme == 0x07 ? -10016 : 0);
     }
 }
 

@@ -1,0 +1,264 @@
+#include "tls13/flightprocessor.h"
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/alertprocessor.h"
+#include "tls13/protocolprocessor.h"
+#include "tls13/recordprocessor.h"
+#include "tls13/sequencer.h"
+
+namespace {
+
+enum ContentType : std::uint8_t { changeCipherSpecRecord = 20, alertRecord = 21, handshakeRecord = 22 };
+enum HandshakeType : int { clientHello = 1, serverHello = 2, finished = 20 };
+enum Signal : int { alertQueued = -2001, alertEnded = -2002 };
+
+}  // namespace
+
+// ---- The loop ----
+
+void tls13FlightProcessor::next() {
+    switch (d_state) {
+        case FlightSequence:
+            d_state = FlightSend;
+            return;
+        case FlightSend:
+            d_state = d_lastFlight ? FlightDone : FlightReceive;
+            return;
+        case FlightReceive:
+            d_state = FlightSequence;
+            return;
+        case FlightDone:
+            return;
+    }
+    throwError<ZVTSSLException>(-29);
+}
+
+int tls13FlightProcessor::run(bool postHandshake) {
+    tls13AlertProcessor& alerts = *d_owner->getAlertProcessor();
+    try {
+        for (; d_state != FlightDone; next()) {
+            if (d_state == FlightReceive) {
+                receive();
+            } else if (d_state == FlightSend) {
+                send();
+            } else if (alerts.isAlertSent()) {
+                setLastFlight();
+            } else if (postHandshake) {
+                d_owner->d_sequencer->executePostHandshake(*d_owner);
+                if (!d_connection->isServer)
+                    setLastFlight();  // a client only answers
+            } else {
+                d_owner->d_sequencer->execute(*d_owner);
+            }
+        }
+        return alerts.isAlertSent() ? alerts.getError() : 0;
+    } catch (const ZVTSSLException& ended) {
+        ended.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        if (ended.getError() != alertQueued && ended.getError() != alertEnded)
+            throw;
+    }
+    if (alerts.isAlertSent()) {
+        try {
+            d_owner->getRecordProcessor()->flush();
+        } catch (const ZVTSSLException&) {  // the reason for the alert tells more than a socket that is gone
+        }
+    }
+    return alerts.getError();
+}
+
+int tls13FlightProcessor::execute() {
+    const int result = run(false);
+    d_handshakeComplete = d_handshakeComplete || (result == 0 && d_state == FlightDone);
+    return result;
+}
+
+int tls13FlightProcessor::executePostHandshake() {
+    if (!d_runOpen) {
+        d_runOpen = true;
+        d_state = FlightSequence;
+        d_lastFlight = false;
+        d_owner->d_sequencer->armPostHandshake();
+    }
+    try {
+        const int result = run(true);
+        d_runOpen = false;
+        return result;
+    } catch (const ZVTException&) {  // an event leaves the run open
+        d_runOpen = false;
+        throw;
+    }
+}
+
+// ---- Receiving ----
+
+tls13FlightProcessor::Message tls13FlightProcessor::pop_front() {
+    if (d_receiveQueue.empty())
+        return nullptr;
+    Message message = std::move(d_receiveQueue.front());
+    d_receiveQueue.pop_front();
+    return message;
+}
+
+void tls13FlightProcessor::push_front(Message message) {
+    d_receiveQueue.push_front(std::move(message));
+}
+
+void tls13FlightProcessor::accumulate(Message message) {
+    d_owner->getRecordProcessor()->transcript.add(*message);
+    d_receiveQueue.push_back(std::move(message));
+}
+
+void tls13FlightProcessor::addFragment(ZVTASNCBuffer content) {
+    const auto limit = static_cast<unsigned>(std::max(0, d_connection->connection->environment->maxSslMessageSize));
+    if (isMessagePending() && d_pending.getLength() + content.getLength() > limit) {
+        traceMessage("Length for reading message was greater than application limit", ZVTTraceMask::failure);
+        d_owner->getAlertProcessor()->encode(50, -11);
+    }
+    d_pending.append(content);
+}
+
+tls13FlightProcessor::Message tls13FlightProcessor::takeMessage() {
+    const unsigned char* const header = d_pending.getBoundsCheckedPointer(TLSV13Handshake::headerSize, true);
+    if (header == nullptr)
+        return nullptr;
+    const unsigned length = TLSV13Handshake::headerSize + (header[1] << 16 | header[2] << 8 | header[3]);
+    if (length > d_pending.getLength())
+        return nullptr;
+    auto message = std::make_unique<TLSV13Handshake>();
+    message->decode(d_pending);
+    d_pending.crop(length);
+    d_pending.rewind();
+    return message;
+}
+
+void tls13FlightProcessor::demandMessageBoundary() {
+    if (isMessagePending() || !isReceiveQueueEmpty())
+        d_owner->getAlertProcessor()->encode(10, -11);
+}
+
+// Returns behind a record that ends with a message: a flight often spans several, and the sequencer takes what is there.
+void tls13FlightProcessor::receive() {
+    tls13AlertProcessor& alerts = *d_owner->getAlertProcessor();
+    try {
+        for (;;) {
+            bool hasMessage = false;
+            while (Message message = takeMessage()) {
+                hasMessage = true;
+                const bool isFinished = message->hs_msg_type.get() == finished;
+                accumulate(std::move(message));
+                if (isFinished) {  // what stands behind it belongs to other keys or to another exchange
+                    traceMessage("finished has been received");
+                    setLastFlight();
+                    return;
+                }
+            }
+            if (hasMessage && !isMessagePending())
+                return;
+            const tls13PlainRecord record = d_owner->getRecordProcessor()->read();
+            if (record.type == handshakeRecord)
+                addFragment(record);
+            else if (record.type == alertRecord)
+                alerts.decode(ZVTASNCBuffer(record));
+            else if (record.type == changeCipherSpecRecord)
+                traceMessage("ignored SSLV3ContentType::change_cipher_spec message");
+            else
+                alerts.encode(10, -11);
+        }
+    } catch (const zvtsslDissectorException& malformed) {
+        malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        alerts.encode(50, -11);
+    }
+}
+
+// ---- Sending ----
+
+void tls13FlightProcessor::push_back(TLSV13Handshake message) {
+    const int type = static_cast<int>(message.hs_msg_type.get());
+    if (type == clientHello || type == serverHello)
+        demandMessageBoundary();  // the peer had nothing to say before this answer
+    zvtsslData encoded;
+    message.encode(encoded);
+    d_owner->save(encoded.getBuffer());
+    d_owner->getRecordProcessor()->transcript.add(message);
+    d_sendQueue.push_back(std::move(message));
+    if (type == serverHello || type == finished)
+        queuedSend();
+}
+
+// A hello of the server ends its record, a Finished begins one of its own: keys change around them.
+void tls13FlightProcessor::fill() {
+    if (!d_outgoing.empty())
+        return;
+    zvtsslData encoded;
+    while (!d_sendQueue.empty()) {
+        const int type = static_cast<int>(d_sendQueue.front().hs_msg_type.get());
+        if (type == finished && encoded.getLength() != 0)
+            break;
+        d_sendQueue.front().encode(encoded);
+        d_sendQueue.pop_front();
+        const bool isRetry = type == serverHello && tls13Transcript::isHelloRetryRequest(encoded.getBuffer());
+        d_lastType = isRetry ? 0 : type;
+        if (type == serverHello)
+            break;
+    }
+    d_outgoing = encoded.takeBuffer();
+}
+
+ZVTFastBuffer tls13FlightProcessor::cutRecord() {
+    const std::uint32_t most = d_owner->getRecordProcessor()->getMaxFragmentLength();
+    if (d_outgoing.getLength() <= most)
+        return std::exchange(d_outgoing, ZVTFastBuffer());
+    ZVTFastBuffer content(ZVTASNCBuffer(d_outgoing).sub(0, most));
+    d_outgoing.crop(most);
+    return content;
+}
+
+void tls13FlightProcessor::queueChangeCipherSpec() {
+    if (!d_owner->getSendCCS())
+        return;
+    traceMessage(d_connection->isServer ? "server sending fake CCS" : "client sending fake CCS");
+    constexpr std::uint8_t body[] = {1};
+    d_owner->getRecordProcessor()->queuedWrite(changeCipherSpecRecord, {body, sizeof body});
+}
+
+void tls13FlightProcessor::changeKeys() {
+    tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    const bool isServer = d_connection->isServer;
+    const int type = std::exchange(d_lastType, 0);
+    if (type == serverHello) {
+        crypto.advanceReadKeys(isServer, tls13CryptoProcessor::handshake);
+        crypto.advanceWriteKeys(isServer, tls13CryptoProcessor::handshake);
+    } else if (type == finished && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application) {
+        crypto.advanceWriteKeys(isServer, tls13CryptoProcessor::application);
+        if (!isServer)
+            crypto.keySchedule.makeMasterSecretsPhase2();
+    }
+}
+
+void tls13FlightProcessor::queuedSend() {
+    for (fill(); !d_outgoing.empty(); fill()) {
+        if (!d_connection->isServer)
+            queueChangeCipherSpec();
+        d_owner->getRecordProcessor()->queuedWrite(handshakeRecord, cutRecord());
+        if (d_outgoing.empty())
+            changeKeys();
+        if (d_connection->isServer)
+            queueChangeCipherSpec();
+    }
+}
+
+void tls13FlightProcessor::send() {
+    tls13RecordProcessor& records = *d_owner->getRecordProcessor();
+    if (records.isAlertSent()) {  // nothing may follow it
+        d_sendQueue.clear();
+        d_outgoing.clear();
+    }
+    for (fill(); !d_outgoing.empty(); fill())
+        records.queuedWrite(handshakeRecord, cutRecord());
+    d_lastType = 0;
+    records.flush();
+}

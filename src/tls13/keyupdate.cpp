@@ -1,0 +1,40 @@
+#include "tls13/keyupdate.h"
+
+#include "tls13/alertprocessor.h"
+#include "tls13/protocolprocessor.h"
+#include "tls13/recordprocessor.h"
+
+namespace {
+constexpr unsigned keyUpdateMessage = 24;
+enum Request : unsigned { updateNotRequested = 0, updateRequested = 1 };
+}  // namespace
+
+void tls13KeyUpdateProcessor::encode() {
+    TLSV13KeyUpdate message;
+    message.request_update.set(updateRequested);
+    encode(message);
+}
+
+void tls13KeyUpdateProcessor::encode(TLSV13KeyUpdate& message) {
+    zvtsslData body, encoded;
+    message.encode(body);
+    TLSV13Handshake handshake(keyUpdateMessage, body.takeBuffer());
+    handshake.encode(encoded);
+    const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
+    records->transcript.add(handshake);
+    records->queuedWriteKeyUpdate(encoded.getBuffer());
+}
+
+void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
+    const unsigned request = message.request_update.get();
+    if (request != updateNotRequested && request != updateRequested)
+        d_owner->getAlertProcessor()->encode(47, -11);
+    const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
+    records->keyUpdate(false);
+    if (request == updateNotRequested || records->isAlertSent())  // nothing may follow this side's close_notify
+        return;
+    TLSV13KeyUpdate answer;
+    answer.request_update.set(updateNotRequested);
+    encode(answer);
+    records->tryFlush();
+}

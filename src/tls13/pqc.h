@@ -1,0 +1,55 @@
+#pragma once
+
+#include <memory>
+
+#include "cms/crypto/factory.h"
+
+class SSLHandle;
+class tls13ProtocolProcessor;
+
+// The post-quantum mode of this library: a KEM runs in the first exchange of hellos, and seals the key shares of the second one. It is never
+// negotiated while no provider offers the KEM.
+
+class tls13KyberCrypto {
+public:
+    explicit tls13KyberCrypto(const ZVTKRYAlgorithmFactory* factory);
+    virtual ~tls13KyberCrypto() = default;
+
+    ZVTBuffer ciphertext;  // of the last encapsulate
+
+    ZVTBuffer generateKeyPair();                    // client; answers the public key. 571016 when nothing offers the KEM
+    void encapsulate(ZVTASNCBuffer peerPublicKey);  // server
+    void decapsulate(ZVTASNCBuffer received);       // client
+    ZVTBuffer getSharedSecret() const;              // -21 "bad sequence of calls" when there is none
+
+protected:
+    virtual std::unique_ptr<ZVTKRYKEMAlgorithm> makeKEM() const;
+
+private:
+    const ZVTKRYAlgorithmFactory* d_factory;
+    std::unique_ptr<ZVTKRYKEMAlgorithm> d_keyPair, d_encapsulation;
+};
+
+class tls13CryptoPQCKeySchedule {
+public:
+    tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* owner, SSLHandle* connection);
+
+    ZVTBuffer sharedSecret;  // of the KEM
+    ZVTBuffer handshakeSecret, clientSecret, serverSecret;
+
+    void makeHandshakeSecrets();  // -21 without a shared secret
+    ZVTBuffer seal(ZVTASNCBuffer keyExchange);
+    ZVTBuffer open(ZVTASNCBuffer sealedKeyExchange);  // -36 "bad data" for what does not open
+
+private:
+    tls13ProtocolProcessor* d_owner;
+    SSLHandle* d_connection;
+};
+
+class tls13PQCCryptoProcessor {
+public:
+    tls13PQCCryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection);
+
+    tls13KyberCrypto kyber;
+    tls13CryptoPQCKeySchedule keySchedule;
+};

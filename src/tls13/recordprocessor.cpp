@@ -1,0 +1,180 @@
+#include "tls13/recordprocessor.h"
+
+#include "cms/base/trace.h"
+#include "record/codes.h"
+#include "record/recordread.h"
+#include "record/socketio.h"
+#include "tls13/alertprocessor.h"
+#include "tls13/keyupdate.h"
+#include "tls13/protocolprocessor.h"
+
+namespace {
+
+enum ContentType : std::uint8_t { alertRecord = 21, handshakeRecord = 22, applicationData = 23 };
+constexpr std::uint8_t keyUpdateMessage = 24;
+
+[[noreturn]] void throwUnexpected(int code, const char* text) {
+    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    throwError<ZVTSSLException>(code, text);
+}
+
+// Everything but a closed or broken socket means that the call can be repeated.
+template <class Event>
+void demandMoved(int result, const char* failure) {
+    if (result > 0)
+        return;
+    if (result == 0)
+        throwError<ZVTSSLException>(-22);
+    if (result == RecordCode::socketFailed)
+        throwError<ZVTSSLException>(-10, failure, result);
+    throw Event();
+}
+
+}  // namespace
+
+tls13RecordProcessor::tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection)
+    : transcript(owner), d_connection(connection), d_owner(owner) {
+    connection->maxRecordPlaintext = maxPlaintext;
+}
+
+// ---- Reading ----
+
+void tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) {
+    demandMoved<ZVTSSLIOWantReadEventException>(S_Read(*d_connection, bytes, static_cast<int>(length)), "Read IO Error");
+}
+
+// Most bytes that the body of the next record may have.
+std::uint32_t tls13RecordProcessor::getReadLimit() const {
+    const tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    return crypto.getReadKeyLevel() == tls13CryptoProcessor::clear ? maxPlaintext : maxPlaintext + 1 + crypto.cipherSuite.tagLength;
+}
+
+tls13PlainRecord tls13RecordProcessor::readRecord() {
+    SSLHandle& shp = *d_connection;
+    std::array<std::uint8_t, 5>& header = shp.recordHeader;
+    if (!shp.recordHeaderPresent) {
+        readBytes(header.data(), static_cast<std::uint32_t>(header.size()));
+        if (!TLSV13ContentType(header[0]).isValid())
+            throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "Record Type is not valid");
+        shp.recordHeaderPresent = true;
+    }
+    const std::uint32_t length = header[3] << 8 | header[4];
+    if (length > getReadLimit())
+        d_owner->getAlertProcessor()->encode(22, -11);
+    GetReadBuf(shp, length);
+    if (length != 0)
+        readBytes(shp.recordData, length);
+    shp.recordHeaderPresent = false;
+    return {header[0], {shp.recordData, length}};
+}
+
+void tls13RecordProcessor::open(tls13PlainRecord& record) {
+    tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    const bool isUpdateDue = !d_readKeyUpdateDue && crypto.cipherSuite.isReadUpdateLimit(d_readSequence);
+    if (crypto.cipherSuite.isExhausted(d_readSequence))
+        throwError<ZVTSSLException>(-10030, "Cipher exhaustion");
+    if (!crypto.decrypt(record, d_readSequence))
+        refuseForgery();
+    if (isUpdateDue && !d_alertSent) {
+        d_readKeyUpdateDue = true;
+        d_owner->d_keyUpdateProcessor->encode();  // the peer's answer brings its next key
+        tryFlush();
+    }
+}
+
+void tls13RecordProcessor::refuseForgery() {
+    traceMessage("record does not open", ZVTTraceMask::failure);
+    try {
+        d_owner->getAlertProcessor()->encode(20, RecordCode::badMac);
+    } catch (const ZVTSSLException&) {  // how every alert ends
+    }
+    tryFlush();
+    throwRecord(RecordCode::badMac, "record does not open", RecordAlert::badRecordMac);
+}
+
+tls13PlainRecord tls13RecordProcessor::read() {
+    if (d_alertReceived)
+        throwUnexpected(-21, "receiving not allowed after alert");
+    if (d_connection->output.writeBlocked())
+        tryFlush();  // an application that only reads must not keep the peer waiting for an answer
+    tls13PlainRecord record = readRecord();
+    open(record);
+    d_alertReceived = record.type == alertRecord;
+    return record;
+}
+
+// ---- Writing ----
+
+bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
+    if (d_alertSent && type != alertRecord)
+        throwUnexpected(-21, "sending not allowed after alert");
+    tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    if (type == applicationData && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application)
+        throwUnexpected(-21, "no application keys");
+    const bool isUpdateDue = !d_writeKeyUpdateDue && crypto.cipherSuite.isWriteUpdateLimit(d_writeSequence);
+    if (crypto.cipherSuite.isExhausted(d_writeSequence))
+        throwError<ZVTSSLException>(-10030, "Cipher exhaustion");
+    ZVTFastBuffer record = d_connection->output.takeSpare();
+    crypto.encrypt(type, content, d_writeSequence, record);
+    d_connection->output.append(std::move(record));
+    d_writeKeyUpdateDue |= isUpdateDue;
+    return isUpdateDue;
+}
+
+void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content) {
+    if (seal(type, content))
+        d_owner->d_keyUpdateProcessor->encode();
+}
+
+void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
+    if (message.empty() || message[0] != keyUpdateMessage)
+        throwUnexpected(-29, "");
+    seal(handshakeRecord, message);
+    keyUpdate(true);
+}
+
+void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t description) {
+    const std::uint8_t alert[] = {level, description};
+    seal(alertRecord, {alert, sizeof alert});
+    d_alertSent = true;
+}
+
+void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {
+    if (type == applicationData && !isUsingIoEvents(*d_connection->connection))
+        waitForWriter(*d_connection);
+    queuedWrite(type, content);
+    flush();
+}
+
+void tls13RecordProcessor::flush() {
+    OutputQueue& output = d_connection->output;
+    if (output.writeBlocked())
+        demandMoved<ZVTSSLIOWantWriteEventException>(output.drain(*d_connection->connection), "Write IO Error");
+}
+
+bool tls13RecordProcessor::tryFlush() {
+    try {
+        flush();
+        return true;
+    } catch (const ZVTSSLIOWantWriteEventException&) {
+    } catch (const ZVTSSLException& failure) {
+        if (failure.getError() == RecordCode::gone)
+            throw;
+    }
+    return false;
+}
+
+// ---- Keys ----
+
+void tls13RecordProcessor::keyUpdate(bool write) {
+    SecureSocHandle& connection = *d_connection->connection;
+    if (const auto callback = connection.settings.cipherSessionResetCallback) {
+        try {
+            callback(&connection);
+        } catch (...) {
+            throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
+        }
+    }
+    (write ? d_writeKeyUpdateDue : d_readKeyUpdateDue) = false;
+    d_owner->d_cryptoProcessor->keyUpdate(write);
+}

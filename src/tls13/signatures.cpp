@@ -1,0 +1,110 @@
+// The signatures of CertificateVerify messages.
+
+#include <algorithm>
+#include <iterator>
+
+#include "cms/asn1/oid.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "state/connection.h"
+#include "tls13/cryptoprocessor.h"
+#include "tls13/protocolprocessor.h"
+
+namespace {
+
+namespace Utility = ZVTKRYUtility;
+
+// ECDSA rows have the two operations, RSA-PSS rows the hash and the length of the salt.
+struct Scheme {
+    std::uint16_t code;
+    ZVTBuffer (*sign)(const ZVTKRYKey&, ZVTASNCBuffer, Utility::Factory);
+    bool (*verify)(const ZVTKRYKey&, ZVTASNCBuffer, ZVTASNCBuffer, Utility::Factory);
+    std::string_view pssHash;
+    int saltLength;
+    bool hasPostQuantumForm;
+};
+constexpr Scheme schemes[] = {
+    {0x0403, Utility::signData_ECDSAWithSHA256, Utility::verifyData_ECDSAWithSHA256, {}, 0, true},
+    {0x0503, Utility::signData_ECDSAWithSHA384, Utility::verifyData_ECDSAWithSHA384, {}, 0, false},
+    {0x0603, Utility::signData_ECDSAWithSHA512, Utility::verifyData_ECDSAWithSHA512, {}, 0, false},
+    {0x0804, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
+    {0x0805, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
+    {0x0806, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
+    {0x0809, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
+    {0x080A, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
+    {0x080B, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
+};
+// Known, and no signatures of a TLS 1.3 handshake.
+constexpr std::uint16_t refusedSchemes[] = {0x0201, 0x0202, 0x0203, 0x0401, 0x0402, 0x0501, 0x0502, 0x0601, 0x0602, 0x0807, 0x0808};
+
+const Scheme* findScheme(std::uint32_t code) {
+    const Scheme* found = std::ranges::find(schemes, code, &Scheme::code);
+    return found != std::end(schemes) ? found : nullptr;
+}
+
+ZVTBuffer sign(const Scheme& scheme, ZVTKeyRecord& own, ZVTASNCBuffer data, Utility::Factory factory) {
+    const ZVTKRYKey key = own.GetPrivateKey();
+    if (scheme.sign != nullptr)
+        return scheme.sign(key, data, factory);
+    // A faulty RSA signature can give the key away, so it never leaves unchecked.
+    const ZVTASNRSASSAPssParms parameters(scheme.pssHash, scheme.saltLength);
+    const ZVTKRYKey publicKey = own.GetPublicKey();
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        ZVTBuffer signature = Utility::signData_RSASSAPSS(key, parameters, data, factory);
+        if (Utility::verifyData_RSASSAPSS(publicKey, parameters, data, signature, factory))
+            return signature;
+    }
+    throwError<ZVTSSLException>(-36, "signature generation failed");
+}
+
+}  // namespace
+
+ZVTBuffer tls13CryptoProcessor::signData(ZVTASNCBuffer data, std::uint32_t code) {
+    traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::signData signatureScheme: " << code; });
+    const Scheme* const scheme = findScheme(code);
+    if (scheme == nullptr)
+        throwError<ZVTSSLException>(-36, "signature generation failed");
+    ZVTKeyRecord& own = *d_connection->localKeyRecord;
+    SecureSocSettings& settings = d_connection->connection->settings;
+    if (!scheme->hasPostQuantumForm || !settings.pqcDemoNegotiated || settings.pqcDemoCertFallback)
+        return sign(*scheme, own, data, algorithmFactory);
+    try {
+        return sign(*scheme, own, data, algorithmFactory);
+    } catch (const ZVTException&) {  // the own key is a post-quantum one
+        ZVTBuffer signature = Utility::signData_SHA256WithDilithium(own.GetPrivateKey(), data, algorithmFactory);
+        settings.pqcDemoPqcCertNegotiated = true;
+        return signature;
+    }
+}
+
+bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer signature, ZVTASNCBuffer data) {
+    if (!d_connection->peerPublicKey)
+        throwError<ZVTSSLException>(-29, "verifyData signature public key not set");
+    traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::verifySignature signatureScheme: " << code; });
+    const ZVTKRYKey& key = *d_connection->peerPublicKey;
+    SecureSocSettings& settings = d_connection->connection->settings;
+    const auto verifyPostQuantum = [&] {
+        const std::optional<ZVTKRYKey>& peer = d_owner->d_peerPqcPublicKey;
+        return peer && Utility::verifyData_SHA256WithDilithium(*peer, data, signature, algorithmFactory);
+    };
+    const Scheme* const scheme = findScheme(code);
+    if (scheme == nullptr) {
+        if (settings.pqcDemoNegotiated && std::ranges::find(refusedSchemes, code) == std::end(refusedSchemes))
+            return verifyPostQuantum();
+        throwError<ZVTSSLException>(-36, "verify signature generation failed");
+    }
+    bool isGood = false;
+    try {
+        isGood = scheme->verify != nullptr ? scheme->verify(key, data, signature, algorithmFactory)
+                                           : Utility::verifyData_RSASSAPSS(key, ZVTASNRSASSAPssParms(scheme->pssHash, scheme->saltLength), data,
+                                                                           signature, algorithmFactory);
+    } catch (const ZVTException& failure) {  // the peer's key is of another kind than its signature: no valid signature, and the peer gets its alert
+        failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+    }
+    if (isGood || !settings.pqcDemoNegotiated || !scheme->hasPostQuantumForm)
+        return isGood;
+    isGood = verifyPostQuantum();
+    if (isGood && scheme->saltLength != 0)
+        settings.pqcDemoPqcCertNegotiated = true;
+    return isGood;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <string>
+#include <thread>
+#include <mutex>
+#include <condition_variable>
+#include <vector>
+
+// A program that a test starts beside itself: `openssl s_server`, `gnutls-cli` and the like. It is stopped with the object.
+class Process {
+public:
+    explicit Process(const std::vector<std::string>& arguments);
+    ~Process();
+    Process(const Process&) = delete;
+    Process& operator=(const Process&) = delete;
+
+    void send(const std::string& text);  // to its standard input
+    void closeInput();
+    // Waits until the text stands in what the program has printed (both outputs). Answers false after `seconds`, or when it ended without.
+    bool waitFor(const std::string& text, int seconds = 20);
+    std::string output();
+    int wait();  // for its end; the exit code, or -1 for a signal
+
+private:
+    int d_pid = -1, d_input = -1, d_result = -1;
+    std::mutex d_mutex;
+    std::condition_variable d_changed;
+    std::string d_output;
+    bool d_ended = false;
+    std::thread d_reader;
+};
+
+int freePort();
+int connectTo(int port);           // a connected socket; waits a little for the other side to listen
+std::pair<int, int> socketPair();  // two connected sockets
+bool hasProgram(const std::string& name);
