@@ -39,7 +39,8 @@ int setDirectoryPassword(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 int getDirectoryPassword(Target& target, BufferAnswer& answer) {
-    answer.refer(ZVTASNCBuffer(target.environment->ldapServers.current().password));
+    if (const ZVTBuffer& password = target.environment->ldapServers.current().password; !password.empty())
+        answer.keep(password);
     return ZVT_OK;
 }
 

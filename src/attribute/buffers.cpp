@@ -25,12 +25,14 @@ void BufferAnswer::referIfAny(const ZVTString& text) {
         refer(text);
 }
 void BufferAnswer::keep(const ZVTString& text, Count count) {
-    const int uncounted = count == Count::text ? 1 : 0;
-    refer(d_storage.keep(d_id, ZVTBuffer(static_cast<unsigned>(text.size() + 1), text.c_str())));
-    d_length -= uncounted;
+    keep(ZVTBuffer(ZVTASNCBuffer(text)));
+    if (count == Count::textAndNul)
+        ++d_length;
 }
-void BufferAnswer::keep(const ZVTBuffer& bytes) {
+void BufferAnswer::keep(ZVTBuffer bytes) {
+    bytes.append('\0');
     refer(d_storage.keep(d_id, bytes));
+    --d_length;
 }
 
 namespace {
@@ -78,7 +80,8 @@ BufferValue makeValue(const char* buffer, int length) {
 }
 
 const BufferAttribute* findBuffer(int id) {
-    for (const auto find : {findKeyBuffer, findCipherBuffer, findListBuffer, findIdentityBuffer, findApplicationBuffer, findDiagnosticBuffer}) {
+    for (const auto find :
+         {findKeyBuffer, findCipherBuffer, findListBuffer, findTLS13Buffer, findIdentityBuffer, findApplicationBuffer, findDiagnosticBuffer}) {
         if (const BufferAttribute* row = find(id))
             return row;
     }
@@ -97,7 +100,7 @@ int getBuffer(Target& target, int id, const char*& buffer, int& length) {
     const BufferAttribute* row = findBuffer(id);
     if (row == nullptr || !target.isOneOf(row->readable))
         return ZVT_ATTRIBUTE_INVALID_ID;
-    GetterStorage& storage = getGetterStorage(target.isConnection() ? target.connection->getterStorage : target.environment->getterStorage);
+    GetterStorage& storage = getGetterStorage(target);
     const std::lock_guard lock(storage.lock);
     BufferAnswer answer(buffer, length, storage, id);
     return row->get(target, answer);

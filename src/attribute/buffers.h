@@ -26,10 +26,10 @@ public:
     void refer(const ZVTString& text);  // also when it is empty
     void referIfAny(const ZVTString& text);
 
-    // Something made for this answer
+    // Something made for this answer. A NUL follows it, for callers that take it for a text.
     enum class Count { text, textAndNul };
     void keep(const ZVTString& text, Count count = Count::text);
-    void keep(const ZVTBuffer& bytes);
+    void keep(ZVTBuffer bytes);
 
     // Both are input, too, for the one attribute that fills a buffer of the caller.
     const char*& buffer() { return d_buffer; }
@@ -55,6 +55,7 @@ struct BufferAttribute {
 const BufferAttribute* findKeyBuffer(int id);
 const BufferAttribute* findCipherBuffer(int id);
 const BufferAttribute* findListBuffer(int id);
+const BufferAttribute* findTLS13Buffer(int id);
 const BufferAttribute* findIdentityBuffer(int id);
 const BufferAttribute* findApplicationBuffer(int id);
 const BufferAttribute* findDiagnosticBuffer(int id);

@@ -20,7 +20,7 @@ int describePeer(const Target& target, Elements elements) {
     if (!engine.session || engine.session->peerCertificate.empty())
         return ZVT_OK;
     const ZVTBuffer& certificate = engine.session->peerCertificate;
-    GetterStorage& storage = getGetterStorage(target.connection->getterStorage);
+    GetterStorage& storage = getGetterStorage(target);
     const std::lock_guard lock(storage.lock);
     auto known = std::find_if(storage.peerCertificates.begin(), storage.peerCertificates.end(),
                               [&](const auto& candidate) { return candidate->certificate.compare(certificate) == 0; });

@@ -7,9 +7,12 @@ const ZVTBuffer& GetterStorage::keep(int id, const ZVTBuffer& answer) {
     return place->second;
 }
 
-GetterStorage& getGetterStorage(std::shared_ptr<GetterStorage>& storage) {
-    static std::mutex mutex;
-    const std::lock_guard guard(mutex);
+GetterStorage& getGetterStorage(const Target& target) {
+    static std::mutex mutex;  // for environments, which have no lock of their own
+    std::unique_lock lock(mutex, std::defer_lock);
+    if (!target.isConnection())
+        lock.lock();
+    std::shared_ptr<GetterStorage>& storage = target.isConnection() ? target.connection->getterStorage : target.environment->getterStorage;
     if (!storage)
         storage = std::make_shared<GetterStorage>();
     return *storage;

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "attribute/target.h"
 #include "cms/base/buffer.h"
 #include "state/keyrecord.h"
 
@@ -27,5 +28,5 @@ private:
     std::map<int, ZVTBuffer> d_answers;
 };
 
-// Makes the storage of a handle when it is first needed.
-GetterStorage& getGetterStorage(std::shared_ptr<GetterStorage>& storage);
+// The storage of a handle, made when it is first needed.
+GetterStorage& getGetterStorage(const Target& target);

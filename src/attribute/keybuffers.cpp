@@ -122,7 +122,7 @@ int setProvider(Target& target, const BufferValue& value) {
 }
 template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::* name>
 int getProvider(Target& target, BufferAnswer& answer) {
-    answer.refer(ZVTASNCBuffer(target.environment->mscngAttachInfo.*name));
+    answer.keep(target.environment->mscngAttachInfo.*name);
     return ZVT_OK;
 }
 int setPin(Target& target, const BufferValue& value) {

@@ -110,7 +110,7 @@ private:
 
     void takeCertificate(const ZVTCertItem& item) {
         traceItem("ZVTContext::walkDB() walking label - ", item);
-        if (item.label == d_environment.connectionSettings.keyLabel)
+        if (!item.label.empty() && item.label == d_environment.connectionSettings.keyLabel)
             traceMessage([&](std::ostream& out) { out << "ERROR:ZVT_KEYRING_LABEL:\"" << item.label << "\": has no private key for SSL"; });
         if (!item.trusted)
             return;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "catalogue/groups.h"
@@ -63,21 +64,40 @@ public:
     std::optional<ZVTKRYKey> d_peerPqcPublicKey;  // post-quantum mode
     ZVTBuffer d_peerPqcCertificateChain;
 
-    int send(const std::uint8_t* data, int length);
-    int receive(std::uint8_t* buffer, int length, bool peek);
-    void save(ZVTASNCBuffer message);  // into the connection's transcript
-    int handshake();
-    int close();
-    int keyUpdate();
-    int sendTicket();
-    int sendPostHskCertificateRequest();
+    // The operations of a connection. All but `handshake` throw -21 until the handshake is complete; what blocks throws its event, and the call
+    // is repeated.
+    int handshake();                                            // 0, or the code of the alert that ended it
+    int send(const std::uint8_t* data, int length);             // length 0 finishes a write that was blocked, and answers its length
+    int receive(std::uint8_t* buffer, int length, bool peek);   // length 0 only tells what waits
+    void close();
+    void keyUpdate();
+    void sendTicket();
+    void sendPostHskCertificateRequest();
+
+    void save(ZVTASNCBuffer message);  // for the older engine, which may have to go on from here
     // REPLACES the crypto processor and the secrets in it: keep no reference across a hello.
     void createCryptoProcessor(std::uint32_t suite);
-    [[noreturn]] void fallback(const ZVTString& message);  // hands the connection to the older engine
+    [[noreturn]] void fallback(TLSV13Handshake& hello);  // hands the connection to the older engine, with the hello and all that came behind it
     bool getSendCCS();                                     // takes the wish
     void setSendCCS(bool wanted) { d_sendCCS = d_sendCCS || wanted; }
 
     const std::shared_ptr<tls13AlertProcessor>& getAlertProcessor() const { return d_alertProcessor; }
     const std::shared_ptr<tls13RecordProcessor>& getRecordProcessor() const { return d_recordProcessor; }
     const std::shared_ptr<tls13FlightProcessor>& getFlightProcessor() const { return d_flightProcessor; }
+
+    // tls13-messages
+    TLSV13Handshake d_receivedClientHello;  // server: the current one as it came; binders are checked over it
+    // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
+    ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain;
+
+private:
+    std::span<const std::uint8_t> d_undelivered;  // application data, where the last record was opened
+
+    void demandHandshakeComplete(const char* refusal) const;
+    void sendInSteps(ZVTASNCBuffer data);
+    void readApplicationData();
+    void takeMessages();
+    void takeMessage(std::unique_ptr<TLSV13Handshake> message);
+    void runPostHandshake();
+    void sendMessage(TLSV13Handshake& message);
 };

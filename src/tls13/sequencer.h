@@ -1,17 +1,36 @@
 #pragma once
 
+#include <cstdint>
+#include <memory>
+
+#include "codec/tls13.h"
+
 class SSLHandle;
+class tls13HandshakeMessageProcessor;
 class tls13ProtocolProcessor;
 
-// What the flight processor needs of the sequencer.
+// Decides which handshake message a connection handles next. The flight processor calls it whenever messages have come or may be due; it takes
+// what is there, queues what this side has to say, and returns. Every message is handled once: the next call goes on behind the last one.
 class tls13ProtocolSequencer {
 public:
     explicit tls13ProtocolSequencer(SSLHandle* connection) : d_connection(connection) {}
 
     void execute(tls13ProtocolProcessor& owner);
-    void executePostHandshake(tls13ProtocolProcessor& owner);
-    void armPostHandshake();
+    void executePostHandshake(tls13ProtocolProcessor& owner);  // a client certificate that was asked for after the handshake
+    void armPostHandshake() { d_later = {}; }                  // a new exchange begins
+
+    // The processor of a message. Second hellos have types of their own.
+    static constexpr int secondHello = 0x100;
+    std::unique_ptr<tls13HandshakeMessageProcessor> factory(int type, tls13ProtocolProcessor& owner) const;
 
 private:
+    struct Progress {
+        std::uint32_t received = 0, sent = 0;  // a bit for each type of message
+    };
+
     SSLHandle* d_connection;
+    Progress d_handshake, d_later;
+    int d_helloRetryMask = 0;  // secondHello from a HelloRetryRequest on
+
+    class Run;
 };

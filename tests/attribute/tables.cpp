@@ -7,7 +7,7 @@
 #include <set>
 #include <sstream>
 
-#include "api/interface.h"
+#include "attribute/accessors.h"
 
 namespace {
 
@@ -182,12 +182,6 @@ constexpr Switch switches[] = {
     {ZVT_PKCS11_FORCE_CACHE_TOKEN_INFO, environment, lenient, 0}, {ZVT_USE_WINDOWS_CERT_STORE, environment, lenient, 0},
 };
 
-int enumOf(void* handle, int id) {
-    int value = 0;
-    EXPECT_EQ(zvt_attribute_get_enum(handle, id, &value), 0) << id;
-    return value;
-}
-
 TEST(Attributes, SwitchesStartAndAnswerAsTheirRowsSay) {
     for (const Switch& row : switches) {
         const OpenEnvironment env(false);
@@ -255,12 +249,6 @@ constexpr Number numbers[] = {
     {ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME, 0, 86400, 3600}, {ZVT_PADDINGCHECK_PROTECT_MAXSIZE, 0, 16384, 0},
     {ZVT_PADDING_PROTECT_MAXSIZE, 0, 16384, 0}, {ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 0, 16, 2}, {ZVT_OCSP_MAX_FOLLOWS, 0, highest, 0},
 };
-
-int numberOf(void* handle, int id) {
-    int value = 0;
-    EXPECT_EQ(zvt_attribute_get_numeric_value(handle, id, &value), 0) << id;
-    return value;
-}
 
 TEST(Attributes, NumbersKeepToTheirRange) {
     for (const Number& row : numbers) {

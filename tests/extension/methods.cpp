@@ -12,6 +12,8 @@ struct Request {
     Prepare prepare;
     std::string extension, answer;  // whole extensions in digits
     std::string refused = {};
+
+    friend void PrintTo(const Request& test, std::ostream* out) { *out << test.extension; }
 };
 class ServerAnswers : public testing::TestWithParam<Request> {};
 

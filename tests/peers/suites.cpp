@@ -37,7 +37,7 @@ constexpr const char* pskDigits = "000102030405060708090a0b0c0d0e0f";
 
 // The same key in a keyring.
 constexpr const char* pskBlock =
-    "friendlyName: abc\n-----BEGIN PRE-SHARED KEY-----\nAAECAwQFBgcICQoLDA0ODw==\n-----END PRE-SHARED KEY-----\n";
+    "Bag Attributes\n    friendlyName: abc\n-----BEGIN PRE-SHARED KEY-----\nAAECAwQFBgcICQoLDA0ODw==\n-----END PRE-SHARED KEY-----\n";
 
 struct Version {
     const char* option;
@@ -120,8 +120,8 @@ TEST_P(SuiteTest, asServer) {
     EXPECT_EQ(client.wait(), 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(OpenSSL, SuiteTest, ::testing::ValuesIn(suites), [](const auto& info) {
-    return std::string(info.param.version).substr(1) + "_" + std::string(info.param.name);
+INSTANTIATE_TEST_SUITE_P(OpenSSL, SuiteTest, ::testing::ValuesIn(suites), [](const auto& row) {
+    return std::string(row.param.version).substr(1) + "_" + std::string(row.param.name);
 });
 
 }  // namespace

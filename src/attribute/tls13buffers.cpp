@@ -1,0 +1,59 @@
+// What a TLS 1.3 handshake agreed on. Other connections have no answer to give.
+
+#include "attribute/buffers.h"
+#include "engine/protocolmanager.h"
+#include "tls13/protocol.h"
+
+namespace {
+
+constexpr const char* noName = "NONE";
+constexpr std::uint32_t noGroup = 0xFFFF;
+
+const tls13ProtocolProcessor* getProcessor(const SSLHandle& engine) {
+    const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
+    if (!protocol)
+        throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
+    const auto* const newest = dynamic_cast<const TLSV13Protocol*>(protocol.get());
+    return newest != nullptr ? &newest->getProcessor() : nullptr;
+}
+
+int getPeerGroups(const SSLHandle& engine, BufferAnswer& answer) {
+    const tls13ProtocolProcessor* const processor = getProcessor(engine);
+    if (processor == nullptr) {
+        answer.keep(ZVTBuffer(1, ""));  // callers of old expect this one zero byte
+        return ZVT_OK;
+    }
+    ZVTString names;
+    NameTexts::unparse(names, processor->d_peerSupportedGroups.getNamedGroupList());
+    answer.keep(names);
+    return ZVT_OK;
+}
+
+int getGroupUsed(const SSLHandle& engine, BufferAnswer& answer) {
+    const tls13ProtocolProcessor* const processor = getProcessor(engine);
+    const std::uint32_t group = processor != nullptr ? processor->d_keyExchange.getNamedGroup() : noGroup;
+    answer.keep(group != noGroup ? ZVTTLSV13SupportedGroupsList::getNamedGroup(group).substr(0) : ZVTString(noName));
+    return ZVT_OK;
+}
+
+template <std::int32_t tls13ProtocolProcessor::* scheme>
+int getScheme(const SSLHandle& engine, BufferAnswer& answer) {
+    const tls13ProtocolProcessor* const processor = getProcessor(engine);
+    const auto code = static_cast<std::uint32_t>(processor != nullptr ? processor->*scheme : 0);
+    answer.keep(code != 0 ? ZVTTLSV13SignatureSchemeList::getAPIBuffer(code).substr(0) : ZVTString(noName));
+    return ZVT_OK;
+}
+
+constexpr Handles C = Handles::connection, none = Handles::none;
+constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+    {ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS, none, C, nullptr, fromEngine<getPeerGroups>},
+    {ZVT_TLS_EXTN_SUPPORTED_GROUP_USED, none, C, nullptr, fromEngine<getGroupUsed>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_USED, none, C, nullptr, fromEngine<getScheme<&tls13ProtocolProcessor::d_signatureSchemeUsed>>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_PEER_USED, none, C, nullptr, fromEngine<getScheme<&tls13ProtocolProcessor::d_peerSignatureSchemeUsed>>},
+}));
+
+}  // namespace
+
+const BufferAttribute* findTLS13Buffer(int id) {
+    return findById(attributes, id);
+}

@@ -1,0 +1,212 @@
+// The certificates of the peer.
+
+#include <algorithm>
+
+#include "certificate/peerchain.h"
+#include "certificate/testers.h"
+#include "cms/asn1/utility.h"
+#include "cms/crypto/utility.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/certificates.h"
+#include "tls13/extensions.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/schemes.h"
+
+namespace {
+
+constexpr unsigned certificateType = 11;
+constexpr unsigned badCertificateAlert = 42, illegalParameter = 47;
+constexpr int noCertificate = -2, badMessage = -11, badCertificate = -15;
+
+// Puts a value back on every way out.
+template <class T>
+class Restored {
+public:
+    explicit Restored(T& place) : d_place(place), d_value(place) {}
+    ~Restored() { d_place = std::move(d_value); }
+    Restored(const Restored&) = delete;
+    Restored& operator=(const Restored&) = delete;
+
+private:
+    T& d_place;
+    T d_value;
+};
+
+void traceCertificate(const char* text, unsigned number, const ZVTASNx509Certificate& certificate, unsigned level) {
+    traceMessage([&](std::ostream& out) { out << text << number << ' ' << ZVTASNUtility::getRFC2253String(certificate.subject()); }, level);
+}
+
+}  // namespace
+
+// Inside the handshake the context is empty. Afterwards it names the request that is answered, and each request is answered once.
+void tls13Certificate::checkContext(ZVTASNCBuffer context) {
+    if (!connection.isServer || !owner.getFlightProcessor()->isPostHandshakeRunOpen()) {
+        if (!context.empty())
+            refuse(illegalParameter, badMessage);
+        return;
+    }
+    std::vector<ZVTBuffer>& pending = connection.connection->pendingCertRequestContexts;
+    const auto answered = std::ranges::find_if(pending, [&](const ZVTBuffer& sent) { return context == ZVTASNCBuffer(sent); });
+    if (answered == pending.end())
+        refuse(illegalParameter, badMessage);
+    pending.erase(answered);
+}
+
+void tls13Certificate::takeEmptyList() {
+    connection.certificateOwed = false;
+    connection.clientCertificateReceived = false;
+    connection.peerCertificateChain.clear();
+    if (connection.isServer && !connection.clientAuthRequired)
+        return;
+    if (connection.isServer)
+        traceMessage("Client cert chain is empty and server client auth critical");
+    refuse(badCertificateAlert, noCertificate);
+}
+
+void tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
+    TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
+    if (entries.count() > static_cast<unsigned>(connection.connection->environment->validationMaxChainLength)) {
+        traceMessage("chain count > val_max_chain_len");
+        refuse(badCertificateAlert, noCertificate);
+    }
+    zvtsslData chain;
+    for (unsigned i = 0; i < entries.count(); ++i)
+        entries.at(i).cert_data.encode(chain);
+    connection.clientCertificateReceived = connection.isServer;
+    connection.session->peerCertificate = entries.at(0).cert_data.getValue();
+    connection.peerCertificateChain = chain.takeBuffer();
+    for (unsigned i = 0; i < entries.count(); ++i)
+        tls13CertificateEntryExtns(&owner, &connection).decode(entries.at(i).extensions.list);
+}
+
+int tls13Certificate::validate(const SSLCertificateList& chain) {
+    bool& useEvents = connection.connection->settings.useValidationEvents;
+    const Restored<bool> restored(useEvents);
+    if (owner.getFlightProcessor()->isPostHandshakeRunOpen())
+        useEvents = false;  // nothing could take up the exchange where an event leaves it
+    return validatePeerChain(connection, chain, PeerChainRules::TLS13);
+}
+
+// Every certificate is signed by the next one, and the last one leads to an authority in one step.
+void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
+    traceMessage("check_peer_cert_chain - on");
+    const unsigned count = chain.count();
+    for (unsigned i = 1; i < count; ++i) {
+        if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
+            traceCertificate("bad peer cert chain at ", i, chain.getCertificate(i), ZVTTraceMask::information);
+            refuse(badCertificateAlert, badCertificate);
+        }
+    }
+    const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
+    if (!ZVTKRYUtility::isSelfSigned(last)) {
+        ZVTASNCertificateContainer path;
+        const int error = connection.connection->d_valManagerPtr->buildChain(last, path);
+        if (error != 0 || path.empty() || path.size() > 2) {
+            if (error != 0)
+                traceCertificate("Peer supplied cert chain not valid, err = ", static_cast<unsigned>(error), last, ZVTTraceMask::failure);
+            else
+                traceCertificate("Bad peer supplied chain length = ", static_cast<unsigned>(path.size()), last, ZVTTraceMask::failure);
+            refuse(badCertificateAlert, badCertificate);
+        }
+    }
+    traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
+}
+
+void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) {
+    SecureSocHandle& soc = *connection.connection;
+    const std::int32_t minimum = soc.settings.minRsaKeySize;
+    if (minimum == 0 || SSLCertificateMinRSAKeySizeTester(chain, static_cast<std::uint32_t>(minimum))() != 0)
+        return;
+    constexpr int incorrectKeySize = 575073;
+    soc.lastValidationError = incorrectKeySize;
+    traceMessage([&](std::ostream& out) {
+        out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
+            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << incorrectKeySize << ")";
+    });
+    refuse(badCertificateAlert, code);
+}
+
+// Whoever signs in TLS 1.3 needs a certificate for digital signatures, whatever the suite.
+void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) {
+    if (!connection.connection->environment->strictEeKeyUsageCheck)
+        return;
+    if (SSLCertificateKeyUsageTester(chain, SSLCertificateKeyUsageTester::digitalSignature)() != 0)
+        return;
+    connection.lastReceivedType = certificateType;
+    refuse(badCertificateAlert, code);
+}
+
+void tls13Certificate::checkChain(const SSLCertificateList& chain) {
+    const EnvironmentHandle& environment = *connection.connection->environment;
+    if (!connection.isServer)
+        checkKeyUsage(chain, badCertificate);
+    checkKeySizes(chain, badCertificate);
+    if (environment.checkPeerCertChain)
+        checkChainOrder(chain);
+    connection.peerPublicKey.emplace();
+    if (cms_getCertPublicKey(connection.session->peerCertificate, *connection.peerPublicKey) != 0)
+        refuse(badCertificateAlert, badCertificate);
+    if (connection.clientAuthPassThrough)
+        return;
+    std::vector<std::uint32_t> schemes;
+    environment.sigSchemesCert.getSigSchemeListValues(schemes);
+    if (schemes.empty())
+        environment.sigSchemes.getSigSchemeListValues(schemes);
+    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() == 0) {
+        traceMessage("tls13CheckCertificateSignatureScheme test failed");
+        refuse(badCertificateAlert, badCertificate);
+    }
+}
+
+void tls13Certificate::decode(TLSV13Handshake& message) {
+    demandType(message, certificateType);
+    TLSV13Certificate certificate;
+    readBody(message, certificate);
+    // After the handshake, the application sees the peer's former certificate until the new one is proven.
+    const bool isProvenLater = owner.getFlightProcessor()->isPostHandshakeRunOpen();
+    std::optional<Restored<ZVTBuffer>> formerCertificate, formerChain;
+    owner.d_unprovenPeerCertificate.clear();
+    if (isProvenLater) {
+        formerCertificate.emplace(connection.session->peerCertificate);
+        formerChain.emplace(connection.peerCertificateChain);
+    }
+    checkContext(certificate.certificate_request_context.getValue());
+    traceMessage([&](std::ostream& out) { certificate.display(out, 0, " "); }, ZVTTraceMask::dump);
+    if (certificate.certificate_entries.list.empty()) {
+        takeEmptyList();
+        return;
+    }
+    takeEntries(certificate);
+    const SSLCertificateList chain(connection.peerCertificateChain);
+    if (SSLCertificateValidECPublicKeyTester(chain)() == 0) {
+        traceMessage("SSLCertificateValidECPublicKeyTester test failed");
+        refuse(badCertificateAlert, noCertificate);
+    }
+    if (validate(chain) != 0)
+        refuse(badCertificateAlert, badCertificate);
+    checkChain(chain);
+    if (isProvenLater) {
+        owner.d_unprovenPeerCertificate = connection.session->peerCertificate;
+        owner.d_unprovenPeerChain = connection.peerCertificateChain;
+    }
+}
+
+void tls13PQCCertificate::decode(TLSV13Handshake& message) {
+    demandType(message, certificateType);
+    TLSV13PQCCertificate both;
+    try {
+        readBody(message, both);
+    } catch (const ZVTException&) {  // a plain Certificate
+        connection.connection->settings.pqcDemoCertFallback = true;
+        tls13Certificate(&owner, &connection).decode(message);
+        return;
+    }
+    TLSV13Handshake part;
+    writeBody(part, certificateType, both.PQCcertificate);
+    tls13Certificate(&owner, &connection).decode(part);
+    owner.d_peerPqcCertificateChain = connection.peerCertificateChain;
+    owner.d_peerPqcPublicKey = connection.peerPublicKey;
+    writeBody(part, certificateType, both.certificate);
+    tls13Certificate(&owner, &connection).decode(part);
+}

@@ -1,0 +1,105 @@
+// The own certificates.
+
+#include "certificate/keys.h"
+#include "certificate/testers.h"
+#include "cms/crypto/utility.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/certificates.h"
+#include "tls13/extensions.h"
+#include "tls13/schemes.h"
+
+namespace {
+
+constexpr unsigned certificateType = 11;
+constexpr unsigned badCertificateAlert = 42;
+constexpr int noCertificate = -2, smallKey = -10003;
+constexpr int serverRole = 1;
+
+}  // namespace
+
+// Would the peer accept the signatures on this chain? A client without a fitting one says so with an empty list, and a server gives up.
+bool tls13Certificate::isChainFit(const SSLCertificateList& chain) {
+    std::vector<std::uint32_t> schemes;
+    for (const auto& scheme : owner.d_peerCertSignatureSchemes)
+        schemes.push_back(scheme.get());
+    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() != 0)
+        return true;
+    traceMessage("tls13CheckCertificateSignatureScheme test failed");
+    return false;
+}
+
+void tls13Certificate::addEntries(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
+    SSLCertificateList shown = chain;
+    shown.includeRoot = !connection.connection->settings.certificateMessageNoRoot;
+    shown.includeChain = !connection.connection->settings.certificateMessageNoChain;
+    ZVTBuffer bytes;
+    shown.encode(bytes);
+    const SSLCertificateList sent(bytes);
+    for (unsigned i = 0; i < sent.count(); ++i) {
+        auto& entry = certificate.certificate_entries.list.addChild(TLSV13Certificate::CertificateEntry());
+        entry.cert_data.setValue(sent.getDER(i));
+        if (i != 0 || !connection.statusRequestAccepted || ZVTKRYUtility::isSelfSigned(chain.getCertificate(0)))
+            continue;
+        tls13CertificateEntryExtns extensions(&owner, &connection);
+        extensions.setStatusWanted();
+        extensions.encode(entry.extensions.list);
+    }
+}
+
+void tls13Certificate::encode(TLSV13Handshake& message) {
+    TLSV13Certificate certificate;
+    ZVTASNCBuffer own;
+    const bool hasChain = cms_getMyCertChain(connection, own) == 0 && !own.empty();
+    if (!hasChain && connection.isServer) {
+        traceMessage("Server cert chain is empty or not available");
+        refuse(badCertificateAlert, noCertificate);
+    }
+    bool isShown = hasChain;
+    if (hasChain) {
+        const SSLCertificateList chain(own);
+        isShown = isChainFit(chain);
+        if (!isShown && connection.isServer)
+            refuse(badCertificateAlert, noCertificate);
+        checkKeySizes(chain, smallKey);
+        if (connection.isServer)
+            checkKeyUsage(chain, noCertificate);
+        if (isShown)
+            addEntries(certificate, chain);
+    }
+    if (!isShown)
+        traceMessage("NO CERTIFICATE.");
+    const SecureSocHandle& soc = *connection.connection;
+    if (!connection.isServer) {
+        connection.certificateOwed = isShown;
+        if (soc.settings.postHandshakeAuthEnable)
+            certificate.certificate_request_context.setValue(soc.certRequestContext);
+    }
+    if (connection.localKeyRecord != nullptr)
+        connection.session->localCertificateDigest = getLocalCertificateDigest(connection);
+    writeBody(message, certificateType, certificate);
+}
+
+void tls13PQCCertificate::encode(TLSV13Handshake& message) {
+    SecureSocSettings& settings = connection.connection->settings;
+    tls13Certificate plain(&owner, &connection);
+    if (settings.keyLabelList.size() != 2) {
+        traceMessage("not configured for dilithium?", ZVTTraceMask::failure);
+        settings.pqcDemoCertFallback = true;
+        plain.encode(message);
+        return;
+    }
+    // The post-quantum key stands second in the list and first in the message. The classical one stays in use.
+    TLSV13PQCCertificate both;
+    const auto encodeWith = [&](const ZVTConstString& label, TLSV13Certificate& part) {
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), serverRole, connection) != 0)
+            traceMessage("bad label?", ZVTTraceMask::failure);
+        TLSV13Handshake single;
+        plain.encode(single);
+        readBody(single, part);
+    };
+    encodeWith(settings.keyLabelList[1], both.PQCcertificate);
+    encodeWith(settings.keyLabelList[0], both.certificate);
+    traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
+    writeBody(message, certificateType, both);
+}

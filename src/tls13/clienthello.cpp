@@ -1,0 +1,182 @@
+#include "certificate/testers.h"
+#include "handshake/hello.h"
+#include "handshake/suites.h"
+#include "session/sessioncache.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "tls13/cryptoprocessor.h"
+#include "tls13/hellos.h"
+
+namespace {
+
+constexpr unsigned clientHelloType = 1, preSharedKey = 41;
+constexpr unsigned unexpectedMessage = 10, handshakeFailure = 40, illegalParameter = 47, decodeError = 50;
+constexpr int badMessage = -11, badPeer = -16, noCipher = -1;
+constexpr int fallbackSignal = -2000, retrySignal = -2004;
+constexpr unsigned randomLength = 32;
+constexpr std::uint8_t nullCompression[] = {0};
+
+}  // namespace
+
+// ---- Built by a client ----
+
+// A session that is found is offered for resumption, unless this side would now show another certificate.
+void tls13ClientHello::findSession() {
+    ZvtSSLSession& session = *connection.session;
+    connection.peerCertificateBefore = session.peerCertificate;
+    session.majorVersion = 3;
+    bool isUsable = connection.context->sidCacheManager->Find(session, true, false);
+    session.newSession = !isUsable;
+    if (isUsable && SSLLocalCertificateChangedTester(connection)() != 0) {
+        isUsable = false;
+        session.forgetResumption(connection.peerCertificateBefore);
+    }
+    if (!isUsable)
+        session.localCertificateDigest = getLocalCertificateDigest(connection);
+    traceMessage(isUsable ? "Session found in cache" : "Session NOT found in cache");
+}
+
+// An older session is offered by its ID, in case the server speaks no TLS 1.3. Otherwise random bytes make the handshake look like a resumption of
+// TLS 1.2 to boxes on the way that would stop anything else.
+ZVTBuffer tls13ClientHello::makeSessionId() {
+    const ZvtSSLSession& session = *connection.session;
+    const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
+    if (!session.newSession && isOlder && !session.sessionId.empty())
+        return session.sessionId;
+    return connection.connection->environment->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(randomLength) : ZVTBuffer();
+}
+
+void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
+    ZVTBuffer suites = ssl_GetV3SpecialCipherSuite(connection);
+    suites.append(ssl_GetV3CipherSuite(connection));
+    hello.cipher_suites.setValue(std::move(suites));
+    connection.eccSuitesAllowed = ssl_GetHaveECCCipherSuite(connection);  // the older extensions ask for it
+}
+
+void tls13ClientHello::notePaddingLength(TLSV13ClientHello& hello) {
+    if (!connection.connection->environment->paddingExtensionEnable)
+        return;
+    zvtsslData encoded;
+    hello.encode(encoded);
+    constexpr unsigned emptyBlock = 2;
+    connection.paddingLength = encoded.getLength() - emptyBlock;
+}
+
+void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello) {
+    writeBody(message, clientHelloType, hello);
+    if (hello.extensions.list.find(preSharedKey) != nullptr)
+        owner.d_cryptoProcessor->bindersEncode(message);
+}
+
+void tls13ClientHello::encode(TLSV13Handshake& message) {
+    owner.d_helloRetry = false;
+    clearHelloResults(connection);
+    connection.helloVersion = {3, 4};
+    findSession();
+
+    TLSV13ClientHello& hello = owner.d_clientHello = {};
+    hello.random.setValue(owner.d_cryptoProcessor->genPublicRandomBytes(randomLength));
+    owner.d_cryptoProcessor->randomMASH.unmarkRandom(hello.random);
+    std::copy_n(hello.random.getValue().getValue(), randomLength, connection.clientRandom.begin());
+    hello.legacy_session_id.setValue(makeSessionId());
+    encodeSuites(hello);
+    hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));
+    notePaddingLength(hello);
+    d_extensions.encode(hello.extensions.list);
+    owner.d_helloRetry = d_extensions.isKeyShareEmpty();
+    finish(message, hello);
+    owner.d_firstClientHello = hello;
+}
+
+void tls13ClientHelloRetry::encode(TLSV13Handshake& message) {
+    TLSV13ClientHello hello;
+    hello.random = owner.d_clientHello.random;
+    hello.legacy_session_id = owner.d_clientHello.legacy_session_id;
+    encodeSuites(hello);
+    hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));
+    notePaddingLength(hello);
+    d_extensions.encode(hello.extensions.list);
+    finish(message, hello);
+    owner.d_clientHello = std::move(hello);
+    owner.d_helloRetry = true;
+}
+
+// ---- Checked by a server ----
+
+bool tls13ClientHello::readHello(TLSV13Handshake& message) {
+    demandType(message, clientHelloType);
+    owner.d_helloRetry = false;
+    owner.d_clientHello = {};
+    zvtsslData body(message.hs_body.getValue());
+    owner.d_clientHello.decode(body);
+    owner.d_receivedClientHello = message;
+    return body.getRemaining() == 0;
+}
+
+// This side's order decides.
+void tls13ClientHello::chooseSuite(const TLSV13ClientHello& hello) {
+    const int chosen = ssl_SelectV3Cipher(connection, hello.cipher_suites.getValue());
+    if (chosen < 0) {
+        traceMessage("Could not find matching cipher.", ZVTTraceMask::failure);
+        refuse(handshakeFailure, noCipher);
+    }
+    ZvtSSLSession& session = *connection.session;
+    if (session.newSession) {
+        owner.createCryptoProcessor(static_cast<std::uint32_t>(chosen));
+        setSessionSuite(session, static_cast<std::uint32_t>(chosen));
+    } else if (!GetIsV3CipherIncluded(getSessionSuite(session), hello.cipher_suites.getValue())) {
+        refuse(handshakeFailure, noCipher);
+    }
+}
+
+void tls13ClientHello::checkCompression(const TLSV13ClientHello& hello) {
+    if (!(ZVTASNCBuffer(hello.legacy_compression_methods.getValue()) == ZVTASNCBuffer(nullCompression, sizeof nullCompression)))
+        refuse(illegalParameter, badMessage);
+}
+
+void tls13ClientHello::checkVersion(const TLSV13ClientHello& hello) {
+    constexpr unsigned legacyVersion = 0x0303;
+    if (hello.legacy_version.getValue() != legacyVersion)
+        refuse(handshakeFailure, badPeer);
+}
+
+void tls13ClientHello::decode(TLSV13Handshake& message) {
+    const bool isWhole = readHello(message);
+    TLSV13ClientHello& hello = owner.d_clientHello;
+    owner.d_firstClientHello = hello;
+    if (hello.extensions.list.empty())
+        throwError<ZVTSSLException>(fallbackSignal, "fallback");
+    d_extensions.decodeSupportedVersions(hello.extensions.list);  // the older engine takes over from here when TLS 1.3 is not offered
+    if (!isWhole)
+        refuse(decodeError, badPeer);
+    checkVersion(hello);
+    chooseSuite(hello);
+    checkCompression(hello);
+    d_extensions.decode(hello.extensions.list);
+    if (!hello.legacy_session_id.getValue().empty())
+        owner.setSendCCS(true);  // the client pretends to resume an older session, and so does this side
+    if (d_extensions.isRetryNeeded()) {
+        owner.d_helloRetry = true;
+        throwError<ZVTSSLException>(retrySignal, "helloretryrequest");
+    }
+}
+
+void tls13ClientHelloRetry::decode(TLSV13Handshake& message) {
+    const bool isWhole = readHello(message);
+    TLSV13ClientHello& hello = owner.d_clientHello;
+    const TLSV13ClientHello& first = owner.d_firstClientHello;
+    if (hello.extensions.list.empty())
+        refuse(unexpectedMessage, badPeer);
+    if (!isWhole)
+        refuse(decodeError, badPeer);
+    d_extensions.decodeSupportedVersions(hello.extensions.list);
+    if (!(ZVTASNCBuffer(hello.random.getValue()) == ZVTASNCBuffer(first.random.getValue())))
+        throwError<ZVTSSLException>(badPeer, "The updated client hello random was not the same as the original client hello");
+    if (!(ZVTASNCBuffer(hello.legacy_session_id.getValue()) == ZVTASNCBuffer(first.legacy_session_id.getValue())))
+        throwError<ZVTSSLException>(badPeer, "The updated client hello sid was not the same as the original client hello");
+    checkVersion(hello);
+    chooseSuite(hello);
+    checkCompression(hello);
+    d_extensions.decode(hello.extensions.list);
+}

@@ -1,0 +1,126 @@
+// The short messages, and what all processors share.
+
+#include "cms/base/agent.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "state/validation.h"
+#include "tls13/alertprocessor.h"
+#include "tls13/cryptoprocessor.h"
+#include "tls13/extensions.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/messageprocessor.h"
+
+namespace {
+
+enum HandshakeType : unsigned { encryptedExtensionsType = 8, certificateRequestType = 13, finishedType = 20 };
+constexpr unsigned unexpectedMessage = 10, illegalParameter = 47, decryptError = 51;
+constexpr int badMessage = -11, badPeer = -16, wrongState = -21;
+
+}  // namespace
+
+void tls13HandshakeMessageProcessor::refuse(unsigned alert, int code) const {
+    owner.getAlertProcessor()->encode(alert, code);
+}
+
+void tls13HandshakeMessageProcessor::demandType(const TLSV13Handshake& message, unsigned type) const {
+    if (message.hs_msg_type.get() != type)
+        refuse(unexpectedMessage, badPeer);
+}
+
+void tls13BadMessage::decode(TLSV13Handshake&) {
+    refuse(unexpectedMessage, badPeer);
+}
+void tls13BadMessage::encode(TLSV13Handshake&) {
+    throwError<ZVTSSLException>(wrongState, "tls13BadMessage");
+}
+
+void tls13EncryptedExtensions::encode(TLSV13Handshake& message) {
+    TLSV13EncryptedExtensions& extensions = owner.d_encryptedExtensions = {};
+    tls13EncryptedExtensionsExtns(&owner, &connection).encode(extensions.list);
+    writeBody(message, encryptedExtensionsType, extensions);
+}
+
+void tls13EncryptedExtensions::decode(TLSV13Handshake& message) {
+    demandType(message, encryptedExtensionsType);
+    owner.d_encryptedExtensions = {};
+    readBody(message, owner.d_encryptedExtensions);
+    tls13EncryptedExtensionsExtns(&owner, &connection).decode(owner.d_encryptedExtensions.list);
+}
+
+// ---- CertificateRequest ----
+
+// A request after the handshake bears a number of its own, by which the answer is known.
+void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& context) {
+    SecureSocHandle& soc = *connection.connection;
+    if (!soc.settings.postHandshakeAuthEnable || !soc.postHandshakeCertRequestActive)
+        return;
+    if (soc.pendingCertRequestContexts.size() >= soc.maxPendingCertRequests)
+        refuse(illegalParameter, badMessage);
+    std::atomic<int>& counter = soc.environment->certRequestContextCounter;
+    if (counter == 0) {
+        zvtsslData seed(owner.d_cryptoProcessor->genPublicRandomBytes(4));
+        counter += static_cast<int>(peekNumber(seed, 4));
+    }
+    zvtsslData number;
+    writeNumber(number, 4, static_cast<unsigned>(counter++));
+    soc.certRequestContext = number.getBuffer();
+    soc.pendingCertRequestContexts.push_back(soc.certRequestContext);
+    context.setValue(soc.certRequestContext);
+}
+
+void tls13CertificateRequest::encode(TLSV13Handshake& message) {
+    if (!connection.isServer)
+        throwError<ZVTSSLException>(wrongState, "Clients should not send Certificate Request.");
+    TLSV13CertificateRequest& request = owner.d_certificateRequest = {};
+    encodeContext(request.certificate_request_context);
+    tls13CertificateRequestExtns(&owner, &connection).encode(request.extensions.list);
+    writeBody(message, certificateRequestType, request);
+}
+
+void tls13CertificateRequest::decodeContext(const zvtsslDissector_Length1ByteVector& context) {
+    SecureSocHandle& soc = *connection.connection;
+    const bool isInHandshake = !owner.getFlightProcessor()->isHandshakeComplete();
+    if ((isInHandshake || !soc.settings.postHandshakeAuthEnable) && !context.getValue().empty())
+        refuse(illegalParameter, badMessage);
+    soc.certRequestContext = context.getValue();
+}
+
+void tls13CertificateRequest::decode(TLSV13Handshake& message) {
+    demandType(message, certificateRequestType);
+    if (connection.isServer)
+        throwError<ZVTSSLException>(wrongState, "Servers should not receive Certificate Request.");
+    TLSV13CertificateRequest request;
+    readBody(message, request);
+    decodeContext(request.certificate_request_context);
+    tls13CertificateRequestExtns(&owner, &connection).decode(request.extensions.list);
+    traceMessage([&](std::ostream& out) { request.display(out, 0, " "); }, ZVTTraceMask::dump);
+}
+
+// ---- Finished ----
+
+void tls13Finished::encode(TLSV13Handshake& message) {
+    TLSV13Finished finished;
+    finished.verify_data.setValue(owner.d_cryptoProcessor->finishedVerify());
+    writeBody(message, finishedType, finished);
+}
+
+void tls13Finished::decode(TLSV13Handshake& message) {
+    demandType(message, finishedType);
+    if (!equalInConstantTime(message.hs_body.getValue(), owner.d_cryptoProcessor->finishedVerifyDecode()))
+        refuse(decryptError, badMessage);
+    if (!owner.d_unprovenPeerCertificate.empty()) {
+        connection.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
+        connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});
+    }
+    announcePeerCertificate();
+}
+
+void tls13Finished::announcePeerCertificate() {
+    SecureSocHandle& soc = *connection.connection;
+    const EnvironmentHandle& environment = *soc.environment;
+    if (!environment.peerCertReadyCallbackSet || !environment.peerCertReadyAgent || (connection.isServer && !connection.clientCertificateReceived))
+        return;
+    traceMessage("Calling peer cert ready callback");
+    const std::shared_ptr<ZVTBuffer> userData = soc.userData;
+    environment.peerCertReadyAgent->notify(&soc, userData ? userData->getValue() : nullptr);
+}

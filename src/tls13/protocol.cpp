@@ -1,0 +1,125 @@
+#include "tls13/protocol.h"
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "engine/protocolmanager.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/alertprocessor.h"
+#include "tls13/recordprocessor.h"
+
+namespace {
+
+constexpr int fallbackSignal = -2000, alertQueued = -2001, alertEnded = -2002;
+constexpr int wouldBlock = -30, badBufferSize = -100, badParameter = -28, notSupported = -29, unknownError = -99;
+
+// Runs an operation of the processor. An event answers its code when the application has asked for events, else "would block".
+template <class Work>
+int answer(bool hasEvents, Work&& work) {
+    try {
+        return work();
+    } catch (const ZVTSSLException& exception) {
+        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        return exception.getError();
+    } catch (const ZVTSSLIOEventException& event) {
+        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
+        return hasEvents ? event.getCode() : wouldBlock;
+    }
+}
+
+}  // namespace
+
+std::shared_ptr<SSLProtocol> makeTLSV13Protocol(SSLHandle* handle, SSLProtocolManager* manager) {
+    return std::make_shared<TLSV13Protocol>(handle, manager);
+}
+
+TLSV13Protocol::TLSV13Protocol(SSLHandle* handle, SSLProtocolManager* owner)
+    : SSLProtocol(handle, owner), d_processor(std::make_shared<tls13ProtocolProcessor>(handle)) {}
+
+int TLSV13Protocol::Receive(std::uint8_t* buffer, int length, bool peek) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, peek ? "TLSV13Protocol::Peek()" : "TLSV13Protocol::Receive()");
+    if (length < 0)
+        throwError<ZVTSSLException>(badParameter, "rlen < 0");
+    const int result = answer(shp->connection->environment->useIoEvents, [&] { return d_processor->receive(buffer, length, peek); });
+    if (result != alertQueued && result != alertEnded)
+        return result;
+    if (result == alertQueued)  // the reason for the alert tells more than a socket that is gone
+        answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
+    return d_processor->getAlertProcessor()->getError();
+}
+
+int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::Send()");
+    const bool hasEvents = shp->connection->environment->useIoEvents;
+    if (hasEvents && length > static_cast<int>(d_processor->getRecordProcessor()->getMaxFragmentLength()))
+        return badBufferSize;
+    return answer(hasEvents, [&] { return d_processor->send(data, length); });
+}
+
+// The manager keeps this object, which is still running.
+std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
+    manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
+    return manager->getProtocol();
+}
+
+int TLSV13Protocol::Handshake(int how) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library,
+                                   shp->isServer ? "TLSV13Protocol::Handshake(how) as server" : "TLSV13Protocol::Handshake(how) as client");
+    enum Mode { server = 1, serverThatAsks = 2, serverThatRequires = 3, client = 4 };
+    if (how < server || how > client) {
+        traceMessage("UNKNOWN_ERROR set: unknown handshake type.", ZVTTraceMask::failure);
+        return unknownError;
+    }
+    shp->isServer = how != client;
+    if (how == serverThatAsks || how == serverThatRequires)
+        shp->certificateRequested = true;
+    if (how == serverThatRequires) {
+        shp->clientAuthRequired = true;
+        shp->clientCertificateReceived = false;
+    }
+    const int result = answer(shp->connection->environment->useIoEventsHandshake, [&] { return d_processor->handshake(); });
+    return result == fallbackSignal ? useOlderVersion()->Handshake(how) : result;
+}
+
+int TLSV13Protocol::Handshake() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::Handshake()");
+    const int result = answer(true, [&] { return d_processor->handshake(); });
+    if (result != fallbackSignal)
+        return result;
+    const std::shared_ptr<SSLProtocol> older = useOlderVersion();
+    auto& protocol = dynamic_cast<SSLV3Protocol&>(*older);
+    try {
+        return shp->isServer ? protocol.ServerHandshake() : protocol.ClientHandshake();
+    } catch (const ZVTSSLIOEventException& event) {
+        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
+        return event.getCode();
+    }
+}
+
+int TLSV13Protocol::Close() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::Close()");
+    const int result = answer(shp->connection->environment->useIoEvents, [&] { return d_processor->close(), 0; });
+    if (result != notSupported)
+        return result;
+    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    throwError<ZVTSSLException>(ZVT_INVALID_STATE);
+}
+
+int TLSV13Protocol::KeyUpdate() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::KeyUpdate()");
+    return answer(shp->connection->environment->useIoEventsHandshake, [&] { return d_processor->keyUpdate(), 0; });
+}
+
+int TLSV13Protocol::SendTicket() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::SendTicket()");
+    return answer(true, [&] { return d_processor->sendTicket(), 0; });
+}
+
+int TLSV13Protocol::SendPostHskCertificateRequest() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::SendPostHskCertificateRequest()");
+    return answer(true, [&] { return d_processor->sendPostHskCertificateRequest(), 0; });
+}
+
+ZVTFastBuffer TLSV13Protocol::getAllHSTraffic() {
+    return d_processor->getRecordProcessor()->transcript.getAllHSTraffic();
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "engine/protocol.h"
+#include "tls13/protocolprocessor.h"
+
+// The protocol object while TLS 1.3 is in force: it cuts writes into records, keeps what a read did not take, and turns exceptions into the
+// results of the engine. When the peer does not speak TLS 1.3, it hands the running handshake over to the object of an older version.
+class TLSV13Protocol : public SSLProtocol {
+public:
+    TLSV13Protocol(SSLHandle* handle, SSLProtocolManager* owner);
+
+    int Receive(std::uint8_t* buffer, int length) override { return Receive(buffer, length, false); }
+    int Peek(std::uint8_t* buffer, int length) override { return Receive(buffer, length, true); }
+    virtual int Receive(std::uint8_t* buffer, int length, bool peek);
+    int Send(const std::uint8_t* data, int length) override;
+    int Handshake() override;
+    int Handshake(int how) override;
+    int Close() override;
+    int KeyUpdate() override;
+    int SendTicket() override;
+    int SendPostHskCertificateRequest() override;
+    ZVTFastBuffer getAllHSTraffic() override;
+
+    ZVTString getClassName() const override { return "TLSV13Protocol"; }
+    int getVersionId() const override { return 34; }
+
+    tls13ProtocolProcessor& getProcessor() const { return *d_processor; }
+
+private:
+    std::shared_ptr<tls13ProtocolProcessor> d_processor;
+
+    std::shared_ptr<SSLProtocol> useOlderVersion();
+};

@@ -1,0 +1,147 @@
+#include "tls13/protocolprocessor.h"
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "record/socketio.h"
+#include "state/connection.h"
+#include "tls13/alertprocessor.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/keyupdate.h"
+#include "tls13/pqc.h"
+#include "tls13/recordprocessor.h"
+#include "tls13/sequencer.h"
+
+namespace {
+
+constexpr std::uint8_t handshakeRecord = 22, applicationData = 23;
+constexpr int alertQueued = -2001, fallbackSignal = -2000, wrongState = -21;
+constexpr std::uint32_t firstSuite = 0x1301;  // until the hellos have chosen one
+constexpr std::int32_t defaultRsaKeySize = 2048;
+
+}  // namespace
+
+tls13ProtocolProcessor::tls13ProtocolProcessor(SSLHandle* connection) : d_keyExchange(connection), d_connection(connection) {
+    d_sequencer = std::make_shared<tls13ProtocolSequencer>(connection);
+    d_alertProcessor = std::make_shared<tls13AlertProcessor>(this, connection);
+    d_recordProcessor = std::make_shared<tls13RecordProcessor>(this, connection);
+    createCryptoProcessor(firstSuite);
+    d_keyUpdateProcessor = std::make_shared<tls13KeyUpdateProcessor>(this, connection);
+    d_flightProcessor = std::make_shared<tls13FlightProcessor>(this, connection);
+    d_pqcCryptoProcessor = std::make_shared<tls13PQCCryptoProcessor>(this, connection);
+
+    SecureSocSettings& settings = connection->connection->settings;
+    settings.cipherSuite.pruneOffWeakCipherSpecs();
+    if (!settings.minRsaKeySizeSet)
+        settings.minRsaKeySize = defaultRsaKeySize;
+}
+
+tls13ProtocolProcessor::~tls13ProtocolProcessor() = default;
+
+void tls13ProtocolProcessor::createCryptoProcessor(std::uint32_t suite) {
+    d_cryptoProcessor = std::make_shared<tls13CryptoProcessor>(this, d_connection, suite);
+}
+
+void tls13ProtocolProcessor::save(ZVTASNCBuffer message) {
+    d_connection->handshakeBuffer.append(message);
+}
+
+bool tls13ProtocolProcessor::getSendCCS() {
+    return std::exchange(d_sendCCS, false);
+}
+
+void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const {
+    if (!d_flightProcessor->isHandshakeComplete())
+        throwError<ZVTSSLException>(wrongState, refusal);
+}
+
+int tls13ProtocolProcessor::handshake() {
+    if (!d_alertProcessor->isAlertSent())
+        return d_flightProcessor->execute();
+    d_recordProcessor->flush();
+    return d_alertProcessor->getError();
+}
+
+// ---- Application data on its way out ----
+
+// An application without I/O events repeats a write that was blocked. What was sealed then is not sealed again.
+void tls13ProtocolProcessor::sendInSteps(ZVTASNCBuffer data) {
+    waitForWriter(*d_connection);
+    d_recordProcessor->flush();
+    std::uint32_t& sealed = d_connection->sealedWriteLength;
+    sealed = std::min(sealed, data.getLength());
+    while (sealed < data.getLength()) {
+        const std::uint32_t count = std::min(data.getLength() - sealed, d_recordProcessor->getMaxFragmentLength());
+        d_recordProcessor->queuedWrite(applicationData, data.sub(sealed, count));
+        sealed += count;
+        d_recordProcessor->flush();
+    }
+    sealed = 0;
+}
+
+int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
+    demandHandshakeComplete("send not allowed during handshake");
+    const ZVTASNCBuffer content(data, static_cast<unsigned>(length));
+    if (!isUsingIoEvents(*d_connection->connection)) {
+        sendInSteps(content);
+        return length;
+    }
+    // From here on a blocked record belongs to the library: a write of length 0 finishes it and learns its length.
+    if (content.empty()) {
+        d_recordProcessor->flush();
+    } else {
+        d_connection->pendingWriteLength = content.getLength();
+        d_recordProcessor->write(applicationData, content);
+    }
+    if (d_readEventPending) {
+        traceMessage("d_readEventPending", ZVTTraceMask::failure);
+        throw ZVTSSLIOWantReadEventException();
+    }
+    return static_cast<int>(std::exchange(d_connection->pendingWriteLength, 0));
+}
+
+// ---- The rest ----
+
+void tls13ProtocolProcessor::close() {
+    demandHandshakeComplete("close not allowed during handshake");
+    constexpr unsigned warning = 1, closeNotify = 0;
+    try {
+        d_alertProcessor->encode(SSLV3Alert(warning, closeNotify));
+    } catch (const ZVTSSLException& ended) {
+        if (ended.getError() != alertQueued)
+            throw;
+    }
+    d_recordProcessor->flush();
+}
+
+void tls13ProtocolProcessor::keyUpdate() {
+    demandHandshakeComplete("keyUpdate not allowed during handshake");
+    d_keyUpdateProcessor->encode();
+    d_recordProcessor->flush();
+}
+
+// A single message after the handshake, in a record of its own.
+void tls13ProtocolProcessor::sendMessage(TLSV13Handshake& message) {
+    zvtsslData encoded;
+    message.encode(encoded);
+    d_recordProcessor->transcript.add(message);
+    const ZVTASNCBuffer content = encoded.getBuffer();
+    for (unsigned done = 0; done < content.getLength();) {
+        const unsigned count = std::min(content.getLength() - done, d_recordProcessor->getMaxFragmentLength());
+        d_recordProcessor->queuedWrite(handshakeRecord, content.sub(done, count));
+        done += count;
+    }
+    d_recordProcessor->flush();
+}
+
+void tls13ProtocolProcessor::fallback(TLSV13Handshake& hello) {
+    SSLHandle& connection = *d_connection;
+    connection.setCurrentRecordFromHandshake(hello);
+    while (const tls13FlightProcessor::Message message = d_flightProcessor->pop_front())
+        connection.setCurrentRecordFromHandshake(*message);
+    connection.helloVersion = {3, 3};
+    connection.version = {};
+    connection.tls13FallbackPending = connection.fellBackFromTLS13 = true;
+    throwError<ZVTSSLException>(fallbackSignal, "tls13 fallback");
+}

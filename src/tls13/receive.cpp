@@ -1,0 +1,124 @@
+// What a connection reads once its handshake is complete: application data, and messages of the peer that the application never sees.
+
+#include <algorithm>
+#include <cstring>
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "state/connection.h"
+#include "tls13/alertprocessor.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/keyupdate.h"
+#include "tls13/messageprocessor.h"
+#include "tls13/recordprocessor.h"
+
+namespace {
+
+enum ContentType : std::uint8_t { alertRecord = 21, handshakeRecord = 22, applicationData = 23 };
+enum HandshakeType : unsigned { newSessionTicket = 4, certificate = 11, certificateRequest = 13, keyUpdateMessage = 24 };
+constexpr unsigned unexpectedMessage = 10, decodeError = 50;
+constexpr int badMessage = -11, badPeer = -16, noCertificate = -2, badCertificate = -15, alertEnded = -2002;
+
+}  // namespace
+
+int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek) {
+    if (d_undelivered.empty() && length != 0)
+        readApplicationData();
+    const std::size_t count = length != 0 ? std::min(d_undelivered.size(), static_cast<std::size_t>(length)) : d_undelivered.size();
+    if (buffer != nullptr && length != 0) {
+        std::memcpy(buffer, d_undelivered.data(), count);
+        if (!peek)
+            d_undelivered = d_undelivered.subspan(count);
+    }
+    return static_cast<int>(count);
+}
+
+void tls13ProtocolProcessor::readApplicationData() {
+    demandHandshakeComplete("receive not allowed during handshake");
+    d_readEventPending = false;
+    if (d_alertProcessor->isAlertReceived())
+        throwError<ZVTSSLException>(alertEnded, "read closed", d_alertProcessor->getError());
+    // A message that is left half done makes the other direction tell the application to read.
+    struct Unfinished {
+        std::atomic<bool>& flag;
+        bool isWorking = false;
+        ~Unfinished() { flag = isWorking; }
+    } unfinished{d_readEventPending};
+
+    while (d_undelivered.empty()) {
+        unfinished.isWorking = true;
+        if (d_flightProcessor->isPostHandshakeRunOpen())
+            runPostHandshake();
+        takeMessages();
+        unfinished.isWorking = false;
+
+        const tls13PlainRecord record = d_recordProcessor->read();
+        if (record.type == alertRecord) {
+            unfinished.isWorking = true;
+            d_alertProcessor->decode(ZVTASNCBuffer(record));
+        }
+        if (record.type == handshakeRecord)
+            d_flightProcessor->addFragment(record);
+        else if (record.type != applicationData || d_flightProcessor->isMessagePending())
+            d_alertProcessor->encode(unexpectedMessage, badMessage);
+        else
+            d_undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
+    }
+}
+
+void tls13ProtocolProcessor::takeMessages() {
+    try {
+        bool isBehindTicket = false;
+        while (tls13FlightProcessor::Message message = d_flightProcessor->takeMessage()) {
+            d_recordProcessor->transcript.add(*message);
+            const bool isTicket = message->hs_msg_type.get() == newSessionTicket;
+            if (isBehindTicket && !isTicket)
+                d_alertProcessor->encode(unexpectedMessage, badPeer);  // tickets share their record with tickets alone
+            takeMessage(std::move(message));
+            isBehindTicket = isTicket;
+        }
+    } catch (const zvtsslDissectorException& malformed) {
+        malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        d_alertProcessor->encode(decodeError, badMessage);
+    }
+}
+
+void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> message) {
+    const bool isServer = d_connection->isServer;
+    switch (message->hs_msg_type.get()) {
+        case newSessionTicket:
+            if (isServer)
+                break;
+            tls13NewSessionTicket(this, d_connection).decode(*message);
+            return;
+        case keyUpdateMessage: {
+            if (d_flightProcessor->isMessagePending())
+                break;  // what stands behind it would belong to the new key
+            TLSV13KeyUpdate update;
+            readBody(*message, update);
+            d_keyUpdateProcessor->decode(update);
+            return;
+        }
+        case certificateRequest:
+        case certificate:
+            if (isServer != (message->hs_msg_type.get() == certificate))
+                break;
+            if (!isServer && !d_connection->connection->settings.postHandshakeAuthEnable)
+                break;
+            d_flightProcessor->accumulatePostHandshake(std::move(message));
+            runPostHandshake();
+            return;
+        default:
+            break;
+    }
+    d_alertProcessor->encode(unexpectedMessage, badMessage);
+}
+
+void tls13ProtocolProcessor::runPostHandshake() {
+    const int result = d_flightProcessor->executePostHandshake();
+    if (result == 0)
+        return;
+    if (d_connection->isServer && (result == noCertificate || result == badCertificate))
+        throwError<ZVTSSLException>(-10015, "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));
+    d_alertProcessor->encode(unexpectedMessage, badMessage);  // refused: the alert that ended the exchange has gone out or come in
+}

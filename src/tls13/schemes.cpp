@@ -1,0 +1,114 @@
+#include "tls13/schemes.h"
+
+#include <algorithm>
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+using namespace ZVTASNOID;
+
+struct Scheme {
+    std::uint16_t code;
+    // The key of a CertificateVerify. Empty: this scheme signs certificates alone.
+    std::string_view key;
+    int exactBits, minimumBits;
+    // The signature on a certificate; the second form counts where SHA-3 is allowed. RSA-PSS ones also demand a hash and a length of the salt.
+    std::string_view signature, signatureSHA3;
+    std::string_view hash;
+    int saltLength;
+};
+constexpr Scheme schemes[] = {
+    {0x0201, {}, 0, 0, VALUE_SHA1WithRSASignature, {}, {}, 0},
+    {0x0203, {}, 0, 0, VALUE_EC_ecdsa_with_SHA1, {}, {}, 0},
+    {0x0401, {}, 0, 0, VALUE_SHA256WithRSASignature, VALUE_SHA3_256WithRSASignature, {}, 0},
+    {0x0403, VALUE_EC_ecPublicKey, 256, 0, VALUE_EC_ecdsa_with_SHA256, {}, {}, 0},
+    {0x0501, {}, 0, 0, VALUE_SHA384WithRSASignature, VALUE_SHA3_384WithRSASignature, {}, 0},
+    {0x0503, VALUE_EC_ecPublicKey, 384, 0, VALUE_EC_ecdsa_with_SHA384, {}, {}, 0},
+    {0x0601, {}, 0, 0, VALUE_SHA512WithRSASignature, VALUE_SHA3_512WithRSASignature, {}, 0},
+    {0x0603, VALUE_EC_ecPublicKey, 512, 0, VALUE_EC_ecdsa_with_SHA512, {}, {}, 0},  // P-521 counts as 512 bits
+    {0x0804, VALUE_RSA, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA256", 32},
+    {0x0805, VALUE_RSA, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA384", 48},
+    {0x0806, VALUE_RSA, 0, 2048, VALUE_RSASSAPSSSignature, {}, "SHA512", 64},
+    {0x0809, VALUE_RSASSAPSSSignature, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA256", 32},
+    {0x080A, VALUE_RSASSAPSSSignature, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA384", 48},
+    {0x080B, VALUE_RSASSAPSSSignature, 0, 2048, VALUE_RSASSAPSSSignature, {}, "SHA512", 64},
+};
+
+const Scheme* findScheme(std::uint32_t code) {
+    const Scheme* const found = std::ranges::find(schemes, code, &Scheme::code);
+    return found != std::end(schemes) ? found : nullptr;
+}
+
+struct PSSParameters {
+    ZVTString hash, maskHash;
+    int saltLength = 0;
+};
+
+PSSParameters getPSSParameters(const ZVTASNAlgorithmID& algorithm) {
+    PSSParameters found;
+    if (!(algorithm.algorithm == VALUE_RSASSAPSSSignature))
+        return found;
+    try {
+        ZVTASNUtility::decodePSSParams(algorithm.parameters, found.hash, found.maskHash, found.saltLength);
+    } catch (const ZVTException&) {
+        traceMessage("Unknown PSS signature patameters");
+        found = {};
+    }
+    return found;
+}
+
+bool isSignedWith(const Scheme& scheme, const ZVTASNx509Certificate& certificate, const PSSParameters& pss, bool allowSHA3) {
+    const ZVTASNObjectID& signature = certificate.signatureAlgorithm().algorithm;
+    if (allowSHA3 && !scheme.signatureSHA3.empty() && signature == scheme.signatureSHA3)
+        return true;
+    if (!(signature == scheme.signature))
+        return false;
+    return scheme.hash.empty() || (certificate.subjectPublicKeyInfo().algorithm.algorithm == scheme.key && pss.hash == scheme.hash &&
+                                   pss.maskHash == scheme.hash && pss.saltLength >= scheme.saltLength);
+}
+
+}  // namespace
+
+bool isSchemeForKey(std::uint32_t code, const ZVTKeyRecord& key) {
+    const Scheme* const scheme = findScheme(code);
+    const ZVTASNSubjectPublicKeyInfo& own = key.certificate.subjectPublicKeyInfo();
+    if (scheme == nullptr || scheme->key.empty() || !(own.algorithm.algorithm == scheme->key))
+        return false;
+    if (scheme->exactBits == 0 && scheme->minimumBits == 0)
+        return true;
+    const int bits = ZVTKRYUtility::getKeySizeInBits(own);
+    return (scheme->exactBits == 0 || bits == scheme->exactBits) && bits >= scheme->minimumBits;
+}
+
+bool isSchemeForPeerKey(std::uint32_t code, const ZVTKRYKey& key) {
+    const Scheme* const scheme = findScheme(code);
+    return scheme == nullptr || scheme->exactBits == 0 || key.getKeySizeInBits() == scheme->exactBits;
+}
+
+int tls13CheckCertificateSignatureScheme::operator()() {
+    constexpr std::uint32_t rsaWithSHA256 = 0x0401;
+    const EnvironmentHandle& environment = *connection.connection->environment;
+    const bool isPostQuantum = connection.connection->settings.pqcDemoNegotiated;
+    const unsigned tested = environment.strictSigAlg ? certificateList.count() : std::min(certificateList.count(), 1U);
+    for (unsigned i = 0; i < tested; ++i) {
+        const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
+        traceMessage([&](std::ostream& out) {
+            out << "\n Checking Signature Scheme on: " << ZVTASNUtility::getRFC2253String(certificate.subject()) << '\n';
+        });
+        const PSSParameters pss = getPSSParameters(certificate.signatureAlgorithm());
+        const bool isAllowed = std::ranges::any_of(allowedSchemes, [&](std::uint32_t code) {
+            const Scheme* const scheme = findScheme(code);
+            return (isPostQuantum && code == rsaWithSHA256) ||
+                   (scheme != nullptr && isSignedWith(*scheme, certificate, pss, environment.allowSha3Certificates));
+        });
+        if (!isAllowed)
+            return false;
+    }
+    return true;
+}

@@ -1,0 +1,359 @@
+#include "tls13/sequencer.h"
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "codec/exceptions.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/alertprocessor.h"
+#include "tls13/certificates.h"
+#include "tls13/cryptoprocessor.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/hellos.h"
+#include "tls13/recordprocessor.h"
+
+namespace {
+
+enum Message : int {
+    client_hello = 1,
+    server_hello = 2,
+    new_session_ticket = 4,
+    encrypted_extensions = 8,
+    certificate = 11,
+    certificate_request = 13,
+    certificate_verify = 15,
+    finished = 20,
+};
+
+// Signals of the processors
+constexpr int fallbackSignal = -2000, alertQueued = -2001, retrySignal = -2004;
+constexpr int unknownError = -99, wrongState = -21;
+constexpr int wantValidate = -153, wantHandshake = -154;
+
+// Ends a call of the sequencer: the next message has not come yet, or an alert has ended the handshake.
+struct Pause {};
+
+// What a failure is called when it has no name of its own.
+struct FailureText {
+    bool server, sending;
+    int type;
+    const char* text;
+};
+constexpr bool client = false, server = true, receiving = false, sending = true;
+constexpr FailureText failureTexts[] = {
+    {client, sending, client_hello, "Encoding client_hello"},
+    {client, receiving, server_hello, "Decoding server hello"},
+    {client, receiving, encrypted_extensions, "Decoding encrypted extn"},
+    {client, receiving, certificate_request, "Decoding certificate"},
+    {client, receiving, certificate, "Decoding certificate"},
+    {client, receiving, certificate_verify, "Decoding certificate verify"},
+    {client, receiving, finished, "Decoding finished"},
+    {server, receiving, client_hello, "Decoding client hello"},
+    {server, sending, server_hello, "Encoding server hello failed"},
+    {server, sending, encrypted_extensions, "Encoding encrypted extns failed"},
+    {server, sending, certificate_request, "Encoding certificate request failed"},
+    {server, sending, certificate_verify, nullptr},  // a signature that fails keeps its own code
+    {server, receiving, certificate, "Decoding client certificate failed"},
+    {server, receiving, certificate_verify, "Decoding certificate verfiy failed"},
+    {server, receiving, finished, "Encoding new session ticket failed"},
+    {server, sending, new_session_ticket, "Encoding new session ticket failed"},
+};
+// The same for both roles.
+constexpr FailureText ownTexts[] = {
+    {client, sending, certificate, "Encoding certificate failed"},
+    {client, sending, certificate_verify, "Encoding certificate verify failed"},
+    {client, sending, finished, "Encoding finished failed"},
+};
+constexpr const char* retryText = "Encoding client hello retry failed";
+
+const char* getFailureText(bool isServer, bool isSending, int type) {
+    for (const FailureText& row : failureTexts) {
+        if (row.server == isServer && row.sending == isSending && row.type == type)
+            return row.text;
+    }
+    const auto* const own = std::ranges::find(ownTexts, type, &FailureText::type);
+    return own != std::end(ownTexts) ? own->text : "";
+}
+
+constexpr std::uint32_t bit(int type) {
+    return 1U << type;
+}
+
+}  // namespace
+
+// One call of the sequencer.
+class tls13ProtocolSequencer::Run {
+public:
+    Run(tls13ProtocolSequencer& sequencer, Progress& progress, tls13ProtocolProcessor& processor)
+        : d_sequencer(sequencer),
+          d_progress(progress),
+          owner(processor),
+          connection(*sequencer.d_connection),
+          session(*connection.session),
+          d_flight(*processor.getFlightProcessor()) {}
+
+    // Every line is done once; the call ends where the next message has not come yet.
+    void runClient() {
+        send(client_hello);
+        receive(server_hello);  // once more after a HelloRetryRequest
+        receive(encrypted_extensions);
+        if (session.newSession) {
+            if (d_flight.getNextType() == certificate_request)
+                receive(certificate_request);
+            receive(certificate);
+            receive(certificate_verify);
+        }
+        receive(finished);
+        answerCertificateRequest();
+        send(finished);
+    }
+
+    void runServer() {
+        receive(client_hello);  // once more after a HelloRetryRequest
+        send(server_hello);
+        send(encrypted_extensions);
+        if (session.newSession) {
+            if (connection.certificateRequested)
+                send(certificate_request);
+            send(certificate);
+            send(certificate_verify);
+        }
+        send(finished);
+        if (session.newSession && connection.certificateRequested)
+            receiveClientCertificate();
+        receive(finished);
+    }
+
+    // A client certificate that the server asks for later.
+    void runClientLater() {
+        receive(certificate_request);
+        answerCertificateRequest();
+        send(finished);
+    }
+    void runServerLater() {
+        receiveClientCertificate();
+        receive(finished);
+    }
+
+private:
+    tls13ProtocolSequencer& d_sequencer;
+    Progress& d_progress;
+    tls13ProtocolProcessor& owner;
+    SSLHandle& connection;
+    ZvtSSLSession& session;
+    tls13FlightProcessor& d_flight;
+
+    void answerCertificateRequest() {
+        if ((d_progress.received & bit(certificate_request)) == 0)
+            return;
+        send(certificate);
+        if (connection.certificateOwed)
+            send(certificate_verify);
+    }
+    void receiveClientCertificate() {
+        receive(certificate);
+        if (connection.clientCertificateReceived)
+            receive(certificate_verify);
+    }
+
+    void receive(int type) {
+        if (d_progress.received & bit(type))
+            return;
+        tls13FlightProcessor::Message message = d_flight.pop_front();
+        if (!message)
+            throw Pause();
+        guarded(getFailureText(connection.isServer, receiving, type), message, [&] {
+            if (type == client_hello || type == server_hello)
+                takeHello(type, *message);
+            else
+                d_sequencer.factory(type, owner)->decode(*message);
+            if (&d_progress == &d_sequencer.d_handshake)
+                moveKeys(type);
+        });
+        d_progress.received |= bit(type);
+        if (type == finished && connection.isServer && &d_progress == &d_sequencer.d_handshake)
+            issueTickets();
+    }
+
+    void send(int type) {
+        if (d_progress.sent & bit(type))
+            return;
+        d_progress.sent |= bit(type);
+        sendWith(*d_sequencer.factory(type == server_hello ? type | d_sequencer.d_helloRetryMask : type, owner),
+                 getFailureText(connection.isServer, sending, type));
+    }
+
+    void sendWith(tls13HandshakeMessageProcessor& processor, const char* failure) {
+        tls13FlightProcessor::Message none;
+        guarded(failure, none, [&] {
+            TLSV13Handshake message;
+            processor.encode(message);
+            d_flight.push_back(std::move(message));
+        });
+    }
+
+    // A received message moves the keys of both directions (ServerHello) or of reading alone (Finished). The flight processor moves the others,
+    // behind the records that it sends.
+    void moveKeys(int type) {
+        tls13CryptoProcessor& crypto = *owner.d_cryptoProcessor;
+        if (type == server_hello) {
+            crypto.advanceReadKeys(connection.isServer, tls13CryptoProcessor::handshake);
+            crypto.advanceWriteKeys(connection.isServer, tls13CryptoProcessor::handshake);
+        } else if (type == finished) {
+            crypto.advanceReadKeys(connection.isServer, tls13CryptoProcessor::application);
+            if (connection.isServer)
+                crypto.keySchedule.makeMasterSecretsPhase2();
+        }
+    }
+
+    // ---- Hellos ----
+
+    void takeHello(int type, TLSV13Handshake& message) {
+        try {
+            d_sequencer.factory(type | d_sequencer.d_helloRetryMask, owner)->decode(message);
+            return;
+        } catch (const ZVTSSLException& signal) {
+            if (signal.getError() == fallbackSignal) {
+                signal.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+                d_flight.setLastFlight();
+                owner.fallback(message);
+            }
+            if (signal.getError() == alertQueued || (signal.getError() != retrySignal && connection.isServer))
+                throw;
+            signal.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+            if (signal.getError() != retrySignal)
+                throwError<ZVTSSLException>(wrongState, "Did not send a client hello");
+        }
+        tls13HelloRetryRequest request(&owner, &connection);
+        d_sequencer.d_helloRetryMask = secondHello;
+        if (connection.isServer) {
+            sendWith(request, retryText);
+        } else {
+            request.decode(message);
+            sendWith(tls13ClientHelloRetry(&owner, &connection), retryText);
+        }
+        throw Pause();  // the same hello is awaited once more
+    }
+    void sendWith(tls13HandshakeMessageProcessor&& processor, const char* failure) { sendWith(processor, failure); }
+
+    // ---- Tickets ----
+
+    void issueTickets() {
+        const EnvironmentHandle& environment = *connection.connection->environment;
+        if (!environment.newSessionTicketEnable)
+            return;
+        const int count = session.newSession ? environment.sessionTicketNumber : 1;
+        tls13FlightProcessor::Message none;
+        guarded(getFailureText(server, sending, new_session_ticket), none, [&] {
+            for (int i = 0; i < count; ++i) {
+                TLSV13Handshake ticket;
+                try {
+                    d_sequencer.factory(new_session_ticket, owner)->encode(ticket);
+                } catch (const zvtsslDissectorException& tooLarge) {
+                    tooLarge.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+                }
+                if (!ticket.hs_body.getValue().empty())  // the client does without
+                    d_flight.push_back(std::move(ticket));
+            }
+        });
+    }
+
+    // ---- Failures ----
+
+    // Whatever ends the handshake without an alert of its own: the peer hears that it is over.
+    void tellPeer(unsigned description) {
+        try {
+            if (owner.getAlertProcessor()->isSendAllowed())
+                owner.getAlertProcessor()->encode(description, unknownError);
+        } catch (const ZVTSSLException&) {  // how every alert ends
+        }
+        try {
+            owner.getRecordProcessor()->tryFlush();
+        } catch (const ZVTException&) {
+        }
+    }
+
+    // `failure` names what has no code of its own; without it, such failures pass on. `message` is the one being decoded, or null: a chain
+    // check that waits gives it back, and its step runs again.
+    template <class Work>
+    void guarded(const char* failure, tls13FlightProcessor::Message& message, Work&& work) {
+        constexpr unsigned handshakeFailure = 40, decodeError = 50;
+        try {
+            work();
+        } catch (const Pause&) {
+            throw;
+        } catch (const ZVTSSLException& exception) {
+            exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+            d_flight.setLastFlight();
+            if (exception.getError() == alertQueued)
+                throw Pause();
+            if (exception.getError() != fallbackSignal)
+                tellPeer(handshakeFailure);
+            throw;
+        } catch (const ZVTSSLIOEventException& event) {
+            event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
+            const bool canResume = message && (event.getCode() == wantValidate || event.getCode() == wantHandshake);
+            if (!canResume)
+                throwError<ZVTSSLException>(unknownError, failure);
+            d_flight.push_front(std::move(message));
+            throw;
+        } catch (const std::exception& exception) {
+            traceMessage(exception.what(), ZVTTraceMask::failure);
+            d_flight.setLastFlight();
+            tellPeer(dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr ? decodeError : handshakeFailure);
+            if (failure == nullptr)
+                throw;
+            throwError<ZVTSSLException>(unknownError, failure);
+        }
+    }
+};
+
+void tls13ProtocolSequencer::execute(tls13ProtocolProcessor& owner) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13Sequencer::execute");
+    try {
+        Run run(*this, d_handshake, owner);
+        d_connection->isServer ? run.runServer() : run.runClient();
+    } catch (const Pause&) {
+    }
+}
+
+void tls13ProtocolSequencer::executePostHandshake(tls13ProtocolProcessor& owner) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13Sequencer::executePostHandshake");
+    try {
+        Run run(*this, d_later, owner);
+        d_connection->isServer ? run.runServerLater() : run.runClientLater();
+    } catch (const Pause&) {
+    }
+}
+
+std::unique_ptr<tls13HandshakeMessageProcessor> tls13ProtocolSequencer::factory(int type, tls13ProtocolProcessor& owner) const {
+    const bool isPostQuantum = d_connection->connection->settings.pqcDemoNegotiated;
+    const auto make = [&]<class Processor>(std::type_identity<Processor>) -> std::unique_ptr<tls13HandshakeMessageProcessor> {
+        return std::make_unique<Processor>(&owner, d_connection);
+    };
+    switch (type) {
+        case client_hello:
+            return make(std::type_identity<tls13ClientHello>());
+        case client_hello | secondHello:
+            return make(std::type_identity<tls13ClientHelloRetry>());
+        case server_hello:
+            return make(std::type_identity<tls13ServerHello>());
+        case server_hello | secondHello:
+            return make(std::type_identity<tls13ServerHelloRetry>());
+        case new_session_ticket:
+            return make(std::type_identity<tls13NewSessionTicket>());
+        case encrypted_extensions:
+            return make(std::type_identity<tls13EncryptedExtensions>());
+        case certificate:
+            return isPostQuantum ? make(std::type_identity<tls13PQCCertificate>()) : make(std::type_identity<tls13Certificate>());
+        case certificate_request:
+            return make(std::type_identity<tls13CertificateRequest>());
+        case certificate_verify:
+            return isPostQuantum ? make(std::type_identity<tls13PQCCertificateVerify>()) : make(std::type_identity<tls13CertificateVerify>());
+        case finished:
+            return make(std::type_identity<tls13Finished>());
+        default:
+            return make(std::type_identity<tls13BadMessage>());
+    }
+}

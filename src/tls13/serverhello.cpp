@@ -1,0 +1,154 @@
+#include "codec/hellorandom.h"
+#include "handshake/hello.h"
+#include "handshake/suites.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/cryptoprocessor.h"
+#include "tls13/hellos.h"
+#include "tls13/pqc.h"
+
+namespace {
+
+constexpr unsigned serverHelloType = 2;
+constexpr unsigned unexpectedMessage = 10, handshakeFailure = 40, illegalParameter = 47;
+constexpr int badMessage = -11, badPeer = -16;
+constexpr int retrySignal = -2004;
+constexpr unsigned randomLength = 32, legacyVersion = 0x0303;
+
+bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
+    return a == b;
+}
+
+}  // namespace
+
+// ---- Built by a server ----
+
+void tls13ServerHello::noteSuite(std::uint32_t suite) {
+    setSessionSuite(*connection.session, suite);
+    connection.negotiatedCipher = suite;
+}
+
+void tls13ServerHello::encodeEcho(TLSV13ServerHello& hello) {
+    hello.legacy_session_id_echo = owner.d_clientHello.legacy_session_id;
+    connection.negotiatedCipher = getSessionSuite(*connection.session);
+    hello.cipher_suite.set(connection.negotiatedCipher);
+}
+
+void tls13ServerHello::encode(TLSV13Handshake& message) {
+    TLSV13ServerHello& hello = owner.d_serverHello = {};
+    hello.random.setValue(owner.d_cryptoProcessor->genPublicRandomBytes(randomLength));
+    owner.d_cryptoProcessor->randomMASH.unmarkRandom(hello.random);
+    encodeEcho(hello);
+    d_extensions.encode(hello.extensions.list);
+    if (connection.session->newSession)
+        setSessionVersion(*connection.session, connection.version);
+    writeBody(message, serverHelloType, hello);
+    owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
+}
+
+void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
+    TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
+    encodeEcho(request);
+    d_extensions.encode(request.extensions.list);
+    writeBody(message, serverHelloType, request);
+}
+
+// ---- Checked by a client ----
+
+void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
+    if (hello.isHelloRetryRequest())
+        throwError<ZVTSSLException>(retrySignal, "Received a helloretryrequest not a serverhello");
+    // A server that knows TLS 1.3 and yet agrees to less says so here: somebody on the way has changed the hello.
+    constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
+    const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(randomLength - markLength, markLength);
+    if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
+        refuse(illegalParameter, badMessage);
+    SecureSocSettings& settings = connection.connection->settings;
+    if (!settings.pqcDemoEnable)  // with it, a mark would speak for the post-quantum mode, which no provider offers
+        settings.pqcDemoFallback = owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
+}
+
+void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
+    if (!isSame(hello.legacy_session_id_echo.getValue(), owner.d_clientHello.legacy_session_id.getValue()))
+        refuse(illegalParameter, badMessage);
+    if (hello.legacy_compression_method.get() != 0)
+        refuse(illegalParameter, badMessage);
+}
+
+void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
+    const std::uint8_t offer[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
+    if (ssl_SelectV3Cipher(connection, {offer, sizeof offer}) >= 0)
+        return;
+    traceMessage([&](std::ostream& out) { out << "received cipherspec is not supported at this end: " << ZVTUtility::hexdump({offer, sizeof offer}); });
+    refuse(illegalParameter, badMessage);
+}
+
+// The extensions have told by now whether the session is resumed. Its secrets fit every suite with the same hash.
+void tls13ServerHello::takeSuite(std::uint32_t suite) {
+    demandKnownSuite(suite);
+    if (connection.session->newSession)
+        owner.createCryptoProcessor(suite);
+    else if (tls13CipherSuite(suite).hashKind == owner.d_cryptoProcessor->cipherSuite.hashKind)
+        owner.d_cryptoProcessor->decodeCipherSuite(suite);
+    else
+        refuse(illegalParameter, badMessage);
+    noteSuite(suite);
+}
+
+void tls13ServerHello::finishKeyExchange() {
+    owner.d_keyExchange.makeSharedSecret(owner.d_serverKeyShare.key_exchange.getValue(), *owner.d_cryptoProcessor);
+    owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
+}
+
+void tls13ServerHello::decode(TLSV13Handshake& message) {
+    demandType(message, serverHelloType);
+    TLSV13ServerHello hello;
+    readBody(message, hello);
+    checkRandom(hello);
+    d_extensions.decode(hello.extensions.list);  // the older engine takes over from here when the server did not choose TLS 1.3
+    checkEcho(hello);
+    takeSuite(hello.cipher_suite.get());
+    if (hello.legacy_version.getValue() != legacyVersion)
+        refuse(handshakeFailure, badPeer);
+    if (connection.session->newSession)
+        setSessionVersion(*connection.session, connection.version);
+    finishKeyExchange();
+}
+
+void tls13HelloRetryRequest::decode(TLSV13Handshake& message) {
+    demandType(message, serverHelloType);
+    TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
+    readBody(message, request);
+    if (!request.isHelloRetryRequest())
+        refuse(illegalParameter, badPeer);
+    d_extensions.decode(request.extensions.list);
+    checkEcho(request);
+    const std::uint32_t suite = request.cipher_suite.get();
+    demandKnownSuite(suite);
+    owner.createCryptoProcessor(suite);  // a ticket that fits the suite installs its secrets when the second hello is built
+    noteSuite(suite);
+    if (request.legacy_version.getValue() != legacyVersion)
+        refuse(illegalParameter, badMessage);
+}
+
+void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
+    demandType(message, serverHelloType);
+    TLSV13ServerHello hello;
+    readBody(message, hello);
+    if (hello.isHelloRetryRequest())
+        refuse(unexpectedMessage, badPeer);
+    d_extensions.decode(hello.extensions.list);
+    checkEcho(hello);
+    constexpr int badMessagePublic = 410;
+    if (hello.cipher_suite.get() != connection.negotiatedCipher)
+        refuse(illegalParameter, badMessagePublic);
+    if (hello.legacy_version.getValue() != legacyVersion)
+        refuse(handshakeFailure, badPeer);
+    if (connection.session->newSession)
+        setSessionVersion(*connection.session, connection.version);
+    if (connection.connection->settings.pqcDemoNegotiated) {
+        zvtsslDissector_Length2ByteVector& share = owner.d_serverKeyShare.key_exchange;
+        share.setValue(owner.d_pqcCryptoProcessor->keySchedule.open(share.getValue()));
+    }
+    finishKeyExchange();
+}

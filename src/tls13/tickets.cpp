@@ -1,0 +1,162 @@
+// Session tickets: a server issues them, a client keeps them.
+
+#include <ctime>
+
+#include "cms/base/clock.h"
+#include "session/sessioncache.h"
+#include "session/sessionrecord.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "tls13/cryptoprocessor.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/messageprocessor.h"
+
+namespace {
+
+constexpr unsigned newSessionTicketType = 4;
+constexpr int wrongState = -21;
+
+void demandTicketSize(unsigned length) {
+    constexpr unsigned most = 65535;
+    if (length > most)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong length");
+}
+
+}  // namespace
+
+// ---- Server ----
+
+// The secret behind the new ticket goes into the session, so that the session brings it back.
+void tls13NewSessionTicket::addSecret(const zvtsslDissector_96Bits& nonce) {
+    EnvironmentHandle& environment = *connection.connection->environment;
+    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    TLSV13MasterSecrets secrets(static_cast<unsigned>(environment.sessionTicketNumber) + 1);
+    secrets.decode(connection.session->masterSecret);
+    secrets.addSecret(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret, nonce);
+    connection.session->masterSecret = secrets.encode();
+}
+
+// With forward secrecy the session stays here and the ticket only names it. Otherwise the ticket is the session.
+ZVTBuffer tls13NewSessionTicket::describeSession() {
+    EnvironmentHandle& environment = *connection.connection->environment;
+    ZvtSSLSession& session = *connection.session;
+    if (!environment.ticketForwardSecrecy)
+        return encodeSessionRecord(session);
+    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    if (session.sessionId.empty())
+        session.generateSessionID();
+    connection.context->sidCacheManager->Insert(session);
+    return session.sessionId;
+}
+
+void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
+    if (!connection.isServer)
+        throwError<ZVTSSLException>(wrongState, "!isServer");
+    EnvironmentHandle& environment = *connection.connection->environment;
+    if (!environment.newSessionTicketEnable)
+        return;
+    const ZVTKRYAlgorithmFactory* const factory = owner.d_cryptoProcessor->algorithmFactory;
+    TLSV13ServerSideNewSessionTicket content(environment.ticketKeys, environment.ticketForwardSecrecy, factory);
+    content.ticketNonce = environment.ticketKeys.nextNonce(factory);
+    addSecret(content.ticketNonce);
+
+    TLSV13NewSessionTicket ticket;
+    ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.ticketKeys.keyLifetime));
+    zvtsslData random(owner.d_cryptoProcessor->genPublicRandomBytes(4));
+    ticket.ticket_age_add.decode(random);
+    ZVTFastBuffer nonce;
+    content.ticketNonce.getBytes(nonce);
+    ticket.ticket_nonce.setValue(std::move(nonce));
+
+    content.sessionData.setValue(describeSession());
+    demandTicketSize(content.sessionData.length);
+    std::uint32_t seconds, milliseconds;
+    zvt_getMilliSecTime(seconds, milliseconds);
+    content.issuedSeconds.set(seconds);
+    content.issuedMilliseconds.set(milliseconds);
+    zvtsslData sealed;
+    content.encode(sealed);
+    if (sealed.getLength() == 0)
+        return;
+    demandTicketSize(sealed.getLength());
+    ticket.ticket.setValue(sealed.takeBuffer());
+    traceMessage([&](std::ostream& out) { ticket.display(out << "ticket\n", 0, " "); });
+    writeBody(message, newSessionTicketType, ticket);
+}
+
+void tls13ProtocolProcessor::sendTicket() {
+    demandHandshakeComplete("sendTicket not allowed during handshake");
+    TLSV13Handshake message;
+    tls13NewSessionTicket processor(this, d_connection);
+    processor.encode(message);
+    if (message.hs_body.getValue().empty())
+        processor.encode(message);
+    sendMessage(message);
+}
+
+void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
+    demandHandshakeComplete("sendPostHskCertificateRequest not allowed during handshake");
+    TLSV13Handshake message;
+    tls13CertificateRequest(this, d_connection).encode(message);
+    sendMessage(message);
+}
+
+// ---- Client ----
+
+void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetime, TLSV13ClientSideNewSessionTicket& store) {
+    ZvtSSLSession& session = *connection.session;
+    hsSessionTicket entry;
+    entry.newSessionTicket = message;
+    std::uint32_t seconds, milliseconds;
+    zvt_getMilliSecTime(seconds, milliseconds);
+    entry.receivedSeconds.set(seconds);
+    entry.receivedMilliseconds.set(milliseconds);
+    entry.resumptionSecret.setValue(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret);
+    store.addTicket(entry);
+    session.ticket = store.encode();
+    session.ticketSession = session.tls13TicketSession = true;
+    if (session.sessionId.empty())
+        session.generateSessionID();
+    const auto longest = 2 * static_cast<std::uint32_t>(connection.connection->environment->ticketKeys.keyLifetime);
+    session.expiryTime = std::time(nullptr) + (lifetime != 0 && lifetime < longest ? lifetime : longest);
+    traceMessage("Add ticket to cache");
+    session.majorVersion = 3;
+    connection.context->sidCacheManager->Insert(session);
+}
+
+void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
+    if (connection.isServer)
+        throwError<ZVTSSLException>(wrongState, "isServer");
+    demandType(message, newSessionTicketType);
+    EnvironmentHandle& environment = *connection.connection->environment;
+    if (!environment.newSessionTicketEnable) {
+        traceMessage("ticket ignored as not enabled");
+        return;
+    }
+    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    const auto most = static_cast<unsigned>(environment.sessionTicketMaxSize);
+    const auto isTooLarge = [&](unsigned size, const char* subject, const char* limit) {
+        if (size <= most)
+            return false;
+        traceMessage([&](std::ostream& out) {
+            out << "Session Ticket ignored as " << subject << ' ' << size << " is larger than the maximum configured session ticket " << limit << ' '
+                << most;
+        });
+        return true;
+    };
+    if (isTooLarge(message.length.get(), "size", "size"))
+        return;
+    TLSV13NewSessionTicket ticket;
+    readBody(message, ticket);
+    TLSV13ClientSideNewSessionTicket store;
+    if (connection.session->tls13TicketSession)
+        store.decode(connection.session->ticket);
+    if (isTooLarge(connection.session->ticket.getLength(), "total size", "storage"))
+        return;
+    try {
+        keep(message, ticket.ticket_lifetime.get(), store);
+    } catch (const std::exception&) {
+        traceMessage("ticket ignored as unrecognized");
+    }
+}
