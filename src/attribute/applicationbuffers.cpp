@@ -10,12 +10,12 @@ using Env = EnvironmentHandle;
 constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 
 // Attributes of directories always mean the last server of the list.
-template <ZVTString LDAPServerEntry::* text>
+template <ZVTString LDAPServerEntry::*text>
 int setDirectoryText(Target& target, const BufferValue& value) {
     target.environment->ldapServers.current().*text = value.text();
     return ZVT_OK;
 }
-template <ZVTString LDAPServerEntry::* text>
+template <ZVTString LDAPServerEntry::*text>
 int getDirectoryText(Target& target, BufferAnswer& answer) {
     answer.referIfAny(target.environment->ldapServers.current().*text);
     return ZVT_OK;
@@ -111,7 +111,8 @@ constexpr Keyword keywords[] = {
     {"ZVT_TEST_OCSP_RESPONSEDATA", true, [](Env& environment, std::string_view text) { environment.testOcspResponseData = ZVTString(text); }},
     {"ZVT_CERTIFICATEMESSAGE_NOCHAIN", false,
      [](Env& environment, std::string_view) { environment.connectionSettings.certificateMessageNoChain = true; }},
-    {"ZVT_CLIENTHELLOVERSIONTOLERANCE", true, [](Env& environment, std::string_view text) { environment.clientHelloVersionOverride = ZVTString(text); }},
+    {"ZVT_CLIENTHELLOVERSIONTOLERANCE", true,
+     [](Env& environment, std::string_view text) { environment.clientHelloVersionOverride = ZVTString(text); }},
     {"ZVTTriggerUnexpected", true,
      [](Env&, std::string_view) {
          ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");

@@ -49,11 +49,9 @@ constexpr int untracedWhenSet[] = {ZVT_USER_DATA,
                                    ZVT_USERTRACEMESSAGE,
                                    ZVT_SSL_EXTN_SESSIONTICKET_KEY,
                                    ZVT_KEYRING_DATA};
-constexpr int untracedWhenRead[] = {ZVT_USER_DATA, ZVT_KEYRING_PW,
-                                    ZVT_LDAP_USER_PW, ZVT_PKCS11_TOKEN_PWD,
-                                    ZVT_PEER_ID, ZVT_MSCNG_PIN,
-                                    ZVT_SSL_EXTN_SESSIONTICKET_KEY, ZVT_KEYRING_DATA,
-                                    ZVT_HANDSHAKE_TRANSCRIPT, ZVT_KEYRING_PW_EX};
+constexpr int untracedWhenRead[] = {
+    ZVT_USER_DATA,    ZVT_KEYRING_PW,           ZVT_LDAP_USER_PW, ZVT_PKCS11_TOKEN_PWD, ZVT_PEER_ID, ZVT_MSCNG_PIN, ZVT_SSL_EXTN_SESSIONTICKET_KEY,
+    ZVT_KEYRING_DATA, ZVT_HANDSHAKE_TRANSCRIPT, ZVT_KEYRING_PW_EX};
 
 template <std::size_t count>
 bool contains(const int (&ids)[count], int id) {

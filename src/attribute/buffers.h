@@ -19,7 +19,8 @@ struct BufferValue {
 // Where zvt_attribute_get_buffer stores its answer. Nothing stored means null and 0.
 class BufferAnswer {
 public:
-    BufferAnswer(const char*& buffer, int& length, GetterStorage& storage, int id) : d_buffer(buffer), d_length(length), d_storage(storage), d_id(id) {}
+    BufferAnswer(const char*& buffer, int& length, GetterStorage& storage, int id)
+        : d_buffer(buffer), d_length(length), d_storage(storage), d_id(id) {}
 
     // Something that lives on in the handle
     void refer(ZVTASNCBuffer bytes);
@@ -74,17 +75,17 @@ int fromEngine(Target& target, BufferAnswer& answer) {
 }
 
 // Texts of the environment that are only stored and read back
-template <ZVTString EnvironmentHandle::* text>
+template <ZVTString EnvironmentHandle::*text>
 int setText(Target& target, const BufferValue& value) {
     (*target.environment).*text = value.text();
     return ZVT_OK;
 }
-template <ZVTString EnvironmentHandle::* text>
+template <ZVTString EnvironmentHandle::*text>
 int getText(Target& target, BufferAnswer& answer) {
     answer.refer((*target.environment).*text);
     return ZVT_OK;
 }
-template <ZVTString EnvironmentHandle::* text>
+template <ZVTString EnvironmentHandle::*text>
 int getTextIfAny(Target& target, BufferAnswer& answer) {
     answer.referIfAny((*target.environment).*text);
     return ZVT_OK;

@@ -4,6 +4,7 @@
 #include "attribute/target.h"
 #include "certificate/information.h"
 #include "certificate/keys.h"
+#include "engine/renegotiation.h"
 #include "state/frame.h"
 #include "state/handle.h"
 
@@ -17,7 +18,7 @@ struct Elements {
 // Made at the first request and again when a renegotiation has brought another certificate.
 int describePeer(const Target& target, Elements elements) {
     const SSLHandle& engine = *target.connection->sslHandle;
-    if (!engine.session || engine.session->peerCertificate.empty())
+    if (!engine.session || engine.session->peerCertificate.empty() || !isPeerProven(engine))
         return ZVT_OK;
     const ZVTBuffer& certificate = engine.session->peerCertificate;
     GetterStorage& storage = getGetterStorage(target);
@@ -28,7 +29,8 @@ int describePeer(const Target& target, Elements elements) {
         auto made = std::make_unique<GetterStorage::PeerCertificate>();
         made->certificate = certificate;
         CertDataArray& description = made->description;
-        if (const int error = cms_getNewCertData(certificate, description.elements, description.count, &target.connection->context->algorithmFactory, {}))
+        if (const int error =
+                cms_getNewCertData(certificate, description.elements, description.count, &target.connection->context->algorithmFactory, {}))
             return old2newerr(error);
         known = storage.peerCertificates.insert(known, std::move(made));
     }

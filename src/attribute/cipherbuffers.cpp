@@ -141,8 +141,7 @@ struct VersionWord {
     const char* word;
 };
 constexpr VersionWord versionWords[] = {
-    {2, -1, "SSLV2"}, {3, 4, "TLSV13"}, {3, 3, "TLSV12"},  {3, 2, "TLSV11"},  {3, 1, "TLSV0"},
-    {3, -1, "SSLV3"}, {1, 2, "DTLSV12"}, {1, 0, "DTLSV10"},
+    {2, -1, "SSLV2"}, {3, 4, "TLSV13"}, {3, 3, "TLSV12"}, {3, 2, "TLSV11"}, {3, 1, "TLSV0"}, {3, -1, "SSLV3"}, {1, 2, "DTLSV12"}, {1, 0, "DTLSV10"},
 };
 int getConnectVersion(const SSLHandle& engine, BufferAnswer& answer) {
     for (const VersionWord& row : versionWords) {

@@ -19,7 +19,7 @@ void keepIfAny(BufferAnswer& answer, const ZVTString& text) {
 }
 
 // One finding of all validators of a connection, in the order in which they were asked.
-template <ZVTString ZVTValidator::* finding, bool onlyUnknownRevocation = false>
+template <ZVTString ZVTValidator::*finding, bool onlyUnknownRevocation = false>
 int getFinding(Target& target, BufferAnswer& answer) {
     ZVTString text;
     if (target.connection->d_valManagerPtr) {

@@ -10,9 +10,8 @@ struct UsedVersion {
     int value;
 };
 constexpr UsedVersion usedVersions[] = {
-    {2, -1, ZVT_PROTOCOL_USED_SSLV2}, {3, 4, ZVT_PROTOCOL_USED_TLSV13}, {3, 3, ZVT_PROTOCOL_USED_TLSV12},
-    {3, 2, ZVT_PROTOCOL_USED_TLSV11}, {3, 1, ZVT_PROTOCOL_USED_TLSV1},  {3, -1, ZVT_PROTOCOL_USED_SSLV3},
-    {1, 2, ZVT_PROTOCOL_USED_DTLSV12}, {1, 0, ZVT_PROTOCOL_USED_DTLSV10},
+    {2, -1, ZVT_PROTOCOL_USED_SSLV2}, {3, 4, ZVT_PROTOCOL_USED_TLSV13}, {3, 3, ZVT_PROTOCOL_USED_TLSV12},  {3, 2, ZVT_PROTOCOL_USED_TLSV11},
+    {3, 1, ZVT_PROTOCOL_USED_TLSV1},  {3, -1, ZVT_PROTOCOL_USED_SSLV3}, {1, 2, ZVT_PROTOCOL_USED_DTLSV12}, {1, 0, ZVT_PROTOCOL_USED_DTLSV10},
 };
 
 int getProtocolUsed(const SSLHandle& engine) {
@@ -31,7 +30,7 @@ int fromEngine(const SecureSocHandle& connection, int& value) {
     return ZVT_OK;
 }
 
-template <bool SecureSocSettings::* flag>
+template <bool SecureSocSettings::*flag>
 int fromSettings(const SecureSocHandle& connection, int& value) {
     value = connection.settings.*flag;
     return ZVT_OK;

@@ -208,7 +208,9 @@ int refuseUncheckedChain(const Target& target, int value) {
 constexpr auto choices = sortedById(std::to_array<Choice>({
     {ZVT_CLIENT_AUTH_TYPE, E, &Env::clientAuthType, {ZVT_CLIENT_AUTH_FULL, ZVT_CLIENT_AUTH_PASSTHRU}, refuseUncheckedChain},
     {ZVT_SERVER_AUTH_TYPE, E, &Env::serverAuthType, {ZVT_SERVER_AUTH_FULL, ZVT_SERVER_AUTH_PASSTHRU}, refuseUncheckedChain},
-    {ZVT_SESSION_TYPE, EC, &Soc::sessionType,
+    {ZVT_SESSION_TYPE,
+     EC,
+     &Soc::sessionType,
      {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION, ZVT_SERVER_SESSION_WITH_CL_AUTH, ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL}},
     {ZVT_LDAP_REQUIRED_AT_INIT, E, &Env::ldapRequiredAtInit, {ZVT_INIT_CRL_LDAP_REQUIRED_ON, ZVT_INIT_CRL_LDAP_REQUIRED_OFF}},
 }));

@@ -2,7 +2,7 @@
 
 #include "attribute/values.h"
 
-const SpecialValue* findSecurityMode(int id);   // securitymodes.cpp
+const SpecialValue* findSecurityMode(int id);  // securitymodes.cpp
 const ConnectionQuery* findEnumQuery(int id);  // enumqueries.cpp
 
 // The values of a setting that keeps one of a few.

@@ -6,6 +6,7 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/utility.h"
+#include "engine/renegotiation.h"
 #include "state/frame.h"
 #include "state/handle.h"
 
@@ -117,7 +118,8 @@ int getSessionPeerId(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 int getPeerChain(const SSLHandle& engine, BufferAnswer& answer) {
-    answer.keep(engine.peerCertificateChain);
+    if (isPeerProven(engine))
+        answer.keep(engine.peerCertificateChain);
     return ZVT_OK;
 }
 
@@ -178,7 +180,7 @@ ZVTString matchCommonName(const ZVTASNx509Certificate& certificate, const std::v
 int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "matchServerId");
     const Soc& settings = engine.connection->settings;
-    if (engine.peerCertificateChain.empty())
+    if (engine.peerCertificateChain.empty() || !isPeerProven(engine))
         return ZVT_CERTIFICATE_NOT_AVAILABLE;
     if (const auto pin = settings.hostPinMap.find(engine.peerCertificateChain); pin != settings.hostPinMap.end() && !pin->second.empty()) {
         answer.keep(pin->second);

@@ -28,7 +28,7 @@ int getKeyringData(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-template <ZVTPasswordEncryptor Env::* password>
+template <ZVTPasswordEncryptor Env::*password>
 int setPassword(Target& target, const BufferValue& value) {
     ZVTPasswordEncryptor& encryptor = (*target.environment).*password;
     encryptor.clear();
@@ -75,14 +75,14 @@ bool duringCertificateCallback(const Target& target, const BufferValue&) {
 }
 
 // Each set adds to the list; "NONE" empties it.
-template <std::vector<ZVTConstString> SecureSocSettings::* list>
+template <std::vector<ZVTConstString> SecureSocSettings::*list>
 int addToList(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
     splitListString(ZVTConstString(value.text()), target.settings().*list);
     return ZVT_OK;
 }
-template <std::vector<ZVTConstString> SecureSocSettings::* list>
+template <std::vector<ZVTConstString> SecureSocSettings::*list>
 int getList(Target& target, BufferAnswer& answer) {
     ZVTString text;
     joinListString(text, target.settings().*list);
@@ -113,14 +113,14 @@ int setTokenDriver(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::* name>
+template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::*name>
 int setProvider(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
     target.environment->mscngAttachInfo.*name = ZVTBuffer(value);
     return ZVT_OK;
 }
-template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::* name>
+template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::*name>
 int getProvider(Target& target, BufferAnswer& answer) {
     answer.keep(target.environment->mscngAttachInfo.*name);
     return ZVT_OK;
@@ -246,7 +246,8 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
     {ZVT_PKCS11_TOKEN_LABEL, E, E, setText<&Env::pkcs11TokenLabel>, getTextIfAny<&Env::pkcs11TokenLabel>},
     {ZVT_PKCS11_TOKEN_PWD, E, none, setPassword<&Env::pkcs11TokenPassword>, nullptr},
     {ZVT_MSCNG_CRYPTO_PROVIDER, E, E, setProvider<&ZVTKRYAttachInfo::MSCNG::cryptoProvider>, getProvider<&ZVTKRYAttachInfo::MSCNG::cryptoProvider>},
-    {ZVT_MSCNG_STORAGE_PROVIDER, E, E, setProvider<&ZVTKRYAttachInfo::MSCNG::storageProvider>, getProvider<&ZVTKRYAttachInfo::MSCNG::storageProvider>},
+    {ZVT_MSCNG_STORAGE_PROVIDER, E, E, setProvider<&ZVTKRYAttachInfo::MSCNG::storageProvider>,
+     getProvider<&ZVTKRYAttachInfo::MSCNG::storageProvider>},
     {ZVT_MSCNG_PIN, E, E, setPin, getPin},
 
     {ZVT_SSL_EXTN_SESSIONTICKET_KEY, E, E, setTicketKey, getTicketKey, atAnyTime},

@@ -27,14 +27,14 @@ int getSignatures(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-template <ZVTTLSV13SupportedGroupsList Env::* list>
+template <ZVTTLSV13SupportedGroupsList Env::*list>
 int setGroups(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
     ((*target.environment).*list).setNamedGroupString(parse(value));
     return ZVT_OK;
 }
-template <ZVTTLSV13SupportedGroupsList Env::* list>
+template <ZVTTLSV13SupportedGroupsList Env::*list>
 int getGroups(Target& target, BufferAnswer& answer) {
     ZVTString text;
     NameTexts::unparse(text, ((*target.environment).*list).getNamedGroupList());
@@ -71,7 +71,7 @@ int getAllowed(Target&, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-template <std::optional<ZVTBuffer> SSLHandle::* protocol>
+template <std::optional<ZVTBuffer> SSLHandle::*protocol>
 int getSelected(const SSLHandle& engine, BufferAnswer& answer) {
     if (engine.*protocol)
         answer.keep(*(engine.*protocol));

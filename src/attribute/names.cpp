@@ -10,7 +10,8 @@ struct IdName {
     int id;
     std::string_view name;
 };
-#define ROW(name) {name, #name}
+#define ROW(name) \
+    { name, #name }
 
 // clang-format off
 constexpr IdName attributeNames[] = {

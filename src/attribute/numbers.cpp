@@ -18,9 +18,9 @@ constexpr int lowest = std::numeric_limits<int>::min(), highest = std::numeric_l
 // A number of the environment, of the block that both kinds of handle have, or of the last directory server.
 class Number {
 public:
-    constexpr Number(std::int32_t Env::* member) : d_setting(member) {}
-    constexpr Number(std::int32_t Soc::* member) : d_setting(member) {}
-    constexpr Number(int Ldap::* member) : d_ldap(member) {}
+    constexpr Number(std::int32_t Env::*member) : d_setting(member) {}
+    constexpr Number(std::int32_t Soc::*member) : d_setting(member) {}
+    constexpr Number(int Ldap::*member) : d_ldap(member) {}
 
     std::int32_t& of(const Target& target) const {
         return d_ldap != nullptr ? target.environment->ldapServers.current().*d_ldap : d_setting.of(target);
@@ -28,7 +28,7 @@ public:
 
 private:
     SettingOf<std::int32_t> d_setting;
-    int Ldap::* d_ldap = nullptr;
+    int Ldap::*d_ldap = nullptr;
 };
 
 struct NumericAttribute {
@@ -105,7 +105,7 @@ constexpr auto numbers = sortedById(std::to_array<NumericAttribute>({
 struct ConnectionNumber {
     int id;
     int least;
-    std::int32_t SecureSocHandle::* number;
+    std::int32_t SecureSocHandle::*number;
 };
 constexpr auto connectionNumbers = sortedById(std::to_array<ConnectionNumber>({
     {ZVT_FD, lowest, &SecureSocHandle::fd},
@@ -160,7 +160,7 @@ constexpr auto specials = sortedById(std::to_array<SpecialValue>({
 }));
 
 // Both directions share one record of the last alert.
-template <bool SecureSocHandle::* happened>
+template <bool SecureSocHandle::*happened>
 int getAlert(const SecureSocHandle& connection, int& value) {
     value = connection.*happened ? static_cast<int>(connection.lastAlertDescription * 256 + connection.lastAlertLevel) : 0;
     return ZVT_OK;

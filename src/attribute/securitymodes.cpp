@@ -17,10 +17,10 @@ constexpr const char* sp800131Signatures =
     "ZVT_TLS_SIGALG_RSA_WITH_SHA224,ZVT_TLS_SIGALG_RSA_WITH_SHA256,ZVT_TLS_SIGALG_RSA_WITH_SHA384,ZVT_TLS_SIGALG_RSA_WITH_SHA512,"
     "ZVT_TLS_SIGALG_ECDSA_WITH_SHA224,ZVT_TLS_SIGALG_ECDSA_WITH_SHA256,ZVT_TLS_SIGALG_ECDSA_WITH_SHA384,ZVT_TLS_SIGALG_ECDSA_WITH_SHA512";
 
-#define DEFAULT_SCHEMES                                                                                                                          \
-    "ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256,ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA384,ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA512,"                               \
-    "ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256,ZVT_TLS_SIG_SCHEME_ECDSA_SECP384R1_SHA384,ZVT_TLS_SIG_SCHEME_ECDSA_SECP521R1_SHA512,"             \
-    "ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA256,ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA384,ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA512,"                      \
+#define DEFAULT_SCHEMES                                                                                                              \
+    "ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256,ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA384,ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA512,"                   \
+    "ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256,ZVT_TLS_SIG_SCHEME_ECDSA_SECP384R1_SHA384,ZVT_TLS_SIG_SCHEME_ECDSA_SECP521R1_SHA512," \
+    "ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA256,ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA384,ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA512,"          \
     "ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA256,ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA384,ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA512"
 constexpr const char* defaultSchemes = DEFAULT_SCHEMES;
 constexpr const char* allSchemes = DEFAULT_SCHEMES ",ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA1,ZVT_TLS_SIG_SCHEME_ECDSA_SHA1";
@@ -94,7 +94,11 @@ constexpr auto choices = sortedById(std::to_array<Choice>({
     {ZVT_ACCELERATOR_RAINBOW_CS, E, &Env::rainbowAcceleratorMode, {ZVT_ACCELERATOR_RAINBOW_CS_ON, ZVT_ACCELERATOR_RAINBOW_CS_OFF}, rainbowMode},
     {ZVT_ACCELERATOR_NCIPHER_NF, E, &Env::ncipherAcceleratorMode, {ZVT_ACCELERATOR_NCIPHER_NF_ON, ZVT_ACCELERATOR_NCIPHER_NF_OFF}, ncipherMode},
     {ZVT_FIPS_MODE_PROCESSING, E, &Env::fipsModeProcessing, {ZVT_FIPS_MODE_PROCESSING_ON, ZVT_FIPS_MODE_PROCESSING_OFF}, fipsMode},
-    {ZVT_BASE_CRYPTO_LIBRARY, E, &Env::baseCryptoLibrary, {ZVT_BASE_CRYPTO_RSA, ZVT_BASE_CRYPTO_QOR, ZVT_BASE_CRYPTO_SYSTEM_DEFAULT}, baseCryptoLibrary},
+    {ZVT_BASE_CRYPTO_LIBRARY,
+     E,
+     &Env::baseCryptoLibrary,
+     {ZVT_BASE_CRYPTO_RSA, ZVT_BASE_CRYPTO_QOR, ZVT_BASE_CRYPTO_SYSTEM_DEFAULT},
+     baseCryptoLibrary},
     {ZVT_SSL_FIPS_MODE_PROCESSING, E, &Env::sslFipsMode, {ZVT_SSL_FIPS_MODE_PROCESSING_ON, ZVT_SSL_FIPS_MODE_PROCESSING_OFF}, sslFipsMode},
     {ZVT_QOR_FIPS_MODE_PROCESSING, E, &Env::qorFipsMode, {0, ZVT_QOR_FIPS_MODE_PROCESSING_ON, ZVT_QOR_FIPS_MODE_PROCESSING_OFF}, qorFipsMode},
 }));
@@ -116,7 +120,7 @@ int setCommonCriteriaFips(Env& environment) {
 // Attributes whose value names one of several flags and its new state.
 struct NamedFlag {
     int on, off;
-    bool Env::* flag;  // null: accepted without effect
+    bool Env::*flag;  // null: accepted without effect
 };
 constexpr NamedFlag commonCriteriaFlags[] = {
     {ZVT_CC_MODE_DISABLE_STASH_FILE_ON, ZVT_CC_MODE_DISABLE_STASH_FILE_OFF, &Env::ccDisableStashFile},
@@ -134,7 +138,8 @@ constexpr NamedFlag acceleratorFlags[] = {
     {ZVT_PKCS11_PUBLICKEYGEN_ON, ZVT_PKCS11_PUBLICKEYGEN_OFF, &Env::pkcs11PublicKeyGen},
 };
 constexpr NamedFlag restrictionFlags[] = {
-    {ZVT_RESTRICTED_PROCESSING_SSL_SPECIAL_RECORD_COALESCE_ON, ZVT_RESTRICTED_PROCESSING_SSL_SPECIAL_RECORD_COALESCE_OFF, &Env::specialRecordCoalesce},
+    {ZVT_RESTRICTED_PROCESSING_SSL_SPECIAL_RECORD_COALESCE_ON, ZVT_RESTRICTED_PROCESSING_SSL_SPECIAL_RECORD_COALESCE_OFF,
+     &Env::specialRecordCoalesce},
 };
 
 template <const auto& flags>
@@ -306,11 +311,11 @@ int setKaldoCallbacks(Target& target, int value) {
     return ZVT_OK;
 }
 
-template <bool Env::* flag>
+template <bool Env::*flag>
 void readFlag(const Target& target, int& value) {
     value = (*target.environment).*flag;
 }
-template <bool SecureSocSettings::* flag>
+template <bool SecureSocSettings::*flag>
 void readSetting(const Target& target, int& value) {
     value = target.settings().*flag;
 }

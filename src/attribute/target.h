@@ -47,18 +47,18 @@ const Row* findById(const std::array<Row, count>& table, int id) {
     return row != table.end() && row->id == id ? &*row : nullptr;
 }
 
-// A member that settings tables name: of the environment, of the block that both kinds of handle have, ...
+// A member that a table names: of the environment, or of the block that both kinds of handle have.
 template <class T>
 class SettingOf {
 public:
     constexpr SettingOf() = default;
-    constexpr SettingOf(T EnvironmentHandle::* member) : d_environment(member) {}
-    constexpr SettingOf(T SecureSocSettings::* member) : d_settings(member) {}
+    constexpr SettingOf(T EnvironmentHandle::*member) : d_environment(member) {}
+    constexpr SettingOf(T SecureSocSettings::*member) : d_settings(member) {}
 
     constexpr explicit operator bool() const { return d_environment != nullptr || d_settings != nullptr; }
     T& of(const Target& target) const { return d_environment != nullptr ? (*target.environment).*d_environment : target.settings().*d_settings; }
 
 private:
-    T EnvironmentHandle::* d_environment = nullptr;
-    T SecureSocSettings::* d_settings = nullptr;
+    T EnvironmentHandle::*d_environment = nullptr;
+    T SecureSocSettings::*d_settings = nullptr;
 };

@@ -36,7 +36,7 @@ int getGroupUsed(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-template <std::int32_t tls13ProtocolProcessor::* scheme>
+template <std::int32_t tls13ProtocolProcessor::*scheme>
 int getScheme(const SSLHandle& engine, BufferAnswer& answer) {
     const tls13ProtocolProcessor* const processor = getProcessor(engine);
     const auto code = static_cast<std::uint32_t>(processor != nullptr ? processor->*scheme : 0);

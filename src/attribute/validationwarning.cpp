@@ -34,23 +34,30 @@ struct Finding {
 Finding findNewest(const std::vector<ZVTString>& log) {
     Finding finding;
     for (auto entry = log.rbegin(); entry != log.rend(); ++entry) {
-        for (std::size_t mark = entry->rfind(errorMark); mark != ZVTString::npos; mark = mark == 0 ? ZVTString::npos : entry->rfind(errorMark, mark - 1)) {
+        for (std::size_t mark = entry->rfind(errorMark); mark != ZVTString::npos;
+             mark = mark == 0 ? ZVTString::npos : entry->rfind(errorMark, mark - 1)) {
             const std::size_t value = mark + errorMark.size(), end = entry->find('[', value);
             if (end == ZVTString::npos) {
                 traceMessage("getLastCertificateValidationWarning ignored malformed log");
                 finding.malformed = true;
                 return finding;
             }
-            const ZVTString error = entry->substr(value, end - value);
+            const std::string_view error = std::string_view(*entry).substr(value, end - value);
             const bool isWarning = error == "0";
             if (isWarning && !finding.summary.empty())
                 continue;
             const ZVTString info = getInfo(*entry, value, infoMark);
             if (isWarning && info.empty())
                 continue;
-            finding.summary = "Subject=" + getInfo(*entry, value, subjectMark) + ", Error=" + (isWarning ? ZVTString() : error) + ", Info=" + info;
+            finding.summary = "Subject=";
+            finding.summary += getInfo(*entry, value, subjectMark);
+            finding.summary += ", Error=";
+            if (!isWarning)
+                finding.summary += error;
+            finding.summary += ", Info=";
+            finding.summary += info;
             if (!isWarning) {
-                finding.error = error;
+                finding.error = ZVTString(error);
                 return finding;
             }
         }

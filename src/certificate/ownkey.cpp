@@ -20,7 +20,8 @@ bool isClientRole(int role) {
 
 ZVTKeyRecord* findKey(const SSLHandle& handle, const ZVTString& label, bool useSingleKey) {
     const std::vector<ZVTConstString>& usages = handle.connection->settings.ekuFilterList;
-    return usages.empty() ? handle.context->GetKeyByLabel(label, useSingleKey) : handle.context->GetKeyByLabelAndCertByEKU(label, usages, useSingleKey);
+    return usages.empty() ? handle.context->GetKeyByLabel(label, useSingleKey)
+                          : handle.context->GetKeyByLabelAndCertByEKU(label, usages, useSingleKey);
 }
 
 void reportExpiry(SecureSocHandle& connection, const ZVTKeyRecord& key) {

@@ -111,6 +111,8 @@ private:
         d_connection.validationResultChain = d_digest;
     }
     int settle(int verdict) {
+        if (d_queue)
+            d_queue->pop(&d_connection);  // a request that is left would keep the connection alive
         if (verdict != 0)
             return verdict;
         finish();

@@ -45,6 +45,13 @@ void callCipherReset(SSLHandle& shp) {
 
 }  // namespace
 
+bool isPeerProven(const SSLHandle& shp) {
+    constexpr std::uint32_t established = 4;
+    // A client's hello may name a session that the server then declines: there the certificate counts from its message on.
+    const bool isReplaced = shp.isServer || shp.peerPublicKey;
+    return shp.state <= established || !isReplaced || shp.session->peerCertificate == shp.peerCertificateBefore;
+}
+
 int answerHelloRequest(SSLV3Protocol& protocol) {
     SSLHandle& shp = *protocol.shp;
     const EnvironmentHandle& environment = *shp.connection->environment;
@@ -103,6 +110,7 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
     const bool certificateRequested = shp.certificateRequested;
     shp.Reset();
     shp.certificateRequested = certificateRequested;
+    shp.clientCertificateReceived = false;
     shp.renegotiating = true;
     shp.renegotiationScsvReceived = false;
     const int result = protocol.RcvClientHello();

@@ -1,7 +1,12 @@
 #pragma once
 
+class SSLHandle;
 class SSLV3Protocol;
 
 // The peer of an established connection wants a new handshake. The settings decide; a refusal sends its alert and throws.
 int answerHelloRequest(SSLV3Protocol& protocol);        // client
 int answerRenegotiationHello(SSLV3Protocol& protocol);  // server
+
+// False while a renegotiation has put another certificate into the session, of a chain or a resumed session, and the peer has not yet proved that
+// it is its own. Until then nothing may be taken or reported in that name.
+bool isPeerProven(const SSLHandle& shp);

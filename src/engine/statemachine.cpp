@@ -138,6 +138,9 @@ int restartWithClientHello(const Step& step) {
     shp.Reset();
     step.protocol.ChangeState(state_Initial);
     shp.certificateRequested = certificateRequested;
+    // What the client has shown so far it has not proved, so the new hello must not resume it.
+    shp.clientCertificateReceived = false;
+    shp.session->forgetResumption(shp.peerCertificateBefore);
     return requireSuccess(step, step.protocol.RcvClientHello(), "RcvClientHello bad return.");
 }
 
@@ -195,7 +198,7 @@ int takeFinished(const Step& step) {
 }
 
 int takeNextProtocol(const Step& step) {
-    if (step.shp.renegotiating)
+    if (step.shp.renegotiating || step.protocol.level() == ProtocolLevel::SSLV3)
         step.reject("Unable to process V3 finished.");
     return requireSuccess(step, step.protocol.RcvNextProtocol(), "RcvNextProtocol bad return.");
 }
@@ -212,6 +215,14 @@ bool lastReceived(const SSLHandle& shp, std::initializer_list<std::uint8_t> type
 }
 bool afterServerCertificate(const SSLHandle& shp) {
     return shp.pendingCipherSpec.withoutCertificate() || lastReceived(shp, {certificate, certificateStatus});
+}
+// One for each handshake: what the server has sent under the first must not count under the second.
+bool isFirstServerHello(const SSLHandle& shp) { return !lastReceived(shp, {serverHello, certificate, certificateRequest, certificateStatus}); }
+// Suites without certificates prove none, so a certificate shown there could be anybody's.
+bool isServerCertificateDue(const SSLHandle& shp) { return !shp.pendingCipherSpec.withoutCertificate() && lastReceived(shp, {serverHello}); }
+bool isClientCertificateDue(const SSLHandle& shp) {
+    return !shp.pendingCipherSpec.withoutCertificate() && lastReceived(shp, {clientHello}) &&
+           (!shp.certificateRequested || shp.lastSentType == serverHelloDone);
 }
 
 enum Role { client, server };
@@ -230,9 +241,8 @@ constexpr MessageRule messageRules[] = {
     {state_Initial, server, clientHello, always, takeClientHello, ""},
 
     {state_Negotiate, client, helloRequest, always, dropHelloRequest, ""},
-    {state_Negotiate, client, serverHello, always, takeServerHello, ""},
-    {state_Negotiate, client, certificate, [](const SSLHandle& h) { return lastReceived(h, {serverHello}); }, takeServerCertificate,
-     "Server certificate processing failed"},
+    {state_Negotiate, client, serverHello, isFirstServerHello, takeServerHello, "Unable to recognize data sent to client."},
+    {state_Negotiate, client, certificate, isServerCertificateDue, takeServerCertificate, "Server certificate processing failed"},
     {state_Negotiate, client, certificateStatus, [](const SSLHandle& h) { return lastReceived(h, {certificate}); }, takeCertificateStatus,
      "Server send unexpected SSL_V3_CERTIFICATESTATUS mesg"},
     {state_Negotiate, client, serverKeyExchange, [](const SSLHandle& h) { return afterServerCertificate(h) && !h.keyHolder; },
@@ -248,9 +258,8 @@ constexpr MessageRule messageRules[] = {
 
     {state_Negotiate, server, clientHello, [](const SSLHandle& h) { return h.version == ProtocolVersion{3, 0}; }, restartWithClientHello,
      "Unable to recognize data sent to server."},
-    {state_Negotiate, server, certificate,
-     [](const SSLHandle& h) { return lastReceived(h, {clientHello}) && (!h.certificateRequested || h.lastSentType == serverHelloDone); },
-     takeClientCertificate, "V3 certificate being processed but an unexpected message appeared."},
+    {state_Negotiate, server, certificate, isClientCertificateDue, takeClientCertificate,
+     "V3 certificate being processed but an unexpected message appeared."},
     {state_Negotiate, server, clientKeyExchange,
      [](const SSLHandle& h) {
          // Suites without certificates ask for none, whatever the settings say.
@@ -309,6 +318,8 @@ int takeHandshakeMessage(const Step& step, State state) {
 int takeApplicationData(const Step& step) {
     if (step.shp.state == state_ConnectedNegotiate && step.buffer == nullptr)
         throw ZVTSSLIOWantReadEventException();  // the application has to read before the renegotiation can go on
+    if (!isPeerProven(step.shp))
+        step.reject("Application data of a peer that has yet to prove its certificate.");
     const int count = step.protocol.SSL_Read(step.buffer, step.capacity);
     step.done = count != RecordCode::emptyRecord;
     return count;

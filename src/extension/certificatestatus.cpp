@@ -3,6 +3,7 @@
 #include "certificate/list.h"
 #include "certificate/peerchain.h"
 #include "cms/asn1/utility.h"
+#include "cms/crypto/utility.h"
 #include "cms/trust/ocsp.h"
 #include "cms/trust/validation.h"
 #include "extension/methods.h"
@@ -73,10 +74,11 @@ private:
         refuseStatus(Alert::badCertificateStatusResponse, invalidStatus);
     }
 
-    // The next certificate of the chain. Behind the last one stands a trust anchor, if anything.
+    // The next certificate of the chain, if it has signed this one: nothing else tells the issuer from a key that the peer has made to answer for
+    // itself. Behind the last one stands a trust anchor.
     ZVTASNx509Certificate getIssuer(unsigned index) const {
-        if (index + 1 < count())
-            return chain.getCertificate(index + 1);
+        if (const ZVTASNx509Certificate& next = chain.getCertificate(index + 1); ZVTKRYUtility::isSignedBy(chain.getCertificate(index), next))
+            return next;
         ZVTASNCertificateContainer path;  // the anchor first, the certificate itself last
         if (shp.connection->d_valManagerPtr->buildChain(chain.getCertificate(index), path) != 0 || path.empty())
             return {};

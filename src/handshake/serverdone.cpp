@@ -13,13 +13,14 @@ int SSLV3Protocol::RcvServerDone() {
     GetHandshakeFromSHP(message);
 
     // What a CertificateRequest asks for; suites without certificates have no use for one.
-    if (shp->certificateRequested && !shp->pendingCipherSpec.withoutCertificate()) {
+    const bool isCertificateDue = shp->certificateRequested && !shp->pendingCipherSpec.withoutCertificate();
+    if (isCertificateDue) {
         if (const int result = SendCertificate(); result < 0)
             return result;
     }
     if (const int result = SendClientKeyExchange(); result < 0)
         return result;
-    if (shp->certificateRequested && shp->certificateOwed) {  // cleared when there was none to send
+    if (isCertificateDue && shp->certificateOwed) {  // cleared when there was none to send
         if (const int result = SendCertificateVerify(); result < 0)
             return result;
     }

@@ -188,6 +188,7 @@ int SSLV3Protocol::RcvServerHello() {
     if (shp->session->newSession) {
         traceMessage("New session");
         shp->session->masterSecret.clear();
+        shp->session->ticket.clear();  // an old one, left by an earlier handshake, stands for the old secret
         resetValidators(*shp);
         return 0;
     }

@@ -76,8 +76,11 @@ void tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
     connection.clientCertificateReceived = connection.isServer;
     connection.session->peerCertificate = entries.at(0).cert_data.getValue();
     connection.peerCertificateChain = chain.takeBuffer();
-    for (unsigned i = 0; i < entries.count(); ++i)
-        tls13CertificateEntryExtns(&owner, &connection).decode(entries.at(i).extensions.list);
+    for (unsigned i = 0; i < entries.count(); ++i) {
+        tls13CertificateEntryExtns extensions(&owner, &connection);
+        extensions.setEntry(i);
+        extensions.decode(entries.at(i).extensions.list);
+    }
 }
 
 int tls13Certificate::validate(const SSLCertificateList& chain) {

@@ -90,6 +90,11 @@ public:
     // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
     ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain;
 
+    // tls13-extensions
+    bool d_serverNameMatched = false;                    // server: the present ClientHello names a host of ours
+    std::unique_ptr<ZvtSSLSession> d_sessionBeforeTicket;  // server: what an accepted ticket has replaced
+    ZVTBuffer d_requestedStatusExtensions;               // client: OCSP request extensions of a CertificateRequest
+
 private:
     std::span<const std::uint8_t> d_undelivered;  // application data, where the last record was opened
 

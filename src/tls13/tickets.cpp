@@ -46,7 +46,7 @@ ZVTBuffer tls13NewSessionTicket::describeSession() {
     const std::scoped_lock lock(environment.ticketKeys.keyLock);
     if (session.sessionId.empty())
         session.generateSessionID();
-    connection.context->sidCacheManager->Insert(session);
+    connection.context->sidCacheManager->Replace(session, true);
     return session.sessionId;
 }
 
@@ -122,7 +122,7 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
     session.expiryTime = std::time(nullptr) + (lifetime != 0 && lifetime < longest ? lifetime : longest);
     traceMessage("Add ticket to cache");
     session.majorVersion = 3;
-    connection.context->sidCacheManager->Insert(session);
+    connection.context->sidCacheManager->Replace(session, true);
 }
 
 void tls13NewSessionTicket::decode(TLSV13Handshake& message) {

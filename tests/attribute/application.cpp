@@ -59,7 +59,8 @@ TEST(UserPointer, IsKeptUnlessItSpellsATestSwitch) {
     EXPECT_EQ(setText(env.handle, ZVT_USER_ENVPTR, mine), 0);
     EXPECT_EQ(pointerOf(env.handle), mine);
     env.get().paddingSmart = true;
-    for (const char* word : {"ZVT_PADDINGNORMAL_ON", "ZVT_TEST_OCSP_RESPONSEDATAabc", "ZVT_CERTIFICATEMESSAGE_NOCHAIN", "ZVT_CLIENTHELLOVERSIONTOLERANCE302"})
+    for (const char* word :
+         {"ZVT_PADDINGNORMAL_ON", "ZVT_TEST_OCSP_RESPONSEDATAabc", "ZVT_CERTIFICATEMESSAGE_NOCHAIN", "ZVT_CLIENTHELLOVERSIONTOLERANCE302"})
         EXPECT_EQ(setText(env.handle, ZVT_USER_ENVPTR, word), 0);
     EXPECT_FALSE(env.get().paddingSmart);
     EXPECT_EQ(env.get().testOcspResponseData, "abc");
@@ -150,7 +151,8 @@ TEST(Trace, NamesAttributesAndHidesSecrets) {
         EXPECT_EQ(setText(env.handle, ZVT_USERTRACEMESSAGE, "from the application"), 0);
     }
     ZVTTrace::s_defaultTracePtr->turnOff();
-    for (const char* shown : {"ZVT_KEYRING_LABEL", "visible label", "ZVT_PROTOCOL_TLSV12", "ZVT_TRUE", "ZVT_KEYRING_PW", "492", "New error[ 701 ]", "from the application"})
+    for (const char* shown : {"ZVT_KEYRING_LABEL", "visible label", "ZVT_PROTOCOL_TLSV12", "ZVT_TRUE", "ZVT_KEYRING_PW", "492", "New error[ 701 ]",
+                              "from the application"})
         EXPECT_NE(hookText.find(shown), std::string::npos) << shown;
     EXPECT_EQ(hookText.find("hidden"), std::string::npos);
 }

@@ -73,12 +73,12 @@ TEST(Callbacks, FunctionsHavePlacesOfTheirOwn) {
         const EnvironmentHandle& e = env.get();
         const SecureSocSettings& s = e.connectionSettings;
         return std::vector<const void*>{
-            reinterpret_cast<void*>(e.clientCertCallback),         reinterpret_cast<void*>(e.environmentCloseCallback),
-            reinterpret_cast<void*>(s.resetSessionTypeCallback),   reinterpret_cast<void*>(s.cipherSessionResetCallback),
-            reinterpret_cast<void*>(e.ldapInitCallback),           reinterpret_cast<void*>(e.qorAttrSetCallback),
-            reinterpret_cast<void*>(e.certExpiryCallback),         reinterpret_cast<void*>(e.certPendingExpiryCallback),
-            reinterpret_cast<void*>(e.qorAttrGetCallback),         reinterpret_cast<void*>(e.validationDoneCallback),
-            reinterpret_cast<void*>(s.cipherHighwaterCallback),    reinterpret_cast<void*>(e.curlCallback),
+            reinterpret_cast<void*>(e.clientCertCallback),       reinterpret_cast<void*>(e.environmentCloseCallback),
+            reinterpret_cast<void*>(s.resetSessionTypeCallback), reinterpret_cast<void*>(s.cipherSessionResetCallback),
+            reinterpret_cast<void*>(e.ldapInitCallback),         reinterpret_cast<void*>(e.qorAttrSetCallback),
+            reinterpret_cast<void*>(e.certExpiryCallback),       reinterpret_cast<void*>(e.certPendingExpiryCallback),
+            reinterpret_cast<void*>(e.qorAttrGetCallback),       reinterpret_cast<void*>(e.validationDoneCallback),
+            reinterpret_cast<void*>(s.cipherHighwaterCallback),  reinterpret_cast<void*>(e.curlCallback),
         };
     };
     constexpr int ids[] = {802, 804, 806, 807, 808, 810, 812, 813, 815, 816, 818, 820};
@@ -194,7 +194,8 @@ TEST(CertificateInformation, DescribesThePeerOfTheMoment) {
 TEST(CertificateInformation, DescribesOwnKeys) {
     const pki::Identity root = pki::makeAuthority("Test Root");
     const std::string keyring = pki::keyring({{pki::makeLeaf("own", root), "mine"}}, {root});
-    const OpenEnvironment env(true, [&](EnvironmentHandle& environment) { environment.keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
+    const OpenEnvironment env(true,
+                              [&](EnvironmentHandle& environment) { environment.keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
     cms_cert_data_elem_t* elements = nullptr;
     int number = 0;
     env.get().connectionSettings.keyLabel = "mine";

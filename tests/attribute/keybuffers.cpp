@@ -24,10 +24,24 @@ TEST(BufferFrame, TakesExactlyTheCountedBytes) {
 
 // Each text has a place of its own, and none changes when another is read.
 TEST(PlainTexts, ComeBackAsTheyWere) {
-    constexpr int ids[] = {ZVT_KEYRING_FILE,        ZVT_KEYRING_STASH_FILE,     ZVT_KEYRING_LABEL,          ZVT_PKCS11_DRIVER_PATH, ZVT_PKCS11_TOKEN_LABEL,
-                           ZVT_LDAP_SERVER,         ZVT_LDAP_USER,              ZVT_LDAP_USER_PW,           ZVT_LDAP_DRIVER_PATH,   ZVT_OCSP_URL,
-                           ZVT_OCSP_REQUEST_SIGKEYLABEL, ZVT_OCSP_PROXY_SERVER_NAME, ZVT_HTTP_PROXY_SERVER_NAME, ZVT_LIBCURLNAME,
-                           ZVT_MSCNG_CRYPTO_PROVIDER, ZVT_MSCNG_STORAGE_PROVIDER, ZVT_MSCNG_PIN,            ZVT_KEYRING_PW};
+    constexpr int ids[] = {ZVT_KEYRING_FILE,
+                           ZVT_KEYRING_STASH_FILE,
+                           ZVT_KEYRING_LABEL,
+                           ZVT_PKCS11_DRIVER_PATH,
+                           ZVT_PKCS11_TOKEN_LABEL,
+                           ZVT_LDAP_SERVER,
+                           ZVT_LDAP_USER,
+                           ZVT_LDAP_USER_PW,
+                           ZVT_LDAP_DRIVER_PATH,
+                           ZVT_OCSP_URL,
+                           ZVT_OCSP_REQUEST_SIGKEYLABEL,
+                           ZVT_OCSP_PROXY_SERVER_NAME,
+                           ZVT_HTTP_PROXY_SERVER_NAME,
+                           ZVT_LIBCURLNAME,
+                           ZVT_MSCNG_CRYPTO_PROVIDER,
+                           ZVT_MSCNG_STORAGE_PROVIDER,
+                           ZVT_MSCNG_PIN,
+                           ZVT_KEYRING_PW};
     const OpenEnvironment env(false);
     for (const int id : ids)
         EXPECT_EQ(setText(env.handle, id, ("value of " + std::to_string(id)).c_str()), 0) << id;
@@ -46,7 +60,8 @@ TEST(PlainTexts, ComeBackAsTheyWere) {
 
 TEST(PlainTexts, EmptyValuesClear) {
     const OpenEnvironment env(false);
-    for (const int id : {ZVT_KEYRING_FILE, ZVT_KEYRING_STASH_FILE, ZVT_KEYRING_LABEL, ZVT_PKCS11_TOKEN_LABEL, ZVT_HTTP_PROXY_SERVER_NAME, ZVT_KEYRING_PW}) {
+    for (const int id :
+         {ZVT_KEYRING_FILE, ZVT_KEYRING_STASH_FILE, ZVT_KEYRING_LABEL, ZVT_PKCS11_TOKEN_LABEL, ZVT_HTTP_PROXY_SERVER_NAME, ZVT_KEYRING_PW}) {
         setText(env.handle, id, "x");
         EXPECT_EQ(setText(env.handle, id, ""), 0);
         EXPECT_EQ(read(env.handle, id), nothing) << id;
@@ -151,7 +166,8 @@ TEST(TicketKeys, AreInstalledWholeOrNotAtAll) {
 TEST(TicketKeys, TravelWrapped) {
     const pki::Identity root = pki::makeAuthority("Test Root"), wrapper = pki::makeLeaf("wrapper", root, {.key = pki::KeyKind::RSA});
     const std::string keyring = pki::keyring({{wrapper, "wrap"}}, {root});
-    const OpenEnvironment env(true, [&](EnvironmentHandle& environment) { environment.keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
+    const OpenEnvironment env(true,
+                              [&](EnvironmentHandle& environment) { environment.keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
     TicketKeys& keys = env.get().ticketKeys;
     EXPECT_EQ(setText(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL, "wrap"), 0);
     const Read wrapped = read(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY);

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "attribute/accessors.h"
 
 namespace {
@@ -106,9 +109,15 @@ TEST(NameLists, TellEmptyFromNone) {
     struct {
         int id, empty, none;
     } constexpr rows[] = {
-        {ZVT_SSL_EXTN_SIGALG, 702, 13},          {ZVT_SSL_EXTN_SIGALG_ALLOWED, 702, 13},         {ZVT_TLS_EXTN_SIG_SCHEME, 702, 13},
-        {ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, 702, 13}, {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, 702, 13}, {ZVT_TLS_EXTN_SUPPORTED_GROUPS, 702, 13},
-        {ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, 702, 13}, {ZVT_TLS_EXTN_SIG_SCHEME_CERT, 702, 0}, {ZVT_SSL_EXTN_ALPN, 0, 0},
+        {ZVT_SSL_EXTN_SIGALG, 702, 13},
+        {ZVT_SSL_EXTN_SIGALG_ALLOWED, 702, 13},
+        {ZVT_TLS_EXTN_SIG_SCHEME, 702, 13},
+        {ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, 702, 13},
+        {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, 702, 13},
+        {ZVT_TLS_EXTN_SUPPORTED_GROUPS, 702, 13},
+        {ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, 702, 13},
+        {ZVT_TLS_EXTN_SIG_SCHEME_CERT, 702, 0},
+        {ZVT_SSL_EXTN_ALPN, 0, 0},
         {ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION, 0, 0},
     };
     for (const auto& row : rows) {
@@ -133,11 +142,34 @@ TEST(NameLists, KeepTheirOrder) {
     EXPECT_EQ(read(fresh.handle, ZVT_TLS_EXTN_SUPPORTED_GROUPS), text(""));
 }
 
+TEST(NameLists, AreReadByManyThreadsAtOnce) {
+    const OpenEnvironment env;
+    constexpr int ids[] = {ZVT_TLSV12_CIPHER_SPECS_EX, ZVT_TLSV12_CIPHER_SPECS, ZVT_TLS_EXTN_SUPPORTED_GROUPS, ZVT_ALLOWED_TLSV12_CIPHERS,
+                           ZVT_FACTORY_IMPL_MAP};
+    std::vector<Read> expected;
+    for (const int id : ids)
+        expected.push_back(read(env.handle, id));
+    std::atomic<int> wrong = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 500; ++round) {
+                for (std::size_t row = 0; row < std::size(ids); ++row)
+                    wrong += read(env.handle, ids[row]) == expected[row] ? 0 : 1;
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0);
+}
+
 TEST(NegotiatedValues, AreTexts) {
     const OpenEnvironment env;
     const OpenConnection soc(env);
-    constexpr int ids[] = {ZVT_CONNECT_CIPHER_SPEC, ZVT_CONNECT_CIPHER_SPEC_EX, ZVT_CONNECT_COMPRESSION, ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL,
-                           ZVT_TLS_EXTN_SUPPORTED_GROUP_USED, ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS, ZVT_TLS_EXTN_SIG_SCHEME_USED};
+    constexpr int ids[] = {
+        ZVT_CONNECT_CIPHER_SPEC,           ZVT_CONNECT_CIPHER_SPEC_EX,         ZVT_CONNECT_COMPRESSION,     ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL,
+        ZVT_TLS_EXTN_SUPPORTED_GROUP_USED, ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS, ZVT_TLS_EXTN_SIG_SCHEME_USED};
     for (const int id : ids)
         EXPECT_EQ(read(soc.handle, id), refused(ZVT_INVALID_STATE)) << id;
     soc.connect();

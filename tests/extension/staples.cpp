@@ -98,6 +98,14 @@ TEST_F(Staples, RootMayBeLeftOut) {
     EXPECT_EQ(receive("02" + withLength(answer({}))), "");
 }
 
+// A revoked server could make an "issuer" of the right name, and let its key speak for the certificate.
+TEST_F(Staples, OnlyTheIssuerAnswers) {
+    const pki::Identity impostor = pki::makeAuthority("Test Root");
+    show({keys.one, impostor});
+    EXPECT_EQ(receive("01" + withLength(digitsOf(pki::ocspResponse(keys.one, impostor)))), "113 -10011");
+    EXPECT_EQ(receive("01" + answer({})), "");
+}
+
 TEST_F(Staples, AnOldAnswerExcusesNoLaterCertificate) {
     EXPECT_EQ(receive("01" + answer({})), "");
     show({keys.two, keys.root});

@@ -38,8 +38,8 @@ constexpr std::string_view certificate =
     "bec1fc63a42a99be5c3eb7107c3c54e9b9eb2bd5203b1c3b84e0a8b2f759409ba3eac9d91d402dcc0cc8f8961229ac9187b42b4de10000";
 constexpr std::string_view certificateVerify =
     "0f000084080400805a747c5d88fa9bd2e55ab085a61015b7211f824cd484145ab3ff52f1fda8477b0b7abc90db78e2d33a5c141a078653fa6bef780c5ea248eeaa"
-    "a785c4f394cab6d30bbe8d4859ee511f60295761b15411ac027671459e46445c9ea58c181e818e95b8c3fb0bf3278409d3be152a3da5043e063dda65cdf5aea20d"
-    "53dfacd42f74f3";
+    "a785c4f394cab6d30bbe8d4859ee511f602957b15411ac027671459e46445c9ea58c181e818e95b8c3fb0bf3278409d3be152a3da5043e063dda65cdf5aea20d53"
+    "dfacd42f74f3";
 constexpr std::string_view serverVerifyData = "9b9b141d906337fbd2cbdce71df4deda4ab42c309572cb7fffee5454b78f0718";
 constexpr std::string_view clientVerifyData = "a8ec436d677634ae525ac1fcebe11a039ec17694fac6e98527b642f2edd5ce61";
 
@@ -69,7 +69,7 @@ TEST(Tls13KeySchedule, FollowsTheTraceOfASimpleHandshake) {
     EXPECT_EQ(signedContent.getLength(), 130U);
     TLSV13Handshake verify = parse(certificateVerify);
     ZVTASNx509Certificate leaf(ZVTASNCBuffer(hex(certificate)).sub(11, 0x1b0));
-    client.shp().peerPublicKey = ZVTKRYKey(leaf.getSubjectPublicKeyInfo());
+    client.shp().peerPublicKey = ZVTKRYKey(leaf.subjectPublicKeyInfo());
     const ZVTASNCBuffer signature = ZVTASNCBuffer(verify.hs_body.value).sub(4, 128);
     EXPECT_TRUE(crypto.verifySignature(0x0804, signature, signedContent));
     pair.record(verify);

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "support/pki.h"
+#include "wire.h"
+
+enum class Version { TLS12, TLS13 };
+
+// What both libraries are asked to do, with settings as equal as they allow: one suite, one group, no client certificate, no server name,
+// the extended master secret in TLS 1.2, and a client that checks the server's chain. The server sends its own certificate, not the root.
+struct Task {
+    Version version;
+    pki::KeyKind key;
+    std::string suite;     // as the standard writes it: TLS_AES_128_GCM_SHA256
+    bool resumes = false;  // every handshake but the first takes up the session before it: by session ID in TLS 1.2, by ticket in TLS 1.3
+};
+
+// Both ends of one connection, driven in turn by the calling thread. Failures throw std::runtime_error.
+class Connection {
+public:
+    virtual ~Connection() = default;
+    virtual void shakeHands() = 0;
+    virtual void send(bool fromServer, const char* bytes, int length) = 0;
+    virtual void receive(bool atServer, char* buffer, int length) = 0;  // all of it
+    virtual bool isResumed() const = 0;
+};
+
+class Library {
+public:
+    virtual ~Library() = default;
+    virtual std::unique_ptr<Connection> connect(Wire& wire) = 0;
+};
+
+struct Identities {
+    pki::Identity root, server;
+};
+std::unique_ptr<Library> makeZVT(const Task& task, const Identities& identities);
+std::unique_ptr<Library> makeLibssl(const Task& task, const Identities& identities);

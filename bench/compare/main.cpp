@@ -1,0 +1,185 @@
+// The same work through this library and through OpenSSL's libssl, in one process and in turns.
+//
+//     bench_compare [word]     only the rows whose title has the word in it
+
+#include <cstdio>
+#include <stdexcept>
+#include <string_view>
+
+#include "heap.h"
+#include "primitives.h"
+
+namespace {
+
+constexpr const char* aes = "TLS_AES_128_GCM_SHA256";
+constexpr const char* chacha = "TLS_CHACHA20_POLY1305_SHA256";
+constexpr const char* aesTLS12 = "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256";
+constexpr const char* chachaTLS12 = "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256";
+
+const Identities& identitiesOf(pki::KeyKind key) {
+    static const auto make = [](pki::KeyKind kind) {
+        const pki::Identity root = pki::makeAuthority("Root", {.key = kind});
+        return Identities{root, pki::makeLeaf("localhost", root, {.key = kind})};
+    };
+    static const Identities rsa = make(pki::KeyKind::RSA), p256 = make(pki::KeyKind::P256);
+    return key == pki::KeyKind::RSA ? rsa : p256;
+}
+
+struct Contestants {
+    std::unique_ptr<Library> zvt, libssl;
+    explicit Contestants(const Task& task) : zvt(makeZVT(task, identitiesOf(task.key))), libssl(makeLibssl(task, identitiesOf(task.key))) {}
+};
+
+// From nothing to the first byte of the server, which also brings the client its tickets.
+std::unique_ptr<Connection> establish(Library& library, Wire& wire) {
+    wire.clear();
+    std::unique_ptr<Connection> connection = library.connect(wire);
+    connection->shakeHands();
+    char byte = '!';
+    connection->send(true, &byte, 1);
+    connection->receive(false, &byte, 1);
+    return connection;
+}
+
+void print(const std::string& title, double zvt, double libssl, double ratio, double bare = 0) {
+    std::printf("%-46s %10.0f %10.0f %7.2f", title.c_str(), zvt, libssl, ratio);
+    if (bare != 0)
+        std::printf(" %10.0f %5.0f %%", bare, 100 * zvt / bare);
+    std::printf("\n");
+    std::fflush(stdout);
+}
+void printLess(const std::string& title, double zvt, double libssl) {  // the smaller, the better
+    print(title, zvt, libssl, zvt == 0 ? 1 : libssl / zvt);
+}
+
+void compareHandshakes(const std::string& title, const Task& task) {
+    Contestants contestants(task);
+    Wire wire;
+    const auto work = [&](Library& library) {
+        establish(library, wire);
+        if (establish(library, wire)->isResumed() != task.resumes)
+            throw std::runtime_error(task.resumes ? "the session was not resumed" : "a session was resumed");
+        return [&] { establish(library, wire); };
+    };
+    std::vector<Work> works{work(*contestants.zvt), work(*contestants.libssl)};
+    const bool hasBound = !task.resumes || task.version == Version::TLS13;  // a session ID of TLS 1.2 needs no key exchange
+    if (hasBound)
+        works.push_back(publicKeyWork(task, identitiesOf(task.key)));
+    const std::vector<double> seconds = measure(works);
+    print(title, 1 / seconds[0], 1 / seconds[1], seconds[1] / seconds[0], hasBound ? 1 / seconds[2] : 0);
+}
+
+void compareTransfers(const std::string& title, const Task& task, int length) {
+    Contestants contestants(task);
+    Wire wires[2];
+    const auto connections = {establish(*contestants.zvt, wires[0]).release(), establish(*contestants.libssl, wires[1]).release()};
+    std::vector<std::unique_ptr<Connection>> owners(connections.begin(), connections.end());
+    std::vector<char> sent(static_cast<std::size_t>(length), 'x'), received(sent.size());
+    std::vector<Work> works;
+    for (const auto& connection : owners) {
+        works.emplace_back([&, end = connection.get()] {
+            end->send(false, sent.data(), length);
+            end->receive(true, received.data(), length);
+        });
+    }
+    works.push_back(recordWork(task.suite, length));
+    const std::vector<double> seconds = measure(works);
+    const auto rate = [&](double time) { return length / time / 1e6; };
+    print(title, rate(seconds[0]), rate(seconds[1]), seconds[1] / seconds[0], rate(seconds[2]));
+}
+
+void compareHeap(const std::string& version, const Task& task) {
+    struct Use {
+        double inHandshake, inRecord, idle;
+    };
+    const auto measureUse = [&](std::unique_ptr<Library> library) {
+        constexpr int count = 200;
+        Wire wire;
+        std::vector<std::unique_ptr<Connection>> idle;
+        idle.reserve(count);
+        for (int i = 0; i < 3; ++i)
+            establish(*library, wire);
+
+        const Heap before = readHeap();
+        for (int i = 0; i < count; ++i)
+            idle.push_back(establish(*library, wire));
+        const Heap after = readHeap();
+
+        char text[1024] = {};
+        const auto transfer = [&] {
+            idle.back()->send(false, text, sizeof text);
+            idle.back()->receive(true, text, sizeof text);
+        };
+        for (int i = 0; i < 10; ++i)
+            transfer();
+        const std::uint64_t start = readHeap().allocations;
+        for (int i = 0; i < count; ++i)
+            transfer();
+        const std::uint64_t end = readHeap().allocations;
+        return Use{static_cast<double>(after.allocations - before.allocations) / count, static_cast<double>(end - start) / count,
+                   static_cast<double>(after.bytes - before.bytes) / (2 * count)};
+    };
+    const Use zvt = measureUse(makeZVT(task, identitiesOf(task.key)));
+    const Use libssl = measureUse(makeLibssl(task, identitiesOf(task.key)));
+    printLess("Heap bytes of an idle end, " + version, zvt.idle, libssl.idle);
+    printLess("Allocations in a full handshake, " + version, zvt.inHandshake, libssl.inHandshake);
+    printLess("Allocations for a record, " + version, zvt.inRecord, libssl.inRecord);
+}
+
+struct Row {
+    std::string title;
+    Work run;
+};
+
+std::vector<Row> makeRows() {
+    using enum Version;
+    using enum pki::KeyKind;
+    std::vector<Row> rows;
+    const struct {
+        const char* title;
+        Task task;
+    } handshakes[] = {
+        {"Handshakes/s, TLS 1.2, ECDHE, RSA 2048", {TLS12, RSA, aesTLS12}}, {"Handshakes/s, TLS 1.3, RSA 2048", {TLS13, RSA, aes}},
+        {"Handshakes/s, TLS 1.3, ECDSA P-256", {TLS13, P256, aes}},         {"Handshakes/s, TLS 1.2, resumed", {TLS12, RSA, aesTLS12, true}},
+        {"Handshakes/s, TLS 1.3, resumed", {TLS13, RSA, aes, true}},
+    };
+    for (const auto& row : handshakes)
+        rows.push_back({row.title, [&title = row.title, task = row.task, name = std::string(row.title)] { compareHandshakes(name, task); }});
+    const struct {
+        const char* title;
+        Task task;
+    } transfers[] = {
+        {"MB/s, TLS 1.2, AES-128-GCM", {TLS12, RSA, aesTLS12}},
+        {"MB/s, TLS 1.2, ChaCha20-Poly1305", {TLS12, RSA, chachaTLS12}},
+        {"MB/s, TLS 1.3, AES-128-GCM", {TLS13, RSA, aes}},
+        {"MB/s, TLS 1.3, ChaCha20-Poly1305", {TLS13, RSA, chacha}},
+    };
+    for (const auto& row : transfers) {
+        for (const int length : {16384, 1024, 64}) {
+            const std::string title = row.title + (", " + std::to_string(length)) + " bytes";
+            rows.push_back({title, [=, task = row.task] { compareTransfers(title, task, length); }});
+        }
+    }
+    rows.push_back({"Heap, TLS 1.2", [] { compareHeap("TLS 1.2", {TLS12, RSA, aesTLS12}); }});
+    rows.push_back({"Heap, TLS 1.3", [] { compareHeap("TLS 1.3", {TLS13, RSA, aes}); }});
+    return rows;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const std::string_view wanted = argc > 1 ? argv[1] : "";
+    int failures = 0;
+    std::printf("%-46s %10s %10s %7s %10s\n", "both ends in one thread, processor time", "zvt8ssl", "libssl", "ahead", "bare");
+    for (const Row& row : makeRows()) {
+        if (row.title.find(wanted) == std::string::npos)
+            continue;
+        try {
+            row.run();
+        } catch (const std::exception& failure) {
+            std::printf("%-46s %s\n", row.title.c_str(), failure.what());
+            ++failures;
+        }
+    }
+    return failures == 0 ? 0 : 1;
+}

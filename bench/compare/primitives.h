@@ -1,0 +1,13 @@
+#pragma once
+
+#include "library.h"
+#include "measure.h"
+
+// The least that any library over libcrypto has to pay.
+
+// The public-key operations of one full handshake, both ends together: the signature, its check and that of the certificate, two key pairs
+// and two shared secrets.
+Work publicKeyWork(const Task& task, const Identities& identities);
+
+// One record of this length, sealed and opened in place, with keys that were set before.
+Work recordWork(const std::string& suite, int length);

@@ -1,0 +1,243 @@
+// A connection bears the name of a peer only when that peer has proved it. Here clients try to pass for somebody whose certificate and session
+// they have seen on the wire.
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "codec/handshake.h"
+#include "engine/protocolmanager.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "state/lock.h"
+#include "state/registry.h"
+#include "support/bytes.h"
+#include "support/pki.h"
+#include "zvtssl.h"
+
+namespace {
+
+const pki::Identity& root() {
+    static const pki::Identity identity = pki::makeAuthority("Test Root");
+    return identity;
+}
+const pki::Identity& victim() {
+    static const pki::Identity identity = pki::makeLeaf("victim", root(), {.key = pki::KeyKind::RSA});
+    return identity;
+}
+
+class Site {
+public:
+    Site(std::uint32_t sessionType, std::uint32_t protocols, const std::vector<pki::Entry>& keys) {
+        EXPECT_EQ(zvt_environment_open(&handle), 0);
+        EnvironmentHandle& environment = *HandleRegistry::instance().environment(handle);
+        environment.keyringData = ZVTBuffer(text(pki::keyring(keys, {root()})));
+        environment.connectionSettings.sessionType = sessionType;
+        environment.connectionSettings.protocolMask = protocols;
+        environment.connectionSettings.sslv2HelloEnable = false;
+        environment.connectionSettings.clientDefaultCertEnable = true;
+        EXPECT_EQ(zvt_environment_init(handle), 0);
+    }
+    ~Site() { EXPECT_EQ(zvt_environment_close(&handle), 0); }
+    Site(const Site&) = delete;
+    Site& operator=(const Site&) = delete;
+
+    void* handle = nullptr;
+};
+
+class Line {
+public:
+    Line(const Site& site, int socket) : d_socket(socket) {
+        EXPECT_EQ(zvt_secure_soc_open(site.handle, &d_handle), 0);
+        connection().fd = socket;
+    }
+    ~Line() {
+        shutdown(d_socket, SHUT_RDWR);
+        EXPECT_EQ(zvt_secure_soc_close(&d_handle), 0);
+        close(d_socket);
+    }
+    Line(const Line&) = delete;
+    Line& operator=(const Line&) = delete;
+
+    SecureSocHandle& connection() const { return *HandleRegistry::instance().connection(d_handle); }
+    SSLHandle& engine() const { return *connection().sslHandle; }
+    int shakeHands() {
+        const int code = zvt_secure_soc_init(d_handle);
+        if (code != 0)
+            shutdown(d_socket, SHUT_RDWR);
+        return code;
+    }
+    // What the application reads, and in whose name: "name: words", or the code in brackets.
+    std::string receive() {
+        char buffer[100];
+        int count = 0;
+        if (const int code = zvt_secure_soc_read(d_handle, buffer, sizeof buffer, &count); code != 0)
+            return "(" + std::to_string(code) + ")";
+        const ZVTBuffer& peer = engine().session->peerCertificate;
+        const char* const name = peer.empty() ? "nobody" : peer == ZVTBuffer(text(victim().der())) ? "victim" : "somebody";
+        return name + std::string(": ") + std::string(buffer, static_cast<std::size_t>(count));
+    }
+
+private:
+    int d_socket;
+    void* d_handle = nullptr;
+};
+
+struct Sockets {
+    int ends[2] = {-1, -1};
+    Sockets() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0); }
+};
+
+struct Pair : Sockets {
+    Line server, client;
+    Pair(const Site& serverSite, const Site& clientSite) : server(serverSite, ends[0]), client(clientSite, ends[1]) {
+        int serverCode = -1;
+        std::thread other([&] { serverCode = server.shakeHands(); });
+        EXPECT_EQ(client.shakeHands(), 0);
+        other.join();
+        EXPECT_EQ(serverCode, 0);
+    }
+};
+
+// A client that sends what it likes over an established connection.
+class Intruder {
+public:
+    explicit Intruder(Line& line) : d_lock(&line.connection()), d_shp(line.engine()), d_protocol(dynamic_cast<SSLV3Protocol&>(*d_shp.protocolManager->getProtocol())) {}
+
+    void sendHello(const ZVTBuffer& sessionId) {
+        d_shp.session->newSession = sessionId.empty();
+        d_shp.session->sessionId = sessionId;
+        EXPECT_GT(d_protocol.SendClientHello(false), 0);
+    }
+    void send(std::uint8_t recordType, const ZVTBuffer& bytes) {
+        EXPECT_GT(d_protocol.SSL_Write(bytes.getValue(), static_cast<int>(bytes.getLength()), recordType), 0);
+    }
+
+private:
+    ZVTSSLSOCLocker d_lock;
+    SSLHandle& d_shp;
+    SSLV3Protocol& d_protocol;
+};
+
+constexpr std::uint8_t handshakeRecord = 22, applicationData = 23;
+
+ZVTBuffer makeMessage(unsigned type, ZVTASNCBuffer body) {
+    SSLV3Handshake message(type, ZVTBuffer(body));
+    zvtsslData out;
+    message.encode(out);
+    return out.takeBuffer();
+}
+
+ZVTBuffer makeCertificate(const pki::Identity& identity) {
+    const std::string der = identity.der();
+    SSLV3ASN1Cert entry;
+    entry.setValue(ZVTBuffer(text(der)));
+    zvtsslData entries, body;
+    entry.encode(entries);
+    zvtsslDissector_Length3ByteVector list;
+    list.setValue(entries.getBuffer());
+    list.encode(body);
+    return makeMessage(11, body.getBuffer());
+}
+
+const ZVTBuffer words(text("words"));
+
+class Impostor : public testing::Test {
+protected:
+    Site server{ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, {{pki::makeLeaf("localhost", root()), "web"}}};
+    Site honest{ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {{victim(), "own"}}};
+    Site stranger{ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}};
+};
+
+TEST_F(Impostor, SessionOfSomebodyElse) {
+    const Pair seen(server, honest);
+    const ZVTBuffer id = seen.client.engine().session->sessionId;
+    ASSERT_FALSE(id.empty());
+
+    Pair pair(server, stranger);
+    {
+        Intruder intruder(pair.client);
+        intruder.send(applicationData, words);
+    }
+    EXPECT_EQ(pair.server.receive(), "nobody: words");
+    {
+        Intruder intruder(pair.client);
+        intruder.sendHello(id);
+        intruder.send(applicationData, words);
+    }
+    EXPECT_EQ(pair.server.receive(), "(410)");
+}
+
+TEST_F(Impostor, CertificateOfSomebodyElse) {
+    Pair pair(server, stranger);
+    {
+        Intruder intruder(pair.client);
+        intruder.sendHello({});
+        intruder.send(applicationData, words);
+    }
+    EXPECT_EQ(pair.server.receive(), "nobody: words");  // a renegotiation does not stop the data
+    {
+        Intruder intruder(pair.client);
+        intruder.send(handshakeRecord, makeCertificate(victim()));
+        intruder.send(applicationData, words);
+    }
+    EXPECT_EQ(pair.server.receive(), "(410)");
+}
+
+// An SSLv3 client may start over in the middle of a handshake. What it has shown until then is forgotten.
+TEST(ImpostorSSLv3, StartsOverWithAnUnprovedCertificate) {
+    const Site site(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::SSLV3, {{pki::makeLeaf("localhost", root(), {.key = pki::KeyKind::RSA}), "web"}});
+    const Sockets sockets;
+    Line server(site, sockets.ends[0]);
+    std::thread other([&] { EXPECT_NE(server.shakeHands(), 0); });
+
+    const auto send = [&](const ZVTBuffer& message) {
+        const unsigned length = message.getLength();
+        const unsigned char header[] = {handshakeRecord, 3, 0, static_cast<unsigned char>(length >> 8), static_cast<unsigned char>(length)};
+        ZVTBuffer record(sizeof header, header);
+        record.append(message);
+        EXPECT_EQ(write(sockets.ends[1], record.getValue(), record.getLength()), static_cast<ssize_t>(record.getLength()));
+    };
+    // The next record: its type, then its content.
+    const auto receive = [&] {
+        unsigned char bytes[20000];
+        EXPECT_EQ(recv(sockets.ends[1], bytes, 5, MSG_WAITALL), 5);
+        const int length = bytes[3] << 8 | bytes[4];
+        EXPECT_EQ(recv(sockets.ends[1], bytes + 1, static_cast<std::size_t>(length), MSG_WAITALL), length);
+        return ZVTBuffer(static_cast<unsigned>(length + 1), bytes);
+    };
+    const auto makeHello = [](const ZVTBuffer& sessionId) {
+        SSLV3ClientHello hello;
+        hello.client_version.set(3, 0);
+        hello.random.random_bytes.setValue(ZVTBuffer(28, std::string(28, 'r').data()));
+        hello.session_id.setValue(sessionId);
+        hello.cipher_suites.setValue(hex("002F0035000A"));
+        hello.compression_methods.setValue(hex("00"));
+        zvtsslData body;
+        hello.encode(body);
+        return makeMessage(1, body.getBuffer());
+    };
+    constexpr unsigned idLengthAt = 1 + 38;  // behind record type, header, version and random
+
+    send(makeHello({}));
+    const ZVTBuffer flight = receive();
+    ASSERT_EQ(flight[1], 2);
+    const ZVTBuffer id(ZVTASNCBuffer(flight).sub(idLengthAt + 1, flight[idLengthAt]));
+    ASSERT_EQ(id.getLength(), 32u);
+
+    ZVTBuffer enciphered(256, std::string(256, '1').data());  // no premaster secret, which the server must not show
+    send(makeCertificate(victim()));
+    send(makeMessage(16, enciphered));
+    send(makeHello(id));
+    const ZVTBuffer answer = receive();
+    ASSERT_EQ(answer[0], handshakeRecord);
+    ASSERT_EQ(answer[1], 2);
+    EXPECT_FALSE(ZVTASNCBuffer(answer).sub(idLengthAt + 1, answer[idLengthAt]) == ZVTASNCBuffer(id)) << "resumed";
+    shutdown(sockets.ends[1], SHUT_RDWR);
+    other.join();
+    close(sockets.ends[1]);
+}
+
+}  // namespace

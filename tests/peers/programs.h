@@ -1,0 +1,75 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "peers/authority.h"
+
+// The openssl and GnuTLS tools as peers, and the versions that both sides can be held to.
+
+using Arguments = std::vector<std::string>;
+
+template <class T>
+std::vector<T> operator+(std::vector<T> first, const std::vector<T>& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+struct Version {
+    const char* name;
+    int enable, suites, used;  // our attributes, and what ZVT_PROTOCOL_USED answers
+    Arguments openssl;         // what holds each tool to this version, whatever its security level is
+    std::string gnutls;
+};
+inline const Version TLS10{"TLS10", ZVT_PROTOCOL_TLSV10, ZVT_TLSV10_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV1,
+                           {"-tls1", "-cipher", "ALL:@SECLEVEL=0"}, "+VERS-TLS1.0"};
+inline const Version TLS11{"TLS11", ZVT_PROTOCOL_TLSV11, ZVT_TLSV11_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV11,
+                           {"-tls1_1", "-cipher", "ALL:@SECLEVEL=0"}, "+VERS-TLS1.1"};
+inline const Version TLS12{"TLS12", ZVT_PROTOCOL_TLSV12, ZVT_TLSV12_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV12, {"-tls1_2"}, "+VERS-TLS1.2"};
+inline const Version TLS13{"TLS13", ZVT_PROTOCOL_TLSV13, ZVT_TLSV13_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV13, {"-tls1_3"}, "+VERS-TLS1.3"};
+
+Settings speak(const Version& version);  // it alone
+
+// `openssl s_server`, ready for connections. `-rev` makes it answer each line backwards.
+class OpensslServer : public Process {
+public:
+    explicit OpensslServer(const Version& version, const Arguments& more = {}, const std::string& keyFile = Authority::get().rsaFile);
+    int port() const { return d_port; }
+
+private:
+    OpensslServer(const Arguments& arguments, int port);
+    int d_port;
+};
+
+// `openssl s_client`. It trusts the test authority alone, and gives up when the server is of another one.
+class OpensslClient : public Process {
+public:
+    OpensslClient(const Version& version, const Listener& listener, const Arguments& more = {});
+};
+
+// `gnutls-serv` in echo mode and `gnutls-cli`. The priority adds to NORMAL without versions.
+class GnutlsServer : public Process {
+public:
+    explicit GnutlsServer(const std::string& priority, const Arguments& more = {}, int port = freePort());
+    int port() const { return d_port; }
+
+private:
+    int d_port;
+};
+class GnutlsClient : public Process {
+public:
+    GnutlsClient(const std::string& priority, const Listener& listener, const Arguments& more = {});
+};
+
+// A line both ways with a server in `-rev` mode.
+void talkBackwards(Connection& connection);
+// A line both ways with a client that shows what it gets.
+void talk(Connection& connection, Process& client);
+
+// An application whose descriptor does not block: waits as an event asks, and calls again.
+int waitAndRepeat(const Connection& connection, const std::function<int()>& call);
+inline const Settings eventDriven = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
+void makeNonBlocking(int fd);
+
+// Both ends are ours. Answers the codes of the handshake: client, server.
+std::pair<int, int> shakeHands(Connection& client, Connection& server);

@@ -1,0 +1,96 @@
+// New handshakes on a running connection, begun by either side, with data before and after.
+
+#include "peers/programs.h"
+
+namespace {
+
+// Finished messages that the tool has sent and received, as `-msg` shows them: two for each handshake.
+int countFinished(Process& process) {
+    const std::string output = process.output();
+    int count = 0;
+    for (std::size_t at = output.find(", Finished"); at != std::string::npos; at = output.find(", Finished", at + 1))
+        ++count;
+    return count;
+}
+
+enum class Begun { byPeer, byUs, byUsAnew };
+
+struct Case {
+    const Version& version;
+    Begun begun;
+};
+const Case cases[] = {
+    {TLS10, Begun::byPeer}, {TLS10, Begun::byUs}, {TLS11, Begun::byUsAnew}, {TLS12, Begun::byPeer}, {TLS12, Begun::byUs}, {TLS12, Begun::byUsAnew},
+};
+
+class Renegotiation : public ::testing::TestWithParam<Case> {
+protected:
+    const Authority& authority = Authority::get();
+    const Case& row = GetParam();
+
+    void begin(Connection& connection, Process& peer, const char* command) const {
+        if (row.begun == Begun::byPeer)
+            peer.send(command);
+        else
+            EXPECT_OK(zvt_secure_soc_misc(connection.handle, row.begun == Begun::byUs ? ZVT_SOC_RENEGOTIATE : ZVT_SOC_RENEGOTIATE_NEW));
+    }
+};
+
+TEST_P(Renegotiation, asClient) {
+    OpensslServer server(row.version, {"-msg", "-client_renegotiation", "-CAfile", authority.rootFile});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.clientKey, speak(row.version));
+    Connection connection(environment, connectTo(server.port()));
+    ASSERT_OK(connection.handshake()) << server.output();
+    for (int round = 1; round <= 3; ++round) {
+        begin(connection, server, "r\n");
+        server.send("from here\n");
+        EXPECT_EQ(connection.read(10), "from here\n") << server.output();
+        const std::string answer = "answer " + std::to_string(round);
+        EXPECT_OK(connection.write(answer + "\n"));
+        EXPECT_TRUE(server.waitFor(answer)) << server.output();
+        EXPECT_EQ(countFinished(server), 2 + 2 * round);
+    }
+    EXPECT_OK(connection.shutdown());
+}
+
+TEST_P(Renegotiation, asServer) {
+    const Environment environment(ZVT_SERVER_SESSION_WITH_CL_AUTH, authority.rsaServer, speak(row.version));
+    const Listener listener;
+    OpensslClient client(row.version, listener, {"-msg", "-cert", authority.clientFile});
+    Connection connection(environment, listener.accept());
+    ASSERT_OK(connection.handshake()) << client.output();
+    for (int round = 1; round <= 3; ++round) {
+        begin(connection, client, "R\n");
+        if (row.begun != Begun::byPeer)
+            EXPECT_OK(connection.write("read me\n"));  // s_client answers a request when it reads
+        if (row.begun == Begun::byPeer)
+            EXPECT_TRUE(client.waitFor("RENEGOTIATING"));
+        client.send("from here\n");
+        EXPECT_EQ(connection.read(10), "from here\n") << client.output();
+        const std::string answer = "answer " + std::to_string(round);
+        EXPECT_OK(connection.write(answer + "\n"));
+        EXPECT_TRUE(client.waitFor(answer)) << client.output();
+        EXPECT_EQ(countFinished(client), 2 + 2 * round);
+    }
+    EXPECT_OK(connection.shutdown());
+}
+
+INSTANTIATE_TEST_SUITE_P(Versions, Renegotiation, ::testing::ValuesIn(cases), [](const auto& test) {
+    const Begun begun = test.param.begun;
+    return std::string(test.param.version.name) + (begun == Begun::byPeer ? "_byPeer" : begun == Begun::byUs ? "_byUs" : "_byUsAnew");
+});
+
+// A server that wants none says so, and the connection goes on.
+TEST(RenegotiationRefused, byWarning) {
+    const Authority& authority = Authority::get();
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS12) + Settings{{ZVT_NO_RENEGOTIATION, 1}});
+    const Listener listener;
+    OpensslClient client(TLS12, listener, {"-msg"});
+    Connection connection(environment, listener.accept());
+    ASSERT_OK(connection.handshake()) << client.output();
+    client.send("R\n");
+    EXPECT_NE(connection.readCode(), 0);
+    EXPECT_TRUE(client.waitFor("warning no_renegotiation")) << client.output();
+}
+
+}  // namespace
