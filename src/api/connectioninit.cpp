@@ -77,11 +77,19 @@ int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
     return runEngine([&] { return engine.protocolManager->ReHandshake(); });
 }
 
+// A peer that has failed the handshake has proved no name, whatever its certificates say.
+void forgetPeerName(SSLHandle& engine, int code) {
+    if (std::ranges::find(pendingEvents, code, &PendingEvent::code) == std::end(pendingEvents))
+        engine.peerCertificateChain.clear();
+}
+
 int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     if (code == 0)
         code = stepUp(connection, engine);
     if (code == 0)
         connection.sidValueText = engine.session->getSessionIDBase64();
+    else
+        forgetPeerName(engine, code);
     return settleOutcome(connection, code, &PendingEvent::handshakeState);
 }
 

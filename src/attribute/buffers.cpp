@@ -58,6 +58,18 @@ bool contains(const int (&ids)[count], int id) {
     return std::find(std::begin(ids), std::end(ids), id) != std::end(ids);
 }
 
+// Texts as they stand, anything else as a dump.
+void traceBytes(std::string_view bytes) {
+    const std::string_view text = bytes.ends_with('\0') ? bytes.substr(0, bytes.size() - 1) : bytes;
+    const bool isText = std::ranges::none_of(text, [](unsigned char c) { return c < ' ' && c != '\n' && c != '\t'; });
+    traceMessage([&](std::ostream& out) {
+        if (isText)
+            out << text;
+        else
+            out << ZVTUtility::hexdump(ZVTASNCBuffer(bytes));
+    });
+}
+
 void traceValue(int id, const char* buffer, int length) {
     if (buffer == nullptr || contains(untracedWhenSet, id) || !ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, ZVTTraceMask::information))
         return;
@@ -65,7 +77,7 @@ void traceValue(int id, const char* buffer, int length) {
     if (id == ZVT_PEER_ID)
         traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(ZVTASNCBuffer(bytes)); });
     else if (!bytes.empty())
-        traceMessage([&](std::ostream& out) { out << bytes; });
+        traceBytes(bytes);
     traceMessage([&](std::ostream& out) { out << "in_buf_size size: " << length << "\n calculated size: " << bytes.size(); });
 }
 
@@ -139,7 +151,7 @@ int zvt_attribute_get_buffer(void* handle, int id, const char** buffer, int* len
             return ZVT_INVALID_HANDLE;
         const int code = getBuffer(target, id, *buffer, *length);
         if (code == ZVT_OK && *length > 0 && !contains(untracedWhenRead, id))
-            traceMessage([&](std::ostream& out) { out << std::string_view(*buffer, static_cast<std::size_t>(*length)); });
+            traceBytes({*buffer, static_cast<std::size_t>(*length)});
         return code;
     });
 }

@@ -51,8 +51,6 @@ void failWithAlert(SSLProtocol& protocol, Alert::Description description, int co
     throw ZVTSSLException(file, line, code, text);
 }
 
-bool hasSentFatalAlert(const SecureSocHandle& connection) { return connection.alertSent && connection.lastAlertLevel == Alert::fatal; }
-
 int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) {
     traceAlert(alertLevel, description);
     SecureSocHandle& connection = *shp->connection;
@@ -62,6 +60,7 @@ int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) 
     const std::uint8_t body[] = {alertLevel, description};
     if (alertLevel != Alert::fatal)
         return SSL_Write(body, sizeof body, alertRecord);
+    shp->hasFailed = true;
     // The connection ends for another reason, which the caller reports: a socket that does not take the alert must not hide it.
     try {
         return SSL_Write(body, sizeof body, alertRecord);

@@ -5,7 +5,6 @@
 #include "cms/base/text.h"
 
 class SSLProtocol;
-class SecureSocHandle;
 
 // The alerts that the engine sends and understands.
 namespace Alert {
@@ -37,5 +36,3 @@ enum Description : std::uint8_t {
 // Sends a fatal alert and throws a ZVTSSLException.
 [[noreturn]] void failWithAlert(SSLProtocol& protocol, Alert::Description description, int code, const ZVTString& text,
                                 const char* file = __builtin_FILE(), int line = __builtin_LINE());
-
-bool hasSentFatalAlert(const SecureSocHandle& connection);

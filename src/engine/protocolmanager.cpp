@@ -33,7 +33,7 @@ constexpr Version versions[] = {
     {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
 };
 
-constexpr std::uint8_t fatal = 2, handshakeFailure = 40;
+constexpr std::uint8_t fatal = 2, handshakeFailure = 40, decodeError = 50;
 
 }  // namespace
 
@@ -132,6 +132,7 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
                 offered.assign(extension);
         }
     } catch (const ZVTException&) {
+        current().SendAlert(fatal, decodeError);
         throwError<ZVTASNException>(ZVTError::boundsCheck, "Dissectors failed bounds check");
     }
     if (!present)

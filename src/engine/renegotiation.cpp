@@ -46,10 +46,9 @@ void callCipherReset(SSLHandle& shp) {
 }  // namespace
 
 bool isPeerProven(const SSLHandle& shp) {
-    constexpr std::uint32_t established = 4;
     // A client's hello may name a session that the server then declines: there the certificate counts from its message on.
     const bool isReplaced = shp.isServer || shp.peerPublicKey;
-    return shp.state <= established || !isReplaced || shp.session->peerCertificate == shp.peerCertificateBefore;
+    return !shp.renegotiating || !isReplaced || shp.session->peerCertificate == shp.peerCertificateBefore;
 }
 
 int answerHelloRequest(SSLV3Protocol& protocol) {

@@ -82,7 +82,7 @@ int requireSuccess(const Step& step, int result, const char* text) {
         return result;
     // Most operations have told the peer what was wrong. The others leave it to this line: a handshake never ends without an alert.
     const bool silent = result == RecordCode::peerClosed || result == RecordCode::socketFailed;
-    if (!silent && !hasSentFatalAlert(*step.shp.connection))
+    if (!silent && !step.shp.hasFailed)
         step.protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
     throwError<ZVTSSLException>(result, text);
 }

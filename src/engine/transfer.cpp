@@ -63,7 +63,7 @@ int receiveRecords(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
 
 // The peer hears why the connection ends, also when the failure came from below, where nobody can send.
 void sendAlertFor(SSLV3Protocol& protocol, const ZVTException& exception) {
-    if (hasSentFatalAlert(*protocol.shp->connection))
+    if (protocol.shp->hasFailed)
         return;
     if (dynamic_cast<const ZVTSSLException*>(&exception) != nullptr) {
         if (exception.getExtra() != RecordAlert::none)
@@ -81,6 +81,8 @@ int SSLV3Protocol::Receive() { return Receive(nullptr, 0); }
 
 int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
+    if (shp->hasFailed)
+        return wrongState;
     if (shp->state == established && shp->isUsingNonBlockingHandshakes() && !shp->pendingData.empty())
         return RecordCode::wantWrite;  // data of the application waits to be sent first
     try {
@@ -88,6 +90,7 @@ int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
     } catch (const ZVTException& exception) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         sendAlertFor(*this, exception);
+        shp->hasFailed = true;
         // The engine's own codes are answered as they are; what reads as a count of bytes has to travel on as an exception.
         const bool own = dynamic_cast<const ZVTSSLException*>(&exception) != nullptr;
         const int code = own ? exception.getError() : cms_exceptionToError(exception);
@@ -99,7 +102,7 @@ int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
 
 int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
     const EnvironmentHandle& environment = *shp->connection->environment;
-    const bool connected = shp->state >= established;
+    const bool connected = shp->state >= established && !shp->hasFailed;
     if (!environment.useIoEvents) {
         if (!connected)
             return wrongState;
@@ -108,7 +111,7 @@ int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
     if (length > static_cast<int>(shp->maxRecordPlaintext))
         return badBufferSize;
 
-    if (environment.useIoEventsHandshake && shp->state != established) {
+    if (environment.useIoEventsHandshake && shp->state != established && !shp->hasFailed) {
         // A handshake is under way: keep the data and drive the handshake on.
         if (length != 0) {
             shp->pendingData.emplace_back(static_cast<unsigned>(length), data);

@@ -128,7 +128,7 @@ int SSLV3Protocol::ReceiveV2(std::uint8_t* buffer, int length) {
 
     const std::shared_ptr<SSLProtocol> agreed = shp->protocolManager->getProtocol();
     if (const int result = agreed->RcvClientHello(); result < 0) {
-        if (!hasSentFatalAlert(*shp->connection))
+        if (!shp->hasFailed)
             SendAlert(Alert::fatal, Alert::handshakeFailure);
         return result;
     }

@@ -24,6 +24,12 @@ int headerLength(const SSLHandle& shp) {
     return shp.recordHeader[3] << 8 | shp.recordHeader[4];
 }
 
+// Until a version is agreed, the bytes may also be an SSLv2 hello. Its length stands in the first two and can make the second one a 3, but the top
+// bit of the first is set, as in no record type. The minor version has no meaning yet.
+bool isRecordHeader(const SSLHandle& shp) {
+    return shp.recordHeader[1] == 3 && (shp.recordHeader[0] & 0x80) == 0;
+}
+
 // In non-blocking handshakes the want-read event unwinds to the driver; otherwise the code travels as a result.
 int answerOrThrow(const SSLHandle& shp, int result) {
     if (result == RecordCode::wantRead && shp.isUsingNonBlockingHandshakes())
@@ -57,7 +63,7 @@ int readHeader(SSLHandle& shp) {
 
     const ProtocolVersion version{shp.recordHeader[1], shp.recordHeader[2]};
     if (shp.version.major == 0) {
-        if (version.major != 3)  // until a version is agreed, the minor number has no meaning
+        if (!isRecordHeader(shp))
             return RecordCode::badMessage;
     } else if (!(version == shp.version)) {
         traceMessage("message protocol version mismatch", ZVTTraceMask::failure);
@@ -157,7 +163,7 @@ int GetV3Header(SSLHandle& shp) {
         return static_cast<int>(length);
     }
     if (shp.recordHeaderPresent)
-        return shp.recordHeader[1] == 3 ? headerLength(shp) : int{RecordCode::badMessage};
+        return isRecordHeader(shp) ? headerLength(shp) : int{RecordCode::badMessage};
     return answerOrThrow(shp, readHeader(shp));
 }
 

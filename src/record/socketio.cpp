@@ -102,11 +102,12 @@ int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::ui
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done) {
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     const auto demandEngine = [&] {
-        if (connection.sslHandle == engine) [[likely]]
+        if (connection.sslHandle == engine && connection.liveLock != nullptr) [[likely]]
             return;
         ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
         throwRecord(RecordCode::gone, "");
     };
+    demandEngine();  // a callback may have closed the connection, and its descriptor may be somebody else's by now
     std::time_t start = 0;
     for (;;) {
         const Outcome outcome = callSocket(connection, direction, bytes, length, done);

@@ -172,6 +172,7 @@ public:
 
     // engine
     std::vector<ZVTFastBuffer> pendingData;  // application data accepted while a non-blocking handshake runs
+    bool hasFailed = false;  // this side has sent a fatal alert or given up: nothing more is taken from the peer, or sent in its name
 
     // record
     std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state runs on for the life of the connection

@@ -107,7 +107,8 @@ void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
     constexpr unsigned warning = 1, closeNotify = 0;
     try {
-        d_alertProcessor->encode(SSLV3Alert(warning, closeNotify));
+        if (!d_alertProcessor->isAlertSent())  // else an earlier call was blocked, and this one finishes it
+            d_alertProcessor->encode(SSLV3Alert(warning, closeNotify));
     } catch (const ZVTSSLException& ended) {
         if (ended.getError() != alertQueued)
             throw;

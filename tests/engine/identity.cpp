@@ -1,105 +1,25 @@
 // A connection bears the name of a peer only when that peer has proved it. Here clients try to pass for somebody whose certificate and session
 // they have seen on the wire.
 
-#include <gtest/gtest.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
-#include <thread>
-
 #include "codec/handshake.h"
-#include "engine/protocolmanager.h"
-#include "state/connection.h"
-#include "state/environment.h"
+#include "engine/line.h"
 #include "state/lock.h"
-#include "state/registry.h"
-#include "support/bytes.h"
-#include "support/pki.h"
-#include "zvtssl.h"
 
 namespace {
 
-const pki::Identity& root() {
-    static const pki::Identity identity = pki::makeAuthority("Test Root");
-    return identity;
-}
 const pki::Identity& victim() {
     static const pki::Identity identity = pki::makeLeaf("victim", root(), {.key = pki::KeyKind::RSA});
     return identity;
 }
 
-class Site {
-public:
-    Site(std::uint32_t sessionType, std::uint32_t protocols, const std::vector<pki::Entry>& keys) {
-        EXPECT_EQ(zvt_environment_open(&handle), 0);
-        EnvironmentHandle& environment = *HandleRegistry::instance().environment(handle);
-        environment.keyringData = ZVTBuffer(text(pki::keyring(keys, {root()})));
-        environment.connectionSettings.sessionType = sessionType;
-        environment.connectionSettings.protocolMask = protocols;
-        environment.connectionSettings.sslv2HelloEnable = false;
-        environment.connectionSettings.clientDefaultCertEnable = true;
-        EXPECT_EQ(zvt_environment_init(handle), 0);
-    }
-    ~Site() { EXPECT_EQ(zvt_environment_close(&handle), 0); }
-    Site(const Site&) = delete;
-    Site& operator=(const Site&) = delete;
-
-    void* handle = nullptr;
-};
-
-class Line {
-public:
-    Line(const Site& site, int socket) : d_socket(socket) {
-        EXPECT_EQ(zvt_secure_soc_open(site.handle, &d_handle), 0);
-        connection().fd = socket;
-    }
-    ~Line() {
-        shutdown(d_socket, SHUT_RDWR);
-        EXPECT_EQ(zvt_secure_soc_close(&d_handle), 0);
-        close(d_socket);
-    }
-    Line(const Line&) = delete;
-    Line& operator=(const Line&) = delete;
-
-    SecureSocHandle& connection() const { return *HandleRegistry::instance().connection(d_handle); }
-    SSLHandle& engine() const { return *connection().sslHandle; }
-    int shakeHands() {
-        const int code = zvt_secure_soc_init(d_handle);
-        if (code != 0)
-            shutdown(d_socket, SHUT_RDWR);
-        return code;
-    }
-    // What the application reads, and in whose name: "name: words", or the code in brackets.
-    std::string receive() {
-        char buffer[100];
-        int count = 0;
-        if (const int code = zvt_secure_soc_read(d_handle, buffer, sizeof buffer, &count); code != 0)
-            return "(" + std::to_string(code) + ")";
-        const ZVTBuffer& peer = engine().session->peerCertificate;
-        const char* const name = peer.empty() ? "nobody" : peer == ZVTBuffer(text(victim().der())) ? "victim" : "somebody";
-        return name + std::string(": ") + std::string(buffer, static_cast<std::size_t>(count));
-    }
-
-private:
-    int d_socket;
-    void* d_handle = nullptr;
-};
-
-struct Sockets {
-    int ends[2] = {-1, -1};
-    Sockets() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0); }
-};
-
-struct Pair : Sockets {
-    Line server, client;
-    Pair(const Site& serverSite, const Site& clientSite) : server(serverSite, ends[0]), client(clientSite, ends[1]) {
-        int serverCode = -1;
-        std::thread other([&] { serverCode = server.shakeHands(); });
-        EXPECT_EQ(client.shakeHands(), 0);
-        other.join();
-        EXPECT_EQ(serverCode, 0);
-    }
-};
+// What the application reads, and in whose name.
+std::string receiveWithName(Line& line) {
+    const std::string words = line.receive();
+    if (words[0] == '(')
+        return words;
+    const ZVTBuffer& peer = line.engine().session->peerCertificate;
+    return (peer.empty() ? "nobody: " : peer == ZVTBuffer(text(victim().der())) ? "victim: " : "somebody: ") + words;
+}
 
 // A client that sends what it likes over an established connection.
 class Intruder {
@@ -153,37 +73,40 @@ protected:
 
 TEST_F(Impostor, SessionOfSomebodyElse) {
     const Pair seen(server, honest);
+    ASSERT_TRUE(seen.isOpen());
     const ZVTBuffer id = seen.client.engine().session->sessionId;
     ASSERT_FALSE(id.empty());
 
     Pair pair(server, stranger);
+    ASSERT_TRUE(pair.isOpen());
     {
         Intruder intruder(pair.client);
         intruder.send(applicationData, words);
     }
-    EXPECT_EQ(pair.server.receive(), "nobody: words");
+    EXPECT_EQ(receiveWithName(pair.server), "nobody: words");
     {
         Intruder intruder(pair.client);
         intruder.sendHello(id);
         intruder.send(applicationData, words);
     }
-    EXPECT_EQ(pair.server.receive(), "(410)");
+    EXPECT_EQ(receiveWithName(pair.server), "(410)");
 }
 
 TEST_F(Impostor, CertificateOfSomebodyElse) {
     Pair pair(server, stranger);
+    ASSERT_TRUE(pair.isOpen());
     {
         Intruder intruder(pair.client);
         intruder.sendHello({});
         intruder.send(applicationData, words);
     }
-    EXPECT_EQ(pair.server.receive(), "nobody: words");  // a renegotiation does not stop the data
+    EXPECT_EQ(receiveWithName(pair.server), "nobody: words");  // a renegotiation does not stop the data
     {
         Intruder intruder(pair.client);
         intruder.send(handshakeRecord, makeCertificate(victim()));
         intruder.send(applicationData, words);
     }
-    EXPECT_EQ(pair.server.receive(), "(410)");
+    EXPECT_EQ(receiveWithName(pair.server), "(410)");
 }
 
 // An SSLv3 client may start over in the middle of a handshake. What it has shown until then is forgotten.

@@ -1,6 +1,7 @@
 // OCSP answers that travel with the Certificate.
 
 #include "certificate/list.h"
+#include "cms/crypto/utility.h"
 #include "end.h"
 
 namespace {
@@ -101,6 +102,15 @@ TEST_F(Staples, RootMayBeLeftOut) {
 // A revoked server could make an "issuer" of the right name, and let its key speak for the certificate.
 TEST_F(Staples, OnlyTheIssuerAnswers) {
     const pki::Identity impostor = pki::makeAuthority("Test Root");
+    show({keys.one, impostor});
+    EXPECT_EQ(receive("01" + withLength(digitsOf(pki::ocspResponse(keys.one, impostor)))), "113 -10011");
+    EXPECT_EQ(receive("01" + answer({})), "");
+}
+
+// The signature on a certificate does not name its key: others under which it verifies can be made for it.
+TEST_F(Staples, AKeyThatFitsTheSignatureIsNotTheIssuer) {
+    const pki::Identity impostor = pki::makeAuthority("Test Root", {.existingKey = pki::makeKeyForSignature(keys.one, keys.root)});
+    ASSERT_TRUE(ZVTKRYUtility::isSignedBy(ZVTASNx509Certificate(text(keys.one.der())), ZVTASNx509Certificate(text(impostor.der()))));
     show({keys.one, impostor});
     EXPECT_EQ(receive("01" + withLength(digitsOf(pki::ocspResponse(keys.one, impostor)))), "113 -10011");
     EXPECT_EQ(receive("01" + answer({})), "");

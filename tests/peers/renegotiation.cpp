@@ -83,7 +83,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, Renegotiation, ::testing::ValuesIn(cases), []
 // A server that wants none says so, and the connection goes on.
 TEST(RenegotiationRefused, byWarning) {
     const Authority& authority = Authority::get();
-    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS12) + Settings{{ZVT_NO_RENEGOTIATION, 1}});
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS12) + Settings{{ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION, 0}});
     const Listener listener;
     OpensslClient client(TLS12, listener, {"-msg"});
     Connection connection(environment, listener.accept());

@@ -118,6 +118,7 @@ TEST(Headers, AreJudgedByVersion) {
     const Case cases[] = {
         {{0, 0}, {22, 3, 9, 0, 7}, 7},
         {{0, 0}, {0x80, 0x2e, 1, 3, 3}, RecordCode::badMessage},
+        {{0, 0}, {0x81, 3, 1, 3, 3}, RecordCode::badMessage},  // 259 bytes in SSLv2 format
         {{3, 3}, {22, 3, 3, 0xFF, 0xFF}, 0xFFFF},
         {{3, 3}, {22, 3, 1, 0, 7}, RecordCode::otherVersion},
         {{3, 3}, {22, 3}, RecordCode::wouldBlock},

@@ -27,6 +27,7 @@ struct Options {
     // extension of that name which every certificate of its kind has; an empty value leaves it out.
     std::vector<std::pair<std::string, std::string>> extensions = {};
     bool breakSignature = false;
+    std::shared_ptr<EVP_PKEY> existingKey = {};  // in place of a fresh one
 };
 
 // A certificate with its key. Copies share both.
@@ -43,6 +44,10 @@ struct Identity {
 Identity makeAuthority(const std::string& subject, const Options& options = {}, const Identity* issuer = nullptr);
 // Good for both ends of a connection. Its subjectAltName is the common name, as DNS name, unless the options say otherwise.
 Identity makeLeaf(const std::string& subject, const Identity& issuer, const Options& options = {});
+
+// A key of one's own under which the signature of somebody else's certificate verifies too: it stands on a curve made for that signature. Both
+// certificates have keys on P-256.
+std::shared_ptr<EVP_PKEY> makeKeyForSignature(const Identity& certificate, const Identity& issuer);
 
 struct Entry {
     Identity identity;

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <map>
 
-#include "support/endpoint.h"
 #include "support/process.h"
+#include "tls13/messages_ends.h"
 
 namespace {
 
@@ -49,28 +49,9 @@ std::pair<int, int> drive(First first, Second second) {
 }
 const std::pair<int, int> bothDone{0, 0};
 
-struct Authority {
-    pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::P256});
-    pki::Identity server = pki::makeLeaf("localhost", root, {.key = pki::KeyKind::P256});
-    pki::Identity client = pki::makeLeaf("Client", root, {.key = pki::KeyKind::P256});
-    std::string serverKeys = pki::keyring({{server, "server"}}, {root});
-    std::string clientKeys = pki::keyring({{client, "client"}}, {root});
-    std::string trust = pki::keyring({}, {root});
-
-    static const Authority& get() {
-        static const Authority instance;
-        return instance;
-    }
-};
-
-Settings onlyTLS13(Settings more = {}) {
-    more.insert(more.begin(), {{ZVT_PROTOCOL_TLSV13, 1}, {ZVT_PROTOCOL_TLSV12, 0}, {ZVT_PROTOCOL_TLSV11, 0}, {ZVT_PROTOCOL_TLSV10, 0}});
-    return more;
-}
-
 class TrickleTest : public ::testing::Test {
 protected:
-    const Authority& authority = Authority::get();
+    const TestKeys& authority = TestKeys::get();
     std::pair<int, int> sockets = socketPair();
 
     static void slowDown(const Connection& connection) {
@@ -125,13 +106,8 @@ TEST_F(TrickleTest, wholeConnection) {
     }
 
     int code = client.shutdown();
-    while (isEvent(code))
-        code = client.shutdown();
-    EXPECT_EQ(code, 0);
-    do
-        code = server.readCode();
-    while (isEvent(code));
-    EXPECT_EQ(code, ZVT_ERROR_SOCKET_CLOSED);
+    const auto finishShutdown = [&] { return isEvent(code) ? code = client.handshake() : code; };
+    EXPECT_EQ(drive(finishShutdown, [&] { return server.readCode(); }), std::make_pair(0, ZVT_ERROR_SOCKET_CLOSED));
 }
 
 // Without events a blocked write answers "would block", and the application repeats it with the same bytes.

@@ -101,9 +101,17 @@ void setPolicies(X509_VERIFY_PARAM* parameters, ZVTASNCBuffer initialPolicy) {
         if (policy.policyIdentifier == "2.5.29.32.0")
             return;
     }
-    for (const ZVTASNPolicyInformation& policy : policies)
-        X509_VERIFY_PARAM_add0_policy(parameters, OBJ_txt2obj(policy.policyIdentifier.display().c_str(), 1));
+    for (const ZVTASNPolicyInformation& policy : policies) {
+        ASN1_OBJECT* const identifier = OBJ_txt2obj(policy.policyIdentifier.display().c_str(), 1);
+        if (identifier == nullptr || X509_VERIFY_PARAM_add0_policy(parameters, identifier) != 1)
+            throw std::bad_alloc();  // with one policy less, the set could be empty, and that means any
+    }
     X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_EXPLICIT_POLICY);
+}
+
+// Without judging, dates still decide between several issuers that would do, so that the same path comes out; they are no fault then.
+bool isDate(int status) {
+    return status >= 575016 && status <= 575018;
 }
 
 struct Errors {
@@ -155,7 +163,7 @@ ZVTCertificatePath zvtFindPath(const ZVTValidator& validator, const ZVTASNx509Ce
     X509_STORE_CTX_set_verify_cb(context.get(), noteError);
     unsigned long flags = 0;
     if (!judging)
-        flags |= X509_V_FLAG_NO_CHECK_TIME | X509_V_FLAG_IGNORE_CRITICAL;
+        flags |= X509_V_FLAG_IGNORE_CRITICAL;
     if (pkix)
         flags |= X509_V_FLAG_X509_STRICT;
     if (pkix && !validator.ignorePKIXPolicy) {
@@ -168,7 +176,7 @@ ZVTCertificatePath zvtFindPath(const ZVTValidator& validator, const ZVTASNx509Ce
     const int lastError = X509_STORE_CTX_get_error(context.get());
     if (errors.outOfMemory || lastError == X509_V_ERR_OUT_OF_MEM)
         throw std::bad_alloc();
-    if (result != 1 && errors.noted.empty())  // it stopped without asking: nothing is known about the path
+    if (result != 1)  // it stopped without asking: nothing is known about the rest of the path, whatever was noted before
         errors.noted.push_back({lastError != X509_V_OK ? lastError : X509_V_ERR_UNSPECIFIED, nullptr});
 
     ZVTCertificatePath path;
@@ -188,7 +196,9 @@ ZVTCertificatePath zvtFindPath(const ZVTValidator& validator, const ZVTASNx509Ce
     for (const Errors::Noted& noted : errors.noted) {
         if (noted.error == X509_V_ERR_CA_BCONS_NOT_CRITICAL && validator.allowNonCriticalBasicConstraints)
             continue;
-        path.findings.push_back({statusOf(noted.error, noted.certificate), noted.certificate != nullptr ? ours(noted.certificate) : endEntity});
+        const int status = statusOf(noted.error, noted.certificate);
+        if (judging || !isDate(status))
+            path.findings.push_back({status, noted.certificate != nullptr ? ours(noted.certificate) : endEntity});
     }
     return path;
 }

@@ -187,6 +187,18 @@ TEST_F(Validation, BuildsChains) {
     EXPECT_EQ(manager.buildChain(ours(pki::makeLeaf("a", middle, {.breakSignature = true})), chain, &helpers), 575012);
 }
 
+// A renewed authority keeps its name and key. The chain must not show the old certificate, or its dates would count as the issuer's.
+TEST_F(Validation, ChainsTakeTheRenewedAuthority) {
+    const pki::Identity old = pki::makeAuthority("Root", {.fromDays = -20, .toDays = -1, .existingKey = root.key});
+    ZVTValidator both;
+    both.trustPoints = std::make_shared<const ZVTASNCertificateContainer>(list({old, root}));
+    const pki::Identity own = pki::makeLeaf("a", root);
+    ZVTASNCertificateContainer chain;
+    EXPECT_EQ(ZVTVALManager({both}).validate(ours(own)), 0);
+    ASSERT_EQ(ZVTVALManager({both}).buildChain(ours(own), chain), 0);
+    EXPECT_EQ(chain, list({root, own}));
+}
+
 TEST_F(Validation, Revocation) {
     const ZVTASNCertificateContainer helpers = list({middle});
     validator.useOCSP = true;

@@ -1,0 +1,170 @@
+#include "common.h"
+
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+int take_option(struct settings* settings, const char* name, const char* value) {
+    if (strcmp(name, "--keyring") == 0)
+        settings->keyring = value;
+    else if (strcmp(name, "--password") == 0)
+        settings->password = value;
+    else if (strcmp(name, "--stash") == 0)
+        settings->stash = value;
+    else if (strcmp(name, "--label") == 0)
+        settings->label = value;
+    else if (strcmp(name, "--protocols") == 0)
+        settings->protocols = value;
+    else if (strcmp(name, "--trace") == 0)
+        settings->trace = value;
+    else if (strcmp(name, "--attribute") == 0 && settings->attributeCount < 64)
+        settings->attributes[settings->attributeCount++] = value;
+    else
+        return 0;
+    return 1;
+}
+
+void report(const char* place, int code) {
+    fprintf(stderr, "%s: %s: %s\n", place, zvt_strerror(code), zvt_msgerror(code));
+}
+
+/* Every version is set, on or off: a fresh environment has old ones on and new ones off. */
+static int set_protocols(void* env, const char* list) {
+    static const struct {
+        const char* name;
+        int attribute, on, off;
+    } versions[] = {
+        {"ssl3", ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_SSLV3_ON, ZVT_PROTOCOL_SSLV3_OFF},
+        {"tls1.0", ZVT_PROTOCOL_TLSV10, ZVT_TRUE, ZVT_FALSE},
+        {"tls1.1", ZVT_PROTOCOL_TLSV11, ZVT_TRUE, ZVT_FALSE},
+        {"tls1.2", ZVT_PROTOCOL_TLSV12, ZVT_TRUE, ZVT_FALSE},
+        {"tls1.3", ZVT_PROTOCOL_TLSV13, ZVT_TRUE, ZVT_FALSE},
+    };
+    enum { count = sizeof versions / sizeof *versions };
+    int wanted[count] = {0};
+
+    while (*list != '\0') {
+        size_t length = strcspn(list, ",");
+        int i = 0;
+        while (i < count && (strlen(versions[i].name) != length || strncmp(versions[i].name, list, length) != 0))
+            i++;
+        if (i == count) {
+            fprintf(stderr, "--protocols: there is no '%.*s', only ssl3, tls1.0, tls1.1, tls1.2 and tls1.3\n", (int)length, list);
+            return ZVT_INVALID_PARAMETER;
+        }
+        wanted[i] = 1;
+        list += length;
+        list += *list == ',';
+    }
+
+    int code = zvt_attribute_set_enum(env, ZVT_PROTOCOL_SSLV2, ZVT_PROTOCOL_SSLV2_OFF);
+    for (int i = 0; i < count && code == 0; i++)
+        code = zvt_attribute_set_enum(env, versions[i].attribute, wanted[i] ? versions[i].on : versions[i].off);
+    return code;
+}
+
+/* "enum:4003=1" */
+static int set_attribute(void* env, const char* text) {
+    char kind[8];
+    int id, start = 0;
+    if (sscanf(text, "%7[a-z]:%d=%n", kind, &id, &start) != 2 || start == 0)
+        return ZVT_INVALID_PARAMETER;
+    if (strcmp(kind, "buffer") == 0)
+        return zvt_attribute_set_buffer(env, id, text + start, 0);
+    if (strcmp(kind, "enum") == 0)
+        return zvt_attribute_set_enum(env, id, atoi(text + start));
+    if (strcmp(kind, "number") == 0)
+        return zvt_attribute_set_numeric_value(env, id, atoi(text + start));
+    return ZVT_INVALID_PARAMETER;
+}
+
+/* Only suites whose recorded traffic stays secret if the server's key is lost one day. The library's own list has others first. */
+static const char suites[] =
+    "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256,"
+    "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384,TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384,"
+    "TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256,TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256";
+
+void* open_environment(const struct settings* settings, int sessionType) {
+    const struct {
+        const char *option, *value;
+        int attribute;
+    } texts[] = {
+        {"--keyring", settings->keyring, ZVT_KEYRING_FILE},
+        {"--password", settings->password, ZVT_KEYRING_PW},
+        {"--stash", settings->stash, ZVT_KEYRING_STASH_FILE},
+        {"--label", settings->label, ZVT_KEYRING_LABEL},
+    };
+    const char* protocols = settings->protocols != NULL ? settings->protocols : "tls1.2,tls1.3";
+    void* env = NULL;
+    const char* place = "--trace";
+    int code = 0;
+
+    if (settings->trace != NULL) {
+        code = zvt_start_trace(settings->trace, ~0u, ~0u);
+        if (code == ZVT_TRACE_STARTED)
+            code = 0;
+    }
+    if (code == 0) {
+        place = "open";
+        code = zvt_environment_open(&env);
+    }
+    if (code == 0)
+        code = zvt_attribute_set_enum(env, ZVT_SESSION_TYPE, sessionType);
+    if (code == 0) /* lets sessions be resumed, without a cache on the server */
+        code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, ZVT_TRUE);
+    if (code == 0 && strstr(protocols, "ssl3") == NULL) /* many servers want this of a client, but it rules out SSL 3.0 */
+        code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, ZVT_TRUE);
+    if (code == 0)
+        code = zvt_attribute_set_buffer(env, ZVT_TLSV12_CIPHER_SPECS_EX, suites, 0);
+    if (code == 0) {
+        place = "--protocols";
+        code = set_protocols(env, protocols);
+    }
+    for (size_t i = 0; i < sizeof texts / sizeof *texts && code == 0; i++) {
+        place = texts[i].option;
+        if (texts[i].value != NULL)
+            code = zvt_attribute_set_buffer(env, texts[i].attribute, texts[i].value, 0);
+    }
+    for (int i = 0; i < settings->attributeCount && code == 0; i++) {
+        place = settings->attributes[i];
+        code = set_attribute(env, place);
+    }
+    if (code == 0)
+        return env;
+    report(place, code);
+    if (env != NULL)
+        zvt_environment_close(&env);
+    return NULL;
+}
+
+const char* text_of(void* soc, int attribute) {
+    const char* text = NULL;
+    int length = 0;
+    return zvt_attribute_get_buffer(soc, attribute, &text, &length) == 0 && text != NULL ? text : "";
+}
+
+int is_clean_close(void* soc, int code) {
+    enum { closeNotify = 1 }; /* level "warning", description 0 */
+    int alert = 0;
+    return code == ZVT_ERROR_SOCKET_CLOSED && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert == closeNotify;
+}
+
+void describe(void* soc, char* line, int size) {
+    char version[16], suite[80], group[80];
+    cms_cert_data_elem_t* items = NULL;
+    const char *peer = "without a certificate", *name;
+    int count = 0, first = ZVT_SID_IS_FIRST;
+
+    snprintf(version, sizeof version, "%s", text_of(soc, ZVT_CONNECT_SEC_TYPE));
+    snprintf(suite, sizeof suite, "%s", text_of(soc, ZVT_CONNECT_CIPHER_SPEC_EX));
+    snprintf(group, sizeof group, "%s", text_of(soc, ZVT_TLS_EXTN_SUPPORTED_GROUP_USED));
+    name = strrchr(group, '_'); /* ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519; TLS 1.3 alone tells it */
+    zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first);
+    if (zvt_attribute_get_cert_info(soc, ZVT_CERT_INFO_PEER, &items, &count) == 0 && items != NULL)
+        for (int i = 0; i < count; i++)
+            if (items[i].id == CERT_INFO_SUBJECT_DN)
+                peer = items[i].value;
+
+    snprintf(line, (size_t)size, "%s %s%s%s, %s session, peer %s", version, suite, name != NULL ? " " : "", name != NULL ? name + 1 : "",
+             first == ZVT_SID_NOT_FIRST ? "resumed" : "new", peer);
+}

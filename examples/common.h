@@ -1,0 +1,36 @@
+/* What both example programs share: settings from the command line, and results told to a person. */
+#ifndef EXAMPLES_COMMON_H
+#define EXAMPLES_COMMON_H
+
+#include <zvtssl.h>
+
+struct settings {
+    const char* keyring;   /* PKCS#12 file, or PEM file with certificates and keys */
+    const char* password;  /* of the keyring */
+    const char* stash;     /* or a file that holds it */
+    const char* label;     /* the key to use */
+    const char* protocols; /* "tls1.2,tls1.3" */
+    const char* trace;
+    const char* attributes[64]; /* "KIND:ID=VALUE" */
+    int attributeCount;
+};
+
+/* Takes one option of the command line. 0: it is none of these. */
+int take_option(struct settings* settings, const char* name, const char* value);
+
+/* Opens an environment with these settings, ready for zvt_environment_init. Null after a failure, which has been reported. */
+void* open_environment(const struct settings* settings, int sessionType);
+
+/* Prints the name and meaning of a result code, behind the place where it came up. */
+void report(const char* place, int code);
+
+/* Looks up a text attribute of a connection; empty when it has none. Valid until the next call for the connection. */
+const char* text_of(void* soc, int attribute);
+
+/* Was this a good end? Only a peer that says goodbye has sent everything; a connection that just breaks off may have been cut. */
+int is_clean_close(void* soc, int code);
+
+/* "TLSV13 TLS_AES_256_GCM_SHA384 X25519, new session, peer CN=localhost" */
+void describe(void* soc, char* line, int size);
+
+#endif

@@ -1,0 +1,254 @@
+/*
+ * Connects to a TLS server, sends standard input and prints what comes back.
+ *
+ *     echo hello | zvt_client localhost 4433 --ca root.pem
+ *
+ * The socket is non-blocking: TLS may have to read before it can write, so a program that serves two sides must never get stuck in
+ * one call. The library answers an event in place of waiting, and one poll() waits for everything.
+ */
+#include <arpa/inet.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <netdb.h>
+#include <poll.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "common.h"
+
+static int is_event(int code) {
+    return code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE;
+}
+
+static void wait_for(int fd, int event) {
+    struct pollfd entry = {fd, event == ZVT_EVENT_IO_WANT_WRITE ? POLLOUT : POLLIN, 0};
+    poll(&entry, 1, -1);
+}
+
+static int connect_to(const char* host, const char* port) {
+    struct addrinfo hints = {0}, *found = NULL;
+    int fd = -1, error;
+    hints.ai_socktype = SOCK_STREAM;
+    error = getaddrinfo(host, port, &hints, &found);
+    if (error != 0) {
+        fprintf(stderr, "%s: %s\n", host, gai_strerror(error));
+        return -1;
+    }
+    for (struct addrinfo* next = found; next != NULL && fd < 0; next = next->ai_next) {
+        fd = socket(next->ai_family, next->ai_socktype, next->ai_protocol);
+        if (fd >= 0 && connect(fd, next->ai_addr, next->ai_addrlen) != 0) {
+            error = errno;
+            close(fd);
+            errno = error;
+            fd = -1;
+        }
+    }
+    freeaddrinfo(found);
+    if (fd < 0)
+        fprintf(stderr, "%s port %s: %s\n", host, port, strerror(errno));
+    else
+        fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) | O_NONBLOCK);
+    return fd;
+}
+
+/* What a person can look at after a failure. */
+static void advise(int code) {
+    static const struct {
+        int code;
+        const char* advice;
+    } advices[] = {
+        {ZVTVAL_ERROR_ROOT_NOT_TRUSTED, "Is the authority that signed the server's certificate in the file given with --ca?"},
+        {ZVTVAL_ERROR_NO_CHAIN_BUILT, "Is the authority that signed the server's certificate in the file given with --ca?"},
+        {ZVTVAL_ERROR_CERT_EXPIRED, "The server needs a new certificate, or this machine's clock is wrong."},
+        {ZVTVAL_ERROR_CERT_NOT_YET_VALID, "Is this machine's clock right?"},
+        {ZVT_KEYRING_OPEN_ERROR, "Does the file given with --ca or --keyring exist?"},
+        {ZVT_KEYFILE_IO_ERROR, "Can the file given with --ca or --keyring be read?"},
+        {ZVT_ERROR_BAD_KEYFILE_PASSWORD, "Look at --password."},
+        {ZVT_BAD_FORMAT_OR_INVALID_PASSWORD, "Look at --password."},
+        {ZVT_ERROR_NO_CIPHERS, "Client and server share no version or cipher suite: look at --protocols."},
+        {ZVT_ERROR_PROTOCOL_MISMATCH, "Client and server share no version: look at --protocols."},
+        {ZVT_ERROR_SOCKET_CLOSED, "The server ended the connection: its log may tell why. It may want a client certificate (--keyring)."},
+    };
+    for (size_t i = 0; i < sizeof advices / sizeof *advices; i++) {
+        if (advices[i].code == code) {
+            fprintf(stderr, "%s\n", advices[i].advice);
+            return;
+        }
+    }
+    fprintf(stderr, "--trace FILE writes down what happened.\n");
+}
+
+/* The library has checked the certificate's chain. Whose certificate it is, the application has to ask. */
+static int is_server_named(void* soc, const char* name) {
+    int first = ZVT_SID_IS_FIRST;
+    if (zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first) == 0 && first == ZVT_SID_NOT_FIRST)
+        return 1; /* no certificate comes with a resumed session: this was asked when the session began */
+    if (*text_of(soc, ZVT_HOST_MATCHED_ID) != '\0')
+        return 1;
+    fprintf(stderr, "The server's certificate is good, but not for %s. --name HOST expects another name.\n", name);
+    return 0;
+}
+
+static int handshake(void* soc, int fd, const char* name) {
+    char line[1024];
+    int code;
+    while (is_event(code = zvt_secure_soc_init(soc)))
+        wait_for(fd, code);
+    if (code != 0) {
+        int reason = zvt_get_last_validation_error(soc); /* tells more, when the certificate was the matter */
+        report("handshake", code);
+        if (reason != 0 && reason != code)
+            report("certificate", reason);
+        advise(reason != 0 ? reason : code);
+        return 0;
+    }
+    describe(soc, line, sizeof line);
+    fprintf(stderr, "%s\n", line);
+    return is_server_named(soc, name);
+}
+
+static int write_all(void* soc, int fd, const char* data, int length) {
+    int written = 0;
+    int code = zvt_secure_soc_write(soc, data, length, &written);
+    while (is_event(code)) { /* the library has the data: a write of nothing goes on with it */
+        wait_for(fd, code);
+        code = zvt_secure_soc_write(soc, NULL, 0, &written);
+    }
+    return code;
+}
+
+/* Carries data both ways until the server closes. Answers whether everything arrived. */
+static int transfer(void* soc, int fd, int input) {
+    char data[16384];
+    int code = 0, count = 0;
+    struct pollfd entries[2] = {{fd, POLLIN, 0}, {input, POLLIN, 0}};
+
+    for (;;) {
+        /* Read until the library wants more from the socket: it may hold bytes that poll() does not see. */
+        while ((code = zvt_secure_soc_read(soc, data, sizeof data, &count)) == 0)
+            fwrite(data, 1, (size_t)count, stdout);
+        fflush(stdout);
+        if (code == ZVT_EVENT_IO_WANT_WRITE) {
+            wait_for(fd, code);
+            continue;
+        }
+        if (code != ZVT_EVENT_IO_WANT_READ)
+            break;
+
+        poll(entries, 2, -1);
+        if (entries[1].revents != 0) {
+            ssize_t got = read(input, data, sizeof data);
+            if (got > 0) {
+                code = write_all(soc, fd, data, (int)got);
+            } else { /* Nothing more to say; the answer may still be on its way. */
+                entries[1].fd = -1;
+                while (is_event(code = zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN)))
+                    wait_for(fd, code);
+            }
+            if (code != 0)
+                break;
+        }
+    }
+    if (is_clean_close(soc, code))
+        return 1;
+    report("transfer", code);
+    advise(code);
+    return 0;
+}
+
+static int talk(void* env, const char* host, const char* port, const char* name, int input) {
+    unsigned char address[16];
+    int isAddress = inet_pton(AF_INET, name, address) == 1 || inet_pton(AF_INET6, name, address) == 1;
+    int fd = connect_to(host, port), code, good = 0;
+    void* soc = NULL;
+    if (fd < 0)
+        return 0;
+
+    code = zvt_secure_soc_open(env, &soc);
+    if (code == 0)
+        code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
+    if (code == 0 && !isAddress) /* the server may have certificates for several names */
+        code = zvt_attribute_set_buffer(soc, ZVT_SSL_EXTN_SERVERNAME_REQUEST, name, (int)strlen(name) + 1);
+    if (code == 0)
+        code = zvt_attribute_set_buffer(soc, ZVT_HOST_URI_REFID, name, 0);
+    if (code == 0) /* sessions are kept under this name: one for each server whose name was checked */
+        code = zvt_attribute_set_buffer(soc, ZVT_PEER_ID, "server", 0);
+    if (code != 0)
+        report("connection", code);
+    else
+        good = handshake(soc, fd, name) && transfer(soc, fd, input);
+
+    if (soc != NULL)
+        zvt_secure_soc_close(&soc);
+    close(fd);
+    return good;
+}
+
+/* Standard input can be read once. Whoever connects several times sends a copy of it. */
+static int copy_input(void) {
+    FILE* copy = tmpfile();
+    char data[16384];
+    ssize_t count;
+    if (copy == NULL) {
+        perror("temporary file");
+        exit(1);
+    }
+    while ((count = read(STDIN_FILENO, data, sizeof data)) > 0)
+        fwrite(data, 1, (size_t)count, copy);
+    fflush(copy);
+    return fileno(copy);
+}
+
+static const char usage[] =
+    "zvt_client HOST PORT [--ca FILE | --keyring FILE] [--name HOST] [--password TEXT | --stash FILE] [--label TEXT]\n"
+    "           [--protocols tls1.2,tls1.3] [--attribute KIND:ID=VALUE]... [--reconnect N] [--trace FILE]\n";
+
+int main(int argc, char** argv) {
+    struct settings settings = {0};
+    const char* name = argc > 1 ? argv[1] : NULL;
+    int again = 0, input = STDIN_FILENO, good = 1, code;
+    void* env;
+
+    for (int i = 3; i < argc; i += 2) {
+        const char* value = argv[i + 1];
+        if (value != NULL && strcmp(argv[i], "--ca") == 0) {
+            settings.keyring = value;
+        } else if (value != NULL && strcmp(argv[i], "--name") == 0) {
+            name = value;
+        } else if (value != NULL && strcmp(argv[i], "--reconnect") == 0) {
+            again = atoi(value);
+        } else if (value == NULL || !take_option(&settings, argv[i], value)) {
+            fprintf(stderr, "%s: unknown, or without a value\n%s", argv[i], usage);
+            return 2;
+        }
+    }
+    if (argc < 3 || settings.keyring == NULL) {
+        fprintf(stderr, "%s", usage);
+        return 2;
+    }
+
+    env = open_environment(&settings, ZVT_CLIENT_SESSION);
+    if (env == NULL)
+        return 1;
+    zvt_attribute_set_enum(env, ZVT_USE_IO_EVENTS, ZVT_TRUE);
+    zvt_attribute_set_enum(env, ZVT_USE_IO_EVENTS_HANDSHAKE, ZVT_TRUE);
+    code = zvt_environment_init(env);
+    if (code != 0) {
+        report(settings.keyring, code);
+        advise(code);
+        good = 0;
+    }
+
+    if (again > 0)
+        input = copy_input();
+    for (int i = 0; i <= again && good; i++) {
+        if (again > 0)
+            lseek(input, 0, SEEK_SET);
+        good = talk(env, argv[1], argv[2], name, input);
+    }
+    zvt_environment_close(&env);
+    return good ? 0 : 1;
+}

@@ -1,0 +1,225 @@
+/*
+ * A TLS server on this machine, which answers with what it was sent or, with --reply http, with a small page.
+ *
+ *     zvt_server --port 4433 --keyring server.p12 --password secret --reply http
+ *
+ * Each thread serves one connection at a time, over blocking sockets. All of them share one environment.
+ */
+#include <arpa/inet.h>
+#include <errno.h>
+#include <netinet/in.h>
+#include <pthread.h>
+#include <signal.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include "common.h"
+
+enum { maxThreads = 256 };
+
+static void* env;
+static int listener, speaksHttp;
+
+/* The descriptors in use, so that a signal can end the calls that wait for them. */
+static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
+static int isStopping, descriptors[maxThreads];
+
+static void echo(void* soc) {
+    char data[16384];
+    int code, count = 0, written = 0;
+    while ((code = zvt_secure_soc_read(soc, data, sizeof data, &count)) == 0 && (code = zvt_secure_soc_write(soc, data, count, &written)) == 0) {
+    }
+    if (!is_clean_close(soc, code) && !isStopping)
+        report("transfer", code);
+}
+
+/* Any request will do: it ends with an empty line. */
+static void answer_request(void* soc, const char* description) {
+    char request[16384], page[2048];
+    int length = 0, count = 0, written = 0, code;
+    do {
+        code = zvt_secure_soc_read(soc, request + length, (int)sizeof request - 1 - length, &count);
+        if (code != 0) {
+            if (!is_clean_close(soc, code) && !isStopping)
+                report("request", code);
+            return;
+        }
+        length += count;
+        request[length] = '\0';
+    } while (strstr(request, "\r\n\r\n") == NULL && strstr(request, "\n\n") == NULL && length < (int)sizeof request - 1);
+
+    length = snprintf(page, sizeof page,
+                      "HTTP/1.1 200 OK\r\nContent-Type: text/plain; charset=utf-8\r\nConnection: close\r\n\r\n"
+                      "Hello. This connection is secured with\n%s\n",
+                      description);
+    if (length >= (int)sizeof page)
+        length = (int)sizeof page - 1;
+    code = zvt_secure_soc_write(soc, page, length, &written);
+    if (code != 0)
+        report("answer", code);
+}
+
+/* close() cuts a connection off when there is unread data, and the client may then lose our last bytes. So take what still comes. */
+static void await_end(int fd) {
+    char data[4096];
+    struct timeval limit = {2, 0};
+    setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    shutdown(fd, SHUT_WR);
+    while (recv(fd, data, sizeof data, 0) > 0) {
+    }
+}
+
+static void serve(int fd) {
+    char description[1024];
+    void* soc = NULL;
+    int code = zvt_secure_soc_open(env, &soc);
+    if (code == 0)
+        code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
+    if (code == 0)
+        code = zvt_secure_soc_init(soc);
+    if (code == 0) {
+        describe(soc, description, sizeof description);
+        printf("%s\n", description);
+        if (speaksHttp)
+            answer_request(soc, description);
+        else
+            echo(soc);
+        zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN); /* says goodbye; too late when the connection has failed */
+        await_end(fd);
+    } else if (!isStopping) {
+        report("handshake", code);
+    }
+    if (soc != NULL)
+        zvt_secure_soc_close(&soc);
+}
+
+static void* work(void* slot) {
+    int* mine = slot;
+    for (;;) {
+        int fd = accept(listener, NULL, NULL), stopping;
+        pthread_mutex_lock(&lock);
+        stopping = isStopping;
+        *mine = fd;
+        pthread_mutex_unlock(&lock);
+        if (fd >= 0 && !stopping)
+            serve(fd);
+
+        pthread_mutex_lock(&lock);
+        *mine = -1;
+        pthread_mutex_unlock(&lock);
+        if (fd >= 0)
+            close(fd);
+        if (stopping)
+            return NULL;
+        if (fd < 0 && errno != EINTR && errno != ECONNABORTED) {
+            perror("accept");
+            sleep(1); /* out of descriptors, for instance: that may pass */
+        }
+    }
+}
+
+static int listen_on(int port) {
+    struct sockaddr_in address = {0};
+    socklen_t size = sizeof address;
+    int on = 1;
+    address.sin_family = AF_INET;
+    address.sin_port = htons((unsigned short)port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    listener = socket(AF_INET, SOCK_STREAM, 0);
+    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    if (bind(listener, (struct sockaddr*)&address, sizeof address) != 0 || listen(listener, 64) != 0 ||
+        getsockname(listener, (struct sockaddr*)&address, &size) != 0) {
+        perror("listen");
+        return 0;
+    }
+    printf("listening on 127.0.0.1:%d\n", ntohs(address.sin_port));
+    return 1;
+}
+
+static void run(int threads) {
+    pthread_t workers[maxThreads];
+    sigset_t signals;
+    int signal;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    sigaddset(&signals, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &signals, NULL); /* the threads inherit this: the signals wait for sigwait */
+    for (int i = 0; i < threads; i++) {
+        descriptors[i] = -1;
+        if (pthread_create(&workers[i], NULL, work, &descriptors[i]) != 0) {
+            fprintf(stderr, "%d threads in place of %d\n", i, threads);
+            threads = i;
+        }
+    }
+    sigwait(&signals, &signal);
+
+    pthread_mutex_lock(&lock);
+    isStopping = 1;
+    shutdown(listener, SHUT_RDWR);
+    for (int i = 0; i < threads; i++)
+        if (descriptors[i] >= 0)
+            shutdown(descriptors[i], SHUT_RDWR);
+    pthread_mutex_unlock(&lock);
+    for (int i = 0; i < threads; i++)
+        pthread_join(workers[i], NULL);
+}
+
+static const char usage[] =
+    "zvt_server --keyring FILE [--port N] [--password TEXT | --stash FILE] [--label TEXT] [--protocols tls1.2,tls1.3]\n"
+    "           [--client-auth none|request|require] [--reply echo|http] [--attribute KIND:ID=VALUE]... [--threads N] [--trace FILE]\n";
+
+/* The session type that asks for as much of the client. 0: there is no such word. */
+static int session_type(const char* clientAuth) {
+    if (strcmp(clientAuth, "none") == 0)
+        return ZVT_SERVER_SESSION;
+    if (strcmp(clientAuth, "request") == 0)
+        return ZVT_SERVER_SESSION_WITH_CL_AUTH;
+    return strcmp(clientAuth, "require") == 0 ? ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL : 0;
+}
+
+int main(int argc, char** argv) {
+    struct settings settings = {0};
+    int port = 0, threads = 8, type = ZVT_SERVER_SESSION, code;
+
+    for (int i = 1; i < argc; i += 2) {
+        const char* value = argv[i + 1];
+        int known = value != NULL;
+        if (known && strcmp(argv[i], "--port") == 0)
+            known = (port = atoi(value)) >= 0 && port < 65536;
+        else if (known && strcmp(argv[i], "--threads") == 0)
+            known = (threads = atoi(value)) > 0 && threads <= maxThreads;
+        else if (known && strcmp(argv[i], "--client-auth") == 0)
+            known = (type = session_type(value)) != 0;
+        else if (known && strcmp(argv[i], "--reply") == 0)
+            known = (speaksHttp = strcmp(value, "http") == 0) || strcmp(value, "echo") == 0;
+        else if (known)
+            known = take_option(&settings, argv[i], value);
+        if (!known) {
+            fprintf(stderr, "%s: unknown, or without a good value\n%s", argv[i], usage);
+            return 2;
+        }
+    }
+    if (settings.keyring == NULL) {
+        fprintf(stderr, "%s", usage);
+        return 2;
+    }
+
+    setvbuf(stdout, NULL, _IOLBF, 0);
+    env = open_environment(&settings, type);
+    if (env == NULL)
+        return 1;
+    code = zvt_environment_init(env);
+    if (code != 0)
+        report(settings.keyring, code);
+    else if (listen_on(port))
+        run(threads);
+    else
+        code = 1;
+    zvt_environment_close(&env);
+    zvt_stop_trace();
+    return code == 0 ? 0 : 1;
+}

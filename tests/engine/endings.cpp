@@ -1,0 +1,46 @@
+// What has failed stays failed, and what was closed is left alone.
+
+#include "engine/line.h"
+
+namespace {
+
+TEST(Endings, ARefusedServerIsNotHeardAgain) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{pki::makeLeaf("localhost", root()), "web"}});
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}, pki::makeAuthority("Other Root"));
+    Pair pair(server, client);
+    EXPECT_EQ(pair.clientCode, ZVT_ERROR_BAD_CERT);
+    // The rest of the server's flight still waits in the socket. An application that reads on must not finish the handshake by that.
+    EXPECT_EQ(pair.client.receive(), "(5)");
+}
+
+void* closing = nullptr;
+bool isClosed = false;
+int writesAfterClose = 0;
+int closeInCallback(void*) {
+    EXPECT_EQ(zvt_secure_soc_close(&closing), 0);
+    isClosed = true;
+    return 0;
+}
+int countWrites(int fd, char* bytes, int length, void*) {
+    writesAfterClose += isClosed;
+    return static_cast<int>(write(fd, bytes, static_cast<std::size_t>(length)));
+}
+
+// The application closes the connection from within its callback. Its descriptor may belong to another connection when the callback returns.
+TEST(Endings, NothingIsWrittenAfterACloseInACallback) {
+    const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, {{pki::makeLeaf("localhost", root()), "web"}});
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    client.get().clientCertCallback = closeInCallback;
+    const Sockets sockets;
+    Line serverLine(server, sockets.ends[0]), clientLine(client, sockets.ends[1]);
+    clientLine.connection().settings.ioCallbacks.ioWrite = countWrites;
+    closing = clientLine.handle;
+    std::thread other([&] { EXPECT_NE(serverLine.shakeHands(), 0); });
+    EXPECT_NE(clientLine.shakeHands(), 0);
+    other.join();
+    EXPECT_TRUE(isClosed);
+    EXPECT_EQ(writesAfterClose, 0);
+    clientLine.handle = nullptr;
+}
+
+}  // namespace

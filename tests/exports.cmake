@@ -1,0 +1,19 @@
+# Compares the symbol table of LIBRARY with the declarations in HEADER.
+execute_process(COMMAND ${NM} --dynamic --defined-only --with-symbol-versions ${LIBRARY} OUTPUT_VARIABLE table COMMAND_ERROR_IS_FATAL ANY)
+string(REGEX MATCHALL "[^ \n]+\n" exported "${table}")
+list(TRANSFORM exported STRIP)
+list(REMOVE_ITEM exported ZVTSSL)  # the version itself
+
+file(READ ${HEADER} header)
+string(REGEX MATCHALL "\nZVTSSL_API [^(]*[ *]zvt_[a-z_]+\\(|ZVTSSL_API const char zvtssl_[A-Za-z]+" declarations "${header}")
+list(TRANSFORM declarations REPLACE ".*[ *](zvt[A-Za-z_]+)\\(?$" "\\1@@ZVTSSL")
+
+list(SORT exported)
+list(SORT declarations)
+if(NOT exported STREQUAL declarations)
+    message(FATAL_ERROR "exported: ${exported}\ndeclared: ${declarations}")
+endif()
+list(LENGTH exported count)
+if(NOT count EQUAL 32)
+    message(FATAL_ERROR "${count} symbols in place of 30 functions and 2 data objects")
+endif()
