@@ -1,6 +1,11 @@
 # A short front for the CMake presets. Everything lands in build/.
 PREFIX ?= /usr/local
-configure = cmake --preset $(1) -DZVT_WERROR=$(if $(CI),ON,OFF) $(2) >build/$(1).log || { cat build/$(1).log; exit 1; }
+
+# What was compiled in one copy of this folder need not be compiled again in another.
+export CCACHE_BASEDIR := $(CURDIR)
+export CCACHE_NOHASHDIR := 1
+
+configure = cmake --preset $(1) -DZVT_WERROR=$(if $(CI),ON,OFF) -DZVT_BENCH=$(or $(2),OFF) >build/$(1).log || { cat build/$(1).log; exit 1; }
 define build_and_test
 	@mkdir -p build && $(call configure,$(1))
 	@cmake --build --preset $(1)
@@ -31,17 +36,16 @@ test-thread: packages
 demo: all ## a server and a client of this library talk to each other; PORT=4433 keeps the server running
 	@scripts/demo build/release/examples $(PORT)
 
-bench: packages-bench ## speed
-	@mkdir -p build && $(call configure,release,-DZVT_BENCH=ON)
-	@cmake --build --preset release --target bench
+bench: packages-bench ## speed, beside OpenSSL
+	@mkdir -p build && $(call configure,release,ON)
+	@cmake --build --preset release --target bench_compare
+	@build/release/bench/bench_compare
 
 install: all ## to PREFIX, /usr/local when not set
 	@cmake --install build/release --prefix $(PREFIX)
 
-packages:
-	@scripts/packages
-packages-%:
-	@scripts/packages $*
+packages packages-x86 packages-bench:
+	@scripts/packages $(patsubst packages-%,%,$(filter packages-%,$@))
 
 clean:
 	rm -rf build

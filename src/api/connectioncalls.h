@@ -27,6 +27,27 @@ int runEngine(Operation&& operation) {
     }
 }
 
+// A handshake reads and writes, so nobody else does meanwhile. The connection lock does not see to that: it is free during socket calls, and other
+// threads may still ask the connection something or close it. Throws 1 when somebody is reading or writing.
+class HandshakePlace {
+public:
+    explicit HandshakePlace(SecureSocHandle& connection) : d_connection(connection) {
+        const ZVTSSLSOCReadLocker reader(&connection);
+        const ZVTSSLSOCWriteLocker writer(&connection);
+        ++d_connection.activeReaders;
+        ++d_connection.activeWriters;
+    }
+    ~HandshakePlace() {
+        --d_connection.activeReaders;
+        --d_connection.activeWriters;
+    }
+    HandshakePlace(const HandshakePlace&) = delete;
+    HandshakePlace& operator=(const HandshakePlace&) = delete;
+
+private:
+    SecureSocHandle& d_connection;
+};
+
 // The values of SecureSocHandle::state. From wantRead on, an operation waits to be taken up again.
 namespace ConnectionState {
 constexpr std::int32_t opened = 1, running = 2;

@@ -94,6 +94,7 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
 }
 
 int startHandshake(SecureSocHandle& connection) {
+    const HandshakePlace place(connection);
     SecureSocSettings& settings = connection.settings;
     const EnvironmentHandle& environment = *connection.environment;
     connection.state = ConnectionState::running;
@@ -194,6 +195,7 @@ int settleOutcome(SecureSocHandle& connection, int code, std::int32_t PendingEve
 
 int continueHandshake(SecureSocHandle& connection) {
     using namespace ConnectionState;
+    const HandshakePlace place(connection);
     const char* const event = connection.state == wantValidate ? "Validate" : connection.state == wantHandshake ? "Handshake" : "IO";
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     traceMessage([&](std::ostream& out) { out << event << " Event continue" << (engine ? "" : " with bad state - state destroyed elsewhere"); });

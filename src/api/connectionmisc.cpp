@@ -34,9 +34,11 @@ int updateKeys(SecureSocHandle& connection, SSLHandle& engine) {
     return settleOutcome(connection, runEngine([&] { return engine.protocolManager->KeyUpdate(); }), &PendingEvent::handshakeState);
 }
 
+// The caller is the only writer. A new handshake reads, too.
 int renegotiate(SecureSocHandle& connection, SSLHandle& engine) {
     if (isTLS13(engine))
         return updateKeys(connection, engine);
+    const ZVTSSLSOCReadLocker reader(&connection);
     engine.session->newSession = false;
     return settleOutcome(connection, runEngine([&] { return engine.protocolManager->ReHandshake(); }), &PendingEvent::handshakeState);
 }
@@ -49,6 +51,7 @@ int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
 int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
     if (isTLS13(engine))
         return updateKeys(connection, engine);
+    const ZVTSSLSOCReadLocker reader(&connection);
     forgetSession(connection, engine);
     engine.session->sessionId.clear();
     engine.session->rehash();

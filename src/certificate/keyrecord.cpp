@@ -40,7 +40,7 @@ void complete(ZVTKeyRecord& record, const ZVTVALManager* manager, const ZVTKRYAl
         record.notBefore = record.certificate.notBefore();
         record.notAfter = record.certificate.notAfter();
         record.subjectDN = ZVTASNUtility::getRFC2253String(record.certificate.subject());
-        record.keySizeInBits = ZVTKRYUtility::getKeySizeInBits(record.certificate.subjectPublicKeyInfo());
+        record.keySizeInBits = ZVTKRYKey(record.certificate).getKeySizeInBits();
         record.buildCertChain(record.certificate);
         if (checksKey)
             checkKey(record);
@@ -99,6 +99,8 @@ void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
         chainSubjects.push_back(ZVTASNUtility::getRFC2253String(issuer.subject()));
     }
     certChain = encodeBuiltPath(path);
+    for (const ZVTASNx509Certificate& shown : path)
+        shown.remember();  // every handshake reads the chain again
 }
 
 bool ZVTKeyRecord::getIsMyCertValid() const {
@@ -124,7 +126,7 @@ bool ZVTKeyRecord::getIsPasswordValid(const char* text) const {
 }
 
 ZVTKRYKey ZVTKeyRecord::GetPublicKey() const {
-    return ZVTKRYUtility::convertPublicKey(certificate.subjectPublicKeyInfo());
+    return ZVTKRYKey(certificate);
 }
 
 ZVTKRYKey ZVTKeyRecord::GetPrivateKey() const {

@@ -76,7 +76,7 @@ void SSLHandle::getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& b
     if (certificate->tbsCertificate().extensions.is_present())
         extensions = certificate->extensions();
     const ZVTASNSubjectPublicKeyInfo& key = certificate->subjectPublicKeyInfo();
-    bits = static_cast<std::uint32_t>(ZVTKRYUtility::getKeySizeInBits(key));
+    bits = static_cast<std::uint32_t>(localKeyRecord->keySizeInBits);
     if (const KeyAlgorithm* const algorithm = find(keyAlgorithms, key.algorithm.algorithm))
         type = algorithm->type;
     if (type == ecKey)

@@ -25,7 +25,7 @@ constexpr int unknownCriticalExtension = 575019, noCRLs = 575040;
 // A key of absurd size would keep the thread busy for long. The post-quantum mode has keys of other kinds.
 void requireBearableKey(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
     constexpr int longest = 8192;
-    const int bits = ZVTKRYUtility::getKeySizeInBits(certificate.subjectPublicKeyInfo());
+    const int bits = ZVTKRYKey(certificate).getKeySizeInBits();
     if (bits > longest && !handle.connection->settings.pqcDemoNegotiated)
         throwError<ZVTVALException>(badChain, ZVTASNUtility::getRFC2253String(certificate.subject()));
 }
@@ -166,7 +166,7 @@ int cms_validateCert(SSLHandle& handle, const ZVTASNCBuffer& certificate) {
 
 int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key) {
     return exceptionFrame("cms_getCertPublicKey", [&] {
-        key = ZVTKRYUtility::convertPublicKey(ZVTASNx509Certificate(certificate).subjectPublicKeyInfo());
+        key = ZVTKRYKey(ZVTASNx509Certificate(certificate));
         return 0;
     });
 }

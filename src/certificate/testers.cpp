@@ -58,10 +58,9 @@ int SSLCertificateMinRSAKeySizeTester::operator()() {
         return true;
     for (unsigned i = 0; i < certificateList.count(); ++i) {
         const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
-        const ZVTASNSubjectPublicKeyInfo& key = certificate.subjectPublicKeyInfo();
-        if (!(key.algorithm.algorithm == ZVTASNOID::VALUE_RSA))
+        if (!(certificate.subjectPublicKeyInfo().algorithm.algorithm == ZVTASNOID::VALUE_RSA))
             continue;
-        const auto bits = static_cast<std::uint32_t>(ZVTKRYUtility::getKeySizeInBits(key));
+        const auto bits = static_cast<std::uint32_t>(ZVTKRYKey(certificate).getKeySizeInBits());
         if (bits < minKeySize) {
             traceMessage([&](std::ostream& out) {
                 out << "SSLCertificateMinRSAKeySizeTester failed : " << ZVTASNUtility::getRFC2253String(certificate.subject()) << " keysize " << bits

@@ -74,15 +74,18 @@ private:
         refuseStatus(Alert::badCertificateStatusResponse, invalidStatus);
     }
 
-    // The next certificate of the chain, if it has signed this one: nothing else tells the issuer from a key that the peer has made to answer for
-    // itself. Behind the last one stands a trust anchor.
+    // Who has signed the certificate, as its path to a trust anchor tells. The next certificate of the chain does not: a peer can make a key under
+    // which a signature verifies that is there already, and that key would answer for the peer. Only a chain that leads to no anchor is taken at
+    // its word; the validation judges it anyway.
     ZVTASNx509Certificate getIssuer(unsigned index) const {
-        if (const ZVTASNx509Certificate& next = chain.getCertificate(index + 1); ZVTKRYUtility::isSignedBy(chain.getCertificate(index), next))
-            return next;
-        ZVTASNCertificateContainer path;  // the anchor first, the certificate itself last
-        if (shp.connection->d_valManagerPtr->buildChain(chain.getCertificate(index), path) != 0 || path.empty())
-            return {};
-        return path.size() > 1 ? path[path.size() - 2] : path.front();
+        ZVTASNCertificateContainer sent, path;  // the anchor first, the certificate itself last
+        for (unsigned i = 1; i < count(); ++i)
+            sent.push_back(chain.getCertificate(i));
+        const ZVTASNx509Certificate& certificate = chain.getCertificate(index);
+        if (shp.connection->d_valManagerPtr->buildChain(certificate, path, &sent) == 0 && !path.empty())
+            return path.size() > 1 ? path[path.size() - 2] : path.front();
+        const ZVTASNx509Certificate& next = chain.getCertificate(index + 1);
+        return ZVTKRYUtility::isSignedBy(certificate, next) ? next : ZVTASNx509Certificate();
     }
 };
 

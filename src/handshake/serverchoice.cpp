@@ -97,14 +97,15 @@ void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
     }
 }
 
-int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer) {
+int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer, std::uint32_t keyType) {
     if (offer.isV2Format) {
         if (const int suite = ssl_SelectV3CipherFromV2(shp, offer.v2CipherSpecs); suite >= 0)
             return suite;
     }
     if (!shp.eccSuitesAllowed)
         shp.connection->settings.cipherSuite.pruneOffECCCipherSpecs();
-    return ssl_SelectV3Cipher(shp, offer.cipherSuites);
+    // The lists of DTLS keep the suites that only an EC key can serve.
+    return keyType == rsaKey ? ssl_Select_RSA_V3Cipher(shp, offer.cipherSuites) : ssl_SelectV3Cipher(shp, offer.cipherSuites);
 }
 
 }  // namespace
@@ -128,7 +129,7 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     narrowToKey(shp.connection->settings.cipherSuite, key.type);
 
     // A session is resumed with its own suite, whatever the lists now say, as long as the client still offers it.
-    const int suite = session.newSession                                                    ? selectNewSuite(shp, offer)
+    const int suite = session.newSession                                                    ? selectNewSuite(shp, offer, key.type)
                       : GetIsV3CipherIncluded(getSessionSuite(session), offer.cipherSuites) ? static_cast<int>(getSessionSuite(session))
                                                                                             : -1;
     if (suite < 0)

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr int fallbackSignal = -2000;
-constexpr int serverRole = 1;                   // of cms_setSSLKey
+constexpr int serverRole = 1;                    // of cms_setSSLKey
 constexpr std::uint32_t helloLengthUnset = 200;  // of the handle's paddingLength
 constexpr std::uint32_t olderVersions = ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
 constexpr const char* notOnServers = "Only clients can encode a client_hello extn.";
@@ -93,8 +93,8 @@ void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     connection.version = {3, 4};
 }
 
-// The key is chosen by the client's schemes, a ticket counts for the certificate of that key, and the shared secret goes with the ticket's suite: hence
-// the passes.
+// The key is chosen by the client's schemes, a ticket counts for the certificate of that key, and the shared secret goes with the ticket's suite:
+// hence the passes.
 void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decode");
     demandServer(notOnClients);

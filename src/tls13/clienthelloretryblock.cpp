@@ -12,11 +12,12 @@ constexpr const char* notOnClients = "Clients should not decode client_hellos.";
 
 // Types that the second hello must bring just as the first one did. Tickets are bound anew, and padding depends on the length.
 constexpr unsigned repeatedTypes[] = {
-    ExtensionType::serverName,         ExtensionType::statusRequest,     ExtensionType::supportedGroups,         ExtensionType::signatureAlgorithms,
-    ExtensionType::alpn,               ExtensionType::postHandshakeAuth, ExtensionType::signatureAlgorithmsCert, ExtensionType::supportedVersions,
+    ExtensionType::serverName, ExtensionType::statusRequest,     ExtensionType::supportedGroups,         ExtensionType::signatureAlgorithms,
+    ExtensionType::alpn,       ExtensionType::postHandshakeAuth, ExtensionType::signatureAlgorithmsCert, ExtensionType::supportedVersions,
 };
 // Types that may vanish. A ticket does so when the request settled on a suite with another hash.
-constexpr unsigned droppableTypes[] = {ExtensionType::earlyData, ExtensionType::padding, ExtensionType::preSharedKey, ExtensionType::pskKeyExchangeModes};
+constexpr unsigned droppableTypes[] = {ExtensionType::earlyData, ExtensionType::padding, ExtensionType::preSharedKey,
+                                       ExtensionType::pskKeyExchangeModes};
 
 template <std::size_t Count>
 bool isOneOf(unsigned type, const unsigned (&types)[Count]) {

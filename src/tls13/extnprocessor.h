@@ -56,9 +56,11 @@ protected:
     }
 };
 
-#define TLS13_EXTENSION_PROCESSOR(Name) \
-    using tls13ExtnProcessor::tls13ExtnProcessor; \
-    TraceNames getTraceNames() const override { return {#Name "::decode", #Name "::encode"}; }
+#define TLS13_EXTENSION_PROCESSOR(Name)              \
+    using tls13ExtnProcessor::tls13ExtnProcessor;    \
+    TraceNames getTraceNames() const override {      \
+        return {#Name "::decode", #Name "::encode"}; \
+    }
 
 // A container's table: which processor serves a type, and what a second extension of this type is called.
 struct tls13ExtnRow {
@@ -94,8 +96,10 @@ protected:
     static void traceType(const TLSV13SingleExtension& extension, const char* text = "Unknown Extension (hex) ");
 };
 
-#define TLS13_EXTENSION_BLOCK(Name) \
-    ZVTString getClassName() const override { return #Name; }
+#define TLS13_EXTENSION_BLOCK(Name)           \
+    ZVTString getClassName() const override { \
+        return #Name;                         \
+    }
 
 // The types, as far as this folder names them.
 namespace ExtensionType {

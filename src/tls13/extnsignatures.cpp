@@ -82,9 +82,8 @@ void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extensi
 
 void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension& extension) {
     const ZVTBuffer names = environment().certReqDnListEnable ? connection.context->caNameList : ZVTBuffer();
-    traceMessage([&](std::ostream& out) {
-        out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n';
-    });
+    traceMessage(
+        [&](std::ostream& out) { out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n'; });
     TLSV13Extension_CertificateAuthorities request;
     for (zvtsslData data(names); data.getRemaining() != 0;)
         request.authorities.emplace_back().decode(data);

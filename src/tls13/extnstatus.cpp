@@ -1,8 +1,8 @@
 // status_request: one side asks for an OCSP answer about the other's certificate, which comes beside the certificate.
 
+#include "certificate/list.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
-#include "certificate/list.h"
 #include "cms/trust/validation.h"
 #include "engine/protocolmanager.h"
 #include "extension/methods.h"

@@ -20,7 +20,7 @@ protected:
     void encodeSuites(TLSV13ClientHello& hello);
     void notePaddingLength(TLSV13ClientHello& hello);
     void finish(TLSV13Handshake& message, TLSV13ClientHello& hello);  // with the binders, which cover all the rest
-    [[nodiscard]] bool readHello(TLSV13Handshake& message);  // false: bytes stand behind it
+    [[nodiscard]] bool readHello(TLSV13Handshake& message);           // false: bytes stand behind it
     void chooseSuite(const TLSV13ClientHello& hello);
     void checkCompression(const TLSV13ClientHello& hello);
     void checkVersion(const TLSV13ClientHello& hello);
@@ -34,7 +34,8 @@ private:
 
 class tls13ClientHelloRetry : public tls13ClientHello {  // the second one
 public:
-    tls13ClientHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle) : tls13ClientHello(processor, handle), d_extensions(processor, handle) {}
+    tls13ClientHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
+        : tls13ClientHello(processor, handle), d_extensions(processor, handle) {}
     ZVTString getClassName() const override { return "tls13ClientHelloRetry"; }
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
@@ -52,8 +53,8 @@ public:
     void encode(TLSV13Handshake& message) override;
 
 protected:
-    void encodeEcho(TLSV13ServerHello& hello);        // what answers the ClientHello: session ID, suite, compression
-    void checkEcho(const TLSV13ServerHello& hello);   // the same, but for the suite
+    void encodeEcho(TLSV13ServerHello& hello);       // what answers the ClientHello: session ID, suite, compression
+    void checkEcho(const TLSV13ServerHello& hello);  // the same, but for the suite
     void demandKnownSuite(std::uint32_t suite);
     void noteSuite(std::uint32_t suite);
     void finishKeyExchange();
@@ -67,7 +68,8 @@ private:
 
 class tls13ServerHelloRetry : public tls13ServerHello {  // the one behind a HelloRetryRequest
 public:
-    tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle) : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
+    tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
+        : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
     ZVTString getClassName() const override { return "tls13ServerHelloRetry"; }
     void decode(TLSV13Handshake& message) override;
 

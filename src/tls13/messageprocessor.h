@@ -25,9 +25,11 @@ protected:
     void demandType(const TLSV13Handshake& message, unsigned type) const;  // unexpected_message for another one
 };
 
-#define TLS13_MESSAGE_PROCESSOR(Name)                                             \
-    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;         \
-    ZVTString getClassName() const override { return #Name; }
+#define TLS13_MESSAGE_PROCESSOR(Name)                                     \
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor; \
+    ZVTString getClassName() const override {                             \
+        return #Name;                                                     \
+    }
 
 // The body of a message as its codec, and back.
 template <class Body>

@@ -57,9 +57,13 @@ void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const 
 }
 
 int tls13ProtocolProcessor::handshake() {
-    if (!d_alertProcessor->isAlertSent())
-        return d_flightProcessor->execute();
-    d_recordProcessor->flush();
+    if (!d_alertProcessor->isAlertSent() && !d_flightProcessor->isHandshakeComplete()) {
+        const int result = d_flightProcessor->execute();
+        if (d_flightProcessor->isHandshakeComplete())
+            d_connection->handshakeBuffer = {};  // no older engine will need it any more
+        return result;
+    }
+    d_recordProcessor->flush();  // what blocked an earlier call: an alert, or new keys
     return d_alertProcessor->getError();
 }
 

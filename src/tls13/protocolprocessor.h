@@ -46,7 +46,7 @@ public:
     ZVTBuffer d_cookie;                             // to be echoed
     bool d_cookiePending = false;
     ZVTTLSV13PeerSupportedGroupsList d_peerSupportedGroups;
-    bool d_helloRetry = false;          // the hellos go through a retry
+    bool d_helloRetry = false;             // the hellos go through a retry
     std::uint16_t d_selectedIdentity = 0;  // accepted ticket
 
     SSLHandle* d_connection;
@@ -66,9 +66,9 @@ public:
 
     // The operations of a connection. All but `handshake` throw -21 until the handshake is complete; what blocks throws its event, and the call
     // is repeated.
-    int handshake();                                            // 0, or the code of the alert that ended it
-    int send(const std::uint8_t* data, int length);             // length 0 finishes a write that was blocked, and answers its length
-    int receive(std::uint8_t* buffer, int length, bool peek);   // length 0 only tells what waits
+    int handshake();                                           // 0, or the code of the alert that ended it
+    int send(const std::uint8_t* data, int length);            // length 0 finishes a write that was blocked, and answers its length
+    int receive(std::uint8_t* buffer, int length, bool peek);  // length 0 only tells what waits
     void close();
     void keyUpdate();
     void sendTicket();
@@ -78,7 +78,7 @@ public:
     // REPLACES the crypto processor and the secrets in it: keep no reference across a hello.
     void createCryptoProcessor(std::uint32_t suite);
     [[noreturn]] void fallback(TLSV13Handshake& hello);  // hands the connection to the older engine, with the hello and all that came behind it
-    bool getSendCCS();                                     // takes the wish
+    bool getSendCCS();                                   // takes the wish
     void setSendCCS(bool wanted) { d_sendCCS = d_sendCCS || wanted; }
 
     const std::shared_ptr<tls13AlertProcessor>& getAlertProcessor() const { return d_alertProcessor; }
@@ -91,9 +91,9 @@ public:
     ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain;
 
     // tls13-extensions
-    bool d_serverNameMatched = false;                    // server: the present ClientHello names a host of ours
+    bool d_serverNameMatched = false;                      // server: the present ClientHello names a host of ours
     std::unique_ptr<ZvtSSLSession> d_sessionBeforeTicket;  // server: what an accepted ticket has replaced
-    ZVTBuffer d_requestedStatusExtensions;               // client: OCSP request extensions of a CertificateRequest
+    ZVTBuffer d_requestedStatusExtensions;                 // client: OCSP request extensions of a CertificateRequest
 
 private:
     std::span<const std::uint8_t> d_undelivered;  // application data, where the last record was opened

@@ -82,8 +82,7 @@ bool isSchemeForKey(std::uint32_t code, const ZVTKeyRecord& key) {
         return false;
     if (scheme->exactBits == 0 && scheme->minimumBits == 0)
         return true;
-    const int bits = ZVTKRYUtility::getKeySizeInBits(own);
-    return (scheme->exactBits == 0 || bits == scheme->exactBits) && bits >= scheme->minimumBits;
+    return (scheme->exactBits == 0 || key.keySizeInBits == scheme->exactBits) && key.keySizeInBits >= scheme->minimumBits;
 }
 
 bool isSchemeForPeerKey(std::uint32_t code, const ZVTKRYKey& key) {
@@ -98,9 +97,8 @@ int tls13CheckCertificateSignatureScheme::operator()() {
     const unsigned tested = environment.strictSigAlg ? certificateList.count() : std::min(certificateList.count(), 1U);
     for (unsigned i = 0; i < tested; ++i) {
         const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
-        traceMessage([&](std::ostream& out) {
-            out << "\n Checking Signature Scheme on: " << ZVTASNUtility::getRFC2253String(certificate.subject()) << '\n';
-        });
+        traceMessage(
+            [&](std::ostream& out) { out << "\n Checking Signature Scheme on: " << ZVTASNUtility::getRFC2253String(certificate.subject()) << '\n'; });
         const PSSParameters pss = getPSSParameters(certificate.signatureAlgorithm());
         const bool isAllowed = std::ranges::any_of(allowedSchemes, [&](std::uint32_t code) {
             const Scheme* const scheme = findScheme(code);

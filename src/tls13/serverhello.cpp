@@ -79,7 +79,9 @@ void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
     const std::uint8_t offer[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
     if (ssl_SelectV3Cipher(connection, {offer, sizeof offer}) >= 0)
         return;
-    traceMessage([&](std::ostream& out) { out << "received cipherspec is not supported at this end: " << ZVTUtility::hexdump({offer, sizeof offer}); });
+    traceMessage([&](std::ostream& out) {
+        out << "received cipherspec is not supported at this end: " << ZVTUtility::hexdump({offer, sizeof offer});
+    });
     refuse(illegalParameter, badMessage);
 }
 

@@ -103,6 +103,25 @@ TEST(Connection, ContinuesTheHandshakeAfterAnEvent) {
     }
 }
 
+// The connection lock is free while a handshake waits for the socket, and both would use the same buffers.
+TEST(Connection, NobodyElseTransfersDuringAHandshake) {
+    OpenEnvironment environment;
+    OpenConnection connection(environment);
+    char data[4] = "abc";
+    int count = 0, refusals = 0;
+    connection.connect().run = [&] {
+        refusals += zvt_secure_soc_read(connection.handle, data, 4, &count) == ZVT_INVALID_HANDLE;
+        refusals += zvt_secure_soc_write(connection.handle, data, 4, &count) == ZVT_INVALID_HANDLE;
+        return 0;
+    };
+    connection.get().state = 3;
+    EXPECT_EQ(zvt_secure_soc_init(connection.handle), 0);
+    EXPECT_EQ(refusals, 2);
+    EXPECT_EQ(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE), 0);
+    EXPECT_EQ(refusals, 4);
+    EXPECT_EQ(zvt_secure_soc_write(connection.handle, data, 4, &count), 0);
+}
+
 TEST(Connection, PublishesTheSessionIdAfterTheHandshake) {
     OpenEnvironment environment;
     OpenConnection connection(environment);

@@ -51,6 +51,11 @@ public:
         return code;
     }
     int getValidationError() const { return zvt_get_last_validation_error(d_connection); }
+    int matchName() const {
+        const char* name = nullptr;
+        int length = 0;
+        return zvt_attribute_get_buffer(d_connection, ZVT_HOST_MATCHED_ID, &name, &length);
+    }
     std::string receive() {
         char buffer[100];
         int count = 0;
@@ -112,11 +117,16 @@ TEST(KeyStoreHandshake, EveryVersionAndKindOfKey) {
 }
 
 TEST(KeyStoreHandshake, ServerOfAnotherAuthorityIsRefused) {
-    Ends ends(store({{leaf("localhost"), "web"}}), store({}, {pki::makeAuthority("Other Root")}), ProtocolMask::TLSV12);
-    ends.shakeHands();
-    EXPECT_NE(ends.serverCode, 0);
-    EXPECT_NE(ends.clientCode, 0);
-    EXPECT_EQ(ends.client.getValidationError(), 575010);
+    for (const std::uint32_t protocol : {ProtocolMask::TLSV12, ProtocolMask::TLSV13}) {
+        SCOPED_TRACE(protocol);
+        Ends ends(store({{leaf("localhost"), "web"}}), store({}, {pki::makeAuthority("Other Root")}), protocol);
+        ends.client.connection().settings.hostUriRefIds = {"localhost"};
+        ends.shakeHands();
+        EXPECT_NE(ends.serverCode, 0);
+        EXPECT_NE(ends.clientCode, 0);
+        EXPECT_EQ(ends.client.getValidationError(), 575010);
+        EXPECT_EQ(ends.client.matchName(), ZVT_CERTIFICATE_NOT_AVAILABLE) << "it has proved no name";
+    }
 }
 
 TEST(KeyStoreHandshake, ClientCertificate) {

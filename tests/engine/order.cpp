@@ -216,6 +216,30 @@ TEST(MessageOrder, EndOfTheHandshake) {
     }
 }
 
+// By a warning an SSLv3 client says that it has no certificate. It must not excuse one that has shown a certificate from proving it.
+TEST(MessageOrder, NoCertificateAlert) {
+    const struct {
+        std::uint8_t minorVersion;
+        Type lastReceived;
+        bool isExcused;
+    } cases[] = {{0, clientHello, true}, {0, certificate, false}, {0, clientKeyExchange, false}, {3, clientHello, false}, {3, clientKeyExchange, false}};
+    for (const auto& row : cases) {
+        End server(true, {3, row.minorVersion});
+        SSLHandle& shp = *server.shp;
+        shp.state = 1;
+        shp.lastSentType = serverHelloDone;
+        shp.lastReceivedType = row.lastReceived;
+        shp.certificateRequested = shp.certificateOwed = shp.clientCertificateReceived = true;
+        std::uint8_t warning[] = {1, 41};
+        shp.recordData = warning;
+        shp.recordLength = sizeof warning;
+        EXPECT_EQ(SSLV3Protocol(&shp, shp.protocolManager.get()).ProcessAlertMsg(), 0);
+        EXPECT_EQ(shp.certificateOwed, !row.isExcused) << int(row.minorVersion) << " after " << int(row.lastReceived);
+        EXPECT_EQ(shp.clientCertificateReceived, !row.isExcused);
+        EXPECT_EQ(shp.lastReceivedType, row.isExcused ? certificate : row.lastReceived);
+    }
+}
+
 // SSLv3 has no such message. Left in the input, it would be looked at again and again.
 TEST(MessageOrder, NextProtocolInSSLv3) {
     End server(true, {3, 0});

@@ -1,4 +1,6 @@
+#include "handshake/clienthello.h"
 #include "handshake/hello_end.h"
+#include "support/pki.h"
 
 namespace {
 
@@ -45,6 +47,23 @@ TEST(ServerHello, AnswersWithItsOwnOrderOfSuites) {
     EXPECT_EQ(server.shp().negotiatedCipher, 0x002Fu);
     EXPECT_EQ(server.shp().pendingCipherSpec.Key_Size, 16u);
     EXPECT_TRUE(ZVTBuffer(32, server.shp().clientRandom.data()) == hex("00000000404142434445464748494a4b4c4d4e4f505152535455565758595a5b"));
+}
+
+TEST(ServerHello, RsaKeysServeNoEcdsaSuiteOverDatagramsEither) {
+    ZVTKeyCertItem item;
+    const std::string certificate = pki::makeLeaf("server", pki::makeAuthority("Root"), {.key = pki::KeyKind::RSA}).der();
+    item.certificate = ZVTASNx509Certificate(ZVTASNCBuffer(certificate));
+    ZVTKeyRecord key(item, "server");
+
+    HelloEnd server(true, ProtocolMask::DTLSV12);
+    server.shp().localKeyRecord = &key;
+    server.shp().version = {1, 2};
+    server.shp().eccSuitesAllowed = true;
+    server.connection->settings.cipherSuite[CipherProtocol::DTLSV12] = {0xC02B, 0xC02F};
+    ClientHelloOffer offer;
+    offer.cipherSuites = hex("C02BC02F");
+    ASSERT_EQ(chooseSuite(*server.protocol, offer), 0);
+    EXPECT_EQ(server.shp().negotiatedCipher, 0xC02Fu);
 }
 
 TEST(ServerHello, FlightFollowsKeyExchangeAndClientAuthentication) {

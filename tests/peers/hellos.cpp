@@ -79,7 +79,7 @@ std::vector<Case> serverCases() {
         {"encryptThenMac", TLS12, {}, {etm, cbcSuite}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 1)},
         {"encryptThenMac", TLS10, {}, {etm}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 1)},
         {"encryptThenMacDeclined", TLS12, {"-no_etm"}, {etm, cbcSuite}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 0)},
-        {"staple", TLS12, {"-status_file", staple}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}, peerSays("cert_status")},
+        {"staple", TLS12, {"-status_verbose", "-status_file", staple}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}, peerSays("cert_status")},
         {"noStaple", TLS12, {}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}},
         {"groupP256", TLS12, {"-groups", "P-256"}, {ecdheSuite}},
         {"groupP384", TLS12, {"-groups", "P-384"}, {ecdheSuite}},
@@ -122,7 +122,7 @@ std::vector<Case> clientCases() {
         {"groupP384", TLS12, {"-groups", "P-384"}, {ecdheSuite}, peerSays("Server Temp Key: ECDH, secp384r1")},
         {"groupP521", TLS12, {"-groups", "P-521"}, {ecdheSuite}, peerSays("Server Temp Key: ECDH, secp521r1")},
         {"groupX25519", TLS12, {"-groups", "X25519"}, {ecdheSuite, {ZVT_TLSV12_SAFE_CURVES_ENABLE, 1}}, peerSays("Server Temp Key: X25519")},
-        {"status", TLS12, {"-status"}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}, peerSays("OCSP response")},
+        {"status", TLS12, {"-status"}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}, peerSays("OCSP Response Status:")},
         {"shortRecords", TLS12, {"-maxfraglen", "512"}, {{ZVT_SSL_EXTN_MAXFRAGMENT_SIZE, 512}}},
         {"fallbackSignal", TLS12, {"-fallback_scsv"}, {{ZVT_FALLBACK_SCSV_SERVER, 1}}},
     };

@@ -1,5 +1,8 @@
 // New handshakes on a running connection, begun by either side, with data before and after.
 
+#include <chrono>
+#include <thread>
+
 #include "peers/programs.h"
 
 namespace {
@@ -11,6 +14,18 @@ int countFinished(Process& process) {
     for (std::size_t at = output.find(", Finished"); at != std::string::npos; at = output.find(", Finished", at + 1))
         ++count;
     return count;
+}
+
+// Reading drives our side of the handshake; only when it is over, the peer may send its line: it would drop what stands behind the command.
+void expectLineAfterHandshake(Connection& connection, Process& peer, int finished) {
+    std::thread sender([&] {
+        for (int i = 0; i < 1000 && countFinished(peer) < finished; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        peer.send("from here\n");
+    });
+    EXPECT_EQ(connection.read(10), "from here\n");
+    sender.join();
+    EXPECT_EQ(countFinished(peer), finished) << peer.output();
 }
 
 enum class Begun { byPeer, byUs, byUsAnew };
@@ -43,12 +58,10 @@ TEST_P(Renegotiation, asClient) {
     ASSERT_OK(connection.handshake()) << server.output();
     for (int round = 1; round <= 3; ++round) {
         begin(connection, server, "r\n");
-        server.send("from here\n");
-        EXPECT_EQ(connection.read(10), "from here\n") << server.output();
+        expectLineAfterHandshake(connection, server, 2 + 2 * round);
         const std::string answer = "answer " + std::to_string(round);
         EXPECT_OK(connection.write(answer + "\n"));
         EXPECT_TRUE(server.waitFor(answer)) << server.output();
-        EXPECT_EQ(countFinished(server), 2 + 2 * round);
     }
     EXPECT_OK(connection.shutdown());
 }
@@ -61,16 +74,10 @@ TEST_P(Renegotiation, asServer) {
     ASSERT_OK(connection.handshake()) << client.output();
     for (int round = 1; round <= 3; ++round) {
         begin(connection, client, "R\n");
-        if (row.begun != Begun::byPeer)
-            EXPECT_OK(connection.write("read me\n"));  // s_client answers a request when it reads
-        if (row.begun == Begun::byPeer)
-            EXPECT_TRUE(client.waitFor("RENEGOTIATING"));
-        client.send("from here\n");
-        EXPECT_EQ(connection.read(10), "from here\n") << client.output();
+        expectLineAfterHandshake(connection, client, 2 + 2 * round);
         const std::string answer = "answer " + std::to_string(round);
         EXPECT_OK(connection.write(answer + "\n"));
         EXPECT_TRUE(client.waitFor(answer)) << client.output();
-        EXPECT_EQ(countFinished(client), 2 + 2 * round);
     }
     EXPECT_OK(connection.shutdown());
 }

@@ -49,8 +49,13 @@ public:
 
 private:
     static Arguments arguments(const Listener& listener, const Arguments& more) {
-        Arguments all = {"openssl",  "s_client",   "-connect", "127.0.0.1:" + std::to_string(listener.port()),
-                         "-CAfile",  Authority::get().rootFile, "-verify_return_error"};
+        Arguments all = {"openssl",
+                         "s_client",
+                         "-connect",
+                         "127.0.0.1:" + std::to_string(listener.port()),
+                         "-CAfile",
+                         Authority::get().rootFile,
+                         "-verify_return_error"};
         all.insert(all.end(), more.begin(), more.end());
         return all;
     }
@@ -126,24 +131,22 @@ TEST_P(ClientScenario, exchangesData) {
     EXPECT_TRUE(server.process.waitFor("CONNECTION CLOSED")) << server.process.output();
 }
 
-INSTANTIATE_TEST_SUITE_P(OpenSSL, ClientScenario,
-                         ::testing::Values(Scenario{"AES256", {"-ciphersuites", "TLS_AES_256_GCM_SHA384"}, tls13Alone},
-                                           Scenario{"ChaCha20", {"-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256"}, tls13Alone},
-                                           Scenario{"HelloRetryRequest", {"-groups", "P-384"}, tls13Alone},
-                                           Scenario{"HelloRetryRequestAES256", {"-groups", "P-521", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}, tls13Alone},
-                                           Scenario{"asksForCertificate", {"-verify", "1", "-CAfile", Authority::get().rootFile}, tls13Alone},
-                                           Scenario{"requiresCertificate",
-                                                    {"-Verify", "1", "-verify_return_error", "-CAfile", Authority::get().rootFile},
-                                                    tls13Alone},
-                                           Scenario{"padding", {"-record_padding", "512"}, tls13Alone},
-                                           Scenario{"shortRecords", {"-max_send_frag", "512"}, tls13Alone},
-                                           Scenario{"olderServer", {"-tls1_2"}, older},
-                                           Scenario{"olderServerShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
-                         nameOf);
+INSTANTIATE_TEST_SUITE_P(
+    OpenSSL, ClientScenario,
+    ::testing::Values(Scenario{"AES256", {"-ciphersuites", "TLS_AES_256_GCM_SHA384"}, tls13Alone},
+                      Scenario{"ChaCha20", {"-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256"}, tls13Alone},
+                      Scenario{"HelloRetryRequest", {"-groups", "P-384"}, tls13Alone},
+                      Scenario{"HelloRetryRequestAES256", {"-groups", "P-521", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}, tls13Alone},
+                      Scenario{"asksForCertificate", {"-verify", "1", "-CAfile", Authority::get().rootFile}, tls13Alone},
+                      Scenario{"requiresCertificate", {"-Verify", "1", "-verify_return_error", "-CAfile", Authority::get().rootFile}, tls13Alone},
+                      Scenario{"padding", {"-record_padding", "512"}, tls13Alone}, Scenario{"shortRecords", {"-max_send_frag", "512"}, tls13Alone},
+                      Scenario{"olderServer", {"-tls1_2"}, older}, Scenario{"olderServerShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
+    nameOf);
 
 TEST_P(ServerScenario, exchangesData) {
     const Authority& authority = Authority::get();
-    const Environment environment(ZVT_SERVER_SESSION, authority.bothServers, GetParam().settings + Settings{{ZVT_KEYRING_LABEL, std::string("p256")}});
+    const Environment environment(ZVT_SERVER_SESSION, authority.bothServers,
+                                  GetParam().settings + Settings{{ZVT_KEYRING_LABEL, std::string("p256")}});
     const Listener listener;
     Client client(listener, GetParam().arguments);
     Connection connection(environment, impatient(listener.accept()));
@@ -160,15 +163,15 @@ TEST_P(ServerScenario, exchangesData) {
     EXPECT_EQ(client.process.wait(), 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(OpenSSL, ServerScenario,
-                         ::testing::Values(Scenario{"ChaCha20", {"-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256"}, tls13Alone},
-                                           Scenario{"HelloRetryRequest", {"-groups", "P-256:X25519"},
-                                                    tls13Alone + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}}},
-                                           Scenario{"shortRecords", {"-max_send_frag", "512"}, tls13Alone},
-                                           Scenario{"padding", {"-record_padding", "512"}, tls13Alone},
-                                           Scenario{"olderClient", {"-tls1_2"}, older},
-                                           Scenario{"olderClientShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
-                         nameOf);
+INSTANTIATE_TEST_SUITE_P(
+    OpenSSL, ServerScenario,
+    ::testing::Values(Scenario{"ChaCha20", {"-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256"}, tls13Alone},
+                      Scenario{"HelloRetryRequest",
+                               {"-groups", "P-256:X25519"},
+                               tls13Alone + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}}},
+                      Scenario{"shortRecords", {"-max_send_frag", "512"}, tls13Alone}, Scenario{"padding", {"-record_padding", "512"}, tls13Alone},
+                      Scenario{"olderClient", {"-tls1_2"}, older}, Scenario{"olderClientShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
+    nameOf);
 
 // ---- After the handshake ----
 

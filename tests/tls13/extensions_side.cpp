@@ -1,5 +1,6 @@
 #include "tls13/extensions_side.h"
 
+#include "certificate/testers.h"
 #include "support/pki.h"
 
 namespace {
@@ -69,6 +70,7 @@ void Hellos::issueTicket() {
         const std::vector<std::uint8_t> secret(crypto.cipherSuite.hashLength, 7);
         crypto.keySchedule.resumptionMasterSecret = ZVTBuffer(static_cast<unsigned>(secret.size()), secret.data());
     }
+    server.shp().session->localCertificateDigest = getLocalCertificateDigest(server.shp());  // as the Certificate message does
     EXPECT_EQ(client.receive<tls13NewSessionTicket>(server.send<tls13NewSessionTicket>()), 0);
 }
 

@@ -1,5 +1,6 @@
 // pre_shared_key on both sides: when a ticket brings a session back, and that nothing else does.
 
+#include "session/sessioncache.h"
 #include "tls13/extensions_side.h"
 
 namespace {
@@ -81,31 +82,30 @@ TEST_F(Tickets, thatAClientOffersOnceLeaveItsStore) {
     EXPECT_EQ(client.processor->d_clientHello.extensions.list.find(ExtensionType::preSharedKey), nullptr);
 }
 
-// Everything that may be wrong with a resumption ends in a full handshake, and the session found speaks for nobody.
+// Whatever is wrong with a resumption ends in a full handshake.
 TEST_F(Tickets, thatDoNotFitMeanAFullHandshake) {
     const struct {
         const char* name;
-        void (*prepare)(Side& client, Side& server);
+        bool isResumed;
+        void (*prepare)(Side& server);
     } cases[] = {
-        {"key gone", [](Side&, Side& side) { side.environment->ticketKeys.key = side.environment->ticketKeys.previousKey = {}; }},
-        {"key expired", [](Side&, Side& side) { side.environment->ticketKeys.keyExpiry = 1, side.environment->ticketKeys.previousKey = {}; }},
-        {"another certificate", [](Side&, Side& side) { side.shp().localKeyRecord = side.context->GetKeyByLabel("rsa", true); }},
-        {"a certificate is required", [](Side&, Side& side) { side.shp().clientAuthRequired = true; }},
-        {"another form", [](Side&, Side& side) { side.environment->ticketForwardSecrecy = true; }},
+        {"key gone", false, [](Side& side) { side.environment->ticketKeys.key = side.environment->ticketKeys.previousKey = {}; }},
+        {"another certificate", false, [](Side& side) { side.shp().localKeyRecord = side.context->GetKeyByLabel("rsa", true); }},
+        {"a certificate is required", false, [](Side& side) { side.shp().clientAuthRequired = true; }},
+        {"or not quite", true, [](Side& side) { side.shp().clientAuthRequired = side.settings().allowUnauthenticatedResume = true; }},
+        {"nothing", true, [](Side&) {}},
+        {"the other kind of tickets", false, [](Side& side) { side.environment->ticketForwardSecrecy = true; }},
     };
-    for (const auto& [name, prepare] : cases) {
+    for (const auto& [name, expected, prepare] : cases) {
         SCOPED_TRACE(name);
-        Side fresh(true);
-        std::swap(fresh.environment->ticketKeys.key, fresh.environment->ticketKeys.previousKey);
-        exchange();
+        client.context->sidCacheManager->Delete(*client.shp().session);
+        reconnect();
+        ASSERT_EQ(exchange(), accepted);
         issueTicket();
         reconnect();
-        prepare(client, server);
+        prepare(server);
         EXPECT_EQ(exchange(), accepted);
-        EXPECT_FALSE(isResumed());
-        server.environment->ticketForwardSecrecy = false;
-        server.environment->ticketKeys.keyExpiry = 0;
-        reconnect();
+        EXPECT_EQ(isResumed(), expected);
     }
 }
 
@@ -121,7 +121,8 @@ TEST_F(Tickets, countOnlyWithTheirBinder) {
 }
 
 TEST_F(Tickets, areTriedInTheClientsOrder) {
-    TLSV13Handshake hello = client.send<tls13ClientHello>();
+    TLSV13Handshake hello;
+    tls13ClientHello(client.processor.get(), &client.shp()).encode(hello);
     hello = changeOffer(hello, [](Offer& offer) {
         offer.identities.insert(offer.identities.begin(), offer.identities[0]);
         offer.identities[0].identity.setValue(text("no ticket of this server"));

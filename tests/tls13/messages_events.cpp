@@ -64,7 +64,8 @@ protected:
         bool isWriteOpen = false;
         int written = 0;
         const auto write = [&] {  // after the first call the library owns the bytes
-            const int code = zvt_secure_soc_write(from.handle, isWriteOpen ? nullptr : text.data(), isWriteOpen ? 0 : static_cast<int>(text.size()), &written);
+            const int code =
+                zvt_secure_soc_write(from.handle, isWriteOpen ? nullptr : text.data(), isWriteOpen ? 0 : static_cast<int>(text.size()), &written);
             isWriteOpen = true;
             return code;
         };

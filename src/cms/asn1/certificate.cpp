@@ -3,6 +3,9 @@
 #include <openssl/err.h>
 #include <openssl/x509.h>
 
+#include <array>
+#include <mutex>
+
 #include "cms/asn1/element.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/library.h"
@@ -46,6 +49,32 @@ struct ZVTASNx509Certificate::Body {
         return certificate != nullptr;
     }
 };
+
+// Reading a certificate takes libcrypto longer than checking its signature.
+struct ZVTASNx509Certificate::Remembered {
+    std::mutex mutex;
+    std::shared_ptr<const Body> body;
+
+    // The place for these bytes. A certificate ends with its signature, which is as good as random.
+    static Remembered& at(ZVTASNCBuffer der) {
+        static std::array<Remembered, 64>& places = *new std::array<Remembered, 64>;  // never destroyed, like the empty one below
+        return places[der.empty() ? 0 : der[der.getLength() - 1] % places.size()];
+    }
+    static std::shared_ptr<const Body> find(ZVTASNCBuffer der) {
+        Remembered& place = at(der);
+        const std::lock_guard guard(place.mutex);
+        return place.body && ZVTASNCBuffer(place.body->der) == der ? place.body : nullptr;
+    }
+};
+
+void ZVTASNx509Certificate::remember() const {
+    if (!d_body)
+        return;
+    std::shared_ptr<const Body> former = d_body;  // destroyed after the lock is free
+    Remembered& place = Remembered::at(d_body->der);
+    const std::lock_guard guard(place.mutex);
+    place.body.swap(former);
+}
 
 const ZVTASNx509Certificate::Body& ZVTASNx509Certificate::none() {
     static const Body& empty = *new Body;  // never destroyed: threads may still look at it when the process ends
@@ -100,11 +129,18 @@ void ZVTASNx509Certificate::display(std::ostream& out) const {
 
 int ZVTASNx509Certificate::read(ZVTASNCBuffer& cursor) {
     ZVTASNElement element;
-    auto body = std::make_shared<Body>();
-    if (!element.parse(cursor) || !body->read(cursor.sub(0, element.length)))
+    if (!element.parse(cursor))
         return ZVTError::badDER;
+    const ZVTASNCBuffer der = cursor.sub(0, element.length);
+    std::shared_ptr<const Body> known = Remembered::find(der);
+    if (!known) {
+        auto body = std::make_shared<Body>();
+        if (!body->read(der))
+            return ZVTError::badDER;
+        known = std::move(body);
+    }
     set_form(true, element.indefinite);
-    d_body = std::move(body);
+    d_body = std::move(known);
     cursor = element.behind(cursor);
     return 0;
 }

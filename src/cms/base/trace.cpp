@@ -189,7 +189,7 @@ bool ZVTTrace::turnOn(unsigned, unsigned component, unsigned level, const char* 
 }
 
 bool ZVTTrace::turnOnEnv(const char* variable, unsigned option, unsigned component, unsigned level) {
-    const char* fileName = std::getenv(variable);
+    const char* fileName = secure_getenv(variable);  // a program with the rights of another user writes no file for its caller
     return fileName != nullptr && turnOn(option, component, level, fileName, 26214400, 2);
 }
 

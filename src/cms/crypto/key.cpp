@@ -277,6 +277,14 @@ ZVTKRYKey::ZVTKRYKey(int type, int algorithm, int format, ZVTASNCBuffer blob) {
 ZVTKRYKey::ZVTKRYKey(const ZVTASNSubjectPublicKeyInfo& key)
     : ZVTKRYKey(publicKey, algorithmOf(key.algorithm.algorithm), spki, ZVTASNUtility::getDEREncoding(key)) {}
 
+ZVTKRYKey::ZVTKRYKey(const ZVTASNx509Certificate& certificate) : ZVTKRYKey(certificate.subjectPublicKeyInfo()) {
+    X509* const owner = certificate.getX509();
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* const decoded = owner != nullptr ? X509_get0_pubkey(owner) : nullptr;
+    if (decoded != nullptr && EVP_PKEY_up_ref(decoded) == 1)
+        std::call_once(d_state->handleMade, [&] { d_state->handle.reset(decoded); });
+}
+
 ZVTKRYKey::ZVTKRYKey(const ZVTASNPrivateKeyInfo& key)
     : ZVTKRYKey(privateKey, algorithmOf(key.privateKeyAlgorithm.algorithm), pkcs8, ZVTASNUtility::getDEREncoding(key)) {}
 

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "cms/asn1/structures.h"
+#include "cms/asn1/certificate.h"
 #include "cms/crypto/handles.h"
 
 // A key of any kind. It is a value: copies share the key behind it, which never changes, so all threads may use it.
@@ -15,6 +15,7 @@ public:
     ZVTKRYKey();  // empty; assign one to clear a key
     ZVTKRYKey(int type, int algorithm, int format, ZVTASNCBuffer blob);
     explicit ZVTKRYKey(const ZVTASNSubjectPublicKeyInfo& spki);
+    explicit ZVTKRYKey(const ZVTASNx509Certificate& certificate);  // its public key, which was decoded with it
     explicit ZVTKRYKey(const ZVTASNPrivateKeyInfo& info);
     ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle);  // type: publicKey or privateKey
 

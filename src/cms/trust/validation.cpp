@@ -63,6 +63,10 @@ public:
             status = checkRevocation();
         if (status == 0)
             status = fromPath(true);
+        if (status == 0) {
+            for (const ZVTASNx509Certificate& certificate : d_path.certificates)
+                certificate.remember();  // the peer is likely to come again
+        }
         log(status);
         return status;
     }

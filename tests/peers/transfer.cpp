@@ -1,0 +1,182 @@
+// Large amounts of data, odd sizes, and descriptors that give little at a time.
+
+#include <atomic>
+#include <cstring>
+#include <memory>
+#include <random>
+#include <thread>
+
+#include "peers/programs.h"
+
+namespace {
+
+const Authority& authority() {
+    return Authority::get();
+}
+
+// A stream of bytes that both ends can make: the value at a place depends on the place alone.
+class Stream {
+public:
+    Stream() {
+        std::mt19937 random(7);
+        for (char& byte : d_bytes)
+            byte = static_cast<char>(random());
+    }
+    const char* at(std::size_t position) const { return d_bytes.data() + position % period; }
+    static constexpr std::size_t period = 1000003, longest = 100000;
+
+private:
+    std::vector<char> d_bytes = std::vector<char>(period + longest);
+    friend class Check;
+};
+const Stream& stream() {
+    static const Stream instance;
+    return instance;
+}
+// The tail of the buffer repeats nothing, so pieces end at the period.
+std::size_t pieceAt(std::size_t position, std::size_t wanted, std::size_t total) {
+    return std::min({wanted, total - position, Stream::period - position % Stream::period});
+}
+
+void sendAll(Connection& connection, std::size_t total, unsigned seed, std::size_t largest) {
+    std::mt19937 random(seed);
+    for (std::size_t done = 0; done < total;) {
+        const std::size_t piece = pieceAt(done, 1 + random() % largest, total);
+        int written = 0;
+        const int code = zvt_secure_soc_write(connection.handle, stream().at(done), static_cast<int>(piece), &written);
+        ASSERT_EQ(code, 0) << "write at " << done;
+        ASSERT_EQ(written, static_cast<int>(piece));
+        done += piece;
+    }
+}
+
+void receiveAll(Connection& connection, std::size_t total, unsigned seed, std::size_t largest) {
+    std::mt19937 random(seed);
+    std::vector<char> buffer(largest);
+    for (std::size_t done = 0; done < total;) {
+        int count = 0;
+        const int code = zvt_secure_soc_read(connection.handle, buffer.data(), static_cast<int>(pieceAt(done, 1 + random() % largest, total)), &count);
+        ASSERT_EQ(code, 0) << "read at " << done;
+        ASSERT_EQ(std::memcmp(buffer.data(), stream().at(done), static_cast<std::size_t>(count)), 0) << "after " << done;
+        done += static_cast<std::size_t>(count);
+    }
+}
+
+// Both directions at once, each end with a thread for either.
+void exchange(Connection& client, Connection& server, std::size_t total, std::size_t largest) {
+    std::thread threads[] = {
+        std::thread([&] { sendAll(client, total, 1, largest); }),
+        std::thread([&] { receiveAll(server, total, 2, largest); }),
+        std::thread([&] { sendAll(server, total, 3, largest); }),
+    };
+    receiveAll(client, total, 4, largest);
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+TEST(Transfer, arrivesWhole) {
+    const struct {
+        const Version& version;
+        const char* suite;
+        std::size_t megabytes;
+    } cases[] = {
+        {TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", 256},
+        {TLS10, "TLS_RSA_WITH_AES_128_CBC_SHA", 16},
+        {TLS12, "TLS_RSA_WITH_AES_128_CBC_SHA256", 16},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.suite);
+        const Settings settings = speak(row.version) + Settings{{row.version.suites, std::string(row.suite)}, {ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}};
+        const Environment clients(ZVT_CLIENT_SESSION, authority().trust, settings), servers(ZVT_SERVER_SESSION, authority().rsaServer, settings);
+        const auto [one, other] = socketPair();
+        Connection client(clients, one), server(servers, other);
+        ASSERT_EQ(shakeHands(client, server), std::pair(0, 0));
+        exchange(client, server, row.megabytes << 20, Stream::longest);
+    }
+}
+
+TEST(Transfer, withOpenssl) {
+    const Environment environment(ZVT_SERVER_SESSION, authority().rsaServer, speak(TLS12));
+    const Listener listener;
+    // The tool sends its input and shows what it gets, so the stream goes through it twice.
+    std::string text;
+    for (int i = 0; text.size() < 8 << 20; ++i)
+        text += std::to_string(i) + "\n";
+    const std::string file = authority().folder.write("input.txt", text);
+    Process client({"sh", "-c", "openssl s_client -quiet -no_ign_eof -tls1_2 -connect 127.0.0.1:" + std::to_string(listener.port()) + " <" + file});
+    Connection connection(environment, listener.accept());
+    ASSERT_OK(connection.handshake()) << client.output();
+    EXPECT_TRUE(connection.read(text.size()) == text);
+}
+
+// ---- Descriptors that take and give one byte at a time, and block before each one ----
+
+struct Trickle {
+    bool blocks;
+    static inline thread_local bool ready = false;
+
+    static bool mayMove() { return ready = !ready; }
+    static int read(int fd, char* buffer, int length, void*) { return static_cast<int>(::recv(fd, buffer, length > 0 ? 1 : 0, 0)); }
+    static int write(int fd, char* buffer, int length, void*) { return static_cast<int>(::send(fd, buffer, length > 0 ? 1 : 0, MSG_NOSIGNAL)); }
+    static int readOrBlock(int fd, char* buffer, int length, void* data) { return mayMove() ? read(fd, buffer, length, data) : ZVT_IO_WOULD_BLOCK; }
+    static int writeOrBlock(int fd, char* buffer, int length, void* data) { return mayMove() ? write(fd, buffer, length, data) : ZVT_IO_WOULD_BLOCK; }
+};
+
+void useCallbacks(Connection& connection, IoCallbackRecord callbacks) {
+    EXPECT_OK(zvt_attribute_set_callback(connection.handle, ZVT_IO_CALLBACK, &callbacks));
+}
+
+TEST(Transfer, byteByByte) {
+    const Environment clients(ZVT_CLIENT_SESSION, authority().trust, speak(TLS12)), servers(ZVT_SERVER_SESSION, authority().rsaServer, speak(TLS12));
+    const auto [one, other] = socketPair();
+    Connection client(clients, one), server(servers, other);
+    for (Connection* end : {&client, &server})
+        useCallbacks(*end, {Trickle::read, Trickle::write, nullptr, nullptr, nullptr});
+    ASSERT_EQ(shakeHands(client, server), std::pair(0, 0));
+    exchange(client, server, 1 << 20, 5000);
+}
+
+class Interrupted : public ::testing::TestWithParam<const Version*> {};
+
+// A full handshake, then one that resumes it, then data: the descriptor blocks before every single byte.
+TEST_P(Interrupted, atEveryByte) {
+    const Version& version = *GetParam();
+    const Environment clients(ZVT_CLIENT_SESSION, authority().clientKey, speak(version) + eventDriven);
+    const Environment servers(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority().rsaServer, speak(version) + eventDriven);
+    for (int round = 0; round < 2; ++round) {
+        const auto [one, other] = socketPair();
+        Connection client(clients, one, {{ZVT_PEER_ID, std::string("the peer")}}), server(servers, other);
+        for (Connection* end : {&client, &server})
+            useCallbacks(*end, {Trickle::readOrBlock, Trickle::writeOrBlock, nullptr, nullptr, nullptr});
+        for (Connection* end : {&client, &server})
+            makeNonBlocking(end->fd);
+        int codes[2] = {-1, -1};
+        for (int turn = 0; turn < 200000 && (codes[0] != 0 || codes[1] != 0); ++turn) {
+            for (int i = 0; i < 2; ++i) {
+                if (codes[i] != 0)
+                    codes[i] = (i == 0 ? client : server).handshake();
+                ASSERT_TRUE(codes[i] == 0 || codes[i] == ZVT_EVENT_IO_WANT_READ || codes[i] == ZVT_EVENT_IO_WANT_WRITE) << codes[i] << " in turn " << turn;
+            }
+        }
+        ASSERT_EQ(codes[0], 0);
+        ASSERT_EQ(codes[1], 0);
+        EXPECT_EQ(getEnum(client.handle, ZVT_SID_FIRST), round == 0 ? ZVT_SID_IS_FIRST : ZVT_SID_NOT_FIRST);
+
+        const std::string text = "one byte after the other";
+        int count = 0;
+        int code = zvt_secure_soc_write(client.handle, text.data(), static_cast<int>(text.size()), &count);
+        while (code == ZVT_EVENT_IO_WANT_WRITE)
+            code = zvt_secure_soc_write(client.handle, nullptr, 0, &count);
+        EXPECT_EQ(code, 0);
+        EXPECT_EQ(count, static_cast<int>(text.size()));
+        char buffer[100];
+        while ((code = zvt_secure_soc_read(server.handle, buffer, sizeof buffer, &count)) == ZVT_EVENT_IO_WANT_READ) {
+        }
+        EXPECT_EQ(code, 0);
+        EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(count)), text);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Versions, Interrupted, ::testing::Values(&TLS10, &TLS11, &TLS12), [](const auto& test) { return std::string(test.param->name); });
+
+}  // namespace
