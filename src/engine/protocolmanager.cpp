@@ -132,8 +132,7 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
                 offered.assign(extension);
         }
     } catch (const ZVTException&) {
-        current().SendAlert(fatal, decodeError);
-        throwError<ZVTASNException>(ZVTError::boundsCheck, "Dissectors failed bounds check");
+        return false;  // whoever takes the hello says what is wrong with it
     }
     if (!present)
         return false;

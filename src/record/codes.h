@@ -26,7 +26,7 @@ enum : int {
 
 // This folder sends no alerts: a failure that the peer has to hear of carries the alert's number in getExtra(), and the engine sends it.
 namespace RecordAlert {
-enum : int { none = 0, unexpectedMessage = 10, badRecordMac = 20, decompressionFailure = 30, handshakeFailure = 40 };
+enum : int { none = 0, unexpectedMessage = 10, badRecordMac = 20, decompressionFailure = 30, handshakeFailure = 40, decodeError = 50 };
 }
 
 [[noreturn]] inline void throwRecord(int code, const char* text, int alert = RecordAlert::none, const char* file = __builtin_FILE(),

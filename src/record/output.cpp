@@ -54,7 +54,11 @@ ZVTFastBuffer OutputQueue::takeSpare() {
 }
 
 int OutputQueue::drain(SecureSocHandle& connection) {
-    if (writerInside)
+    return drainQueue(*this, connection, Waiting::asSet);
+}
+
+int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting) {
+    if (queue.writerInside)
         return 1;                                                   // whoever is inside sends what has been appended meanwhile
     const std::shared_ptr<SSLHandle> owner = connection.sslHandle;  // keeps this queue alive
     struct Inside {
@@ -64,23 +68,24 @@ int OutputQueue::drain(SecureSocHandle& connection) {
             flag.store(false);
             flag.notify_all();
         }
-    } inside(writerInside);
+    } inside(queue.writerInside);
 
-    while (!blockedFragments.empty()) {
-        joinShortRecords(*this);
-        ZVTFastBuffer& record = blockedFragments.front();  // others only append, so it stays where it is
-        const int result = moveSocketBytes(connection, SocketDirection::write, record.getValue(), record.getLength(), writeBufOffset);
+    std::deque<ZVTFastBuffer>& records = queue.blockedFragments;
+    while (!records.empty()) {
+        joinShortRecords(queue);
+        ZVTFastBuffer& record = records.front();  // others only append, so it stays where it is
+        const int result = moveSocketBytes(connection, SocketDirection::write, record.getValue(), record.getLength(), queue.writeBufOffset, waiting);
         if (result <= 0) {
             if (result == RecordCode::wouldBlock && isUsingIoEvents(connection))
                 throw ZVTSSLIOWantWriteEventException();
             return result;
         }
-        writeBufOffset = 0;
-        recycle(*this, record);
-        if (blockedFragments.size() == 1)
-            blockedFragments.pop_back();  // leaves the queue at the same place in its storage
+        queue.writeBufOffset = 0;
+        recycle(queue, record);
+        if (records.size() == 1)
+            records.pop_back();  // leaves the queue at the same place in its storage
         else
-            blockedFragments.pop_front();
+            records.pop_front();
     }
     return 1;
 }

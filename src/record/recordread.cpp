@@ -171,10 +171,8 @@ int ReadMsg(SSLHandle& shp) {
     if (shp.recordLength != 0)
         return static_cast<int>(shp.recordLength);
     for (;;) {
-        if (announcedLength(shp) > static_cast<std::uint32_t>(shp.connection->environment->maxSslMessageSize)) {
-            traceMessage("Length for reading handshake message was greater than application limit", ZVTTraceMask::failure);
-            return RecordCode::socketFailed;
-        }
+        if (announcedLength(shp) > static_cast<std::uint32_t>(shp.connection->environment->maxSslMessageSize))
+            throwRecord(RecordCode::socketFailed, "Length for reading handshake message was greater than application limit", RecordAlert::decodeError);
         if (holdsWholeMessage(shp))
             return takeMessage(shp);
         if (!shp.recordHeaderPresent) {

@@ -99,7 +99,8 @@ int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::ui
     return std::llabs(elapsed) * 1000 > timeout ? -1 : 0;
 }
 
-int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done) {
+int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
+                    Waiting waiting) {
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     const auto demandEngine = [&] {
         if (connection.sslHandle == engine && connection.liveLock != nullptr) [[likely]]
@@ -118,6 +119,8 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
             return 0;
         if (outcome == Outcome::failed)
             return RecordCode::socketFailed;
+        if (waiting == Waiting::never)
+            return RecordCode::wouldBlock;
         if (start == 0)
             start = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
         const int answer = waitForSocket(connection, direction, start, length, done);
@@ -127,7 +130,7 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
     }
 }
 
-int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length) {
+int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting) {
     traceMessage([&](std::ostream& out) { out << "S_Read trying to read : " << length << " bytes"; });
     const auto wanted = static_cast<std::uint32_t>(length);
     if (length < 0 || shp.readBufOffset > wanted) {
@@ -135,7 +138,7 @@ int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length) {
         return RecordCode::socketFailed;
     }
     SecureSocHandle& connection = *shp.connection;
-    const int result = moveSocketBytes(connection, SocketDirection::read, buffer, wanted, shp.readBufOffset);
+    const int result = moveSocketBytes(connection, SocketDirection::read, buffer, wanted, shp.readBufOffset, waiting);
     if (result > 0) {
         shp.readBufOffset = 0;
         constexpr std::uint8_t applicationData = 23;

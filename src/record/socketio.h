@@ -25,19 +25,24 @@ private:
 };
 
 enum class SocketDirection { read = 0, write = 1 };  // the numbers that a would-block callback sees
+enum class Waiting { asSet, never };                 // never: a blocked call answers at once, whatever the connection's settings are
 
 // Moves bytes between memory and the peer through the application's callbacks, until `done` has reached `length`. `done` counts on every way
 // out, so that a later call goes on where this one stopped. Waits as the connection is set to: with a time-out, with the application's
-// would-block callback, or not at all.
+// would-block callback, or not at all. TLS 1.3 never waits.
 //
 // Answers `length`; 0 when the peer closed; -30 when the call would block; -10010; -1 when the time is up; what the callback answered.
 // Throws -21 when the connection was closed while its lock was free.
 //
 // The lock is free during the callbacks: the engine object is kept alive meanwhile, and the caller holds the connection.
-int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done);
+int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
+                    Waiting waiting = Waiting::asSet);
 
 // Fills the buffer. An interrupted call is repeated with the same arguments. Answers as above, and -150 in place of -30 when I/O events are on.
-int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length);
+int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting = Waiting::asSet);
+
+// OutputQueue::drain, with a choice.
+int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting);
 
 // Waits up to a second for the socket. 0 while time remains, -1 after that.
 int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::uint32_t timeout);

@@ -72,8 +72,12 @@ int tls13FlightProcessor::run(bool postHandshake) {
 
 int tls13FlightProcessor::execute() {
     const int result = run(false);
-    d_handshakeComplete = d_handshakeComplete || (result == 0 && d_state == FlightDone);
-    return result;
+    if (result != 0 || d_state != FlightDone)
+        return result;
+    if (!d_owner->d_sequencer->isHandshakeOver())  // whatever was left out, this peer has proven nothing
+        throwError<ZVTSSLException>(-21, "handshake not complete");
+    d_handshakeComplete = true;
+    return 0;
 }
 
 int tls13FlightProcessor::executePostHandshake() {

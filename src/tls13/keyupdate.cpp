@@ -1,5 +1,6 @@
 #include "tls13/keyupdate.h"
 
+#include "state/handle.h"
 #include "tls13/alertprocessor.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/recordprocessor.h"
@@ -23,6 +24,7 @@ void tls13KeyUpdateProcessor::encode(TLSV13KeyUpdate& message) {
     const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
     records->transcript.add(handshake);
     records->queuedWriteKeyUpdate(encoded.getBuffer());
+    d_hasUpdated = true;
 }
 
 void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
@@ -32,6 +34,9 @@ void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
     const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
     records->keyUpdate(false);
     if (request == updateNotRequested || records->isAlertSent())  // nothing may follow this side's close_notify
+        return;
+    // The last record that waits for the socket is a KeyUpdate: it answers this request too. A peer that only asks cannot fill the memory.
+    if (d_hasUpdated && records->getWriteSequenceNumber() == 0 && d_connection->output.writeBlocked())
         return;
     TLSV13KeyUpdate answer;
     answer.request_update.set(updateNotRequested);

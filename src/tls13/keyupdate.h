@@ -17,4 +17,5 @@ public:
 private:
     SSLHandle* d_connection;
     tls13ProtocolProcessor* d_owner;
+    bool d_hasUpdated = false;  // this side has sent one
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "codec/exceptions.h"
 #include "codec/tls13.h"
 #include "session/tls13ticket.h"
 #include "tls13/protocolprocessor.h"
@@ -31,11 +32,13 @@ protected:
         return #Name;                                                     \
     }
 
-// The body of a message as its codec, and back.
+// The body of a message as its codec, and back. Bytes behind the last field are as wrong as missing ones.
 template <class Body>
 void readBody(TLSV13Handshake& message, Body& body) {
     zvtsslData data(message.hs_body.getValue());
     body.decode(data);
+    if (data.getRemaining() != 0)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong length");
 }
 template <class Body>
 void writeBody(TLSV13Handshake& message, unsigned type, Body& body) {

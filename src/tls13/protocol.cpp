@@ -58,7 +58,15 @@ int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
 
 // The manager keeps this object, which is still running.
 std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
-    manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
+    try {
+        manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
+    } catch (const ZVTSSLException&) {  // there is none: the peer hears it too
+        constexpr unsigned protocolVersion = 70;
+        constexpr int unsupported = -13;
+        answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(protocolVersion, unsupported); });
+        answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
+        throw;
+    }
     return manager->getProtocol();
 }
 

@@ -36,7 +36,7 @@ int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek)
 void tls13ProtocolProcessor::readApplicationData() {
     demandHandshakeComplete("receive not allowed during handshake");
     d_readEventPending = false;
-    if (d_alertProcessor->isAlertReceived())
+    if (d_alertProcessor->isAlertReceived() || d_alertProcessor->hasFailed())
         throwError<ZVTSSLException>(alertEnded, "read closed", d_alertProcessor->getError());
     // A message that is left half done makes the other direction tell the application to read.
     struct Unfinished {
@@ -45,41 +45,41 @@ void tls13ProtocolProcessor::readApplicationData() {
         ~Unfinished() { flag = isWorking; }
     } unfinished{d_readEventPending};
 
-    while (d_undelivered.empty()) {
-        unfinished.isWorking = true;
-        if (d_flightProcessor->isPostHandshakeRunOpen())
-            runPostHandshake();
-        takeMessages();
-        unfinished.isWorking = false;
-
-        const tls13PlainRecord record = d_recordProcessor->read();
-        if (record.type == alertRecord) {
-            unfinished.isWorking = true;
-            d_alertProcessor->decode(ZVTASNCBuffer(record));
-        }
-        if (record.type == handshakeRecord)
-            d_flightProcessor->addFragment(record);
-        else if (record.type != applicationData || d_flightProcessor->isMessagePending())
-            d_alertProcessor->encode(unexpectedMessage, badMessage);
-        else
-            d_undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
-    }
-}
-
-void tls13ProtocolProcessor::takeMessages() {
     try {
-        bool isBehindTicket = false;
-        while (tls13FlightProcessor::Message message = d_flightProcessor->takeMessage()) {
-            d_recordProcessor->transcript.add(*message);
-            const bool isTicket = message->hs_msg_type.get() == newSessionTicket;
-            if (isBehindTicket && !isTicket)
-                d_alertProcessor->encode(unexpectedMessage, badPeer);  // tickets share their record with tickets alone
-            takeMessage(std::move(message));
-            isBehindTicket = isTicket;
+        while (d_undelivered.empty()) {
+            unfinished.isWorking = true;
+            if (d_flightProcessor->isPostHandshakeRunOpen())
+                runPostHandshake();
+            takeMessages();
+            unfinished.isWorking = false;
+
+            const tls13PlainRecord record = d_recordProcessor->read();
+            if (record.type == alertRecord) {
+                unfinished.isWorking = true;
+                d_alertProcessor->decode(ZVTASNCBuffer(record));
+            }
+            if (record.type == handshakeRecord)
+                d_flightProcessor->addFragment(record);
+            else if (record.type != applicationData || d_flightProcessor->isMessagePending())
+                d_alertProcessor->encode(unexpectedMessage, badMessage);
+            else
+                d_undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         d_alertProcessor->encode(decodeError, badMessage);
+    }
+}
+
+void tls13ProtocolProcessor::takeMessages() {
+    bool isBehindTicket = false;
+    while (tls13FlightProcessor::Message message = d_flightProcessor->takeMessage()) {
+        d_recordProcessor->transcript.add(*message);
+        const bool isTicket = message->hs_msg_type.get() == newSessionTicket;
+        if (isBehindTicket && !isTicket)
+            d_alertProcessor->encode(unexpectedMessage, badPeer);  // tickets share their record with tickets alone
+        takeMessage(std::move(message));
+        isBehindTicket = isTicket;
     }
 }
 

@@ -40,7 +40,7 @@ tls13RecordProcessor::tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHan
 // ---- Reading ----
 
 void tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) {
-    demandMoved<ZVTSSLIOWantReadEventException>(S_Read(*d_connection, bytes, static_cast<int>(length)), "Read IO Error");
+    demandMoved<ZVTSSLIOWantReadEventException>(S_Read(*d_connection, bytes, static_cast<int>(length), Waiting::never), "Read IO Error");
 }
 
 // Most bytes that the body of the next record may have.
@@ -149,7 +149,7 @@ void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {
 void tls13RecordProcessor::flush() {
     OutputQueue& output = d_connection->output;
     if (output.writeBlocked())
-        demandMoved<ZVTSSLIOWantWriteEventException>(output.drain(*d_connection->connection), "Write IO Error");
+        demandMoved<ZVTSSLIOWantWriteEventException>(drainQueue(output, *d_connection->connection, Waiting::never), "Write IO Error");
 }
 
 bool tls13RecordProcessor::tryFlush() {

@@ -314,6 +314,7 @@ void tls13ProtocolSequencer::execute(tls13ProtocolProcessor& owner) {
     try {
         Run run(*this, d_handshake, owner);
         d_connection->isServer ? run.runServer() : run.runClient();
+        d_isHandshakeOver = true;
     } catch (const Pause&) {
     }
 }

@@ -16,6 +16,7 @@ public:
     explicit tls13ProtocolSequencer(SSLHandle* connection) : d_connection(connection) {}
 
     void execute(tls13ProtocolProcessor& owner);
+    bool isHandshakeOver() const { return d_isHandshakeOver; }  // every message of the handshake has been handled
     void executePostHandshake(tls13ProtocolProcessor& owner);  // a client certificate that was asked for after the handshake
     void armPostHandshake() { d_later = {}; }                  // a new exchange begins
 
@@ -30,6 +31,7 @@ private:
 
     SSLHandle* d_connection;
     Progress d_handshake, d_later;
+    bool d_isHandshakeOver = false;
     int d_helloRetryMask = 0;  // secondHello from a HelloRetryRequest on
 
     class Run;

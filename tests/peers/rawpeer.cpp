@@ -2,6 +2,12 @@
 
 namespace raw {
 
+namespace {
+int valueOf(const std::string& content) {
+    return content.size() == 2 ? static_cast<unsigned char>(content[0]) << 8 | static_cast<unsigned char>(content[1]) : sealedAlert;
+}
+}  // namespace
+
 std::string number(std::size_t value, int size) {
     std::string bytes;
     for (int shift = 8 * (size - 1); shift >= 0; shift -= 8)
@@ -53,7 +59,7 @@ std::optional<Peer::Record> Peer::readRecord() const {
 bool Peer::awaitMessage(int type) {
     while (const auto next = readRecord()) {
         if (next->type == alert) {
-            d_alert = static_cast<unsigned char>(next->content[0]) << 8 | static_cast<unsigned char>(next->content[1]);
+            d_alert = valueOf(next->content);
             return false;
         }
         d_messages += next->content;
@@ -73,11 +79,24 @@ bool Peer::awaitMessage(int type) {
 
 int Peer::awaitEnd() {
     while (const auto next = readRecord()) {
-        EXPECT_NE(d_alert >> 8, 2) << "a record of type " << next->type << " behind the alert " << (d_alert & 0xFF);
-        if (next->type == alert && next->content.size() == 2)
-            d_alert = static_cast<unsigned char>(next->content[0]) << 8 | static_cast<unsigned char>(next->content[1]);
+        EXPECT_EQ(d_alert, 0) << "a record of type " << next->type << " behind the alert " << (d_alert & 0xFF);
+        if (next->type == alert)
+            d_alert = valueOf(next->content);
     }
     return d_alert;
+}
+
+void expectAlert(const Connection& connection, int end, int description) {
+    constexpr int fatal = 0x200;
+    if (description == 0) {
+        EXPECT_EQ(end, 0) << "level " << (end >> 8) << ", alert " << (end & 0xFF);
+        return;
+    }
+    int sent = 0;
+    EXPECT_OK(zvt_attribute_get_numeric_value(connection.handle, ZVT_TLS_ALERT_VALUE_SENT, &sent));
+    EXPECT_EQ(sent, fatal + description) << "alert " << (sent & 0xFF);
+    if (end != sealedAlert)
+        EXPECT_EQ(end, sent) << "on the wire";
 }
 
 }  // namespace raw

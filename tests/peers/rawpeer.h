@@ -55,6 +55,8 @@ inline Hello serverHelloWith(int suite) {
     return {.suites = number(static_cast<std::size_t>(suite), 2), .compression = std::string(1, '\0')};
 }
 
+constexpr int sealedAlert = 0x7FFF;  // under keys that a raw peer does not have
+
 class Peer {
 public:
     explicit Peer(int fd) : d_fd(fd) {}
@@ -66,8 +68,8 @@ public:
     void hangUp() const;
     // Reads records up to the end of a handshake message of this type. False when the stream ends or an alert comes first.
     bool awaitMessage(int type);
-    // What the other side says at last: its alert (level * 256 + description), 0 when there is none. Reads to the end of the stream and fails the
-    // test when anything comes behind a fatal alert.
+    // What the other side says at last: its alert (level * 256 + description), sealedAlert, or 0 when there is none. Reads to the end of the stream
+    // and fails the test when anything comes behind a fatal alert.
     int awaitEnd();
 
 private:
@@ -80,5 +82,8 @@ private:
     int d_alert = 0;
     std::string d_messages;
 };
+
+// Tests what a connection has said at last: the fatal alert of this number, or none at all for 0.
+void expectAlert(const Connection& connection, int end, int description);
 
 }  // namespace raw

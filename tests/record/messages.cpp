@@ -103,9 +103,15 @@ TEST(Messages, TheAnnouncedLengthIsJudgedAtOnce) {
         const std::uint32_t length = static_cast<std::uint32_t>(pair.server.environment->maxSslMessageSize) - 4 + excess;
         sendRecord(pair.client, handshake,
                    {11, static_cast<std::uint8_t>(length >> 16), static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length), 0});
-        int code = 0;
-        nextMessage(pair.server, code);
+        int code = 0, alert = 0;
+        try {
+            nextMessage(pair.server, code);
+        } catch (const ZVTSSLException& exception) {
+            code = exception.getError();
+            alert = exception.getExtra();
+        }
         EXPECT_EQ(code, excess == 0 ? RecordCode::wouldBlock : RecordCode::socketFailed);
+        EXPECT_EQ(alert, excess == 0 ? RecordAlert::none : RecordAlert::decodeError);
     }
 }
 

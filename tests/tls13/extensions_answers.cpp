@@ -147,7 +147,7 @@ TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
         staple.status.status_type.set(1);
         staple.status.response.setValue(text(pki::ocspResponse(certificate, issuer, answer)));
         TLSV13ExtensionList list;
-        list.addChild(std::move(staple));
+        list.addChild(TLSV13SingleExtension()).assign(staple);
         client.connect();
         client.send<tls13ClientHello>();
         client.shp().peerCertificateChain = ZVTBuffer(ZVTASNCBuffer(chain.getBuffer()));

@@ -1,0 +1,69 @@
+// The GnuTLS tools: ordinary suites, and the old ones that other tools no longer have.
+
+#include "peers/programs.h"
+
+namespace {
+
+struct Case {
+    const char* name;
+    const Version& version;
+    const char* suite;
+    const char* priority;  // behind the version
+    Settings settings = {};
+};
+const Case cases[] = {
+    {"GCM", TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", ""},
+    {"ECDHE", TLS12, "TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384", ""},
+    {"ChaCha20", TLS12, "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256", ""},
+    {"CCM", TLS12, "TLS_RSA_WITH_AES_128_CCM", ":+AES-128-CCM"},
+    {"CBC", TLS12, "TLS_RSA_WITH_AES_256_CBC_SHA", ":%NO_ETM"},
+    {"EncryptThenMac", TLS12, "TLS_RSA_WITH_AES_256_CBC_SHA", "", {{ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}}},
+    {"noMasterSecretExtension", TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", ":%NO_SESSION_HASH"},
+    {"noExtensions", TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", ":%NO_EXTENSIONS"},
+    {"smallGroup", TLS12, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256", ":-GROUP-ALL:+GROUP-SECP384R1"},
+    {"TripleDES", TLS12, "TLS_RSA_WITH_3DES_EDE_CBC_SHA", ":-CIPHER-ALL:+3DES-CBC"},
+    {"TripleDES", TLS10, "TLS_RSA_WITH_3DES_EDE_CBC_SHA", ":-CIPHER-ALL:+3DES-CBC"},
+    {"RC4", TLS12, "TLS_RSA_WITH_RC4_128_SHA", ":-CIPHER-ALL:+ARCFOUR-128"},
+    {"RC4", TLS11, "TLS_RSA_WITH_RC4_128_SHA", ":-CIPHER-ALL:+ARCFOUR-128"},
+    {"AES", TLS10, "TLS_RSA_WITH_AES_128_CBC_SHA", ""},
+    {"AES", TLS11, "TLS_RSA_WITH_AES_128_CBC_SHA", ""},
+};
+
+class Gnutls : public ::testing::TestWithParam<Case> {
+protected:
+    const Authority& authority = Authority::get();
+    const Case& row = GetParam();
+    const Settings settings = speak(row.version) + Settings{{row.version.suites, std::string(row.suite)}} + row.settings;
+    const std::string priority = row.version.gnutls + ":+RSA" + row.priority;
+};
+
+TEST_P(Gnutls, asClient) {
+    GnutlsServer server(priority, {"--disable-client-cert"});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, settings);
+    Connection connection(environment, connectTo(server.port()));
+    ASSERT_OK(connection.handshake()) << server.output();
+    EXPECT_EQ(getText(connection.handle, ZVT_CONNECT_CIPHER_SPEC_EX), row.suite);
+    for (const std::string line : {"one\n", "two\n"}) {
+        EXPECT_OK(connection.write(line));
+        EXPECT_EQ(connection.read(line.size()), line);
+    }
+    EXPECT_OK(connection.shutdown());
+    EXPECT_EQ(connection.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+}
+
+TEST_P(Gnutls, asServer) {
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, settings);
+    const Listener listener;
+    GnutlsClient client(priority, listener);
+    Connection connection(environment, listener.accept());
+    ASSERT_OK(connection.handshake()) << client.output();
+    EXPECT_EQ(getText(connection.handle, ZVT_CONNECT_CIPHER_SPEC_EX), row.suite);
+    talk(connection, client);
+    EXPECT_OK(connection.shutdown());
+}
+
+INSTANTIATE_TEST_SUITE_P(Suites, Gnutls, ::testing::ValuesIn(cases), [](const auto& test) {
+    return std::string(test.param.version.name) + "_" + test.param.name;
+});
+
+}  // namespace
