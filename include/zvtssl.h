@@ -27,7 +27,13 @@
  *
  * Every function answers 0 for success and else a result code; zvt_strerror and zvt_msgerror turn codes into text.
  * Handles are opaque. A closed or foreign handle is answered with ZVT_INVALID_HANDLE. All functions may be called from
- * any thread, but an environment is configured, initialised and closed by one thread at a time.
+ * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
+ * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too.
+ *
+ * The key store above holds the authority that signed the server's certificate. Such a file, and the one that a server needs:
+ *
+ *     openssl pkcs12 -export -nokeys -in ca.pem -out trust.p12
+ *     openssl pkcs12 -export -inkey server.key -in server.pem -certfile ca.pem -name server -out server.p12
  *
  * Contents: functions, result codes, attributes, values, callbacks, certificate information.
  */
@@ -111,7 +117,8 @@ ZVTSSL_API int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count
 /* As zvt_secure_soc_read, but leaves the bytes for the next read. */
 ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count);
 
-/* Sends length bytes and stores in *written how many were taken.
+/* Sends length bytes and stores in *written how many were taken. With ZVT_USE_IO_EVENTS on, one call takes at most ZVT_MTU bytes; more is
+ * answered with ZVT_INVALID_BUFFER_SIZE.
  *
  * After ZVT_EVENT_IO_WANT_WRITE the library owns the data: finish with a write of length 0, which reports the earlier length;
  * giving the data again would send it twice. After ZVT_WOULD_BLOCK (events are off) repeat the same call with the same data:
@@ -134,7 +141,8 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_UNEXPECTED_FAILURE 108  /* a failure report, for tests of the report's way */
 
 /* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. No closing alert is sent: that is
- * ZVT_SOC_SHUTDOWN. ZVT_ERROR_TIMEOUT: another thread is still inside the connection; the handle stays valid, call again. */
+ * ZVT_SOC_SHUTDOWN. The call waits until no other thread is inside the connection; with ZVT_CLOSELOCK_TIMEOUT it may answer
+ * ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. */
 ZVTSSL_API int zvt_secure_soc_close(void** soc);
 
 /* ---- Attributes: handle is an environment before its init, or a connection before its init ---- */
@@ -191,8 +199,8 @@ extern ZVTSSL_API const char zvtssl_Copyright[];
 ZVTSSL_API const char* zvt_strerror(int code);
 ZVTSSL_API const char* zvt_msgerror(int code);
 
-/* Starts writing the trace to a file. The masks choose what is written. A null file name only changes the masks, and answers 0.
- * These three answer one of the ZVT_TRACE_ codes, or a result code. */
+/* Starts writing the trace to a file. The masks choose what is written; ~0u is everything. A null file name only changes the masks,
+ * and answers 0. These three answer one of the ZVT_TRACE_ codes below, or a result code. */
 ZVTSSL_API int zvt_start_trace(const char* fileName, unsigned components, unsigned levels);
 
 /* The same, with the size in bytes at which a file gives way to the next (0: never) and the number of files kept. option is 0. */
@@ -444,7 +452,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* ---- The connection ---- */
 #define ZVT_FD 300                              /* socket descriptor */
 #define ZVT_USER_DATA 200                       /* bytes for the application's I/O callbacks */
-#define ZVT_USER_ENVPTR 246                     /* a pointer of the application, kept with the environment */
+#define ZVT_USER_ENVPTR 246                     /* a pointer of the application, kept with the environment; give a length above 0 */
 #define ZVT_SKIO_TIMEOUT 310                    /* longest wait for a blocked descriptor in ms, before TLS 1.3; 0 none */
 #define ZVT_CLOSELOCK_TIMEOUT 331               /* how long a close waits for other threads, in ms; 0 no limit, -1 not at all */
 #define ZVT_USE_IO_EVENTS 473                   /* report a blocked read or write as an event */
@@ -485,10 +493,10 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_TLSV13_MIDDLEBOXMODE 4034
 
 /* ---- What was agreed (read-only, after the handshake) ---- */
-#define ZVT_CONNECT_SEC_TYPE 208 /* protocol version, as a word */
+#define ZVT_CONNECT_SEC_TYPE 208 /* protocol version: "TLSV13", "TLSV12", "TLSV11", "TLSV0" for TLS 1.0, "SSLV3" */
 #define ZVT_PROTOCOL_USED 405
 #define ZVT_CONNECT_CIPHER_SPEC_EX 244 /* name of the cipher suite */
-#define ZVT_CONNECT_CIPHER_SPEC 207    /* its number as hexadecimal text */
+#define ZVT_CONNECT_CIPHER_SPEC 207    /* the low byte of its number, two hexadecimal digits */
 #define ZVT_CONNECT_COMPRESSION 247
 #define ZVT_TLS_EXTN_SUPPORTED_GROUP_USED 2009
 #define ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS 2007
@@ -500,12 +508,17 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED 4005
 #define ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED 486
 #define ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED 4017
-#define ZVT_TLS_ALERT_VALUE 330 /* last alert: level and description */
+#define ZVT_TLS_ALERT_VALUE 330 /* last alert: description * 256 + level; 0 none */
 #define ZVT_TLS_ALERT_VALUE_RECEIVED 353
 #define ZVT_TLS_ALERT_VALUE_SENT 354
 
-/* ---- Own keys ---- */
-#define ZVT_KEYRING_FILE 201 /* PKCS#12 file or PEM keyring */
+/* ---- Own keys ----
+ *
+ * A key store is a PKCS#12 file or a PEM keyring: PRIVATE KEY, ENCRYPTED PRIVATE KEY and CERTIFICATE blocks in any order. A key
+ * needs its certificate and those of its authorities up to the root. Certificates without a key are the authorities that peers
+ * are checked against. The label of a key is its friendly name, which "openssl pkcs12 -export -name" gives it, or else the common
+ * name of its certificate. "openssl pkcs12 -in keys.p12 -out keys.pem" turns the one kind of file into the other. */
+#define ZVT_KEYRING_FILE 201
 #define ZVT_KEYRING_DATA 272 /* a PEM keyring as text, instead of a file */
 #define ZVT_KEYRING_PW 202
 #define ZVT_KEYRING_PW_EX 288      /* read-only: copies the password into the caller's buffer */
@@ -522,13 +535,13 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_PRE_SHARED_KEY_LABEL 287
 
 /* ---- Who the peer must be ---- */
-#define ZVT_HOST_URI_REFID 255     /* a name that the peer may bear; each call adds one */
-#define ZVT_HOST_MATCHED_ID 256    /* read-only: which of them its certificate holds; empty when none */
-#define ZVT_HOST_PIN_URI_REFID 257 /* pins the next chain to this name */
-#define ZVT_HOST_PIN_CERT_CHAIN 258
-#define ZVT_PEER_CERT_CHAIN 239             /* read-only: each certificate in DER behind its length in three bytes */
-#define ZVT_SSL_EXTN_SERVERNAME_REQUEST 230 /* client: host name to ask for, its NUL counted */
-#define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST 231
+#define ZVT_HOST_URI_REFID 255                       /* a name that the peer may bear; each call adds one */
+#define ZVT_HOST_MATCHED_ID 256                      /* read-only: which of them its certificate holds; empty when none */
+#define ZVT_HOST_PIN_URI_REFID 257                   /* pins the next chain to this name */
+#define ZVT_HOST_PIN_CERT_CHAIN 258                  /* that chain, as ZVT_PEER_CERT_CHAIN gives it */
+#define ZVT_PEER_CERT_CHAIN 239                      /* read-only: each certificate in DER behind its length in three bytes */
+#define ZVT_SSL_EXTN_SERVERNAME_REQUEST 230          /* client: host name to ask for, its NUL counted */
+#define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST 231 /* the same, and no connection when the server does not acknowledge it */
 #define ZVT_SSL_EXTN_SERVERNAME_REQUEST_ONRESUME 4020
 #define ZVT_SSL_EXTN_SERVERNAME_LIST 232 /* server: host name, NUL, key label, NUL; each call adds one */
 #define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_LIST 233
@@ -537,7 +550,10 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_EXTN_ALPN 276 /* names, separated by commas */
 #define ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION 259
 
-/* ---- Cipher suites: _EX takes names separated by commas, the others numbers as text ---- */
+/* ---- Cipher suites: _EX takes names separated by commas, the others numbers as text ----
+ *
+ * A server takes the first suite of its own list that the client offers too. The TLS 1.2 list starts with RSA key transport: put
+ * ECDHE suites in front where recorded connections must stay secret even if the server's key becomes known. */
 #define ZVT_TLSV13_CIPHER_SPECS_EX 2008
 #define ZVT_TLSV12_CIPHER_SPECS_EX 243
 #define ZVT_TLSV11_CIPHER_SPECS_EX 242
@@ -597,9 +613,9 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_V2_SIDCACHE_SIZE 304
 #define ZVT_V3_SIDCACHE_SIZE 305
 #define ZVT_SIDCACHE_BUCKETS 339
-#define ZVT_SIDCACHE_STATS 281 /* read-only */
-#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE 480
-#define ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE 4039
+#define ZVT_SIDCACHE_STATS 281                    /* read-only */
+#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE 480     /* tickets in all versions */
+#define ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE 4039 /* tickets of TLS 1.3, which resumes sessions in no other way */
 #define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE_EPHEMERAL 490
 #define ZVT_SSL_EXTN_SESSIONTICKET_KEY 271
 #define ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL 274
@@ -658,7 +674,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ENFORCE_GCM_RESTRICTION 498
 #define ZVT_ENFORCE_GCM_RESTRICTION_EX 4024
 #define ZVT_RESTRICTED_PROCESSING_OPTION 419
-#define ZVT_MTU 333
+#define ZVT_MTU 333              /* read-only: bytes that one record or datagram of the connection holds */
 #define ZVT_DTLS_PMTU 334        /* path MTU of datagram connections */
 #define ZVT_UNEXPECTED_DATA 2014 /* read-only */
 
@@ -1033,7 +1049,7 @@ typedef struct CertValidationCallbackRecord {
     uint32_t invocationMode;
 } CertValidationCallbackRecord;
 
-/* Functions. A peer's certificates have arrived; a queued check is done. userData is what ZVT_USER_DATA holds, or null. */
+/* Functions. A peer's certificates have arrived (TLS 1.3 alone); a queued check is done. userData is what ZVT_USER_DATA holds, or null. */
 #define ZVT_PEER_CERT_READY_CALLBACK 817
 #define ZVT_VALIDATION_DONE_CALLBACK 816
 typedef void (*zvt_peerCertReadyCallback)(void* soc, void* userData);
@@ -1063,7 +1079,7 @@ typedef struct Pkcs11CallbackRecord {
 #define ZVT_RESET_SESSION_TYPE_CALLBACK 806
 typedef void (*zvt_resetSessionTypeCallback)(int* sessionType, const char* sessionId);
 
-/* Functions. New keys come into force; a key nears the end of its use: renegotiate. */
+/* Functions. A renegotiation or key update is about to replace the keys; a key nears the end of its use: renegotiate. */
 #define ZVT_CIPHER_SESSION_RESET 807
 #define ZVT_CIPHER_HIGHWATER_CALLBACK 818
 typedef void (*zvt_cipherSessionResetCallback)(void* soc);

@@ -49,7 +49,7 @@ void print(const std::string& title, double zvt, double libssl, double ratio, do
     std::fflush(stdout);
 }
 void printLess(const std::string& title, double zvt, double libssl) {  // the smaller, the better
-    print(title, zvt, libssl, zvt == 0 ? 1 : libssl / zvt);
+    print(title, zvt, libssl, libssl / zvt);
 }
 
 void compareHandshakes(const std::string& title, const Task& task) {
@@ -90,40 +90,53 @@ void compareTransfers(const std::string& title, const Task& task, int length) {
 
 void compareHeap(const std::string& version, const Task& task) {
     struct Use {
-        double inHandshake, inRecord, idle;
+        double idle, idleAfterUse, inHandshake, inRecord;
     };
     const auto measureUse = [&](std::unique_ptr<Library> library) {
         constexpr int count = 200;
         Wire wire;
+        std::vector<char> text(16384);
+        const auto transfer = [&](Connection& connection, bool fromServer) {
+            connection.send(fromServer, text.data(), static_cast<int>(text.size()));
+            connection.receive(!fromServer, text.data(), static_cast<int>(text.size()));
+        };
         std::vector<std::unique_ptr<Connection>> idle;
         idle.reserve(count);
-        for (int i = 0; i < 3; ++i)
-            establish(*library, wire);
+        transfer(*establish(*library, wire), true);
 
         const Heap before = readHeap();
         for (int i = 0; i < count; ++i)
             idle.push_back(establish(*library, wire));
-        const Heap after = readHeap();
-
-        char text[1024] = {};
-        const auto transfer = [&] {
-            idle.back()->send(false, text, sizeof text);
-            idle.back()->receive(true, text, sizeof text);
-        };
-        for (int i = 0; i < 10; ++i)
-            transfer();
+        const Heap established = readHeap();
+        for (const auto& connection : idle) {
+            transfer(*connection, false);
+            transfer(*connection, true);
+        }
+        const Heap used = readHeap();
+        text.resize(1024);
+        transfer(*idle.back(), true);
         const std::uint64_t start = readHeap().allocations;
         for (int i = 0; i < count; ++i)
-            transfer();
+            transfer(*idle.back(), true);
         const std::uint64_t end = readHeap().allocations;
-        return Use{static_cast<double>(after.allocations - before.allocations) / count, static_cast<double>(end - start) / count,
-                   static_cast<double>(after.bytes - before.bytes) / (2 * count)};
+
+        const auto forOneEnd = [&](const Heap& now) { return static_cast<double>(now.bytes - before.bytes) / (2 * count); };
+        return Use{forOneEnd(established), forOneEnd(used), static_cast<double>(established.allocations - before.allocations) / count,
+                   static_cast<double>(end - start) / count};
     };
     const Use zvt = measureUse(makeZVT(task, identitiesOf(task.key)));
     const Use libssl = measureUse(makeLibssl(task, identitiesOf(task.key)));
-    printLess("Heap bytes of an idle end, " + version, zvt.idle, libssl.idle);
-    printLess("Allocations in a full handshake, " + version, zvt.inHandshake, libssl.inHandshake);
-    printLess("Allocations for a record, " + version, zvt.inRecord, libssl.inRecord);
+    constexpr struct {
+        const char* title;
+        double Use::*value;
+    } rows[] = {
+        {"Heap bytes of an idle end", &Use::idle},
+        {"The same after 16 KiB each way", &Use::idleAfterUse},
+        {"Allocations in a full handshake", &Use::inHandshake},
+        {"Allocations for a record", &Use::inRecord},
+    };
+    for (const auto& row : rows)
+        printLess(row.title + (", " + version), zvt.*row.value, libssl.*row.value);
 }
 
 struct Row {

@@ -96,34 +96,40 @@ Work publicKeyWork(const Task& task, const Identities& identities) {
     };
 }
 
+// The sealed record goes through the same wire as those of the libraries. Nothing else is copied.
 Work recordWork(const std::string& suite, int length) {
     const EVP_CIPHER* const cipher = suite.find("CHACHA20") != std::string::npos ? EVP_chacha20_poly1305() : EVP_aes_128_gcm();
     struct State {
         CipherContext sealer{EVP_CIPHER_CTX_new()}, opener{EVP_CIPHER_CTX_new()};
-        std::vector<unsigned char> text;
+        std::vector<unsigned char> text, sealed;
+        Pipe pipe;
         std::array<unsigned char, 32> key{};
         std::array<unsigned char, 12> nonce{};
-        std::array<unsigned char, 5> header{};
-        std::array<unsigned char, 16> tag{};
     };
+    constexpr int headerLength = 5, tagLength = 16;
     const auto state = std::make_shared<State>();
     state->text.resize(static_cast<std::size_t>(length));
+    state->sealed.resize(static_cast<std::size_t>(headerLength + length + tagLength));
     check(EVP_EncryptInit_ex(state->sealer.get(), cipher, nullptr, state->key.data(), state->nonce.data()) == 1);
     check(EVP_DecryptInit_ex(state->opener.get(), cipher, nullptr, state->key.data(), state->nonce.data()) == 1);
     return [state, length] {
         State& s = *state;
+        unsigned char *const header = s.sealed.data(), *const body = header + headerLength, *const tag = body + length;
         int done = 0;
         ++s.nonce[0];
         EVP_EncryptInit_ex(s.sealer.get(), nullptr, nullptr, nullptr, s.nonce.data());
-        EVP_EncryptUpdate(s.sealer.get(), nullptr, &done, s.header.data(), static_cast<int>(s.header.size()));
-        EVP_EncryptUpdate(s.sealer.get(), s.text.data(), &done, s.text.data(), length);
+        EVP_EncryptUpdate(s.sealer.get(), nullptr, &done, header, headerLength);
+        EVP_EncryptUpdate(s.sealer.get(), body, &done, s.text.data(), length);
         EVP_EncryptFinal_ex(s.sealer.get(), nullptr, &done);
-        EVP_CIPHER_CTX_ctrl(s.sealer.get(), EVP_CTRL_AEAD_GET_TAG, static_cast<int>(s.tag.size()), s.tag.data());
+        EVP_CIPHER_CTX_ctrl(s.sealer.get(), EVP_CTRL_AEAD_GET_TAG, tagLength, tag);
+
+        s.pipe.write(reinterpret_cast<char*>(s.sealed.data()), s.sealed.size());
+        s.pipe.read(reinterpret_cast<char*>(s.sealed.data()), s.sealed.size());
 
         EVP_DecryptInit_ex(s.opener.get(), nullptr, nullptr, nullptr, s.nonce.data());
-        EVP_DecryptUpdate(s.opener.get(), nullptr, &done, s.header.data(), static_cast<int>(s.header.size()));
-        EVP_DecryptUpdate(s.opener.get(), s.text.data(), &done, s.text.data(), length);
-        EVP_CIPHER_CTX_ctrl(s.opener.get(), EVP_CTRL_AEAD_SET_TAG, static_cast<int>(s.tag.size()), s.tag.data());
+        EVP_DecryptUpdate(s.opener.get(), nullptr, &done, header, headerLength);
+        EVP_DecryptUpdate(s.opener.get(), s.text.data(), &done, body, length);
+        EVP_CIPHER_CTX_ctrl(s.opener.get(), EVP_CTRL_AEAD_SET_TAG, tagLength, tag);
         check(EVP_DecryptFinal_ex(s.opener.get(), nullptr, &done) == 1);
     };
 }

@@ -9,5 +9,5 @@
 // and two shared secrets.
 Work publicKeyWork(const Task& task, const Identities& identities);
 
-// One record of this length, sealed and opened in place, with keys that were set before.
+// One record of this length, sealed with keys that were set before, sent through the wire and opened on the other side.
 Work recordWork(const std::string& suite, int length);

@@ -44,6 +44,7 @@ public:
             {ZVT_CERTIFICATEMESSAGE_NOROOT, ZVT_TRUE},
             {ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, isTLS13 && task.resumes ? ZVT_TRUE : ZVT_FALSE},
             {ZVT_USE_IO_EVENTS_HANDSHAKE, ZVT_TRUE},
+            {ZVT_USE_SOC_MUTEX, ZVT_USE_SOC_MUTEX_OFF},  // libssl has no locks for its connections either
         };
         for (const auto& row : switches)
             check(zvt_attribute_set_enum(d_handle, row.id, row.value), "zvt_attribute_set_enum");

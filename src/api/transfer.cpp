@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "api/connectioncalls.h"
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "state/environment.h"
 #include "state/registry.h"
@@ -14,9 +15,8 @@ std::uint8_t* bytes(char* buffer) {
 
 // Before TLS 1.3: decrypted application data that has not been delivered.
 std::uint32_t waitingBytes(const SSLHandle& engine) {
-    constexpr std::uint8_t applicationData = 23;
     constexpr std::uint32_t connected = 4;
-    const bool mayBeData = engine.recordHeader[0] == applicationData || engine.state == connected;
+    const bool mayBeData = engine.recordHeader[0] == ContentType::applicationData || engine.state == connected;
     return mayBeData && !engine.recordHeaderPresent ? engine.recordLength : 0;
 }
 

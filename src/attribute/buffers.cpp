@@ -60,10 +60,9 @@ bool contains(const int (&ids)[count], int id) {
 
 // Texts as they stand, anything else as a dump.
 void traceBytes(std::string_view bytes) {
-    const std::string_view text = bytes.ends_with('\0') ? bytes.substr(0, bytes.size() - 1) : bytes;
-    const bool isText = std::ranges::none_of(text, [](unsigned char c) { return c < ' ' && c != '\n' && c != '\t'; });
     traceMessage([&](std::ostream& out) {
-        if (isText)
+        const std::string_view text = bytes.ends_with('\0') ? bytes.substr(0, bytes.size() - 1) : bytes;
+        if (std::ranges::none_of(text, [](unsigned char c) { return c < ' ' && c != '\n' && c != '\t'; }))
             out << text;
         else
             out << ZVTUtility::hexdump(ZVTASNCBuffer(bytes));
@@ -113,7 +112,10 @@ int getBuffer(Target& target, int id, const char*& buffer, int& length) {
     GetterStorage& storage = getGetterStorage(target);
     const std::lock_guard lock(storage.lock);
     BufferAnswer answer(buffer, length, storage, id);
-    return row->get(target, answer);
+    const int code = row->get(target, answer);
+    if (code == ZVT_OK && length > 0 && !contains(untracedWhenRead, id))  // another thread's get may replace the value once the lock is free
+        traceBytes({buffer, static_cast<std::size_t>(length)});
+    return code;
 }
 
 }  // namespace
@@ -149,9 +151,6 @@ int zvt_attribute_get_buffer(void* handle, int id, const char** buffer, int* len
         Target target(handle);
         if (!target)
             return ZVT_INVALID_HANDLE;
-        const int code = getBuffer(target, id, *buffer, *length);
-        if (code == ZVT_OK && *length > 0 && !contains(untracedWhenRead, id))
-            traceBytes({*buffer, static_cast<std::size_t>(*length)});
-        return code;
+        return getBuffer(target, id, *buffer, *length);
     });
 }

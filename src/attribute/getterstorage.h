@@ -12,7 +12,8 @@
 // What getters made for the application and handed out by address. It belongs to the handle and lives as long.
 class GetterStorage {
 public:
-    std::mutex lock;  // held by whoever uses the rest: environments have no lock of their own
+    // Held by whoever uses the rest: environments have no lock of their own. Recursive, since a trace hook may call getters while one is at work.
+    std::recursive_mutex lock;
 
     // Keeps the answer to an attribute until the same one is read again. An answer that has not changed stays where it is.
     const ZVTBuffer& keep(int id, const ZVTBuffer& answer);

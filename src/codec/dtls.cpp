@@ -1,9 +1,9 @@
 #include "codec/dtls.h"
+#include "codec/numbers.h"
 
 namespace {
 constexpr int valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE;
 constexpr int needMore = ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE;
-constexpr unsigned handshakeRecord = 22;
 }  // namespace
 
 void DTLSVersion::decode(zvtsslData& data) {
@@ -131,7 +131,7 @@ std::ostream& DTLSV10Handshake::display(std::ostream& out, int indent, const ZVT
 }
 
 void DTLSV10HandshakeDissector::decode(const DTLSV10Record& record) {
-    if (record.contentType.get() != handshakeRecord)
+    if (record.contentType.get() != ContentType::handshake)
         throwDissector(valueError, "record type wrong");
     zvtsslData fragment(record.fragment.value);
     OwnedList::decode(fragment);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/numbers.h"
 
 void DTLSV10HandshakeReadProcessor::clear() {
     d_pieces.clear();
@@ -109,7 +110,7 @@ void DTLSV10HandshakeWriteProcessor::nextFragment(DTLSV10Record& record) {
 
     zvtsslData encoded;
     fragment.encode(encoded);
-    record.contentType.set(22);
+    record.contentType.set(ContentType::handshake);
     record.length.set(encoded.getLength());
     record.fragment.setValue(encoded.takeBuffer());
     d_offset += size;
@@ -117,6 +118,8 @@ void DTLSV10HandshakeWriteProcessor::nextFragment(DTLSV10Record& record) {
 }
 
 namespace {
+using namespace HandshakeType;
+
 // Which messages make up which flight. Rows are tried in order, so a ClientHello is of flight 1 or 3 by its cookie.
 struct FlightRow {
     bool abbreviated, fromServer;
@@ -124,14 +127,14 @@ struct FlightRow {
     std::initializer_list<unsigned> types;
 };
 const FlightRow flightTable[] = {
-    {false, true, 2, {3}},
-    {false, true, 4, {2, 11, 12, 13, 14}},
-    {false, true, 6, {20}},
-    {false, false, 1, {1}},
-    {false, false, 5, {11, 15, 16, 20}},
-    {true, true, 102, {2, 20}},
-    {true, false, 101, {1}},
-    {true, false, 103, {20}},
+    {false, true, 2, {helloVerifyRequest}},
+    {false, true, 4, {serverHello, certificate, serverKeyExchange, certificateRequest, serverHelloDone}},
+    {false, true, 6, {finished}},
+    {false, false, 1, {clientHello}},
+    {false, false, 5, {certificate, certificateVerify, clientKeyExchange, finished}},
+    {true, true, 102, {serverHello, finished}},
+    {true, false, 101, {clientHello}},
+    {true, false, 103, {finished}},
 };
 
 unsigned changeCipherSpecFlight(bool abbreviated, bool fromServer) {
@@ -190,9 +193,9 @@ bool DTLSV10HandshakeFlight::isReadyToSend() const {
         case 101:
             return count() == 1;
         case 4:
-            return d_isWrite && isHandshakeOf(*d_current.back(), 14);
+            return d_isWrite && isHandshakeOf(*d_current.back(), serverHelloDone);
         case 5:
-            return d_isWrite && isHandshakeOf(*d_current.back(), 20);
+            return d_isWrite && isHandshakeOf(*d_current.back(), finished);
         case 6:
         case 103:
             return count() == 2;

@@ -1,4 +1,5 @@
 #include "codec/handshake.h"
+#include "codec/numbers.h"
 
 std::ostream& SSLV3Handshake::hs_msg_type::display(std::ostream& out, int indent, const ZVTString&) const {
     return displayNamed(*this, out, indent, get(), nameOf(NameTable::handshakeTypes, get()));
@@ -44,7 +45,7 @@ void SSLV3Handshake::encode(zvtsslData& data) {
 }
 
 void SSLV3HandshakeDissector::decode(const SSLV3Record& record) {
-    if (record.contentType.get() != 22)
+    if (record.contentType.get() != ContentType::handshake)
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "record type wrong");
     zvtsslData fragment(record.fragment.value);
     OwnedList::decode(fragment);
@@ -55,7 +56,7 @@ void SSLV3HandshakeDissector::encode(SSLV3Record& record) {
     OwnedList::encode(fragment);
     if (fragment.getLength() > 0xFFFF)
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE, "content does not fit its length");
-    record.contentType.set(22);
+    record.contentType.set(ContentType::handshake);
     record.length.set(fragment.getLength());
     record.fragment.setValue(fragment.takeBuffer());
 }

@@ -1,9 +1,9 @@
 #include "codec/ticket.h"
+#include "codec/numbers.h"
 
 namespace {
 constexpr int valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE;
 constexpr unsigned keyNameLength = 15;
-constexpr unsigned nextProtocolType = 67;
 
 ZVTFastBuffer normalisedKeyName(ZVTASNCBuffer name) {
     ZVTFastBuffer normalised(name);
@@ -56,7 +56,7 @@ void zvtNewSessionTicket::encode(zvtsslData& data) {
 
 void SSLV3Handshake_NP::decode(zvtsslData& data) {
     Message::decode(data);
-    if (msg_type.get() != nextProtocolType)
+    if (msg_type.get() != HandshakeType::nextProtocol)
         throwDissector(valueError, "wrong handshake_type");
 }
 
@@ -66,7 +66,7 @@ void SSLV3Handshake_NP::encode(zvtsslData& data) {
     ZVTFastBuffer zeros;
     zeros.resize(block - used % block);  // a full block rather than none
     padding.setValue(std::move(zeros));
-    msg_type.set(nextProtocolType);
+    msg_type.set(HandshakeType::nextProtocol);
     msg_length.set(used + padding.length);
     Message::encode(data);
 }

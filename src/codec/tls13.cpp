@@ -2,6 +2,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/hellorandom.h"
+#include "codec/numbers.h"
 
 // ---- Records ----
 
@@ -55,7 +56,7 @@ void TLSV13Record::encode(zvtsslData& data) {
 
 void TLSV13HandshakeDissector::decode(const TLSV13Record& record) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13HandshakeDissector::decode");
-    if (record.contentType.get() != 22)
+    if (record.contentType.get() != ContentType::handshake)
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "record type wrong");
     zvtsslData messages(record.fragment.value);
     OwnedList::decode(messages);
@@ -65,7 +66,7 @@ void TLSV13HandshakeDissector::encode(TLSV13Record& record) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13HandshakeDissector::encode");
     zvtsslData messages;
     OwnedList::encode(messages);
-    record.contentType.set(22);
+    record.contentType.set(ContentType::handshake);
     record.fragment.setValue(messages.takeBuffer());
 }
 

@@ -2,6 +2,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "codec/records.h"
 #include "engine/protocol.h"
 #include "state/connection.h"
@@ -10,7 +11,6 @@
 
 namespace {
 
-constexpr std::uint8_t alertRecord = 21;
 constexpr int peerClosed = -10022;
 
 // What a fatal alert of the peer means to the application when it asked to be told.
@@ -59,11 +59,11 @@ int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) 
     connection.lastAlertDescription = description;
     const std::uint8_t body[] = {alertLevel, description};
     if (alertLevel != Alert::fatal)
-        return SSL_Write(body, sizeof body, alertRecord);
+        return SSL_Write(body, sizeof body, ContentType::alert);
     shp->hasFailed = true;
     // The connection ends for another reason, which the caller reports: a socket that does not take the alert must not hide it.
     try {
-        return SSL_Write(body, sizeof body, alertRecord);
+        return SSL_Write(body, sizeof body, ContentType::alert);
     } catch (const ZVTSSLIOEventException&) {
         return -1;
     } catch (const ZVTException& exception) {
@@ -107,11 +107,10 @@ int SSLV3Protocol::ProcessAlertMsg() {
         traceMessage("Alert_Warning message received", ZVTTraceMask::failure);
         // An SSLv3 client without a certificate says so by an alert. It counts while the server waits for the answer to its request, and at
         // no other time: it must not excuse a client that has shown a certificate from proving that it holds the key.
-        constexpr std::uint8_t serverHelloDone = 14, clientHello = 1, certificate = 11;
         const bool awaited = shp->isServer && shp->version == ProtocolVersion{3, 0} && shp->certificateRequested &&
-                             shp->lastSentType == serverHelloDone && shp->lastReceivedType == clientHello;
+                             shp->lastSentType == HandshakeType::serverHelloDone && shp->lastReceivedType == HandshakeType::clientHello;
         if (description == Alert::noCertificate && awaited) {
-            shp->lastReceivedType = certificate;
+            shp->lastReceivedType = HandshakeType::certificate;
             shp->certificateOwed = false;
             shp->clientCertificateReceived = false;
         }

@@ -2,6 +2,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
 #include "record/flight.h"
@@ -56,8 +57,7 @@ int SSLV3Protocol::Handshake(int how) {
 int SSLV3Protocol::ClientHandshake() {
     if (shp->tls13FallbackPending) {
         // The TLS 1.3 engine has sent the hello, and the server's answer to it waits.
-        constexpr std::uint8_t clientHello = 1;
-        shp->lastSentType = clientHello;
+        shp->lastSentType = HandshakeType::clientHello;
         ChangeState(1);
         shp->handshakeFlight->nextFlight();
     } else if (const int result = SendClientHello(true); result < 0) {

@@ -12,6 +12,7 @@
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
 #include "codec/handshake.h"
+#include "codec/numbers.h"
 #include "codec/records.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
@@ -23,7 +24,6 @@
 
 namespace {
 
-constexpr std::uint8_t finishedType = 20, changeCipherSpecRecord = 20;
 constexpr int badPeer = -10016;
 constexpr std::uint32_t headerSize = 4;
 using VerifyData = std::array<std::uint8_t, 36>;  // SSLv3 fills it, TLS uses 12 bytes
@@ -52,7 +52,7 @@ int SSLV3Protocol::SendChangeCipherSpec() {
 
     // Sealed under the old keys. It waits in the queue for this side's Finished.
     const std::uint8_t one = 1;
-    sealRecord(*shp, ZVTASNCBuffer(&one, 1), changeCipherSpecRecord);
+    sealRecord(*shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
     if (const int result = UpdateWriteKey(); result != 0)
         throwError<ZVTSSLException>(result > 0 ? -99 : result, "write keys could not be used");
 
@@ -92,12 +92,12 @@ int SSLV3Protocol::SendFinished(bool record) {
         throwError<ZVTSSLException>(result > 0 ? -99 : result, "Finished could not be made");
     (shp->isServer ? shp->serverVerifyData : shp->clientVerifyData).assign(length, verifyData.data());
 
-    std::array<std::uint8_t, headerSize + sizeof(VerifyData)> message{finishedType, 0, 0, static_cast<std::uint8_t>(length)};
+    std::array<std::uint8_t, headerSize + sizeof(VerifyData)> message{HandshakeType::finished, 0, 0, static_cast<std::uint8_t>(length)};
     std::copy_n(verifyData.begin(), length, message.begin() + headerSize);
     const auto size = static_cast<int>(headerSize + length);
     if (record)
         SaveV3Msg(true, message.data(), size);
-    shp->lastSentType = finishedType;
+    shp->lastSentType = HandshakeType::finished;
     const int result = WriteHskMsg(message.data(), size);
     return result > 0 ? 0 : result == 0 ? int{RecordCode::peerClosed} : result;
 }

@@ -2,12 +2,12 @@
 
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/numbers.h"
 #include "engine/protocol.h"
 
 namespace {
 
 enum HeartBeatType : std::uint32_t { request = 1, response = 2 };
-constexpr std::uint8_t heartBeatRecord = 24;
 constexpr unsigned payloadSize = 32, paddingSize = 16;
 
 }  // namespace
@@ -18,7 +18,7 @@ int TLSV10Protocol::SendHeartBeat(SSLV3HeartBeat& message) {
         message.padding.setValue(ZVTKRYUtility::generateRandomData(paddingSize));
     zvtsslData encoded;
     message.encode(encoded);
-    return SSL_Write(encoded.getBuffer().getValue(), static_cast<int>(encoded.getLength()), heartBeatRecord);
+    return SSL_Write(encoded.getBuffer().getValue(), static_cast<int>(encoded.getLength()), ContentType::heartbeat);
 }
 
 int TLSV10Protocol::SendHeartBeat() {

@@ -2,6 +2,7 @@
 
 #include "codec/exceptions.h"
 #include "codec/handshake.h"
+#include "codec/numbers.h"
 #include "engine/alerts.h"
 #include "state/connection.h"
 
@@ -40,22 +41,21 @@ int SSLV3Protocol::PeekHandshakeFromSHP(SSLV3Handshake& message) {
 }
 
 int SSLV3Protocol::GetHandshakeFromSHP(SSLV3Handshake& message) {
-    constexpr std::uint8_t serverKeyExchange = 12;  // leaves no mark: the order checks look past it
     const int length = PeekHandshakeFromSHP(message);
     SaveV3Msg(false, shp->recordData, length);
-    if (const std::uint8_t type = shp->recordData[0]; type != serverKeyExchange)
+    // A ServerKeyExchange leaves no mark: the order checks look past it.
+    if (const std::uint8_t type = shp->recordData[0]; type != HandshakeType::serverKeyExchange)
         shp->lastReceivedType = type;
     shp->recordLength = 0;
     return length;
 }
 
 int SSLV3Protocol::SendHandshake(SSLV3Handshake& message) {
-    constexpr std::uint32_t newSessionTicket = 4;
     zvtsslData encoded;
     message.encode(encoded);
     const ZVTFastBuffer& bytes = encoded.getBuffer();
     const int length = static_cast<int>(bytes.getLength());
-    if (message.hs_msg_type.get() == newSessionTicket && shp->session->newSession)
+    if (message.hs_msg_type.get() == HandshakeType::newSessionTicket && shp->session->newSession)
         SaveV3PostFinishedMsg(bytes);
     else
         SaveV3Msg(true, bytes.getValue(), length);

@@ -1,12 +1,15 @@
 #include "engine/protocolmanager.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "codec/exceptions.h"
 #include "codec/extensions.h"
 #include "codec/handshake.h"
+#include "codec/numbers.h"
 #include "codec/tls13extensions.h"
 #include "cms/base/trace.h"
+#include "engine/alerts.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
@@ -33,7 +36,6 @@ constexpr Version versions[] = {
     {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
 };
 
-constexpr std::uint8_t fatal = 2, handshakeFailure = 40, decodeError = 50;
 
 }  // namespace
 
@@ -98,7 +100,7 @@ int SSLProtocolManager::setProtocol(ProtocolVersion offered) {
     traceMessage([&](std::ostream& out) {
         out << "Version mis-match, receiving " << std::hex << int(offered.major) << int(offered.minor) << " but only support (mask) " << mask;
     });
-    current().SendAlert(fatal, handshakeFailure);
+    current().SendAlert(Alert::fatal, Alert::handshakeFailure);
     throwError<ZVTSSLException>(-10001, "no matching");
 }
 
@@ -110,32 +112,34 @@ void SSLProtocolManager::pushProtocol(std::shared_ptr<SSLProtocol> protocol) {
     d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
     if (getRetiredProtocolCount() > d_handle->connection->environment->renegotiationLimit) {
         traceMessage("too many renegotiations");
-        current().SendAlert(fatal, handshakeFailure);
+        current().SendAlert(Alert::fatal, Alert::handshakeFailure);
         throwError<ZVTSSLException>(-10011, "bad decode");
     }
 }
 
 bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
-    TLSV13Extension_SupportedVersions_ClientHello offered;
-    bool present = false;
+    std::optional<SSLV3SingleExtension> extension;
     try {
         SSLV3Handshake message;
         d_handle->decodeCurrentRecord(message);
         SSLV3ClientHello hello;
         zvtsslData body(message.hs_body.getValue());
         hello.decode(body);
-        constexpr std::uint32_t supportedVersions = 43;
-        for (unsigned i = 0; i < hello.extensions.list.count() && !present; ++i) {
-            SSLV3SingleExtension extension(hello.extensions.list.at(i));
-            present = extension.extension_type.get() == supportedVersions;
-            if (present)
-                offered.assign(extension);
+        for (unsigned i = 0; i < hello.extensions.list.count() && !extension; ++i) {
+            if (hello.extensions.list.at(i).extension_type.get() == ExtensionType::supportedVersions)
+                extension.emplace(hello.extensions.list.at(i));
         }
     } catch (const ZVTException&) {
         return false;  // whoever takes the hello says what is wrong with it
     }
-    if (!present)
+    if (!extension)
         return false;
+    TLSV13Extension_SupportedVersions_ClientHello offered;
+    try {
+        offered.assign(*extension);
+    } catch (const ZVTException&) {
+        failWithAlert(current(), Alert::decodeError, -10016, "Supported versions badly formated");
+    }
 
     // The client's order decides, not ours. What the connection allows counts here: the handle's own mask may be narrowed already.
     const std::uint32_t allowed = d_handle->connection->settings.protocolMask;
@@ -150,6 +154,6 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
         }
     }
     d_handle->handshakeBuffer.append(d_handle->recordLength, d_handle->recordData);
-    current().SendAlert(fatal, handshakeFailure);
+    current().SendAlert(Alert::fatal, Alert::handshakeFailure);
     throwError<ZVTSSLException>(-10001, "no matching protocols");
 }

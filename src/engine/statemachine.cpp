@@ -10,6 +10,7 @@
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
 #include "codec/handshake.h"
+#include "codec/numbers.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "engine/protocolmanager.h"
@@ -49,22 +50,7 @@ constexpr std::int8_t transitions[stateCount][5] = {
     {0, -1, -1, -1, 4},
 };
 
-enum ContentType : std::uint8_t { changeCipherSpec = 20, handshake = 22, applicationData = 23 };
-enum MessageType : std::uint8_t {
-    helloRequest = 0,
-    clientHello = 1,
-    serverHello = 2,
-    newSessionTicket = 4,
-    certificate = 11,
-    serverKeyExchange = 12,
-    certificateRequest = 13,
-    serverHelloDone = 14,
-    certificateVerify = 15,
-    clientKeyExchange = 16,
-    finished = 20,
-    certificateStatus = 22,
-    nextProtocol = 67
-};
+using namespace HandshakeType;
 
 // What one call of the state machine works with.
 struct Step {
@@ -354,7 +340,7 @@ int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) 
     const State state = current > state_Connect ? static_cast<State>(current - state_Connect) : current;
 
     switch (shp->recordHeader[0]) {
-        case handshake: {
+        case ContentType::handshake: {
             const int length = ReadMsg();
             if (length == RecordCode::emptyRecord)
                 return length;
@@ -364,11 +350,11 @@ int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) 
             }
             return takeHandshakeMessage(step, state);
         }
-        case changeCipherSpec:
+        case ContentType::changeCipherSpec:
             if (state != state_ChangeCipherSpecPending)
                 step.reject(getContentRefusal(state));
             return RcvChangeCipherSpec();
-        case applicationData:
+        case ContentType::applicationData:
             if (current >= state_Connect)
                 return takeApplicationData(step);
             [[fallthrough]];

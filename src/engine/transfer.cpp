@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
@@ -13,7 +14,6 @@
 namespace {
 
 constexpr std::uint32_t established = 4;
-constexpr std::uint8_t alertRecord = 21, applicationData = 23;
 constexpr int badBufferSize = -100, wrongState = -21;
 
 bool isKnownContent(std::uint8_t type) { return type >= 20 && type <= 23; }
@@ -46,7 +46,7 @@ int receiveRecords(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
             return next;
 
         const std::uint8_t type = shp.recordHeader[0];
-        if (type == alertRecord) {
+        if (type == ContentType::alert) {
             if (const int result = protocol.ProcessAlertMsg(); result < 0 && result != RecordCode::emptyRecord)
                 return result;
             continue;
@@ -106,7 +106,7 @@ int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
     if (!environment.useIoEvents) {
         if (!connected)
             return wrongState;
-        return length == 0 ? badBufferSize : SSL_Write(data, length, applicationData);
+        return length == 0 ? badBufferSize : SSL_Write(data, length, ContentType::applicationData);
     }
     if (length > static_cast<int>(shp->maxRecordPlaintext))
         return badBufferSize;
@@ -133,7 +133,7 @@ int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
     while (!shp->pendingData.empty()) {
         const ZVTFastBuffer kept = std::move(shp->pendingData.front());
         shp->pendingData.erase(shp->pendingData.begin());
-        if (const int result = SSL_Write(kept.getValue(), static_cast<int>(kept.getLength()), applicationData); result <= 0)
+        if (const int result = SSL_Write(kept.getValue(), static_cast<int>(kept.getLength()), ContentType::applicationData); result <= 0)
             return result;
     }
     if (length == 0) {  // finishes an earlier write that was blocked
@@ -141,7 +141,7 @@ int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
         return written != 0 ? written : badBufferSize;
     }
     shp->pendingWriteLength = static_cast<std::uint32_t>(length);
-    const int result = SSL_Write(data, length, applicationData);
+    const int result = SSL_Write(data, length, ContentType::applicationData);
     shp->pendingWriteLength = 0;
     return result;
 }

@@ -6,6 +6,7 @@
 #include "cms/crypto/utility.h"
 #include "cms/trust/ocsp.h"
 #include "cms/trust/validation.h"
+#include "codec/numbers.h"
 #include "extension/methods.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -152,8 +153,7 @@ int TLSV10Protocol::SendCertificateStatus() {
         if (status.responses.empty())
             status.responses.addChild(zvtsslDissector_Length3ByteVector()).setValue(standby);
     }
-    constexpr unsigned certificateStatusType = 22;
-    SSLV3Handshake message(certificateStatusType, TLSExtnMethod::encodeExtension(status));
+    SSLV3Handshake message(HandshakeType::certificateStatus, TLSExtnMethod::encodeExtension(status));
     return SendHandshake(message);
 }
 

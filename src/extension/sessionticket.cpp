@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "certificate/testers.h"
+#include "codec/numbers.h"
 #include "extension/methods.h"
 #include "session/ticket.h"
 #include "state/connection.h"
@@ -76,7 +77,6 @@ int TLSV10Protocol::SendNewSessionTicket() {
     if (!shp->ticketExtensionReceived)
         return 0;
 
-    constexpr unsigned newSessionTicketType = 4;
     constexpr std::uint8_t noTicket[6] = {};  // no lifetime, no length
     EnvironmentHandle& environment = *shp->connection->environment;
     zvtsslData body;
@@ -90,7 +90,7 @@ int TLSV10Protocol::SendNewSessionTicket() {
     }
     if (body.getLength() == 0)
         body.assign(sizeof noTicket, noTicket);
-    SSLV3Handshake message(newSessionTicketType, body.takeBuffer());
+    SSLV3Handshake message(HandshakeType::newSessionTicket, body.takeBuffer());
     return SendHandshake(message);
 }
 

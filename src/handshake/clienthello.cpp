@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "codec/numbers.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
 namespace {
 
-constexpr std::uint8_t clientHelloType = 1, handshakeRecord = 22;
 constexpr std::uint32_t renegotiationScsv = 0x00FF, fallbackScsv = 0x5600;
 constexpr const char* malformed = "Client hello badly formated";
 
@@ -66,7 +66,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
     const ZVTBuffer message(shp.recordLength, shp.recordData);
     protocol.SaveV3Msg(false, message.getValue(), static_cast<int>(message.getLength()));
-    shp.lastReceivedType = clientHelloType;
+    shp.lastReceivedType = HandshakeType::clientHello;
     shp.recordLength = 0;
     traceMessage([&](std::ostream& out) { out << "V2 Client Hello: " << ZVTUtility::hexdump(message); }, ZVTTraceMask::dump);
 
@@ -128,7 +128,7 @@ void checkRenegotiationSignal(SSLV3Protocol& protocol, const ClientHelloOffer& o
 }  // namespace
 
 int readClientHello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
-    const bool isV3Format = protocol.shp->recordHeader[0] == handshakeRecord;
+    const bool isV3Format = protocol.shp->recordHeader[0] == ContentType::handshake;
     if (const int result = isV3Format ? readV3Hello(protocol, offer) : readV2Hello(protocol, offer); result < 0)
         return result;
     checkFallback(protocol, offer);

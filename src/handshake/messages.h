@@ -2,14 +2,11 @@
 
 #include "codec/data.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 
 // The way of a message body in and out, for all messages of this folder.
-
-namespace HandshakeType {
-enum : std::uint8_t { certificate = 11, serverKeyExchange = 12, certificateRequest = 13, certificateVerify = 15, clientKeyExchange = 16 };
-}
 
 // Adds the header, and everything else that a message needs on its way. > 0 or a negative code.
 int sendMessage(SSLV3Protocol& protocol, std::uint8_t type, ZVTFastBuffer body);

@@ -1,6 +1,7 @@
 // The ClientHello, SSLv3 to TLS 1.2.
 
 #include "certificate/testers.h"
+#include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
@@ -10,7 +11,6 @@
 
 namespace {
 
-constexpr std::uint32_t clientHelloType = 1;
 
 void findCachedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
@@ -21,6 +21,12 @@ void findCachedSession(SSLHandle& shp) {
     if (!session.newSession && (session.minorVersion > 3 || session.tls13TicketSession)) {
         session.forgetResumption(shp.peerCertificateBefore);
         session.tls13TicketSession = false;
+    }
+    // Servers of several names can share one address. A session with one of them must not stand in for another.
+    const ZVTBuffer& name = shp.connection->settings.serverNameRequest;
+    if (!session.newSession && !name.empty() && !(name == session.requestedServerName)) {
+        traceMessage("Session of another server name, Full handshake");
+        session.forgetResumption(shp.peerCertificateBefore);
     }
 }
 
@@ -100,7 +106,7 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
     shp->paddingLength = SSLV3Handshake::headerSize + body.getLength();
     body.append(getRequestExtensions());
 
-    SSLV3Handshake message(clientHelloType, body.takeBuffer());
+    SSLV3Handshake message(HandshakeType::clientHello, body.takeBuffer());
     zvtsslData encoded;
     message.encode(encoded);
     traceHello<SSLV3ClientHello>("V3 Client Hello Sent: ", encoded.getBuffer());

@@ -1,10 +1,10 @@
 // ServerHelloDone: the server has said all, and the client answers with its whole flight.
 
 #include "handshake/hello.h"
+#include "codec/numbers.h"
 
 int SSLV3Protocol::SendServerDone() {
-    constexpr std::uint32_t serverHelloDone = 14;
-    SSLV3Handshake message(serverHelloDone, {});
+    SSLV3Handshake message(HandshakeType::serverHelloDone, {});
     return SendHandshake(message);
 }
 

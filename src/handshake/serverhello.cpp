@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codec/hellorandom.h"
+#include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t serverHelloType = 2;
 
 // ---- Sending ----
 
@@ -150,7 +150,7 @@ int SSLV3Protocol::SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId,
     body.append(extensions);
 
     ChangeState(1);
-    SSLV3Handshake message(serverHelloType, body.takeBuffer());
+    SSLV3Handshake message(HandshakeType::serverHello, body.takeBuffer());
     const int result = SendHandshake(message);
     if (shp->ltsOffered && shp->ltsNegotiated) {
         if (shp->pendingCipherSpec.Suite_Hash != CipherSpec::prfSHA256) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/protocolmanager.h"
+#include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "record/codes.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr std::uint8_t clientHelloType = 1;
 constexpr unsigned challengeLength = 16, recordHeaderLength = 2;
 constexpr std::uint32_t anyV3 = ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
 
@@ -89,7 +89,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     const std::span<std::uint8_t> challenge = std::span(shp->clientRandom).last(challengeLength);
     fillRandom(*shp, challenge);
 
-    hello.msg_type.set(clientHelloType);
+    hello.msg_type.set(HandshakeType::clientHello);
     hello.client_version.set(version.major, version.minor);
     hello.cipher_specs_length.set(specs.getLength());
     hello.cipher_specs.setValue(specs);
@@ -99,7 +99,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     hello.encode(message);
     const unsigned length = message.getLength();
     SaveV3Msg(true, message.getBuffer().getValue(), static_cast<int>(length));
-    shp->lastSentType = clientHelloType;
+    shp->lastSentType = HandshakeType::clientHello;
     ChangeState(1);
 
     const std::uint8_t header[recordHeaderLength] = {static_cast<std::uint8_t>(0x80 | length >> 8), static_cast<std::uint8_t>(length)};
@@ -117,7 +117,7 @@ int SSLV3Protocol::ReceiveV2(std::uint8_t* buffer, int length) {
     const int count = shp->isServer && shp->state == initialState ? readMessage(*shp) : int{HelloCode::badMessage};
     if (count < 0 && count != HelloCode::badMessage)
         return count;
-    if (count < 0 || shp->recordData[0] != clientHelloType) {
+    if (count < 0 || shp->recordData[0] != HandshakeType::clientHello) {
         shp->recordLength = 0;
         return refuseHello(*this, Alert::unexpectedMessage, HelloCode::badMessage, "Unexpected V2 Msg");
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 
 // What the functions of this folder answer when they do not answer a count.
 namespace RecordCode {
@@ -26,8 +27,9 @@ enum : int {
 
 // This folder sends no alerts: a failure that the peer has to hear of carries the alert's number in getExtra(), and the engine sends it.
 namespace RecordAlert {
-enum : int { none = 0, unexpectedMessage = 10, badRecordMac = 20, decompressionFailure = 30, handshakeFailure = 40, decodeError = 50 };
-}
+using namespace Alert;
+inline constexpr Description none = closeNotify;  // the number 0, which no failure of a record asks for
+}  // namespace RecordAlert
 
 [[noreturn]] inline void throwRecord(int code, const char* text, int alert = RecordAlert::none, const char* file = __builtin_FILE(),
                                      int line = __builtin_LINE()) {

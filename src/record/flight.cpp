@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <iterator>
 
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/handle.h"
 
 namespace {
 
-constexpr std::uint8_t alertRecord = 21, handshakeRecord = 22;
-constexpr std::uint8_t warning = 1, noCertificate = 41;
 
 // The message that completes a flight.
 struct LastMessage {
@@ -66,9 +65,9 @@ bool TLSV10HandshakeFlight::isReadyToSend() {
 }
 
 void TLSV10HandshakeFlight::examineMessage(ZVTASNCBuffer bytes, std::uint8_t type) {
-    if (type == alertRecord && bytes.getLength() >= 2 && !(bytes[0] == warning && bytes[1] == noCertificate))
+    if (type == ContentType::alert && bytes.getLength() >= 2 && !(bytes[0] == Alert::warning && bytes[1] == Alert::noCertificate))
         d_state = state_Ready;
-    if (type != handshakeRecord)
+    if (type != ContentType::handshake)
         return;
     for (unsigned position = 0; position + 4 <= bytes.getLength();) {
         d_lastMessageType = bytes[position];

@@ -3,6 +3,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
+#include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/socketio.h"
 #include "state/handle.h"
@@ -11,18 +12,22 @@ namespace {
 
 constexpr std::size_t sparesKept = 2;
 constexpr unsigned largestWrite = 32768;
-constexpr std::uint8_t applicationData = 23;
 
 void traceRecord(ZVTASNCBuffer record) {
     traceMessage([&](std::ostream& out) {
-        const unsigned shown = record[0] == applicationData ? std::min(5U, record.getLength()) : record.getLength();
+        const unsigned shown = record[0] == ContentType::applicationData ? std::min(5U, record.getLength()) : record.getLength();
         out << "Data Write " << record.getLength() << " bytes: " << ZVTUtility::hexdump(record.sub(0, shown));
     });
 }
 
-void recycle(OutputQueue& queue, ZVTFastBuffer& record) {
-    if (queue.spares.size() < sparesKept)
-        queue.spares.push_back(std::move(record));
+std::vector<ZVTFastBuffer>& spares() {
+    thread_local std::vector<ZVTFastBuffer> buffers;
+    return buffers;
+}
+
+void recycle(ZVTFastBuffer&& record) {
+    if (spares().size() < sparesKept)
+        spares().push_back(std::move(record));
 }
 
 // Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
@@ -31,7 +36,7 @@ void joinShortRecords(OutputQueue& queue) {
     std::deque<ZVTFastBuffer>& records = queue.blockedFragments;
     while (records.size() > 1 && records[0].getLength() + records[1].getLength() <= largestWrite) {
         records[0].append(records[1]);
-        recycle(queue, records[1]);
+        recycle(std::move(records[1]));
         records.erase(records.begin() + 1);
     }
 }
@@ -46,10 +51,10 @@ void OutputQueue::append(ZVTFastBuffer&& record) {
 }
 
 ZVTFastBuffer OutputQueue::takeSpare() {
-    if (spares.empty())
+    if (spares().empty())
         return {};
-    ZVTFastBuffer spare = std::move(spares.back());
-    spares.pop_back();
+    ZVTFastBuffer spare = std::move(spares().back());
+    spares().pop_back();
     return spare;
 }
 
@@ -81,7 +86,7 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
             return result;
         }
         queue.writeBufOffset = 0;
-        recycle(queue, record);
+        recycle(std::move(record));
         if (records.size() == 1)
             records.pop_back();  // leaves the queue at the same place in its storage
         else

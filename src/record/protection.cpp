@@ -72,7 +72,7 @@ std::span<std::uint8_t> openStream(Direction& direction, const RecordInfo& info,
     const unsigned macLength = direction.cipherSpec.Hash_Size;
     if (body.size() < macLength) {
         traceMessage("bad application data length", ZVTTraceMask::failure);
-        throwRecord(RecordCode::badMessage, "bad application data length");
+        throwRecord(RecordCode::badMessage, "bad application data length", RecordAlert::badRecordMac);
     }
     direction.protection->cipher(body);
     const std::span<std::uint8_t> text = body.first(body.size() - macLength);
@@ -161,11 +161,11 @@ std::span<std::uint8_t> openBlocks(Direction& direction, const RecordInfo& info,
     const unsigned ivLength = direction.protection->getPrefixLength();
     if (body.size() % blockSize != 0) {
         traceMessage("bad data block length", ZVTTraceMask::failure);
-        throwRecord(RecordCode::badMessage, "bad data block length");
+        throwRecord(RecordCode::badMessage, "bad data block length", RecordAlert::badRecordMac);
     }
     if (body.size() < std::max(blockSize, (blockSize + macLength) / blockSize * blockSize) + ivLength) {
         traceMessage("bad min data length", ZVTTraceMask::failure);
-        throwRecord(RecordCode::badMessage, "bad min data length");
+        throwRecord(RecordCode::badMessage, "bad min data length", RecordAlert::badRecordMac);
     }
     direction.protection->cipher(body);
     const std::span<std::uint8_t> text = body.subspan(ivLength);

@@ -5,6 +5,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
+#include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/keys.h"
 #include "record/limits.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr std::uint8_t handshakeRecord = 22;
 constexpr std::uint32_t messageHeaderLength = 4;
 constexpr std::uint32_t largestText = 16384;
 constexpr int longestUsualRecord = 16384 + 2048 - 1;
@@ -69,7 +69,7 @@ int readHeader(SSLHandle& shp) {
         traceMessage("message protocol version mismatch", ZVTTraceMask::failure);
         return RecordCode::otherVersion;
     }
-    if (shp.handshakeMessages.getRemaining() != 0 && shp.recordHeader[0] != handshakeRecord)
+    if (shp.handshakeMessages.getRemaining() != 0 && shp.recordHeader[0] != ContentType::handshake)
         throwRecord(RecordCode::badMessage, "handshake continuity error", RecordAlert::handshakeFailure);
     if (headerLength(shp) == 0)  // a protected record holds a MAC at least, others must not be empty
         throwRecord(RecordCode::badMessage, "empty record", RecordAlert::unexpectedMessage);
@@ -159,7 +159,7 @@ int GetV3Header(SSLHandle& shp) {
         return static_cast<int>(shp.recordLength);
     if (holdsWholeMessage(shp)) {
         const std::uint32_t length = announcedLength(shp);
-        shp.recordHeader[0] = handshakeRecord;
+        shp.recordHeader[0] = ContentType::handshake;
         return static_cast<int>(length);
     }
     if (shp.recordHeaderPresent)
@@ -172,7 +172,8 @@ int ReadMsg(SSLHandle& shp) {
         return static_cast<int>(shp.recordLength);
     for (;;) {
         if (announcedLength(shp) > static_cast<std::uint32_t>(shp.connection->environment->maxSslMessageSize))
-            throwRecord(RecordCode::socketFailed, "Length for reading handshake message was greater than application limit", RecordAlert::decodeError);
+            throwRecord(RecordCode::socketFailed, "Length for reading handshake message was greater than application limit",
+                        RecordAlert::decodeError);
         if (holdsWholeMessage(shp))
             return takeMessage(shp);
         if (!shp.recordHeaderPresent) {
@@ -181,7 +182,7 @@ int ReadMsg(SSLHandle& shp) {
                 return answerOrThrow(shp, length);
         }
         const int result = readBody(shp);
-        if (result <= 0 || shp.recordHeader[0] != handshakeRecord)
+        if (result <= 0 || shp.recordHeader[0] != ContentType::handshake)
             return answerOrThrow(shp, result);
         shp.handshakeMessages.append(shp.recordLength, shp.recordData);
         shp.recordLength = 0;

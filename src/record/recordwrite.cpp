@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/flight.h"
 #include "record/keys.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr std::uint8_t changeCipherSpecRecord = 20, handshakeRecord = 22, applicationDataRecord = 23;
 constexpr unsigned recordHeaderLength = 5;
 
 // Before the hellos have settled a version, records bear the highest one that is enabled.
@@ -33,7 +33,7 @@ ProtocolVersion getRecordVersion(const SSLHandle& shp) {
 enum class Protection { none, emptyRecord, oneByte };
 Protection chooseProtection(const SSLHandle& shp, std::uint32_t length, std::uint8_t type) {
     const bool isChained = shp.write.cipherSpec.Cipher_Type == CipherSpec::block && shp.version.major == 3 && shp.version.minor <= 1;
-    if (type != applicationDataRecord || !isChained || length == 0)
+    if (type != ContentType::applicationData || !isChained || length == 0)
         return Protection::none;
     switch (shp.connection->environment->cbcProtectionMethod) {
         case 1:
@@ -67,7 +67,7 @@ std::uint32_t sealNext(SSLHandle& shp, ZVTASNCBuffer rest, std::uint8_t type, Pr
 
 // `isMoreComing`: this side goes on before it needs an answer, so the record waits in the queue for the next one.
 int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
-    if (shp.isQueueingHandshakeFlight() && (type != applicationDataRecord || shp.renegotiating))
+    if (shp.isQueueingHandshakeFlight() && (type != ContentType::applicationData || shp.renegotiating))
         return shp.handshakeFlight->isReadyToSend() ? shp.handshakeFlight->send() : 1;
     return isMoreComing ? 1 : shp.output.drain(*shp.connection);
 }
@@ -84,11 +84,11 @@ int writeDataInSteps(SSLHandle& shp, ZVTASNCBuffer data) {
         position = std::min(shp.sealedWriteLength, data.getLength());
         shp.sealedWriteLength -= position;
     }
-    Protection protection = position == 0 ? chooseProtection(shp, data.getLength(), applicationDataRecord) : Protection::none;
+    Protection protection = position == 0 ? chooseProtection(shp, data.getLength(), ContentType::applicationData) : Protection::none;
     while (position < data.getLength()) {
-        position += sealNext(shp, data.sub(position, data.getLength() - position), applicationDataRecord, protection);
+        position += sealNext(shp, data.sub(position, data.getLength() - position), ContentType::applicationData, protection);
         protection = Protection::none;
-        const int result = deliver(shp, applicationDataRecord, false);
+        const int result = deliver(shp, ContentType::applicationData, false);
         if (result <= 0) {
             shp.sealedWriteLength = position;
             return result;
@@ -149,9 +149,9 @@ int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_
     if (length < 0)
         return 0;
     const ZVTASNCBuffer data(bytes, static_cast<unsigned>(length));
-    if (type == applicationDataRecord && length != 0 && !isUsingIoEvents(*shp.connection))
+    if (type == ContentType::applicationData && length != 0 && !isUsingIoEvents(*shp.connection))
         return writeDataInSteps(shp, data);
-    return writeAtOnce(shp, data, type, type == changeCipherSpecRecord);  // Finished follows, sooner or later
+    return writeAtOnce(shp, data, type, type == ContentType::changeCipherSpec);  // Finished follows, sooner or later
 }
 
 int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
@@ -170,7 +170,7 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
     const bool isCollected =
         (type >= certificate && type <= clientKeyExchange) || type == certificateStatus || (type == serverHello && shp.session->newSession);
     if (!isCollected)
-        return writeAtOnce(shp, {message, static_cast<unsigned>(length)}, handshakeRecord, !endsFlight(type));
+        return writeAtOnce(shp, {message, static_cast<unsigned>(length)}, ContentType::handshake, !endsFlight(type));
 
     ZVTFastBuffer& collected = shp.handshakeFlight->getCollectedMessages();
     collected.append(static_cast<unsigned>(length), message);
@@ -178,7 +178,7 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
         return length;
     const ZVTFastBuffer run = std::move(collected);
     collected = {};
-    const int result = writeAtOnce(shp, run, handshakeRecord, !endsFlight(type));
+    const int result = writeAtOnce(shp, run, ContentType::handshake, !endsFlight(type));
     return result > 0 ? length : result;
 }
 

@@ -7,6 +7,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
+#include "codec/numbers.h"
 #include "record/codes.h"
 #include "state/environment.h"
 
@@ -141,8 +142,7 @@ int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting) {
     const int result = moveSocketBytes(connection, SocketDirection::read, buffer, wanted, shp.readBufOffset, waiting);
     if (result > 0) {
         shp.readBufOffset = 0;
-        constexpr std::uint8_t applicationData = 23;
-        if (shp.recordHeaderPresent && shp.recordHeader[0] != applicationData)
+        if (shp.recordHeaderPresent && shp.recordHeader[0] != ContentType::applicationData)
             traceMessage([&](std::ostream& out) { out << "Data Read: " << ZVTUtility::hexdump({buffer, wanted}); });
         return result;
     }

@@ -45,9 +45,8 @@ public:
     int drain(SecureSocHandle& connection);  // > 0 all sent, else what the socket answered; throws the want-write event when events are on
     bool writeBlocked() const { return !blockedFragments.empty(); }
 
-    // record: a sent buffer comes back for the next record, so that the steady state allocates nothing
-    ZVTFastBuffer takeSpare();
-    std::vector<ZVTFastBuffer> spares;
+    // record: a sent buffer comes back for the thread's next record, so that the steady state allocates nothing and idle connections keep none
+    static ZVTFastBuffer takeSpare();
 };
 
 // What one handshake leaves behind. SSLHandle::Reset assigns it anew before the next one.

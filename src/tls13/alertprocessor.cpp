@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "cms/base/trace.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/protocolprocessor.h"
@@ -14,8 +15,6 @@ namespace {
 
 enum Signal : int { alertQueued = -2001, alertEnded = -2002 };
 constexpr int socketClosed = -10022, notAllowed = -21;
-constexpr unsigned closeNotify = 0, userCanceled = 90;
-constexpr unsigned warningLevel = 1, fatalLevel = 2;
 
 struct Row {
     unsigned description;
@@ -66,7 +65,7 @@ void tls13AlertProcessor::decode(ZVTASNCBuffer fragment) {
 void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
     d_connection->connection->alertReceived = true;
     note(alert);
-    if (alert.description.get() == closeNotify)
+    if (alert.description.get() == Alert::closeNotify)
         answerClose(alert);
     if (!isReceiveAllowed())
         throwError<ZVTSSLException>(notAllowed, "alert not allowed");
@@ -99,9 +98,9 @@ void tls13AlertProcessor::answerClose(const SSLV3Alert& alert) {
 void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
     if (!isSendAllowed())
         throwError<ZVTSSLException>(notAllowed, "alert not allowed");
-    d_closing = d_closing || alert.description.get() == closeNotify;
+    d_closing = d_closing || alert.description.get() == Alert::closeNotify;
     d_alertSent = true;
-    d_hasFailed = alert.level.get() == fatalLevel;
+    d_hasFailed = alert.level.get() == Alert::fatal;
     d_connection->connection->alertSent = true;
     note(alert);
     d_owner->getRecordProcessor()->queuedWriteAlert(static_cast<std::uint8_t>(alert.level.get()), static_cast<std::uint8_t>(alert.description.get()));
@@ -109,8 +108,8 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
 }
 
 void tls13AlertProcessor::encode(unsigned description, int errorCode) {
-    const bool isWarning = description == closeNotify || description == userCanceled;
+    const bool isWarning = description == Alert::closeNotify || description == Alert::userCanceled;
     if (isSendAllowed())
         d_error = errorCode;
-    encode(SSLV3Alert(isWarning ? warningLevel : fatalLevel, description));
+    encode(SSLV3Alert(isWarning ? Alert::warning : Alert::fatal, description));
 }

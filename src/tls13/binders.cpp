@@ -4,13 +4,13 @@
 #include <algorithm>
 
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "tls13/cryptoprocessor.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/recordprocessor.h"
 
 namespace {
 
-constexpr unsigned clientHelloType = 1, preSharedKeyType = 41;
 
 [[noreturn]] void refuse(const char* text) {
     throwError<ZVTSSLException>(-21, text);
@@ -30,7 +30,7 @@ struct OfferedBinders {
 };
 
 OfferedBinders::OfferedBinders(const TLSV13Handshake& message) {
-    if (message.hs_msg_type.get() != clientHelloType)
+    if (message.hs_msg_type.get() != HandshakeType::clientHello)
         refuse("wrong message");
     zvtsslData body(message.hs_body.value);
     TLSV13ClientHello hello;
@@ -38,7 +38,7 @@ OfferedBinders::OfferedBinders(const TLSV13Handshake& message) {
     if (hello.extensions.list.empty())
         refuse("bad message");
     TLSV13SingleExtension& last = hello.extensions.list.at(hello.extensions.list.count() - 1);
-    if (last.extension_type.get() != preSharedKeyType)
+    if (last.extension_type.get() != ExtensionType::preSharedKey)
         refuse("wrong extension");
     TLSV13Extension_PreSharedKey_ClientHello extension;
     extension.assign(last);
@@ -81,8 +81,8 @@ bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index
 
     ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_connection->isServer);
     const unsigned bodyLength = message.hs_body.value.getLength();
-    const std::uint8_t header[] = {clientHelloType, static_cast<std::uint8_t>(bodyLength >> 16), static_cast<std::uint8_t>(bodyLength >> 8),
-                                   static_cast<std::uint8_t>(bodyLength)};
+    const std::uint8_t header[] = {HandshakeType::clientHello, static_cast<std::uint8_t>(bodyLength >> 16),
+                                   static_cast<std::uint8_t>(bodyLength >> 8), static_cast<std::uint8_t>(bodyLength)};
     messages.append(sizeof header, header);
     messages.append(offered.start, message.hs_body.value.getValue());
 

@@ -6,6 +6,7 @@
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/certificates.h"
@@ -15,8 +16,6 @@
 
 namespace {
 
-constexpr unsigned certificateType = 11;
-constexpr unsigned badCertificateAlert = 42, illegalParameter = 47;
 constexpr int noCertificate = -2, badMessage = -11, badCertificate = -15;
 
 // Puts a value back on every way out.
@@ -43,13 +42,13 @@ void traceCertificate(const char* text, unsigned number, const ZVTASNx509Certifi
 void tls13Certificate::checkContext(ZVTASNCBuffer context) {
     if (!connection.isServer || !owner.getFlightProcessor()->isPostHandshakeRunOpen()) {
         if (!context.empty())
-            refuse(illegalParameter, badMessage);
+            refuse(Alert::illegalParameter, badMessage);
         return;
     }
     std::vector<ZVTBuffer>& pending = connection.connection->pendingCertRequestContexts;
     const auto answered = std::ranges::find_if(pending, [&](const ZVTBuffer& sent) { return context == ZVTASNCBuffer(sent); });
     if (answered == pending.end())
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
     pending.erase(answered);
 }
 
@@ -61,14 +60,14 @@ void tls13Certificate::takeEmptyList() {
         return;
     if (connection.isServer)
         traceMessage("Client cert chain is empty and server client auth critical");
-    refuse(badCertificateAlert, noCertificate);
+    refuse(Alert::badCertificate, noCertificate);
 }
 
 void tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
     if (entries.count() > static_cast<unsigned>(connection.connection->environment->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
-        refuse(badCertificateAlert, noCertificate);
+        refuse(Alert::badCertificate, noCertificate);
     }
     zvtsslData chain;
     for (unsigned i = 0; i < entries.count(); ++i)
@@ -98,7 +97,7 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
     for (unsigned i = 1; i < count; ++i) {
         if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
             traceCertificate("bad peer cert chain at ", i, chain.getCertificate(i), ZVTTraceMask::information);
-            refuse(badCertificateAlert, badCertificate);
+            refuse(Alert::badCertificate, badCertificate);
         }
     }
     const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
@@ -110,7 +109,7 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
                 traceCertificate("Peer supplied cert chain not valid, err = ", static_cast<unsigned>(error), last, ZVTTraceMask::failure);
             else
                 traceCertificate("Bad peer supplied chain length = ", static_cast<unsigned>(path.size()), last, ZVTTraceMask::failure);
-            refuse(badCertificateAlert, badCertificate);
+            refuse(Alert::badCertificate, badCertificate);
         }
     }
     traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
@@ -127,7 +126,7 @@ void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) 
         out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
             << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << incorrectKeySize << ")";
     });
-    refuse(badCertificateAlert, code);
+    refuse(Alert::badCertificate, code);
 }
 
 // Whoever signs in TLS 1.3 needs a certificate for digital signatures, whatever the suite.
@@ -136,8 +135,8 @@ void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) 
         return;
     if (SSLCertificateKeyUsageTester(chain, SSLCertificateKeyUsageTester::digitalSignature)() != 0)
         return;
-    connection.lastReceivedType = certificateType;
-    refuse(badCertificateAlert, code);
+    connection.lastReceivedType = HandshakeType::certificate;
+    refuse(Alert::badCertificate, code);
 }
 
 void tls13Certificate::checkChain(const SSLCertificateList& chain) {
@@ -149,7 +148,7 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
         checkChainOrder(chain);
     connection.peerPublicKey.emplace();
     if (cms_getCertPublicKey(connection.session->peerCertificate, *connection.peerPublicKey) != 0)
-        refuse(badCertificateAlert, badCertificate);
+        refuse(Alert::badCertificate, badCertificate);
     if (connection.clientAuthPassThrough)
         return;
     std::vector<std::uint32_t> schemes;
@@ -158,12 +157,12 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
         environment.sigSchemes.getSigSchemeListValues(schemes);
     if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() == 0) {
         traceMessage("tls13CheckCertificateSignatureScheme test failed");
-        refuse(badCertificateAlert, badCertificate);
+        refuse(Alert::badCertificate, badCertificate);
     }
 }
 
 void tls13Certificate::decode(TLSV13Handshake& message) {
-    demandType(message, certificateType);
+    demandType(message, HandshakeType::certificate);
     TLSV13Certificate certificate;
     readBody(message, certificate);
     // After the handshake, the application sees the peer's former certificate until the new one is proven.
@@ -184,10 +183,10 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
     const SSLCertificateList chain(connection.peerCertificateChain);
     if (SSLCertificateValidECPublicKeyTester(chain)() == 0) {
         traceMessage("SSLCertificateValidECPublicKeyTester test failed");
-        refuse(badCertificateAlert, noCertificate);
+        refuse(Alert::badCertificate, noCertificate);
     }
     if (validate(chain) != 0)
-        refuse(badCertificateAlert, badCertificate);
+        refuse(Alert::badCertificate, badCertificate);
     checkChain(chain);
     if (isProvenLater) {
         owner.d_unprovenPeerCertificate = connection.session->peerCertificate;
@@ -196,7 +195,7 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
 }
 
 void tls13PQCCertificate::decode(TLSV13Handshake& message) {
-    demandType(message, certificateType);
+    demandType(message, HandshakeType::certificate);
     TLSV13PQCCertificate both;
     try {
         readBody(message, both);
@@ -206,10 +205,10 @@ void tls13PQCCertificate::decode(TLSV13Handshake& message) {
         return;
     }
     TLSV13Handshake part;
-    writeBody(part, certificateType, both.PQCcertificate);
+    writeBody(part, HandshakeType::certificate, both.PQCcertificate);
     tls13Certificate(&owner, &connection).decode(part);
     owner.d_peerPqcCertificateChain = connection.peerCertificateChain;
     owner.d_peerPqcPublicKey = connection.peerPublicKey;
-    writeBody(part, certificateType, both.certificate);
+    writeBody(part, HandshakeType::certificate, both.certificate);
     tls13Certificate(&owner, &connection).decode(part);
 }

@@ -3,6 +3,7 @@
 #include "certificate/keys.h"
 #include "certificate/testers.h"
 #include "cms/crypto/utility.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/certificates.h"
@@ -11,8 +12,6 @@
 
 namespace {
 
-constexpr unsigned certificateType = 11;
-constexpr unsigned badCertificateAlert = 42;
 constexpr int noCertificate = -2, smallKey = -10003;
 constexpr int serverRole = 1;
 
@@ -53,14 +52,14 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
     const bool hasChain = cms_getMyCertChain(connection, own) == 0 && !own.empty();
     if (!hasChain && connection.isServer) {
         traceMessage("Server cert chain is empty or not available");
-        refuse(badCertificateAlert, noCertificate);
+        refuse(Alert::badCertificate, noCertificate);
     }
     bool isShown = hasChain;
     if (hasChain) {
         const SSLCertificateList chain(own);
         isShown = isChainFit(chain);
         if (!isShown && connection.isServer)
-            refuse(badCertificateAlert, noCertificate);
+            refuse(Alert::badCertificate, noCertificate);
         checkKeySizes(chain, smallKey);
         if (connection.isServer)
             checkKeyUsage(chain, noCertificate);
@@ -77,7 +76,7 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
     }
     if (connection.localKeyRecord != nullptr)
         connection.session->localCertificateDigest = getLocalCertificateDigest(connection);
-    writeBody(message, certificateType, certificate);
+    writeBody(message, HandshakeType::certificate, certificate);
 }
 
 void tls13PQCCertificate::encode(TLSV13Handshake& message) {
@@ -101,5 +100,5 @@ void tls13PQCCertificate::encode(TLSV13Handshake& message) {
     encodeWith(settings.keyLabelList[1], both.PQCcertificate);
     encodeWith(settings.keyLabelList[0], both.certificate);
     traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
-    writeBody(message, certificateType, both);
+    writeBody(message, HandshakeType::certificate, both);
 }

@@ -5,6 +5,7 @@
 #include "certificate/keys.h"
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/certificates.h"
@@ -14,16 +15,14 @@
 
 namespace {
 
-constexpr unsigned certificateVerifyType = 15;
 constexpr std::uint8_t innerVerifyType = 254;  // of the post-quantum half in the transcript
-constexpr unsigned handshakeFailure = 40, illegalParameter = 47, decryptError = 51;
 constexpr int noCertificate = -2, badMessage = -11, badPeer = -16, wrongState = -21;
 constexpr int serverRole = 1;
 
 }  // namespace
 
 void tls13CertificateVerify::decode(TLSV13Handshake& message) {
-    demandType(message, certificateVerifyType);
+    demandType(message, HandshakeType::certificateVerify);
     TLSV13CertificateVerify verify;
     readBody(message, verify);
     const std::uint32_t scheme = verify.algorithm.get();
@@ -31,16 +30,16 @@ void tls13CertificateVerify::decode(TLSV13Handshake& message) {
     connection.connection->environment->sigSchemes.getSigSchemeListValues(offered);
     if (std::ranges::find(offered, scheme) == offered.end()) {
         traceMessage("No matching alg for certificate verify");
-        refuse(handshakeFailure, noCertificate);
+        refuse(Alert::handshakeFailure, noCertificate);
     }
     if (!connection.peerPublicKey || !isSchemeForPeerKey(scheme, *connection.peerPublicKey))
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
     tls13CryptoProcessor& crypto = *owner.d_cryptoProcessor;
     if (!crypto.verifySignature(scheme, verify.signature.getValue(), crypto.certificateVerifyDecode())) {
         traceMessage(" hash did not match", ZVTTraceMask::failure);
         if (connection.connection->settings.pqcDemoNegotiated)  // one of two, and the other one is still to be looked at
             throwError<ZVTSSLException>(badPeer, "verify decode fail");
-        refuse(decryptError, badPeer);
+        refuse(Alert::decryptError, badPeer);
     }
     owner.d_peerSignatureSchemeUsed = static_cast<std::int32_t>(scheme);
 }
@@ -57,7 +56,7 @@ std::uint32_t tls13CertificateVerify::chooseScheme() {
             return scheme;
     }
     traceMessage("No matching alg for certificate verify");
-    refuse(handshakeFailure, noCertificate);
+    refuse(Alert::handshakeFailure, noCertificate);
 }
 
 void tls13CertificateVerify::encode(TLSV13Handshake& message) {
@@ -66,7 +65,7 @@ void tls13CertificateVerify::encode(TLSV13Handshake& message) {
     TLSV13CertificateVerify verify;
     verify.algorithm.set(scheme);
     verify.signature.setValue(crypto.signData(crypto.certificateVerifyEncode(), scheme));
-    writeBody(message, certificateVerifyType, verify);
+    writeBody(message, HandshakeType::certificateVerify, verify);
     owner.d_signatureSchemeUsed = static_cast<std::int32_t>(scheme);
 }
 
@@ -98,7 +97,7 @@ void tls13PQCCertificateVerify::encode(TLSV13Handshake& message) {
     addToTranscript(encodeWith(settings.keyLabelList[1], both.PQCverifyData));
     encodeWith(settings.keyLabelList[0], both.verifyData);
     traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
-    writeBody(message, certificateVerifyType, both);
+    writeBody(message, HandshakeType::certificateVerify, both);
 }
 
 // Both certificates speak for the same holder, and one of them names the other by its serial number.
@@ -114,7 +113,7 @@ bool tls13PQCCertificateVerify::areBound(const SSLCertificateList& classical, co
 }
 
 void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
-    demandType(message, certificateVerifyType);
+    demandType(message, HandshakeType::certificateVerify);
     tls13CertificateVerify plain(&owner, &connection);
     if (connection.connection->settings.pqcDemoCertFallback) {
         plain.decode(message);
@@ -125,7 +124,7 @@ void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
     bool isGood = true;
     const auto check = [&](TLSV13CertificateVerify& part, const char* good, const char* bad) {
         TLSV13Handshake single;
-        writeBody(single, certificateVerifyType, part);
+        writeBody(single, HandshakeType::certificateVerify, part);
         try {
             plain.decode(single);
             traceMessage(good, ZVTTraceMask::failure);
@@ -143,5 +142,5 @@ void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
     if (isGood && areBound(SSLCertificateList(connection.peerCertificateChain), SSLCertificateList(owner.d_peerPqcCertificateChain)))
         return;
     traceMessage(" A PQC hash or check did not match", ZVTTraceMask::failure);
-    refuse(decryptError, badPeer);
+    refuse(Alert::decryptError, badPeer);
 }

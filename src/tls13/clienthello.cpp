@@ -1,4 +1,5 @@
 #include "certificate/testers.h"
+#include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
@@ -10,8 +11,6 @@
 
 namespace {
 
-constexpr unsigned clientHelloType = 1, preSharedKey = 41;
-constexpr unsigned unexpectedMessage = 10, handshakeFailure = 40, illegalParameter = 47, decodeError = 50;
 constexpr int badMessage = -11, badPeer = -16, noCipher = -1;
 constexpr int fallbackSignal = -2000, retrySignal = -2004;
 constexpr unsigned randomLength = 32;
@@ -64,8 +63,8 @@ void tls13ClientHello::notePaddingLength(TLSV13ClientHello& hello) {
 }
 
 void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello) {
-    writeBody(message, clientHelloType, hello);
-    if (hello.extensions.list.find(preSharedKey) != nullptr)
+    writeBody(message, HandshakeType::clientHello, hello);
+    if (hello.extensions.list.find(ExtensionType::preSharedKey) != nullptr)
         owner.d_cryptoProcessor->bindersEncode(message);
 }
 
@@ -105,7 +104,7 @@ void tls13ClientHelloRetry::encode(TLSV13Handshake& message) {
 // ---- Checked by a server ----
 
 bool tls13ClientHello::readHello(TLSV13Handshake& message) {
-    demandType(message, clientHelloType);
+    demandType(message, HandshakeType::clientHello);
     owner.d_helloRetry = false;
     owner.d_clientHello = {};
     zvtsslData body(message.hs_body.getValue());
@@ -119,26 +118,26 @@ void tls13ClientHello::chooseSuite(const TLSV13ClientHello& hello) {
     const int chosen = ssl_SelectV3Cipher(connection, hello.cipher_suites.getValue());
     if (chosen < 0) {
         traceMessage("Could not find matching cipher.", ZVTTraceMask::failure);
-        refuse(handshakeFailure, noCipher);
+        refuse(Alert::handshakeFailure, noCipher);
     }
     ZvtSSLSession& session = *connection.session;
     if (session.newSession) {
         owner.createCryptoProcessor(static_cast<std::uint32_t>(chosen));
         setSessionSuite(session, static_cast<std::uint32_t>(chosen));
     } else if (!GetIsV3CipherIncluded(getSessionSuite(session), hello.cipher_suites.getValue())) {
-        refuse(handshakeFailure, noCipher);
+        refuse(Alert::handshakeFailure, noCipher);
     }
 }
 
 void tls13ClientHello::checkCompression(const TLSV13ClientHello& hello) {
     if (!(ZVTASNCBuffer(hello.legacy_compression_methods.getValue()) == ZVTASNCBuffer(nullCompression, sizeof nullCompression)))
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
 }
 
 void tls13ClientHello::checkVersion(const TLSV13ClientHello& hello) {
     constexpr unsigned legacyVersion = 0x0303;
     if (hello.legacy_version.getValue() != legacyVersion)
-        refuse(handshakeFailure, badPeer);
+        refuse(Alert::handshakeFailure, badPeer);
 }
 
 void tls13ClientHello::decode(TLSV13Handshake& message) {
@@ -149,7 +148,7 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
         throwError<ZVTSSLException>(fallbackSignal, "fallback");
     d_extensions.decodeSupportedVersions(hello.extensions.list);  // the older engine takes over from here when TLS 1.3 is not offered
     if (!isWhole)
-        refuse(decodeError, badPeer);
+        refuse(Alert::decodeError, badPeer);
     checkVersion(hello);
     chooseSuite(hello);
     checkCompression(hello);
@@ -167,9 +166,9 @@ void tls13ClientHelloRetry::decode(TLSV13Handshake& message) {
     TLSV13ClientHello& hello = owner.d_clientHello;
     const TLSV13ClientHello& first = owner.d_firstClientHello;
     if (hello.extensions.list.empty())
-        refuse(unexpectedMessage, badPeer);
+        refuse(Alert::unexpectedMessage, badPeer);
     if (!isWhole)
-        refuse(decodeError, badPeer);
+        refuse(Alert::decodeError, badPeer);
     d_extensions.decodeSupportedVersions(hello.extensions.list);
     if (!(ZVTASNCBuffer(hello.random.getValue()) == ZVTASNCBuffer(first.random.getValue())))
         throwError<ZVTSSLException>(badPeer, "The updated client hello random was not the same as the original client hello");

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "cms/crypto/utility.h"
+#include "codec/numbers.h"
 #include "record/keys.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-enum ContentType : std::uint8_t { changeCipherSpec = 20, alert = 21, applicationData = 23 };
 constexpr unsigned headerLength = 5;
 
 void writeHeader(std::uint8_t* out, std::uint8_t type, unsigned length) {
@@ -93,11 +93,11 @@ void tls13CryptoProcessor::keyUpdate(bool write) {
 
 void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std::uint64_t& sequence, ZVTFastBuffer& record) {
     const unsigned length = content.getLength();
-    if (type == changeCipherSpec || d_writeKeyLevel == clear) {
+    if (type == ContentType::changeCipherSpec || d_writeKeyLevel == clear) {
         record.resize(headerLength + length);
         writeHeader(record.getValue(), type, length);
         std::ranges::copy(content, record.getValue() + headerLength);
-        if (type != changeCipherSpec)
+        if (type != ContentType::changeCipherSpec)
             ++sequence;
         return;
     }
@@ -108,7 +108,7 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
     const unsigned bodyLength = innerLength + cipherSuite.tagLength;
     record.resize(headerLength + bodyLength);
     std::uint8_t* const body = record.getValue() + headerLength;
-    writeHeader(record.getValue(), applicationData, bodyLength);
+    writeHeader(record.getValue(), ContentType::applicationData, bodyLength);
     if (length != 0)
         std::memcpy(body, content.getValue(), length);
     body[length] = type;
@@ -118,15 +118,15 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
 }
 
 bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequence) {
-    if (record.type == changeCipherSpec) {
+    if (record.type == ContentType::changeCipherSpec) {
         if (d_readKeyLevel == application)
-            d_owner->getAlertProcessor()->encode(10, -11);
+            d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, -11);
         zvtsslData data{ZVTASNCBuffer(record)};
         SSLV3ChangeCipherSpec().decode(data);
         return true;
     }
     // Some peers send an alert in the clear although handshake keys are due.
-    const bool isClearAlert = d_readKeyLevel == handshake && record.type == alert && sequence == 0;
+    const bool isClearAlert = d_readKeyLevel == handshake && record.type == ContentType::alert && sequence == 0;
     if (d_readKeyLevel == clear || isClearAlert) {
         ++sequence;
         return true;
@@ -141,8 +141,8 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
     const tls13InnerType inner = isPaddingSecret ? findInnerTypeInConstantTime(record.content) : findInnerType(record.content);
     record.type = inner.type;
     record.content = record.content.first(inner.index);
-    if (record.type == changeCipherSpec)
-        d_owner->getAlertProcessor()->encode(10, -11);
+    if (record.type == ContentType::changeCipherSpec)
+        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, -11);
     ++sequence;
     return true;
 }

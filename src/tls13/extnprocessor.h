@@ -3,6 +3,7 @@
 #include <span>
 
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/handle.h"
@@ -101,40 +102,8 @@ protected:
         return #Name;                         \
     }
 
-// The types, as far as this folder names them.
-namespace ExtensionType {
-enum : unsigned {
-    serverName = 0,
-    statusRequest = 5,
-    supportedGroups = 10,
-    signatureAlgorithms = 13,
-    alpn = 16,
-    padding = 21,
-    preSharedKey = 41,
-    earlyData = 42,
-    supportedVersions = 43,
-    cookie = 44,
-    pskKeyExchangeModes = 45,
-    certificateAuthorities = 47,
-    postHandshakeAuth = 49,
-    signatureAlgorithmsCert = 50,
-    keyShare = 51,
-    pqcKeyShare = 0x9A9A,
-};
-}
-
 // Alerts and internal codes of the refusals.
 namespace Refusal {
-enum Alert : unsigned {
-    badCertificate = 42,
-    handshakeFailure = 40,
-    illegalParameter = 47,
-    decodeError = 50,
-    protocolVersion = 70,
-    missingExtension = 109,
-    unsupportedExtension = 110,
-    unrecognizedName = 112,
-    noApplicationProtocol = 120,
-};
+using namespace Alert;
 enum Code : int { badMessage = -11, unsupported = -13, refusedByApplication = -15, wrongState = -21, badPeerMessage = -10011 };
 }  // namespace Refusal

@@ -4,6 +4,7 @@
 
 #include "cms/base/clock.h"
 #include "cms/base/trace.h"
+#include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
@@ -12,7 +13,7 @@
 
 namespace {
 
-constexpr unsigned newSessionTicket = 4, withKeyExchange = 1;
+constexpr unsigned withKeyExchange = 1;
 
 void storeTickets(const SSLHandle& connection, TLSV13ClientSideNewSessionTicket& store) {
     ZvtSSLSession& session = *connection.session;
@@ -61,7 +62,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
         return;
     hsSessionTicket entry;
     store.takeFirstTicket(entry);
-    if (entry.newSessionTicket.hs_msg_type.get() != newSessionTicket)
+    if (entry.newSessionTicket.hs_msg_type.get() != HandshakeType::newSessionTicket)
         throwError<ZVTSSLException>(Refusal::wrongState, "!new_session_ticket");
     TLSV13NewSessionTicket ticket;
     zvtsslData body(entry.newSessionTicket.hs_body.getValue());

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/alertprocessor.h"
@@ -12,8 +13,6 @@
 
 namespace {
 
-enum ContentType : std::uint8_t { changeCipherSpecRecord = 20, alertRecord = 21, handshakeRecord = 22 };
-enum HandshakeType : int { clientHello = 1, serverHello = 2, finished = 20 };
 enum Signal : int { alertQueued = -2001, alertEnded = -2002 };
 
 }  // namespace
@@ -120,7 +119,7 @@ void tls13FlightProcessor::addFragment(ZVTASNCBuffer content) {
     const auto limit = static_cast<unsigned>(std::max(0, d_connection->connection->environment->maxSslMessageSize));
     if (isMessagePending() && d_pending.getLength() + content.getLength() > limit) {
         traceMessage("Length for reading message was greater than application limit", ZVTTraceMask::failure);
-        d_owner->getAlertProcessor()->encode(50, -11);
+        d_owner->getAlertProcessor()->encode(Alert::decodeError, -11);
     }
     d_pending.append(content);
 }
@@ -141,7 +140,7 @@ tls13FlightProcessor::Message tls13FlightProcessor::takeMessage() {
 
 void tls13FlightProcessor::demandMessageBoundary() {
     if (isMessagePending() || !isReceiveQueueEmpty())
-        d_owner->getAlertProcessor()->encode(10, -11);
+        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, -11);
 }
 
 // Returns behind a record that ends with a message: a flight often spans several, and the sequencer takes what is there.
@@ -152,7 +151,7 @@ void tls13FlightProcessor::receive() {
             bool hasMessage = false;
             while (Message message = takeMessage()) {
                 hasMessage = true;
-                const bool isFinished = message->hs_msg_type.get() == finished;
+                const bool isFinished = message->hs_msg_type.get() == HandshakeType::finished;
                 accumulate(std::move(message));
                 if (isFinished) {  // what stands behind it belongs to other keys or to another exchange
                     traceMessage("finished has been received");
@@ -163,18 +162,18 @@ void tls13FlightProcessor::receive() {
             if (hasMessage && !isMessagePending())
                 return;
             const tls13PlainRecord record = d_owner->getRecordProcessor()->read();
-            if (record.type == handshakeRecord)
+            if (record.type == ContentType::handshake)
                 addFragment(record);
-            else if (record.type == alertRecord)
+            else if (record.type == ContentType::alert)
                 alerts.decode(ZVTASNCBuffer(record));
-            else if (record.type == changeCipherSpecRecord)
+            else if (record.type == ContentType::changeCipherSpec)
                 traceMessage("ignored SSLV3ContentType::change_cipher_spec message");
             else
-                alerts.encode(10, -11);
+                alerts.encode(Alert::unexpectedMessage, -11);
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        alerts.encode(50, -11);
+        alerts.encode(Alert::decodeError, -11);
     }
 }
 
@@ -182,14 +181,14 @@ void tls13FlightProcessor::receive() {
 
 void tls13FlightProcessor::push_back(TLSV13Handshake message) {
     const int type = static_cast<int>(message.hs_msg_type.get());
-    if (type == clientHello || type == serverHello)
+    if (type == HandshakeType::clientHello || type == HandshakeType::serverHello)
         demandMessageBoundary();  // the peer had nothing to say before this answer
     zvtsslData encoded;
     message.encode(encoded);
     d_owner->save(encoded.getBuffer());
     d_owner->getRecordProcessor()->transcript.add(message);
     d_sendQueue.push_back(std::move(message));
-    if (type == serverHello || type == finished)
+    if (type == HandshakeType::serverHello || type == HandshakeType::finished)
         queuedSend();
 }
 
@@ -200,13 +199,13 @@ void tls13FlightProcessor::fill() {
     zvtsslData encoded;
     while (!d_sendQueue.empty()) {
         const int type = static_cast<int>(d_sendQueue.front().hs_msg_type.get());
-        if (type == finished && encoded.getLength() != 0)
+        if (type == HandshakeType::finished && encoded.getLength() != 0)
             break;
         d_sendQueue.front().encode(encoded);
         d_sendQueue.pop_front();
-        const bool isRetry = type == serverHello && tls13Transcript::isHelloRetryRequest(encoded.getBuffer());
+        const bool isRetry = type == HandshakeType::serverHello && tls13Transcript::isHelloRetryRequest(encoded.getBuffer());
         d_lastType = isRetry ? 0 : type;
-        if (type == serverHello)
+        if (type == HandshakeType::serverHello)
             break;
     }
     d_outgoing = encoded.takeBuffer();
@@ -226,17 +225,17 @@ void tls13FlightProcessor::queueChangeCipherSpec() {
         return;
     traceMessage(d_connection->isServer ? "server sending fake CCS" : "client sending fake CCS");
     constexpr std::uint8_t body[] = {1};
-    d_owner->getRecordProcessor()->queuedWrite(changeCipherSpecRecord, {body, sizeof body});
+    d_owner->getRecordProcessor()->queuedWrite(ContentType::changeCipherSpec, {body, sizeof body});
 }
 
 void tls13FlightProcessor::changeKeys() {
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     const bool isServer = d_connection->isServer;
     const int type = std::exchange(d_lastType, 0);
-    if (type == serverHello) {
+    if (type == HandshakeType::serverHello) {
         crypto.advanceReadKeys(isServer, tls13CryptoProcessor::handshake);
         crypto.advanceWriteKeys(isServer, tls13CryptoProcessor::handshake);
-    } else if (type == finished && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application) {
+    } else if (type == HandshakeType::finished && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application) {
         crypto.advanceWriteKeys(isServer, tls13CryptoProcessor::application);
         if (!isServer)
             crypto.keySchedule.makeMasterSecretsPhase2();
@@ -247,7 +246,7 @@ void tls13FlightProcessor::queuedSend() {
     for (fill(); !d_outgoing.empty(); fill()) {
         if (!d_connection->isServer)
             queueChangeCipherSpec();
-        d_owner->getRecordProcessor()->queuedWrite(handshakeRecord, cutRecord());
+        d_owner->getRecordProcessor()->queuedWrite(ContentType::handshake, cutRecord());
         if (d_outgoing.empty())
             changeKeys();
         if (d_connection->isServer)
@@ -262,7 +261,7 @@ void tls13FlightProcessor::send() {
         d_outgoing.clear();
     }
     for (fill(); !d_outgoing.empty(); fill())
-        records.queuedWrite(handshakeRecord, cutRecord());
+        records.queuedWrite(ContentType::handshake, cutRecord());
     d_lastType = 0;
     records.flush();
 }

@@ -53,10 +53,10 @@ void tls13CryptoKeySchedule::makeHandshakeSecrets() {
         makeEarlySecrets();
     demand(!sharedSecret.empty(), "no shared secret");
     const tls13CryptoHKDF secret = extract(earlyDerivedSecret, sharedSecret);
-    const ZVTFastBuffer messages = d_transcript.getHSTraffic();
+    const ZVTBuffer messages = tls13Digest(d_suite.hashKind, d_transcript.getHSTraffic(), d_factory);
     handshakeSecret = secret.getPseudorandomKey();
-    clientHandshakeTrafficSecret = secret.deriveSecret("c hs traffic", messages);
-    serverHandshakeTrafficSecret = secret.deriveSecret("s hs traffic", messages);
+    clientHandshakeTrafficSecret = secret.expandLabel("c hs traffic", messages);
+    serverHandshakeTrafficSecret = secret.expandLabel("s hs traffic", messages);
     handshakeDerivedSecret = secret.deriveSecret("derived");
 }
 
@@ -64,11 +64,11 @@ void tls13CryptoKeySchedule::makeMasterSecrets() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeMasterSecrets");
     demand(!handshakeSecret.empty(), "no handshake secrets");
     const tls13CryptoHKDF secret = extract(handshakeDerivedSecret, {});
-    const ZVTFastBuffer messages = d_transcript.getAPTraffic();
+    const ZVTBuffer messages = tls13Digest(d_suite.hashKind, d_transcript.getAPTraffic(), d_factory);
     masterSecret = secret.getPseudorandomKey();
-    clientApplicationTrafficSecret = secret.deriveSecret("c ap traffic", messages);
-    serverApplicationTrafficSecret = secret.deriveSecret("s ap traffic", messages);
-    exporterMasterSecret = secret.deriveSecret("exp master", messages);
+    clientApplicationTrafficSecret = secret.expandLabel("c ap traffic", messages);
+    serverApplicationTrafficSecret = secret.expandLabel("s ap traffic", messages);
+    exporterMasterSecret = secret.expandLabel("exp master", messages);
 }
 
 void tls13CryptoKeySchedule::makeMasterSecretsPhase2() {

@@ -1,12 +1,12 @@
 #include "tls13/keyupdate.h"
 
+#include "codec/numbers.h"
 #include "state/handle.h"
 #include "tls13/alertprocessor.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/recordprocessor.h"
 
 namespace {
-constexpr unsigned keyUpdateMessage = 24;
 enum Request : unsigned { updateNotRequested = 0, updateRequested = 1 };
 }  // namespace
 
@@ -19,7 +19,7 @@ void tls13KeyUpdateProcessor::encode() {
 void tls13KeyUpdateProcessor::encode(TLSV13KeyUpdate& message) {
     zvtsslData body, encoded;
     message.encode(body);
-    TLSV13Handshake handshake(keyUpdateMessage, body.takeBuffer());
+    TLSV13Handshake handshake(HandshakeType::keyUpdate, body.takeBuffer());
     handshake.encode(encoded);
     const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
     records->transcript.add(handshake);
@@ -30,7 +30,7 @@ void tls13KeyUpdateProcessor::encode(TLSV13KeyUpdate& message) {
 void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
     const unsigned request = message.request_update.get();
     if (request != updateNotRequested && request != updateRequested)
-        d_owner->getAlertProcessor()->encode(47, -11);
+        d_owner->getAlertProcessor()->encode(Alert::illegalParameter, -11);
     const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
     records->keyUpdate(false);
     if (request == updateNotRequested || records->isAlertSent())  // nothing may follow this side's close_notify

@@ -1,6 +1,7 @@
 // The short messages, and what all processors share.
 
 #include "cms/base/agent.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/validation.h"
@@ -12,8 +13,6 @@
 
 namespace {
 
-enum HandshakeType : unsigned { encryptedExtensionsType = 8, certificateRequestType = 13, finishedType = 20 };
-constexpr unsigned unexpectedMessage = 10, illegalParameter = 47, decryptError = 51;
 constexpr int badMessage = -11, badPeer = -16, wrongState = -21;
 
 }  // namespace
@@ -24,11 +23,11 @@ void tls13HandshakeMessageProcessor::refuse(unsigned alert, int code) const {
 
 void tls13HandshakeMessageProcessor::demandType(const TLSV13Handshake& message, unsigned type) const {
     if (message.hs_msg_type.get() != type)
-        refuse(unexpectedMessage, badPeer);
+        refuse(Alert::unexpectedMessage, badPeer);
 }
 
 void tls13BadMessage::decode(TLSV13Handshake&) {
-    refuse(unexpectedMessage, badPeer);
+    refuse(Alert::unexpectedMessage, badPeer);
 }
 void tls13BadMessage::encode(TLSV13Handshake&) {
     throwError<ZVTSSLException>(wrongState, "tls13BadMessage");
@@ -37,11 +36,11 @@ void tls13BadMessage::encode(TLSV13Handshake&) {
 void tls13EncryptedExtensions::encode(TLSV13Handshake& message) {
     TLSV13EncryptedExtensions& extensions = owner.d_encryptedExtensions = {};
     tls13EncryptedExtensionsExtns(&owner, &connection).encode(extensions.list);
-    writeBody(message, encryptedExtensionsType, extensions);
+    writeBody(message, HandshakeType::encryptedExtensions, extensions);
 }
 
 void tls13EncryptedExtensions::decode(TLSV13Handshake& message) {
-    demandType(message, encryptedExtensionsType);
+    demandType(message, HandshakeType::encryptedExtensions);
     owner.d_encryptedExtensions = {};
     readBody(message, owner.d_encryptedExtensions);
     tls13EncryptedExtensionsExtns(&owner, &connection).decode(owner.d_encryptedExtensions.list);
@@ -55,7 +54,7 @@ void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& c
     if (!soc.settings.postHandshakeAuthEnable || !soc.postHandshakeCertRequestActive)
         return;
     if (soc.pendingCertRequestContexts.size() >= soc.maxPendingCertRequests)
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
     std::atomic<int>& counter = soc.environment->certRequestContextCounter;
     if (counter == 0) {
         zvtsslData seed(owner.d_cryptoProcessor->genPublicRandomBytes(4));
@@ -74,19 +73,19 @@ void tls13CertificateRequest::encode(TLSV13Handshake& message) {
     TLSV13CertificateRequest& request = owner.d_certificateRequest = {};
     encodeContext(request.certificate_request_context);
     tls13CertificateRequestExtns(&owner, &connection).encode(request.extensions.list);
-    writeBody(message, certificateRequestType, request);
+    writeBody(message, HandshakeType::certificateRequest, request);
 }
 
 void tls13CertificateRequest::decodeContext(const zvtsslDissector_Length1ByteVector& context) {
     SecureSocHandle& soc = *connection.connection;
     const bool isInHandshake = !owner.getFlightProcessor()->isHandshakeComplete();
     if ((isInHandshake || !soc.settings.postHandshakeAuthEnable) && !context.getValue().empty())
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
     soc.certRequestContext = context.getValue();
 }
 
 void tls13CertificateRequest::decode(TLSV13Handshake& message) {
-    demandType(message, certificateRequestType);
+    demandType(message, HandshakeType::certificateRequest);
     if (connection.isServer)
         throwError<ZVTSSLException>(wrongState, "Servers should not receive Certificate Request.");
     TLSV13CertificateRequest request;
@@ -101,13 +100,13 @@ void tls13CertificateRequest::decode(TLSV13Handshake& message) {
 void tls13Finished::encode(TLSV13Handshake& message) {
     TLSV13Finished finished;
     finished.verify_data.setValue(owner.d_cryptoProcessor->finishedVerify());
-    writeBody(message, finishedType, finished);
+    writeBody(message, HandshakeType::finished, finished);
 }
 
 void tls13Finished::decode(TLSV13Handshake& message) {
-    demandType(message, finishedType);
+    demandType(message, HandshakeType::finished);
     if (!equalInConstantTime(message.hs_body.getValue(), owner.d_cryptoProcessor->finishedVerifyDecode()))
-        refuse(decryptError, badMessage);
+        refuse(Alert::decryptError, badMessage);
     if (!owner.d_unprovenPeerCertificate.empty()) {
         connection.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
         connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});

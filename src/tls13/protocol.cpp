@@ -2,6 +2,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -61,9 +62,8 @@ std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
     try {
         manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
     } catch (const ZVTSSLException&) {  // there is none: the peer hears it too
-        constexpr unsigned protocolVersion = 70;
         constexpr int unsupported = -13;
-        answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(protocolVersion, unsupported); });
+        answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(Alert::protocolVersion, unsupported); });
         answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
         throw;
     }

@@ -4,6 +4,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "record/socketio.h"
 #include "state/connection.h"
 #include "tls13/alertprocessor.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr std::uint8_t handshakeRecord = 22, applicationData = 23;
 constexpr int alertQueued = -2001, fallbackSignal = -2000, wrongState = -21;
 constexpr std::uint32_t firstSuite = 0x1301;  // until the hellos have chosen one
 constexpr std::int32_t defaultRsaKeySize = 2048;
@@ -77,7 +77,7 @@ void tls13ProtocolProcessor::sendInSteps(ZVTASNCBuffer data) {
     sealed = std::min(sealed, data.getLength());
     while (sealed < data.getLength()) {
         const std::uint32_t count = std::min(data.getLength() - sealed, d_recordProcessor->getMaxFragmentLength());
-        d_recordProcessor->queuedWrite(applicationData, data.sub(sealed, count));
+        d_recordProcessor->queuedWrite(ContentType::applicationData, data.sub(sealed, count));
         sealed += count;
         d_recordProcessor->flush();
     }
@@ -96,7 +96,7 @@ int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
         d_recordProcessor->flush();
     } else {
         d_connection->pendingWriteLength = content.getLength();
-        d_recordProcessor->write(applicationData, content);
+        d_recordProcessor->write(ContentType::applicationData, content);
     }
     if (d_readEventPending) {
         traceMessage("d_readEventPending", ZVTTraceMask::failure);
@@ -109,10 +109,9 @@ int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
 
 void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
-    constexpr unsigned warning = 1, closeNotify = 0;
     try {
         if (!d_alertProcessor->isAlertSent())  // else an earlier call was blocked, and this one finishes it
-            d_alertProcessor->encode(SSLV3Alert(warning, closeNotify));
+            d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));
     } catch (const ZVTSSLException& ended) {
         if (ended.getError() != alertQueued)
             throw;
@@ -134,7 +133,7 @@ void tls13ProtocolProcessor::sendMessage(TLSV13Handshake& message) {
     const ZVTASNCBuffer content = encoded.getBuffer();
     for (unsigned done = 0; done < content.getLength();) {
         const unsigned count = std::min(content.getLength() - done, d_recordProcessor->getMaxFragmentLength());
-        d_recordProcessor->queuedWrite(handshakeRecord, content.sub(done, count));
+        d_recordProcessor->queuedWrite(ContentType::handshake, content.sub(done, count));
         done += count;
     }
     d_recordProcessor->flush();

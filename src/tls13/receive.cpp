@@ -5,6 +5,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "tls13/alertprocessor.h"
 #include "tls13/flightprocessor.h"
@@ -14,9 +15,6 @@
 
 namespace {
 
-enum ContentType : std::uint8_t { alertRecord = 21, handshakeRecord = 22, applicationData = 23 };
-enum HandshakeType : unsigned { newSessionTicket = 4, certificate = 11, certificateRequest = 13, keyUpdateMessage = 24 };
-constexpr unsigned unexpectedMessage = 10, decodeError = 50;
 constexpr int badMessage = -11, badPeer = -16, noCertificate = -2, badCertificate = -15, alertEnded = -2002;
 
 }  // namespace
@@ -54,20 +52,20 @@ void tls13ProtocolProcessor::readApplicationData() {
             unfinished.isWorking = false;
 
             const tls13PlainRecord record = d_recordProcessor->read();
-            if (record.type == alertRecord) {
+            if (record.type == ContentType::alert) {
                 unfinished.isWorking = true;
                 d_alertProcessor->decode(ZVTASNCBuffer(record));
             }
-            if (record.type == handshakeRecord)
+            if (record.type == ContentType::handshake)
                 d_flightProcessor->addFragment(record);
-            else if (record.type != applicationData || d_flightProcessor->isMessagePending())
-                d_alertProcessor->encode(unexpectedMessage, badMessage);
+            else if (record.type != ContentType::applicationData || d_flightProcessor->isMessagePending())
+                d_alertProcessor->encode(Alert::unexpectedMessage, badMessage);
             else
                 d_undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        d_alertProcessor->encode(decodeError, badMessage);
+        d_alertProcessor->encode(Alert::decodeError, badMessage);
     }
 }
 
@@ -75,9 +73,9 @@ void tls13ProtocolProcessor::takeMessages() {
     bool isBehindTicket = false;
     while (tls13FlightProcessor::Message message = d_flightProcessor->takeMessage()) {
         d_recordProcessor->transcript.add(*message);
-        const bool isTicket = message->hs_msg_type.get() == newSessionTicket;
+        const bool isTicket = message->hs_msg_type.get() == HandshakeType::newSessionTicket;
         if (isBehindTicket && !isTicket)
-            d_alertProcessor->encode(unexpectedMessage, badPeer);  // tickets share their record with tickets alone
+            d_alertProcessor->encode(Alert::unexpectedMessage, badPeer);  // tickets share their record with tickets alone
         takeMessage(std::move(message));
         isBehindTicket = isTicket;
     }
@@ -86,12 +84,12 @@ void tls13ProtocolProcessor::takeMessages() {
 void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> message) {
     const bool isServer = d_connection->isServer;
     switch (message->hs_msg_type.get()) {
-        case newSessionTicket:
+        case HandshakeType::newSessionTicket:
             if (isServer)
                 break;
             tls13NewSessionTicket(this, d_connection).decode(*message);
             return;
-        case keyUpdateMessage: {
+        case HandshakeType::keyUpdate: {
             if (d_flightProcessor->isMessagePending())
                 break;  // what stands behind it would belong to the new key
             TLSV13KeyUpdate update;
@@ -99,9 +97,9 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
             d_keyUpdateProcessor->decode(update);
             return;
         }
-        case certificateRequest:
-        case certificate:
-            if (isServer != (message->hs_msg_type.get() == certificate))
+        case HandshakeType::certificateRequest:
+        case HandshakeType::certificate:
+            if (isServer != (message->hs_msg_type.get() == HandshakeType::certificate))
                 break;
             if (!isServer && !d_connection->connection->settings.postHandshakeAuthEnable)
                 break;
@@ -111,7 +109,7 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
         default:
             break;
     }
-    d_alertProcessor->encode(unexpectedMessage, badMessage);
+    d_alertProcessor->encode(Alert::unexpectedMessage, badMessage);
 }
 
 void tls13ProtocolProcessor::runPostHandshake() {
@@ -120,5 +118,5 @@ void tls13ProtocolProcessor::runPostHandshake() {
         return;
     if (d_connection->isServer && (result == noCertificate || result == badCertificate))
         throwError<ZVTSSLException>(-10015, "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));
-    d_alertProcessor->encode(unexpectedMessage, badMessage);  // refused: the alert that ended the exchange has gone out or come in
+    d_alertProcessor->encode(Alert::unexpectedMessage, badMessage);  // refused: the alert that ended the exchange has gone out or come in
 }

@@ -1,6 +1,7 @@
 #include "tls13/recordprocessor.h"
 
 #include "cms/base/trace.h"
+#include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/recordread.h"
 #include "record/socketio.h"
@@ -10,8 +11,6 @@
 
 namespace {
 
-enum ContentType : std::uint8_t { alertRecord = 21, handshakeRecord = 22, applicationData = 23 };
-constexpr std::uint8_t keyUpdateMessage = 24;
 
 [[noreturn]] void throwUnexpected(int code, const char* text) {
     ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
@@ -60,7 +59,7 @@ tls13PlainRecord tls13RecordProcessor::readRecord() {
     }
     const std::uint32_t length = header[3] << 8 | header[4];
     if (length > getReadLimit())
-        d_owner->getAlertProcessor()->encode(22, -11);
+        d_owner->getAlertProcessor()->encode(Alert::recordOverflow, -11);
     GetReadBuf(shp, length);
     if (length != 0)
         readBytes(shp.recordData, length);
@@ -85,7 +84,7 @@ void tls13RecordProcessor::open(tls13PlainRecord& record) {
 void tls13RecordProcessor::refuseForgery() {
     traceMessage("record does not open", ZVTTraceMask::failure);
     try {
-        d_owner->getAlertProcessor()->encode(20, RecordCode::badMac);
+        d_owner->getAlertProcessor()->encode(Alert::badRecordMac, RecordCode::badMac);
     } catch (const ZVTSSLException&) {  // how every alert ends
     }
     tryFlush();
@@ -99,17 +98,17 @@ tls13PlainRecord tls13RecordProcessor::read() {
         tryFlush();  // an application that only reads must not keep the peer waiting for an answer
     tls13PlainRecord record = readRecord();
     open(record);
-    d_alertReceived = record.type == alertRecord;
+    d_alertReceived = record.type == ContentType::alert;
     return record;
 }
 
 // ---- Writing ----
 
 bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
-    if (d_alertSent && type != alertRecord)
+    if (d_alertSent && type != ContentType::alert)
         throwUnexpected(-21, "sending not allowed after alert");
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
-    if (type == applicationData && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application)
+    if (type == ContentType::applicationData && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application)
         throwUnexpected(-21, "no application keys");
     const bool isUpdateDue = !d_writeKeyUpdateDue && crypto.cipherSuite.isWriteUpdateLimit(d_writeSequence);
     if (crypto.cipherSuite.isExhausted(d_writeSequence))
@@ -127,20 +126,20 @@ void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content)
 }
 
 void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
-    if (message.empty() || message[0] != keyUpdateMessage)
+    if (message.empty() || message[0] != HandshakeType::keyUpdate)
         throwUnexpected(-29, "");
-    seal(handshakeRecord, message);
+    seal(ContentType::handshake, message);
     keyUpdate(true);
 }
 
 void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t description) {
     const std::uint8_t alert[] = {level, description};
-    seal(alertRecord, {alert, sizeof alert});
+    seal(ContentType::alert, {alert, sizeof alert});
     d_alertSent = true;
 }
 
 void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {
-    if (type == applicationData && !isUsingIoEvents(*d_connection->connection))
+    if (type == ContentType::applicationData && !isUsingIoEvents(*d_connection->connection))
         waitForWriter(*d_connection);
     queuedWrite(type, content);
     flush();

@@ -4,6 +4,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/alertprocessor.h"
@@ -15,16 +16,7 @@
 
 namespace {
 
-enum Message : int {
-    client_hello = 1,
-    server_hello = 2,
-    new_session_ticket = 4,
-    encrypted_extensions = 8,
-    certificate = 11,
-    certificate_request = 13,
-    certificate_verify = 15,
-    finished = 20,
-};
+using namespace HandshakeType;
 
 // Signals of the processors
 constexpr int fallbackSignal = -2000, alertQueued = -2001, retrySignal = -2004;
@@ -42,27 +34,27 @@ struct FailureText {
 };
 constexpr bool client = false, server = true, receiving = false, sending = true;
 constexpr FailureText failureTexts[] = {
-    {client, sending, client_hello, "Encoding client_hello"},
-    {client, receiving, server_hello, "Decoding server hello"},
-    {client, receiving, encrypted_extensions, "Decoding encrypted extn"},
-    {client, receiving, certificate_request, "Decoding certificate"},
+    {client, sending, clientHello, "Encoding client_hello"},
+    {client, receiving, serverHello, "Decoding server hello"},
+    {client, receiving, encryptedExtensions, "Decoding encrypted extn"},
+    {client, receiving, certificateRequest, "Decoding certificate"},
     {client, receiving, certificate, "Decoding certificate"},
-    {client, receiving, certificate_verify, "Decoding certificate verify"},
+    {client, receiving, certificateVerify, "Decoding certificate verify"},
     {client, receiving, finished, "Decoding finished"},
-    {server, receiving, client_hello, "Decoding client hello"},
-    {server, sending, server_hello, "Encoding server hello failed"},
-    {server, sending, encrypted_extensions, "Encoding encrypted extns failed"},
-    {server, sending, certificate_request, "Encoding certificate request failed"},
-    {server, sending, certificate_verify, nullptr},  // a signature that fails keeps its own code
+    {server, receiving, clientHello, "Decoding client hello"},
+    {server, sending, serverHello, "Encoding server hello failed"},
+    {server, sending, encryptedExtensions, "Encoding encrypted extns failed"},
+    {server, sending, certificateRequest, "Encoding certificate request failed"},
+    {server, sending, certificateVerify, nullptr},  // a signature that fails keeps its own code
     {server, receiving, certificate, "Decoding client certificate failed"},
-    {server, receiving, certificate_verify, "Decoding certificate verfiy failed"},
+    {server, receiving, certificateVerify, "Decoding certificate verfiy failed"},
     {server, receiving, finished, "Encoding new session ticket failed"},
-    {server, sending, new_session_ticket, "Encoding new session ticket failed"},
+    {server, sending, newSessionTicket, "Encoding new session ticket failed"},
 };
 // The same for both roles.
 constexpr FailureText ownTexts[] = {
     {client, sending, certificate, "Encoding certificate failed"},
-    {client, sending, certificate_verify, "Encoding certificate verify failed"},
+    {client, sending, certificateVerify, "Encoding certificate verify failed"},
     {client, sending, finished, "Encoding finished failed"},
 };
 constexpr const char* retryText = "Encoding client hello retry failed";
@@ -95,14 +87,14 @@ public:
 
     // Every line is done once; the call ends where the next message has not come yet.
     void runClient() {
-        send(client_hello);
-        receive(server_hello);  // once more after a HelloRetryRequest
-        receive(encrypted_extensions);
+        send(clientHello);
+        receive(serverHello);  // once more after a HelloRetryRequest
+        receive(encryptedExtensions);
         if (session.newSession) {
-            if (d_flight.getNextType() == certificate_request)
-                receive(certificate_request);
+            if (d_flight.getNextType() == certificateRequest)
+                receive(certificateRequest);
             receive(certificate);
-            receive(certificate_verify);
+            receive(certificateVerify);
         }
         receive(finished);
         answerCertificateRequest();
@@ -110,14 +102,14 @@ public:
     }
 
     void runServer() {
-        receive(client_hello);  // once more after a HelloRetryRequest
-        send(server_hello);
-        send(encrypted_extensions);
+        receive(clientHello);  // once more after a HelloRetryRequest
+        send(serverHello);
+        send(encryptedExtensions);
         if (session.newSession) {
             if (connection.certificateRequested)
-                send(certificate_request);
+                send(certificateRequest);
             send(certificate);
-            send(certificate_verify);
+            send(certificateVerify);
         }
         send(finished);
         if (session.newSession && connection.certificateRequested)
@@ -127,7 +119,7 @@ public:
 
     // A client certificate that the server asks for later.
     void runClientLater() {
-        receive(certificate_request);
+        receive(certificateRequest);
         answerCertificateRequest();
         send(finished);
     }
@@ -145,16 +137,16 @@ private:
     tls13FlightProcessor& d_flight;
 
     void answerCertificateRequest() {
-        if ((d_progress.received & bit(certificate_request)) == 0)
+        if ((d_progress.received & bit(certificateRequest)) == 0)
             return;
         send(certificate);
         if (connection.certificateOwed)
-            send(certificate_verify);
+            send(certificateVerify);
     }
     void receiveClientCertificate() {
         receive(certificate);
         if (connection.clientCertificateReceived)
-            receive(certificate_verify);
+            receive(certificateVerify);
     }
 
     void receive(int type) {
@@ -164,7 +156,7 @@ private:
         if (!message)
             throw Pause();
         guarded(getFailureText(connection.isServer, receiving, type), message, [&] {
-            if (type == client_hello || type == server_hello)
+            if (type == clientHello || type == serverHello)
                 takeHello(type, *message);
             else
                 d_sequencer.factory(type, owner)->decode(*message);
@@ -180,7 +172,7 @@ private:
         if (d_progress.sent & bit(type))
             return;
         d_progress.sent |= bit(type);
-        sendWith(*d_sequencer.factory(type == server_hello ? type | d_sequencer.d_helloRetryMask : type, owner),
+        sendWith(*d_sequencer.factory(type == serverHello ? type | d_sequencer.d_helloRetryMask : type, owner),
                  getFailureText(connection.isServer, sending, type));
     }
 
@@ -197,7 +189,7 @@ private:
     // behind the records that it sends.
     void moveKeys(int type) {
         tls13CryptoProcessor& crypto = *owner.d_cryptoProcessor;
-        if (type == server_hello) {
+        if (type == serverHello) {
             crypto.advanceReadKeys(connection.isServer, tls13CryptoProcessor::handshake);
             crypto.advanceWriteKeys(connection.isServer, tls13CryptoProcessor::handshake);
         } else if (type == finished) {
@@ -245,11 +237,11 @@ private:
             return;
         const int count = session.newSession ? environment.sessionTicketNumber : 1;
         tls13FlightProcessor::Message none;
-        guarded(getFailureText(server, sending, new_session_ticket), none, [&] {
+        guarded(getFailureText(server, sending, newSessionTicket), none, [&] {
             for (int i = 0; i < count; ++i) {
                 TLSV13Handshake ticket;
                 try {
-                    d_sequencer.factory(new_session_ticket, owner)->encode(ticket);
+                    d_sequencer.factory(newSessionTicket, owner)->encode(ticket);
                 } catch (const zvtsslDissectorException& tooLarge) {
                     tooLarge.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
                 }
@@ -278,7 +270,6 @@ private:
     // check that waits gives it back, and its step runs again.
     template <class Work>
     void guarded(const char* failure, tls13FlightProcessor::Message& message, Work&& work) {
-        constexpr unsigned handshakeFailure = 40, decodeError = 50;
         try {
             work();
         } catch (const Pause&) {
@@ -289,7 +280,7 @@ private:
             if (exception.getError() == alertQueued)
                 throw Pause();
             if (exception.getError() != fallbackSignal)
-                tellPeer(handshakeFailure);
+                tellPeer(Alert::handshakeFailure);
             throw;
         } catch (const ZVTSSLIOEventException& event) {
             event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
@@ -301,7 +292,7 @@ private:
         } catch (const std::exception& exception) {
             traceMessage(exception.what(), ZVTTraceMask::failure);
             d_flight.setLastFlight();
-            tellPeer(dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr ? decodeError : handshakeFailure);
+            tellPeer(dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr ? Alert::decodeError : Alert::handshakeFailure);
             if (failure == nullptr)
                 throw;
             throwError<ZVTSSLException>(unknownError, failure);
@@ -334,23 +325,23 @@ std::unique_ptr<tls13HandshakeMessageProcessor> tls13ProtocolSequencer::factory(
         return std::make_unique<Processor>(&owner, d_connection);
     };
     switch (type) {
-        case client_hello:
+        case clientHello:
             return make(std::type_identity<tls13ClientHello>());
-        case client_hello | secondHello:
+        case clientHello | secondHello:
             return make(std::type_identity<tls13ClientHelloRetry>());
-        case server_hello:
+        case serverHello:
             return make(std::type_identity<tls13ServerHello>());
-        case server_hello | secondHello:
+        case serverHello | secondHello:
             return make(std::type_identity<tls13ServerHelloRetry>());
-        case new_session_ticket:
+        case newSessionTicket:
             return make(std::type_identity<tls13NewSessionTicket>());
-        case encrypted_extensions:
+        case encryptedExtensions:
             return make(std::type_identity<tls13EncryptedExtensions>());
         case certificate:
             return isPostQuantum ? make(std::type_identity<tls13PQCCertificate>()) : make(std::type_identity<tls13Certificate>());
-        case certificate_request:
+        case certificateRequest:
             return make(std::type_identity<tls13CertificateRequest>());
-        case certificate_verify:
+        case certificateVerify:
             return isPostQuantum ? make(std::type_identity<tls13PQCCertificateVerify>()) : make(std::type_identity<tls13CertificateVerify>());
         case finished:
             return make(std::type_identity<tls13Finished>());

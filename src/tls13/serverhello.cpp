@@ -1,4 +1,5 @@
 #include "codec/hellorandom.h"
+#include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
@@ -9,8 +10,6 @@
 
 namespace {
 
-constexpr unsigned serverHelloType = 2;
-constexpr unsigned unexpectedMessage = 10, handshakeFailure = 40, illegalParameter = 47;
 constexpr int badMessage = -11, badPeer = -16;
 constexpr int retrySignal = -2004;
 constexpr unsigned randomLength = 32, legacyVersion = 0x0303;
@@ -42,7 +41,7 @@ void tls13ServerHello::encode(TLSV13Handshake& message) {
     d_extensions.encode(hello.extensions.list);
     if (connection.session->newSession)
         setSessionVersion(*connection.session, connection.version);
-    writeBody(message, serverHelloType, hello);
+    writeBody(message, HandshakeType::serverHello, hello);
     owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
 }
 
@@ -50,7 +49,7 @@ void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
     TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
     encodeEcho(request);
     d_extensions.encode(request.extensions.list);
-    writeBody(message, serverHelloType, request);
+    writeBody(message, HandshakeType::serverHello, request);
 }
 
 // ---- Checked by a client ----
@@ -62,7 +61,7 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
     constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
     const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(randomLength - markLength, markLength);
     if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
     SecureSocSettings& settings = connection.connection->settings;
     if (!settings.pqcDemoEnable)  // with it, a mark would speak for the post-quantum mode, which no provider offers
         settings.pqcDemoFallback = owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
@@ -70,9 +69,9 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
 
 void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
     if (!isSame(hello.legacy_session_id_echo.getValue(), owner.d_clientHello.legacy_session_id.getValue()))
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
     if (hello.legacy_compression_method.get() != 0)
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
 }
 
 void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
@@ -82,7 +81,7 @@ void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
     traceMessage([&](std::ostream& out) {
         out << "received cipherspec is not supported at this end: " << ZVTUtility::hexdump({offer, sizeof offer});
     });
-    refuse(illegalParameter, badMessage);
+    refuse(Alert::illegalParameter, badMessage);
 }
 
 // The extensions have told by now whether the session is resumed. Its secrets fit every suite with the same hash.
@@ -93,7 +92,7 @@ void tls13ServerHello::takeSuite(std::uint32_t suite) {
     else if (tls13CipherSuite(suite).hashKind == owner.d_cryptoProcessor->cipherSuite.hashKind)
         owner.d_cryptoProcessor->decodeCipherSuite(suite);
     else
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
     noteSuite(suite);
 }
 
@@ -103,7 +102,7 @@ void tls13ServerHello::finishKeyExchange() {
 }
 
 void tls13ServerHello::decode(TLSV13Handshake& message) {
-    demandType(message, serverHelloType);
+    demandType(message, HandshakeType::serverHello);
     TLSV13ServerHello hello;
     readBody(message, hello);
     checkRandom(hello);
@@ -111,18 +110,18 @@ void tls13ServerHello::decode(TLSV13Handshake& message) {
     checkEcho(hello);
     takeSuite(hello.cipher_suite.get());
     if (hello.legacy_version.getValue() != legacyVersion)
-        refuse(handshakeFailure, badPeer);
+        refuse(Alert::handshakeFailure, badPeer);
     if (connection.session->newSession)
         setSessionVersion(*connection.session, connection.version);
     finishKeyExchange();
 }
 
 void tls13HelloRetryRequest::decode(TLSV13Handshake& message) {
-    demandType(message, serverHelloType);
+    demandType(message, HandshakeType::serverHello);
     TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
     readBody(message, request);
     if (!request.isHelloRetryRequest())
-        refuse(illegalParameter, badPeer);
+        refuse(Alert::illegalParameter, badPeer);
     d_extensions.decode(request.extensions.list);
     checkEcho(request);
     const std::uint32_t suite = request.cipher_suite.get();
@@ -130,22 +129,22 @@ void tls13HelloRetryRequest::decode(TLSV13Handshake& message) {
     owner.createCryptoProcessor(suite);  // a ticket that fits the suite installs its secrets when the second hello is built
     noteSuite(suite);
     if (request.legacy_version.getValue() != legacyVersion)
-        refuse(illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, badMessage);
 }
 
 void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
-    demandType(message, serverHelloType);
+    demandType(message, HandshakeType::serverHello);
     TLSV13ServerHello hello;
     readBody(message, hello);
     if (hello.isHelloRetryRequest())
-        refuse(unexpectedMessage, badPeer);
+        refuse(Alert::unexpectedMessage, badPeer);
     d_extensions.decode(hello.extensions.list);
     checkEcho(hello);
     constexpr int badMessagePublic = 410;
     if (hello.cipher_suite.get() != connection.negotiatedCipher)
-        refuse(illegalParameter, badMessagePublic);
+        refuse(Alert::illegalParameter, badMessagePublic);
     if (hello.legacy_version.getValue() != legacyVersion)
-        refuse(handshakeFailure, badPeer);
+        refuse(Alert::handshakeFailure, badPeer);
     if (connection.session->newSession)
         setSessionVersion(*connection.session, connection.version);
     if (connection.connection->settings.pqcDemoNegotiated) {

@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "cms/base/clock.h"
+#include "codec/numbers.h"
 #include "session/sessioncache.h"
 #include "session/sessionrecord.h"
 #include "state/connection.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr unsigned newSessionTicketType = 4;
 constexpr int wrongState = -21;
 
 void demandTicketSize(unsigned length) {
@@ -82,7 +82,7 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     demandTicketSize(sealed.getLength());
     ticket.ticket.setValue(sealed.takeBuffer());
     traceMessage([&](std::ostream& out) { ticket.display(out << "ticket\n", 0, " "); });
-    writeBody(message, newSessionTicketType, ticket);
+    writeBody(message, HandshakeType::newSessionTicket, ticket);
 }
 
 void tls13ProtocolProcessor::sendTicket() {
@@ -128,7 +128,7 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
 void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
     if (connection.isServer)
         throwError<ZVTSSLException>(wrongState, "isServer");
-    demandType(message, newSessionTicketType);
+    demandType(message, HandshakeType::newSessionTicket);
     EnvironmentHandle& environment = *connection.connection->environment;
     if (!environment.newSessionTicketEnable) {
         traceMessage("ticket ignored as not enabled");

@@ -5,6 +5,7 @@
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/hellorandom.h"
+#include "codec/numbers.h"
 #include "codec/tls13transcript.h"
 #include "tls13/alertprocessor.h"
 #include "tls13/cryptoprocessor.h"
@@ -12,16 +13,7 @@
 
 namespace {
 
-enum HandshakeType : std::uint8_t {
-    serverHello = 2,
-    newSessionTicket = 4,
-    certificate = 11,
-    certificateRequest = 13,
-    certificateVerify = 15,
-    finished = 20,
-    keyUpdate = 24,
-    messageHash = 254
-};
+using namespace HandshakeType;
 
 constexpr unsigned headerLength = TLSV13Handshake::headerSize;
 
@@ -91,7 +83,7 @@ void tls13Transcript::replaceFirstHello(std::uint32_t suite) {
     } catch (const ZVTSSLException&) {  // no TLS 1.3 suite
         if (d_owner == nullptr)
             throw;
-        d_owner->d_alertProcessor->encode(47, -11);
+        d_owner->d_alertProcessor->encode(Alert::illegalParameter, -11);
     }
     if (d_owner != nullptr)
         d_owner->createCryptoProcessor(suite);
@@ -191,7 +183,7 @@ struct tls13Transcript::Exchange {
 tls13Transcript::Exchange tls13Transcript::findExchange() const {
     Exchange exchange;
     for (const Entry& entry : d_postHandshakeMessages) {
-        if (entry.type == ::certificate) {
+        if (entry.type == HandshakeType::certificate) {
             exchange.certificate = &entry;
             exchange.verify = nullptr;
         } else if (entry.type == certificateVerify) {

@@ -128,8 +128,12 @@ TEST(ValidationTexts, CountTheirNul) {
 }
 
 std::string hookText;
+void* askedByHook = nullptr;
 void hook(void*, const char* record, int length) {
     hookText.append(record, static_cast<std::size_t>(length));
+    const char* label = nullptr;
+    int labelLength = 0;
+    zvt_attribute_get_buffer(askedByHook, ZVT_KEYRING_LABEL, &label, &labelLength);  // also while another getter is at work
     throw 1;  // goes no further
 }
 
@@ -140,6 +144,8 @@ TEST(Trace, NamesAttributesAndHidesSecrets) {
         const OpenEnvironment listener(false), env(false);
         EXPECT_EQ(zvt_attribute_set_callback(listener.handle, ZVT_TRACE_HOOK, reinterpret_cast<void*>(hook)), 0);
         setText(env.handle, ZVT_KEYRING_LABEL, "visible label");
+        askedByHook = env.handle;
+        read(env.handle, ZVT_KEYRING_LABEL);
         for (const int id : {ZVT_KEYRING_PW, ZVT_PKCS11_TOKEN_PWD, ZVT_LDAP_USER_PW, ZVT_MSCNG_PIN, ZVT_KEYRING_DATA})
             EXPECT_EQ(setText(env.handle, id, "hidden"), 0);
         for (const int id : {ZVT_KEYRING_PW, ZVT_LDAP_USER_PW, ZVT_MSCNG_PIN, ZVT_KEYRING_DATA})
@@ -150,6 +156,7 @@ TEST(Trace, NamesAttributesAndHidesSecrets) {
         ZVTTrace::s_defaultTracePtr->setFilter(~0u, ZVT_TRACE_LEVEL_APPLICATION);
         EXPECT_EQ(setText(env.handle, ZVT_USERTRACEMESSAGE, "from the application"), 0);
     }
+    askedByHook = nullptr;
     ZVTTrace::s_defaultTracePtr->turnOff();
     for (const char* shown : {"ZVT_KEYRING_LABEL", "visible label", "ZVT_PROTOCOL_TLSV12", "ZVT_TRUE", "ZVT_KEYRING_PW", "492", "New error[ 701 ]",
                               "from the application"})

@@ -24,7 +24,8 @@ std::string receiveWithName(Line& line) {
 // A client that sends what it likes over an established connection.
 class Intruder {
 public:
-    explicit Intruder(Line& line) : d_lock(&line.connection()), d_shp(line.engine()), d_protocol(dynamic_cast<SSLV3Protocol&>(*d_shp.protocolManager->getProtocol())) {}
+    explicit Intruder(Line& line)
+        : d_lock(&line.connection()), d_shp(line.engine()), d_protocol(dynamic_cast<SSLV3Protocol&>(*d_shp.protocolManager->getProtocol())) {}
 
     void sendHello(const ZVTBuffer& sessionId) {
         d_shp.session->newSession = sessionId.empty();

@@ -141,7 +141,8 @@ TEST(MessageOrder, Client) {
         client.shp->lastSentType = clientHello;
         client.shp->lastReceivedType = row.lastReceived;
         client.shp->pendingCipherSpec.Kea = row.kea;
-        EXPECT_EQ(client.give<TLSV12Protocol>(row.type), row.outcome) << int(row.type) << " after " << int(row.lastReceived) << ", key exchange " << row.kea;
+        EXPECT_EQ(client.give<TLSV12Protocol>(row.type), row.outcome)
+            << int(row.type) << " after " << int(row.lastReceived) << ", key exchange " << row.kea;
     }
 }
 
@@ -184,7 +185,8 @@ TEST(MessageOrder, Server) {
         shp.certificateRequested = row.demand != nothing;
         shp.certificateOwed = shp.certificateRequested && row.kea != PSK;
         shp.clientAuthRequired = row.demand == required;
-        EXPECT_EQ(server.give<TLSV12Protocol>(row.type), row.outcome) << int(row.type) << " after " << int(row.lastReceived) << ", key exchange " << row.kea;
+        EXPECT_EQ(server.give<TLSV12Protocol>(row.type), row.outcome)
+            << int(row.type) << " after " << int(row.lastReceived) << ", key exchange " << row.kea;
     }
 }
 
@@ -222,7 +224,8 @@ TEST(MessageOrder, NoCertificateAlert) {
         std::uint8_t minorVersion;
         Type lastReceived;
         bool isExcused;
-    } cases[] = {{0, clientHello, true}, {0, certificate, false}, {0, clientKeyExchange, false}, {3, clientHello, false}, {3, clientKeyExchange, false}};
+    } cases[] = {
+        {0, clientHello, true}, {0, certificate, false}, {0, clientKeyExchange, false}, {3, clientHello, false}, {3, clientKeyExchange, false}};
     for (const auto& row : cases) {
         End server(true, {3, row.minorVersion});
         SSLHandle& shp = *server.shp;

@@ -56,13 +56,16 @@ TEST(ClientHello, OffersTheCachedSessionWithItsSuite) {
     EXPECT_TRUE(hello.compression_methods.value == hex("0100"));
 }
 
-TEST(ClientHello, SessionOfAnotherCertificateOrOfTls13IsNotOffered) {
-    for (const bool tls13 : {false, true}) {
+TEST(ClientHello, OffersNoSessionThatDoesNotFit) {
+    enum Difference { ofTls13, otherCertificate, otherServerName };
+    for (const Difference difference : {ofTls13, otherCertificate, otherServerName}) {
         HelloEnd client(false);
         ZvtSSLSession cached = makeSession(false);
-        if (tls13)
+        cached.requestedServerName = ZVTBuffer(text("one.example"));
+        client.connection->settings.serverNameRequest = ZVTBuffer(text(difference == otherServerName ? "two.example" : "one.example"));
+        if (difference == ofTls13)
             cached.minorVersion = 4;
-        else
+        else if (difference == otherCertificate)
             cached.localCertificateDigest = hex("01");
         client.connection->context->sidCacheManager->Insert(cached);
         ASSERT_GT(client.protocol->SendClientHello(true), 0);

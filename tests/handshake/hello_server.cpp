@@ -55,7 +55,8 @@ TEST(ServerHello, RsaKeysServeNoEcdsaSuiteOverDatagramsEither) {
     item.certificate = ZVTASNx509Certificate(ZVTASNCBuffer(certificate));
     ZVTKeyRecord key(item, "server");
 
-    HelloEnd server(true, ProtocolMask::DTLSV12);
+    HelloEnd server(true);
+    server.shp().enabledProtocols = ProtocolMask::DTLSV12;
     server.shp().localKeyRecord = &key;
     server.shp().version = {1, 2};
     server.shp().eccSuitesAllowed = true;

@@ -24,6 +24,12 @@ const Case cases[] = {
     {TLS12, Demand::required, Shown::nothing, false},
     {TLS12, Demand::required, Shown::good, true},
     {TLS12, Demand::required, Shown::ofStranger, false},
+    {TLS13, Demand::asked, Shown::nothing, true},
+    {TLS13, Demand::asked, Shown::good, true},
+    {TLS13, Demand::asked, Shown::ofStranger, false},
+    {TLS13, Demand::required, Shown::nothing, false},
+    {TLS13, Demand::required, Shown::good, true},
+    {TLS13, Demand::required, Shown::ofStranger, false},
 };
 
 // A client whose authority no server here trusts.
@@ -51,7 +57,9 @@ TEST_P(ClientCertificate, shownToOpenssl) {
                                                             : pki::keyring({{stranger.client, "client"}}, {authority.root, stranger.root});
     const Environment environment(ZVT_CLIENT_SESSION, keyring, speak(row.version) + Settings{{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}});
     Connection connection(environment, connectTo(server.port()));
-    const int code = connection.handshake();
+    int code = connection.handshake();
+    if (code == 0 && !row.accepted)
+        code = connection.readCode();  // a TLS 1.3 server judges the certificate when the client has finished
     EXPECT_EQ(code == 0, row.accepted) << code << "\n" << server.output();
     if (row.accepted && code == 0)
         talkBackwards(connection);

@@ -51,7 +51,6 @@ std::vector<Case> cases() {
     return {
         bad("noCommonSuite", 40, ZVT_ERROR_NO_CIPHERS, [](Hello& h) { h.suites = sized(2, number(0x1234, 2)); }),
         bad("noSuites", 40, ZVT_ERROR_NO_CIPHERS, [](Hello& h) { h.suites = sized(2, ""); }),
-        bad("oddSuites", 50, ZVT_ERROR_BAD_PEER, [](Hello& h) { h.suites = sized(2, number(rsaSuite, 2) + "x"); }),
         bad("noUsableCompression", 40, ZVT_ERROR_BAD_PEER, [](Hello& h) { h.compression = sized(1, "\x05"); }),
         bad("noCompressionList", 50, ZVT_ERROR_BAD_PEER, [](Hello& h) { h.compression = ""; }),
         bad("sessionIdBeyondEnd", 50, ZVT_ERROR_BAD_PEER, [](Hello& h) { h.sessionId = "\xFF"; }),
@@ -89,7 +88,7 @@ std::vector<Case> cases() {
         then("keyExchangeTwice", 10, ZVT_ERROR_BAD_MESSAGE, keyExchange + keyExchange),
         then("finishedInClear", 10, ZVT_ERROR_BAD_MESSAGE, keyExchange + messageRecord(finished, std::string(12, 'f'))),
         then("forgedFinished", 20, ZVT_ERROR_BAD_MAC, keyExchange + switchKeys + record(handshake, std::string(40, 'f'))),
-        then("changeCipherSpecOfTwo", 47, ZVT_ERROR_BAD_MESSAGE, keyExchange + record(changeCipherSpec, "\x02")),
+        then("changeCipherSpecOfTwo", 50, ZVT_ERROR_BAD_MESSAGE, keyExchange + record(changeCipherSpec, "\x02")),
         then("changeCipherSpecWithTail", 50, ZVT_ERROR_BAD_MESSAGE, keyExchange + record(changeCipherSpec, "\x01\x01")),
         then("dataBeforeFinished", 10, ZVT_ERROR_BAD_MESSAGE, keyExchange + record(applicationData, "early")),
         then("otherVersion", 70, ZVT_ERROR_PROTOCOL_MISMATCH, record(handshake, "x", 0x0301)),

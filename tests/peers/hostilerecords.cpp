@@ -11,14 +11,15 @@ struct Case {
     int alert;
     int code;
     std::string bytes;
+    int cbcCode = code;  // where the length alone gives a CBC record away
 };
 
-const Case cases[] = {
+const std::vector<Case> cases = {
     {"forgedData", 20, ZVT_ERROR_BAD_MAC, record(applicationData, std::string(64, 'x'))},
-    {"shortData", 20, ZVT_ERROR_BAD_MAC, record(applicationData, "x")},
-    {"dataWithOddBlock", 20, ZVT_ERROR_BAD_MAC, record(applicationData, std::string(71, 'x'))},
-    {"closeInClear", 20, ZVT_ERROR_BAD_MAC, record(alert, std::string("\x01\x00", 2))},
-    {"helloInClear", 20, ZVT_ERROR_BAD_MAC, messageRecord(clientHello, clientHelloWith({0x9C}).body())},
+    {"shortData", 20, ZVT_ERROR_BAD_MAC, record(applicationData, "x"), ZVT_ERROR_BAD_MESSAGE},
+    {"dataWithOddBlock", 20, ZVT_ERROR_BAD_MAC, record(applicationData, std::string(71, 'x')), ZVT_ERROR_BAD_MESSAGE},
+    {"closeInClear", 20, ZVT_ERROR_BAD_MAC, record(alert, std::string("\x01\x00", 2)), ZVT_ERROR_BAD_MESSAGE},
+    {"helloInClear", 20, ZVT_ERROR_BAD_MAC, messageRecord(clientHello, clientHelloWith({0x9C}).body()), ZVT_ERROR_BAD_MESSAGE},
     {"changeCipherSpec", 10, ZVT_ERROR_BAD_MESSAGE, record(changeCipherSpec, std::string(48, 'x'))},
     {"emptyRecord", 10, ZVT_ERROR_BAD_MESSAGE, record(applicationData, "")},
     {"unknownType", 10, ZVT_ERROR_BAD_MESSAGE, record(77, std::string(48, 'x'))},
@@ -30,13 +31,13 @@ struct Protection {
     const char* name;
     const Version& version;
     const char* suite;
-    bool encryptThenMac;
+    bool encryptThenMac, isPlainCBC;
 };
 const Protection protections[] = {
-    {"AEAD", TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", false},
-    {"CBC", TLS12, "TLS_RSA_WITH_AES_128_CBC_SHA", false},
-    {"EncryptThenMac", TLS12, "TLS_RSA_WITH_AES_128_CBC_SHA", true},
-    {"OldCBC", TLS10, "TLS_RSA_WITH_AES_128_CBC_SHA", false},
+    {"AEAD", TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", false, false},
+    {"CBC", TLS12, "TLS_RSA_WITH_AES_128_CBC_SHA", false, true},
+    {"EncryptThenMac", TLS12, "TLS_RSA_WITH_AES_128_CBC_SHA", true, false},
+    {"OldCBC", TLS10, "TLS_RSA_WITH_AES_128_CBC_SHA", false, true},
 };
 
 class HostileRecord : public ::testing::TestWithParam<Protection> {};
@@ -59,14 +60,16 @@ TEST_P(HostileRecord, endsTheConnection) {
             bytes[2] = protection.version.enable == ZVT_PROTOCOL_TLSV12 ? 3 : 1;
         ASSERT_EQ(::send(client.fd, bytes.data(), bytes.size(), 0), static_cast<ssize_t>(bytes.size()));
         ::shutdown(client.fd, SHUT_WR);
-        EXPECT_EQ(server.readCode(), row.code);
+        const int code = server.readCode();
+        EXPECT_EQ(code, protection.isPlainCBC ? row.cbcCode : row.code) << zvt_strerror(code);
         EXPECT_NE(server.write("x"), 0);
+        ::shutdown(server.fd, SHUT_WR);
         if (row.alert == 0)
             continue;
         int value = 0;
         EXPECT_NE(client.readCode(), 0);  // the alert itself goes out under good keys
         EXPECT_OK(zvt_attribute_get_numeric_value(client.handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &value));
-        EXPECT_EQ(value, 0x200 + row.alert) << "alert " << (value & 0xFF);
+        EXPECT_EQ(value >> 8, row.alert);
     }
 }
 

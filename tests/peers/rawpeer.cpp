@@ -87,16 +87,17 @@ int Peer::awaitEnd() {
 }
 
 void expectAlert(const Connection& connection, int end, int description) {
-    constexpr int fatal = 0x200;
     if (description == 0) {
         EXPECT_EQ(end, 0) << "level " << (end >> 8) << ", alert " << (end & 0xFF);
         return;
     }
+    constexpr int fatal = 2;
     int sent = 0;
     EXPECT_OK(zvt_attribute_get_numeric_value(connection.handle, ZVT_TLS_ALERT_VALUE_SENT, &sent));
-    EXPECT_EQ(sent, fatal + description) << "alert " << (sent & 0xFF);
+    EXPECT_EQ(sent >> 8, description);
+    EXPECT_EQ(sent & 0xFF, fatal);
     if (end != sealedAlert)
-        EXPECT_EQ(end, sent) << "on the wire";
+        EXPECT_EQ(end, fatal << 8 | description) << "alert " << (end & 0xFF) << " on the wire";
 }
 
 }  // namespace raw

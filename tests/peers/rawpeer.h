@@ -39,9 +39,9 @@ struct Hello {
     std::string version = number(0x0303, 2);
     std::string random = std::string(32, 'r');
     std::string sessionId = sized(1, "");
-    std::string suites;       // ClientHello: with their length; ServerHello: one
-    std::string compression;  // the same
-    std::string extensions;   // with their length, or nothing
+    std::string suites = {};       // ClientHello: with their length; ServerHello: one
+    std::string compression = {};  // the same
+    std::string extensions = {};   // with their length, or nothing
 
     std::string body() const { return version + random + sessionId + suites + compression + extensions; }
 };

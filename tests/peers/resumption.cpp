@@ -12,7 +12,7 @@ struct Case {
     const Version& version;
     Means means;
 };
-const Case cases[] = {{TLS10, Means::sessionId}, {TLS11, Means::ticket}, {TLS12, Means::sessionId}, {TLS12, Means::ticket}};
+const Case cases[] = {{TLS10, Means::sessionId}, {TLS11, Means::ticket}, {TLS12, Means::sessionId}, {TLS12, Means::ticket}, {TLS13, Means::ticket}};
 
 const Setting peerId = {ZVT_PEER_ID, std::string("the peer")};
 const Settings withTickets = {{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}};

@@ -1,107 +1,28 @@
-// TLS 1.3 with the openssl tool, in both roles.
+// TLS 1.3 with the openssl and GnuTLS tools: every suite, group and kind of certificate, in both roles.
 
-#include <chrono>
+#include <algorithm>
+#include <sstream>
 
-#include "peers/authority.h"
+#include "peers/programs.h"
 
 namespace {
 
-// A peer that says nothing fails the test in place of holding it up.
+// A server that says nothing fails the test in place of holding it up.
 int impatient(int descriptor) {
     const timeval limit{20, 0};
     EXPECT_EQ(setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit), 0);
     return descriptor;
 }
 
-const Settings tls13Alone = {{ZVT_PROTOCOL_TLSV13, 1}, {ZVT_PROTOCOL_TLSV12, 0}, {ZVT_PROTOCOL_TLSV11, 0}, {ZVT_PROTOCOL_TLSV10, 0}};
-
-Settings operator+(Settings first, const Settings& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
-
-using Arguments = std::vector<std::string>;
-
-// `openssl s_server`, with whatever a test adds.
-class Server {
-public:
-    const int port = freePort();
-    Process process;
-
-    explicit Server(const std::string& key, const Arguments& more = {}) : process(arguments(port, key, more)) {
-        EXPECT_TRUE(process.waitFor("ACCEPT")) << process.output();
-    }
-
-private:
-    static Arguments arguments(int port, const std::string& key, const Arguments& more) {
-        Arguments all = {"openssl", "s_server", "-accept", std::to_string(port), "-cert", key};
-        all.insert(all.end(), more.begin(), more.end());
-        return all;
-    }
-};
-
-// `openssl s_client`, which trusts our authority alone.
-class Client {
-public:
-    Process process;
-
-    explicit Client(const Listener& listener, const Arguments& more = {}) : process(arguments(listener, more)) {}
-
-private:
-    static Arguments arguments(const Listener& listener, const Arguments& more) {
-        Arguments all = {"openssl",
-                         "s_client",
-                         "-connect",
-                         "127.0.0.1:" + std::to_string(listener.port()),
-                         "-CAfile",
-                         Authority::get().rootFile,
-                         "-verify_return_error"};
-        all.insert(all.end(), more.begin(), more.end());
-        return all;
-    }
-};
-
-class TLS13 : public ::testing::Test {
-protected:
-    const Authority& authority = Authority::get();
-};
-
-// Text both ways; what a server has in `-rev` mode.
-void echo(Connection& connection) {
-    EXPECT_OK(connection.write("olleh\n"));
-    EXPECT_EQ(connection.read(6), "hello\n");
-}
-
-TEST_F(TLS13, clientTalksAndCloses) {
-    Server server(authority.p256File, {"-tls1_3", "-rev"});
-    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13Alone);
-    Connection connection(environment, impatient(connectTo(server.port)));
-    ASSERT_OK(connection.handshake()) << server.process.output();
-    echo(connection);
-    EXPECT_OK(connection.shutdown());
-    EXPECT_TRUE(server.process.waitFor("CONNECTION CLOSED")) << server.process.output();
-}
-
-TEST_F(TLS13, serverTalksAndCloses) {
-    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, tls13Alone);
-    const Listener listener;
-    Client client(listener, {"-tls1_3"});
-    Connection connection(environment, impatient(listener.accept()));
-    ASSERT_OK(connection.handshake()) << client.process.output();
-    client.process.send("over here\n");
-    EXPECT_EQ(connection.read(10), "over here\n");
-    EXPECT_OK(connection.write("and back\n"));
-    EXPECT_TRUE(client.process.waitFor("and back\n")) << client.process.output();
-    EXPECT_OK(connection.shutdown());
-    EXPECT_EQ(client.process.wait(), 0);
-}
+const Settings alone = speak(TLS13), older = alone + Settings{{ZVT_PROTOCOL_TLSV12, 1}};
 
 // ---- What the openssl tool can be told to do, on either side ----
 
 struct Scenario {
     const char* name;
     Arguments arguments;
-    Settings settings;
+    Settings settings = alone;
+    const char* group = "ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519";  // that both sides end up with
 };
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario) {
     return out << scenario.name;
@@ -110,147 +31,235 @@ std::string nameOf(const ::testing::TestParamInfo<Scenario>& info) {
     return info.param.name;
 }
 
-const Settings older = {{ZVT_PROTOCOL_TLSV13, 1}, {ZVT_PROTOCOL_TLSV12, 1}};
+Scenario suite(const char* name) {
+    const std::string text = name;
+    return {name, {"-ciphersuites", text}, alone + Settings{{ZVT_TLSV13_CIPHER_SPECS_EX, text}}};
+}
+
+// One key of each kind, in a keyring and as files for the tool.
+struct Keys {
+    const pki::Identity& root = Authority::get().root;
+    struct Key {
+        const char* label;
+        pki::Identity identity;
+    };
+    std::vector<Key> all;
+    std::string keyring;
+
+    Keys() {
+        const std::pair<const char*, pki::KeyKind> kinds[] = {{"RSA", pki::KeyKind::RSA},
+                                                              {"RSAPSS", pki::KeyKind::RSAPSS},
+                                                              {"P256", pki::KeyKind::P256},
+                                                              {"P384", pki::KeyKind::P384},
+                                                              {"P521", pki::KeyKind::P521}};
+        std::vector<pki::Entry> entries;
+        for (const auto& [label, kind] : kinds) {
+            all.push_back({label, pki::makeLeaf("localhost", root, {.key = kind})});
+            entries.push_back({all.back().identity, label});
+        }
+        keyring = pki::keyring(entries, {root});
+    }
+    std::string file(const std::string& label) const {
+        const auto key = std::ranges::find(all, label, &Key::label);
+        return Authority::get().folder.write(label + ".pem", key->identity.keyPEM() + key->identity.certificatePEM());
+    }
+    static const Keys& get() {
+        static const Keys instance;
+        return instance;
+    }
+};
 
 class ClientScenario : public ::testing::TestWithParam<Scenario> {};
 class ServerScenario : public ::testing::TestWithParam<Scenario> {};
+class CertificateKind : public ::testing::TestWithParam<const char*> {};
 
 TEST_P(ClientScenario, exchangesData) {
-    const Authority& authority = Authority::get();
-    Arguments arguments = GetParam().arguments;
-    arguments.push_back("-rev");
-    Server server(authority.rsaFile, arguments);
-    const Environment environment(ZVT_CLIENT_SESSION, authority.clientKey, GetParam().settings);
-    Connection connection(environment, impatient(connectTo(server.port)));
-    ASSERT_OK(connection.handshake()) << server.process.output();
-    echo(connection);
+    const Version any{"", 0, 0, 0, {}, ""};
+    OpensslServer server(any, GetParam().arguments + Arguments{"-rev"});
+    const Environment environment(ZVT_CLIENT_SESSION, Authority::get().clientKey, GetParam().settings);
+    Connection connection(environment, impatient(connectTo(server.port())));
+    ASSERT_OK(connection.handshake()) << server.output();
+    talkBackwards(connection);
     const std::string line = std::string(9000, 'a') + "b";
     EXPECT_OK(connection.write(line + "\n"));
     EXPECT_EQ(connection.read(line.size() + 1), std::string(line.rbegin(), line.rend()) + "\n");
     EXPECT_OK(connection.shutdown());
-    EXPECT_TRUE(server.process.waitFor("CONNECTION CLOSED")) << server.process.output();
+    EXPECT_TRUE(server.waitFor("CONNECTION CLOSED")) << server.output();
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    OpenSSL, ClientScenario,
-    ::testing::Values(Scenario{"AES256", {"-ciphersuites", "TLS_AES_256_GCM_SHA384"}, tls13Alone},
-                      Scenario{"ChaCha20", {"-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256"}, tls13Alone},
-                      Scenario{"HelloRetryRequest", {"-groups", "P-384"}, tls13Alone},
-                      Scenario{"HelloRetryRequestAES256", {"-groups", "P-521", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}, tls13Alone},
-                      Scenario{"asksForCertificate", {"-verify", "1", "-CAfile", Authority::get().rootFile}, tls13Alone},
-                      Scenario{"requiresCertificate", {"-Verify", "1", "-verify_return_error", "-CAfile", Authority::get().rootFile}, tls13Alone},
-                      Scenario{"padding", {"-record_padding", "512"}, tls13Alone}, Scenario{"shortRecords", {"-max_send_frag", "512"}, tls13Alone},
-                      Scenario{"olderServer", {"-tls1_2"}, older}, Scenario{"olderServerShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
-    nameOf);
+INSTANTIATE_TEST_SUITE_P(OpenSSL, ClientScenario,
+                         ::testing::Values(suite("TLS_AES_128_GCM_SHA256"), suite("TLS_AES_256_GCM_SHA384"), suite("TLS_CHACHA20_POLY1305_SHA256"),
+                                           suite("TLS_AES_128_CCM_SHA256"), suite("TLS_AES_128_CCM_8_SHA256"),
+                                           Scenario{"retryP256", {"-groups", "P-256"}}, Scenario{"retryP384", {"-groups", "P-384"}},
+                                           Scenario{"retryP521AES256", {"-groups", "P-521", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}},
+                                           Scenario{"retryX448", {"-groups", "X448"}}, Scenario{"padding", {"-record_padding", "512"}},
+                                           Scenario{"shortRecords", {"-max_send_frag", "512"}}, Scenario{"olderServer", {"-tls1_2"}, older},
+                                           Scenario{"olderServerShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
+                         nameOf);
 
 TEST_P(ServerScenario, exchangesData) {
-    const Authority& authority = Authority::get();
-    const Environment environment(ZVT_SERVER_SESSION, authority.bothServers,
-                                  GetParam().settings + Settings{{ZVT_KEYRING_LABEL, std::string("p256")}});
+    const Environment environment(ZVT_SERVER_SESSION, Authority::get().p256Server, GetParam().settings);
     const Listener listener;
-    Client client(listener, GetParam().arguments);
+    OpensslClient client({"", 0, 0, 0, {}, ""}, listener, GetParam().arguments);
     Connection connection(environment, impatient(listener.accept()));
-    ASSERT_OK(connection.handshake()) << client.process.output();
+    ASSERT_OK(connection.handshake()) << client.output();
     const std::string line = std::string(9000, 'a') + "\n";
     for (int i = 0; i < 3; ++i) {
-        client.process.send(line);
+        client.send(line);
         EXPECT_EQ(connection.read(line.size()), line);
         EXPECT_OK(connection.write(line));
     }
-    EXPECT_OK(connection.write("the end\n"));
-    EXPECT_TRUE(client.process.waitFor("the end\n")) << client.process.output();
+    talk(connection, client);
     EXPECT_OK(connection.shutdown());
-    EXPECT_EQ(client.process.wait(), 0);
+    EXPECT_EQ(client.wait(), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(
     OpenSSL, ServerScenario,
-    ::testing::Values(Scenario{"ChaCha20", {"-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256"}, tls13Alone},
-                      Scenario{"HelloRetryRequest",
+    ::testing::Values(suite("TLS_AES_128_GCM_SHA256"), suite("TLS_AES_256_GCM_SHA384"), suite("TLS_CHACHA20_POLY1305_SHA256"),
+                      suite("TLS_AES_128_CCM_SHA256"), suite("TLS_AES_128_CCM_8_SHA256"), Scenario{"X25519", {"-groups", "X25519"}},
+                      Scenario{"P256", {"-groups", "P-256"}}, Scenario{"P384", {"-groups", "P-384"}}, Scenario{"P521", {"-groups", "P-521"}},
+                      Scenario{"X448", {"-groups", "X448"}},
+                      Scenario{"retry",
                                {"-groups", "P-256:X25519"},
-                               tls13Alone + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}}},
-                      Scenario{"shortRecords", {"-max_send_frag", "512"}, tls13Alone}, Scenario{"padding", {"-record_padding", "512"}, tls13Alone},
+                               alone + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}}},
+                      Scenario{"shortRecords", {"-max_send_frag", "512"}}, Scenario{"padding", {"-record_padding", "512"}},
                       Scenario{"olderClient", {"-tls1_2"}, older}, Scenario{"olderClientShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
     nameOf);
 
-// ---- After the handshake ----
+TEST_P(CertificateKind, isAccepted) {
+    OpensslServer server(TLS13, {"-rev"}, Keys::get().file(GetParam()));
+    const Environment environment(ZVT_CLIENT_SESSION, Authority::get().trust, alone);
+    Connection connection(environment, impatient(connectTo(server.port())));
+    ASSERT_OK(connection.handshake()) << server.output();
+    talkBackwards(connection);
+}
+TEST_P(CertificateKind, isShown) {
+    const Environment environment(ZVT_SERVER_SESSION, Keys::get().keyring, alone + Settings{{ZVT_KEYRING_LABEL, std::string(GetParam())}});
+    const Listener listener;
+    OpensslClient client(TLS13, listener);
+    Connection connection(environment, impatient(listener.accept()));
+    ASSERT_OK(connection.handshake()) << client.output();
+    talk(connection, client);
+}
+INSTANTIATE_TEST_SUITE_P(Keys, CertificateKind, ::testing::Values("RSA", "RSAPSS", "P256", "P384", "P521"),
+                         [](const auto& test) { return test.param; });
 
-// A command of the openssl tool is the first letter of what it reads at once, and it says when it is done.
-void command(Process& process, const char* letter, int number) {
-    process.send(std::string(letter) + "\n");
-    const auto count = [&] {
-        const std::string output = process.output();
-        int found = 0;
-        for (std::size_t at = 0; (at = output.find("SSL_do_handshake -> 1", at)) != std::string::npos; ++at)
-            ++found;
-        return found;
-    };
-    for (int tries = 0; count() < number && tries < 1000; ++tries)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    ASSERT_EQ(count(), number) << process.output();
+// A side that knows TLS 1.3 alone tells an older peer what is wrong.
+TEST(OlderPeer, hearsWhy) {
+    const Environment environment(ZVT_SERVER_SESSION, Authority::get().rsaServer, alone);
+    const Listener listener;
+    OpensslClient client(TLS12, listener);
+    Connection connection(environment, impatient(listener.accept()));
+    EXPECT_EQ(connection.handshake(), ZVT_ERROR_NO_CIPHERS);
+    EXPECT_TRUE(client.waitFor("alert protocol version")) << client.output();
 }
 
-TEST_F(TLS13, clientAnswersKeyUpdates) {
-    Server server(authority.p256File, {"-tls1_3"});
-    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13Alone);
-    Connection connection(environment, impatient(connectTo(server.port)));
-    ASSERT_OK(connection.handshake()) << server.process.output();
+// ---- After the handshake ----
+
+class Afterwards : public ::testing::Test {
+protected:
+    const Authority& authority = Authority::get();
+
+    // The first letter of what s_server reads at once is a command. It has been carried out when the message shows up.
+    static void command(Process& server, const char* letter, const std::string& message, int number) {
+        server.send(std::string(letter) + "\n");
+        const auto count = [&] {
+            std::istringstream lines(server.output());
+            int found = 0;
+            for (std::string line; std::getline(lines, line);)
+                found += line.starts_with(">>>") && line.ends_with(message);
+            return found;
+        };
+        for (int tries = 0; count() < number && tries < 2000; ++tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        ASSERT_EQ(count(), number) << server.output();
+    }
+};
+
+TEST_F(Afterwards, clientAnswersKeyUpdates) {
+    OpensslServer server(TLS13, {"-msg"});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, alone);
+    Connection connection(environment, impatient(connectTo(server.port())));
+    ASSERT_OK(connection.handshake()) << server.output();
     int number = 0;
     for (const char* letter : {"K", "k", "K"}) {
-        command(server.process, letter, ++number);
-        server.process.send("new keys\n");
+        command(server, letter, "KeyUpdate", ++number);
+        server.send("new keys\n");
         EXPECT_EQ(connection.read(9), "new keys\n");
         EXPECT_OK(connection.write("read with them\n"));
     }
     EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
     EXPECT_OK(connection.write("with my own\n"));
-    EXPECT_TRUE(server.process.waitFor("with my own\n")) << server.process.output();
+    EXPECT_TRUE(server.waitFor("with my own\n")) << server.output();
     EXPECT_OK(connection.shutdown());
 }
 
-TEST_F(TLS13, clientShowsCertificateLater) {
-    Server server(authority.p256File, {"-tls1_3", "-CAfile", authority.rootFile, "-verify", "1"});
-    const Environment environment(ZVT_CLIENT_SESSION, authority.clientKey, tls13Alone + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
-    Connection connection(environment, impatient(connectTo(server.port)));
-    ASSERT_OK(connection.handshake()) << server.process.output();
+TEST_F(Afterwards, clientShowsCertificate) {
+    OpensslServer server(TLS13, {"-msg", "-CAfile", authority.rootFile, "-verify", "1"});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.clientKey, alone + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
+    Connection connection(environment, impatient(connectTo(server.port())));
+    ASSERT_OK(connection.handshake()) << server.output();
     for (int i = 0; i < 3; ++i) {
-        command(server.process, "c", i + 1);
-        server.process.send("known\n");
-        EXPECT_EQ(connection.read(6), "known\n") << server.process.output();
+        command(server, "c", "CertificateRequest", i + 2);  // the first one was part of the handshake
+        server.send("known\n");
+        EXPECT_EQ(connection.read(6), "known\n") << server.output();
         EXPECT_OK(connection.write("still here\n"));
-        EXPECT_TRUE(server.process.waitFor("still here\n")) << server.process.output();
+        EXPECT_TRUE(server.waitFor("still here\n")) << server.output();
     }
     EXPECT_OK(connection.shutdown());
 }
 
-TEST_F(TLS13, serverAsksForCertificateLater) {
-    const Environment environment(ZVT_SERVER_SESSION, authority.p256Server, tls13Alone);
+TEST_F(Afterwards, serverAsksForCertificate) {
+    const Environment environment(ZVT_SERVER_SESSION, authority.p256Server, alone);
     const Listener listener;
-    Client client(listener, {"-tls1_3", "-enable_pha", "-cert", authority.clientFile});
+    OpensslClient client(TLS13, listener, {"-enable_pha", "-cert", authority.clientFile});
     Connection connection(environment, impatient(listener.accept()));
-    ASSERT_OK(connection.handshake()) << client.process.output();
+    ASSERT_OK(connection.handshake()) << client.output();
+    EXPECT_TRUE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
     for (int i = 0; i < 6; ++i) {  // answered requests make room for others
         ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
         EXPECT_OK(connection.write("who are you?\n"));
-        client.process.send("it is me\n");
-        ASSERT_EQ(connection.read(9), "it is me\n") << client.process.output();
+        client.send("it is me\n");
+        ASSERT_EQ(connection.read(9), "it is me\n") << client.output();
+        EXPECT_FALSE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
     }
     EXPECT_OK(connection.shutdown());
-    EXPECT_EQ(client.process.wait(), 0);
+    EXPECT_EQ(client.wait(), 0);
 }
 
-// ---- Resumption ----
-
-TEST_F(TLS13, clientResumes) {
-    Server server(authority.p256File, {"-tls1_3", "-rev"});
-    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13Alone + Settings{{ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}});
-    for (int i = 0; i < 3; ++i) {
-        Connection connection(environment, impatient(connectTo(server.port)), {{ZVT_PEER_ID, std::string("the peer")}});
-        ASSERT_OK(connection.handshake()) << server.process.output();
-        echo(connection);
-        EXPECT_EQ(getEnum(connection.handle, ZVT_SID_FIRST), i == 0 ? ZVT_SID_IS_FIRST : ZVT_SID_NOT_FIRST) << "connection " << i;
-        EXPECT_OK(connection.shutdown());
+TEST_F(Afterwards, gnutlsRenewsKeysAndShowsCertificate) {
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, alone);
+    const Listener listener;
+    GnutlsClient client(
+        TLS13.gnutls, listener,
+        {"--inline-commands", "--post-handshake-auth", "--x509certfile", authority.clientFile, "--x509keyfile", authority.clientFile});
+    Connection connection(environment, impatient(listener.accept()));
+    ASSERT_OK(connection.handshake()) << client.output();
+    talk(connection, client);
+    for (const char* line : {"^rekey^\n", "^rekey1^\n"}) {
+        client.send(line);
+        talk(connection, client);
     }
+    EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
+    ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
+    talk(connection, client);
+    EXPECT_FALSE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
+    EXPECT_OK(connection.shutdown());
+}
+
+TEST_F(Afterwards, gnutlsServerRenewsKeysAndAsks) {
+    GnutlsServer server(TLS13.gnutls, {"--x509cafile", authority.rootFile});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.clientKey, alone + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
+    Connection connection(environment, impatient(connectTo(server.port())));
+    ASSERT_OK(connection.handshake()) << server.output();
+    for (const std::string line : {"**REHANDSHAKE**\n", "with new keys\n", "**REAUTH**\n", "and known\n"}) {
+        EXPECT_OK(connection.write(line));
+        if (line[0] != '*') {
+            EXPECT_EQ(connection.read(line.size()), line) << server.output();
+        }
+    }
+    EXPECT_OK(connection.shutdown());
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <random>
 #include <thread>
@@ -55,7 +56,8 @@ void receiveAll(Connection& connection, std::size_t total, unsigned seed, std::s
     std::vector<char> buffer(largest);
     for (std::size_t done = 0; done < total;) {
         int count = 0;
-        const int code = zvt_secure_soc_read(connection.handle, buffer.data(), static_cast<int>(pieceAt(done, 1 + random() % largest, total)), &count);
+        const int code =
+            zvt_secure_soc_read(connection.handle, buffer.data(), static_cast<int>(pieceAt(done, 1 + random() % largest, total)), &count);
         ASSERT_EQ(code, 0) << "read at " << done;
         ASSERT_EQ(std::memcmp(buffer.data(), stream().at(done), static_cast<std::size_t>(count)), 0) << "after " << done;
         done += static_cast<std::size_t>(count);
@@ -80,13 +82,13 @@ TEST(Transfer, arrivesWhole) {
         const char* suite;
         std::size_t megabytes;
     } cases[] = {
-        {TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", 256},
-        {TLS10, "TLS_RSA_WITH_AES_128_CBC_SHA", 16},
-        {TLS12, "TLS_RSA_WITH_AES_128_CBC_SHA256", 16},
+        {TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256", 256}, {TLS13, "TLS_AES_128_GCM_SHA256", 256},         {TLS13, "TLS_CHACHA20_POLY1305_SHA256", 16},
+        {TLS10, "TLS_RSA_WITH_AES_128_CBC_SHA", 16},     {TLS12, "TLS_RSA_WITH_AES_128_CBC_SHA256", 16},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.suite);
-        const Settings settings = speak(row.version) + Settings{{row.version.suites, std::string(row.suite)}, {ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}};
+        const Settings settings =
+            speak(row.version) + Settings{{row.version.suites, std::string(row.suite)}, {ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}};
         const Environment clients(ZVT_CLIENT_SESSION, authority().trust, settings), servers(ZVT_SERVER_SESSION, authority().rsaServer, settings);
         const auto [one, other] = socketPair();
         Connection client(clients, one), server(servers, other);
@@ -95,15 +97,20 @@ TEST(Transfer, arrivesWhole) {
     }
 }
 
-TEST(Transfer, withOpenssl) {
-    const Environment environment(ZVT_SERVER_SESSION, authority().rsaServer, speak(TLS12));
+class Transfers : public ::testing::TestWithParam<const Version*> {};
+
+TEST_P(Transfers, withOpenssl) {
+    const Version& version = *GetParam();
+    const Environment environment(ZVT_SERVER_SESSION, authority().rsaServer, speak(version));
     const Listener listener;
     // The tool sends its input and shows what it gets, so the stream goes through it twice.
     std::string text;
     for (int i = 0; text.size() < 8 << 20; ++i)
         text += std::to_string(i) + "\n";
     const std::string file = authority().folder.write("input.txt", text);
-    Process client({"sh", "-c", "openssl s_client -quiet -no_ign_eof -tls1_2 -connect 127.0.0.1:" + std::to_string(listener.port()) + " <" + file});
+    Process client(
+        {"sh", "-c",
+         "openssl s_client -quiet -no_ign_eof " + version.openssl[0] + " -connect 127.0.0.1:" + std::to_string(listener.port()) + " <" + file});
     Connection connection(environment, listener.accept());
     ASSERT_OK(connection.handshake()) << client.output();
     EXPECT_TRUE(connection.read(text.size()) == text);
@@ -112,22 +119,29 @@ TEST(Transfer, withOpenssl) {
 // ---- Descriptors that take and give one byte at a time, and block before each one ----
 
 struct Trickle {
-    bool blocks;
-    static inline thread_local bool ready = false;
-
-    static bool mayMove() { return ready = !ready; }
+    // Each direction of each descriptor blocks every other time, whatever the others do.
+    static bool mayMove(int fd, bool forWrite) {
+        static thread_local std::map<std::pair<int, bool>, bool> moved;
+        bool& last = moved[{fd, forWrite}];
+        return last = !last;
+    }
     static int read(int fd, char* buffer, int length, void*) { return static_cast<int>(::recv(fd, buffer, length > 0 ? 1 : 0, 0)); }
     static int write(int fd, char* buffer, int length, void*) { return static_cast<int>(::send(fd, buffer, length > 0 ? 1 : 0, MSG_NOSIGNAL)); }
-    static int readOrBlock(int fd, char* buffer, int length, void* data) { return mayMove() ? read(fd, buffer, length, data) : ZVT_IO_WOULD_BLOCK; }
-    static int writeOrBlock(int fd, char* buffer, int length, void* data) { return mayMove() ? write(fd, buffer, length, data) : ZVT_IO_WOULD_BLOCK; }
+    static int readOrBlock(int fd, char* buffer, int length, void* data) {
+        return mayMove(fd, false) ? read(fd, buffer, length, data) : ZVT_IO_WOULD_BLOCK;
+    }
+    static int writeOrBlock(int fd, char* buffer, int length, void* data) {
+        return mayMove(fd, true) ? write(fd, buffer, length, data) : ZVT_IO_WOULD_BLOCK;
+    }
 };
 
 void useCallbacks(Connection& connection, IoCallbackRecord callbacks) {
     EXPECT_OK(zvt_attribute_set_callback(connection.handle, ZVT_IO_CALLBACK, &callbacks));
 }
 
-TEST(Transfer, byteByByte) {
-    const Environment clients(ZVT_CLIENT_SESSION, authority().trust, speak(TLS12)), servers(ZVT_SERVER_SESSION, authority().rsaServer, speak(TLS12));
+TEST_P(Transfers, byteByByte) {
+    const Settings settings = speak(*GetParam());
+    const Environment clients(ZVT_CLIENT_SESSION, authority().trust, settings), servers(ZVT_SERVER_SESSION, authority().rsaServer, settings);
     const auto [one, other] = socketPair();
     Connection client(clients, one), server(servers, other);
     for (Connection* end : {&client, &server})
@@ -136,13 +150,33 @@ TEST(Transfer, byteByByte) {
     exchange(client, server, 1 << 20, 5000);
 }
 
-class Interrupted : public ::testing::TestWithParam<const Version*> {};
+const auto nameOf = [](const auto& test) { return std::string(test.param->name); };
+INSTANTIATE_TEST_SUITE_P(Versions, Transfers, ::testing::Values(&TLS12, &TLS13), nameOf);
+
+class Interrupted : public ::testing::TestWithParam<const Version*> {
+protected:
+    // While the descriptors of both ends block all the time.
+    static void transfer(Connection& from, Connection& to, const std::string& text) {
+        int count = 0;
+        int code = zvt_secure_soc_write(from.handle, text.data(), static_cast<int>(text.size()), &count);
+        while (code == ZVT_EVENT_IO_WANT_WRITE)
+            code = zvt_secure_soc_write(from.handle, nullptr, 0, &count);
+        EXPECT_EQ(code, 0);
+        EXPECT_EQ(count, static_cast<int>(text.size()));
+        char buffer[100];
+        while ((code = zvt_secure_soc_read(to.handle, buffer, sizeof buffer, &count)) == ZVT_EVENT_IO_WANT_READ) {
+        }
+        EXPECT_EQ(code, 0);
+        EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(count)), text);
+    }
+};
 
 // A full handshake, then one that resumes it, then data: the descriptor blocks before every single byte.
 TEST_P(Interrupted, atEveryByte) {
     const Version& version = *GetParam();
-    const Environment clients(ZVT_CLIENT_SESSION, authority().clientKey, speak(version) + eventDriven);
-    const Environment servers(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority().rsaServer, speak(version) + eventDriven);
+    const Settings settings = speak(version) + eventDriven + Settings{{ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}};
+    const Environment clients(ZVT_CLIENT_SESSION, authority().clientKey, settings);
+    const Environment servers(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority().rsaServer, settings);
     for (int round = 0; round < 2; ++round) {
         const auto [one, other] = socketPair();
         Connection client(clients, one, {{ZVT_PEER_ID, std::string("the peer")}}), server(servers, other);
@@ -155,28 +189,19 @@ TEST_P(Interrupted, atEveryByte) {
             for (int i = 0; i < 2; ++i) {
                 if (codes[i] != 0)
                     codes[i] = (i == 0 ? client : server).handshake();
-                ASSERT_TRUE(codes[i] == 0 || codes[i] == ZVT_EVENT_IO_WANT_READ || codes[i] == ZVT_EVENT_IO_WANT_WRITE) << codes[i] << " in turn " << turn;
+                ASSERT_TRUE(codes[i] == 0 || codes[i] == ZVT_EVENT_IO_WANT_READ || codes[i] == ZVT_EVENT_IO_WANT_WRITE)
+                    << codes[i] << " in turn " << turn;
             }
         }
         ASSERT_EQ(codes[0], 0);
         ASSERT_EQ(codes[1], 0);
         EXPECT_EQ(getEnum(client.handle, ZVT_SID_FIRST), round == 0 ? ZVT_SID_IS_FIRST : ZVT_SID_NOT_FIRST);
 
-        const std::string text = "one byte after the other";
-        int count = 0;
-        int code = zvt_secure_soc_write(client.handle, text.data(), static_cast<int>(text.size()), &count);
-        while (code == ZVT_EVENT_IO_WANT_WRITE)
-            code = zvt_secure_soc_write(client.handle, nullptr, 0, &count);
-        EXPECT_EQ(code, 0);
-        EXPECT_EQ(count, static_cast<int>(text.size()));
-        char buffer[100];
-        while ((code = zvt_secure_soc_read(server.handle, buffer, sizeof buffer, &count)) == ZVT_EVENT_IO_WANT_READ) {
-        }
-        EXPECT_EQ(code, 0);
-        EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(count)), text);
+        transfer(client, server, "one byte after the other");
+        transfer(server, client, "and back");
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Versions, Interrupted, ::testing::Values(&TLS10, &TLS11, &TLS12), [](const auto& test) { return std::string(test.param->name); });
+INSTANTIATE_TEST_SUITE_P(Versions, Interrupted, ::testing::Values(&TLS10, &TLS11, &TLS12, &TLS13), nameOf);
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include <openssl/err.h>
 #include <openssl/x509.h>
 
-#include <array>
+#include <algorithm>
 #include <mutex>
 
 #include "cms/asn1/element.h"
@@ -50,30 +50,38 @@ struct ZVTASNx509Certificate::Body {
     }
 };
 
-// Reading a certificate takes libcrypto longer than checking its signature.
+// Reading a certificate takes libcrypto longer than checking its signature. The last one used stands first.
 struct ZVTASNx509Certificate::Remembered {
     std::mutex mutex;
-    std::shared_ptr<const Body> body;
+    std::vector<std::shared_ptr<const Body>> bodies;
 
-    // The place for these bytes. A certificate ends with its signature, which is as good as random.
-    static Remembered& at(ZVTASNCBuffer der) {
-        static std::array<Remembered, 64>& places = *new std::array<Remembered, 64>;  // never destroyed, like the empty one below
-        return places[der.empty() ? 0 : der[der.getLength() - 1] % places.size()];
+    static Remembered& instance() {
+        static Remembered& remembered = *new Remembered;  // never destroyed, like the empty one below
+        return remembered;
     }
-    static std::shared_ptr<const Body> find(ZVTASNCBuffer der) {
-        Remembered& place = at(der);
-        const std::lock_guard guard(place.mutex);
-        return place.body && ZVTASNCBuffer(place.body->der) == der ? place.body : nullptr;
+    std::shared_ptr<const Body> find(ZVTASNCBuffer der) {
+        const std::lock_guard guard(mutex);
+        const auto found = std::ranges::find_if(bodies, [&](const auto& body) { return ZVTASNCBuffer(body->der) == der; });
+        if (found == bodies.end())
+            return nullptr;
+        std::rotate(bodies.begin(), found, found + 1);
+        return bodies.front();
+    }
+    void add(const std::shared_ptr<const Body>& body) {
+        constexpr std::size_t most = 64;
+        std::shared_ptr<const Body> forgotten;  // destroyed after the lock is free
+        const std::lock_guard guard(mutex);
+        if (bodies.size() == most) {
+            forgotten = std::move(bodies.back());
+            bodies.pop_back();
+        }
+        bodies.insert(bodies.begin(), body);
     }
 };
 
 void ZVTASNx509Certificate::remember() const {
-    if (!d_body)
-        return;
-    std::shared_ptr<const Body> former = d_body;  // destroyed after the lock is free
-    Remembered& place = Remembered::at(d_body->der);
-    const std::lock_guard guard(place.mutex);
-    place.body.swap(former);
+    if (d_body && !Remembered::instance().find(d_body->der))
+        Remembered::instance().add(d_body);
 }
 
 const ZVTASNx509Certificate::Body& ZVTASNx509Certificate::none() {
@@ -132,7 +140,7 @@ int ZVTASNx509Certificate::read(ZVTASNCBuffer& cursor) {
     if (!element.parse(cursor))
         return ZVTError::badDER;
     const ZVTASNCBuffer der = cursor.sub(0, element.length);
-    std::shared_ptr<const Body> known = Remembered::find(der);
+    std::shared_ptr<const Body> known = Remembered::instance().find(der);
     if (!known) {
         auto body = std::make_shared<Body>();
         if (!body->read(der))

@@ -102,6 +102,10 @@ void ZVTASNUtility::decodePSSParams(ZVTASNCBuffer parameters, ZVTString& hashNam
     ZVTASNRSASSAPssParms pss;
     if (!parameters.empty())
         setDEREncoding(pss, parameters);
+    readPSSParams(pss, hashName, mgfHashName, saltLength);
+}
+
+void ZVTASNUtility::readPSSParams(const ZVTASNRSASSAPssParms& pss, ZVTString& hashName, ZVTString& mgfHashName, int& saltLength) {
     if (!(pss.maskGenAlgorithm->algorithm == ZVTASNOID::VALUE_MGF1))
         throwError<ZVTASNException>(ZVTError::badDER, "A mask generation function is unknown");
     ZVTASNAlgorithmID mgfHash;

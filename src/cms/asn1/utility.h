@@ -15,6 +15,7 @@ const ZVTASNx509Extension* getExtension(const ZVTASNx509Extensions& list, std::s
 
 // Names the hashes "SHA1", "SHA224", "SHA256", "SHA384" or "SHA512", and others by their dotted text. Empty parameters are the defaults.
 void decodePSSParams(ZVTASNCBuffer parameters, ZVTString& hashName, ZVTString& mgfHashName, int& saltLength);
+void readPSSParams(const ZVTASNRSASSAPssParms& parameters, ZVTString& hashName, ZVTString& mgfHashName, int& saltLength);
 
 // One name has one text: keys are found by comparing these.
 ZVTString getRFC2253String(const ZVTASNx500Name& name);

@@ -110,12 +110,13 @@ Made<Algorithm> makeAEAD(int algorithm, Mode mode, const ZVTKRYKey& key, int tag
         throwError<ZVTKRYException>(ZVTError::badArgument, "CCM tags have 4 to 16 bytes, an even number");
     ZVTHandle<EVP_CIPHER_CTX> context(EVP_CIPHER_CTX_new());
     constexpr int encrypt = std::is_same_v<Algorithm, ZVTKRYAEADEncryptionAlgorithm> ? 1 : 0;
-    // CCM wants the lengths of nonce and tag before the key.
-    checkCrypto<ZVTKRYException>(context && EVP_CipherInit_ex2(context.get(), cipher, nullptr, nullptr, encrypt, nullptr) == 1 &&
-                                     EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_IVLEN, 12, nullptr) == 1 &&
-                                     (!ccm || EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, tagLength, nullptr) == 1) &&
-                                     EVP_CipherInit_ex2(context.get(), nullptr, bytes.getValue(), nullptr, encrypt, nullptr) == 1,
-                                 ZVTError::cryptoFailed, "Authenticated cipher");
+    // CCM wants the lengths of nonce and tag before the key. The others take nonces of 12 bytes unasked.
+    const bool isPrepared = context && (!ccm || (EVP_CipherInit_ex2(context.get(), cipher, nullptr, nullptr, encrypt, nullptr) == 1 &&
+                                                 EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_IVLEN, 12, nullptr) == 1 &&
+                                                 EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, tagLength, nullptr) == 1));
+    checkCrypto<ZVTKRYException>(
+        isPrepared && EVP_CipherInit_ex2(context.get(), ccm ? nullptr : cipher, bytes.getValue(), nullptr, encrypt, nullptr) == 1,
+        ZVTError::cryptoFailed, "Authenticated cipher");
     return std::make_unique<Algorithm>(std::move(context), static_cast<unsigned>(tagLength), ccm);
 }
 

@@ -4,6 +4,7 @@
 #include <openssl/param_build.h>
 #include <openssl/x509.h>
 
+#include <atomic>
 #include <mutex>
 
 #include "cms/asn1/oid.h"
@@ -124,11 +125,17 @@ ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
     return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr);
 }
 
+std::string_view kindOf(EVP_PKEY* key) {
+    const char* const name = EVP_PKEY_get0_type_name(key);
+    return name != nullptr ? name : "";
+}
+
 const ZVTCurve* curveOf(EVP_PKEY* key) {
     char group[64] = "";
-    const bool named = EVP_PKEY_is_a(key, "EC") && EVP_PKEY_get_group_name(key, group, sizeof group, nullptr) == 1;
+    const std::string_view kind = kindOf(key);
+    const bool named = kind == "EC" && EVP_PKEY_get_group_name(key, group, sizeof group, nullptr) == 1;
     for (const ZVTCurve& curve : zvtCurves) {
-        if (curve.group == nullptr ? EVP_PKEY_is_a(key, curve.type) == 1 : named && OBJ_sn2nid(group) == OBJ_txt2nid(curve.oid.data()))
+        if (curve.group == nullptr ? kind == curve.type : named && OBJ_sn2nid(group) == OBJ_txt2nid(curve.oid.data()))
             return &curve;
     }
     return nullptr;
@@ -160,7 +167,7 @@ ZVTBuffer publicValue(EVP_PKEY* key) {
 // Own keys in the forms in which they travel, which the decoders above read.
 ZVTBuffer encodePublic(EVP_PKEY* key) {
     const ZVTCurve* const curve = curveOf(key);
-    const bool isDH = EVP_PKEY_is_a(key, "DH") == 1;
+    const bool isDH = kindOf(key) == "DH";
     if (curve != nullptr || isDH) {
         ZVTASNSubjectPublicKeyInfo spki;
         if (isDH) {
@@ -259,18 +266,34 @@ const ZVTCurve* findCurve(const ZVTASNAlgorithmID& algorithm) {
 // A key came as bytes or as a handle; the other form is made when somebody asks for it.
 struct ZVTKRYKey::State {
     int type, algorithm, format;
-    mutable std::once_flag blobMade, handleMade;
+    mutable std::atomic<bool> hasBlob{false}, hasHandle{false};
     mutable ZVTBuffer blob;
     mutable ZVTHandle<EVP_PKEY> handle;
 
     State(int type_, int algorithm_, int format_) : type(type_), algorithm(algorithm_), format(format_) { blob.setSensitiveData(type != publicKey); }
+
+    // std::call_once would make a system call for each new key, and a handshake has some twenty.
+    template <class Make>
+    void makeOnce(std::atomic<bool>& made, Make make) const {
+        if (made.load(std::memory_order_acquire))
+            return;
+        const std::lock_guard guard(d_making);
+        if (made.load(std::memory_order_relaxed))
+            return;
+        make();
+        made.store(true, std::memory_order_release);
+    }
+
+private:
+    mutable std::mutex d_making;
 };
 
 ZVTKRYKey::ZVTKRYKey() = default;
 
 ZVTKRYKey::ZVTKRYKey(int type, int algorithm, int format, ZVTASNCBuffer blob) {
     auto state = std::make_shared<State>(type, algorithm, format);
-    std::call_once(state->blobMade, [&] { state->blob.append(blob); });
+    state->blob.append(blob);
+    state->hasBlob = true;
     d_state = state;
 }
 
@@ -281,8 +304,10 @@ ZVTKRYKey::ZVTKRYKey(const ZVTASNx509Certificate& certificate) : ZVTKRYKey(certi
     X509* const owner = certificate.getX509();
     ZVTErrorQueueGuard guard;
     EVP_PKEY* const decoded = owner != nullptr ? X509_get0_pubkey(owner) : nullptr;
-    if (decoded != nullptr && EVP_PKEY_up_ref(decoded) == 1)
-        std::call_once(d_state->handleMade, [&] { d_state->handle.reset(decoded); });
+    if (decoded == nullptr || EVP_PKEY_up_ref(decoded) != 1)
+        return;
+    d_state->handle.reset(decoded);
+    d_state->hasHandle = true;
 }
 
 ZVTKRYKey::ZVTKRYKey(const ZVTASNPrivateKeyInfo& key)
@@ -294,11 +319,12 @@ ZVTKRYKey::ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle) {
     int algorithm = unknown;
     for (auto [name, number] :
          {std::pair{"RSA", RSA}, {"RSA-PSS", RSA}, {"EC", EC}, {"X25519", EC}, {"X448", EC}, {"DH", DH}, {"DHX", DH}, {"DSA", DSA}}) {
-        if (EVP_PKEY_is_a(handle.get(), name) == 1)
+        if (kindOf(handle.get()) == name)
             algorithm = number;
     }
     auto state = std::make_shared<State>(type, algorithm, type == publicKey ? spki : pkcs8);
-    std::call_once(state->handleMade, [&] { state->handle = std::move(handle); });
+    state->handle = std::move(handle);
+    state->hasHandle = true;
     d_state = state;
 }
 
@@ -320,7 +346,7 @@ const ZVTBuffer& ZVTKRYKey::getKeyBlob() const {
     if (!d_state)
         return nothing;
     const State& state = *d_state;
-    std::call_once(state.blobMade, [&] {
+    state.makeOnce(state.hasBlob, [&] {
         ZVTErrorQueueGuard guard;
         state.blob = state.type == publicKey ? encodePublic(state.handle.get()) : encodePrivate(state.handle.get());
     });
@@ -331,7 +357,7 @@ EVP_PKEY* ZVTKRYKey::getHandle() const {
     if (!d_state)
         return nullptr;
     const State& state = *d_state;
-    std::call_once(state.handleMade, [&] {
+    state.makeOnce(state.hasHandle, [&] {
         ZVTErrorQueueGuard guard;
         try {
             if (state.format == spki)

@@ -35,35 +35,40 @@ struct Pss {
     ZVTString hash, maskHash;
     int saltLength = 0;
 
-    explicit Pss(const ZVTASNRSASSAPssParms& parms) {
-        ZVTASNUtility::decodePSSParams(ZVTASNUtility::getDEREncoding(parms), hash, maskHash, saltLength);
-    }
+    explicit Pss(const ZVTASNRSASSAPssParms& parms) { ZVTASNUtility::readPSSParams(parms, hash, maskHash, saltLength); }
     bool apply(EVP_PKEY_CTX* context) const {
         return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) == 1 && EVP_PKEY_CTX_set_rsa_pss_saltlen(context, saltLength) == 1 &&
                EVP_PKEY_CTX_set_rsa_mgf1_md_name(context, maskHash.c_str(), nullptr) == 1;
     }
 };
 
+// For one signature: libcrypto would else finish a copy, so that more data could follow.
+ZVTHandle<EVP_MD_CTX> contextForOne() {
+    ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
+    if (context)
+        EVP_MD_CTX_set_flags(context.get(), EVP_MD_CTX_FLAG_FINALISE);
+    return context;
+}
+
 ZVTBuffer sign(EVP_PKEY* key, const char* digest, View data, bool fips, const Pss* pss = nullptr) {
     ZVTErrorQueueGuard guard;
-    ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
+    const ZVTHandle<EVP_MD_CTX> context = contextForOne();
     EVP_PKEY_CTX* options = nullptr;
-    std::size_t length = 0;
     ZVTBuffer signature;
-    bool done = context && EVP_DigestSignInit_ex(context.get(), &options, digest, cryptoLibrary(), providerQuery(fips), key, nullptr) == 1 &&
-                (pss == nullptr || pss->apply(options)) && EVP_DigestSign(context.get(), nullptr, &length, data.getValue(), data.getLength()) == 1;
-    if (done) {
-        signature.resize(static_cast<unsigned>(length));
-        done = EVP_DigestSign(context.get(), signature.getValue(), &length, data.getValue(), data.getLength()) == 1;
-    }
-    checkCrypto<ZVTKRYException>(done, ZVTError::cryptoFailed, "Signing failed");
+    signature.resize(static_cast<unsigned>(EVP_PKEY_get_size(key)));  // at most
+    std::size_t length = signature.getLength();
+    checkCrypto<ZVTKRYException>(
+        context && EVP_DigestSignInit_ex(context.get(), &options, digest, cryptoLibrary(), providerQuery(fips), key, nullptr) == 1 &&
+            (pss == nullptr || pss->apply(options)) &&
+            EVP_DigestSign(context.get(), signature.getValue(), &length, data.getValue(), data.getLength()) == 1,
+        ZVTError::cryptoFailed, "Signing failed");
     signature.truncate(static_cast<unsigned>(length));
     return signature;
 }
 
 bool verify(EVP_PKEY* key, const char* digest, View data, View signature, bool fips, const Pss* pss = nullptr) {
     ZVTErrorQueueGuard guard;
-    ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
+    const ZVTHandle<EVP_MD_CTX> context = contextForOne();
     EVP_PKEY_CTX* options = nullptr;
     checkCrypto<ZVTKRYException>(
         context && EVP_DigestVerifyInit_ex(context.get(), &options, digest, cryptoLibrary(), providerQuery(fips), key, nullptr) == 1 &&

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "support/pki.h"
@@ -52,6 +54,21 @@ TEST(Certificate, anEmptyOneIsHarmless) {
     none.display(out);
     EXPECT_EQ(out.str(), "no certificate");
     EXPECT_THROW(ZVTASNUtility::getDEREncoding(none), ZVTASNException);
+}
+
+TEST(Certificate, aRememberedOneIsNotReadAnew) {
+    const ZVTBuffer der = make("/CN=known.example");
+    const ZVTASNx509Certificate first(der), again(der);
+    EXPECT_NE(first.getX509(), again.getX509());
+    first.remember();
+    EXPECT_EQ(ZVTASNx509Certificate(der).getX509(), first.getX509());
+
+    // One that differs in a single byte is another one.
+    ZVTBuffer other = der;
+    const auto name = std::search(other.span().begin(), other.span().end(), std::begin("known"), std::end("known") - 1);
+    ASSERT_NE(name, other.span().end());
+    *name = 'K';
+    EXPECT_EQ(ZVTASNUtility::getRFC2253String(ZVTASNx509Certificate(other).subject()), "CN=Known.example");
 }
 
 TEST(Certificate, damageEndsInAnException) {
