@@ -100,7 +100,6 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
         throwError<ZVTSSLException>(notAllowed, "alert not allowed");
     d_closing = d_closing || alert.description.get() == Alert::closeNotify;
     d_alertSent = true;
-    d_hasFailed = alert.level.get() == Alert::fatal;
     d_connection->connection->alertSent = true;
     note(alert);
     d_owner->getRecordProcessor()->queuedWriteAlert(static_cast<std::uint8_t>(alert.level.get()), static_cast<std::uint8_t>(alert.description.get()));

@@ -23,13 +23,12 @@ public:
     bool isReceiveAllowed() const { return !d_alertReceived && !d_alertSent; }
     bool isAlertSent() const { return d_alertSent; }
     bool isAlertReceived() const { return d_alertReceived; }
-    bool hasFailed() const { return d_hasFailed; }  // this side has sent a fatal alert: what the peer says counts no more
     int getError() const { return d_error; }
 
 private:
     SSLHandle* d_connection;
     tls13ProtocolProcessor* d_owner;
-    bool d_alertReceived = false, d_closing = false, d_alertSent = false, d_hasFailed = false;
+    bool d_alertReceived = false, d_closing = false, d_alertSent = false;
     int d_error = 0;
 
     void note(const SSLV3Alert& alert);

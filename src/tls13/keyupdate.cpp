@@ -8,6 +8,11 @@
 
 namespace {
 enum Request : unsigned { updateNotRequested = 0, updateRequested = 1 };
+
+// True while the peer cannot have the newest record yet.
+bool isNewestWaiting(const OutputQueue& output) {
+    return output.blockedFragments.size() > (output.writerInside ? 1U : 0U);
+}
 }  // namespace
 
 void tls13KeyUpdateProcessor::encode() {
@@ -35,8 +40,8 @@ void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
     records->keyUpdate(false);
     if (request == updateNotRequested || records->isAlertSent())  // nothing may follow this side's close_notify
         return;
-    // The last record that waits for the socket is a KeyUpdate: it answers this request too. A peer that only asks cannot fill the memory.
-    if (d_hasUpdated && records->getWriteSequenceNumber() == 0 && d_connection->output.writeBlocked())
+    // A KeyUpdate that waits behind everything else answers this request too. A peer that asks and never reads cannot fill the memory.
+    if (d_hasUpdated && records->getWriteSequenceNumber() == 0 && isNewestWaiting(d_connection->output))
         return;
     TLSV13KeyUpdate answer;
     answer.request_update.set(updateNotRequested);

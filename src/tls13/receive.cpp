@@ -34,7 +34,7 @@ int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek)
 void tls13ProtocolProcessor::readApplicationData() {
     demandHandshakeComplete("receive not allowed during handshake");
     d_readEventPending = false;
-    if (d_alertProcessor->isAlertReceived() || d_alertProcessor->hasFailed())
+    if (d_alertProcessor->isAlertReceived())
         throwError<ZVTSSLException>(alertEnded, "read closed", d_alertProcessor->getError());
     // A message that is left half done makes the other direction tell the application to read.
     struct Unfinished {

@@ -91,7 +91,7 @@ public:
         receive(serverHello);  // once more after a HelloRetryRequest
         receive(encryptedExtensions);
         if (session.newSession) {
-            if (d_flight.getNextType() == certificateRequest)
+            if (!isReceived(certificate) && d_flight.getNextType() == certificateRequest)
                 receive(certificateRequest);
             receive(certificate);
             receive(certificateVerify);
@@ -136,8 +136,10 @@ private:
     ZvtSSLSession& session;
     tls13FlightProcessor& d_flight;
 
+    bool isReceived(int type) const { return (d_progress.received & bit(type)) != 0; }
+
     void answerCertificateRequest() {
-        if ((d_progress.received & bit(certificateRequest)) == 0)
+        if (!isReceived(certificateRequest))
             return;
         send(certificate);
         if (connection.certificateOwed)
@@ -150,7 +152,7 @@ private:
     }
 
     void receive(int type) {
-        if (d_progress.received & bit(type))
+        if (isReceived(type))
             return;
         tls13FlightProcessor::Message message = d_flight.pop_front();
         if (!message)

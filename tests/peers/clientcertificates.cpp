@@ -15,20 +15,13 @@ struct Case {
 };
 
 const Case cases[] = {
-    {TLS10, Demand::asked, Shown::good, true},
-    {TLS10, Demand::required, Shown::nothing, false},
-    {TLS11, Demand::required, Shown::good, true},
-    {TLS12, Demand::asked, Shown::nothing, true},
-    {TLS12, Demand::asked, Shown::good, true},
-    {TLS12, Demand::asked, Shown::ofStranger, false},
-    {TLS12, Demand::required, Shown::nothing, false},
-    {TLS12, Demand::required, Shown::good, true},
-    {TLS12, Demand::required, Shown::ofStranger, false},
-    {TLS13, Demand::asked, Shown::nothing, true},
-    {TLS13, Demand::asked, Shown::good, true},
-    {TLS13, Demand::asked, Shown::ofStranger, false},
-    {TLS13, Demand::required, Shown::nothing, false},
-    {TLS13, Demand::required, Shown::good, true},
+    {TLS10, Demand::asked, Shown::good, true},           {TLS10, Demand::required, Shown::nothing, false},
+    {TLS11, Demand::required, Shown::good, true},        {TLS12, Demand::asked, Shown::nothing, true},
+    {TLS12, Demand::asked, Shown::good, true},           {TLS12, Demand::asked, Shown::ofStranger, false},
+    {TLS12, Demand::required, Shown::nothing, false},    {TLS12, Demand::required, Shown::good, true},
+    {TLS12, Demand::required, Shown::ofStranger, false}, {TLS13, Demand::asked, Shown::nothing, true},
+    {TLS13, Demand::asked, Shown::good, true},           {TLS13, Demand::asked, Shown::ofStranger, false},
+    {TLS13, Demand::required, Shown::nothing, false},    {TLS13, Demand::required, Shown::good, true},
     {TLS13, Demand::required, Shown::ofStranger, false},
 };
 
@@ -51,7 +44,8 @@ protected:
 };
 
 TEST_P(ClientCertificate, shownToOpenssl) {
-    OpensslServer server(row.version, {"-rev", "-CAfile", authority.rootFile, "-verify_return_error", row.demand == Demand::asked ? "-verify" : "-Verify", "3"});
+    OpensslServer server(row.version,
+                         {"-rev", "-CAfile", authority.rootFile, "-verify_return_error", row.demand == Demand::asked ? "-verify" : "-Verify", "3"});
     const std::string keyring = row.shown == Shown::nothing ? authority.trust
                                 : row.shown == Shown::good  ? authority.clientKey
                                                             : pki::keyring({{stranger.client, "client"}}, {authority.root, stranger.root});
@@ -71,8 +65,9 @@ TEST_P(ClientCertificate, askedOfOpenssl) {
     const Listener listener;
     Arguments arguments;
     if (row.shown != Shown::nothing)
-        arguments = {"-cert", row.shown == Shown::good ? authority.clientFile
-                                                       : authority.folder.write("stranger.pem", stranger.client.keyPEM() + stranger.client.certificatePEM())};
+        arguments = {"-cert", row.shown == Shown::good
+                                  ? authority.clientFile
+                                  : authority.folder.write("stranger.pem", stranger.client.keyPEM() + stranger.client.certificatePEM())};
     OpensslClient client(row.version, listener, arguments);
     Connection connection(environment, listener.accept());
     const int code = connection.handshake();
@@ -89,7 +84,9 @@ TEST_P(ClientCertificate, askedOfOpenssl) {
 INSTANTIATE_TEST_SUITE_P(Versions, ClientCertificate, ::testing::ValuesIn(cases), [](const auto& test) {
     const Case& row = test.param;
     return std::string(row.version.name) + (row.demand == Demand::asked ? "_asked_" : "_required_") +
-           (row.shown == Shown::nothing ? "nothing" : row.shown == Shown::good ? "good" : "stranger");
+           (row.shown == Shown::nothing ? "nothing"
+            : row.shown == Shown::good  ? "good"
+                                        : "stranger");
 });
 
 }  // namespace

@@ -90,8 +90,7 @@ TEST_P(Gnutls, asServer) {
     EXPECT_OK(connection.shutdown());
 }
 
-INSTANTIATE_TEST_SUITE_P(Suites, Gnutls, ::testing::ValuesIn(cases()), [](const auto& test) {
-    return std::string(test.param.version.name) + "_" + test.param.name;
-});
+INSTANTIATE_TEST_SUITE_P(Suites, Gnutls, ::testing::ValuesIn(cases()),
+                         [](const auto& test) { return std::string(test.param.version.name) + "_" + test.param.name; });
 
 }  // namespace

@@ -67,11 +67,14 @@ TEST_P(HelloToServer, settles) {
 std::vector<Case> serverCases() {
     const Setting etm = {ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}, ems = {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, 1};
     const Setting alpn = {ZVT_SSL_EXTN_ALPN, std::string("h2,http/1.1")};
-    const std::string staple =
-        authority().folder.write("staple.der", pki::ocspResponse(authority().rsa, authority().root));
+    const std::string staple = authority().folder.write("staple.der", pki::ocspResponse(authority().rsa, authority().root));
     return {
-        {"serverName", TLS12, {}, {name("second.example"), {ZVT_TLSV12_CIPHER_SPECS_EX, std::string("TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,"
-                                                                                                    "TLS_RSA_WITH_AES_128_GCM_SHA256")}},
+        {"serverName",
+         TLS12,
+         {},
+         {name("second.example"),
+          {ZVT_TLSV12_CIPHER_SPECS_EX, std::string("TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,"
+                                                   "TLS_RSA_WITH_AES_128_GCM_SHA256")}},
          hasText(ZVT_CONNECT_CIPHER_SPEC_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256")},
         {"alpn", TLS12, {"-alpn", "http/1.1"}, {alpn}, hasText(ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, "http/1.1")},
         {"extendedMasterSecret", TLS12, {}, {ems}, hasEnum(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, 1)},
@@ -122,7 +125,7 @@ std::vector<Case> clientCases() {
         {"groupP384", TLS12, {"-groups", "P-384"}, {ecdheSuite}, peerSays("Server Temp Key: ECDH, secp384r1")},
         {"groupP521", TLS12, {"-groups", "P-521"}, {ecdheSuite}, peerSays("Server Temp Key: ECDH, secp521r1")},
         {"groupX25519", TLS12, {"-groups", "X25519"}, {ecdheSuite, {ZVT_TLSV12_SAFE_CURVES_ENABLE, 1}}, peerSays("Server Temp Key: X25519")},
-        {"status", TLS12, {"-status"}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}, peerSays("OCSP Response Status:")},
+        {"status", TLS12, {"-status"}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}, {ZVT_OCSP_ENABLE, 1}}, peerSays("OCSP Response Status:")},
         {"shortRecords", TLS12, {"-maxfraglen", "512"}, {{ZVT_SSL_EXTN_MAXFRAGMENT_SIZE, 512}}},
         {"fallbackSignal", TLS12, {"-fallback_scsv"}, {{ZVT_FALLBACK_SCSV_SERVER, 1}}},
     };

@@ -46,7 +46,8 @@ TEST_P(HostileRecord, endsTheConnection) {
     const Protection& protection = GetParam();
     const Settings settings = speak(protection.version) + Settings{{protection.version.suites, std::string(protection.suite)},
                                                                    {ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, protection.encryptThenMac ? 1 : 0}};
-    const Environment clients(ZVT_CLIENT_SESSION, Authority::get().trust, settings), servers(ZVT_SERVER_SESSION, Authority::get().rsaServer, settings);
+    const Environment clients(ZVT_CLIENT_SESSION, Authority::get().trust, settings),
+        servers(ZVT_SERVER_SESSION, Authority::get().rsaServer, settings);
     for (const Case& row : cases) {
         SCOPED_TRACE(row.name);
         const auto [one, other] = socketPair();

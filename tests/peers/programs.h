@@ -21,10 +21,10 @@ struct Version {
     Arguments openssl;         // what holds each tool to this version, whatever its security level is
     std::string gnutls;
 };
-inline const Version TLS10{"TLS10", ZVT_PROTOCOL_TLSV10, ZVT_TLSV10_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV1,
-                           {"-tls1", "-cipher", "ALL:@SECLEVEL=0"}, "+VERS-TLS1.0"};
-inline const Version TLS11{"TLS11", ZVT_PROTOCOL_TLSV11, ZVT_TLSV11_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV11,
-                           {"-tls1_1", "-cipher", "ALL:@SECLEVEL=0"}, "+VERS-TLS1.1"};
+inline const Version TLS10{
+    "TLS10", ZVT_PROTOCOL_TLSV10, ZVT_TLSV10_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV1, {"-tls1", "-cipher", "ALL:@SECLEVEL=0"}, "+VERS-TLS1.0"};
+inline const Version TLS11{
+    "TLS11", ZVT_PROTOCOL_TLSV11, ZVT_TLSV11_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV11, {"-tls1_1", "-cipher", "ALL:@SECLEVEL=0"}, "+VERS-TLS1.1"};
 inline const Version TLS12{"TLS12", ZVT_PROTOCOL_TLSV12, ZVT_TLSV12_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV12, {"-tls1_2"}, "+VERS-TLS1.2"};
 inline const Version TLS13{"TLS13", ZVT_PROTOCOL_TLSV13, ZVT_TLSV13_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV13, {"-tls1_3"}, "+VERS-TLS1.3"};
 

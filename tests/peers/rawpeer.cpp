@@ -96,8 +96,9 @@ void expectAlert(const Connection& connection, int end, int description) {
     EXPECT_OK(zvt_attribute_get_numeric_value(connection.handle, ZVT_TLS_ALERT_VALUE_SENT, &sent));
     EXPECT_EQ(sent >> 8, description);
     EXPECT_EQ(sent & 0xFF, fatal);
-    if (end != sealedAlert)
+    if (end != sealedAlert) {
         EXPECT_EQ(end, fatal << 8 | description) << "alert " << (end & 0xFF) << " on the wire";
+    }
 }
 
 }  // namespace raw

@@ -25,10 +25,10 @@ enum Type {
     finished = 20,
 };
 
-std::string number(std::size_t value, int size);         // big-endian
+std::string number(std::size_t value, int size);           // big-endian
 std::string sized(int sizeOfLength, std::string content);  // content behind its length
 std::string record(int type, const std::string& content, int version = 0x0303);
-std::string message(int type, const std::string& body);   // a handshake message, without record
+std::string message(int type, const std::string& body);  // a handshake message, without record
 inline std::string messageRecord(int type, const std::string& body) {
     return record(handshake, message(type, body));
 }

@@ -50,8 +50,9 @@ TEST_P(Resumption, asServer) {
     const Listener listener;
     auto environment = std::make_unique<Environment>(ZVT_SERVER_SESSION, authority.rsaServer, settings);
     for (int round = 0; round < 3; ++round) {
-        OpensslClient client(row.version, listener,
-                             (round == 0 ? Arguments{"-sess_out", file} : Arguments{"-sess_in", file}) + (byTicket ? Arguments{} : Arguments{"-no_ticket"}));
+        OpensslClient client(
+            row.version, listener,
+            (round == 0 ? Arguments{"-sess_out", file} : Arguments{"-sess_in", file}) + (byTicket ? Arguments{} : Arguments{"-no_ticket"}));
         {
             Connection connection(*environment, listener.accept());
             ASSERT_OK(connection.handshake()) << client.output();
@@ -120,8 +121,9 @@ TEST(ApplicationCache, servesAnotherServer) {
     const auto makeServer = [&] {
         void* handle = nullptr;
         EXPECT_OK(zvt_environment_open(&handle));
-        for (const Setting& setting : speak(TLS12) + Settings{{ZVT_SESSION_TYPE, ZVT_SERVER_SESSION}, {ZVT_KEYRING_DATA, authority.rsaServer},
-                                                              {ZVT_KEYRING_PW, std::string("shared")}})
+        for (const Setting& setting :
+             speak(TLS12) +
+                 Settings{{ZVT_SESSION_TYPE, ZVT_SERVER_SESSION}, {ZVT_KEYRING_DATA, authority.rsaServer}, {ZVT_KEYRING_PW, std::string("shared")}})
             EXPECT_OK(setting.apply(handle));
         EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_SID_CACHE_CALLBACK_EX, &callbacks));
         EXPECT_OK(zvt_environment_init(handle));

@@ -21,7 +21,8 @@ std::string hexDigits(const std::string& bytes) {
     return text;
 }
 
-// The trace without what dumps put between the digits, in small letters: offsets end in a colon or stand before the bytes, so each line is cut to its digits.
+// The trace without what dumps put between the digits, in small letters: offsets end in a colon or stand before the bytes, so each line is cut to its
+// digits.
 std::string compact(const std::string& trace) {
     std::string text;
     for (const char byte : trace) {

@@ -244,6 +244,7 @@ TEST_F(Afterwards, gnutlsRenewsKeysAndShowsCertificate) {
     EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
     ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
     talk(connection, client);
+    talk(connection, client);  // what it says by now comes behind its certificate
     EXPECT_FALSE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
     EXPECT_OK(connection.shutdown());
 }
@@ -254,10 +255,9 @@ TEST_F(Afterwards, gnutlsServerRenewsKeysAndAsks) {
     Connection connection(environment, impatient(connectTo(server.port())));
     ASSERT_OK(connection.handshake()) << server.output();
     for (const std::string line : {"**REHANDSHAKE**\n", "with new keys\n", "**REAUTH**\n", "and known\n"}) {
+        const std::string answer = line[0] == '*' ? "Successfully executed command\n" : line;
         EXPECT_OK(connection.write(line));
-        if (line[0] != '*') {
-            EXPECT_EQ(connection.read(line.size()), line) << server.output();
-        }
+        EXPECT_EQ(connection.read(answer.size()), answer) << server.output();
     }
     EXPECT_OK(connection.shutdown());
 }

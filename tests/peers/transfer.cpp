@@ -97,6 +97,29 @@ TEST(Transfer, arrivesWhole) {
     }
 }
 
+// Two more threads keep renewing the keys of both ends meanwhile.
+TEST(Transfer, survivesNewKeys) {
+    const Environment clients(ZVT_CLIENT_SESSION, authority().trust, speak(TLS13)), servers(ZVT_SERVER_SESSION, authority().rsaServer, speak(TLS13));
+    const auto [one, other] = socketPair();
+    Connection client(clients, one), server(servers, other);
+    ASSERT_EQ(shakeHands(client, server), std::pair(0, 0));
+    std::atomic<bool> isOver = false;
+    std::atomic<int> renewals = 0;
+    const auto renew = [&](const Connection& connection) {
+        while (!isOver) {
+            EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
+            ++renewals;
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    };
+    std::thread threads[] = {std::thread([&] { renew(client); }), std::thread([&] { renew(server); })};
+    exchange(client, server, 32 << 20, Stream::longest);
+    isOver = true;
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_GT(renewals, 4);
+}
+
 class Transfers : public ::testing::TestWithParam<const Version*> {};
 
 TEST_P(Transfers, withOpenssl) {
@@ -187,8 +210,11 @@ TEST_P(Interrupted, atEveryByte) {
         int codes[2] = {-1, -1};
         for (int turn = 0; turn < 200000 && (codes[0] != 0 || codes[1] != 0); ++turn) {
             for (int i = 0; i < 2; ++i) {
+                Connection& end = i == 0 ? client : server;
                 if (codes[i] != 0)
-                    codes[i] = (i == 0 ? client : server).handshake();
+                    codes[i] = end.handshake();
+                else
+                    EXPECT_EQ(end.readCode(), ZVT_EVENT_IO_WANT_READ);  // tickets may follow, and would fill the socket
                 ASSERT_TRUE(codes[i] == 0 || codes[i] == ZVT_EVENT_IO_WANT_READ || codes[i] == ZVT_EVENT_IO_WANT_WRITE)
                     << codes[i] << " in turn " << turn;
             }

@@ -1,5 +1,7 @@
 // An established connection whose peer sends what has no place there.
 
+#include <fcntl.h>
+
 #include <thread>
 
 #include "tls13/hostile_peer.h"
@@ -28,7 +30,7 @@ const Case cases[] = {
     {"serverHello", fromServer, 10, ZVT_ERROR_BAD_MESSAGE, {{22, makeBytes(2, text("hello"))}}},
     {"finishedAgain", fromServer, 10, ZVT_ERROR_BAD_MESSAGE, {{22, makeBytes(20, text("finished"))}}},
     {"ticketOfClient", fromClient, 10, ZVT_ERROR_BAD_MESSAGE, {{22, makeBytes(4, hex("0000000000000000000001AA0000"))}}},
-    {"certificateNobodyAskedFor", fromClient, 47, ZVT_ERROR_BAD_MESSAGE, {{22, makeBytes(11, hex("00000000"))}}},
+    {"certificateNobodyAskedFor", fromClient, 47, ZVT_INVALID_STATE, {{22, makeBytes(11, hex("00000000"))}}},
     {"certificateOfServer", fromServer, 10, ZVT_ERROR_BAD_MESSAGE, {{22, makeBytes(11, hex("00000000"))}}},
     {"requestNotAllowed", fromServer, 10, ZVT_ERROR_BAD_MESSAGE, {{22, makeBytes(13, hex("01AA0008000D000400020403"))}}},
     {"unknownMessage", fromClient, 10, ZVT_ERROR_BAD_MESSAGE, {{22, makeBytes(99, text("what?"))}}},
@@ -62,12 +64,85 @@ TEST_P(HostileAfterwards, endsTheConnection) {
         peer.say(content, type);
     peer.say(text("and now trust me"), 23);
     EXPECT_EQ(connection.readCode(), row.code);
-    EXPECT_EQ(connection.readCode(), row.code) << "again";
+    EXPECT_EQ(connection.readCode(), ZVT_INVALID_STATE) << "again";
     EXPECT_NE(connection.write("x"), 0);
     ::shutdown(connection.fd, SHUT_WR);
     EXPECT_EQ(peer.awaitAlert(), row.alert);
 }
 
 INSTANTIATE_TEST_SUITE_P(Peers, HostileAfterwards, ::testing::ValuesIn(cases), [](const auto& test) { return std::string(test.param.name); });
+
+// Half a message, packed messages and empty records are nothing that an application hears of.
+TEST(AfterwardsTLS13, unusualRecordsAreTaken) {
+    const TestKeys& keys = TestKeys::get();
+    const Environment environment(ZVT_CLIENT_SESSION, keys.trust, onlyTLS13({{ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}}));
+    const auto [ours, theirs] = socketPair();
+    Connection connection(environment, ours);
+    HostilePeer peer(theirs, true, keys.serverKeys);
+    peer.useKey("server");
+    std::thread handshake([&] { EXPECT_OK(connection.handshake()); });
+    peer.shakeHands();
+    handshake.join();
+
+    const ZVTBuffer ticket = makeBytes(4, hex("0000000A0000000001010001AA0000"));
+    peer.say(ZVTASNCBuffer(ticket).sub(0, 3));
+    peer.say(ZVTASNCBuffer(ticket).sub(3, ticket.getLength() - 3));
+    peer.say(ticket + ticket);
+    peer.say({}, 23);
+    peer.say(text("data"), 23);
+    EXPECT_EQ(connection.read(4), "data");
+}
+
+// Between its Certificate and its Finished a client has shown a name, and proven nothing.
+TEST(AfterwardsTLS13, unprovenCertificateIsNotReported) {
+    const TestKeys& keys = TestKeys::get();
+    const Environment environment(ZVT_SERVER_SESSION, keys.serverKeys, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
+    const auto [ours, theirs] = socketPair();
+    Connection connection(environment, ours);
+    HostilePeer peer(theirs, false, keys.clientKeys);
+    std::thread handshake([&] { EXPECT_OK(connection.handshake()); });
+    peer.shakeHands();
+    handshake.join();
+
+    ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
+    peer.hearRequest();
+    peer.useKey("client");
+    peer.say(peer.make<tls13Certificate>());
+    ASSERT_EQ(fcntl(connection.fd, F_SETFL, O_NONBLOCK), 0);
+    EXPECT_EQ(connection.readCode(), ZVT_EVENT_IO_WANT_READ);
+    EXPECT_TRUE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
+    peer.say(peer.make<tls13Finished>());
+    EXPECT_EQ(connection.readCode(), ZVT_INVALID_STATE);
+    EXPECT_EQ(peer.awaitAlert(), 10);
+}
+
+// A peer that asks for new keys all the time and reads nothing fills its own socket, not our memory.
+TEST(AfterwardsTLS13, unreadAnswersDoNotPileUp) {
+    const TestKeys& keys = TestKeys::get();
+    const Environment environment(ZVT_SERVER_SESSION, keys.serverKeys, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
+    const auto [ours, theirs] = socketPair();
+    Connection connection(environment, ours);
+    HostilePeer peer(theirs, false, keys.trust);
+    std::thread handshake([&] { EXPECT_OK(connection.handshake()); });
+    peer.shakeHands();
+    handshake.join();
+    for (const int fd : {ours, theirs})
+        ASSERT_EQ(fcntl(fd, F_SETFL, O_NONBLOCK), 0);
+
+    constexpr int requests = 3000;
+    for (int i = 0; i < requests; ++i) {
+        peer.askForNewKeys();
+        ASSERT_EQ(connection.readCode(), ZVT_EVENT_IO_WANT_READ) << i;
+    }
+    int answers = 0;
+    for (int more = 1; more != 0; answers += more) {
+        more = peer.countNewKeys();
+        EXPECT_EQ(connection.readCode(), ZVT_EVENT_IO_WANT_READ);
+    }
+    EXPECT_GT(answers, 1);
+    EXPECT_LT(answers, requests / 2);
+    peer.say(text("x"), 23);  // the keys still fit
+    EXPECT_EQ(connection.readCode(), 0);
+}
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "tls13/hostile_peer.h"
 
+#include "tls13/keyupdate.h"
+
 HostilePeer::HostilePeer(int fd, bool isServer, const std::string& keyring) : d_fd(fd) {
     const auto environment = std::make_shared<EnvironmentHandle>();
     environment->keyringData = ZVTBuffer(text(keyring));
@@ -51,15 +53,42 @@ void HostilePeer::greet() {
 }
 
 void HostilePeer::shakeHands() {
+    d_connection->settings.postHandshakeAuthEnable = true;
     EXPECT_EQ(d_processor->handshake(), 0);
 }
 
+void HostilePeer::hearRequest() {
+    tls13CertificateRequest(d_processor.get(), &shp()).decode(*hear());
+}
+
 void HostilePeer::say(ZVTASNCBuffer content, std::uint8_t type) {
-    records().queuedWrite(type, content);
+    std::uint64_t number = records().getWriteSequenceNumber();
+    ZVTFastBuffer record;
+    d_processor->d_cryptoProcessor->encrypt(type, content, number, record);  // an honest record layer would refuse some of this
+    records().setWriteSequenceNumber(number);
+    shp().output.append(std::move(record));
     records().tryFlush();
 }
 
+void HostilePeer::askForNewKeys() {
+    d_processor->d_keyUpdateProcessor->encode();
+    records().tryFlush();
+}
+
+int HostilePeer::countNewKeys() {
+    for (int count = 0;; ++count) {
+        try {
+            if (records().read().type != 22)
+                return count;
+        } catch (const ZVTSSLIOEventException&) {
+            return count;
+        }
+        records().keyUpdate(false);
+    }
+}
+
 int HostilePeer::awaitAlert() {
+    ::shutdown(d_fd, SHUT_WR);  // nobody waits for more
     try {
         for (;;) {
             const tls13PlainRecord record = records().read();

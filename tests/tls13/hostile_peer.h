@@ -14,7 +14,8 @@ public:
 
     // The hellos of an honest peer. A client goes on through the server's Finished.
     void greet();
-    void shakeHands();  // the whole handshake
+    void shakeHands();   // the whole handshake; the client is willing to show a certificate later
+    void hearRequest();  // for that certificate
 
     // The next message of an honest peer. It enters the transcript, so what follows fits, whether the message is sent or not.
     template <class Message>
@@ -29,7 +30,10 @@ public:
     void useKey(const char* label) { shp().localKeyRecord = d_connection->context->GetKeyByLabel(label, true); }
 
     void say(ZVTASNCBuffer content, std::uint8_t type = 22);  // one record under the present keys
-    // The description of the alert that comes at last, or -1.
+    void askForNewKeys();
+    int countNewKeys();  // that have come and are to be read
+
+    // Says nothing more. The description of the alert that comes at last, or -1.
     int awaitAlert();
 
 private:

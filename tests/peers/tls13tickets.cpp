@@ -1,0 +1,110 @@
+// What becomes of TLS 1.3 tickets when something has changed since: suite, version, key, server.
+
+#include <memory>
+
+#include "peers/programs.h"
+
+namespace {
+
+const Setting peerId = {ZVT_PEER_ID, std::string("the peer")};
+const Settings tickets = {{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}};
+const Settings tls13 = speak(TLS13) + tickets;
+
+class TicketsTLS13 : public ::testing::Test {
+protected:
+    const Authority& authority = Authority::get();
+    const std::string file = authority.folder.path("tickets.pem");
+
+    static bool isResumed(const Connection& connection) { return getEnum(connection.handle, ZVT_SID_FIRST) == ZVT_SID_NOT_FIRST; }
+
+    // One connection of our client. Was it resumed?
+    static bool visit(const Environment& environment, int port, const Settings& settings = {}) {
+        Connection connection(environment, connectTo(port), settings + Settings{peerId});
+        EXPECT_OK(connection.handshake());
+        talkBackwards(connection);
+        EXPECT_OK(connection.shutdown());
+        return isResumed(connection);
+    }
+    // One visit of the openssl tool to our server.
+    bool receive(const Environment& environment, const Arguments& arguments, const Version& version = TLS13) const {
+        const Listener listener;
+        OpensslClient client(version, listener, arguments);
+        Connection connection(environment, listener.accept());
+        EXPECT_OK(connection.handshake()) << client.output();
+        talk(connection, client);
+        const bool resumed = isResumed(connection);
+        EXPECT_OK(connection.shutdown());
+        EXPECT_EQ(client.wait(), 0);
+        return resumed;
+    }
+};
+
+// The secrets of a ticket serve every suite with the same hash.
+TEST_F(TicketsTLS13, clientChangesItsSuites) {
+    const OpensslServer server(TLS13, {"-rev"});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13);
+    const auto prefer = [](const char* suites) { return Settings{{ZVT_TLSV13_CIPHER_SPECS_EX, std::string(suites)}}; };
+    EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_128_GCM_SHA256")));
+    EXPECT_TRUE(visit(environment, server.port(), prefer("TLS_CHACHA20_POLY1305_SHA256,TLS_AES_128_GCM_SHA256")));
+    EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")));
+    EXPECT_TRUE(visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")));
+}
+
+TEST_F(TicketsTLS13, clientMeetsARetry) {
+    const OpensslServer server(TLS13, {"-rev", "-groups", "P-384"});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13);
+    EXPECT_FALSE(visit(environment, server.port()));
+    EXPECT_TRUE(visit(environment, server.port()));
+}
+
+// Behind one name stand servers of either version, and each has its own keys.
+TEST_F(TicketsTLS13, clientMeetsOtherServers) {
+    const OpensslServer newer(TLS13, {"-rev"}), other(TLS13, {"-rev"}), older(TLS12, {"-rev"});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13 + Settings{{ZVT_PROTOCOL_TLSV12, 1}});
+    EXPECT_FALSE(visit(environment, newer.port()));
+    EXPECT_FALSE(visit(environment, older.port()));
+    EXPECT_TRUE(visit(environment, older.port()));
+    EXPECT_FALSE(visit(environment, newer.port()));
+    EXPECT_TRUE(visit(environment, newer.port()));
+    EXPECT_FALSE(visit(environment, other.port()));
+    EXPECT_TRUE(visit(environment, other.port()));
+}
+
+TEST_F(TicketsTLS13, serverMeetsOtherSuites) {
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, tls13);
+    EXPECT_FALSE(receive(environment, {"-sess_out", file}));
+    EXPECT_FALSE(receive(environment, {"-sess_in", file, "-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256"}));
+    EXPECT_TRUE(receive(environment, {"-sess_in", file}));
+}
+
+// The client drops its ticket when the request for another share names a suite with another hash.
+TEST_F(TicketsTLS13, serverAsksForARetry) {
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer,
+                                  tls13 + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}});
+    EXPECT_FALSE(receive(environment, {"-sess_out", file, "-groups", "X25519"}));
+    EXPECT_TRUE(receive(environment, {"-sess_in", file, "-groups", "P-256:X25519"}));
+    EXPECT_FALSE(receive(environment, {"-sess_in", file, "-groups", "P-256:X25519", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}));
+}
+
+TEST_F(TicketsTLS13, serverLosesItsKey) {
+    auto environment = std::make_unique<Environment>(ZVT_SERVER_SESSION, authority.rsaServer, tls13);
+    EXPECT_FALSE(receive(*environment, {"-sess_out", file}));
+    environment.reset();
+    environment = std::make_unique<Environment>(ZVT_SERVER_SESSION, authority.rsaServer, tls13);
+    EXPECT_FALSE(receive(*environment, {"-sess_in", file, "-sess_out", file}));
+    EXPECT_TRUE(receive(*environment, {"-sess_in", file}));
+}
+
+// Tickets sealed under the key before are still good, older ones are not.
+TEST_F(TicketsTLS13, serverRotatesItsKey) {
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, tls13 + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, 1}});
+    const std::string later = authority.folder.path("later.pem");
+    EXPECT_FALSE(receive(environment, {"-sess_out", file}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    EXPECT_FALSE(receive(environment, {"-sess_out", later}));
+    EXPECT_TRUE(receive(environment, {"-sess_in", later}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(3100));
+    EXPECT_FALSE(receive(environment, {"-sess_in", file}));
+}
+
+}  // namespace
