@@ -1,5 +1,7 @@
 // The extensions of a client's hello, and what a server answers to them.
 
+#include <algorithm>
+
 #include "extension/block.h"
 #include "extension/table.h"
 #include "state/connection.h"
@@ -25,8 +27,8 @@ ZVTBuffer buildRequest(SSLProtocol& protocol, ProtocolLevel level) {
     return makeExtensionBlock(extensions);
 }
 
-// Replies that were due and did not come.
-void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel level, const std::vector<HelloExtension>& replies) {
+// Replies that were due and did not come. What the settings demand is demanded of an SSLv3 server too.
+void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolLevel level, const std::vector<HelloExtension>& replies) {
     using namespace TLSExtnMethod;
     const SSLHandle& shp = *protocol.shp;
     const EnvironmentHandle& environment = *shp.connection->environment;
@@ -51,7 +53,7 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel level, const std::
          "Did not get RI Reply from Server"},
     };
     for (const auto& rule : rules) {
-        if (rule.level == level && rule.isDue && findExtension(replies, rule.type) == nullptr)
+        if (std::min(rule.level, version) == level && rule.isDue && findExtension(replies, rule.type) == nullptr)
             failWithAlert(protocol, Alert::handshakeFailure, rule.code, rule.text);
     }
 }
@@ -79,7 +81,7 @@ int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block
             else if (!isKnown && level == version && !isDatagram(protocol))
                 failWithAlert(protocol, Alert::illegalParameter, badMessage, "Unknown Extension in Reply from Server");
         }
-        checkMissingReplies(protocol, level, replies);
+        checkMissingReplies(protocol, version, level, replies);
         if (level == ProtocolLevel::TLSV10)
             preferALPN(*protocol.shp);
     }

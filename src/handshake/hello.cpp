@@ -76,6 +76,14 @@ int checkSuiteB(SSLHandle& shp, const LocalKey& key) {
     return HelloCode::badCertificate;
 }
 
+bool isSessionOfOtherHost(const SSLHandle& shp) {
+    const ZVTBuffer& name = shp.connection->settings.serverNameRequest;
+    if (name.empty() || name == shp.session->requestedServerName)
+        return false;
+    traceMessage("Session of another server name, Full handshake");
+    return true;
+}
+
 void resetValidators(SSLHandle& shp) {
     if (ZVTVALManager* const validators = shp.connection->d_valManagerPtr.get())
         validators->reset();

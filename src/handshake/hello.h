@@ -48,6 +48,9 @@ LocalKey getLocalKey(SSLHandle& shp);
 // In Suite B mode only keys on its curves may be shown. Answers 0 or -10004, with the reason in lastValidationError.
 int checkSuiteB(SSLHandle& shp, const LocalKey& key);
 
+// Client: servers of several names can share one address, and their ticket keys. A session with one of them must not stand in for another.
+bool isSessionOfOtherHost(const SSLHandle& shp);
+
 void resetValidators(SSLHandle& shp);  // before every full handshake: findings about an earlier chain say nothing about the next
 
 // Long-term support signs the hash of both hellos in place of the randoms. Due when the transcript holds just these two.

@@ -22,12 +22,8 @@ void findCachedSession(SSLHandle& shp) {
         session.forgetResumption(shp.peerCertificateBefore);
         session.tls13TicketSession = false;
     }
-    // Servers of several names can share one address. A session with one of them must not stand in for another.
-    const ZVTBuffer& name = shp.connection->settings.serverNameRequest;
-    if (!session.newSession && !name.empty() && !(name == session.requestedServerName)) {
-        traceMessage("Session of another server name, Full handshake");
+    if (!session.newSession && isSessionOfOtherHost(shp))
         session.forgetResumption(shp.peerCertificateBefore);
-    }
 }
 
 void dropSessionOfOtherCertificate(SSLHandle& shp) {

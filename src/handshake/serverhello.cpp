@@ -105,33 +105,6 @@ int settleCompression(SSLV3Protocol& protocol, std::uint32_t method) {
     return 0;
 }
 
-// A ServerHello may end without extensions. What had to be among them is then missing just as in a block without it.
-void checkMissingExtensions(SSLV3Protocol& protocol) {
-    const SSLHandle& shp = *protocol.shp;
-    const SecureSocSettings& settings = shp.connection->settings;
-    const ZvtSSLSession& session = *shp.session;
-    const struct {
-        bool isMissing;
-        int code;
-        const char* text;
-    } rules[] = {
-        {shp.connection->environment->extendedRandomCritical, HelloCode::badMessage, "Did not get ER Reply from Server"},
-        // A server that resumes a session does not repeat the name.
-        {settings.serverNameRequestCritical && session.newSession, HelloCode::badMessage, "Did not get SN Reply from Server"},
-        {(settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
-         "Did not get EMS Extension Reply from Server"},
-        {(settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac, ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION,
-         "Did not get ETM Extension Reply from Server"},
-        // On a protected connection this would let somebody splice two connections.
-        {shp.connection->environment->renegotiationCriticalClient || shp.renegotiation_protected, HelloCode::noRenegotiationInfo,
-         "Did not get RI Reply from Server"},
-    };
-    for (const auto& rule : rules) {
-        if (rule.isMissing)
-            failWithAlert(protocol, Alert::handshakeFailure, rule.code, rule.text);
-    }
-}
-
 }  // namespace
 
 int SSLV3Protocol::SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId, ZVTASNCBuffer extensions) {
@@ -178,9 +151,8 @@ int SSLV3Protocol::RcvServerHello() {
     if (const int result = settleCompression(*this, hello.compression); result < 0)
         return result;
 
-    if (hello.extensions.empty())
-        checkMissingExtensions(*this);
-    else if (const int result = parseReplyExtensions(hello.extensions); result < 0)
+    // Also when there are none: something may have had to be among them.
+    if (const int result = parseReplyExtensions(hello.extensions); result < 0)
         return result;
     if (shp->serverExtendedRandom.empty())
         shp->clientExtendedRandom.clear();  // mixed into the keys only when both sides have sent one

@@ -1,5 +1,6 @@
 #include "record/socketio.h"
 
+#include <poll.h>
 #include <sys/select.h>
 
 #include <cerrno>
@@ -87,6 +88,11 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, std::t
 
 bool isUsingIoEvents(const SecureSocHandle& connection) {
     return connection.environment->useIoEvents || connection.environment->useIoEventsHandshake;
+}
+
+bool isReadyToWrite(const SecureSocHandle& connection) {
+    pollfd socket{connection.fd, POLLOUT, 0};
+    return connection.fd <= 0 || poll(&socket, 1, 0) != 0;  // the callbacks know more than a descriptor that is none
 }
 
 int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::uint32_t timeout) {

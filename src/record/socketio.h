@@ -49,6 +49,9 @@ int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::ui
 
 bool isUsingIoEvents(const SecureSocHandle& connection);
 
+// False while the socket is full, so that a write to a blocking one would hold its caller up.
+bool isReadyToWrite(const SecureSocHandle& connection);
+
 // Returns once no other thread is sending from the queue. Application data wait here, so that a blocked socket slows their sender down; alerts
 // and handshake messages do not, since a reader that waits for a writer may wait for ever.
 void waitForWriter(SSLHandle& shp);

@@ -20,14 +20,14 @@ constexpr std::uint8_t nullCompression[] = {0};
 
 // ---- Built by a client ----
 
-// A session that is found is offered for resumption, unless this side would now show another certificate.
+// A session that is found is offered for resumption, unless it is of another host, or this side would now show another certificate.
 void tls13ClientHello::findSession() {
     ZvtSSLSession& session = *connection.session;
     connection.peerCertificateBefore = session.peerCertificate;
     session.majorVersion = 3;
     bool isUsable = connection.context->sidCacheManager->Find(session, true, false);
     session.newSession = !isUsable;
-    if (isUsable && SSLLocalCertificateChangedTester(connection)() != 0) {
+    if (isUsable && (isSessionOfOtherHost(connection) || SSLLocalCertificateChangedTester(connection)() != 0)) {
         isUsable = false;
         session.forgetResumption(connection.peerCertificateBefore);
     }

@@ -46,5 +46,5 @@ void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
     TLSV13KeyUpdate answer;
     answer.request_update.set(updateNotRequested);
     encode(answer);
-    records->tryFlush();
+    records->flushAnswers();
 }

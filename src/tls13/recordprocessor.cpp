@@ -77,7 +77,7 @@ void tls13RecordProcessor::open(tls13PlainRecord& record) {
     if (isUpdateDue && !d_alertSent) {
         d_readKeyUpdateDue = true;
         d_owner->d_keyUpdateProcessor->encode();  // the peer's answer brings its next key
-        tryFlush();
+        flushAnswers();
     }
 }
 
@@ -95,7 +95,7 @@ tls13PlainRecord tls13RecordProcessor::read() {
     if (d_alertReceived)
         throwUnexpected(-21, "receiving not allowed after alert");
     if (d_connection->output.writeBlocked())
-        tryFlush();  // an application that only reads must not keep the peer waiting for an answer
+        flushAnswers();  // an application that only reads must not keep the peer waiting for them
     tls13PlainRecord record = readRecord();
     open(record);
     d_alertReceived = record.type == ContentType::alert;
@@ -161,6 +161,11 @@ bool tls13RecordProcessor::tryFlush() {
             throw;
     }
     return false;
+}
+
+void tls13RecordProcessor::flushAnswers() {
+    if (isReadyToWrite(*d_connection->connection))
+        tryFlush();
 }
 
 // ---- Keys ----

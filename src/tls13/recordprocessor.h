@@ -29,6 +29,8 @@ public:
     void queuedWriteAlert(std::uint8_t level, std::uint8_t description);
     void flush();     // throws the want-write event when the socket blocks, -22, -10
     bool tryFlush();  // what blocks or fails stays queued for the next call; false then
+    // For a thread that reads. It sends what the socket takes at once and reads on: were both ends to wait here, neither would read any more.
+    void flushAnswers();
 
     void keyUpdate(bool write);  // calls the cipher-reset callback first
 

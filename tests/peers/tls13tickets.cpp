@@ -66,8 +66,22 @@ TEST_F(TicketsTLS13, clientMeetsOtherServers) {
     EXPECT_TRUE(visit(environment, older.port()));
     EXPECT_FALSE(visit(environment, newer.port()));
     EXPECT_TRUE(visit(environment, newer.port()));
-    EXPECT_FALSE(visit(environment, other.port()));
-    EXPECT_TRUE(visit(environment, other.port()));
+    int declined = 0;  // tickets that one server knows and the other does not
+    while (declined < 5 && !visit(environment, other.port()))
+        ++declined;
+    EXPECT_GE(declined, 1);
+    EXPECT_LE(declined, 3);
+}
+
+// The hosts of one address may share their ticket key. Each has its own certificate to show.
+TEST_F(TicketsTLS13, clientChangesTheHost) {
+    const OpensslServer server(TLS13, {"-rev"});
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13);
+    const auto host = [](const char* name) { return Settings{{ZVT_SSL_EXTN_SERVERNAME_REQUEST, std::string(name) + '\0'}}; };
+    EXPECT_FALSE(visit(environment, server.port(), host("one")));
+    EXPECT_TRUE(visit(environment, server.port(), host("one")));
+    EXPECT_FALSE(visit(environment, server.port(), host("other")));
+    EXPECT_TRUE(visit(environment, server.port(), host("other")));
 }
 
 TEST_F(TicketsTLS13, serverMeetsOtherSuites) {

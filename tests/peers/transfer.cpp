@@ -39,7 +39,7 @@ std::size_t pieceAt(std::size_t position, std::size_t wanted, std::size_t total)
     return std::min({wanted, total - position, Stream::period - position % Stream::period});
 }
 
-void sendAll(Connection& connection, std::size_t total, unsigned seed, std::size_t largest) {
+void sendAll(Connection& connection, std::size_t total, unsigned seed, std::size_t largest, bool renewsKeys) {
     std::mt19937 random(seed);
     for (std::size_t done = 0; done < total;) {
         const std::size_t piece = pieceAt(done, 1 + random() % largest, total);
@@ -48,6 +48,9 @@ void sendAll(Connection& connection, std::size_t total, unsigned seed, std::size
         ASSERT_EQ(code, 0) << "write at " << done;
         ASSERT_EQ(written, static_cast<int>(piece));
         done += piece;
+        if (renewsKeys) {
+            EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
+        }
     }
 }
 
@@ -65,11 +68,11 @@ void receiveAll(Connection& connection, std::size_t total, unsigned seed, std::s
 }
 
 // Both directions at once, each end with a thread for either.
-void exchange(Connection& client, Connection& server, std::size_t total, std::size_t largest) {
+void exchange(Connection& client, Connection& server, std::size_t total, std::size_t largest, bool renewsKeys = false) {
     std::thread threads[] = {
-        std::thread([&] { sendAll(client, total, 1, largest); }),
+        std::thread([&] { sendAll(client, total, 1, largest, renewsKeys); }),
         std::thread([&] { receiveAll(server, total, 2, largest); }),
-        std::thread([&] { sendAll(server, total, 3, largest); }),
+        std::thread([&] { sendAll(server, total, 3, largest, renewsKeys); }),
     };
     receiveAll(client, total, 4, largest);
     for (std::thread& thread : threads)
@@ -97,27 +100,13 @@ TEST(Transfer, arrivesWhole) {
     }
 }
 
-// Two more threads keep renewing the keys of both ends meanwhile.
+// Both ends ask for new keys behind every write, while the other direction is busy.
 TEST(Transfer, survivesNewKeys) {
     const Environment clients(ZVT_CLIENT_SESSION, authority().trust, speak(TLS13)), servers(ZVT_SERVER_SESSION, authority().rsaServer, speak(TLS13));
     const auto [one, other] = socketPair();
     Connection client(clients, one), server(servers, other);
     ASSERT_EQ(shakeHands(client, server), std::pair(0, 0));
-    std::atomic<bool> isOver = false;
-    std::atomic<int> renewals = 0;
-    const auto renew = [&](const Connection& connection) {
-        while (!isOver) {
-            EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
-            ++renewals;
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-    };
-    std::thread threads[] = {std::thread([&] { renew(client); }), std::thread([&] { renew(server); })};
-    exchange(client, server, 32 << 20, Stream::longest);
-    isOver = true;
-    for (std::thread& thread : threads)
-        thread.join();
-    EXPECT_GT(renewals, 4);
+    exchange(client, server, 32 << 20, Stream::longest, true);
 }
 
 class Transfers : public ::testing::TestWithParam<const Version*> {};
