@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 #include <span>
 
 #include "api/connectioncalls.h"
@@ -34,11 +35,25 @@ int updateKeys(SecureSocHandle& connection, SSLHandle& engine) {
     return settleOutcome(connection, runEngine([&] { return engine.protocolManager->KeyUpdate(); }), &PendingEvent::handshakeState);
 }
 
-// The caller is the only writer. A new handshake reads, too.
+// The caller is the only writer. A new handshake reads, too, and keeps other readers out without taking the lock a second time.
+class OnlyReader {
+public:
+    explicit OnlyReader(SecureSocHandle& connection) : d_connection(connection) {
+        const ZVTSSLSOCReadLocker reader(&connection);
+        ++d_connection.activeReaders;
+    }
+    ~OnlyReader() { --d_connection.activeReaders; }
+    OnlyReader(const OnlyReader&) = delete;
+    OnlyReader& operator=(const OnlyReader&) = delete;
+
+private:
+    SecureSocHandle& d_connection;
+};
+
 int renegotiate(SecureSocHandle& connection, SSLHandle& engine) {
     if (isTLS13(engine))
         return updateKeys(connection, engine);
-    const ZVTSSLSOCReadLocker reader(&connection);
+    const OnlyReader reader(connection);
     engine.session->newSession = false;
     return settleOutcome(connection, runEngine([&] { return engine.protocolManager->ReHandshake(); }), &PendingEvent::handshakeState);
 }
@@ -51,7 +66,7 @@ int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
 int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
     if (isTLS13(engine))
         return updateKeys(connection, engine);
-    const ZVTSSLSOCReadLocker reader(&connection);
+    const OnlyReader reader(connection);
     forgetSession(connection, engine);
     engine.session->sessionId.clear();
     engine.session->rehash();
@@ -108,8 +123,33 @@ constexpr Operation operations[] = {
     {ZVT_SOC_IS_SESSION_CACHED, isSessionCached, 0},
 };
 
+// What an event has interrupted goes first. Answers nothing when the operation itself is due.
+std::optional<int> resumeInterrupted(SecureSocHandle& connection) {
+    ZVTSSLSOCLocker locker(&connection);
+    switch (connection.state) {
+        case ConnectionState::wantValidate:
+        case ConnectionState::wantHandshake:
+            return continueHandshake(connection);
+        case ConnectionState::wantRead:
+        case ConnectionState::wantWrite:
+            if (connection.environment->useIoEventsHandshake)
+                continueHandshake(connection);
+            return std::nullopt;
+        case ConnectionState::wantReadLater:
+        case ConnectionState::wantWriteLater:
+            if (connection.environment->useIoEvents)
+                return continuePostHandshake(connection);
+            return std::nullopt;
+        default:
+            return std::nullopt;
+    }
+}
+
 int runOperation(SecureSocHandle& connection, int id) {
+    // Locked once: a lock taken twice would stay closed during socket calls, and readers would wait for a blocked writer.
     ZVTSSLSOCWriteLocker locker(&connection);
+    if (connection.state != ConnectionState::running)
+        return ZVT_INVALID_STATE;
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     if (!engine)
         return ZVT_INVALID_STATE;
@@ -188,25 +228,7 @@ int zvt_secure_soc_misc(void* soc, int operation) {
         if (operation == ZVT_SOC_VALIDATE_OWN_CERT)
             return validateOwnCertificate(*connection);
 
-        ZVTSSLSOCLocker locker(connection.get());
-        const EnvironmentHandle& environment = *connection->environment;
-        switch (connection->state) {
-            case ConnectionState::wantValidate:
-            case ConnectionState::wantHandshake:
-                return continueHandshake(*connection);
-            case ConnectionState::wantRead:
-            case ConnectionState::wantWrite:
-                if (environment.useIoEventsHandshake)
-                    continueHandshake(*connection);
-                break;
-            case ConnectionState::wantReadLater:
-            case ConnectionState::wantWriteLater:
-                if (environment.useIoEvents)
-                    return continuePostHandshake(*connection);
-                break;
-            default:
-                break;
-        }
-        return connection->state == ConnectionState::running ? runOperation(*connection, operation) : ZVT_INVALID_STATE;
+        const std::optional<int> resumed = resumeInterrupted(*connection);
+        return resumed ? *resumed : runOperation(*connection, operation);
     });
 }

@@ -100,6 +100,7 @@ void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
     ZvtSSLSession& session = *connection.session;
     traceMessage("server did not resume");
     session.newSession = true;
+    session.serverNameAcknowledged.clear();  // this server has agreed to nothing yet
     const std::scoped_lock lock(environment().ticketKeys.keyLock);
     if (!session.tls13TicketSession) {  // what stands there is for an older version
         session.ticket = SSLSessionData::secret();

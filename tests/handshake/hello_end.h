@@ -28,7 +28,7 @@ public:
 
     ZVTBuffer getRequestExtensions() override { return ownExtensions; }
     ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block) override { return take(block), ownExtensions; }
-    int parseReplyExtensions(ZVTASNCBuffer block) override { return take(block), 0; }
+    int parseReplyExtensions(ZVTASNCBuffer block) override { return block.empty() ? TLSV12Protocol::parseReplyExtensions(block) : (take(block), 0); }
     ZVTBuffer pruneReplyExtensions(ZVTASNCBuffer, std::uint32_t type) override { return prunedExtension = type, ZVTBuffer(); }
     int SendCertificate() override { return step('C'); }
     int SendServerKeyExchange() override { return step('S'); }

@@ -85,15 +85,17 @@ void misbehave(Connection& connection, Manner manner) {
         ::shutdown(connection.fd, SHUT_WR);
 }
 
-TEST(Crowd, isServed) {
+class Crowd : public ::testing::TestWithParam<const Version*> {};
+
+TEST_P(Crowd, isServed) {
     rlimit limit{};
     getrlimit(RLIMIT_NOFILE, &limit);
     limit.rlim_cur = std::min<rlim_t>(4096, limit.rlim_max);
     setrlimit(RLIMIT_NOFILE, &limit);
     ASSERT_GT(limit.rlim_cur, 2100U);
 
-    const Environment servers(ZVT_SERVER_SESSION, Authority::get().rsaServer, speak(TLS12) + eventDriven);
-    const Environment clients(ZVT_CLIENT_SESSION, Authority::get().trust, speak(TLS12));
+    const Environment servers(ZVT_SERVER_SESSION, Authority::get().rsaServer, speak(*GetParam()) + eventDriven);
+    const Environment clients(ZVT_CLIENT_SESSION, Authority::get().trust, speak(*GetParam()));
     std::atomic<int> answered = 0, politeOnes = 0;
     std::barrier allOpen(threadCount);
     std::vector<std::thread> threads;
@@ -132,5 +134,7 @@ TEST(Crowd, isServed) {
     EXPECT_EQ(politeOnes, 3 * threadCount * perThread / mannerCount);
     EXPECT_EQ(answered, politeOnes);
 }
+
+INSTANTIATE_TEST_SUITE_P(Versions, Crowd, ::testing::Values(&TLS12, &TLS13), [](const auto& test) { return std::string(test.param->name); });
 
 }  // namespace

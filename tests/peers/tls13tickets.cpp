@@ -109,6 +109,16 @@ TEST_F(TicketsTLS13, serverLosesItsKey) {
     EXPECT_TRUE(receive(*environment, {"-sess_in", file}));
 }
 
+// A key that the application has set ends one day, and the server goes on with its own.
+TEST_F(TicketsTLS13, serverOutlivesItsKey) {
+    const Environment environment(
+        ZVT_SERVER_SESSION, authority.rsaServer,
+        tls13 + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, 1}, {ZVT_SSL_EXTN_SESSIONTICKET_KEY, std::string(64, 'k')}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+    EXPECT_FALSE(receive(environment, {"-sess_out", file}));
+    EXPECT_TRUE(receive(environment, {"-sess_in", file}));
+}
+
 // Tickets sealed under the key before are still good, older ones are not.
 TEST_F(TicketsTLS13, serverRotatesItsKey) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, tls13 + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, 1}});

@@ -109,6 +109,19 @@ TEST_F(Tickets, thatDoNotFitMeanAFullHandshake) {
     }
 }
 
+TEST_F(Tickets, thatAreDeclinedTakeTheirHostAlong) {
+    ZvtSSLSession& session = *client.shp().session;
+    session.majorVersion = 3;
+    ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
+    session.serverNameAcknowledged = ZVTBuffer(text("localhost"));
+    client.context->sidCacheManager->Replace(session, false);
+    reconnect();
+    server.environment->ticketKeys.key = server.environment->ticketKeys.previousKey = {};
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_FALSE(isResumed());
+    EXPECT_TRUE(client.shp().session->serverNameAcknowledged.empty());
+}
+
 TEST_F(Tickets, countOnlyWithTheirBinder) {
     const TLSV13Handshake hello = client.send<tls13ClientHello>();
     const TLSV13Handshake replayed = changeOffer(hello, [](Offer& offer) { offer.binders[0].binder.value.assignAt(0, 0); });

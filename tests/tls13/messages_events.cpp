@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 
 #include "support/process.h"
@@ -109,6 +110,17 @@ TEST_F(TrickleTest, wholeConnection) {
     int code = client.shutdown();
     const auto finishShutdown = [&] { return isEvent(code) ? code = client.handshake() : code; };
     EXPECT_EQ(drive(finishShutdown, [&] { return server.readCode(); }), std::make_pair(0, ZVT_ERROR_SOCKET_CLOSED));
+}
+
+// The time-out for blocked sockets is for older versions: whoever waits for several connections at once must get its event back.
+TEST_F(TrickleTest, blockedCallsReturnAtOnce) {
+    const Environment clientSide(ZVT_CLIENT_SESSION, authority.trust, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_SKIO_TIMEOUT, 3000}}));
+    Connection client(clientSide, sockets.first);
+    ASSERT_EQ(fcntl(client.fd, F_SETFL, O_NONBLOCK), 0);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(client.handshake(), ZVT_EVENT_IO_WANT_READ);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+    ::close(sockets.second);
 }
 
 // Without events a blocked write answers "would block", and the application repeats it with the same bytes.
