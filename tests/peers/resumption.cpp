@@ -142,6 +142,7 @@ TEST(ApplicationCache, servesAnotherServer) {
         EXPECT_EQ(getEnum(soc, ZVT_SID_FIRST), round == 0 ? ZVT_SID_IS_FIRST : ZVT_SID_NOT_FIRST);
         EXPECT_OK(zvt_secure_soc_close(&soc));
         ::close(fd);
+        client.wait();  // it writes its session at the end
         EXPECT_OK(zvt_environment_close(&environment));
     }
     EXPECT_EQ(store.records.size(), 1U);
