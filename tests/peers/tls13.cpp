@@ -204,8 +204,9 @@ TEST_F(Afterwards, clientShowsCertificate) {
         command(server, "c", "CertificateRequest", i + 2);  // the first one was part of the handshake
         server.send("known\n");
         EXPECT_EQ(connection.read(6), "known\n") << server.output();
-        EXPECT_OK(connection.write("still here\n"));
-        EXPECT_TRUE(server.waitFor("still here\n")) << server.output();
+        const std::string mark = "certificate " + std::to_string(i) + " is out\n";  // s_server asks again only once it has come
+        EXPECT_OK(connection.write(mark));
+        EXPECT_TRUE(server.waitFor(mark)) << server.output();
     }
     EXPECT_OK(connection.shutdown());
 }
