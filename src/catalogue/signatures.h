@@ -27,7 +27,7 @@ public:
     bool isValid(const SigAlgNameList& list) const;
     void setSigAlgString(const SigAlgNameList& list);  // throws ZVTException 13 for a list that is not valid, and changes nothing
     void clear();
-    const ZVTASNBuffer& getAPIBuffer();                // the names, joined by commas; valid until the next call
+    const ZVTASNBuffer& getAPIBuffer();  // the names, joined by commas; valid until the next call
     void getSigAlgListValues(Values& values) const;
 
     static void getDefaultSigAlgListValues(Values& values);

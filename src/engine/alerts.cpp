@@ -126,8 +126,14 @@ int SSLV3Protocol::ProcessAlertMsg() {
     return connection.environment->alertSpecificError ? meaning.code : peerClosed;
 }
 
-int SSLV3Protocol::RcvCertificateStatus() { failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvCertificateStatus message illegal"); }
+int SSLV3Protocol::RcvCertificateStatus() {
+    failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvCertificateStatus message illegal");
+}
 
-int SSLV3Protocol::RcvNewSessionTicket() { failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvNewSessionTicket message illegal"); }
+int SSLV3Protocol::RcvNewSessionTicket() {
+    failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvNewSessionTicket message illegal");
+}
 
-int SSLV3Protocol::SendNewSessionTicket() { return 0; }
+int SSLV3Protocol::SendNewSessionTicket() {
+    return 0;
+}

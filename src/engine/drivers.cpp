@@ -66,7 +66,9 @@ int SSLV3Protocol::ClientHandshake() {
     return Receive();
 }
 
-int SSLV3Protocol::ServerHandshake() { return Receive(); }
+int SSLV3Protocol::ServerHandshake() {
+    return Receive();
+}
 
 // A message whose check was interrupted still stands in the input, so reading on runs its operation again.
 int SSLV3Protocol::Handshake() {

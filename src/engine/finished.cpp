@@ -29,9 +29,13 @@ constexpr std::uint32_t headerSize = 4;
 using VerifyData = std::array<std::uint8_t, 36>;  // SSLv3 fills it, TLS uses 12 bytes
 
 // The client goes first in a full handshake, the server in a resumed one.
-bool sendsFirstFinished(const SSLHandle& shp) { return shp.isServer != shp.session->newSession; }
+bool sendsFirstFinished(const SSLHandle& shp) {
+    return shp.isServer != shp.session->newSession;
+}
 
-bool isNextProtocolDue(const SSLHandle& shp) { return !shp.isServer && shp.npnReplyReceived && !shp.renegotiating; }
+bool isNextProtocolDue(const SSLHandle& shp) {
+    return !shp.isServer && shp.npnReplyReceived && !shp.renegotiating;
+}
 
 void cacheSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;

@@ -28,7 +28,9 @@ void SSLHandle::Reset() {
     handshakeFlight->reset();
 }
 
-void SSLHandle::setCurrentRecord(const SSLV3Record& record) { handshakeMessages.append(record.fragment.getValue()); }
+void SSLHandle::setCurrentRecord(const SSLV3Record& record) {
+    handshakeMessages.append(record.fragment.getValue());
+}
 
 void SSLHandle::setCurrentRecordFromHandshake(const SSLV3Handshake& message) {
     SSLV3Handshake copy(message);
@@ -42,13 +44,21 @@ void SSLHandle::decodeCurrentRecord(zvtsslDissector& codec) {
     codec.decode(body);
 }
 
-void SSLHandle::appendCurrentRecord(zvtsslData& out) { out.append(recordLength, recordData); }
+void SSLHandle::appendCurrentRecord(zvtsslData& out) {
+    out.append(recordLength, recordData);
+}
 
-bool SSLHandle::isUsingNonBlockingHandshakes() const { return connection->environment->useIoEventsHandshake; }
+bool SSLHandle::isUsingNonBlockingHandshakes() const {
+    return connection->environment->useIoEventsHandshake;
+}
 
 // A server that owes a ticket, or a socket that may block: the messages of a flight leave together with its last one.
-bool SSLHandle::isServerTicketRequested() const { return isServer && ticketExtensionReceived; }
-bool SSLHandle::isQueueingHandshakeFlight() const { return isServerTicketRequested() || isUsingNonBlockingHandshakes(); }
+bool SSLHandle::isServerTicketRequested() const {
+    return isServer && ticketExtensionReceived;
+}
+bool SSLHandle::isQueueingHandshakeFlight() const {
+    return isServerTicketRequested() || isUsingNonBlockingHandshakes();
+}
 
 bool SSLHandle::isTicketExtensionWanted() const {
     return session->newSession ? connection->environment->sessionTicketEnable : session->ticketSession;

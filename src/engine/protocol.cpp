@@ -9,18 +9,36 @@
 namespace {
 
 // For every operation that the version in use does not have.
-[[noreturn]] void throwUnsupported() { throwError<ZVTSSLException>(-29); }
+[[noreturn]] void throwUnsupported() {
+    throwError<ZVTSSLException>(-29);
+}
 
 }  // namespace
 
-int SSLProtocol::ReHandshake() { throwUnsupported(); }
-int SSLProtocol::KeyUpdate() { throwUnsupported(); }
-int SSLProtocol::SendTicket() { throwUnsupported(); }
-int SSLProtocol::SendPostHskCertificateRequest() { throwUnsupported(); }
-ZVTFastBuffer SSLProtocol::getAllHSTraffic() { throwUnsupported(); }
-int SSLProtocol::RcvClientHello() { throwUnsupported(); }
-int SSLProtocol::RcvServerHello() { throwUnsupported(); }
-int SSLProtocol::SendAlert(std::uint8_t, std::uint8_t) { throwUnsupported(); }
+int SSLProtocol::ReHandshake() {
+    throwUnsupported();
+}
+int SSLProtocol::KeyUpdate() {
+    throwUnsupported();
+}
+int SSLProtocol::SendTicket() {
+    throwUnsupported();
+}
+int SSLProtocol::SendPostHskCertificateRequest() {
+    throwUnsupported();
+}
+ZVTFastBuffer SSLProtocol::getAllHSTraffic() {
+    throwUnsupported();
+}
+int SSLProtocol::RcvClientHello() {
+    throwUnsupported();
+}
+int SSLProtocol::RcvServerHello() {
+    throwUnsupported();
+}
+int SSLProtocol::SendAlert(std::uint8_t, std::uint8_t) {
+    throwUnsupported();
+}
 
 int SSLV3Protocol::SaveV3Msg(bool, const std::uint8_t* bytes, int length) {
     constexpr std::uint8_t helloRequest = 0;  // stands in no transcript
@@ -29,7 +47,9 @@ int SSLV3Protocol::SaveV3Msg(bool, const std::uint8_t* bytes, int length) {
     return length;
 }
 
-void SSLV3Protocol::SaveV3PostFinishedMsg(ZVTASNCBuffer message) { shp->postFinishedMessages.append(message); }
+void SSLV3Protocol::SaveV3PostFinishedMsg(ZVTASNCBuffer message) {
+    shp->postFinishedMessages.append(message);
+}
 
 int SSLV3Protocol::PeekHandshakeFromSHP(SSLV3Handshake& message) {
     try {
@@ -63,7 +83,9 @@ int SSLV3Protocol::SendHandshake(SSLV3Handshake& message) {
     return WriteHskMsg(bytes.getValue(), length);
 }
 
-bool SSLV3Protocol::isCurrentSessionID(ZVTASNCBuffer id) const { return !id.empty() && id == ZVTASNCBuffer(shp->session->sessionId); }
+bool SSLV3Protocol::isCurrentSessionID(ZVTASNCBuffer id) const {
+    return !id.empty() && id == ZVTASNCBuffer(shp->session->sessionId);
+}
 
 void SSLV3Protocol::GetHighestEnabledVersion(ProtocolVersion& version) const {
     // What the connection allows, not the mask of the handle, which narrows. TLS 1.3 has no say here.

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <optional>
 
+#include "cms/base/trace.h"
 #include "codec/exceptions.h"
 #include "codec/extensions.h"
 #include "codec/handshake.h"
 #include "codec/numbers.h"
 #include "codec/tls13extensions.h"
-#include "cms/base/trace.h"
 #include "engine/alerts.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -28,14 +28,10 @@ struct Version {
 
 // Highest first: the order in which a version is chosen. SSLv3's object also speaks for SSLv2.
 constexpr Version versions[] = {
-    {ProtocolMask::TLSV13, {3, 4}, makeTLSV13Protocol},
-    {ProtocolMask::TLSV12, {3, 3}, make<TLSV12Protocol>},
-    {ProtocolMask::TLSV11, {3, 2}, make<TLSV11Protocol>},
-    {ProtocolMask::TLSV10, {3, 1}, make<TLSV10Protocol>},
-    {ProtocolMask::SSLV3, {3, 0}, make<SSLV3Protocol>},
-    {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
+    {ProtocolMask::TLSV13, {3, 4}, makeTLSV13Protocol},   {ProtocolMask::TLSV12, {3, 3}, make<TLSV12Protocol>},
+    {ProtocolMask::TLSV11, {3, 2}, make<TLSV11Protocol>}, {ProtocolMask::TLSV10, {3, 1}, make<TLSV10Protocol>},
+    {ProtocolMask::SSLV3, {3, 0}, make<SSLV3Protocol>},   {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
 };
-
 
 }  // namespace
 

@@ -21,7 +21,9 @@ constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
     throwError<ZVTSSLException>(-10011, text);
 }
 
-bool allowsAnyRenegotiation(const SSLHandle& shp) { return shp.connection->environment->allowRenegotiation && !shp.session->longTermSupport; }
+bool allowsAnyRenegotiation(const SSLHandle& shp) {
+    return shp.connection->environment->allowRenegotiation && !shp.session->longTermSupport;
+}
 
 // The hello names the session that is running.
 bool isResumingSameSession(const SSLV3Protocol& protocol) {

@@ -33,10 +33,8 @@ enum State : std::uint32_t {
 };
 
 constexpr const char* stateNames[stateCount] = {
-    "state_Initial",          "state_Negotiate",
-    "state_ChangeCipherSpecPending", "state_FinishedPending",
-    "state_Connect",          "state_ConnectedNegotiate",
-    "state_ConnectedChangeCipherSpecPending", "state_ConnectedFinishedPending"};
+    "state_Initial", "state_Negotiate",          "state_ChangeCipherSpecPending",          "state_FinishedPending",
+    "state_Connect", "state_ConnectedNegotiate", "state_ConnectedChangeCipherSpecPending", "state_ConnectedFinishedPending"};
 
 // The new state by the current one and the one asked for; -1: not allowed.
 constexpr std::int8_t transitions[stateCount][5] = {
@@ -46,8 +44,7 @@ constexpr std::int8_t transitions[stateCount][5] = {
     {0, -1, -1, -1, 4},   // FinishedPending
     {0, 5, -1, -1, -1},   // Connect
     {0, 5, 6, -1, -1},    // and the same once more
-    {0, -1, -1, 7, -1},
-    {0, -1, -1, -1, 4},
+    {0, -1, -1, 7, -1},  {0, -1, -1, -1, 4},
 };
 
 using namespace HandshakeType;
@@ -191,7 +188,9 @@ int takeNextProtocol(const Step& step) {
 
 // ---- What may come when, and what takes it ----
 
-bool always(const SSLHandle&) { return true; }
+bool always(const SSLHandle&) {
+    return true;
+}
 bool lastReceived(const SSLHandle& shp, std::initializer_list<std::uint8_t> types) {
     for (const std::uint8_t type : types) {
         if (shp.lastReceivedType == type)
@@ -203,9 +202,13 @@ bool afterServerCertificate(const SSLHandle& shp) {
     return shp.pendingCipherSpec.withoutCertificate() || lastReceived(shp, {certificate, certificateStatus});
 }
 // One for each handshake: what the server has sent under the first must not count under the second.
-bool isFirstServerHello(const SSLHandle& shp) { return !lastReceived(shp, {serverHello, certificate, certificateRequest, certificateStatus}); }
+bool isFirstServerHello(const SSLHandle& shp) {
+    return !lastReceived(shp, {serverHello, certificate, certificateRequest, certificateStatus});
+}
 // Suites without certificates prove none, so a certificate shown there could be anybody's.
-bool isServerCertificateDue(const SSLHandle& shp) { return !shp.pendingCipherSpec.withoutCertificate() && lastReceived(shp, {serverHello}); }
+bool isServerCertificateDue(const SSLHandle& shp) {
+    return !shp.pendingCipherSpec.withoutCertificate() && lastReceived(shp, {serverHello});
+}
 bool isClientCertificateDue(const SSLHandle& shp) {
     return !shp.pendingCipherSpec.withoutCertificate() && lastReceived(shp, {clientHello}) &&
            (!shp.certificateRequested || shp.lastSentType == serverHelloDone);
@@ -223,7 +226,12 @@ struct MessageRule {
 };
 
 constexpr MessageRule messageRules[] = {
-    {state_Initial, client, helloRequest, always, [](const Step& s) { s.shp.recordLength = 0; return s.protocol.SendClientHello(true); }, ""},
+    {state_Initial, client, helloRequest, always,
+     [](const Step& s) {
+         s.shp.recordLength = 0;
+         return s.protocol.SendClientHello(true);
+     },
+     ""},
     {state_Initial, server, clientHello, always, takeClientHello, ""},
 
     {state_Negotiate, client, helloRequest, always, dropHelloRequest, ""},
@@ -242,8 +250,11 @@ constexpr MessageRule messageRules[] = {
      [](const Step& s) { return requireSuccess(s, s.protocol.RcvServerDone(), "Server hello done expected, but negative rc"); },
      "Certificate processing failed"},
 
-    {state_Negotiate, server, clientHello, [](const SSLHandle& h) { return h.version == ProtocolVersion{3, 0}; }, restartWithClientHello,
-     "Unable to recognize data sent to server."},
+    {state_Negotiate, server, clientHello,
+     [](const SSLHandle& h) {
+         return h.version == ProtocolVersion{3, 0};
+     },
+     restartWithClientHello, "Unable to recognize data sent to server."},
     {state_Negotiate, server, certificate, isClientCertificateDue, takeClientCertificate,
      "V3 certificate being processed but an unexpected message appeared."},
     {state_Negotiate, server, clientKeyExchange,

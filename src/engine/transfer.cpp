@@ -16,7 +16,9 @@ namespace {
 constexpr std::uint32_t established = 4;
 constexpr int badBufferSize = -100, wrongState = -21;
 
-bool isKnownContent(std::uint8_t type) { return type >= 20 && type <= 23; }
+bool isKnownContent(std::uint8_t type) {
+    return type >= 20 && type <= 23;
+}
 
 // Bytes that are no record of these versions: a hello in SSLv2 format, or nonsense.
 int takeForeignBytes(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
@@ -24,8 +26,8 @@ int takeForeignBytes(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) 
     const SecureSocSettings& settings = shp.connection->settings;
     const bool sslv2Enabled = (settings.protocolMask & ProtocolMask::SSLV2) != 0;
     const bool undecided = shp.version.major == 0 || shp.version.major == 2;
-    const bool expected = shp.isServer ? (settings.sslv2HelloServerEnable && shp.state == 0) || shp.version.major == 2 || sslv2Enabled
-                                       : undecided && sslv2Enabled;
+    const bool expected =
+        shp.isServer ? (settings.sslv2HelloServerEnable && shp.state == 0) || shp.version.major == 2 || sslv2Enabled : undecided && sslv2Enabled;
     if (expected)
         return protocol.ReceiveV2(buffer, length);
     if (shp.isServer && shp.enabledProtocols == ProtocolMask::SSLV2)
@@ -77,7 +79,9 @@ void sendAlertFor(SSLV3Protocol& protocol, const ZVTException& exception) {
 
 }  // namespace
 
-int SSLV3Protocol::Receive() { return Receive(nullptr, 0); }
+int SSLV3Protocol::Receive() {
+    return Receive(nullptr, 0);
+}
 
 int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });

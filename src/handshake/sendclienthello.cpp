@@ -11,7 +11,6 @@
 
 namespace {
 
-
 void findCachedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     session.majorVersion = 3;

@@ -1,7 +1,7 @@
 // ServerHelloDone: the server has said all, and the client answers with its whole flight.
 
-#include "handshake/hello.h"
 #include "codec/numbers.h"
+#include "handshake/hello.h"
 
 int SSLV3Protocol::SendServerDone() {
     SSLV3Handshake message(HandshakeType::serverHelloDone, {});

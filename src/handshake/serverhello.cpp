@@ -13,7 +13,6 @@
 
 namespace {
 
-
 // ---- Sending ----
 
 // A client that can do TLS 1.3 and finds one of these marks knows that somebody has talked both sides down.

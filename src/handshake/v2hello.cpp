@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/protocolmanager.h"
 #include "codec/numbers.h"
+#include "engine/protocolmanager.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "record/codes.h"

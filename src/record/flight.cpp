@@ -9,7 +9,6 @@
 
 namespace {
 
-
 // The message that completes a flight.
 struct LastMessage {
     std::uint32_t flight;

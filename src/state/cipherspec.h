@@ -28,17 +28,25 @@ struct CipherSpec {
     enum CipherType : std::uint32_t { stream = 0, block = 1, aead = 2 };
     enum StrengthKind : std::uint32_t { full = 0, nullCipher = 1, export40 = 2, export56 = 3 };
     enum KeaKind : std::uint32_t {
-        RSA = 0, DHE_RSA = 1, PSK = 3, RSA_PSK = 4, DHE_PSK = 5, ECDHE_RSA = 7, DHE_DSS = 8, ECDHE_ECDSA = 11, ECDHE_PSK = 12
+        RSA = 0,
+        DHE_RSA = 1,
+        PSK = 3,
+        RSA_PSK = 4,
+        DHE_PSK = 5,
+        ECDHE_RSA = 7,
+        DHE_DSS = 8,
+        ECDHE_ECDSA = 11,
+        ECDHE_PSK = 12
     };
 
-    bool Fips_Suite = false;        // only 0xFEFE and 0xFEFF, whose SSLv3 keys come from the PRF
+    bool Fips_Suite = false;  // only 0xFEFE and 0xFEFF, whose SSLv3 keys come from the PRF
     std::uint32_t Cipher_Alg = 0;
-    std::uint32_t Hash_Alg = 0;     // record MAC
+    std::uint32_t Hash_Alg = 0;  // record MAC
     std::uint32_t Prf_Hash = 0;
-    std::uint32_t Suite_Hash = 0;   // suites made for TLS 1.2: 1 SHA-256, 2 SHA-384
+    std::uint32_t Suite_Hash = 0;  // suites made for TLS 1.2: 1 SHA-256, 2 SHA-384
     std::uint32_t Cipher_Type = 0;
     std::uint32_t Strength = 0;
-    std::uint32_t Hash_Size = 0;    // sizes in bytes
+    std::uint32_t Hash_Size = 0;  // sizes in bytes
     std::uint32_t Key_Size = 0;
     std::uint32_t IV_Size = 0;
     std::uint32_t Block_Size = 0;

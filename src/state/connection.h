@@ -54,12 +54,12 @@ public:
     bool alertReceived = false, alertSent = false;
     std::uint32_t lastAlertLevel = 0, lastAlertDescription = 0;  // one pair for both directions (330, 353, 354)
 
-    std::unique_ptr<ZVTVALManager> d_valManagerPtr;  // the connection's own validators and their findings
-    std::vector<ZVTString> validationLog;            // (346, 248)
+    std::unique_ptr<ZVTVALManager> d_valManagerPtr;    // the connection's own validators and their findings
+    std::vector<ZVTString> validationLog;              // (346, 248)
     std::atomic<std::int32_t> lastValidationError{0};  // (311); read without the lock
-    bool validationResultReady = false;              // that result waits to be taken up by the handshake
-    ZVTBuffer validationResultChain;                 // SHA-256 of the chain that it speaks about
-    std::int32_t validationMaxAge = 0;               // seconds a status may be cached (349)
+    bool validationResultReady = false;                // that result waits to be taken up by the handshake
+    ZVTBuffer validationResultChain;                   // SHA-256 of the chain that it speaks about
+    std::int32_t validationMaxAge = 0;                 // seconds a status may be cached (349)
 
     StrListPtr acceptableKeyLabels, acceptableCaNames;  // answers to 720 and 721 during callback 802
     bool inClientCertCallback = false;
@@ -69,8 +69,8 @@ public:
     zvt_certPendingExpiryCallback certPendingExpiryCallback = nullptr;  // (813)
     std::int32_t certPendingExpiryDays = 0;                             // (338)
 
-    ZVTBuffer certRequestContext;                        // of the request being answered after the handshake
-    std::vector<ZVTBuffer> pendingCertRequestContexts;   // requests sent and not yet answered
+    ZVTBuffer certRequestContext;                       // of the request being answered after the handshake
+    std::vector<ZVTBuffer> pendingCertRequestContexts;  // requests sent and not yet answered
     std::uint32_t maxPendingCertRequests = 4;
     bool postHandshakeCertRequestActive = false;
 

@@ -89,8 +89,8 @@ public:
     std::atomic<std::int32_t> state{EnvironmentState::opened};
     std::atomic<int> openConnections{0};
     std::uint32_t closeOption = CloseOption::normal;  // (411)
-    std::atomic<bool> closing{false};         // a thread has taken it on itself to close the environment
-    ZVTMutex lifeLock;                        // init and the end of the context exclude each other
+    std::atomic<bool> closing{false};                 // a thread has taken it on itself to close the environment
+    ZVTMutex lifeLock;                                // init and the end of the context exclude each other
     std::shared_ptr<ZVTContext> securityContext;
     AgedHandleQueue agedHandles;
     std::shared_ptr<GetterStorage> getterStorage;
@@ -99,14 +99,14 @@ public:
     ZVTString versionText;           // (220)
 
     // Keys, stores, revocation sources
-    ZVTString keyringFile, keyringStashFile;                   // (201, 204)
-    ZVTBuffer keyringData;                                     // a key store given in memory, PEM; marked sensitive (272)
-    ZVTPasswordEncryptor keyringPassword, pkcs11TokenPassword;  // (202, 215)
-    ZVTString pkcs11DriverPath, pkcs11TokenLabel;              // (213, 214)
+    ZVTString keyringFile, keyringStashFile;                     // (201, 204)
+    ZVTBuffer keyringData;                                       // a key store given in memory, PEM; marked sensitive (272)
+    ZVTPasswordEncryptor keyringPassword, pkcs11TokenPassword;   // (202, 215)
+    ZVTString pkcs11DriverPath, pkcs11TokenLabel;                // (213, 214)
     ZVTString dhParamsLabel, dssParamsLabel, preSharedKeyLabel;  // (285, 286, 287)
     std::optional<ZVTASNDHParms> dhParams;
     std::optional<ZVTASNDssParms> dssParams;
-    ZVTBuffer preSharedKey;          // marked sensitive
+    ZVTBuffer preSharedKey;            // marked sensitive
     ZVTString ocspRequestSigKeyLabel;  // (222)
     std::optional<ZVTKRYKey> ocspSigningKey;
     std::optional<ZVTASNAlgorithmID> ocspSigningAlgorithm;
@@ -114,18 +114,18 @@ public:
     ZVTString userInitialPolicySet;           // (270)
     bool userInitialPolicySetEnabled = false;
     ZVTString ocspUrl, ocspProxyServerName, httpProxyServerName, libcurlName;  // (221, 223, 225, 2016)
-    ZVTString testOcspResponseData;  // test keyword of 246
-    LDAPServerList ldapServers;      // (209 to 211, 219, 303, 306, 314, 340, 343, 4018)
-    bool ldapServerIsUri = false;    // 209 was "URI"
+    ZVTString testOcspResponseData;                                            // test keyword of 246
+    LDAPServerList ldapServers;                                                // (209 to 211, 219, 303, 306, 314, 340, 343, 4018)
+    bool ldapServerIsUri = false;                                              // 209 was "URI"
 
     TicketKeys ticketKeys;  // always under its keyLock
 
     // Lists
-    ZVTSigAlgList sigAlgList, sigAlgAllowedList;                                // (245, 284)
-    ZVTTLSV13SignatureSchemeList sigSchemes, sigSchemesAllowed;                 // (2001, 2002)
-    ZVTTLSV13SignatureSchemeCertificateList sigSchemesCert;                     // (2003)
-    ZVTTLSV13SignatureSchemeCertificateAllowedList sigSchemesCertAllowed;       // (2004)
-    ZVTTLSV13SupportedGroupsList supportedGroups, supportedGroupsAllowed;       // (2005, 2006); the only settings that change after init
+    ZVTSigAlgList sigAlgList, sigAlgAllowedList;                           // (245, 284)
+    ZVTTLSV13SignatureSchemeList sigSchemes, sigSchemesAllowed;            // (2001, 2002)
+    ZVTTLSV13SignatureSchemeCertificateList sigSchemesCert;                // (2003)
+    ZVTTLSV13SignatureSchemeCertificateAllowedList sigSchemesCertAllowed;  // (2004)
+    ZVTTLSV13SupportedGroupsList supportedGroups, supportedGroupsAllowed;  // (2005, 2006); the only settings that change after init
 
     // Chosen values
     std::uint32_t clientAuthType = 503;          // 503 full, 505 pass-through (401)
@@ -176,14 +176,14 @@ public:
     std::int32_t certPendingExpiryDays = 30;                 // (338)
 
     // Records and messages
-    std::int32_t maxSslMessageSize = 131072;    // (320)
-    std::int32_t maxFragmentSize = 0;           // 0 none, else 512 to 4096 (321)
-    std::int32_t extendedRandomSize = 0;        // (322, 323)
-    std::int32_t cbcProtectionMethod = 0;       // (329)
+    std::int32_t maxSslMessageSize = 131072;      // (320)
+    std::int32_t maxFragmentSize = 0;             // 0 none, else 512 to 4096 (321)
+    std::int32_t extendedRandomSize = 0;          // (322, 323)
+    std::int32_t cbcProtectionMethod = 0;         // (329)
     std::int32_t paddingCheckProtectMaxSize = 0;  // (350)
-    std::int32_t paddingProtectMaxSize = 0;     // (351)
-    std::int32_t closeLockTimeout = 0;          // ms (331); -1 does not wait, 0 waits without limit
-    std::int32_t dhParamsMinimumBits = 2048;    // (342)
+    std::int32_t paddingProtectMaxSize = 0;       // (351)
+    std::int32_t closeLockTimeout = 0;            // ms (331); -1 does not wait, 0 waits without limit
+    std::int32_t dhParamsMinimumBits = 2048;      // (342)
 
     // Provider
     std::int32_t qorPrngSelection = 0, qorTrngSelection = 0, qorNumRngSelection = 0;  // (325, 328, 332)
@@ -194,15 +194,15 @@ public:
     std::atomic<int> certRequestContextCounter{0};
 
     // OCSP, CRL, HTTP
-    bool ocspEnable = false;                  // (426)
-    bool ocspNonceCheckEnable = false;        // (427)
-    bool ocspNonceGenerationEnable = false;   // (428)
-    bool ocspCheckAiaFirst = false;           // (493)
-    bool ocspGetViaHeader = false;            // (499)
-    bool ocspUsePost = true;                  // inverse of 435
-    bool uriCdpDisable = false;               // (429)
-    bool inhibitLdapCrl = false;              // (4012)
-    bool httpPollEnable = true;               // (4001)
+    bool ocspEnable = false;                 // (426)
+    bool ocspNonceCheckEnable = false;       // (427)
+    bool ocspNonceGenerationEnable = false;  // (428)
+    bool ocspCheckAiaFirst = false;          // (493)
+    bool ocspGetViaHeader = false;           // (499)
+    bool ocspUsePost = true;                 // inverse of 435
+    bool uriCdpDisable = false;              // (429)
+    bool inhibitLdapCrl = false;             // (4012)
+    bool httpPollEnable = true;              // (4001)
 
     // Path checks
     bool pkixCertValidationMode = false;            // (422)
@@ -225,58 +225,58 @@ public:
     bool validationServiceEnable = false;           // (4033)
 
     // Providers, stores
-    bool cryptoTestEnable = false;       // (458)
-    bool mscngEnable = false;            // (459)
-    bool mscapiEnable = false;           // (461)
-    bool useWindowsCertStore = false;    // (4059)
-    bool qorAesNiDisable = false;        // (465)
-    bool qorNoLoadN = false;             // (4006)
-    bool qorNoLoadC = false;             // (4007)
-    bool tdeaKeyCheck = false;           // (464)
-    bool nistDesFipsDeprecation = false;  // (433)
-    bool strictKeyfileErrors = false;    // (476)
-    bool dhParamsEphemeral = false;      // (4009)
-    bool pkcs11OnlyTrusted = false;      // (431)
-    bool pkcs11RsaPaddingProtection = true;  // (434)
-    bool pkcs11UseMechDirect = false;        // (4057)
-    bool pkcs11ForceCacheTokenInfo = false;  // (4058)
-    bool pkcs11SymmetricCipher = false, pkcs11Digest = false, pkcs11RandomDataGen = false, pkcs11PublicKeyGen = false;              // (417)
+    bool cryptoTestEnable = false;                                                                                                           // (458)
+    bool mscngEnable = false;                                                                                                                // (459)
+    bool mscapiEnable = false;                                                                                                               // (461)
+    bool useWindowsCertStore = false;                                                                                                        // (4059)
+    bool qorAesNiDisable = false;                                                                                                            // (465)
+    bool qorNoLoadN = false;                                                                                                                 // (4006)
+    bool qorNoLoadC = false;                                                                                                                 // (4007)
+    bool tdeaKeyCheck = false;                                                                                                               // (464)
+    bool nistDesFipsDeprecation = false;                                                                                                     // (433)
+    bool strictKeyfileErrors = false;                                                                                                        // (476)
+    bool dhParamsEphemeral = false;                                                                                                          // (4009)
+    bool pkcs11OnlyTrusted = false;                                                                                                          // (431)
+    bool pkcs11RsaPaddingProtection = true;                                                                                                  // (434)
+    bool pkcs11UseMechDirect = false;                                                                                                        // (4057)
+    bool pkcs11ForceCacheTokenInfo = false;                                                                                                  // (4058)
+    bool pkcs11SymmetricCipher = false, pkcs11Digest = false, pkcs11RandomDataGen = false, pkcs11PublicKeyGen = false;                       // (417)
     bool ccDisableStashFile = false, ccEnforceStrongPassword = false, ccEnforceStrongKdb = false, ccEnforceRip = false, ccFipsMode = false;  // (418)
 
     // Records
-    bool enforceRc4Restriction = false;    // (482)
-    bool enforceGcmRestriction = false;    // (498)
-    bool enforceGcmRestrictionEx = false;  // (4024)
-    bool enforceTdeaRestriction = false;   // (463)
-    bool strictCbcPadBytes = true;         // (471)
-    bool strictCbcPadBytesSsl = false;     // (472)
-    bool specialRecordCoalesce = false;    // (419)
+    bool enforceRc4Restriction = false;                                  // (482)
+    bool enforceGcmRestriction = false;                                  // (498)
+    bool enforceGcmRestrictionEx = false;                                // (4024)
+    bool enforceTdeaRestriction = false;                                 // (463)
+    bool strictCbcPadBytes = true;                                       // (471)
+    bool strictCbcPadBytesSsl = false;                                   // (472)
+    bool specialRecordCoalesce = false;                                  // (419)
     bool paddingSmart = false, paddingMax = false, paddingFlip = false;  // keywords of 246
 
     // Engine
-    bool useIoEvents = false;                // (473)
-    bool useIoEventsHandshake = false;       // (494, sets both)
-    bool useSocMutex = true;                 // (424)
-    bool alertSpecificError = false;         // (467)
-    bool strictClientVersionCheck = false;   // (468)
-    bool fallbackScsvClient = false;         // (496)
-    bool fallbackScsvServer = false;         // (495)
-    bool clientDeflateEnable = false;        // (444, 469)
-    bool serverDeflateEnable = false;        // (470, inverse of 445)
+    bool useIoEvents = false;                                               // (473)
+    bool useIoEventsHandshake = false;                                      // (494, sets both)
+    bool useSocMutex = true;                                                // (424)
+    bool alertSpecificError = false;                                        // (467)
+    bool strictClientVersionCheck = false;                                  // (468)
+    bool fallbackScsvClient = false;                                        // (496)
+    bool fallbackScsvServer = false;                                        // (495)
+    bool clientDeflateEnable = false;                                       // (444, 469)
+    bool serverDeflateEnable = false;                                       // (470, inverse of 445)
     bool suiteBMode = false, suiteB128Mode = false, suiteB192Mode = false;  // (454 to 456)
-    bool nistSp800131aMode = false;          // (477)
-    bool certReqDnListEnable = true;         // (457)
+    bool nistSp800131aMode = false;                                         // (477)
+    bool certReqDnListEnable = true;                                        // (457)
 
     // Renegotiation
-    bool allowRenegotiation = false;               // (446, inverse of 442)
-    bool allowAbbreviatedRenegotiation = false;    // (443)
-    bool allowOnlyExtendedRenegotiation = true;    // (447)
-    bool renegotiationIndicationEnable = true;     // (448)
-    bool renegotiationIndicationScsv = true;       // (449)
-    bool renegotiationIndicationRiExtn = false;    // (450)
-    bool renegotiationCriticalClient = false;      // (451)
-    bool renegotiationCriticalServer = false;      // (452)
-    bool renegotiationPeerIdentityCheck = false;   // (453)
+    bool allowRenegotiation = false;              // (446, inverse of 442)
+    bool allowAbbreviatedRenegotiation = false;   // (443)
+    bool allowOnlyExtendedRenegotiation = true;   // (447)
+    bool renegotiationIndicationEnable = true;    // (448)
+    bool renegotiationIndicationScsv = true;      // (449)
+    bool renegotiationIndicationRiExtn = false;   // (450)
+    bool renegotiationCriticalClient = false;     // (451)
+    bool renegotiationCriticalServer = false;     // (452)
+    bool renegotiationPeerIdentityCheck = false;  // (453)
 
     // Extensions, tickets
     bool certStatusRequestEnable = false;          // (440)
@@ -292,21 +292,21 @@ public:
     bool tlsv13MiddleboxMode = true;               // (4034)
 
     // Callbacks
-    SidCacheCallbackRecord sidCacheCallbacks{};      // (801)
-    SidCacheCallbackRecordEx sidCacheCallbacksEx{};  // (814)
-    zvt_clientCertCallback clientCertCallback = nullptr;              // (802)
-    zvt_environmentCloseCallback environmentCloseCallback = nullptr;  // (804)
-    CertValidationCallbackRecord certValidationCallback{};            // (805)
-    zvt_ldapInitCallback ldapInitCallback = nullptr;                  // (808)
-    zvt_traceHookCallback traceHookCallback = nullptr;                // (809)
-    zvt_qorAttrSetCallback qorAttrSetCallback = nullptr;              // (810)
-    zvt_qorAttrGetCallback qorAttrGetCallback = nullptr;              // (815)
-    zvt_certExpiryCallback certExpiryCallback = nullptr;              // (812)
+    SidCacheCallbackRecord sidCacheCallbacks{};                         // (801)
+    SidCacheCallbackRecordEx sidCacheCallbacksEx{};                     // (814)
+    zvt_clientCertCallback clientCertCallback = nullptr;                // (802)
+    zvt_environmentCloseCallback environmentCloseCallback = nullptr;    // (804)
+    CertValidationCallbackRecord certValidationCallback{};              // (805)
+    zvt_ldapInitCallback ldapInitCallback = nullptr;                    // (808)
+    zvt_traceHookCallback traceHookCallback = nullptr;                  // (809)
+    zvt_qorAttrSetCallback qorAttrSetCallback = nullptr;                // (810)
+    zvt_qorAttrGetCallback qorAttrGetCallback = nullptr;                // (815)
+    zvt_certExpiryCallback certExpiryCallback = nullptr;                // (812)
     zvt_certPendingExpiryCallback certPendingExpiryCallback = nullptr;  // (813)
-    zvt_validationDoneCallback validationDoneCallback = nullptr;      // (816)
-    bool peerCertReadyCallbackSet = false;                            // 817: true even for a null function
-    zvt_ycapCallback ycapCallback = nullptr;                          // (819)
-    zvt_curlCallback curlCallback = nullptr;                          // (820)
+    zvt_validationDoneCallback validationDoneCallback = nullptr;        // (816)
+    bool peerCertReadyCallbackSet = false;                              // 817: true even for a null function
+    zvt_ycapCallback ycapCallback = nullptr;                            // (819)
+    zvt_curlCallback curlCallback = nullptr;                            // (820)
     std::shared_ptr<ZVTAgent> traceAgent;
     std::shared_ptr<ZVTInertYCAPCallBackAgent> ycapAgent;
     std::shared_ptr<ZVTCURLAgent> curlAgent;

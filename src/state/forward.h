@@ -2,18 +2,18 @@
 
 // Types whose homes stand further down the list of rooms. The records hold them by std::shared_ptr, which knows how to destroy them.
 
-class KRYContext;              // record: a cipher with its key set once
-class TLSV10HandshakeFlight;   // record: outgoing messages of one flight
-class ZVTRSATempKeyPair;       // certificate: the 512-bit pair of the export suites
-class SSLProtocolManager;      // engine
-class ZVTValService;           // validation
-class zvtThreadPool;           // validation
-class ZVTOcspClient;           // context: revocation sources
+class KRYContext;             // record: a cipher with its key set once
+class TLSV10HandshakeFlight;  // record: outgoing messages of one flight
+class ZVTRSATempKeyPair;      // certificate: the 512-bit pair of the export suites
+class SSLProtocolManager;     // engine
+class ZVTValService;          // validation
+class zvtThreadPool;          // validation
+class ZVTOcspClient;          // context: revocation sources
 class ZVTOcspCache;
 class ZVTHttpCRLClient;
 class ZVTDataSource;
 class ZVTPKCS11Token;
-class GetterStorage;           // attribute: texts and arrays that getters hand out
+class GetterStorage;  // attribute: texts and arrays that getters hand out
 
 class SSLHandle;
 class SecureSocHandle;

@@ -24,12 +24,12 @@ class SSLV3Handshake;
 // The protection of one direction. A switch of keys assigns a whole new value. TLS 1.3 keeps its keys in its crypto processor instead.
 struct Direction {
     CipherSpec cipherSpec;
-    std::shared_ptr<KRYContext> protection;            // cipher with its key set once
+    std::shared_ptr<KRYContext> protection;  // cipher with its key set once
     std::unique_ptr<ZVTKRYDigestAlgorithm> macContext;
-    ZVTBuffer macSecret;             // marked sensitive
-    std::uint64_t sequence = 0;      // records under these keys
-    std::uint64_t bytes = 0;         // bytes under these keys, for the usage limits
-    std::uint32_t compression = 0;   // 0 none, 1 deflate
+    ZVTBuffer macSecret;                // marked sensitive
+    std::uint64_t sequence = 0;         // records under these keys
+    std::uint64_t bytes = 0;            // bytes under these keys, for the usage limits
+    std::uint32_t compression = 0;      // 0 none, 1 deflate
     bool encryptThenMacActive = false;  // since this direction's ChangeCipherSpec
 };
 
@@ -59,8 +59,8 @@ struct HandshakeData {
     ZVTFastBuffer handshakeBuffer;  // the transcript: every message of this handshake, sent and received, in order
 
     ZVTBuffer clientExtendedRandom, serverExtendedRandom;  // appended to the randoms for the master secret
-    std::optional<ZVTKRYKey> keyHolder;  // ephemeral; server: own private key; client: the server's public key
-    std::vector<std::uint32_t> sharedList;  // server: groups both sides have, client's order
+    std::optional<ZVTKRYKey> keyHolder;                    // ephemeral; server: own private key; client: the server's public key
+    std::vector<std::uint32_t> sharedList;                 // server: groups both sides have, client's order
     std::vector<std::pair<std::uint32_t, std::uint32_t>> peerSignatureAlgorithms;       // server: (hash, signature) of the ClientHello
     std::vector<std::pair<std::uint32_t, std::uint32_t>> certificateRequestAlgorithms;  // client: those of the CertificateRequest
 
@@ -91,20 +91,20 @@ public:
     ZVTContext* context;          // kept alive by the connection
     std::shared_ptr<SSLProtocolManager> protocolManager;
     bool isServer;
-    std::uint32_t enabledProtocols;  // versions still possible; only loses bits
-    ProtocolVersion version;         // in use; (0,0) none yet
-    ProtocolVersion helloVersion;    // version field of the ClientHello; goes into the RSA premaster secret
-    std::uint32_t state = 0;         // handshake state, changed by ChangeState
+    std::uint32_t enabledProtocols;          // versions still possible; only loses bits
+    ProtocolVersion version;                 // in use; (0,0) none yet
+    ProtocolVersion helloVersion;            // version field of the ClientHello; goes into the RSA premaster secret
+    std::uint32_t state = 0;                 // handshake state, changed by ChangeState
     std::unique_ptr<ZvtSSLSession> session;  // set before the first handshake, reused by a renegotiation
     ZVTKeyRecord* localKeyRecord = nullptr;  // own key, in the key vector of context or connection
     ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total
     bool closedForSending = false;           // this side sent its closing alert
     bool renegotiating = false;
-    bool renegotiation_protected = false;    // the peer takes part in secure renegotiation
+    bool renegotiation_protected = false;  // the peer takes part in secure renegotiation
     bool renegotiationScsvReceived = false;
     ZVTBuffer clientVerifyData, serverVerifyData;  // the last Finished values, for renegotiation_info
-    bool tls13FallbackPending = false;       // a hello from the TLS 1.3 engine waits; cleared by the state machine
-    bool fellBackFromTLS13 = false;          // the same fact, never cleared; the downgrade mark of the ServerHello asks this one
+    bool tls13FallbackPending = false;             // a hello from the TLS 1.3 engine waits; cleared by the state machine
+    bool fellBackFromTLS13 = false;                // the same fact, never cleared; the downgrade mark of the ServerHello asks this one
     bool stepUpApproved = false;
 
     // Client authentication
@@ -116,24 +116,24 @@ public:
     // Messages and input
     ZVTFastBuffer postFinishedMessages;  // a NewSessionTicket that enters the transcript after the client's Finished
     std::uint8_t lastSentType = 0, lastReceivedType = 0;
-    zvtsslData handshakeMessages;        // received handshake bytes not yet cut into messages
+    zvtsslData handshakeMessages;  // received handshake bytes not yet cut into messages
     std::array<std::uint8_t, 5> recordHeader{};
     bool recordHeaderPresent = false;
-    ZVTFastBuffer readBuffer;            // the record being read, opened in place
+    ZVTFastBuffer readBuffer;  // the record being read, opened in place
     // Inside readBuffer: EITHER one complete handshake message, OR application data not yet delivered. Delivery moves the pointer on,
     // zvt_secure_soc_peek moves it back, so delivered plaintext stays where it is.
     std::uint8_t* recordData = nullptr;
     std::uint32_t recordLength = 0;
-    std::uint32_t readBufOffset = 0;     // bytes of an unfinished record already read; kept across want-read
+    std::uint32_t readBufOffset = 0;  // bytes of an unfinished record already read; kept across want-read
     std::shared_ptr<TLSV10HandshakeFlight> handshakeFlight;
 
     // Record protection
     Direction read, write;
-    CipherSpec pendingCipherSpec;        // negotiated, not yet in force
+    CipherSpec pendingCipherSpec;  // negotiated, not yet in force
     std::uint32_t pendingCompression = 0;
     KeyMaterial keyMaterial;
-    std::uint32_t negotiatedCipher = 0;  // the two-byte suite; SSLv2: the kind
-    std::uint32_t maxRecordPlaintext = 15384;  // most application bytes in one record
+    std::uint32_t negotiatedCipher = 0;                              // the two-byte suite; SSLv2: the kind
+    std::uint32_t maxRecordPlaintext = 15384;                        // most application bytes in one record
     std::unique_ptr<ZVTKRYDigestAlgorithm> md5Context, sha1Context;  // idle between two uses
     OutputQueue output;
     std::uint32_t pendingWriteLength = 0;  // length of the last application write, answered by the zero-length write that finishes it
@@ -146,13 +146,13 @@ public:
     std::uint32_t paddingLength = 200;                   // length of the ClientHello so far, for the padding extension
     std::unique_ptr<ZVTKRYDigestAlgorithm> helloDigest;  // over both hellos, for long-term support and DHE_PSK
     ZVTBuffer client_server_hello_hash;
-    ZVTString serverName;                                // name from the peer, ending with ONE counted NUL
+    ZVTString serverName;                                     // name from the peer, ending with ONE counted NUL
     bool npnExtensionSent = false, npnReplyReceived = false;  // client; both survive a renegotiation
     bool alpnRequested = false, alpnNegotiated = false;
     std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // none is not the same as empty
 
-    virtual void Reset();  // before each new handshake
-    virtual void setCurrentRecord(const SSLV3Record& record);                     // both append to handshakeMessages
+    virtual void Reset();                                      // before each new handshake
+    virtual void setCurrentRecord(const SSLV3Record& record);  // both append to handshakeMessages
     virtual void setCurrentRecordFromHandshake(const SSLV3Handshake& message);
     virtual void decodeCurrentRecord(zvtsslDissector& codec);
     virtual void appendCurrentRecord(zvtsslData& out);
@@ -160,8 +160,8 @@ public:
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
     // Hash 1 to 6, as in signature pairs, and whether it is a SHA-3 one; then the same.
-    virtual void getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve,
-                                                  ZVTASNx509Extensions& extensions);
+    virtual void getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits,
+                                                  ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
     bool isUsingNonBlockingHandshakes() const;
     bool isQueueingHandshakeFlight() const;
     bool isServerTicketRequested() const;
@@ -171,7 +171,7 @@ public:
 
     // engine
     std::vector<ZVTFastBuffer> pendingData;  // application data accepted while a non-blocking handshake runs
-    bool hasFailed = false;  // this side has sent a fatal alert or given up: nothing more is taken from the peer, or sent in its name
+    bool hasFailed = false;                  // this side has sent a fatal alert or given up: nothing more is taken from the peer, or sent in its name
 
     // record
     std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state runs on for the life of the connection

@@ -39,11 +39,11 @@ public:
     ZVTBuffer certChain;                   // chain form: u24 length and DER for each, leaf first, root included; empty: no certificate
     std::vector<ZVTString> chainSubjects;  // names of the chain, own name first
     std::int32_t keySizeInBits = 0;
-    std::int32_t status = 0;  // 0 usable, else why not: test it before use
+    std::int32_t status = 0;                 // 0 usable, else why not: test it before use
     ZVTVariantTime notBefore, notAfter;      // own certificate
     ZVTVariantTime caNotBefore, caNotAfter;  // tightest span of its CAs
     bool stepUpApproved = false;
-    ZVTPasswordEncryptor password;  // of the store it came from
+    ZVTPasswordEncryptor password;                     // of the store it came from
     const ZVTVALManager* validationManager = nullptr;  // of the context, like the next
     const ZVTKRYAlgorithmFactory* algorithmFactory = nullptr;
 

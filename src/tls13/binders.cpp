@@ -11,7 +11,6 @@
 
 namespace {
 
-
 [[noreturn]] void refuse(const char* text) {
     throwError<ZVTSSLException>(-21, text);
 }

@@ -11,7 +11,6 @@
 
 namespace {
 
-
 [[noreturn]] void throwUnexpected(int code, const char* text) {
     ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
     throwError<ZVTSSLException>(code, text);

@@ -17,8 +17,8 @@ public:
 
     void execute(tls13ProtocolProcessor& owner);
     bool isHandshakeOver() const { return d_isHandshakeOver; }  // every message of the handshake has been handled
-    void executePostHandshake(tls13ProtocolProcessor& owner);  // a client certificate that was asked for after the handshake
-    void armPostHandshake() { d_later = {}; }                  // a new exchange begins
+    void executePostHandshake(tls13ProtocolProcessor& owner);   // a client certificate that was asked for after the handshake
+    void armPostHandshake() { d_later = {}; }                   // a new exchange begins
 
     // The processor of a message. Second hellos have types of their own.
     static constexpr int secondHello = 0x100;

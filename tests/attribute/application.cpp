@@ -134,7 +134,7 @@ void hook(void*, const char* record, int length) {
     const char* label = nullptr;
     int labelLength = 0;
     zvt_attribute_get_buffer(askedByHook, ZVT_KEYRING_LABEL, &label, &labelLength);  // also while another getter is at work
-    throw 1;  // goes no further
+    throw 1;                                                                         // goes no further
 }
 
 // Everything that a trace may not show, next to what it does show.

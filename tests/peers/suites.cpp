@@ -72,9 +72,7 @@ protected:
     const std::string cipher = std::string(suite.opensslName) + ":@SECLEVEL=0";
 
     // What both ends prove to each other: text both ways, and the suite by name.
-    void exchange(Connection& connection) {
-        EXPECT_EQ(getText(connection.handle, ZVT_CONNECT_CIPHER_SPEC_EX), suite.name);
-    }
+    void exchange(Connection& connection) { EXPECT_EQ(getText(connection.handle, ZVT_CONNECT_CIPHER_SPEC_EX), suite.name); }
 };
 
 TEST_P(SuiteTest, asClient) {
@@ -101,8 +99,8 @@ TEST_P(SuiteTest, asServer) {
     const std::string keyring = suite.key == RSA ? authority.rsaServer : suite.key == P256 ? authority.p256Server : authority.trust + pskBlock;
     const Environment environment(ZVT_SERVER_SESSION, keyring, settingsFor(suite));
     const Listener listener;
-    std::vector<std::string> arguments = {"openssl", "s_client", "-connect", "127.0.0.1:" + std::to_string(listener.port()), suite.version, "-cipher",
-                                          cipher};
+    std::vector<std::string> arguments = {"openssl",     "s_client", "-connect", "127.0.0.1:" + std::to_string(listener.port()),
+                                          suite.version, "-cipher",  cipher};
     if (suite.key == PSK)
         arguments.insert(arguments.end(), {"-psk", pskDigits, "-psk_identity", "abc"});
     else
@@ -120,8 +118,7 @@ TEST_P(SuiteTest, asServer) {
     EXPECT_EQ(client.wait(), 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(OpenSSL, SuiteTest, ::testing::ValuesIn(suites), [](const auto& row) {
-    return std::string(row.param.version).substr(1) + "_" + std::string(row.param.name);
-});
+INSTANTIATE_TEST_SUITE_P(OpenSSL, SuiteTest, ::testing::ValuesIn(suites),
+                         [](const auto& row) { return std::string(row.param.version).substr(1) + "_" + std::string(row.param.name); });
 
 }  // namespace

@@ -62,7 +62,9 @@ Side::Side(int fd, bool isServer) : environment(std::make_shared<EnvironmentHand
     connection->sslHandle = engine;
     connection->settings.sessionProtectionIo = false;  // one thread plays both sides, without locks
 }
-Side::~Side() { connection->sslHandle.reset(); }
+Side::~Side() {
+    connection->sslHandle.reset();
+}
 
 ConnectionPair::Sockets::Sockets() {
     if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)

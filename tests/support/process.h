@@ -1,9 +1,9 @@
 #pragma once
 
+#include <condition_variable>
+#include <mutex>
 #include <string>
 #include <thread>
-#include <mutex>
-#include <condition_variable>
 #include <vector>
 
 // A program that a test starts beside itself: `openssl s_server`, `gnutls-cli` and the like. It is stopped with the object.
