@@ -27,11 +27,16 @@ struct Version {
 };
 
 // Highest first: the order in which a version is chosen. SSLv3's object also speaks for SSLv2.
+// clang-format off
 constexpr Version versions[] = {
-    {ProtocolMask::TLSV13, {3, 4}, makeTLSV13Protocol},   {ProtocolMask::TLSV12, {3, 3}, make<TLSV12Protocol>},
-    {ProtocolMask::TLSV11, {3, 2}, make<TLSV11Protocol>}, {ProtocolMask::TLSV10, {3, 1}, make<TLSV10Protocol>},
-    {ProtocolMask::SSLV3, {3, 0}, make<SSLV3Protocol>},   {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
+    {ProtocolMask::TLSV13, {3, 4}, makeTLSV13Protocol},
+    {ProtocolMask::TLSV12, {3, 3}, make<TLSV12Protocol>},
+    {ProtocolMask::TLSV11, {3, 2}, make<TLSV11Protocol>},
+    {ProtocolMask::TLSV10, {3, 1}, make<TLSV10Protocol>},
+    {ProtocolMask::SSLV3, {3, 0}, make<SSLV3Protocol>},
+    {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
 };
+// clang-format on
 
 }  // namespace
 

@@ -43,8 +43,9 @@ constexpr std::int8_t transitions[stateCount][5] = {
     {0, -1, -1, 3, -1},   // ChangeCipherSpecPending
     {0, -1, -1, -1, 4},   // FinishedPending
     {0, 5, -1, -1, -1},   // Connect
-    {0, 5, 6, -1, -1},    // and the same once more
-    {0, -1, -1, 7, -1},  {0, -1, -1, -1, 4},
+    {0, 5, 6, -1, -1},    // in a renegotiation: the row of 1,
+    {0, -1, -1, 7, -1},   // of 2
+    {0, -1, -1, -1, 4},   // of 3
 };
 
 using namespace HandshakeType;

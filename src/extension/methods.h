@@ -37,6 +37,9 @@ std::optional<Codec> tryDecode(ZVTASNCBuffer bytes) {
     return std::nullopt;
 }
 
+// Whether a status request may carry these bytes for the responder: none, or a list of extensions in DER.
+bool areOCSPRequestExtensions(ZVTASNCBuffer der);
+
 class OBJECT {
 public:
     OBJECT(SSLHandle* handle, SSLProtocol* version) : shp(*handle), protocol(*version) {}

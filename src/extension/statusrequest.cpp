@@ -28,7 +28,11 @@ bool isStaplingServer(const SSLHandle& shp, bool isEnabled) {
     return shp.session->newSession && isEnabled && (environment.ocspEnable || !environment.ocspUrl.empty());
 }
 
-bool isExtensions(ZVTASNCBuffer der) {
+}  // namespace
+
+bool areOCSPRequestExtensions(ZVTASNCBuffer der) {
+    if (der.empty())
+        return true;
     try {
         ZVTASNx509Extensions extensions;
         ZVTASNUtility::setDEREncoding(extensions, der);
@@ -37,8 +41,6 @@ bool isExtensions(ZVTASNCBuffer der) {
         return false;
     }
 }
-
-}  // namespace
 
 // ---- One answer, for the server's own certificate ----
 
@@ -67,7 +69,7 @@ ZVTBuffer CSR::parseExtensionRequest(ZVTASNCBuffer extension) {
         return {};
     const auto request = decode<SSLV3Extension_CSR>(extension, "CSR Not valid");
     shp.statusRequestExtensions = request.request.request_extensions.getValue();
-    if (!shp.statusRequestExtensions.empty() && !isExtensions(shp.statusRequestExtensions))
+    if (!areOCSPRequestExtensions(shp.statusRequestExtensions))
         refuse(Alert::decodeError, "CSR Length Not valid");
     shp.statusRequestAccepted = true;
     return encodeExtension(type);
@@ -106,7 +108,7 @@ ZVTBuffer MCSR::parseExtensionRequest(ZVTASNCBuffer extension) {
     if (request.list.empty())
         refuse(Alert::decodeError, "MCSR certificateStatusRequestListV2 size is 0");
     shp.multiStatusRequestExtensions = request.list.at(0).request_extensions.getValue();
-    if (!shp.multiStatusRequestExtensions.empty() && !isExtensions(shp.multiStatusRequestExtensions))
+    if (!areOCSPRequestExtensions(shp.multiStatusRequestExtensions))
         refuse(Alert::decodeError, "CSR Length Not valid");
     shp.statusRequestV2Accepted = true;
     return encodeExtension(type);

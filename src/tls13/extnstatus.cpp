@@ -1,7 +1,6 @@
 // status_request: one side asks for an OCSP answer about the other's certificate, which comes beside the certificate.
 
 #include "certificate/list.h"
-#include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/trust/validation.h"
 #include "engine/protocolmanager.h"
@@ -15,16 +14,6 @@ constexpr const char* wrongType = "Extn type was not a status_request type.";
 
 TLSExtnMethod::CSR makeMethod(SSLHandle& connection) {
     return {&connection, connection.protocolManager->getProtocol().get()};
-}
-
-bool isExtensions(ZVTASNCBuffer der) {
-    try {
-        ZVTASNx509Extensions extensions;
-        ZVTASNUtility::setDEREncoding(extensions, der);
-        return true;
-    } catch (const ZVTException&) {
-        return false;
-    }
 }
 
 // An answer is judged for the first certificate of the handle's chain. For another one the chain begins there for a moment, and what was found out
@@ -97,7 +86,7 @@ void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
     // A client keeps those of its own request, to check the server's answer.
     ZVTBuffer& extensions = connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions;
     extensions = request->request.request_extensions.getValue();
-    if (!extensions.empty() && !isExtensions(extensions)) {
+    if (!TLSExtnMethod::areOCSPRequestExtensions(extensions)) {
         traceMessage("CSR Length Not valid");
         refuse(Refusal::decodeError, Refusal::badMessage);
     }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -11,21 +12,9 @@
 
 namespace {
 
-enum Type : std::uint8_t {
-    none = 0,
-    clientHello = 1,
-    serverHello = 2,
-    newSessionTicket = 4,
-    certificate = 11,
-    serverKeyExchange = 12,
-    certificateRequest = 13,
-    serverHelloDone = 14,
-    certificateVerify = 15,
-    clientKeyExchange = 16,
-    finished = 20,
-    certificateStatus = 22,
-    nextProtocol = 67
-};
+using namespace HandshakeType;
+using Type = std::uint8_t;
+constexpr Type none = 0;
 
 // Takes whatever gets past the order checks.
 template <class Version>
@@ -239,7 +228,7 @@ TEST(MessageOrder, NoCertificateAlert) {
         EXPECT_EQ(SSLV3Protocol(&shp, shp.protocolManager.get()).ProcessAlertMsg(), 0);
         EXPECT_EQ(shp.certificateOwed, !row.isExcused) << int(row.minorVersion) << " after " << int(row.lastReceived);
         EXPECT_EQ(shp.clientCertificateReceived, !row.isExcused);
-        EXPECT_EQ(shp.lastReceivedType, row.isExcused ? certificate : row.lastReceived);
+        EXPECT_EQ(shp.lastReceivedType, row.isExcused ? Type{certificate} : row.lastReceived);
     }
 }
 
