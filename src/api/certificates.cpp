@@ -7,6 +7,7 @@
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/registry.h"
+#include "state/states.h"
 #include "state/validation.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "codec/exceptions.h"
 #include "state/frame.h"
 #include "state/registry.h"
+#include "state/states.h"
 
 namespace {
 

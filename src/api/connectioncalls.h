@@ -2,10 +2,12 @@
 
 #include <memory>
 
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "state/connection.h"
 #include "state/frame.h"
 #include "state/handle.h"
+#include "state/states.h"
 
 // The protocol versions that a connection can still offer. What the application allows stays as it is, but for the hello in SSLv2 format.
 std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment);
@@ -48,13 +50,6 @@ private:
     SecureSocHandle& d_connection;
 };
 
-// The values of SecureSocHandle::state. From wantRead on, an operation waits to be taken up again.
-namespace ConnectionState {
-constexpr std::int32_t opened = 1, running = 2;
-constexpr std::int32_t wantRead = 3, wantWrite = 4, wantValidate = 5, wantHandshake = 6;
-constexpr std::int32_t wantReadLater = 13, wantWriteLater = 14;  // in an exchange after the handshake
-}  // namespace ConnectionState
-
 // An operation that waits for something: the engine's code, what the application reads, and the states in which the connection remembers it.
 struct PendingEvent {
     int code;
@@ -63,10 +58,10 @@ struct PendingEvent {
     std::int32_t postHandshakeState;  // 0: does not happen there
 };
 constexpr PendingEvent pendingEvents[] = {
-    {-150, ZVT_EVENT_IO_WANT_READ, ConnectionState::wantRead, ConnectionState::wantReadLater},
-    {-151, ZVT_EVENT_IO_WANT_WRITE, ConnectionState::wantWrite, ConnectionState::wantWriteLater},
-    {-153, ZVT_EVENT_WANT_VALIDATE, ConnectionState::wantValidate, 0},
-    {-154, ZVT_EVENT_WANT_HANDSHAKE, ConnectionState::wantHandshake, 0},
+    {Code::wantRead, ZVT_EVENT_IO_WANT_READ, ConnectionState::wantRead, ConnectionState::wantReadLater},
+    {Code::wantWrite, ZVT_EVENT_IO_WANT_WRITE, ConnectionState::wantWrite, ConnectionState::wantWriteLater},
+    {Code::wantValidate, ZVT_EVENT_WANT_VALIDATE, ConnectionState::wantValidate, 0},
+    {Code::wantHandshake, ZVT_EVENT_WANT_HANDSHAKE, ConnectionState::wantHandshake, 0},
 };
 
 // The public code of what the engine has answered. An event is noted in the connection's state, where the next call finds it.

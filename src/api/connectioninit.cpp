@@ -4,27 +4,28 @@
 #include "certificate/keys.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "engine/protocolmanager.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/registry.h"
+#include "state/states.h"
 
 namespace {
 
 // How the engine runs a handshake.
-enum HandshakeMode { clientWithV2Hello = 0, server = 1, serverAsksCertificate = 2, serverRequiresCertificate = 3, client = 4 };
 
-HandshakeMode handshakeModeOf(const SecureSocSettings& settings) {
+HandshakeMode::Value handshakeModeOf(const SecureSocSettings& settings) {
     switch (settings.sessionType) {
         case ZVT_SERVER_SESSION:
-            return server;
+            return HandshakeMode::server;
         case ZVT_SERVER_SESSION_WITH_CL_AUTH:
-            return serverAsksCertificate;
+            return HandshakeMode::serverThatAsks;
         case ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL:
-            return serverRequiresCertificate;
+            return HandshakeMode::serverThatRequires;
         default:
-            return settings.sslv2HelloEnable ? clientWithV2Hello : client;
+            return settings.sslv2HelloEnable ? HandshakeMode::clientWithV2Hello : HandshakeMode::client;
     }
 }
 
@@ -50,7 +51,7 @@ void settlePeerId(SecureSocHandle& connection) {
 }
 
 // Answers a code when the handshake cannot do without the key.
-int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine, HandshakeMode mode) {
+int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine, HandshakeMode::Value mode) {
     const int code = cms_setSSLKey(connection.settings.keyLabel, mode, engine);
     if (code == 0)
         return 0;
@@ -117,8 +118,8 @@ int startHandshake(SecureSocHandle& connection) {
     traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(peerId); });
     engine->session = std::make_unique<ZvtSSLSession>(engine->isServer, peerId);
 
-    const HandshakeMode mode = handshakeModeOf(settings);
-    engine->clientAuthPassThrough = engine->isServer ? mode != server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
+    const HandshakeMode::Value mode = handshakeModeOf(settings);
+    engine->clientAuthPassThrough = engine->isServer ? mode != HandshakeMode::server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
                                                      : environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
     if (connection.d_valManagerPtr) {
         for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators())
@@ -203,7 +204,7 @@ int continueHandshake(SecureSocHandle& connection) {
         return ZVT_INVALID_STATE;
     const bool inChainCheck = connection.state == wantValidate || connection.state == wantHandshake;
     const int code = runEngine([&] { return engine->protocolManager->Handshake(); });
-    if (inChainCheck && (code == -153 || code == -154))
+    if (inChainCheck && (code == Code::wantValidate || code == Code::wantHandshake))
         return old2newerr(code);  // the chain check keeps the state itself while it goes on
     return finishHandshake(connection, *engine, code);
 }

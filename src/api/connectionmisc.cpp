@@ -4,11 +4,13 @@
 
 #include "api/connectioncalls.h"
 #include "certificate/keys.h"
+#include "codec/codes.h"
 #include "engine/protocolmanager.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/registry.h"
+#include "state/states.h"
 
 namespace {
 
@@ -76,9 +78,9 @@ int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
 
 int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
     const int code = runEngine([&] { return engine.protocolManager->Close(); });
-    if (code == -151 && connection.environment->useIoEventsHandshake)
+    if (code == Code::wantWrite && connection.environment->useIoEventsHandshake)
         return settleOutcome(connection, code, &PendingEvent::handshakeState);  // the alert is still to go
-    if (code == 0 || code == -30 || code == -150 || code == -151)
+    if (code == 0 || code == Code::wouldBlock || code == Code::wantRead || code == Code::wantWrite)
         engine.closedForSending = true;
     return old2newerr(code);
 }
@@ -199,8 +201,8 @@ int continuePostHandshake(SecureSocHandle& connection) {
     if (connection.state == ConnectionState::wantWriteLater) {
         ZVTSSLSOCWriteLocker locker(&connection);
         int code = runEngine([&] { return isTLS13(*engine) ? engine->protocolManager->Send(nullptr, 0) : 0; });
-        if (code == -30)
-            code = -151;  // still blocked
+        if (code == Code::wouldBlock)
+            code = Code::wantWrite;  // still blocked
         return settleOutcome(connection, std::min(code, 0), &PendingEvent::postHandshakeState);
     }
     ZVTSSLSOCReadLocker locker(&connection);

@@ -6,6 +6,7 @@
 #include "state/context.h"
 #include "state/frame.h"
 #include "state/registry.h"
+#include "state/states.h"
 
 const char zvtssl_SCCSInfo[] = "Name: libzvt8ssl.so\nDescription: TLS library\nFileVersion: " ZVTSSL_FILE_VERSION "\n";
 const char zvtssl_Copyright[] = "Copyright (c) the authors of zvtssl";

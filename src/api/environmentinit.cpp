@@ -1,16 +1,16 @@
 #include "cms/base/utility.h"
 #include "cms/store/datastore.h"
+#include "codec/codes.h"
 #include "state/cipherspec.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/frame.h"
 #include "state/registry.h"
+#include "state/states.h"
 
 // Everything here answers internal codes.
 
 namespace {
-
-constexpr int noKeyring = -202, badPassword = -204, keyExpired = -225;
 
 bool hasWindowsStore(const EnvironmentHandle& environment) {
     return environment.mscapiEnable || environment.mscngEnable;
@@ -55,13 +55,13 @@ int settleKeySource(EnvironmentHandle& environment) {
     if (!password.hasPassword() && !environment.keyringStashFile.empty() && !environment.ccDisableStashFile) {
         password = ssl_readStashFile(environment.keyringStashFile);
         if (!password.hasPassword())
-            return environment.strictKeyfileErrors ? noKeyring : badPassword;
+            return environment.strictKeyfileErrors ? Code::keyFileNotOpened : Code::wrongPassword;
     }
     if (environment.keyringFile.empty() && environment.keyringData.empty() && !hasWindowsStore(environment))
-        return noKeyring;
+        return Code::keyFileNotOpened;
     if (environment.ccEnforceStrongPassword && !hasWindowsStore(environment)) {
         if (!password.hasPassword() || !ZVTUtility::checkPasswordStrength(password.getPassword()))
-            return badPassword;
+            return Code::wrongPassword;
     }
     return 0;
 }
@@ -70,10 +70,10 @@ int buildContext(EnvironmentHandle& environment) {
     try {
         environment.securityContext = std::make_shared<ZVTContext>(environment);
     } catch (const ZVTException& exception) {
-        if (exception.getError() != keyExpired)
+        if (exception.getError() != Code::ownCertificateExpired)
             throw;
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        return keyExpired;
+        return Code::ownCertificateExpired;
     }
     if (environment.cryptoTestEnable)
         environment.securityContext->selftestKRY();

@@ -8,6 +8,7 @@
 #include "state/context.h"
 #include "state/frame.h"
 #include "state/registry.h"
+#include "state/states.h"
 
 namespace {
 

@@ -3,6 +3,8 @@
 #include <iomanip>
 #include <new>
 
+#include "codec/codes.h"
+
 namespace {
 
 void reportUnexpected(const char* text) noexcept {
@@ -37,16 +39,16 @@ int caughtToInternalCode() noexcept {
             exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
             return cms_exceptionToError(exception);
         } catch (const std::bad_alloc&) {
-            return FrameCode::noMemory;
+            return Code::noMemory;
         } catch (int value) {
             reportUnexpected("Unexpected Integer exception caught");
             traceMessage([&](std::ostream& out) { out << "Unexpected Integer exception caught: " << value; }, ZVTTraceMask::failure);
-            return FrameCode::integerThrown;
+            return Code::integerThrown;
         } catch (...) {
             reportUnexpected("Unexpected Unknown exception caught");
-            return FrameCode::unknown;
+            return Code::unknown;
         }
     } catch (...) {
-        return FrameCode::noMemory;  // there was none left to trace the failure with
+        return Code::noMemory;  // there was none left to trace the failure with
     }
 }

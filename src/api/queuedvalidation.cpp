@@ -3,6 +3,7 @@
 #include "api/connectioncalls.h"
 #include "api/environmentcalls.h"
 #include "certificate/peerchain.h"
+#include "codec/codes.h"
 #include "state/context.h"
 #include "state/validation.h"
 
@@ -14,7 +15,7 @@ int validateFor(SecureSocHandle& requester, const ZVTBuffer& chain, int& maxAge)
     {
         ZVTSSLSOCLocker locker(&requester);
         if (!requester.sslHandle)
-            throwError<ZVTSSLException>(-21, "the connection is gone");
+            throwError<ZVTSSLException>(Code::wrongState, "the connection is gone");
         scratch.initForValidation(requester);
     }
     const int status = cms_validateCertChain(*scratch.sslHandle, chain);

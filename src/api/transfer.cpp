@@ -2,10 +2,12 @@
 #include <cstring>
 
 #include "api/connectioncalls.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "state/environment.h"
 #include "state/registry.h"
+#include "state/states.h"
 
 namespace {
 
@@ -15,8 +17,7 @@ std::uint8_t* bytes(char* buffer) {
 
 // Before TLS 1.3: decrypted application data that has not been delivered.
 std::uint32_t waitingBytes(const SSLHandle& engine) {
-    constexpr std::uint32_t connected = 4;
-    const bool mayBeData = engine.recordHeader[0] == ContentType::applicationData || engine.state == connected;
+    const bool mayBeData = engine.recordHeader[0] == ContentType::applicationData || engine.state == state_Connect;
     return mayBeData && !engine.recordHeaderPresent ? engine.recordLength : 0;
 }
 
@@ -41,7 +42,8 @@ int settleTransfer(SecureSocHandle& connection, const std::shared_ptr<SSLHandle>
         return transfer.moved > 0 ? ZVT_OK : transfer.whenNone;
 
     const int code = old2newerr(transfer.moved);
-    constexpr int waits[] = {-30, -100, -150, -151, -153, -154};  // nothing is lost: the call can be made again
+    constexpr int waits[] = {Code::wouldBlock, Code::badBufferSize, Code::wantRead,
+                             Code::wantWrite,  Code::wantValidate,  Code::wantHandshake};  // nothing is lost: the call can be made again
     const bool mayGoOn = code == ZVT_ERROR_IO && !connection.environment->ccEnforceRip;
     if (std::ranges::find(waits, transfer.moved) == std::end(waits) && !mayGoOn)
         dropEngine(connection, engine);
@@ -117,11 +119,10 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
 }  // namespace
 
 bool isTLS13(const SSLHandle& engine) {
-    constexpr int tls13 = 34;
     const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager->getProtocol();
     if (!protocol)
         throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
-    return protocol->isVersionId(tls13);
+    return protocol->isVersionId(VersionId::TLS13);
 }
 
 int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count) {

@@ -7,6 +7,7 @@
 #include "engine/renegotiation.h"
 #include "state/frame.h"
 #include "state/handle.h"
+#include "state/states.h"
 
 namespace {
 
@@ -51,9 +52,8 @@ int describeOwn(const Target& target, Elements elements) {
 }
 
 bool isRunning(const Target& target) {
-    constexpr int running = 2;
     if (target.isConnection())
-        return target.connection->sslHandle && target.connection->state == running;
+        return target.connection->sslHandle && target.connection->state == ConnectionState::running;
     return target.environment->state == EnvironmentState::initialised && target.environment->securityContext;
 }
 

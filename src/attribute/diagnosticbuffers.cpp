@@ -6,6 +6,7 @@
 #include "codec/transcript.h"
 #include "engine/protocolmanager.h"
 #include "state/context.h"
+#include "state/states.h"
 #include "state/validation.h"
 
 namespace {
@@ -51,8 +52,6 @@ bool isClearing(const Target&, const BufferValue& value) {
     return value.isNone();
 }
 
-constexpr int tls13Id = 34;
-
 std::shared_ptr<SSLProtocol> getProtocol(const SSLHandle& engine) {
     const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
     if (!protocol)
@@ -61,7 +60,7 @@ std::shared_ptr<SSLProtocol> getProtocol(const SSLHandle& engine) {
 }
 
 int getTranscript(const SSLHandle& engine, BufferAnswer& answer) {
-    answer.keep(getProtocol(engine)->isVersionId(tls13Id) ? engine.protocolManager->getAllHSTraffic() : engine.handshakeBuffer);
+    answer.keep(getProtocol(engine)->isVersionId(VersionId::TLS13) ? engine.protocolManager->getAllHSTraffic() : engine.handshakeBuffer);
     return ZVT_OK;
 }
 
@@ -72,7 +71,7 @@ int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
         transcript.decode(data);
         transcript.display(text, 1, " ");
     };
-    if (getProtocol(engine)->isVersionId(tls13Id))
+    if (getProtocol(engine)->isVersionId(VersionId::TLS13))
         write(TLSV13HandshakeTransscriptDissector(), engine.protocolManager->getAllHSTraffic());
     else
         write(SSLV3HandshakeTransscriptDissector(), engine.handshakeBuffer);
@@ -82,13 +81,12 @@ int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
 
 // A handshake that runs still needs its transcript. TLS 1.3 keeps one of its own, which stays.
 int clearTranscript(Target& target, const BufferValue&) {
-    constexpr std::uint32_t initial = 0, connected = 4;
     const std::shared_ptr<SSLHandle> engine = target.connection->sslHandle;
     if (!engine)
         return ZVT_INVALID_STATE;
-    if (getProtocol(*engine)->isVersionId(tls13Id))
+    if (getProtocol(*engine)->isVersionId(VersionId::TLS13))
         return ZVT_OK;
-    if (engine->state != initial && engine->state != connected)
+    if (engine->state != state_Initial && engine->state != state_Connect)
         return ZVT_INVALID_STATE;
     engine->handshakeBuffer.clear();
     return ZVT_OK;

@@ -5,6 +5,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/exceptions.h"
 #include "state/context.h"
+#include "state/states.h"
 
 namespace {
 

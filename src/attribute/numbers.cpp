@@ -6,6 +6,7 @@
 #include "state/cipherspec.h"
 #include "state/frame.h"
 #include "state/handle.h"
+#include "state/states.h"
 
 namespace {
 
@@ -168,8 +169,7 @@ int getAlert(const SecureSocHandle& connection, int& value) {
 
 // The most that one write sends in a single record or datagram.
 int getMtu(const SecureSocHandle& connection, int& value) {
-    constexpr int running = 2;
-    if (connection.state != running || !connection.sslHandle)
+    if (connection.state != ConnectionState::running || !connection.sslHandle)
         return ZVT_INVALID_STATE;
     value = static_cast<int>(connection.sslHandle->maxRecordPlaintext);
     return ZVT_OK;

@@ -1,6 +1,7 @@
 #include "attribute/target.h"
 
 #include "state/registry.h"
+#include "state/states.h"
 
 Target::Target(const void* handle, Lock lock) : environment(HandleRegistry::instance().environment(handle)) {
     if (environment || !(connection = HandleRegistry::instance().connection(handle)))
@@ -16,6 +17,5 @@ bool Target::isOneOf(Handles handles) const {
 }
 
 bool Target::isConfigurable() const {
-    constexpr int openedConnection = 1;
-    return isConnection() ? connection->state == openedConnection : environment->state == EnvironmentState::opened;
+    return isConnection() ? connection->state == ConnectionState::opened : environment->state == EnvironmentState::opened;
 }

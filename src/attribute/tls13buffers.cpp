@@ -1,13 +1,13 @@
 // What a TLS 1.3 handshake agreed on. Other connections have no answer to give.
 
 #include "attribute/buffers.h"
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "tls13/protocol.h"
 
 namespace {
 
 constexpr const char* noName = "NONE";
-constexpr std::uint32_t noGroup = 0xFFFF;
 
 const tls13ProtocolProcessor* getProcessor(const SSLHandle& engine) {
     const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
@@ -31,8 +31,8 @@ int getPeerGroups(const SSLHandle& engine, BufferAnswer& answer) {
 
 int getGroupUsed(const SSLHandle& engine, BufferAnswer& answer) {
     const tls13ProtocolProcessor* const processor = getProcessor(engine);
-    const std::uint32_t group = processor != nullptr ? processor->d_keyExchange.getNamedGroup() : noGroup;
-    answer.keep(group != noGroup ? ZVTTLSV13SupportedGroupsList::getNamedGroup(group).substr(0) : ZVTString(noName));
+    const std::uint32_t group = processor != nullptr ? processor->d_keyExchange.getNamedGroup() : NamedGroup::noGroup;
+    answer.keep(group != NamedGroup::noGroup ? ZVTTLSV13SupportedGroupsList::getNamedGroup(group).substr(0) : ZVTString(noName));
     return ZVT_OK;
 }
 

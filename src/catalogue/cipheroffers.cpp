@@ -4,6 +4,7 @@
 
 #include "catalogue/suites.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 
 // How suites travel: the client's offer, and the choice from a peer's offer. An entry has two bytes, in an SSLv2-format hello three.
@@ -97,7 +98,7 @@ static CipherSpecList joinEnabled(CipherSuite& suites, std::uint32_t enabledProt
 
 static ZVTBuffer encode(const CipherSpecList& codes, unsigned size) {
     if (codes.empty())
-        throwError<ZVTSSLException>(-10001);
+        throwError<ZVTSSLException>(Code::Engine::noCiphers);
     ZVTBuffer offer;
     offer.reserve(static_cast<unsigned>(codes.size()) * size);
     for (std::uint32_t code : codes)

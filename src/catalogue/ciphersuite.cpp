@@ -142,7 +142,7 @@ void CipherSuite::setCipherString(CipherProtocol protocol, const NameList& names
     else if (isValid(protocol, names))
         (*this)[protocol] = codesOf(catalogue, names);
     else
-        throwError<ZVTSSLException>(13, "INVALID_PARAMETER");
+        throwError<ZVTSSLException>(ZVT_INVALID_PARAMETER, "INVALID_PARAMETER");
 }
 
 static CipherSpecList allowedIn(CipherProtocol protocol, const CipherSpecList& codes) {

@@ -1,6 +1,7 @@
 #include "catalogue/ciphersuite.h"
 #include "catalogue/suites.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 
 // The code strings of the old interface name an SSLv2 kind by its first byte, as one digit, and any other suite by its last byte, as two
@@ -38,7 +39,7 @@ void CipherSuite::parse_oldAPI_V2(const ZVTConstString& text, NameList& list) {
         const auto first = static_cast<std::uint32_t>(hexDigit(digit));
         auto kind = std::ranges::find_if(catalogue, [&](const NamedCode& suite) { return suite.code >> 16 != 0 && suite.code >> 16 == first; });
         if (kind == std::end(catalogue))
-            throwError<ZVTSSLException>(-40);
+            throwError<ZVTSSLException>(Code::badV2Cipher);
         list.push_back(ZVTConstString::ofStatic(kind->name));
     }
 }
@@ -51,14 +52,14 @@ void CipherSuite::parse_oldAPI_V3(const ZVTConstString& text, NameList& list) {
     if (text.compare_ignorecase("NONE") == 0)
         return;
     if (text.length() % 2 != 0)
-        throwError<ZVTSSLException>(13, "INVALID_PARAMETER");
+        throwError<ZVTSSLException>(ZVT_INVALID_PARAMETER, "INVALID_PARAMETER");
     for (std::size_t i = 0; i < text.length(); i += 2) {
         const int high = hexDigit(text.at(i)), low = hexDigit(text.at(i + 1));
         auto suite = std::ranges::find_if(catalogue, [&](const NamedCode& entry) {
             return hasShortCode(entry.code) && high >= 0 && low >= 0 && static_cast<int>(entry.code & 0xFF) == high * 16 + low;
         });
         if (suite == std::end(catalogue))
-            throwError<ZVTSSLException>(-41);
+            throwError<ZVTSSLException>(Code::badV3Cipher);
         list.push_back(ZVTConstString::ofStatic(suite->name));
     }
 }

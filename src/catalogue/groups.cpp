@@ -4,6 +4,7 @@
 
 #include "catalogue/tables.h"
 #include "cms/base/exception.h"
+#include "codec/numbers.h"
 
 // Sorted by name, as the list of all names is handed out.
 static constexpr NamedCode groupNames[] = {
@@ -13,8 +14,7 @@ static constexpr NamedCode groupNames[] = {
     {"ZVT_TLS_SUPPORTED_GROUP_FFDHE8192", 260},
 };
 
-static constexpr std::uint32_t x25519 = 29, x448 = 30;
-static constexpr std::uint32_t defaultGroups[] = {x25519, 23, 24, 25, x448};  // in FIPS mode too
+static constexpr std::uint32_t defaultGroups[] = {NamedGroup::x25519, 23, 24, 25, NamedGroup::x448};  // in FIPS mode too
 
 static bool isCurve(std::uint32_t group) {
     return group < 256;
@@ -41,9 +41,10 @@ void ZVTTLSV13SupportedGroupsList::clear() {
 }
 
 void ZVTTLSV13SupportedGroupsList::remove(std::uint32_t group) {
-    const bool isMontgomery = group == x25519 || group == x448;
+    const bool isMontgomery = group == NamedGroup::x25519 || group == NamedGroup::x448;
     std::scoped_lock lock(d_mutex);
-    std::erase_if(d_groups, [&](std::uint32_t own) { return own == group || (isMontgomery && (own == x25519 || own == x448)); });
+    std::erase_if(d_groups,
+                  [&](std::uint32_t own) { return own == group || (isMontgomery && (own == NamedGroup::x25519 || own == NamedGroup::x448)); });
 }
 
 void ZVTTLSV13SupportedGroupsList::getECNamedGroupListValues(std::vector<std::uint32_t>& groups) const {

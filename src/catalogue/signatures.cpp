@@ -5,46 +5,64 @@
 #include "catalogue/tables.h"
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
+#include "codec/numbers.h"
 
 // Both tables are sorted by name, as the lists of all names are handed out.
 
 // TLS 1.2: a code is hash * 256 + signature.
 static constexpr NamedCode algorithms[] = {
-    {"ZVT_TLS_SIGALG_DSA_WITH_SHA1", 0x0202},     {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA1", 0x0203},   {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA224", 0x0303},
-    {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA256", 0x0403}, {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA384", 0x0503}, {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA512", 0x0603},
-    {"ZVT_TLS_SIGALG_RSA_WITH_MD5", 0x0101},      {"ZVT_TLS_SIGALG_RSA_WITH_SHA1", 0x0201},     {"ZVT_TLS_SIGALG_RSA_WITH_SHA224", 0x0301},
-    {"ZVT_TLS_SIGALG_RSA_WITH_SHA256", 0x0401},   {"ZVT_TLS_SIGALG_RSA_WITH_SHA384", 0x0501},   {"ZVT_TLS_SIGALG_RSA_WITH_SHA512", 0x0601},
+    {"ZVT_TLS_SIGALG_DSA_WITH_SHA1", SignatureScheme::dsaSha1},
+    {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA1", SignatureScheme::ecdsaSha1},
+    {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA224", SignatureScheme::ecdsaSha224},
+    {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA256", SignatureScheme::ecdsaP256Sha256},
+    {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA384", SignatureScheme::ecdsaP384Sha384},
+    {"ZVT_TLS_SIGALG_ECDSA_WITH_SHA512", SignatureScheme::ecdsaP521Sha512},
+    {"ZVT_TLS_SIGALG_RSA_WITH_MD5", SignatureScheme::rsaPkcs1Md5},
+    {"ZVT_TLS_SIGALG_RSA_WITH_SHA1", SignatureScheme::rsaPkcs1Sha1},
+    {"ZVT_TLS_SIGALG_RSA_WITH_SHA224", SignatureScheme::rsaPkcs1Sha224},
+    {"ZVT_TLS_SIGALG_RSA_WITH_SHA256", SignatureScheme::rsaPkcs1Sha256},
+    {"ZVT_TLS_SIGALG_RSA_WITH_SHA384", SignatureScheme::rsaPkcs1Sha384},
+    {"ZVT_TLS_SIGALG_RSA_WITH_SHA512", SignatureScheme::rsaPkcs1Sha512},
 };
 
 // TLS 1.3. The last two can be named, but no list takes them.
 static constexpr NamedCode schemes[] = {
-    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256", 0x0403},
-    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP384R1_SHA384", 0x0503},
-    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP521R1_SHA512", 0x0603},
-    {"ZVT_TLS_SIG_SCHEME_ECDSA_SHA1", 0x0203},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA1", 0x0201},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256", 0x0401},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA384", 0x0501},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA512", 0x0601},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA256", 0x0809},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA384", 0x080A},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA512", 0x080B},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA256", 0x0804},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA384", 0x0805},
-    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA512", 0x0806},
-    {"ZVT_TLS_SIG_SCHEME_ED25519", 0x0807},
-    {"ZVT_TLS_SIG_SCHEME_ED448", 0x0808},
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256", SignatureScheme::ecdsaP256Sha256},
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP384R1_SHA384", SignatureScheme::ecdsaP384Sha384},
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP521R1_SHA512", SignatureScheme::ecdsaP521Sha512},
+    {"ZVT_TLS_SIG_SCHEME_ECDSA_SHA1", SignatureScheme::ecdsaSha1},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA1", SignatureScheme::rsaPkcs1Sha1},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256", SignatureScheme::rsaPkcs1Sha256},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA384", SignatureScheme::rsaPkcs1Sha384},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA512", SignatureScheme::rsaPkcs1Sha512},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA256", SignatureScheme::rsaPssPssSha256},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA384", SignatureScheme::rsaPssPssSha384},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_PSS_SHA512", SignatureScheme::rsaPssPssSha512},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA256", SignatureScheme::rsaPssRsaeSha256},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA384", SignatureScheme::rsaPssRsaeSha384},
+    {"ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA512", SignatureScheme::rsaPssRsaeSha512},
+    {"ZVT_TLS_SIG_SCHEME_ED25519", SignatureScheme::ed25519},
+    {"ZVT_TLS_SIG_SCHEME_ED448", SignatureScheme::ed448},
 };
 static constexpr auto allowedSchemes = std::span(schemes).first(14);
 
 // In order of preference. The last one is RSA with MD5.
-static constexpr std::uint32_t defaultAlgorithms[] = {0x0301, 0x0401, 0x0501, 0x0601, 0x0303, 0x0403, 0x0503, 0x0603, 0x0203, 0x0201, 0x0202, 0x0101};
+static constexpr std::uint32_t defaultAlgorithms[] = {
+    SignatureScheme::rsaPkcs1Sha224, SignatureScheme::rsaPkcs1Sha256,  SignatureScheme::rsaPkcs1Sha384,  SignatureScheme::rsaPkcs1Sha512,
+    SignatureScheme::ecdsaSha224,    SignatureScheme::ecdsaP256Sha256, SignatureScheme::ecdsaP384Sha384, SignatureScheme::ecdsaP521Sha512,
+    SignatureScheme::ecdsaSha1,      SignatureScheme::rsaPkcs1Sha1,    SignatureScheme::dsaSha1,         SignatureScheme::rsaPkcs1Md5};
 static constexpr auto secureAlgorithms = std::span(defaultAlgorithms).first(11);
 
-static constexpr std::uint32_t defaultSchemes[] = {0x0401, 0x0501, 0x0601, 0x0403, 0x0503, 0x0603, 0x0804, 0x0805, 0x0806, 0x0809, 0x080A, 0x080B};
+static constexpr std::uint32_t defaultSchemes[] = {
+    SignatureScheme::rsaPkcs1Sha256,   SignatureScheme::rsaPkcs1Sha384,  SignatureScheme::rsaPkcs1Sha512,   SignatureScheme::ecdsaP256Sha256,
+    SignatureScheme::ecdsaP384Sha384,  SignatureScheme::ecdsaP521Sha512, SignatureScheme::rsaPssRsaeSha256, SignatureScheme::rsaPssRsaeSha384,
+    SignatureScheme::rsaPssRsaeSha512, SignatureScheme::rsaPssPssSha256, SignatureScheme::rsaPssPssSha384,  SignatureScheme::rsaPssPssSha512};
 
 // TLS 1.3 signs no handshake with PKCS #1, so one of the others has to be there.
-static constexpr std::uint32_t handshakeSchemes[] = {0x0403, 0x0503, 0x0603, 0x0203, 0x0809, 0x080A, 0x080B, 0x0804, 0x0805, 0x0806};
+static constexpr std::uint32_t handshakeSchemes[] = {
+    SignatureScheme::ecdsaP256Sha256,  SignatureScheme::ecdsaP384Sha384, SignatureScheme::ecdsaP521Sha512, SignatureScheme::ecdsaSha1,
+    SignatureScheme::rsaPssPssSha256,  SignatureScheme::rsaPssPssSha384, SignatureScheme::rsaPssPssSha512, SignatureScheme::rsaPssRsaeSha256,
+    SignatureScheme::rsaPssRsaeSha384, SignatureScheme::rsaPssRsaeSha512};
 
 struct SignatureCatalogue {
     std::span<const NamedCode> allowed;

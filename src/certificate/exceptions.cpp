@@ -1,7 +1,9 @@
 // What the numbers of exceptions become on their way to the application.
 
+#include "cms/base/errors.h"
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "state/frame.h"
 
 namespace {
@@ -15,15 +17,15 @@ struct Mapping {
 
 constexpr Mapping mappings[] = {
     // The library's own codes keep their meaning.
-    {-10030, -10020, itself},
-    {-10018, -10010, itself},
-    {-10006, -10001, itself},
-    {-36, -36, itself},
-    {-25, -25, itself},
-    {-16, -16, itself},
-    {-4, -4, itself},
+    {Code::Engine::bytesExhausted, Code::Engine::noMemory, itself},
+    {Code::Engine::selfSigned, Code::Engine::ioFailed, itself},
+    {Code::Engine::unsupportedCertificate, Code::Engine::noCiphers, itself},
+    {Code::cryptoFailed, Code::cryptoFailed, itself},
+    {Code::outOfDate, Code::outOfDate, itself},
+    {Code::badPeer, Code::badPeer, itself},
+    {Code::badCertificate, Code::badCertificate, itself},
     {1, 1, itself},
-    {9, 9, -36},
+    {9, 9, Code::cryptoFailed},
     {13, 14, itself},
     {207, 207, itself},
     {301, 302, itself},
@@ -35,77 +37,77 @@ constexpr Mapping mappings[] = {
     {712, 712, itself},
 
     // General
-    {571001, 571001, -20},
-    {571002, 571002, -28},
-    {571004, 571004, -13},
-    {571005, 571010, -29},
-    {571011, 571013, -31},
-    {571014, 571016, -29},
+    {571001, 571001, Code::noMemory},
+    {571002, 571002, Code::badParameter},
+    {571004, 571004, Code::unsupported},
+    {571005, 571010, Code::internal},
+    {571011, 571013, Code::libraryNotLoaded},
+    {571014, 571016, Code::internal},
 
     // Cryptography
-    {572001, 572019, -36},
+    {572001, 572019, Code::cryptoFailed},
 
     // Key stores
-    {574001, 574001, -202},
-    {574002, 574002, -201},
-    {574003, 574003, -202},
-    {574004, 574005, -201},
-    {574006, 574006, -202},
-    {574007, 574009, -201},
-    {574010, 574010, -202},
-    {574011, 574015, -201},
-    {574016, 574016, -204},
-    {574017, 574017, -216},
-    {574019, 574019, -203},
-    {574020, 574020, -214},
-    {574021, 574021, -215},
-    {574022, 574026, -214},
-    {574027, 574029, -201},
-    {574030, 574030, -202},
-    {574031, 574031, -208},
+    {574001, 574001, Code::keyFileNotOpened},
+    {574002, 574002, Code::keyFileIO},
+    {574003, 574003, Code::keyFileNotOpened},
+    {574004, 574005, Code::keyFileIO},
+    {574006, 574006, Code::keyFileNotOpened},
+    {574007, 574009, Code::keyFileIO},
+    {574010, 574010, Code::keyFileNotOpened},
+    {574011, 574015, Code::keyFileIO},
+    {574016, 574016, Code::wrongPassword},
+    {574017, 574017, Code::badFormatOrPassword},
+    {574019, 574019, Code::keyFileFormat},
+    {574020, 574020, Code::duplicateKey},
+    {574021, 574021, Code::duplicateLabel},
+    {574022, 574026, Code::duplicateKey},
+    {574027, 574029, Code::keyFileIO},
+    {574030, 574030, Code::keyFileNotOpened},
+    {574031, 574031, Code::keyFileUnusable},
 
     // Validation of certificates
-    {575002, 575002, -37},
-    {575003, 575003, -36},
-    {575004, 575004, -201},
-    {575005, 575005, -38},
-    {575006, 575008, -35},
-    {575010, 575015, -35},
-    {575016, 575018, -25},
-    {575019, 575025, -35},
-    {575027, 575040, -35},
-    {575043, 575043, -35},
-    {575044, 575044, -34},
-    {575045, 575071, -35},
+    {ZVTError::Chain::badEncoding, ZVTError::Chain::badEncoding, Code::badDER},
+    {ZVTError::Chain::cryptoFailed, ZVTError::Chain::cryptoFailed, Code::cryptoFailed},
+    {ZVTError::Chain::storeFailed, ZVTError::Chain::storeFailed, Code::keyFileIO},
+    {ZVTError::Chain::directoryFailed, ZVTError::Chain::directoryFailed, Code::directoryFailed},
+    {ZVTError::Chain::badImplementation, ZVTError::Chain::noValidator, Code::validationFailed},
+    {ZVTError::Chain::noChain, ZVTError::Chain::unknownVersion, Code::validationFailed},
+    {ZVTError::Chain::badValidityRange, ZVTError::Chain::expired, Code::outOfDate},
+    {ZVTError::Chain::unknownCriticalExtension, ZVTError::Chain::issuerIsNoAuthority, Code::validationFailed},
+    {ZVTError::Chain::pathTooLong, ZVTError::Chain::noListForDistributionPoints, Code::validationFailed},
+    {ZVTError::Chain::distributionPointsDiffer, ZVTError::Chain::distributionPointsDiffer, Code::validationFailed},
+    {ZVTError::Chain::noListSource, ZVTError::Chain::noListSource, Code::noDirectory},
+    {ZVTError::Chain::emptyAuthorityName, ZVTError::Chain::ocspOldButRevoked, Code::validationFailed},
 
     // Directories
-    {576001, 576007, -38},
-    {576008, 576008, -227},
-    {576009, 576009, -228},
+    {576001, 576007, Code::directoryFailed},
+    {576008, 576008, Code::noSuchDirectoryObject},
+    {576009, 576009, Code::directoryRefusedLogin},
 
     // PKCS#11 devices
-    {577002, 577002, 440},
-    {577003, 577003, 429},
-    {577004, 577007, 440},
-    {577008, 577008, 431},
-    {577009, 577013, 440},
-    {577014, 577014, 432},
-    {577015, 577015, 440},
-    {577016, 577016, 441},
-    {577901, 577912, 440},
+    {577002, 577002, ZVT_ERROR_PKCS11_DEVICE},
+    {577003, 577003, ZVT_ERROR_PKCS11_LIBRARY_NOTLOADED},
+    {577004, 577007, ZVT_ERROR_PKCS11_DEVICE},
+    {577008, 577008, ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT},
+    {577009, 577013, ZVT_ERROR_PKCS11_DEVICE},
+    {577014, 577014, ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD},
+    {577015, 577015, ZVT_ERROR_PKCS11_DEVICE},
+    {577016, 577016, ZVT_ERROR_PKCS11_DEVICE_SEVERE},
+    {577901, 577912, ZVT_ERROR_PKCS11_DEVICE},
 
     // Platform stores
-    {578001, 578001, 434},
-    {578002, 578002, 202},
-    {578003, 578003, -201},
-    {578004, 578004, -48},
-    {578005, 578008, -201},
-    {578011, 578014, -36},
-    {578016, 578016, -36},
+    {578001, 578001, ZVT_CSP_OPEN_ERROR},
+    {578002, 578002, ZVT_KEYRING_OPEN_ERROR},
+    {578003, 578003, Code::keyFileIO},
+    {578004, 578004, Code::unsupportedPlatform},
+    {578005, 578008, Code::keyFileIO},
+    {578011, 578014, Code::cryptoFailed},
+    {578016, 578016, Code::cryptoFailed},
 
     // ASN.1
-    {82313217, 82313246, -37},
-    {82313250, 82313250, -204},
+    {82313217, 82313246, Code::badDER},
+    {82313250, 82313250, Code::wrongPassword},
 };
 
 }  // namespace
@@ -118,7 +120,7 @@ int cms_exceptionToError(const ZVTException& exception) {
         if (row.from <= number && number <= row.to)
             return row.code == itself ? number : row.code;
     }
-    constexpr int unnamed = 575001;
+    constexpr int unnamed = ZVTError::Chain::unknownError;
     traceMessage(
         [&](std::ostream& out) {
             if (number == unnamed)
@@ -127,5 +129,5 @@ int cms_exceptionToError(const ZVTException& exception) {
                 out << "UNKNOWN_ERROR set: unknown return value " << number << " from CMS.";
         },
         ZVTTraceMask::failure);
-    return FrameCode::unknown;
+    return Code::unknown;
 }

@@ -3,14 +3,12 @@
 #include "certificate/keys.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/frame.h"
 
 namespace {
-
-constexpr int refused = -4, malformed = ZVTError::badDER, outOfDate = -25;
-constexpr int withoutCertificate = 403;  // an answer of the application
 
 std::vector<ZVTString> readNames(ZVTASNCBuffer names) {
     std::vector<ZVTString> texts;
@@ -20,7 +18,7 @@ std::vector<ZVTString> readNames(ZVTASNCBuffer names) {
         try {
             entry.decode(data);
         } catch (const zvtsslDissectorException&) {
-            throwError<ZVTASNException>(malformed, "an authority's name is cut short");
+            throwError<ZVTASNException>(ZVTError::badDER, "an authority's name is cut short");
         }
         ZVTASNx500Name name;
         ZVTASNUtility::setDEREncoding(name, entry.value);
@@ -87,11 +85,11 @@ int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names) {
 
         handle.localKeyRecord = nullptr;
         const int answer = askApplication(connection);
-        if (answer == withoutCertificate)
+        if (answer == ZVT_ERROR_NO_CERTIFICATE)
             return 0;
         if (answer != 0) {
             traceMessage("Application abort handshake.", ZVTTraceMask::failure);
-            return refused;
+            return Code::badCertificate;
         }
         ZVTKeyRecord* const key = findChosenKey(handle);
         handle.localKeyRecord = key;
@@ -99,6 +97,6 @@ int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names) {
             return 0;
         if (key->status != 0)
             return int{key->status};
-        return key->getIsMyCertValid() ? 0 : outOfDate;
+        return key->getIsMyCertValid() ? 0 : Code::outOfDate;
     });
 }

@@ -5,13 +5,12 @@
 #include "certificate/information.h"
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "state/frame.h"
 
 namespace {
-
-constexpr int keyDoesNotFit = 575012;
 
 // Hardware keys cannot always be compared with their certificate: a check that cannot be made counts as passed.
 void checkKey(const ZVTKeyRecord& record) {
@@ -22,7 +21,7 @@ void checkKey(const ZVTKeyRecord& record) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
     }
     if (!fits)
-        throwError<ZVTVALException>(keyDoesNotFit, "checkKeyPair");
+        throwError<ZVTVALException>(ZVTError::Chain::badSignature, "checkKeyPair");
 }
 
 bool isWithin(const ZVTVariantTime& now, const ZVTVariantTime& from, const ZVTVariantTime& to) {

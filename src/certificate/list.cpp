@@ -4,6 +4,7 @@
 
 #include "cms/asn1/utility.h"
 #include "codec/certificate.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 
 struct SSLCertificateList::Entries {
@@ -18,7 +19,6 @@ struct SSLCertificateList::Entries {
 SSLCertificateList::SSLCertificateList(ZVTASNCBuffer chain) {
     if (chain.empty())
         return;
-    constexpr int badLength = -11;
     d_entries = std::make_shared<Entries>();
     d_entries->chain = ZVTBuffer(chain);
     try {
@@ -29,7 +29,7 @@ SSLCertificateList::SSLCertificateList(ZVTASNCBuffer chain) {
             d_entries->entries.push_back({std::move(entry.value), std::nullopt});
         }
     } catch (const zvtsslDissectorException&) {
-        throwError<ZVTSSLException>(badLength, "data underflow");
+        throwError<ZVTSSLException>(Code::badMessage, "data underflow");
     }
     for (const Entries::Entry& entry : d_entries->entries) {
         ZVTASNAny element;

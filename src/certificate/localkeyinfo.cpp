@@ -5,20 +5,22 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
+#include "codec/numbers.h"
 #include "state/handle.h"
 #include "state/keyrecord.h"
 
 namespace {
 
-enum KeyType : std::uint32_t { noKey, rsaKey, dsaKey, ecKey };
-
 struct KeyAlgorithm {
     std::string_view oid;
-    KeyType type;
+    std::uint32_t type;  // a SignatureCode
 };
 constexpr KeyAlgorithm keyAlgorithms[] = {
-    {ZVTASNOID::VALUE_RSA, rsaKey},     {ZVTASNOID::VALUE_RSASSAPSSSignature, rsaKey}, {ZVTASNOID::VALUE_DSA, dsaKey},
-    {ZVTASNOID::VALUE_DSA_NEW, dsaKey}, {ZVTASNOID::VALUE_EC_ecPublicKey, ecKey},
+    {ZVTASNOID::VALUE_RSA, SignatureCode::RSA},
+    {ZVTASNOID::VALUE_RSASSAPSSSignature, SignatureCode::RSA},
+    {ZVTASNOID::VALUE_DSA, SignatureCode::DSA},
+    {ZVTASNOID::VALUE_DSA_NEW, SignatureCode::DSA},
+    {ZVTASNOID::VALUE_EC_ecPublicKey, SignatureCode::ECDSA},
 };
 
 struct SignatureAlgorithm {
@@ -68,7 +70,7 @@ const ZVTASNx509Certificate* getLocalCertificate(const SSLHandle& handle) {
 }  // namespace
 
 void SSLHandle::getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions) {
-    type = noKey;
+    type = SignatureCode::none;
     bits = 0;
     const ZVTASNx509Certificate* const certificate = getLocalCertificate(*this);
     if (certificate == nullptr)
@@ -79,7 +81,7 @@ void SSLHandle::getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& b
     bits = static_cast<std::uint32_t>(localKeyRecord->keySizeInBits);
     if (const KeyAlgorithm* const algorithm = find(keyAlgorithms, key.algorithm.algorithm))
         type = algorithm->type;
-    if (type == ecKey)
+    if (type == SignatureCode::ECDSA)
         ZVTASNUtility::setDEREncoding(curve, key.algorithm.parameters);
 }
 

@@ -5,14 +5,13 @@
 #include "certificate/information.h"
 #include "certificate/keys.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/frame.h"
 #include "state/validation.h"
 
 namespace {
-
-constexpr int noSuchLabel = -212, wrongPassword = -204, outOfDate = -25, unknownError = -99;
 
 bool isClientRole(int role) {
     return role == 0 || role == 4;
@@ -46,7 +45,7 @@ int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle) {
         if (key == nullptr) {
             if (!label.empty())
                 traceMessage([&](std::ostream& out) { out << "Error: Not Found. Label = " << label << "\n"; });
-            return isClient ? 0 : noSuchLabel;
+            return isClient ? 0 : Code::noSuchLabel;
         }
         if (key->label.empty() || key->subjectDN.empty()) {
             traceMessage("Label or DN has zero length. Incomplete Key record?\n");
@@ -58,7 +57,7 @@ int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle) {
             return 0;
         if (key->status != 0)
             return int{key->status};
-        return key->getIsMyCertValid() ? 0 : outOfDate;
+        return key->getIsMyCertValid() ? 0 : Code::outOfDate;
     });
 }
 
@@ -70,7 +69,7 @@ int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain) {
 int cms_getMyPrivateKeySizeInBit(const SSLHandle& handle, std::int32_t& bits) {
     if (handle.localKeyRecord == nullptr) {
         traceMessage("UNKNOWN_ERROR set: SSL Handle doesn't have a certificate.", ZVTTraceMask::failure);
-        return unknownError;
+        return Code::unknown;
     }
     bits = handle.localKeyRecord->keySizeInBits;
     return 0;
@@ -79,13 +78,13 @@ int cms_getMyPrivateKeySizeInBit(const SSLHandle& handle, std::int32_t& bits) {
 int cms_validatePassword(ZVTContext& context, const ZVTString& label, const ZVTString& password) {
     const ZVTKeyRecord* const key = context.GetKeyByLabel(label, true);
     if (key == nullptr)
-        return noSuchLabel;
+        return Code::noSuchLabel;
     if (key->status != 0)
         return key->status;
     return exceptionFrame("cms_validatePassword", [&] {
         if (!key->getIsMyCertValid())
-            return outOfDate;
-        return key->getIsPasswordValid(password.c_str()) ? 0 : wrongPassword;
+            return Code::outOfDate;
+        return key->getIsPasswordValid(password.c_str()) ? 0 : Code::wrongPassword;
     });
 }
 
@@ -107,7 +106,7 @@ int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_dat
         key = context.GetKeyByLabel(label, !(label.empty() && isClient) || connection->settings.clientDefaultCertEnable);
     }
     if (key == nullptr)
-        return noSuchLabel;
+        return Code::noSuchLabel;
 
     // Made at the first request: a certificate that cannot be described still serves its handshakes.
     const std::scoped_lock lock(key->certDataLock);

@@ -7,9 +7,11 @@
 
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -19,15 +21,12 @@
 
 namespace {
 
-constexpr int badChain = -11, refusedByApplication = -2;
-constexpr int unknownCriticalExtension = 575019, noCRLs = 575040;
-
 // A key of absurd size would keep the thread busy for long. The post-quantum mode has keys of other kinds.
 void requireBearableKey(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
     constexpr int longest = 8192;
     const int bits = ZVTKRYKey(certificate).getKeySizeInBits();
     if (bits > longest && !handle.connection->settings.pqcDemoNegotiated)
-        throwError<ZVTVALException>(badChain, ZVTASNUtility::getRFC2253String(certificate.subject()));
+        throwError<ZVTVALException>(Code::badMessage, ZVTASNUtility::getRFC2253String(certificate.subject()));
 }
 
 ZVTASNCertificateContainer getHelpers(const SSLHandle& handle, const SSLCertificateList& chain) {
@@ -115,7 +114,7 @@ int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int s
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from certificate validation callback");
     }
-    return answer == 0 ? 0 : refusedByApplication;
+    return answer == 0 ? 0 : Code::noCertificate;
 }
 
 int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
@@ -134,12 +133,13 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
             connection.validationMaxAge = cms_getCertAge(handle, endEntity);
 
         const CertValidationCallbackRecord& callback = connection.environment->certValidationCallback;
-        const bool negotiable = status == 0 || status == unknownCriticalExtension || status == noCRLs;
+        const bool negotiable =
+            status == 0 || status == ZVTError::Chain::unknownCriticalExtension || status == ZVTError::Chain::noListForDistributionPoints;
         if (callback.validateCertificate != nullptr && negotiable) {
             const ZVTBuffer shown = selectChain(handle, chain, helpers, callback.invocationMode);
             if (!shown.empty())
                 return askApplicationAboutChain(handle, shown, status);
-            return status == 0 ? 0 : refusedByApplication;
+            return status == 0 ? 0 : Code::noCertificate;
         }
         if (status != 0)
             throwError<ZVTVALException>(status, ZVTASNUtility::getRFC2253String(endEntity.subject()));

@@ -13,6 +13,7 @@
 #include "certificate/testers.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -20,12 +21,12 @@
 #include "state/frame.h"
 #include "state/handle.h"
 #include "state/registry.h"
+#include "state/states.h"
 #include "state/validation.h"
 
 namespace {
 
 constexpr int unknown = -1;  // answer of the status cache
-constexpr int badPeer = -10016;
 
 int judgeAsConfigured(SSLHandle& handle, const SSLCertificateList& chain) {
     if (handle.connection->environment->truncatePeerCertChain)
@@ -70,17 +71,15 @@ public:
           d_rules(rules) {}
 
     int get() {
-        if (d_connection.state == finished && isOwnVerdict()) {
-            d_connection.state = running;
+        if (d_connection.state == ConnectionState::wantHandshake && isOwnVerdict()) {
+            d_connection.state = ConnectionState::running;
             forgetVerdict();
             return 0;
         }
-        return d_connection.state == pending ? continueWaiting() : begin();
+        return d_connection.state == ConnectionState::wantValidate ? continueWaiting() : begin();
     }
 
 private:
-    enum State : std::int32_t { running = 2, pending = 5, finished = 6 };
-
     SSLHandle& d_handle;
     SecureSocHandle& d_connection;
     std::shared_ptr<ZVTValQueue> d_queue;
@@ -102,11 +101,11 @@ private:
     }
 
     [[noreturn]] void wantValidation() {
-        d_connection.state = pending;
+        d_connection.state = ConnectionState::wantValidate;
         throw ZVTSSLIOWantValidateEventException();
     }
     void finish() {
-        d_connection.state = finished;
+        d_connection.state = ConnectionState::wantHandshake;
         d_connection.validationResultReady = false;
         d_connection.validationResultChain = d_digest;
     }
@@ -200,6 +199,6 @@ int checkChainWithoutStaple(SSLHandle& handle) {
         if (!hasTLSFeatureStatusRequest(ZVTASNx509Certificate(handle.session->peerCertificate)))
             return 0;
         traceMessage("Error: ocsp must staple", ZVTTraceMask::failure);
-        return badPeer;
+        return Code::Engine::badPeer;
     });
 }

@@ -6,7 +6,9 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "state/handle.h"
 #include "state/keyrecord.h"
 
@@ -116,15 +118,15 @@ bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate) {
 }
 
 bool hasTLSFeatureStatusRequest(const ZVTASNx509Certificate& certificate) {
-    constexpr int statusRequest = 5, badCertificate = -10004;
     const ZVTASNx509Extension* const extension = ZVTASNUtility::getExtension(certificate.extensions(), ZVTASNOID::VALUE_TLSFeature);
     if (extension == nullptr)
         return false;
     try {
         ZVTASNSequenceOf<ZVTASNInteger> features;
         ZVTASNUtility::setDEREncoding(features, extension->extnValue);
-        return std::any_of(features.begin(), features.end(), [](const ZVTASNInteger& feature) { return feature.getNumber() == statusRequest; });
+        return std::any_of(features.begin(), features.end(),
+                           [](const ZVTASNInteger& feature) { return feature.getNumber() == ExtensionType::statusRequest; });
     } catch (const ZVTException&) {
-        throwError<ZVTSSLException>(badCertificate, "tlsFeature ASN error");
+        throwError<ZVTSSLException>(Code::Engine::badCertificate, "tlsFeature ASN error");
     }
 }

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 
 int ssl_noteError(int code) {
     return code;
@@ -10,14 +11,14 @@ int ssl_noteError(int code) {
 
 int ZVTSSLIOEventException::getPublicCode() const {
     switch (getCode()) {
-        case -150:
-            return 550;
-        case -151:
-            return 551;
-        case -153:
-            return 552;
-        case -154:
-            return 553;
+        case Code::wantRead:
+            return ZVT_EVENT_IO_WANT_READ;
+        case Code::wantWrite:
+            return ZVT_EVENT_IO_WANT_WRITE;
+        case Code::wantValidate:
+            return ZVT_EVENT_WANT_VALIDATE;
+        case Code::wantHandshake:
+            return ZVT_EVENT_WANT_HANDSHAKE;
         default:
             return 12;
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cms/base/exception.h"
+#include "codec/codes.h"
 
 // The failures of the floors above the certificate layer, and the signals that are no failures.
 
@@ -51,7 +52,7 @@ public:
     int getCode() const override { return code; }
 };
 
-using ZVTSSLIOWantReadEventException = ZVTSSLIOEvent<-150>;
-using ZVTSSLIOWantWriteEventException = ZVTSSLIOEvent<-151>;
-using ZVTSSLIOWantValidateEventException = ZVTSSLIOEvent<-153>;
-using ZVTSSLIOWantHandshakeEventException = ZVTSSLIOEvent<-154>;
+using ZVTSSLIOWantReadEventException = ZVTSSLIOEvent<Code::wantRead>;
+using ZVTSSLIOWantWriteEventException = ZVTSSLIOEvent<Code::wantWrite>;
+using ZVTSSLIOWantValidateEventException = ZVTSSLIOEvent<Code::wantValidate>;
+using ZVTSSLIOWantHandshakeEventException = ZVTSSLIOEvent<Code::wantHandshake>;

@@ -2,6 +2,7 @@
 
 #include "codec/fields.h"
 #include "codec/names.h"
+#include "codec/numbers.h"
 
 // The extensions of the hellos up to TLS 1.2: the block that carries them, and one codec for each of those with an inner structure.
 //
@@ -73,7 +74,7 @@ public:
     void encodeBody(zvtsslData& body) { encodeList<LengthBytes>(body, static_cast<T&>(*this).elements()); }
 };
 
-class SSLV3Extension_SNI : public TypedExtension<SSLV3Extension_SNI, 0> {
+class SSLV3Extension_SNI : public TypedExtension<SSLV3Extension_SNI, ExtensionType::serverName> {
 public:
     ZVT_KINDS("SSLV3Extension_SNI", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -99,7 +100,7 @@ public:
     void encodeBody(zvtsslData& body) { serverNameList.encode(body); }
 };
 
-class SSLV3Extension_ALPN : public TypedExtension<SSLV3Extension_ALPN, 16> {
+class SSLV3Extension_ALPN : public TypedExtension<SSLV3Extension_ALPN, ExtensionType::alpn> {
 public:
     ZVT_KINDS("SSLV3Extension_ALPN", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -109,7 +110,7 @@ public:
     void encodeBody(zvtsslData& body);
 };
 
-class SSLV3Extension_ECURVES : public ListExtension<SSLV3Extension_ECURVES, 10, 2> {
+class SSLV3Extension_ECURVES : public ListExtension<SSLV3Extension_ECURVES, ExtensionType::supportedGroups, 2> {
 public:
     ZVT_KINDS("SSLV3Extension_ECURVES", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -124,7 +125,7 @@ public:
     auto& elements() { return namedCurves; }
 };
 
-class SSLV3Extension_EPOINTS : public ListExtension<SSLV3Extension_EPOINTS, 11, 1> {
+class SSLV3Extension_EPOINTS : public ListExtension<SSLV3Extension_EPOINTS, ExtensionType::ecPointFormats, 1> {
 public:
     ZVT_KINDS("SSLV3Extension_EPOINTS", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -138,7 +139,7 @@ public:
     auto& elements() { return ecPointFormats; }
 };
 
-class SSLV3Extension_SA : public ListExtension<SSLV3Extension_SA, 13, 2> {
+class SSLV3Extension_SA : public ListExtension<SSLV3Extension_SA, ExtensionType::signatureAlgorithms, 2> {
 public:
     ZVT_KINDS("SSLV3Extension_SA", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -176,7 +177,7 @@ public:
     void encode(zvtsslData& data) override;
 };
 
-class SSLV3Extension_CSR : public TypedExtension<SSLV3Extension_CSR, 5> {
+class SSLV3Extension_CSR : public TypedExtension<SSLV3Extension_CSR, ExtensionType::statusRequest> {
 public:
     ZVT_KINDS("SSLV3Extension_CSR", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -201,7 +202,7 @@ public:
     void encode(zvtsslData& data) override;
 };
 
-class SSLV3Extension_CSRV2 : public TypedExtension<SSLV3Extension_CSRV2, 17> {
+class SSLV3Extension_CSRV2 : public TypedExtension<SSLV3Extension_CSRV2, ExtensionType::statusRequestV2> {
 public:
     ZVT_KINDS("SSLV3Extension_CSRV2", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -228,22 +229,22 @@ public:
     void encodeEmpty(zvtsslData& data) override { SSLV3SingleExtension::encodeEmpty(data, Type); }
 };
 
-class SSLV3Extension_ETM : public BodyExtension<SSLV3Extension_ETM, 22> {
+class SSLV3Extension_ETM : public BodyExtension<SSLV3Extension_ETM, ExtensionType::encryptThenMac> {
 public:
     ZVT_KINDS("SSLV3Extension_ETM", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 };
 
-class SSLV3Extension_EMS : public BodyExtension<SSLV3Extension_EMS, 23> {
+class SSLV3Extension_EMS : public BodyExtension<SSLV3Extension_EMS, ExtensionType::extendedMasterSecret> {
 public:
     ZVT_KINDS("SSLV3Extension_EMS", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 };
 
-class SSLV3Extension_ST : public BodyExtension<SSLV3Extension_ST, 35> {
+class SSLV3Extension_ST : public BodyExtension<SSLV3Extension_ST, ExtensionType::sessionTicket> {
 public:
     ZVT_KINDS("SSLV3Extension_ST", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 };
 
-class SSLV3Extension_PADDING : public BodyExtension<SSLV3Extension_PADDING, 21> {
+class SSLV3Extension_PADDING : public BodyExtension<SSLV3Extension_PADDING, ExtensionType::padding> {
 public:
     ZVT_KINDS("SSLV3Extension_PADDING", "SSLV3SingleExtension", "zvtsslDissector_Composite")
     SSLV3Extension_PADDING() = default;                     // to decode into
@@ -253,7 +254,7 @@ public:
     void encodeEmpty(zvtsslData& data) override { SSLV3SingleExtension::encodeEmpty(data); }
 };
 
-class SSLV3Extension_LTS : public TypedExtension<SSLV3Extension_LTS, 26> {
+class SSLV3Extension_LTS : public TypedExtension<SSLV3Extension_LTS, ExtensionType::longTermSupport> {
 public:
     ZVT_KINDS("SSLV3Extension_LTS", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -265,7 +266,7 @@ public:
 
 // Two forms are on the way. Ours has no length of the list and a 2-byte length before each hash; ordinary clients send the published one,
 // with the list's length and bare hashes. Both are read, ours is written.
-class SSLV3Extension_TCA : public TypedExtension<SSLV3Extension_TCA, 3> {
+class SSLV3Extension_TCA : public TypedExtension<SSLV3Extension_TCA, ExtensionType::trustedCaKeys> {
 public:
     ZVT_KINDS("SSLV3Extension_TCA", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
@@ -306,7 +307,7 @@ private:
 
 // ---- Next protocol ----
 
-class SSLV3Extension_NPN : public TypedExtension<SSLV3Extension_NPN, 13172> {
+class SSLV3Extension_NPN : public TypedExtension<SSLV3Extension_NPN, ExtensionType::nextProtocolNegotiation> {
 public:
     ZVT_KINDS("SSLV3Extension_NPN", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/tls13.h"
 
@@ -20,7 +21,7 @@ constexpr unsigned stepsPerAttempt = 65536;
 
 CryptoMASH::Value CryptoMASH::valueOf(ZVTASNCBuffer bytes) {
     if (bytes.getLength() != valueLength)
-        throwError<ZVTSSLException>(-28);
+        throwError<ZVTSSLException>(Code::badParameter);
     Value value;
     std::copy(bytes.begin(), bytes.end(), value.begin());
     return value;
@@ -57,7 +58,7 @@ ZVTFastBuffer CryptoMASH::markValue(ZVTASNCBuffer bytes) {
         }
         value = valueOf(ZVTKRYUtility::generateRandomData(valueLength, d_factory));
     }
-    throwError<ZVTSSLException>(-36);
+    throwError<ZVTSSLException>(Code::cryptoFailed);
 }
 
 ZVTFastBuffer CryptoMASH::unmarkValue(ZVTASNCBuffer bytes) {
@@ -70,7 +71,7 @@ ZVTFastBuffer CryptoMASH::unmarkValue(ZVTASNCBuffer bytes) {
 // Takes the check byte from the random and answers the part that carries the mark.
 ZVTASNCBuffer CryptoMASH::prepare(ZVTASNCBuffer random) {
     if (random.getLength() < valueLength)
-        throwError<ZVTSSLException>(-28);
+        throwError<ZVTSSLException>(Code::badParameter);
     d_checkByte = random[random.getLength() - 1];
     return random.sub(0, valueLength);
 }

@@ -33,21 +33,33 @@ enum Value : std::uint8_t {
 namespace ExtensionType {
 enum Value : std::uint32_t {
     serverName = 0,
+    maxFragmentLength = 1,
+    trustedCaKeys = 3,
     statusRequest = 5,
     supportedGroups = 10,
+    ecPointFormats = 11,
     signatureAlgorithms = 13,
     alpn = 16,
+    statusRequestV2 = 17,
     padding = 21,
+    encryptThenMac = 22,
+    extendedMasterSecret = 23,
+    longTermSupport = 26,
+    sessionTicket = 35,
     preSharedKey = 41,
     earlyData = 42,
     supportedVersions = 43,
     cookie = 44,
     pskKeyExchangeModes = 45,
     certificateAuthorities = 47,
+    oidFilters = 48,
     postHandshakeAuth = 49,
     signatureAlgorithmsCert = 50,
     keyShare = 51,
+    extendedRandom = 100,
+    nextProtocolNegotiation = 13172,
     pqcKeyShare = 0x9A9A,
+    renegotiationInfo = 0xFF01,
 };
 }
 
@@ -78,3 +90,61 @@ enum Description : std::uint8_t {
     noApplicationProtocol = 120,
 };
 }  // namespace Alert
+
+namespace WireVersion {
+enum Value : std::uint16_t { TLS12 = 0x0303, TLS13 = 0x0304 };  // TLS 1.3 writes the first one wherever older peers look
+}
+
+// Entries of a list of suites that are none.
+namespace SignallingSuite {
+enum Value : std::uint32_t { renegotiation = 0x00FF, fallback = 0x5600 };
+}
+
+namespace StatusType {
+enum Value : std::uint32_t { ocsp = 1, ocspMulti = 2 };
+}
+
+namespace PskMode {
+enum Value : std::uint8_t { withKeyExchange = 1 };
+}
+
+namespace NamedGroup {
+enum : std::uint32_t { secp256r1 = 23, secp384r1 = 24, secp521r1 = 25, x25519 = 29, x448 = 30, noGroup = 0xFFFF };
+}
+
+// The two halves of a signature pair of TLS 1.2.
+namespace HashCode {
+enum : std::uint32_t { none = 0, MD5 = 1, SHA1 = 2, SHA224 = 3, SHA256 = 4, SHA384 = 5, SHA512 = 6, ofScheme = 8 };  // 8 opens an RSA-PSS scheme
+}
+namespace SignatureCode {
+enum : std::uint32_t { none = 0, RSA = 1, DSA = 2, ECDSA = 3 };
+}
+
+// Both halves as one number, as TLS 1.3 has them.
+namespace SignatureScheme {
+enum Value : std::uint16_t {
+    rsaPkcs1Md5 = 0x0101,
+    rsaPkcs1Sha1 = 0x0201,
+    dsaSha1 = 0x0202,
+    ecdsaSha1 = 0x0203,
+    rsaPkcs1Sha224 = 0x0301,
+    ecdsaSha224 = 0x0303,
+    rsaPkcs1Sha256 = 0x0401,
+    dsaSha256 = 0x0402,
+    ecdsaP256Sha256 = 0x0403,
+    rsaPkcs1Sha384 = 0x0501,
+    dsaSha384 = 0x0502,
+    ecdsaP384Sha384 = 0x0503,
+    rsaPkcs1Sha512 = 0x0601,
+    dsaSha512 = 0x0602,
+    ecdsaP521Sha512 = 0x0603,
+    rsaPssRsaeSha256 = 0x0804,
+    rsaPssRsaeSha384 = 0x0805,
+    rsaPssRsaeSha512 = 0x0806,
+    ed25519 = 0x0807,
+    ed448 = 0x0808,
+    rsaPssPssSha256 = 0x0809,
+    rsaPssPssSha384 = 0x080A,
+    rsaPssPssSha512 = 0x080B,
+};
+}

@@ -7,6 +7,7 @@
 #include "cms/base/trace.h"
 #include "codec/extensions.h"
 #include "codec/handshake.h"
+#include "codec/numbers.h"
 #include "codec/records.h"
 
 // The hello extensions of TLS 1.3: the block that carries them, and one typed codec for each.
@@ -132,21 +133,23 @@ public:
 
 // ---- Versions and cookie ----
 
-class TLSV13Extension_SupportedVersions_ClientHello : public TLSV13Extension<TLSV13Extension_SupportedVersions_ClientHello, 43> {
+class TLSV13Extension_SupportedVersions_ClientHello
+    : public TLSV13Extension<TLSV13Extension_SupportedVersions_ClientHello, ExtensionType::supportedVersions> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_SupportedVersions_ClientHello")
     PrefixedList<1, TLSV13Version> versions;
     static constexpr auto body = list(&TLSV13Extension_SupportedVersions_ClientHello::versions);
 };
 
-class TLSV13Extension_SupportedVersions_ServerHello : public TLSV13Extension<TLSV13Extension_SupportedVersions_ServerHello, 43> {
+class TLSV13Extension_SupportedVersions_ServerHello
+    : public TLSV13Extension<TLSV13Extension_SupportedVersions_ServerHello, ExtensionType::supportedVersions> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_SupportedVersions_ServerHello")
     TLSV13Version selected_version;
     static constexpr auto body = list(&TLSV13Extension_SupportedVersions_ServerHello::selected_version);
 };
 
-class TLSV13Extension_Cookie : public TLSV13Extension<TLSV13Extension_Cookie, 44> {
+class TLSV13Extension_Cookie : public TLSV13Extension<TLSV13Extension_Cookie, ExtensionType::cookie> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_Cookie")
     zvtsslDissector_Length2ByteVector cookie;
@@ -155,7 +158,7 @@ public:
 
 // ---- Signature schemes and groups ----
 
-class TLSV13Extension_Signature_Schemes : public TLSV13Extension<TLSV13Extension_Signature_Schemes, 13> {
+class TLSV13Extension_Signature_Schemes : public TLSV13Extension<TLSV13Extension_Signature_Schemes, ExtensionType::signatureAlgorithms> {
 public:
     class Signature_Scheme : public zvtsslDissector_16Bits {
     public:
@@ -169,7 +172,8 @@ public:
     static constexpr auto body = list(&TLSV13Extension_Signature_Schemes::schemes);
 };
 
-class TLSV13Extension_Signature_Schemes_Certificate : public TLSV13Extension<TLSV13Extension_Signature_Schemes_Certificate, 50> {
+class TLSV13Extension_Signature_Schemes_Certificate
+    : public TLSV13Extension<TLSV13Extension_Signature_Schemes_Certificate, ExtensionType::signatureAlgorithmsCert> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_Signature_Schemes_Certificate")
     PrefixedList<2, TLSV13Extension_Signature_Schemes::Signature_Scheme> schemes;
@@ -183,7 +187,7 @@ public:
     virtual ZVTString getTypeString() const { return getTypeString(get()); }
 };
 
-class TLSV13Extension_Supported_Groups : public TLSV13Extension<TLSV13Extension_Supported_Groups, 10> {
+class TLSV13Extension_Supported_Groups : public TLSV13Extension<TLSV13Extension_Supported_Groups, ExtensionType::supportedGroups> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_Supported_Groups")
     PrefixedList<2, TLSV13Extension_Supported_Groups_Named_Group> groups;
@@ -199,21 +203,21 @@ public:
     static constexpr auto fields = list(&TLSV13Extension_KeyShare_Entry::group, &TLSV13Extension_KeyShare_Entry::key_exchange);
 };
 
-class TLSV13Extension_KeyShare_ClientHello : public TLSV13Extension<TLSV13Extension_KeyShare_ClientHello, 51> {
+class TLSV13Extension_KeyShare_ClientHello : public TLSV13Extension<TLSV13Extension_KeyShare_ClientHello, ExtensionType::keyShare> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_KeyShare_ClientHello")
     PrefixedList<2, TLSV13Extension_KeyShare_Entry> client_shares;
     static constexpr auto body = list(&TLSV13Extension_KeyShare_ClientHello::client_shares);
 };
 
-class TLSV13Extension_KeyShare_ServerHello : public TLSV13Extension<TLSV13Extension_KeyShare_ServerHello, 51> {
+class TLSV13Extension_KeyShare_ServerHello : public TLSV13Extension<TLSV13Extension_KeyShare_ServerHello, ExtensionType::keyShare> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_KeyShare_ServerHello")
     TLSV13Extension_KeyShare_Entry server_share;
     static constexpr auto body = list(&TLSV13Extension_KeyShare_ServerHello::server_share);
 };
 
-class TLSV13Extension_KeyShare_HelloRetryRequest : public TLSV13Extension<TLSV13Extension_KeyShare_HelloRetryRequest, 51> {
+class TLSV13Extension_KeyShare_HelloRetryRequest : public TLSV13Extension<TLSV13Extension_KeyShare_HelloRetryRequest, ExtensionType::keyShare> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_KeyShare_HelloRetryRequest")
     TLSV13Extension_Supported_Groups_Named_Group selected_group;
@@ -222,7 +226,7 @@ public:
 
 // Our own, between two libraries in the post-quantum mode: a public key in the ClientHello, a ciphertext in the HelloRetryRequest. To all
 // others the type is one of the values that are there to be ignored.
-class TLSV13Extension_PQCKeyShare : public TLSV13Extension<TLSV13Extension_PQCKeyShare, 0x9A9A> {
+class TLSV13Extension_PQCKeyShare : public TLSV13Extension<TLSV13Extension_PQCKeyShare, ExtensionType::pqcKeyShare> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_PQCKeyShare")
     zvtsslDissector_Length2ByteVector key_exchange;
@@ -231,7 +235,7 @@ public:
 
 // ---- Pre-shared keys ----
 
-class TLSV13Extension_PSKKeyExchangeMode : public TLSV13Extension<TLSV13Extension_PSKKeyExchangeMode, 45> {
+class TLSV13Extension_PSKKeyExchangeMode : public TLSV13Extension<TLSV13Extension_PSKKeyExchangeMode, ExtensionType::pskKeyExchangeModes> {
 public:
     class PskKeyExchangeModes : public zvtsslDissector_8Bits {  // 0 the key alone, 1 with a key exchange
     public:
@@ -246,7 +250,7 @@ public:
 };
 
 // Binder k belongs to identity k. The codec does not compare their counts.
-class TLSV13Extension_PreSharedKey_ClientHello : public TLSV13Extension<TLSV13Extension_PreSharedKey_ClientHello, 41> {
+class TLSV13Extension_PreSharedKey_ClientHello : public TLSV13Extension<TLSV13Extension_PreSharedKey_ClientHello, ExtensionType::preSharedKey> {
 public:
     class PskIdentity : public TLSV13Element<PskIdentity> {
     public:
@@ -266,7 +270,7 @@ public:
     static constexpr auto body = list(&TLSV13Extension_PreSharedKey_ClientHello::identities, &TLSV13Extension_PreSharedKey_ClientHello::binders);
 };
 
-class TLSV13Extension_PreSharedKey_ServerHello : public TLSV13Extension<TLSV13Extension_PreSharedKey_ServerHello, 41> {
+class TLSV13Extension_PreSharedKey_ServerHello : public TLSV13Extension<TLSV13Extension_PreSharedKey_ServerHello, ExtensionType::preSharedKey> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_PreSharedKey_ServerHello")
     zvtsslDissector_16Bits selected_identity;  // index into the client's identities
@@ -274,7 +278,7 @@ public:
 };
 
 // The value is part of a NewSessionTicket alone; 0 stands for the empty body of the other messages.
-class TLSV13Extension_EarlyDataIndication : public TLSV13Extension<TLSV13Extension_EarlyDataIndication, 42> {
+class TLSV13Extension_EarlyDataIndication : public TLSV13Extension<TLSV13Extension_EarlyDataIndication, ExtensionType::earlyData> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_EarlyDataIndication")
     zvtsslDissector_32Bits max_early_data_size;
@@ -293,7 +297,7 @@ public:
 
 // ---- Certificates ----
 
-class TLSV13Extension_PostHandshakeAuth : public TLSV13Extension<TLSV13Extension_PostHandshakeAuth, 49> {
+class TLSV13Extension_PostHandshakeAuth : public TLSV13Extension<TLSV13Extension_PostHandshakeAuth, ExtensionType::postHandshakeAuth> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_PostHandshakeAuth")
     zvtsslDissector_Opaque content;  // empty, unless a peer sent something
@@ -302,7 +306,7 @@ public:
     void decodeBody(zvtsslData& data);
 };
 
-class TLSV13Extension_CertificateAuthorities : public TLSV13Extension<TLSV13Extension_CertificateAuthorities, 47> {
+class TLSV13Extension_CertificateAuthorities : public TLSV13Extension<TLSV13Extension_CertificateAuthorities, ExtensionType::certificateAuthorities> {
 public:
     class DistinguishedName : public TLSV13Element<DistinguishedName> {
     public:
@@ -315,7 +319,7 @@ public:
     static constexpr auto body = list(&TLSV13Extension_CertificateAuthorities::authorities);
 };
 
-class TLSV13Extension_OIDFilters : public TLSV13Extension<TLSV13Extension_OIDFilters, 48> {
+class TLSV13Extension_OIDFilters : public TLSV13Extension<TLSV13Extension_OIDFilters, ExtensionType::oidFilters> {
 public:
     class OIDFilter : public TLSV13Element<OIDFilter> {
     public:
@@ -330,7 +334,8 @@ public:
 };
 
 // The stapled answer beside a certificate. An empty body leaves `status` as it was.
-class TLSV13Extension_StatusRequest_CertificateEntry : public TLSV13Extension<TLSV13Extension_StatusRequest_CertificateEntry, 5> {
+class TLSV13Extension_StatusRequest_CertificateEntry
+    : public TLSV13Extension<TLSV13Extension_StatusRequest_CertificateEntry, ExtensionType::statusRequest> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_StatusRequest_CertificateEntry")
     TLSV10CertificateStatus status;

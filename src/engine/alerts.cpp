@@ -1,6 +1,7 @@
 #include "engine/alerts.h"
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "codec/records.h"
@@ -11,8 +12,6 @@
 
 namespace {
 
-constexpr int peerClosed = -10022;
-
 // What a fatal alert of the peer means to the application when it asked to be told.
 struct AlertCode {
     std::uint32_t description;
@@ -20,13 +19,13 @@ struct AlertCode {
     int code;
 };
 constexpr AlertCode alertCodes[] = {
-    {Alert::unexpectedMessage, "Alert : SSL_Unexpected_Message", -10011},
-    {Alert::badRecordMac, "Alert : SSL_Bad_Record_Mac", -10012},
-    {Alert::handshakeFailure, "Alert : SSL_Handshake_Failure", -10016},
-    {Alert::badCertificate, "Alert : SSL_Bad_Certificate", -10015},
-    {Alert::noApplicationProtocol, "Alert : SSL_No_Application_Protocol", -10033},
+    {Alert::unexpectedMessage, "Alert : SSL_Unexpected_Message", Code::Engine::badMessage},
+    {Alert::badRecordMac, "Alert : SSL_Bad_Record_Mac", Code::Engine::badMac},
+    {Alert::handshakeFailure, "Alert : SSL_Handshake_Failure", Code::Engine::badPeer},
+    {Alert::badCertificate, "Alert : SSL_Bad_Certificate", Code::Engine::certificateRefused},
+    {Alert::noApplicationProtocol, "Alert : SSL_No_Application_Protocol", Code::Engine::noApplicationProtocol},
 };
-constexpr AlertCode otherAlert = {0, "Other Fatal Alert", -10032};
+constexpr AlertCode otherAlert = {0, "Other Fatal Alert", Code::Engine::otherFatalAlert};
 
 const AlertCode& findAlertCode(std::uint32_t description) {
     for (const AlertCode& row : alertCodes) {
@@ -82,7 +81,7 @@ int SSLV3Protocol::ProcessAlertMsg() {
         shp->decodeCurrentRecord(alert);
     } catch (const ZVTException& exception) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        failWithAlert(*this, Alert::handshakeFailure, -10011, "bad decode");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "bad decode");
     }
     shp->recordLength = 0;
     const std::uint32_t alertLevel = alert.level.get(), description = alert.description.get();
@@ -101,7 +100,7 @@ int SSLV3Protocol::ProcessAlertMsg() {
         } catch (const ZVTSSLIOEventException&) {
             traceMessage("close_notify could not be answered");  // the peer has gone, or does not read any more
         }
-        return peerClosed;
+        return Code::Engine::peerClosed;
     }
     if (alertLevel == Alert::warning) {
         traceMessage("Alert_Warning message received", ZVTTraceMask::failure);
@@ -123,15 +122,15 @@ int SSLV3Protocol::ProcessAlertMsg() {
     }
     const AlertCode& meaning = findAlertCode(description);
     traceMessage(meaning.text, ZVTTraceMask::failure);
-    return connection.environment->alertSpecificError ? meaning.code : peerClosed;
+    return connection.environment->alertSpecificError ? meaning.code : Code::Engine::peerClosed;
 }
 
 int SSLV3Protocol::RcvCertificateStatus() {
-    failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvCertificateStatus message illegal");
+    failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "RcvCertificateStatus message illegal");
 }
 
 int SSLV3Protocol::RcvNewSessionTicket() {
-    failWithAlert(*this, Alert::handshakeFailure, -10011, "RcvNewSessionTicket message illegal");
+    failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "RcvNewSessionTicket message illegal");
 }
 
 int SSLV3Protocol::SendNewSessionTicket() {

@@ -1,16 +1,16 @@
 // How a handshake up to TLS 1.2 starts, and how it is taken up again after an event.
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
 #include "record/flight.h"
 #include "state/connection.h"
+#include "state/states.h"
 
 namespace {
-
-constexpr std::uint32_t established = 4;
 
 // An event ends the call with its code; everything else goes on to the export.
 template <class Work>
@@ -25,29 +25,28 @@ int answerEvents(Work&& work) {
 
 int refuse(const char* reason) {
     traceMessage(reason, ZVTTraceMask::failure);
-    return RecordCode::internal;
+    return Code::internal;
 }
 
 }  // namespace
 
 int SSLV3Protocol::Handshake(int how) {
-    enum Mode { clientWithV2Hello, server, serverThatAsks, serverThatRequires, client };
-    if (how < clientWithV2Hello || how > client) {
+    if (how < HandshakeMode::clientWithV2Hello || how > HandshakeMode::client) {
         traceMessage("UNKNOWN_ERROR set: unknown handshake type.", ZVTTraceMask::failure);
-        return -99;
+        return Code::unknown;
     }
-    if (how == server || how == serverThatAsks || how == serverThatRequires) {
+    if (how == HandshakeMode::server || how == HandshakeMode::serverThatAsks || how == HandshakeMode::serverThatRequires) {
         shp->isServer = true;
-        shp->certificateRequested = how != server;
-        if (how == serverThatRequires) {
+        shp->certificateRequested = how != HandshakeMode::server;
+        if (how == HandshakeMode::serverThatRequires) {
             shp->clientAuthRequired = true;
             shp->clientCertificateReceived = false;
         }
     }
     return answerEvents([&] {
-        if (how == client)
+        if (how == HandshakeMode::client)
             return ClientHandshake();
-        if (how != clientWithV2Hello)
+        if (how != HandshakeMode::clientWithV2Hello)
             return ServerHandshake();
         const int result = SendV2ClientHello();
         return result < 0 ? result : Receive();
@@ -58,7 +57,7 @@ int SSLV3Protocol::ClientHandshake() {
     if (shp->tls13FallbackPending) {
         // The TLS 1.3 engine has sent the hello, and the server's answer to it waits.
         shp->lastSentType = HandshakeType::clientHello;
-        ChangeState(1);
+        ChangeState(state_Negotiate);
         shp->handshakeFlight->nextFlight();
     } else if (const int result = SendClientHello(true); result < 0) {
         return result;
@@ -76,15 +75,14 @@ int SSLV3Protocol::Handshake() {
         return refuse("Not allowed for V2");
     if (!shp->isUsingNonBlockingHandshakes())
         return refuse("Not enabled");
-    enum Waiting { wantsRead = 3, wantsWrite = 4, validationPending = 5, validationFinished = 6 };
     const int waiting = shp->connection->state;
-    if (waiting < wantsRead || waiting > validationFinished)
+    if (waiting < ConnectionState::wantRead || waiting > ConnectionState::wantHandshake)
         return refuse("bad state");
     return answerEvents([&] {
         if (shp->output.writeBlocked()) {
             if (const int result = writeBlockedFragments(*shp); result <= 0)
-                return result == 0 ? int{RecordCode::peerClosed} : result;
+                return result == 0 ? Code::Engine::peerClosed : result;
         }
-        return shp->state == established ? 0 : Receive();
+        return shp->state == state_Connect ? 0 : Receive();
     });
 }

@@ -10,6 +10,7 @@
 
 #include "certificate/peerchain.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/handshake.h"
 #include "codec/numbers.h"
@@ -21,10 +22,10 @@
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
-constexpr int badPeer = -10016;
 constexpr std::uint32_t headerSize = 4;
 using VerifyData = std::array<std::uint8_t, 36>;  // SSLv3 fills it, TLS uses 12 bytes
 
@@ -52,13 +53,13 @@ int SSLV3Protocol::SendChangeCipherSpec() {
     if (const int result = SendNewSessionTicket(); result < 0)
         return result;
     if (const int result = MakeReadWriteKeys(); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? -99 : result, "keys could not be made");
+        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "keys could not be made");
 
     // Sealed under the old keys. It waits in the queue for this side's Finished.
     const std::uint8_t one = 1;
     sealRecord(*shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
     if (const int result = UpdateWriteKey(); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? -99 : result, "write keys could not be used");
+        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "write keys could not be used");
 
     if (!sendsFirstFinished(*shp))
         return 0;
@@ -76,16 +77,16 @@ int SSLV3Protocol::RcvChangeCipherSpec() {
     try {
         shp->decodeCurrentRecord(message);
     } catch (const ZVTException&) {
-        failWithAlert(*this, Alert::decodeError, -10011, "bad decode");
+        failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "bad decode");
     }
     shp->recordLength = 0;
     if (message.type.get() != 1)
-        failWithAlert(*this, Alert::illegalParameter, -10011, "bad change cipher spec");
+        failWithAlert(*this, Alert::illegalParameter, Code::Engine::badMessage, "bad change cipher spec");
     if (shp->handshakeMessages.getRemaining() != 0)
-        failWithAlert(*this, Alert::unexpectedMessage, -10011, "handshake data before change cipher spec");
-    ChangeState(3);
+        failWithAlert(*this, Alert::unexpectedMessage, Code::Engine::badMessage, "handshake data before change cipher spec");
+    ChangeState(state_FinishedPending);
     if (const int result = UpdateReadKey(); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? -99 : result, "read keys could not be used");
+        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "read keys could not be used");
     return 0;
 }
 
@@ -93,7 +94,7 @@ int SSLV3Protocol::SendFinished(bool record) {
     VerifyData verifyData;
     std::uint32_t length = 0;
     if (const int result = MakeFinishMessage(true, verifyData, &length); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? -99 : result, "Finished could not be made");
+        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "Finished could not be made");
     (shp->isServer ? shp->serverVerifyData : shp->clientVerifyData).assign(length, verifyData.data());
 
     std::array<std::uint8_t, headerSize + sizeof(VerifyData)> message{HandshakeType::finished, 0, 0, static_cast<std::uint8_t>(length)};
@@ -103,23 +104,23 @@ int SSLV3Protocol::SendFinished(bool record) {
         SaveV3Msg(true, message.data(), size);
     shp->lastSentType = HandshakeType::finished;
     const int result = WriteHskMsg(message.data(), size);
-    return result > 0 ? 0 : result == 0 ? int{RecordCode::peerClosed} : result;
+    return result > 0 ? 0 : result == 0 ? Code::Engine::peerClosed : result;
 }
 
 int SSLV3Protocol::RcvFinished() {
     if (const int result = checkMissingStaple(); result != 0)
-        return result > 0 ? -10015 : result;
+        return result > 0 ? Code::Engine::certificateRefused : result;
 
     VerifyData expected;
     std::uint32_t length = 0;
     if (const int result = MakeFinishMessage(false, expected, &length); result != 0)
-        return result > 0 ? -99 : result;
+        return result > 0 ? Code::unknown : result;
     const ZVTASNCBuffer message(shp->recordData, shp->recordLength);
     if (message.getLength() != headerSize + length)
-        failWithAlert(*this, Alert::decodeError, -10011, "Finished has a wrong length");
+        failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "Finished has a wrong length");
     const ZVTASNCBuffer received = message.sub(headerSize, length);
     if (!equalInConstantTime(received, ZVTASNCBuffer(expected.data(), length)))
-        failWithAlert(*this, Alert::handshakeFailure, badPeer, "Finish is not as expected");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "Finish is not as expected");
     (shp->isServer ? shp->clientVerifyData : shp->serverVerifyData).assign(length, received.getValue());
 
     SSLV3Handshake taken;
@@ -131,7 +132,7 @@ int SSLV3Protocol::RcvFinished() {
         shp->handshakeBuffer.append(shp->postFinishedMessages);
         shp->postFinishedMessages.clear();
     }
-    ChangeState(4);
+    ChangeState(state_Connect);
     cacheSession(*shp);
     if (nextProtocolDue) {
         if (const int result = SendNextProtocol(true); result < 0)

@@ -1,5 +1,6 @@
 #include "engine/protocol.h"
 
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/handshake.h"
 #include "codec/numbers.h"
@@ -10,7 +11,7 @@ namespace {
 
 // For every operation that the version in use does not have.
 [[noreturn]] void throwUnsupported() {
-    throwError<ZVTSSLException>(-29);
+    throwError<ZVTSSLException>(Code::internal);
 }
 
 }  // namespace
@@ -41,8 +42,7 @@ int SSLProtocol::SendAlert(std::uint8_t, std::uint8_t) {
 }
 
 int SSLV3Protocol::SaveV3Msg(bool, const std::uint8_t* bytes, int length) {
-    constexpr std::uint8_t helloRequest = 0;  // stands in no transcript
-    if (length != 0 && bytes[0] != helloRequest)
+    if (length != 0 && bytes[0] != HandshakeType::helloRequest)
         shp->handshakeBuffer.append(static_cast<unsigned>(length), bytes);
     return length;
 }
@@ -55,7 +55,7 @@ int SSLV3Protocol::PeekHandshakeFromSHP(SSLV3Handshake& message) {
     try {
         shp->decodeCurrentRecord(message);
     } catch (const zvtsslDissectorException&) {
-        failWithAlert(*this, Alert::decodeError, -10011, "mesg too small");
+        failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "mesg too small");
     }
     return static_cast<int>(shp->recordLength);
 }

@@ -13,6 +13,7 @@
 #include "record/recordread.h"
 #include "record/recordwrite.h"
 #include "state/handle.h"
+#include "state/states.h"
 
 class SSLProtocolManager;
 class SSLV3HeartBeat;
@@ -54,7 +55,7 @@ public:
     virtual bool isKindOf(const ZVTString& name) const { return name == getClassName(); }  // the exact own name only
     virtual ZVTString getClassName() const { return "SSLProtocol"; }
     virtual bool isVersionId(int id) const { return id == getVersionId(); }
-    virtual int getVersionId() const { return 0; }  // 0 up to TLS 1.2, 34 TLS 1.3, -10 DTLS 1.0, -12 DTLS 1.2
+    virtual int getVersionId() const { return VersionId::upToTLS12; }
 
     SSLHandle* const shp;
     SSLProtocolManager* const manager;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/extensions.h"
 #include "codec/handshake.h"
@@ -44,7 +45,7 @@ std::shared_ptr<SSLProtocolManager> SSLProtocolManager::Create(SSLHandle* handle
     std::shared_ptr<SSLProtocolManager> manager(new SSLProtocolManager(handle));
     manager->d_protocol = manager->makeProtocol(handle->enabledProtocols);
     if (!manager->d_protocol)
-        throwError<ZVTSSLException>(402, "No protocol could be enabled");
+        throwError<ZVTSSLException>(ZVT_ERROR_NO_CIPHERS, "No protocol could be enabled");
     return manager;
 }
 
@@ -65,7 +66,7 @@ SSLProtocol& SSLProtocolManager::current() const {
 void SSLProtocolManager::resetInitialProtocol(std::uint32_t protocolMask) {
     std::shared_ptr<SSLProtocol> protocol = makeProtocol(protocolMask);
     if (!protocol)
-        throwError<ZVTSSLException>(402, "No protccol could be enabled");
+        throwError<ZVTSSLException>(ZVT_ERROR_NO_CIPHERS, "No protccol could be enabled");
     d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
 }
 
@@ -102,7 +103,7 @@ int SSLProtocolManager::setProtocol(ProtocolVersion offered) {
         out << "Version mis-match, receiving " << std::hex << int(offered.major) << int(offered.minor) << " but only support (mask) " << mask;
     });
     current().SendAlert(Alert::fatal, Alert::handshakeFailure);
-    throwError<ZVTSSLException>(-10001, "no matching");
+    throwError<ZVTSSLException>(Code::Engine::noCiphers, "no matching");
 }
 
 void SSLProtocolManager::pushProtocol(std::shared_ptr<SSLProtocol> protocol) {
@@ -114,7 +115,7 @@ void SSLProtocolManager::pushProtocol(std::shared_ptr<SSLProtocol> protocol) {
     if (getRetiredProtocolCount() > d_handle->connection->environment->renegotiationLimit) {
         traceMessage("too many renegotiations");
         current().SendAlert(Alert::fatal, Alert::handshakeFailure);
-        throwError<ZVTSSLException>(-10011, "bad decode");
+        throwError<ZVTSSLException>(Code::Engine::badMessage, "bad decode");
     }
 }
 
@@ -139,7 +140,7 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
     try {
         offered.assign(*extension);
     } catch (const ZVTException&) {
-        failWithAlert(current(), Alert::decodeError, -10016, "Supported versions badly formated");
+        failWithAlert(current(), Alert::decodeError, Code::Engine::badPeer, "Supported versions badly formated");
     }
 
     // The client's order decides, not ours. What the connection allows counts here: the handle's own mask may be narrowed already.
@@ -156,5 +157,5 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
     }
     d_handle->handshakeBuffer.append(d_handle->recordLength, d_handle->recordData);
     current().SendAlert(Alert::fatal, Alert::handshakeFailure);
-    throwError<ZVTSSLException>(-10001, "no matching protocols");
+    throwError<ZVTSSLException>(Code::Engine::noCiphers, "no matching protocols");
 }

@@ -1,12 +1,14 @@
 #include "engine/renegotiation.h"
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "engine/protocolmanager.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
@@ -18,7 +20,7 @@ constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
         protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
     else
         protocol.SendAlert(Alert::warning, Alert::noRenegotiation);
-    throwError<ZVTSSLException>(-10011, text);
+    throwError<ZVTSSLException>(Code::Engine::badMessage, text);
 }
 
 bool allowsAnyRenegotiation(const SSLHandle& shp) {
@@ -106,7 +108,7 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
         refuse(protocol, "Renegotiation not allowed.");
     }
     if (shp.version.major != 3)
-        failWithAlert(protocol, Alert::unexpectedMessage, -10011, "Handshake restarted with different protocol.");
+        failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Handshake restarted with different protocol.");
 
     const bool certificateRequested = shp.certificateRequested;
     shp.Reset();
@@ -124,22 +126,21 @@ int SSLV3Protocol::SendHelloRequest() {
     constexpr std::uint8_t message[] = {0, 0, 0, 0};
     if (WriteHskMsg(message, sizeof message) != sizeof message) {
         traceMessage("SendHelloRequest bad return", ZVTTraceMask::failure);
-        return -10016;
+        return Code::Engine::badPeer;
     }
     shp->lastSentType = 0;
     return 0;
 }
 
 int SSLV3Protocol::ReHandshake() {
-    constexpr int wantsRead = 3, wantsWrite = 4;
     const int waiting = shp->connection->state;
-    if (shp->isUsingNonBlockingHandshakes() && (waiting == wantsRead || waiting == wantsWrite))
+    if (shp->isUsingNonBlockingHandshakes() && (waiting == ConnectionState::wantRead || waiting == ConnectionState::wantWrite))
         return Handshake();  // one is under way already
     try {
         if (shp->isServer)
             return SendHelloRequest();
         shp->Reset();
-        ChangeState(1);
+        ChangeState(state_Negotiate);
         shp->renegotiating = true;
         SendClientHello(false);
         return Receive();

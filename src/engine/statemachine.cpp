@@ -8,6 +8,7 @@
 #include <string>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/handshake.h"
 #include "codec/numbers.h"
@@ -17,20 +18,9 @@
 #include "engine/renegotiation.h"
 #include "record/codes.h"
 #include "state/connection.h"
+#include "state/states.h"
 
 namespace {
-
-enum State : std::uint32_t {
-    state_Initial,
-    state_Negotiate,
-    state_ChangeCipherSpecPending,
-    state_FinishedPending,
-    state_Connect,
-    state_ConnectedNegotiate,
-    state_ConnectedChangeCipherSpecPending,
-    state_ConnectedFinishedPending,
-    stateCount
-};
 
 constexpr const char* stateNames[stateCount] = {
     "state_Initial", "state_Negotiate",          "state_ChangeCipherSpecPending",          "state_FinishedPending",
@@ -58,14 +48,14 @@ struct Step {
     int capacity;
     bool& done;
 
-    [[noreturn]] void reject(const char* text) const { failWithAlert(protocol, Alert::unexpectedMessage, -10011, text); }
+    [[noreturn]] void reject(const char* text) const { failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, text); }
 };
 
 int requireSuccess(const Step& step, int result, const char* text) {
     if (result >= 0)
         return result;
     // Most operations have told the peer what was wrong. The others leave it to this line: a handshake never ends without an alert.
-    const bool silent = result == RecordCode::peerClosed || result == RecordCode::socketFailed;
+    const bool silent = result == Code::Engine::peerClosed || result == Code::Engine::ioFailed;
     if (!silent && !step.shp.hasFailed)
         step.protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
     throwError<ZVTSSLException>(result, text);
@@ -76,13 +66,13 @@ int requireSuccess(const Step& step, int result, const char* text) {
 ProtocolVersion getHelloVersion(const Step& step) {
     constexpr std::uint32_t headerAndVersion = 6;
     if (step.shp.recordLength < headerAndVersion)
-        failWithAlert(step.protocol, Alert::decodeError, -10011, "hello too short");
+        failWithAlert(step.protocol, Alert::decodeError, Code::Engine::badMessage, "hello too short");
     return {step.shp.recordData[4], step.shp.recordData[5]};
 }
 
 int continueWithAgreedVersion(const Step& step, int (SSLProtocol::*processHello)(), const char* failure) {
     if (step.shp.version.major != 3)
-        failWithAlert(step.protocol, Alert::protocolVersion, -10011, "V3 hello, has to have 3 as major.");
+        failWithAlert(step.protocol, Alert::protocolVersion, Code::Engine::badMessage, "V3 hello, has to have 3 as major.");
     const std::shared_ptr<SSLProtocol> agreed = step.shp.protocolManager->getProtocol();
     requireSuccess(step, ((*agreed).*processHello)(), failure);
     step.done = true;
@@ -130,13 +120,12 @@ int restartWithClientHello(const Step& step) {
 
 // ---- Certificates: a chain that is refused gets the same alert from both sides ----
 
-constexpr int crlNotAvailable = -34;
-
 int takeServerCertificate(const Step& step) {
     const int result = step.protocol.RcvCertificate();
     if (result >= 0)
         return result;
-    failWithAlert(step.protocol, Alert::badCertificate, result == crlNotAvailable ? result : -10015, "Expected certificate but rc was negative");
+    failWithAlert(step.protocol, Alert::badCertificate, result == Code::noDirectory ? result : Code::Engine::certificateRefused,
+                  "Expected certificate but rc was negative");
 }
 
 int takeClientCertificate(const Step& step) {
@@ -148,21 +137,21 @@ int takeClientCertificate(const Step& step) {
     if (result >= 0)
         return result;
     shp.clientCertificateReceived = false;
-    const std::string reason = result == crlNotAvailable ? "ZVTSUITE_ERROR_BAD_CRL" : std::to_string(result);
-    failWithAlert(step.protocol, Alert::badCertificate, result == crlNotAvailable ? result : -10015,
+    const std::string reason = result == Code::noDirectory ? "ZVTSUITE_ERROR_BAD_CRL" : std::to_string(result);
+    failWithAlert(step.protocol, Alert::badCertificate, result == Code::noDirectory ? result : Code::Engine::certificateRefused,
                   "V3 certificate receive ended with negative return code:" + reason);
 }
 
 int takeClientKeyExchange(const Step& step) {
     if (step.shp.clientAuthRequired && !step.shp.clientCertificateReceived)
-        failWithAlert(step.protocol, Alert::handshakeFailure, -10015, "No Client Certificate when Critical");
+        failWithAlert(step.protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "No Client Certificate when Critical");
     return requireSuccess(step, step.protocol.RcvClientKeyExchange(), "RcvClientKeyExchange bad return.");
 }
 
 int takeCertificateStatus(const Step& step) {
     const int result = step.protocol.RcvCertificateStatus();
     if (result < 0)
-        failWithAlert(step.protocol, Alert::handshakeFailure, -10011, "Expected certificatestatus but rc was negative");
+        failWithAlert(step.protocol, Alert::handshakeFailure, Code::Engine::badMessage, "Expected certificatestatus but rc was negative");
     return result;
 }
 
@@ -218,7 +207,7 @@ bool isClientCertificateDue(const SSLHandle& shp) {
 enum Role { client, server };
 
 struct MessageRule {
-    State state;  // 5, 6 and 7 obey the rules of 1, 2 and 3
+    HandshakeState state;  // 5, 6 and 7 obey the rules of 1, 2 and 3
     Role role;
     std::uint8_t type;
     bool (*inOrder)(const SSLHandle&);
@@ -285,7 +274,7 @@ constexpr MessageRule messageRules[] = {
 };
 
 // What is answered to everything that has no rule.
-const char* getRefusal(State state, Role role) {
+const char* getRefusal(HandshakeState state, Role role) {
     switch (state) {
         case state_Initial:
             return role == server ? "Data was not V3 client hello" : "Data was not V3 hello request";
@@ -300,7 +289,7 @@ const char* getRefusal(State state, Role role) {
     }
 }
 
-int takeHandshakeMessage(const Step& step, State state) {
+int takeHandshakeMessage(const Step& step, HandshakeState state) {
     const Role role = step.shp.isServer ? server : client;
     const std::uint8_t type = step.shp.recordData[0];
     for (const MessageRule& rule : messageRules) {
@@ -319,11 +308,11 @@ int takeApplicationData(const Step& step) {
     if (!isPeerProven(step.shp))
         step.reject("Application data of a peer that has yet to prove its certificate.");
     const int count = step.protocol.SSL_Read(step.buffer, step.capacity);
-    step.done = count != RecordCode::emptyRecord;
+    step.done = count != Code::Engine::emptyRecord;
     return count;
 }
 
-const char* getContentRefusal(State state) {
+const char* getContentRefusal(HandshakeState state) {
     switch (state) {
         case state_Initial:
             return "Initial header did not have handshake content";
@@ -348,17 +337,17 @@ void SSLV3Protocol::ChangeState(std::uint32_t requested) {
 
 int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {
     const Step step{*this, *shp, buffer, capacity, done};
-    const auto current = static_cast<State>(shp->state);
-    const State state = current > state_Connect ? static_cast<State>(current - state_Connect) : current;
+    const auto current = static_cast<HandshakeState>(shp->state);
+    const HandshakeState state = current > state_Connect ? static_cast<HandshakeState>(current - state_Connect) : current;
 
     switch (shp->recordHeader[0]) {
         case ContentType::handshake: {
             const int length = ReadMsg();
-            if (length == RecordCode::emptyRecord)
+            if (length == Code::Engine::emptyRecord)
                 return length;
             if (length <= 0) {  // the socket would block, or the peer has gone
                 done = true;
-                return length == 0 ? RecordCode::peerClosed : length;
+                return length == 0 ? Code::Engine::peerClosed : length;
             }
             return takeHandshakeMessage(step, state);
         }

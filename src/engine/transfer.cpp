@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "engine/alerts.h"
@@ -10,11 +11,9 @@
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/frame.h"
+#include "state/states.h"
 
 namespace {
-
-constexpr std::uint32_t established = 4;
-constexpr int badBufferSize = -100, wrongState = -21;
 
 bool isKnownContent(std::uint8_t type) {
     return type >= 20 && type <= 23;
@@ -33,28 +32,28 @@ int takeForeignBytes(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) 
     if (shp.isServer && shp.enabledProtocols == ProtocolMask::SSLV2)
         traceMessage("Only SSLv2 Enabled and ZVT_SSLV2HELLO_SERVER_ENALBE set to false");
     protocol.SendAlert(Alert::fatal, Alert::unexpectedMessage);
-    return RecordCode::badMessage;
+    return Code::Engine::badMessage;
 }
 
 int receiveRecords(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
     SSLHandle& shp = *protocol.shp;
     for (;;) {
         const int next = protocol.GetV3Header();
-        if (next == RecordCode::badMessage)
+        if (next == Code::Engine::badMessage)
             return takeForeignBytes(protocol, buffer, length);
-        if (next == RecordCode::otherVersion)
+        if (next == Code::Engine::otherVersion)
             protocol.SendAlert(Alert::fatal, Alert::protocolVersion);
-        if (next < 0 && next != RecordCode::emptyRecord)
+        if (next < 0 && next != Code::Engine::emptyRecord)
             return next;
 
         const std::uint8_t type = shp.recordHeader[0];
         if (type == ContentType::alert) {
-            if (const int result = protocol.ProcessAlertMsg(); result < 0 && result != RecordCode::emptyRecord)
+            if (const int result = protocol.ProcessAlertMsg(); result < 0 && result != Code::Engine::emptyRecord)
                 return result;
             continue;
         }
         if (!isKnownContent(type))
-            failWithAlert(protocol, Alert::unexpectedMessage, -10011, "RFC 5246 SSL_Unexpected_Message");
+            failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "RFC 5246 SSL_Unexpected_Message");
 
         bool done = false;
         const int result = protocol.StateMachine(buffer, length, done);
@@ -68,7 +67,7 @@ void sendAlertFor(SSLV3Protocol& protocol, const ZVTException& exception) {
     if (protocol.shp->hasFailed)
         return;
     if (dynamic_cast<const ZVTSSLException*>(&exception) != nullptr) {
-        if (exception.getExtra() != RecordAlert::none)
+        if (exception.getExtra() != noAlert)
             protocol.SendAlert(Alert::fatal, static_cast<std::uint8_t>(exception.getExtra()));
     } else if (dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr) {
         protocol.SendAlert(Alert::fatal, Alert::decodeError);
@@ -86,9 +85,9 @@ int SSLV3Protocol::Receive() {
 int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
     if (shp->hasFailed)
-        return wrongState;
-    if (shp->state == established && shp->isUsingNonBlockingHandshakes() && !shp->pendingData.empty())
-        return RecordCode::wantWrite;  // data of the application waits to be sent first
+        return Code::wrongState;
+    if (shp->state == state_Connect && shp->isUsingNonBlockingHandshakes() && !shp->pendingData.empty())
+        return Code::wantWrite;  // data of the application waits to be sent first
     try {
         return receiveRecords(*this, buffer, length);
     } catch (const ZVTException& exception) {
@@ -106,28 +105,27 @@ int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
 
 int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
     const EnvironmentHandle& environment = *shp->connection->environment;
-    const bool connected = shp->state >= established && !shp->hasFailed;
+    const bool connected = shp->state >= state_Connect && !shp->hasFailed;
     if (!environment.useIoEvents) {
         if (!connected)
-            return wrongState;
-        return length == 0 ? badBufferSize : SSL_Write(data, length, ContentType::applicationData);
+            return Code::wrongState;
+        return length == 0 ? Code::badBufferSize : SSL_Write(data, length, ContentType::applicationData);
     }
     if (length > static_cast<int>(shp->maxRecordPlaintext))
-        return badBufferSize;
+        return Code::badBufferSize;
 
-    if (environment.useIoEventsHandshake && shp->state != established && !shp->hasFailed) {
+    if (environment.useIoEventsHandshake && shp->state != state_Connect && !shp->hasFailed) {
         // A handshake is under way: keep the data and drive the handshake on.
         if (length != 0) {
             shp->pendingData.emplace_back(static_cast<unsigned>(length), data);
             shp->pendingWriteLength = static_cast<std::uint32_t>(length);
         }
-        constexpr int wantsRead = 3, wantsWrite = 4;
-        shp->connection->state = shp->output.writeBlocked() ? wantsWrite : wantsRead;
+        shp->connection->state = shp->output.writeBlocked() ? ConnectionState::wantWrite : ConnectionState::wantRead;
         const int result = Handshake();
-        return result < 0 || length == 0 ? result : int{RecordCode::wantWrite};
+        return result < 0 || length == 0 ? result : Code::wantWrite;
     }
     if (!connected)
-        return wrongState;
+        return Code::wrongState;
 
     // In this order: sealed records, data kept back, new data. Whatever blocks throws the want-write event.
     if (shp->output.writeBlocked()) {
@@ -142,7 +140,7 @@ int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
     }
     if (length == 0) {  // finishes an earlier write that was blocked
         const auto written = static_cast<int>(std::exchange(shp->pendingWriteLength, 0));
-        return written != 0 ? written : badBufferSize;
+        return written != 0 ? written : Code::badBufferSize;
     }
     shp->pendingWriteLength = static_cast<std::uint32_t>(length);
     const int result = SSL_Write(data, length, ContentType::applicationData);

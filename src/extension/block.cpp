@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
 #include "codec/extensions.h"
 #include "engine/alerts.h"
 
 namespace {
 constexpr unsigned lengthSize = 2;
-constexpr int badMessage = -10011;
 }  // namespace
 
 std::vector<HelloExtension> splitExtensionBlock(SSLProtocol& protocol, ZVTASNCBuffer block) {
     zvtsslData data(block);
     if (block.getLength() < lengthSize || peekNumber(data, lengthSize) != block.getLength() - lengthSize)
-        failWithAlert(protocol, Alert::decodeError, badMessage, "Bad Extension len in handshake content");
+        failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, "Bad Extension len in handshake content");
     data.advance(lengthSize);
 
     std::vector<HelloExtension> list;
@@ -23,7 +23,7 @@ std::vector<HelloExtension> splitExtensionBlock(SSLProtocol& protocol, ZVTASNCBu
         try {
             extension.decode(data);
         } catch (const zvtsslDissectorException&) {
-            failWithAlert(protocol, Alert::decodeError, badMessage, "Extension Len Bad");
+            failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, "Extension Len Bad");
         }
         list.push_back({extension.extension_type.get(), block.sub(start, data.getPosition() - start)});
     } while (data.getRemaining() != 0);

@@ -3,9 +3,11 @@
 #include "certificate/list.h"
 #include "certificate/peerchain.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/crypto/utility.h"
 #include "cms/trust/ocsp.h"
 #include "cms/trust/validation.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "extension/methods.h"
 #include "state/connection.h"
@@ -13,14 +15,11 @@
 
 namespace {
 
-enum StatusType : std::uint32_t { ocsp = 1, ocspMulti = 2 };
-constexpr int badMessage = -10011;
-constexpr int revoked = 575032, undetermined = 575061;  // what an answer says
 constexpr const char* invalidStatus = "RcvCertificateStatus invalid";
 
 // No alert goes out here: TLS 1.3 sends them in its own way.
 [[noreturn]] void refuseStatus(Alert::Description description, const char* text) {
-    throwError<ZVTSSLException>(badMessage, text, description);
+    throwError<ZVTSSLException>(Code::Engine::badMessage, text, description);
 }
 
 // Judges answers about the peer's certificates and leaves the good ones as marks for the validation that follows.
@@ -45,11 +44,11 @@ public:
                 for (ZVTValidator& validator : validators())
                     validator.KnownOCSPRevocationResponses[count() - 1 - index] = true;
                 return;
-            case undetermined:
+            case ZVTError::Chain::revocationUndetermined:
                 traceMessage("ZVTVAL_ERR_REVOCATIONSTATUS_UNDETERMINED", ZVTTraceMask::failure);
                 validators().front().unknownRevocationSubject += ZVTASNUtility::getRFC2253String(certificate.subject());
                 return;
-            case revoked:
+            case ZVTError::Chain::revoked:
                 refuseStatus(Alert::badCertificate, revokedText);
             default:
                 refuseStatus(Alert::badCertificateStatusResponse, "ocspResponse.validateNotRevoked failed");
@@ -144,11 +143,11 @@ int TLSV10Protocol::SendCertificateStatus() {
 
     TLSV10CertificateStatus status;
     if (shp->statusRequestAccepted) {
-        status.status_type.set(ocsp);
+        status.status_type.set(StatusType::ocsp);
         status.response.setValue(standby);
         TLSExtnMethod::CSR(shp, this).generateOCSPResponse(status);
     } else {
-        status.status_type.set(ocspMulti);
+        status.status_type.set(StatusType::ocspMulti);
         TLSExtnMethod::MCSR(shp, this).generateOCSPResponse(status);
         if (status.responses.empty())
             status.responses.addChild(zvtsslDissector_Length3ByteVector()).setValue(standby);
@@ -158,7 +157,7 @@ int TLSV10Protocol::SendCertificateStatus() {
 }
 
 int TLSV10Protocol::RcvCertificateStatus() {
-    const auto refuse = [this](const char* text) { failWithAlert(*this, Alert::handshakeFailure, badMessage, text); };
+    const auto refuse = [this](const char* text) { failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, text); };
     if (!shp->statusRequestAcknowledged && !shp->statusRequestV2Acknowledged)
         refuse("RcvCertificateStatus message not expected");
     shp->certificateStatusReceived = true;
@@ -168,7 +167,7 @@ int TLSV10Protocol::RcvCertificateStatus() {
     if (!status)
         refuse("mesg too small");
 
-    if (status->status_type.get() == ocsp) {
+    if (status->status_type.get() == StatusType::ocsp) {
         if (!shp->statusRequestAcknowledged)
             refuse("CSR not expected");
         TLSExtnMethod::CSR(shp, this).verifyOCSPResponse(*status);
@@ -177,7 +176,6 @@ int TLSV10Protocol::RcvCertificateStatus() {
             refuse("MSR not expected");
         TLSExtnMethod::MCSR(shp, this).verifyOCSPResponse(*status);
     }
-    constexpr int badCertificate = -10015;
     const int verdict = validateKeptPeerChain(*shp);
-    return verdict > 0 ? badCertificate : verdict;
+    return verdict > 0 ? Code::Engine::certificateRefused : verdict;
 }

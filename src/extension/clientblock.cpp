@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
 #include "extension/block.h"
 #include "extension/table.h"
 #include "state/connection.h"
@@ -9,8 +10,6 @@
 #include "zvtssl.h"
 
 namespace {
-
-constexpr int badMessage = -10011, noRenegotiationInfo = -10028;
 
 ZVTBuffer buildRequest(SSLProtocol& protocol, ProtocolLevel level) {
     SSLHandle& shp = *protocol.shp;
@@ -41,15 +40,16 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolL
         int code;
         const char* text;
     } rules[] = {
-        {ProtocolLevel::TLSV10, ER::type, environment.extendedRandomCritical, badMessage, "Did not get ER Reply from Server"},
+        {ProtocolLevel::TLSV10, ER::type, environment.extendedRandomCritical, Code::Engine::badMessage, "Did not get ER Reply from Server"},
         // A server that resumes a session does not repeat the name.
-        {ProtocolLevel::TLSV10, SNI::type, settings.serverNameRequestCritical && session.newSession, badMessage, "Did not get SN Reply from Server"},
+        {ProtocolLevel::TLSV10, SNI::type, settings.serverNameRequestCritical && session.newSession, Code::Engine::badMessage,
+         "Did not get SN Reply from Server"},
         {ProtocolLevel::TLSV10, EMS::type, (settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret,
          ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, "Did not get EMS Extension Reply from Server"},
         {ProtocolLevel::TLSV10, ETM::type, (settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac,
          ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, "Did not get ETM Extension Reply from Server"},
         // On a protected connection a ServerHello without it could be that of another handshake, spliced in.
-        {ProtocolLevel::SSLV3, RI::type, environment.renegotiationCriticalClient || shp.renegotiation_protected, noRenegotiationInfo,
+        {ProtocolLevel::SSLV3, RI::type, environment.renegotiationCriticalClient || shp.renegotiation_protected, Code::Engine::noRenegotiationInfo,
          "Did not get RI Reply from Server"},
     };
     for (const auto& rule : rules) {
@@ -79,7 +79,7 @@ int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block
             if (isKnown && method->level == level)
                 method->parseExtensionReply(protocol, reply.bytes);
             else if (!isKnown && level == version && !isDatagram(protocol))
-                failWithAlert(protocol, Alert::illegalParameter, badMessage, "Unknown Extension in Reply from Server");
+                failWithAlert(protocol, Alert::illegalParameter, Code::Engine::badMessage, "Unknown Extension in Reply from Server");
         }
         checkMissingReplies(protocol, version, level, replies);
         if (level == ProtocolLevel::TLSV10)

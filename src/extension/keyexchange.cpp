@@ -11,8 +11,6 @@ namespace TLSExtnMethod {
 
 namespace {
 
-constexpr std::uint32_t providerFipsModeOn = 575;
-constexpr int noCommonSignature = 447;
 using Pairs = ZVTSigAlgList::Values;
 
 struct SuiteB {
@@ -82,7 +80,7 @@ ZVTBuffer SA::parseExtensionRequest(ZVTASNCBuffer extension) {
             shp.peerSignatureAlgorithms.push_back(offered);
     }
     if (isJudged && !allowed.empty() && shp.peerSignatureAlgorithms.empty())
-        refuse(Alert::handshakeFailure, "No matching allowed sigalg", noCommonSignature);
+        refuse(Alert::handshakeFailure, "No matching allowed sigalg", ZVT_ERROR_CERTIFICATE_INVALIDSIGALG);
     return {};
 }
 
@@ -121,7 +119,7 @@ ZVTBuffer EC_NC::parseExtensionRequest(ZVTASNCBuffer extension) {
 
     const SuiteB suiteB(environment());
     const bool safeCurves =
-        !suiteB.any() && environment().qorFipsMode != providerFipsModeOn && (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
+        !suiteB.any() && environment().qorFipsMode != ZVT_QOR_FIPS_MODE_PROCESSING_ON && (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
     const auto isAccepted = [&](std::uint32_t group) {
         using namespace NamedGroup;
         switch (group) {

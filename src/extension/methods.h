@@ -5,7 +5,9 @@
 
 #include "cms/base/trace.h"
 #include "codec/certificate.h"
+#include "codec/codes.h"
 #include "codec/extensions.h"
+#include "codec/numbers.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "state/settings.h"
@@ -59,8 +61,8 @@ protected:
     SSLHandle& shp;
     SSLProtocol& protocol;
 
-    [[noreturn]] void refuse(Alert::Description description, const char* text, int code = -10011, const char* file = __builtin_FILE(),
-                             int line = __builtin_LINE());
+    [[noreturn]] void refuse(Alert::Description description, const char* text, int code = Code::Engine::badMessage,
+                             const char* file = __builtin_FILE(), int line = __builtin_LINE());
     const EnvironmentHandle& environment() const;
     SecureSocSettings& settings() const;
     ZvtSSLSession& session() const { return *shp.session; }
@@ -70,7 +72,7 @@ protected:
     Codec decode(ZVTASNCBuffer bytes, const char* refusal, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
         if (std::optional<Codec> codec = tryDecode<Codec>(bytes))
             return std::move(*codec);
-        refuse(Alert::decodeError, refusal, -10011, file, line);
+        refuse(Alert::decodeError, refusal, Code::Engine::badMessage, file, line);
     }
     // The data of an extension, at least so many bytes.
     ZVTBuffer readBody(ZVTASNCBuffer extension, const char* refusal, unsigned minimum = 0);
@@ -100,7 +102,7 @@ public:
     static constexpr std::uint32_t type = Type;
 };
 
-class SNI : public Method<0> {  // server_name
+class SNI : public Method<ExtensionType::serverName> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::SNI", "TLSExtnMethod::OBJECT")
@@ -113,7 +115,7 @@ private:
     ZVTBuffer selectKeys(const ZVTBuffer& name, const ZVTBuffer& previousName);
 };
 
-class MFL : public Method<1> {  // max_fragment_length
+class MFL : public Method<ExtensionType::maxFragmentLength> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::MFL", "TLSExtnMethod::OBJECT")
@@ -125,7 +127,7 @@ private:
     void takeSize(ZVTASNCBuffer extension, const char* badLength);
 };
 
-class TCA : public Method<3> {  // trusted_ca_keys
+class TCA : public Method<ExtensionType::trustedCaKeys> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::TCA")
@@ -134,7 +136,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class CSR : public Method<5> {  // status_request
+class CSR : public Method<ExtensionType::statusRequest> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::CSR", "TLSExtnMethod::OBJECT")
@@ -149,7 +151,7 @@ public:
     void generateOCSPResponse(TLSV10CertificateStatus& status);
 };
 
-class EC_NC : public Method<10> {  // supported_groups
+class EC_NC : public Method<ExtensionType::supportedGroups> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::EC_NC", "TLSExtnMethod::OBJECT")
@@ -157,7 +159,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class EC_PF : public Method<11> {  // ec_point_formats
+class EC_PF : public Method<ExtensionType::ecPointFormats> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::EC_PF", "TLSExtnMethod::OBJECT")
@@ -169,7 +171,7 @@ private:
     void checkFormats(ZVTASNCBuffer extension);
 };
 
-class SA : public Method<13> {  // signature_algorithms
+class SA : public Method<ExtensionType::signatureAlgorithms> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::SA", "TLSExtnMethod::OBJECT")
@@ -178,7 +180,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class ALPN : public Method<16> {  // application_layer_protocol_negotiation
+class ALPN : public Method<ExtensionType::alpn> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::ALPN")
@@ -187,7 +189,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class MCSR : public Method<17> {  // status_request_v2
+class MCSR : public Method<ExtensionType::statusRequestV2> {  // status_request_v2
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::MCSR", "TLSExtnMethod::OBJECT")
@@ -200,7 +202,7 @@ public:
     void generateOCSPResponse(TLSV10CertificateStatus& status);
 };
 
-class PADDING : public Method<21> {
+class PADDING : public Method<ExtensionType::padding> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::PADDING")
@@ -208,7 +210,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class ETM : public Method<22> {  // encrypt_then_mac
+class ETM : public Method<ExtensionType::encryptThenMac> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::ETM")
@@ -217,7 +219,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class EMS : public Method<23> {  // extended_master_secret
+class EMS : public Method<ExtensionType::extendedMasterSecret> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::EMS")
@@ -226,7 +228,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class LTS : public Method<26> {  // long_term_support
+class LTS : public Method<ExtensionType::longTermSupport> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::LTS")
@@ -238,7 +240,7 @@ private:
     void restrictConnection();
 };
 
-class ST : public Method<35> {  // session_ticket
+class ST : public Method<ExtensionType::sessionTicket> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::ST")
@@ -250,7 +252,7 @@ private:
     void openTicket(ZVTASNCBuffer ticket);
 };
 
-class SV : public Method<43> {  // supported_versions of a hello up to TLS 1.2
+class SV : public Method<ExtensionType::supportedVersions> {  // supported_versions of a hello up to TLS 1.2
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::SV")
@@ -258,7 +260,7 @@ public:
     void parseExtensionReply(ZVTASNCBuffer extension) override;
 };
 
-class ER : public Method<100> {  // extended random
+class ER : public Method<ExtensionType::extendedRandom> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::ER", "TLSExtnMethod::OBJECT")
@@ -267,7 +269,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class NPN : public Method<13172> {  // next_protocol_negotiation
+class NPN : public Method<ExtensionType::nextProtocolNegotiation> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::NPN", "TLSExtnMethod::OBJECT")
@@ -276,7 +278,7 @@ public:
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
-class RI : public Method<0xFF01> {  // renegotiation_info
+class RI : public Method<ExtensionType::renegotiationInfo> {
 public:
     using Method::Method;
     ZVT_KINDS("TLSExtnMethod::RI", "TLSExtnMethod::OBJECT")

@@ -1,16 +1,16 @@
 // How a server reads the extensions of a ClientHello and answers them.
 
 #include "certificate/keys.h"
+#include "codec/codes.h"
 #include "extension/block.h"
 #include "extension/table.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
 using namespace TLSExtnMethod;
-
-constexpr int badMessage = -10011;
 
 class RequestWalk {
 public:
@@ -77,8 +77,7 @@ void selectKeyWithoutName(SSLProtocol& protocol) {
     const SecureSocSettings& settings = shp.connection->settings;
     if (settings.serverNameKeyMap.isEmpty() || !shp.session->serverNameAcknowledged.empty())
         return;
-    constexpr int serverRole = 1;
-    if (const int result = cms_setSSLKey(settings.keyLabel, serverRole, shp); result != 0)
+    if (const int result = cms_setSSLKey(settings.keyLabel, KeyRole::server, shp); result != 0)
         failWithAlert(protocol, Alert::handshakeFailure, result, "");
 }
 
@@ -86,7 +85,7 @@ void selectKeyWithoutName(SSLProtocol& protocol) {
 ZVTBuffer answerMissingRenegotiationInfo(SSLProtocol& protocol) {
     SSLHandle& shp = *protocol.shp;
     if (shp.renegotiation_protected)
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage, "No RI Extension received when in RI protected mode");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "No RI Extension received when in RI protected mode");
     if (shp.renegotiating || !shp.renegotiationScsvReceived)
         return {};
     return RI(&shp, &protocol).parseExtensionRequest({});
@@ -126,7 +125,7 @@ ZVTBuffer answerRequest(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuf
     if (!walk.has(RI::type))
         reply.append(answerMissingRenegotiationInfo(protocol));
     if (shp.connection->environment->renegotiationCriticalClient && !shp.renegotiation_protected)
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage,
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       "we did not get into  RI protected mode and renegotiation_indication_critical_client is set");
     return makeExtensionBlock(reply);
 }

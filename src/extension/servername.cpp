@@ -3,12 +3,11 @@
 #include "certificate/keys.h"
 #include "extension/methods.h"
 #include "state/connection.h"
+#include "state/states.h"
 
 namespace TLSExtnMethod {
 
-namespace {
-constexpr int serverRole = 1;  // of cms_setSSLKey
-}
+namespace {}
 
 ZVTBuffer SNI::getExtensionRequest() {
     ZvtSSLSession& offered = session();
@@ -100,7 +99,7 @@ ZVTBuffer SNI::selectKeys(const ZVTBuffer& name, const ZVTBuffer& previousName) 
                 shp.localKeyRecord = key;
             return {};  // a resumption does not repeat the name
         }
-        if (cms_setSSLKey(ZVTString(label), serverRole, shp) != 0)
+        if (cms_setSSLKey(ZVTString(label), KeyRole::server, shp) != 0)
             refuse(Alert::illegalParameter, "SN Name found but could not set key");
     }
     if (!session().newSession)

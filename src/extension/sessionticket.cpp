@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "certificate/testers.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "extension/methods.h"
 #include "session/ticket.h"
@@ -96,7 +97,7 @@ int TLSV10Protocol::SendNewSessionTicket() {
 
 int TLSV10Protocol::RcvNewSessionTicket() {
     if (shp->isServer || !shp->clientTicketExpected)
-        failWithAlert(*this, Alert::handshakeFailure, -10011, "session_ticket not expected");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "session_ticket not expected");
     SSLV3Handshake message;
     GetHandshakeFromSHP(message);
     const ZVTBuffer body = message.hs_body.getValue();
@@ -110,7 +111,7 @@ int TLSV10Protocol::RcvNewSessionTicket() {
     }
     const auto content = TLSExtnMethod::tryDecode<TLSV10NewSessionTicket>(body);
     if (!content)
-        failWithAlert(*this, Alert::decodeError, -10011, "session_ticket Not valid");
+        failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "session_ticket Not valid");
 
     ZvtSSLSession& session = *shp->session;
     session.ticketSession = content->ticket.length != 0;

@@ -1,5 +1,6 @@
 // supported_versions in a hello up to TLS 1.2: the client lists them one by one; the server answers in the hello itself.
 
+#include "codec/codes.h"
 #include "codec/tls13extensions.h"
 #include "extension/methods.h"
 #include "state/connection.h"
@@ -17,7 +18,7 @@ ZVTBuffer SV::getExtensionRequest() {
             request.versions.emplace_back(3u, minor);
     }
     if (request.versions.empty())
-        throwError<ZVTSSLException>(-21, "No supported version from the api.");
+        throwError<ZVTSSLException>(Code::wrongState, "No supported version from the api.");
     return encodeExtension(request);
 }
 

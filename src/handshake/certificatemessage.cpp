@@ -7,8 +7,10 @@
 #include "certificate/testers.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "handshake/certificatesignatures.h"
 #include "handshake/messages.h"
 #include "state/connection.h"
@@ -16,10 +18,6 @@
 #include "state/environment.h"
 
 namespace {
-
-constexpr int refused = -2, badMessage = -10011, badChain = -10015, noKeyForIt = -10002, keyTooShort = -10003, badCertificate = -10004;
-constexpr int notCompliant = 403, invalidSignatureAlgorithm = 447;  // public
-constexpr std::int32_t incorrectCurve = 575072, incorrectKeySize = 575073;
 
 // What the key exchange does with the server's key.
 struct KeyUse {
@@ -53,10 +51,10 @@ bool hasLongKeys(const SSLHandle& shp, const SSLCertificateList& chain) {
     const std::int32_t minimum = shp.connection->settings.minRsaKeySize;
     if (minimum == 0 || SSLCertificateMinRSAKeySizeTester(chain, static_cast<std::uint32_t>(minimum))())
         return true;
-    shp.connection->lastValidationError = incorrectKeySize;
+    shp.connection->lastValidationError = ZVTError::Chain::incorrectKeySize;
     traceMessage([&](std::ostream& out) {
         out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
-            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << incorrectKeySize << ")";
+            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << ZVTError::Chain::incorrectKeySize << ")";
     });
     return false;
 }
@@ -81,7 +79,7 @@ int sendChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
 int sendNoCertificate(SSLV3Protocol& protocol) {
     SSLHandle& shp = *protocol.shp;
     if (shp.isServer)
-        failWithAlert(protocol, Alert::handshakeFailure, noKeyForIt, "server without a certificate");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::noCertificate, "server without a certificate");
     shp.certificateOwed = false;
     traceMessage("NO CERTIFICATE.");
     if (protocol.level() != ProtocolLevel::SSLV3)
@@ -115,7 +113,7 @@ void checkIdentity(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const ZVTBuffer& before = shp.session->peerCertificate;
     if (shp.renegotiating && !before.empty() && shp.connection->environment->renegotiationPeerIdentityCheck &&
         !(ZVTASNCBuffer(before) == chain.getDER(0)))
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage, "Peer has changed; Renegotiation not allowed.");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "Peer has changed; Renegotiation not allowed.");
 }
 
 // 0 when each certificate has signed the one before it and the last one leads straight to a trust point.
@@ -133,7 +131,7 @@ int checkChainLinks(const SSLHandle& shp, const SSLCertificateList& chain) {
     for (unsigned i = 1; i < count; ++i) {
         if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
             report("bad peer cert chain at ", static_cast<int>(i), i);
-            return refused;
+            return Code::noCertificate;
         }
     }
     const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
@@ -141,11 +139,11 @@ int checkChainLinks(const SSLHandle& shp, const SSLCertificateList& chain) {
         ZVTASNCertificateContainer path;
         if (const int status = shp.connection->d_valManagerPtr->buildChain(last, path); status != 0) {
             report("Peer supplied cert chain not valid, err = ", status, count - 1);
-            return refused;
+            return Code::noCertificate;
         }
         if (path.empty() || path.size() > 2) {
             report("Bad peer supplied chain length = ", static_cast<int>(path.size()), count - 1);
-            return refused;
+            return Code::noCertificate;
         }
     }
     traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
@@ -157,13 +155,13 @@ int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     if (chain.count() > static_cast<unsigned>(shp.connection->environment->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
-        return refused;
+        return Code::noCertificate;
     }
     if (!fitsTLSV13(shp, chain))
-        failWithAlert(protocol, Alert::handshakeFailure, noKeyForIt, "Certificate not Compliant with TLS 1.3");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::noCertificate, "Certificate not Compliant with TLS 1.3");
     if (!SSLCertificateValidECPublicKeyTester(chain)()) {
         traceMessage("SSLCertificateValidECPublicKeyTester test failed");
-        return refused;
+        return Code::noCertificate;
     }
     return 0;
 }
@@ -172,16 +170,16 @@ int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
 int keepPeer(SSLHandle& shp, const SSLCertificateList& chain) {
     shp.peerCertificateChain = chain.getChain();
     if (!shp.isServer && !mayServeKeyExchange(shp, chain))
-        return noKeyForIt;
+        return Code::Engine::noCertificate;
     if (!hasLongKeys(shp, chain))
-        return refused;
+        return Code::noCertificate;
     if (shp.connection->environment->checkPeerCertChain) {
         if (const int result = checkChainLinks(shp, chain); result != 0)
             return result;
     }
     shp.peerPublicKey.emplace();
     const int result = cms_getCertPublicKey(chain.getDER(0), *shp.peerPublicKey);
-    return result > 0 ? badChain : result;
+    return result > 0 ? Code::Engine::certificateRefused : result;
 }
 
 }  // namespace
@@ -192,11 +190,11 @@ int SSLV3Protocol::SendCertificate() {
         return sendNoCertificate(*this);
     SSLCertificateList chain(own);
     if (!hasLongKeys(*shp, chain))
-        failWithAlert(*this, Alert::badCertificate, keyTooShort, "own RSA key too short");
+        failWithAlert(*this, Alert::badCertificate, Code::Engine::unusableCertificate, "own RSA key too short");
     if (!fitsTLSV13(*shp, chain))
-        failWithAlert(*this, Alert::handshakeFailure, noKeyForIt, "Certificate not Compliant with TLS 1.3");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::noCertificate, "Certificate not Compliant with TLS 1.3");
     if (shp->isServer && !mayServeKeyExchange(*shp, chain))
-        failWithAlert(*this, Alert::handshakeFailure, noKeyForIt, "own certificate may not serve this key exchange");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::noCertificate, "own certificate may not serve this key exchange");
 
     chain.includeRoot = !shp->connection->settings.certificateMessageNoRoot;
     chain.includeChain = !shp->connection->settings.certificateMessageNoChain;
@@ -223,7 +221,7 @@ int TLSV12Protocol::SendCertificate() {
         return SSLV3Protocol::SendCertificate();
     const SSLCertificateList chain(own);
     if (!fitsTLSV13(*shp, chain))
-        failWithAlert(*this, Alert::handshakeFailure, notCompliant, "Certificate not Compliant with TLS 1.3");
+        failWithAlert(*this, Alert::handshakeFailure, ZVT_ERROR_NO_CERTIFICATE, "Certificate not Compliant with TLS 1.3");
     const EnvironmentHandle& environment = *shp->connection->environment;
     const SignaturePairs& pairs = shp->isServer ? shp->peerSignatureAlgorithms : shp->certificateRequestAlgorithms;
     const unsigned tested = environment.strictSigAlg ? chain.count() : 1;
@@ -232,7 +230,7 @@ int TLSV12Protocol::SendCertificate() {
         const bool taken =
             shp->isServer && pairs.empty() ? isSignedUnderCommonPair(certificate, environment) : isSignedUnder(certificate, pairs, environment);
         if (!taken || !fitsSuiteB(certificate, environment))
-            failWithAlert(*this, Alert::handshakeFailure, invalidSignatureAlgorithm, "No matching alg for certificate ");
+            failWithAlert(*this, Alert::handshakeFailure, ZVT_ERROR_CERTIFICATE_INVALIDSIGALG, "No matching alg for certificate ");
     }
     return SSLV3Protocol::SendCertificate();
 }
@@ -243,12 +241,12 @@ int SSLV3Protocol::RcvCertificate() {
     zvtsslDissector_Length3ByteVector list;
     constexpr const char* malformed = "Badly formated handshake message";
     readFields(
-        *this, [&] { list.decode(body); }, Alert::decodeError, badMessage, malformed);
+        *this, [&] { list.decode(body); }, Alert::decodeError, Code::Engine::badMessage, malformed);
     if (body.getRemaining() != 0)
-        failWithAlert(*this, Alert::decodeError, badMessage, malformed);
+        failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, malformed);
     if (list.length == 0) {
         if (!shp->isServer)
-            failWithAlert(*this, Alert::badCertificate, badChain, "server without a certificate");
+            failWithAlert(*this, Alert::badCertificate, Code::Engine::certificateRefused, "server without a certificate");
         shp->certificateOwed = false;
         shp->clientCertificateReceived = false;
         takeMessage(*this);
@@ -261,7 +259,7 @@ int SSLV3Protocol::RcvCertificate() {
         return result;
     shp->session->peerCertificate = ZVTBuffer(chain.getDER(0));
     if (const int result = validatePeerChain(*shp, chain, PeerChainRules::beforeTLS13); result != 0)
-        return result < 0 ? result : badChain;
+        return result < 0 ? result : Code::Engine::certificateRefused;
     if (const int result = keepPeer(*shp, chain); result != 0)
         return result;
     takeMessage(*this);
@@ -280,8 +278,8 @@ int TLSV12Protocol::RcvCertificate() {
         traceMessage([&](std::ostream& out) { out << " Checking Signature Alg on: " << ZVTASNUtility::getRFC2253String(certificate.subject()); });
         if (!isSignedUnder(certificate, accepted, environment) || !fitsSuiteB(certificate, environment)) {
             traceMessage("!goodtogo");
-            shp->connection->lastValidationError = incorrectCurve;
-            return badCertificate;
+            shp->connection->lastValidationError = ZVTError::Chain::incorrectCurve;
+            return Code::Engine::badCertificate;
         }
     }
     return result;

@@ -6,6 +6,8 @@
 
 #include "certificate/keys.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "handshake/messages.h"
 #include "handshake/signatures.h"
 #include "state/connection.h"
@@ -13,8 +15,6 @@
 #include "state/environment.h"
 
 namespace {
-
-constexpr int badMessage = -10011, unsupportedCertificate = -10006, applicationRefused = -4;
 
 enum CertificateType : unsigned char { rsaSign = 1, dssSign = 2, ecdsaSign = 64 };
 
@@ -50,9 +50,9 @@ Request readRequest(SSLV3Protocol& protocol) {
                 request.pairs.decode(body);
             request.names.decode(body);
         },
-        Alert::decodeError, badMessage, malformed);
+        Alert::decodeError, Code::Engine::badMessage, malformed);
     if (body.getRemaining() != 0 || request.pairs.length % 2 != 0)
-        failWithAlert(protocol, Alert::decodeError, badMessage, malformed);
+        failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, malformed);
     return request;
 }
 
@@ -60,7 +60,7 @@ void requireType(SSLV3Protocol& protocol, const Request& request, CertificateTyp
     const ZVTASNCBuffer types = request.types.value;
     protocol.shp->certificateOwed = std::find(types.begin(), types.end(), type) != types.end();
     if (!protocol.shp->certificateOwed)
-        failWithAlert(protocol, Alert::unsupportedCertificate, unsupportedCertificate, refusal);
+        failWithAlert(protocol, Alert::unsupportedCertificate, Code::Engine::unsupportedCertificate, refusal);
 }
 
 // Lets the application choose the own certificate for the authorities named.
@@ -68,8 +68,8 @@ int chooseCertificate(SSLV3Protocol& protocol, ZVTASNCBuffer names) {
     if (names.empty())
         traceMessage("Empty DN List");
     const int result = cms_processServerIssuersList(*protocol.shp, names);
-    if (result == applicationRefused)
-        failWithAlert(protocol, Alert::handshakeFailure, applicationRefused, "Application abort handshake.");
+    if (result == Code::badCertificate)
+        failWithAlert(protocol, Alert::handshakeFailure, Code::badCertificate, "Application abort handshake.");
     if (result != 0)
         throwError<ZVTSSLException>(result, "no certificate could be chosen", Alert::handshakeFailure);
     protocol.shp->certificateRequested = true;

@@ -4,8 +4,11 @@
 #include <array>
 
 #include "cms/asn1/certificate.h"
+#include "cms/base/errors.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/keyexchange.h"
+#include "codec/numbers.h"
 #include "handshake/keyexchange.h"
 #include "handshake/messages.h"
 #include "handshake/signatures.h"
@@ -15,17 +18,12 @@
 
 namespace {
 
-constexpr int badMessage = -10011, badCertificate = -10015, badPeer = -10016, badSignatureAlgorithm = -10004, undecipherable = -16,
-              cryptoFailed = -36;
-constexpr int invalidSignatureAlgorithm = 447;       // public
-constexpr int incorrectSignatureAlgorithm = 575074;  // a validation error
-
 // ---- Up to TLS 1.1 ----
 
 // H(master, pad2, H(messages, master, pad1))
 ZVTBuffer hashLikeSSLV3(std::unique_ptr<ZVTKRYDigestAlgorithm> algorithm, const SSLHandle& shp, unsigned padLength) {
     if (!algorithm)
-        throwError<ZVTSSLException>(cryptoFailed, "digest not offered");
+        throwError<ZVTSSLException>(Code::cryptoFailed, "digest not offered");
     std::array<unsigned char, 48> pad1, pad2;
     pad1.fill(0x36);
     pad2.fill(0x5C);
@@ -63,20 +61,20 @@ int receiveLegacyProof(SSLV3Protocol& protocol) {
     SSLV3CertificateVerify proof;
     constexpr const char* malformed = "Badly formated handshake message";
     readFields(
-        protocol, [&] { proof.decode(body); }, Alert::decodeError, badMessage, malformed);
+        protocol, [&] { proof.decode(body); }, Alert::decodeError, Code::Engine::badMessage, malformed);
     if (body.getRemaining() != 0)
-        failWithAlert(protocol, Alert::decodeError, badMessage, malformed);
+        failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, malformed);
     switch (checkLegacySignature(*protocol.shp, proof.value, hashMessages(protocol))) {
         case LegacySignature::good:
             break;
         case LegacySignature::undecipherable:
-            failWithAlert(protocol, Alert::handshakeFailure, undecipherable, "Public decrypt failed");
+            failWithAlert(protocol, Alert::handshakeFailure, Code::badPeer, "Public decrypt failed");
         case LegacySignature::wrongLength:
-            failWithAlert(protocol, Alert::handshakeFailure, badCertificate, "Public decrypt length did not end up as SHA and MD5");
+            failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt length did not end up as SHA and MD5");
         case LegacySignature::wrongMD5:
-            failWithAlert(protocol, Alert::handshakeFailure, badCertificate, "Public decrypt msg md5 hash did not match");
+            failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt msg md5 hash did not match");
         case LegacySignature::wrongSHA1:
-            failWithAlert(protocol, Alert::handshakeFailure, badCertificate, "Public decrypt msg Sha did not match sha hash");
+            failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt msg Sha did not match sha hash");
     }
     takeMessage(protocol);
     return enterChangeCipherSpec(protocol);
@@ -85,8 +83,8 @@ int receiveLegacyProof(SSLV3Protocol& protocol) {
 // ---- TLS 1.2 ----
 
 [[noreturn]] void refuseAlgorithms(SSLV3Protocol& protocol, const char* text) {
-    protocol.shp->connection->lastValidationError = incorrectSignatureAlgorithm;
-    failWithAlert(protocol, Alert::handshakeFailure, badSignatureAlgorithm, text);
+    protocol.shp->connection->lastValidationError = ZVTError::Chain::incorrectSignatureAlgorithm;
+    failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badCertificate, text);
 }
 
 // The pairs of the server's request that the own key can serve, in the server's order.
@@ -122,7 +120,7 @@ int TLSV10Protocol::RcvCertificateVerify() {
 int TLSV12Protocol::SendCertificateVerify() {
     const SignaturePairs pairs = findOwnPairs(*this);
     if (pairs.empty())
-        failWithAlert(*this, Alert::handshakeFailure, invalidSignatureAlgorithm, "No matching alg for certificate verify");
+        failWithAlert(*this, Alert::handshakeFailure, ZVT_ERROR_CERTIFICATE_INVALIDSIGALG, "No matching alg for certificate verify");
     for (SignaturePair pair : pairs) {
         HandshakeSigner signer(*shp, pair);
         if (!signer.isUsable())
@@ -147,9 +145,9 @@ int TLSV12Protocol::RcvCertificateVerify() {
     const std::uint32_t keyKind = getSignatureCode(certificate.subjectPublicKeyInfo().algorithm);
     const SignaturePairs accepted = getAcceptedSignaturePairs(*shp->connection->environment);
     if (std::ranges::find(accepted, keyKind, &SignaturePair::second) == accepted.end())
-        failWithAlert(*this, Alert::handshakeFailure, invalidSignatureAlgorithm, "No matching alg for certificate verify");
+        failWithAlert(*this, Alert::handshakeFailure, ZVT_ERROR_CERTIFICATE_INVALIDSIGALG, "No matching alg for certificate verify");
     if (!verifySignedData(shp->handshakeBuffer, proof.signature.value, proof.algorithm.hash.get(), proof.algorithm.signature.get()))
-        failWithAlert(*this, Alert::handshakeFailure, badPeer, " hash did not match");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, " hash did not match");
     takeMessage(*this);
     return enterChangeCipherSpec(*this);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
@@ -9,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint32_t renegotiationScsv = 0x00FF, fallbackScsv = 0x5600;
 constexpr const char* malformed = "Client hello badly formated";
 
 // The first method of the client's that this side knows.
@@ -21,7 +21,7 @@ int chooseCompression(SSLV3Protocol& protocol, ZVTASNCBuffer methods) {
         return 0;
     const auto* chosen = std::find_if(methods.begin(), methods.end(), [](std::uint8_t method) { return method <= deflate; });
     if (chosen == methods.end())
-        return refuseHello(protocol, Alert::handshakeFailure, HelloCode::badPeer, "client hello badly formated,- no usable compression spec");
+        return refuseHello(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "client hello badly formated,- no usable compression spec");
     if (*chosen == deflate && shp.connection->environment->serverDeflateEnable && !shp.session->longTermSupport)
         shp.pendingCompression = deflate;
     return 0;
@@ -43,7 +43,7 @@ int readV3Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
         for (zvtsslDissector* field : std::initializer_list<zvtsslDissector*>{&version, &random, &sessionId, &cipherSuites, &compressionMethods})
             field->decode(body);
     } catch (const zvtsslDissectorException&) {
-        return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, malformed);
+        return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, malformed);
     }
     std::copy_n(random.value.getValue(), shp.clientRandom.size(), shp.clientRandom.begin());
     offer.sessionId = sessionId.value;
@@ -54,9 +54,9 @@ int readV3Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
         const ZVTASNCBuffer block = offer.extensions;
         const unsigned announced = block.getLength() < lengthSize ? block.getLength() : lengthSize + (block[0] << 8 | block[1]);
         if (block.getLength() < lengthSize || announced > block.getLength())
-            return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, malformed);
+            return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, malformed);
         if (announced < block.getLength())
-            return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, "Client hello has extra data following extensions");
+            return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, "Client hello has extra data following extensions");
     }
     return chooseCompression(protocol, compressionMethods.value);
 }
@@ -76,13 +76,13 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     try {
         hello.decode(data);
     } catch (const zvtsslDissectorException&) {
-        return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, "Client hello msg too short");
+        return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, "Client hello msg too short");
     }
     const ZVTASNCBuffer specs = hello.cipher_specs.value, challenge = hello.challenge.value;
     const bool isWellFormed = data.getRemaining() == 0 && !specs.empty() && !challenge.empty() && challenge.getLength() <= longestField &&
                               hello.session_ID_length.get() <= longestField;
     if (!isWellFormed)
-        return refuseHello(protocol, Alert::decodeError, HelloCode::badPeer, malformed);
+        return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, malformed);
 
     offer.isV2Format = true;
     offer.v2CipherSpecs = ZVTBuffer(specs);
@@ -102,26 +102,26 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
 // A client marks its second attempt, made with a lower version. When this side knows a higher one, somebody has spoiled the first.
 void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     const SSLHandle& shp = *protocol.shp;
-    if (!shp.connection->environment->fallbackScsvServer || !GetIsV3CipherIncluded(fallbackScsv, offer.cipherSuites))
+    if (!shp.connection->environment->fallbackScsvServer || !GetIsV3CipherIncluded(SignallingSuite::fallback, offer.cipherSuites))
         return;
     traceMessage("fallback_SCSV_indication_detected");
     ProtocolVersion highest;
     protocol.GetHighestEnabledVersion(highest);
     if (protocol.IsBelowHighestVersion(shp.helloVersion, highest))
-        failWithAlert(protocol, Alert::inappropriateFallback, HelloCode::badMessage, "inappropriate_fallback");
+        failWithAlert(protocol, Alert::inappropriateFallback, Code::Engine::badMessage, "inappropriate_fallback");
 }
 
 void checkRenegotiationSignal(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
-    if (shp.connection->environment->renegotiationIndicationEnable && GetIsV3CipherIncluded(renegotiationScsv, offer.cipherSuites))
+    if (shp.connection->environment->renegotiationIndicationEnable && GetIsV3CipherIncluded(SignallingSuite::renegotiation, offer.cipherSuites))
         shp.renegotiationScsvReceived = true;
     if (!shp.renegotiationScsvReceived)
         return;
     if (shp.renegotiation_protected)
-        failWithAlert(protocol, Alert::handshakeFailure, HelloCode::badMessage,
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       "TLS_RENEGO_PROTECTION_REQUEST_CipherSpec is illegal as we are in RI protected mode");
     if (shp.renegotiating)
-        failWithAlert(protocol, Alert::handshakeFailure, HelloCode::badMessage,
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       "TLS_RENEGO_PROTECTION_REQUEST_CipherSpec is illegal during unprotected renegotiation");
 }
 

@@ -2,14 +2,13 @@
 //
 //   [ identity ] [ public value, behind one length byte for a curve, two for a finite field ]
 
+#include "codec/codes.h"
 #include "codec/keyexchange.h"
 #include "handshake/keyexchange.h"
 #include "handshake/messages.h"
 #include "state/handle.h"
 
 namespace {
-
-constexpr int internalError = -29, badPeer = -10016;
 
 template <class Field>
 void writeField(zvtsslData& out, ZVTASNCBuffer value) {
@@ -36,7 +35,7 @@ int sendClientKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind) {
     AgreedKey agreed;
     if (kind.agreement != Agreement::none) {
         if (!shp.keyHolder || shp.keyHolder->empty())  // the server has left its ServerKeyExchange out
-            failWithAlert(protocol, Alert::handshakeFailure, internalError, "partner key is null");
+            failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "partner key is null");
         agreed = answerServerKey(protocol, *shp.keyHolder);
         if (kind.agreement == Agreement::curve)
             writeField<ECPoint>(body, agreed.publicValue);
@@ -59,7 +58,7 @@ int receiveClientKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind) {
     if (kind.agreement != Agreement::none) {
         const ZVTBuffer value = kind.agreement == Agreement::curve ? readField<ECPoint>(protocol, body) : readField<DHParamDissector>(protocol, body);
         if (!shp.keyHolder)
-            failWithAlert(protocol, Alert::handshakeFailure, internalError, "no ephemeral key");
+            failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "no ephemeral key");
         secret = agreeWithClient(protocol, *shp.keyHolder, value);
     }
     deriveMasterSecret(protocol, makePremaster(shp, kind, secret));
@@ -78,7 +77,7 @@ int TLSV12Protocol::SendClientKeyExchange() {
 int TLSV12Protocol::SendClientKeyExchangeDHEPSK() {
     const KeyExchangeKind* kind = findKeyExchangeKind(shp->pendingCipherSpec.Kea);
     if (kind == nullptr || kind->agreement == Agreement::curve)
-        failWithAlert(*this, Alert::handshakeFailure, badPeer, "unable to process this message.");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "unable to process this message.");
     return sendClientKey(*this, *kind);
 }
 
@@ -92,6 +91,6 @@ int TLSV12Protocol::RcvClientKeyExchange() {
 int TLSV12Protocol::RcvClientKeyExchangeDHEPSK() {
     const KeyExchangeKind* kind = findKeyExchangeKind(shp->pendingCipherSpec.Kea);
     if (kind == nullptr || kind->agreement == Agreement::curve)
-        failWithAlert(*this, Alert::handshakeFailure, internalError, "bad kea alg.");
+        failWithAlert(*this, Alert::handshakeFailure, Code::internal, "bad kea alg.");
     return receiveClientKey(*this, *kind);
 }

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "cms/asn1/oid.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "engine/alerts.h"
 #include "record/keys.h"
@@ -33,8 +34,6 @@ constexpr Preference preferences[] = {
     {2, true, {x448, secp384r1, secp521r1, x25519, secp256r1}},
 };
 
-constexpr std::uint32_t providerFipsModeOn = 575;
-
 }  // namespace
 
 std::string_view getCurveOfGroup(std::uint32_t group) {
@@ -44,7 +43,7 @@ std::string_view getCurveOfGroup(std::uint32_t group) {
 
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {
     const SecureSocHandle& connection = *shp.connection;
-    return connection.settings.tlsv12SafeCurves && connection.environment->qorFipsMode != providerFipsModeOn &&
+    return connection.settings.tlsv12SafeCurves && connection.environment->qorFipsMode != ZVT_QOR_FIPS_MODE_PROCESSING_ON &&
            getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(x25519))) != nullptr;
 }
 
@@ -61,5 +60,5 @@ std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& cli
                 return group;
         }
     }
-    throwError<ZVTSSLException>(-10001, "no matching named curves", Alert::handshakeFailure);
+    throwError<ZVTSSLException>(Code::Engine::noCiphers, "no matching named curves", Alert::handshakeFailure);
 }

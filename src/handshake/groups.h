@@ -4,12 +4,10 @@
 #include <string_view>
 #include <vector>
 
+#include "codec/numbers.h"
 #include "state/forward.h"
 
 // The elliptic curves of the key exchange up to TLS 1.2.
-namespace NamedGroup {
-enum : std::uint32_t { secp256r1 = 23, secp384r1 = 24, secp521r1 = 25, x25519 = 29, x448 = 30 };
-}
 
 std::string_view getCurveOfGroup(std::uint32_t group);  // its object identifier; empty for a group that is none of the five
 inline bool isSafeCurve(std::uint32_t group) {

@@ -2,7 +2,10 @@
 
 #include "certificate/random.h"
 #include "cms/asn1/oid.h"
+#include "cms/base/errors.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -60,20 +63,18 @@ int checkSuiteB(SSLHandle& shp, const LocalKey& key) {
     const bool mode192 = environment.suiteB192Mode || environment.suiteBMode;
     if (!mode128 && !mode192)
         return 0;
-    constexpr std::uint32_t ellipticCurve = 3;
-    constexpr int incorrectCurve = 575072, incorrectAlgorithm = 575074;
     const char* reason = "Suite b and not an EC Cert";
-    int finding = incorrectAlgorithm;
-    if (key.type == ellipticCurve) {
+    int finding = ZVTError::Chain::incorrectSignatureAlgorithm;
+    if (key.type == SignatureCode::ECDSA) {
         const ZVTASNObjectID& curve = key.curve.namedCurve;
         if ((curve == ZVTASNOID::VALUE_EC_NamedCurve_secp256r1 && mode128) || curve == ZVTASNOID::VALUE_EC_NamedCurve_secp384r1)
             return 0;
         reason = "Suite b incorrect curve";
-        finding = incorrectCurve;
+        finding = ZVTError::Chain::incorrectCurve;
     }
     traceMessage(reason, ZVTTraceMask::failure);
     shp.connection->lastValidationError = finding;
-    return HelloCode::badCertificate;
+    return Code::Engine::badCertificate;
 }
 
 bool isSessionOfOtherHost(const SSLHandle& shp) {

@@ -10,19 +10,6 @@
 
 // What the hellos of both sides have in common.
 
-// What operations on hellos answer when they give up, next to the codes of the record layer.
-namespace HelloCode {
-enum : int {
-    noCipher = -10001,
-    badCertificate = -10004,
-    badMessage = -10011,
-    unsupported = -10013,
-    badPeer = -10016,
-    noRenegotiationInfo = -10028,
-    wrongSessionType = -49,
-};
-}
-
 // Sends a fatal alert, traces why, and answers the code.
 int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int code, const char* text, const char* file = __builtin_FILE(),
                 int line = __builtin_LINE());

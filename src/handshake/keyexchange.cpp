@@ -6,13 +6,16 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "handshake/signatures.h"
 #include "record/keys.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
@@ -25,8 +28,6 @@ constexpr KeyExchangeKind kinds[] = {
     {CipherSpec::ECDHE_ECDSA, false, Agreement::curve, SignatureCode::ECDSA},
     {CipherSpec::ECDHE_PSK, true, Agreement::curve, SignatureCode::none},
 };
-
-constexpr int noPreSharedKey = -10032, internalError = -29;
 
 void appendWithLength(ZVTBuffer& out, ZVTASNCBuffer bytes) {
     out.append(static_cast<unsigned char>(bytes.getLength() >> 8));
@@ -69,7 +70,7 @@ AgreedKey answerServerKey(SSLV3Protocol& protocol, const ZVTKRYKey& serverKey) {
         generator = factory.make_ECDHE_PublicKeyGenAlgorithm(curve);
     }
     if (!generator)
-        failWithAlert(protocol, Alert::handshakeFailure, internalError, "unable create alg.");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "unable create alg.");
     const ZVTKRYKeyPair own = generator->generate();
     return {getPublicValue(own.getPublicKey()), computeSecret(protocol, own.getPrivateKey(), serverKey)};
 }
@@ -85,7 +86,7 @@ ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, Z
     const ZVTBuffer& key = shp.connection->environment->preSharedKey;
     if (key.empty()) {
         traceMessage("short PSK: 0");
-        throwError<ZVTSSLException>(noPreSharedKey, "no pre-shared key", Alert::handshakeFailure);
+        throwError<ZVTSSLException>(Code::Engine::otherFatalAlert, "no pre-shared key", Alert::handshakeFailure);
     }
     ZVTBuffer zeros;
     if (agreement == Agreement::none) {
@@ -113,7 +114,7 @@ void compareIdentity(const SSLHandle& shp, ZVTASNCBuffer received) {
 
 void deriveMasterSecret(SSLV3Protocol& protocol, ZVTASNCBuffer premaster) {
     if (const int result = protocol.MakeMasterSecret(premaster); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? -99 : result, "master secret could not be made", Alert::handshakeFailure);
+        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "master secret could not be made", Alert::handshakeFailure);
 }
 
 int continueAfterClientKey(SSLV3Protocol& protocol) {
@@ -124,7 +125,6 @@ int continueAfterClientKey(SSLV3Protocol& protocol) {
 }
 
 int enterChangeCipherSpec(SSLV3Protocol& protocol) {
-    constexpr std::uint32_t changeCipherSpecPending = 2;
-    protocol.ChangeState(changeCipherSpecPending);
+    protocol.ChangeState(state_ChangeCipherSpecPending);
     return protocol.SendChangeCipherSpec();
 }

@@ -1,6 +1,7 @@
 #include "handshake/messages.h"
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/handshake.h"
 #include "record/codes.h"
 
@@ -21,7 +22,7 @@ zvtsslData getBody(SSLV3Handshake& message, const char* traceName) {
 int sendMessage(SSLV3Protocol& protocol, std::uint8_t type, ZVTFastBuffer body) {
     SSLV3Handshake message(type, std::move(body));
     const int result = protocol.SendHandshake(message);
-    return result != 0 ? result : int{RecordCode::peerClosed};
+    return result != 0 ? result : Code::Engine::peerClosed;
 }
 
 zvtsslData takeBody(SSLV3Protocol& protocol, const char* traceName) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "codec/codes.h"
 #include "codec/data.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
@@ -18,7 +19,7 @@ void takeMessage(SSLV3Protocol& protocol);
 
 // Reads fields of a body. One that ends too early is refused.
 template <class Read>
-void readFields(SSLV3Protocol& protocol, Read&& read, Alert::Description alert = Alert::handshakeFailure, int code = -10016,
+void readFields(SSLV3Protocol& protocol, Read&& read, Alert::Description alert = Alert::handshakeFailure, int code = Code::Engine::badPeer,
                 const char* text = "message has wrong length.") {
     try {
         read();

@@ -1,5 +1,6 @@
 // NextProtocol: under the new keys, the client names the application protocol that it has picked from the server's list.
 
+#include "codec/codes.h"
 #include "handshake/hello.h"
 
 int SSLV3Protocol::SendNextProtocol(bool) {
@@ -27,7 +28,7 @@ int TLSV10Protocol::RcvNextProtocol() {
     try {
         shp->decodeCurrentRecord(message);
     } catch (const ZVTException&) {
-        failWithAlert(*this, Alert::decodeError, HelloCode::badMessage, "NPN Receive Next Protocol");
+        failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "NPN Receive Next Protocol");
     }
     shp->selectedNextProtocol = message.selected_protocol.value;
     SSLV3Handshake taken;

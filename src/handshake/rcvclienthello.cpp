@@ -3,10 +3,13 @@
 //   new       ServerHello, Certificate, ServerKeyExchange, CertificateRequest, ServerHelloDone
 //   resumed   ServerHello, ChangeCipherSpec, Finished
 
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "handshake/clienthello.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
@@ -32,7 +35,7 @@ void checkPolicies(SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
     const SecureSocSettings& settings = shp.connection->settings;
     const Policy policies[] = {
-        {!shp.renegotiation_protected && shp.connection->environment->renegotiationCriticalServer, HelloCode::noRenegotiationInfo,
+        {!shp.renegotiation_protected && shp.connection->environment->renegotiationCriticalServer, Code::Engine::noRenegotiationInfo,
          "Did not get RI or SCSV from Client and we are configured as a critical RI server"},
         {!shp.emsOffered && settings.emsCritical && settings.emsServerEnable, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
          "Did not get EMS from Client and we are configured as a critical EMS server"},
@@ -49,11 +52,10 @@ void checkPolicies(SSLV3Protocol& protocol) {
 
 // Encrypt-then-MAC is for CBC suites alone, and the suite is chosen only after the extension was answered.
 void withdrawEncryptThenMac(SSLV3Protocol& protocol, ZVTBuffer& reply) {
-    constexpr std::uint32_t encryptThenMac = 22;
     SSLHandle& shp = *protocol.shp;
     if (!shp.etmNegotiated || shp.pendingCipherSpec.Cipher_Type == CipherSpec::block)
         return;
-    reply = protocol.pruneReplyExtensions(reply, encryptThenMac);
+    reply = protocol.pruneReplyExtensions(reply, ExtensionType::encryptThenMac);
     shp.etmNegotiated = shp.session->encryptThenMac = false;
 }
 
@@ -112,7 +114,7 @@ int SSLV3Protocol::RcvClientHello() {
 
     if (!session.newSession) {
         traceMessage("Resuming session");
-        ChangeState(2);
+        ChangeState(state_ChangeCipherSpecPending);
         return SendChangeCipherSpec();
     }
     traceMessage("New session");

@@ -1,6 +1,7 @@
 // Whether a server resumes the session that a client asks for.
 
 #include "certificate/testers.h"
+#include "codec/codes.h"
 #include "handshake/clienthello.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -8,8 +9,6 @@
 #include "state/environment.h"
 
 namespace {
-
-enum SessionType : int { server = 508, serverAsksCertificate = 509, serverRequiresCertificate = 594 };
 
 void continueWithFullHandshake(SSLHandle& shp, const char* reason) {
     traceMessage(reason);
@@ -32,19 +31,19 @@ void askForSessionType(SSLHandle& shp) {
     const auto callback = settings.resetSessionTypeCallback;
     if (callback == nullptr || callback == defChangeSessionType)
         return;
-    const int proposed = shp.session->peerCertificate.empty() ? server : serverAsksCertificate;
+    const int proposed = shp.session->peerCertificate.empty() ? ZVT_SERVER_SESSION : ZVT_SERVER_SESSION_WITH_CL_AUTH;
     int wanted = proposed;
     try {
         callback(&wanted, shp.session->getSessionIDBase64().c_str());
     } catch (...) {
         throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from reset session callback");
     }
-    if (proposed != server || (wanted != serverAsksCertificate && wanted != serverRequiresCertificate))
+    if (proposed != ZVT_SERVER_SESSION || (wanted != ZVT_SERVER_SESSION_WITH_CL_AUTH && wanted != ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL))
         return;
     shp.context->sidCacheManager->Delete(*shp.session);
     settings.sessionType = static_cast<std::uint32_t>(wanted);
     shp.certificateRequested = true;
-    if (wanted == serverRequiresCertificate) {
+    if (wanted == ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL) {
         shp.clientAuthRequired = true;
         shp.clientCertificateReceived = false;
     }
@@ -94,7 +93,7 @@ void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermS
     if (!hadLongTermSupport && shp.ltsNegotiated)
         return continueWithFullHandshake(shp, "Cannot resume a non Long Term Support(LTS) session with an LTS extension for resume, Full handshake");
     if (hadLongTermSupport && !session.longTermSupport)
-        failWithAlert(protocol, Alert::handshakeFailure, HelloCode::badMessage,
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       "Cannot resume a Long Term Support(LTS) session without the LTS extension.");
     if (!session.serverNameAcknowledged.empty() && !(session.serverNameAcknowledged == shp.resumedServerName))
         return continueWithFullHandshake(shp, "Cannot resume a session with different SN Extension, Full handshake");

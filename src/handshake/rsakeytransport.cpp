@@ -4,6 +4,7 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/keyexchange.h"
 #include "handshake/keyexchange.h"
 #include "handshake/messages.h"
@@ -13,8 +14,6 @@
 #include "state/connection.h"
 
 namespace {
-
-constexpr int internalError = -29, badCertificate = -10015, noCiphers = -1;
 
 bool isSSLV3(const SSLHandle& shp) {
     return shp.version == ProtocolVersion{3, 0};
@@ -46,7 +45,7 @@ int SSLV3Protocol::SendClientKeyExchange() {
     // The key of an export suite stands in keyHolder, next to that of the certificate.
     const std::optional<ZVTKRYKey>& serverKey = shp->keyHolder ? shp->keyHolder : shp->peerPublicKey;
     if (!serverKey || serverKey->empty())
-        failWithAlert(*this, Alert::handshakeFailure, internalError, "peer_CMSPublicKey");
+        failWithAlert(*this, Alert::handshakeFailure, Code::internal, "peer_CMSPublicKey");
     const ZVTBuffer premaster = makePremaster(*shp);
     zvtsslDissector_Length2ByteVector encrypted;
     encrypted.setValue(ZVTKRYUtility::encryptData_RSAPKCS(*serverKey, premaster, &getAlgorithmFactory(*shp)));
@@ -67,26 +66,26 @@ int SSLV3Protocol::RcvClientKeyExchange() {
     if (isSSLV3(*shp)) {
         encrypted = body.readRest();
         if (encrypted.empty())
-            failWithAlert(*this, Alert::decodeError, -10011, "ClientKeyExchange message too short");
+            failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "ClientKeyExchange message too short");
     } else {
         zvtsslDissector_Length2ByteVector field;
         readFields(
-            *this, [&] { field.decode(body); }, Alert::decodeError, -10011, "ClientKeyExchange message size mismatch");
+            *this, [&] { field.decode(body); }, Alert::decodeError, Code::Engine::badMessage, "ClientKeyExchange message size mismatch");
         if (body.getRemaining() != 0)
-            failWithAlert(*this, Alert::decodeError, -10011, "ClientKeyExchange message size mismatch");
+            failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "ClientKeyExchange message size mismatch");
         encrypted = std::move(field.value);
     }
     // The connection keeps the short key it has announced, whatever the environment does with its own in the meantime.
     const std::shared_ptr<ZVTRSATempKeyPair> announced = std::move(shp->temporaryRsaKey);
     if (!announced && shp->localKeyRecord == nullptr)
-        failWithAlert(*this, Alert::handshakeFailure, internalError, "no own key");
+        failWithAlert(*this, Alert::handshakeFailure, Code::internal, "no own key");
     deriveMasterSecret(*this, decryptPremaster(*shp, announced ? announced->privateKey : shp->localKeyRecord->GetPrivateKey(), encrypted));
     return continueAfterClientKey(*this);
 }
 
 int SSLV3Protocol::SendServerKeyExchange() {
     if (!shp->temporaryRsaKey)
-        failWithAlert(*this, Alert::handshakeFailure, internalError, "no temporary key");
+        failWithAlert(*this, Alert::handshakeFailure, Code::internal, "no temporary key");
     const ZVTBuffer& parameters = shp->temporaryRsaKey->parameters;
     zvtsslDissector_Length2ByteVector signature;
     signature.setValue(signLegacyHashes(*shp, hashExportParameters(*shp, parameters)));
@@ -99,7 +98,7 @@ int SSLV3Protocol::SendServerKeyExchange() {
 int SSLV3Protocol::RcvServerKeyExchange() {
     const std::uint32_t strength = shp->pendingCipherSpec.Strength;
     if (strength != CipherSpec::export40 && strength != CipherSpec::export56)
-        failWithAlert(*this, Alert::handshakeFailure, noCiphers, "Not Export CipherSuite");
+        failWithAlert(*this, Alert::handshakeFailure, Code::noCiphers, "Not Export CipherSuite");
 
     zvtsslData body = takeBody(*this, "RcvServerKeyExchange");
     ServerRSAParams parameters;
@@ -113,7 +112,7 @@ int SSLV3Protocol::RcvServerKeyExchange() {
     const ZVTASNCBuffer received = body.getBuffer();
     const LegacySignature outcome = checkLegacySignature(*shp, signature.value, hashExportParameters(*shp, received.sub(0, signedLength)));
     if (outcome != LegacySignature::good)
-        failWithAlert(*this, Alert::handshakeFailure, badCertificate, getReason(outcome));
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::certificateRefused, getReason(outcome));
     shp->keyHolder = makeRsaKey(parameters);
     return 0;
 }

@@ -8,6 +8,7 @@
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
@@ -105,6 +106,6 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
     zvtsslData encoded;
     message.encode(encoded);
     traceHello<SSLV3ClientHello>("V3 Client Hello Sent: ", encoded.getBuffer());
-    ChangeState(1);
+    ChangeState(state_Negotiate);
     return SendHandshake(message);
 }

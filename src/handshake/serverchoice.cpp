@@ -6,15 +6,15 @@
 #include "certificate/keys.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "handshake/clienthello.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
-
-constexpr int serverRole = 1;
-enum KeyType : std::uint32_t { noKey, rsaKey, dsaKey, ecKey };
 
 int checkSessionType(SSLHandle& shp) {
     switch (shp.connection->settings.sessionType) {
@@ -26,7 +26,7 @@ int checkSessionType(SSLHandle& shp) {
         case ZVT_SERVER_SESSION:
             return 0;
         default:
-            return HelloCode::wrongSessionType;
+            return Code::wrongSessionType;
     }
 }
 
@@ -38,11 +38,11 @@ bool isPssKey(const SSLHandle& shp) {
 
 bool canServe(SSLHandle& shp, ZVTASNCBuffer offer) {
     switch (getLocalKey(shp).type) {
-        case rsaKey:
+        case SignatureCode::RSA:
             return !isPssKey(shp) && ssl_Select_RSA_V3Cipher(shp, offer) >= 0;
-        case dsaKey:
+        case SignatureCode::DSA:
             return ssl_Select_DSA_V3Cipher(shp, offer) >= 0;
-        case ecKey:
+        case SignatureCode::ECDSA:
             return ssl_Select_ECDSA_V3Cipher(shp, offer) >= 0;
         default:
             return false;
@@ -53,7 +53,7 @@ bool canServe(SSLHandle& shp, ZVTASNCBuffer offer) {
 void chooseKey(SSLHandle& shp, ZVTASNCBuffer offer) {
     const std::vector<ZVTConstString> labels = shp.connection->settings.keyLabelList;
     for (const ZVTConstString& label : labels) {
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), serverRole, shp) != 0)
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, shp) != 0)
             traceMessage("bad label?", ZVTTraceMask::failure);
         if (canServe(shp, offer))
             return;
@@ -82,14 +82,14 @@ const char* findFeatureObstacle(const ZVTASNx509Extensions& extensions) {
 // Lasts for the connection: a later handshake shows the same key.
 void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
     switch (keyType) {
-        case dsaKey:
+        case SignatureCode::DSA:
             suites.pruneOffNonDSSCipherSpecs();
             break;
-        case ecKey:
+        case SignatureCode::ECDSA:
             suites.pruneOffECWithRSACipherSpecs();
             suites.pruneOffNonECCCipherSpecs();
             break;
-        case rsaKey:
+        case SignatureCode::RSA:
             suites.pruneOffECWithDSACipherSpecs();
             break;
         default:
@@ -105,7 +105,7 @@ int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer, std::uint32_t 
     if (!shp.eccSuitesAllowed)
         shp.connection->settings.cipherSuite.pruneOffECCCipherSpecs();
     // The lists of DTLS keep the suites that only an EC key can serve.
-    return keyType == rsaKey ? ssl_Select_RSA_V3Cipher(shp, offer.cipherSuites) : ssl_SelectV3Cipher(shp, offer.cipherSuites);
+    return keyType == SignatureCode::RSA ? ssl_Select_RSA_V3Cipher(shp, offer.cipherSuites) : ssl_SelectV3Cipher(shp, offer.cipherSuites);
 }
 
 }  // namespace
@@ -121,7 +121,7 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     if (shp.connection->environment->tlsFeaturesExtnEnable) {
         if (const char* const obstacle = findFeatureObstacle(key.extensions)) {
             traceMessage(obstacle, ZVTTraceMask::failure);
-            return HelloCode::badCertificate;
+            return Code::Engine::badCertificate;
         }
     }
     if (const int result = checkSuiteB(shp, key); result < 0)
@@ -133,7 +133,7 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
                       : GetIsV3CipherIncluded(getSessionSuite(session), offer.cipherSuites) ? static_cast<int>(getSessionSuite(session))
                                                                                             : -1;
     if (suite < 0)
-        return refuseHello(protocol, Alert::handshakeFailure, HelloCode::noCipher, "Could not find matching cipher.");
+        return refuseHello(protocol, Alert::handshakeFailure, Code::Engine::noCiphers, "Could not find matching cipher.");
     shp.negotiatedCipher = static_cast<std::uint32_t>(suite);
     if (session.newSession) {
         setSessionSuite(session, shp.negotiatedCipher);

@@ -2,6 +2,7 @@
 
 #include "codec/numbers.h"
 #include "handshake/hello.h"
+#include "state/states.h"
 
 int SSLV3Protocol::SendServerDone() {
     SSLV3Handshake message(HandshakeType::serverHelloDone, {});
@@ -24,6 +25,6 @@ int SSLV3Protocol::RcvServerDone() {
         if (const int result = SendCertificateVerify(); result < 0)
             return result;
     }
-    ChangeState(2);
+    ChangeState(state_ChangeCipherSpecPending);
     return SendChangeCipherSpec();
 }

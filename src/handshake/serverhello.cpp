@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
 #include "codec/hellorandom.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
@@ -10,6 +11,7 @@
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
@@ -47,7 +49,7 @@ void readServerHello(SSLV3Protocol& protocol, ServerHelloFields& fields) {
         for (zvtsslDissector* field : std::initializer_list<zvtsslDissector*>{&version, &random, &sessionId, &suite, &compression})
             field->decode(body);
     } catch (const zvtsslDissectorException&) {
-        failWithAlert(protocol, Alert::decodeError, HelloCode::badMessage, "server_hello");
+        failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, "server_hello");
     }
     std::copy_n(random.value.getValue(), shp.serverRandom.size(), shp.serverRandom.begin());
     fields = {sessionId.value, suite.get(), compression.get(), body.readRest()};
@@ -77,12 +79,12 @@ int settleSuite(SSLV3Protocol& protocol, std::uint32_t suite) {
     ZvtSSLSession& session = *shp.session;
     if (!session.newSession) {
         if (suite != getSessionSuite(session))
-            return refuseHello(protocol, Alert::illegalParameter, HelloCode::badPeer, "selected cipherspec doesn't match what's in the cache");
+            return refuseHello(protocol, Alert::illegalParameter, Code::Engine::badPeer, "selected cipherspec doesn't match what's in the cache");
     } else {
         setSessionVersion(session, shp.version);
         const std::uint8_t offer[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
         if (ssl_SelectV3Cipher(shp, {offer, sizeof offer}) < 0)
-            return refuseHello(protocol, Alert::illegalParameter, HelloCode::badPeer, "received cipherspec is not supported at this end");
+            return refuseHello(protocol, Alert::illegalParameter, Code::Engine::badPeer, "received cipherspec is not supported at this end");
         setSessionSuite(session, suite);
     }
     if (const int result = protocol.DecodeCipherSuite(suite, shp.pendingCipherSpec); result < 0)
@@ -99,7 +101,7 @@ int settleCompression(SSLV3Protocol& protocol, std::uint32_t method) {
     const bool deflateOffered = shp.connection->environment->clientDeflateEnable && !shp.session->longTermSupport;
     const bool isAllowed = shp.session->newSession ? method == 0 || (method == 1 && deflateOffered) : method == shp.session->compressionMethod;
     if (!isAllowed)
-        return refuseHello(protocol, Alert::illegalParameter, HelloCode::badPeer, "Bad compression method selected");
+        return refuseHello(protocol, Alert::illegalParameter, Code::Engine::badPeer, "Bad compression method selected");
     shp.pendingCompression = shp.session->compressionMethod = method;
     return 0;
 }
@@ -121,13 +123,13 @@ int SSLV3Protocol::SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId,
     hello.encode(body);
     body.append(extensions);
 
-    ChangeState(1);
+    ChangeState(state_Negotiate);
     SSLV3Handshake message(HandshakeType::serverHello, body.takeBuffer());
     const int result = SendHandshake(message);
     if (shp->ltsOffered && shp->ltsNegotiated) {
         if (shp->pendingCipherSpec.Suite_Hash != CipherSpec::prfSHA256) {
             traceMessage("Invalid hash algorithm for LTS: ");
-            return HelloCode::unsupported;
+            return Code::Engine::unsupported;
         }
         keepHelloHash(*shp);
     }
@@ -143,7 +145,7 @@ int SSLV3Protocol::RcvServerHello() {
     if (shp->connection->settings.ltsEnable) {
         if (shp->pendingCipherSpec.Suite_Hash != CipherSpec::prfSHA256) {
             traceMessage("Invalid hash algorithm for LTS", ZVTTraceMask::failure);
-            return HelloCode::unsupported;
+            return Code::Engine::unsupported;
         }
         keepHelloHash(*shp);
     }
@@ -164,6 +166,6 @@ int SSLV3Protocol::RcvServerHello() {
         return 0;
     }
     traceMessage("Resuming session");
-    ChangeState(2);
+    ChangeState(state_ChangeCipherSpecPending);
     return SendChangeCipherSpec();
 }

@@ -7,9 +7,12 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/keyexchange.h"
+#include "codec/numbers.h"
 #include "handshake/groups.h"
 #include "handshake/keyexchange.h"
 #include "handshake/messages.h"
@@ -20,8 +23,6 @@
 
 namespace {
 
-constexpr int internalError = -29, badMessage = -10011, badPeer = -10016, badCertificate = -10004, tooLarge = -11;
-constexpr int incorrectSignatureAlgorithm = 575074;
 constexpr unsigned namedCurve = 3;
 constexpr int largestPrime = 8192;
 
@@ -44,14 +45,14 @@ void writeFiniteFieldKey(SSLV3Protocol& protocol, zvtsslData& out) {
     SSLHandle& shp = *protocol.shp;
     const std::optional<ZVTASNDHParms>& group = shp.connection->environment->dhParams;
     if (!group)
-        failWithAlert(protocol, Alert::handshakeFailure, internalError, "no dhParms");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "no dhParms");
     if (ZVTKRYUtility::getZVTASNIntegerBits(group->prime) > largestPrime) {
         traceMessage("DH key size too large", ZVTTraceMask::failure);
-        throwError<ZVTVALException>(tooLarge);
+        throwError<ZVTVALException>(Code::badMessage);
     }
     const auto generator = getAlgorithmFactory(shp).make_DH_PublicKeyGenAlgorithm(*group);
     if (!generator)
-        failWithAlert(protocol, Alert::handshakeFailure, internalError, "unable create alg.");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "unable create alg.");
     const ZVTKRYKeyPair own = generator->generate();
     ServerRSADHParams parameters;
     parameters.setDHParams(ZVTKRYUtility::convertPublicKey(own.getPublicKey()));
@@ -65,7 +66,7 @@ void writeCurveKey(SSLV3Protocol& protocol, zvtsslData& out) {
     shp.selectedNamedGroup = TLSv12SupportedGroupSelector(shp.sharedList, shp.pendingCipherSpec.Suite_Hash, safeCurves);
     const auto generator = getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(shp.selectedNamedGroup)));
     if (!generator)
-        failWithAlert(protocol, Alert::handshakeFailure, internalError, "unable create alg.");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "unable create alg.");
     const ZVTKRYKeyPair own = generator->generate();
     ServerECDHParams parameters;
     parameters.curve_params.curve_type.set(namedCurve);
@@ -87,8 +88,8 @@ SignaturePair chooseSignature(SSLV3Protocol& protocol, std::uint32_t wanted) {
         return pair.second == wanted && isOldDSA && fitsKey(pair, keySize);
     });
     if (found == candidates.end()) {
-        shp.connection->lastValidationError = incorrectSignatureAlgorithm;
-        failWithAlert(protocol, Alert::handshakeFailure, badCertificate, "No matching alg ");
+        shp.connection->lastValidationError = ZVTError::Chain::incorrectSignatureAlgorithm;
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badCertificate, "No matching alg ");
     }
     return *found;
 }
@@ -128,20 +129,20 @@ void checkFallbackGroup(SSLV3Protocol& protocol, const ZVTTLSV13SupportedGroupsL
     std::vector<std::uint32_t> groups;
     list.getECNamedGroupListValues(groups);
     if (std::ranges::find(groups, group) == groups.end())
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage, refusal);
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, refusal);
 }
 
 void checkGroup(SSLV3Protocol& protocol, std::uint32_t group) {
     const SSLHandle& shp = *protocol.shp;
     const bool isTLSV12 = protocol.level() == ProtocolLevel::TLSV12;
     if (getCurveOfGroup(group).empty() || (isSafeCurve(group) && !isTLSV12))
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage, "unknown named curve");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "unknown named curve");
     if (isTLSV12 && shp.fellBackFromTLS13) {
         const EnvironmentHandle& environment = *shp.connection->environment;
         checkFallbackGroup(protocol, environment.supportedGroups, group, "no matching supported group after tlsv1.3 fellback");
         checkFallbackGroup(protocol, environment.supportedGroupsAllowed, group, "no matching allowed supported group after tlsv1.3 fellback");
     } else if (isSafeCurve(group) && !TLSv12SafeCurvesSupported(shp)) {
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage,
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       group == NamedGroup::x25519 ? "tlsv1.2 client did not request x25519" : "tlsv1.2 client did not request x448");
     }
 }
@@ -149,9 +150,10 @@ void checkGroup(SSLV3Protocol& protocol, std::uint32_t group) {
 ZVTKRYKey readCurveKey(SSLV3Protocol& protocol, zvtsslData& body) {
     ServerECDHParams parameters;
     readFields(
-        protocol, [&] { parameters.curve_params.curve_type.decode(body); }, Alert::decodeError, badMessage, "Badly formated handshake message");
+        protocol, [&] { parameters.curve_params.curve_type.decode(body); }, Alert::decodeError, Code::Engine::badMessage,
+        "Badly formated handshake message");
     if (parameters.curve_params.curve_type.get() != namedCurve)
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage, "curve without a name");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "curve without a name");
     readFields(protocol, [&] {
         parameters.curve_params.namedcurve.decode(body);
         parameters.public_point.decode(body);
@@ -175,10 +177,10 @@ ZVTKRYKey readFiniteFieldKey(SSLV3Protocol& protocol, zvtsslData& body) {
     const int smallest = protocol.shp->connection->environment->dhParamsMinimumBits;
     if (size < smallest) {
         traceMessage([&](std::ostream& out) { out << "minimal_dh_param_bits:" << smallest << " > " << size; }, ZVTTraceMask::failure);
-        failWithAlert(protocol, Alert::handshakeFailure, badPeer, "DH key too small");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "DH key too small");
     }
     if (size > largestPrime)  // an answer would cost this side minutes
-        failWithAlert(protocol, Alert::handshakeFailure, badPeer, "DH key size too large");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "DH key size too large");
     return ZVTKRYKey(key);
 }
 
@@ -190,7 +192,7 @@ void checkSignature(TLSV12Protocol& protocol, const KeyExchangeKind& kind, zvtss
     const bool isPss = hash == HashCode::ofScheme && kind.signature == SignatureCode::RSA;
     if (!(isPss ? protocol.verifyRSAPSSSignedData(content, proof.signature.value, hash, signature)
                 : protocol.verifySignedData(content, proof.signature.value, hash, signature)))
-        failWithAlert(protocol, Alert::handshakeFailure, badPeer, " hash did not match");
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, " hash did not match");
 }
 
 void checkSignatureBeforeTLSV12(SSLV3Protocol& protocol, zvtsslData& body, ZVTASNCBuffer content) {
@@ -199,7 +201,7 @@ void checkSignatureBeforeTLSV12(SSLV3Protocol& protocol, zvtsslData& body, ZVTAS
     const SSLHandle& shp = *protocol.shp;
     const LegacySignature outcome = checkLegacySignature(shp, signature.value, hashForLegacySignature(shp, {content}));
     if (outcome != LegacySignature::good)
-        failWithAlert(protocol, Alert::handshakeFailure, badMessage, getReason(outcome));
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, getReason(outcome));
 }
 
 // `check` reads the signature behind the parameters and throws unless it is good.
@@ -240,7 +242,7 @@ int TLSV12Protocol::SendServerKeyExchange() {
 int TLSV12Protocol::SendServerKeyExchangeDHEPSK() {
     const KeyExchangeKind* kind = findKeyExchangeKind(shp->pendingCipherSpec.Kea);
     if (!isFiniteFieldOrPlain(kind))
-        failWithAlert(*this, Alert::handshakeFailure, internalError, "bad kea alg.");
+        failWithAlert(*this, Alert::handshakeFailure, Code::internal, "bad kea alg.");
     if (kind->agreement == Agreement::none && getIdentity(*shp).empty())
         return 0;  // nothing to say
     return sendServerKey(*this, *kind);
@@ -251,9 +253,9 @@ int TLSV10Protocol::RcvServerKeyExchange() {
     if (isRsaKeyTransport(*shp))
         return SSLV3Protocol::RcvServerKeyExchange();
     if (shp->pendingCipherSpec.Kea == CipherSpec::ECDHE_ECDSA)
-        failWithAlert(*this, Alert::handshakeFailure, badPeer, "unable to process this message.");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "unable to process this message.");
     if (shp->pendingCipherSpec.Kea != CipherSpec::ECDHE_RSA)
-        failWithAlert(*this, Alert::handshakeFailure, badMessage, "internal error no matching signature alg");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "internal error no matching signature alg");
     return receiveServerKey(*this, *findKeyExchangeKind(CipherSpec::ECDHE_RSA),
                             [&](zvtsslData& body, ZVTASNCBuffer content) { checkSignatureBeforeTLSV12(*this, body, content); });
 }
@@ -270,6 +272,6 @@ int TLSV12Protocol::RcvServerKeyExchange() {
 int TLSV12Protocol::RcvServerKeyExchangeDHEPSK() {
     const KeyExchangeKind* kind = findKeyExchangeKind(shp->pendingCipherSpec.Kea);
     if (!isFiniteFieldOrPlain(kind))
-        failWithAlert(*this, Alert::handshakeFailure, badMessage, "internal error no matching signature alg");
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "internal error no matching signature alg");
     return receiveServerKey(*this, *kind, [&](zvtsslData& body, ZVTASNCBuffer content) { checkSignature(*this, *kind, body, content); });
 }

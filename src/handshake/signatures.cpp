@@ -5,7 +5,9 @@
 #include "cms/asn1/oid.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "engine/protocol.h"
 #include "record/keys.h"
 #include "state/connection.h"
@@ -13,7 +15,6 @@
 
 namespace {
 
-constexpr int cryptoFailed = -36, internalError = -29;
 constexpr unsigned md5Length = 16, legacyLength = 36;
 
 constexpr std::pair<std::string_view, std::uint32_t> keyKinds[] = {
@@ -56,12 +57,12 @@ ZVTBuffer signAndCheck(Sign&& sign, Check&& check) {
         if (check(signature))
             return signature;
     }
-    throwError<ZVTSSLException>(cryptoFailed, "signature generation failed");
+    throwError<ZVTSSLException>(Code::cryptoFailed, "signature generation failed");
 }
 
 ZVTBuffer digest(std::unique_ptr<ZVTKRYDigestAlgorithm> algorithm, std::initializer_list<ZVTASNCBuffer> parts) {
     if (!algorithm)
-        throwError<ZVTSSLException>(cryptoFailed, "digest not offered");
+        throwError<ZVTSSLException>(Code::cryptoFailed, "digest not offered");
     for (const ZVTASNCBuffer part : parts)
         algorithm->update(part);
     return algorithm->finish();
@@ -69,7 +70,7 @@ ZVTBuffer digest(std::unique_ptr<ZVTKRYDigestAlgorithm> algorithm, std::initiali
 
 const ZVTKeyRecord& getOwnKey(const SSLHandle& shp) {
     if (shp.localKeyRecord == nullptr)
-        throwError<ZVTSSLException>(internalError, "no own key");
+        throwError<ZVTSSLException>(Code::internal, "no own key");
     return *shp.localKeyRecord;
 }
 
@@ -165,13 +166,13 @@ const char* getReason(LegacySignature outcome) {
 
 ZVTBuffer SSLV3Protocol::signData(ZVTASNCBuffer, SignaturePair&) {
     ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
-    throwError<ZVTSSLException>(internalError, "Not implemented");
+    throwError<ZVTSSLException>(Code::internal, "Not implemented");
 }
 
 ZVTBuffer TLSV12Protocol::signData(ZVTASNCBuffer data, SignaturePair& algorithm) {
     HandshakeSigner signer(*shp, algorithm);
     if (!signer.isUsable())
-        throwError<ZVTSSLException>(internalError, "No matching alg signature generation");
+        throwError<ZVTSSLException>(Code::internal, "No matching alg signature generation");
     traceHashLength("signData", algorithm.first);
     return signer.sign(data);
 }

@@ -8,6 +8,7 @@
 
 #include "cms/asn1/structures.h"
 #include "cms/crypto/algorithms.h"
+#include "codec/numbers.h"
 #include "state/forward.h"
 
 class SSLProtocol;
@@ -17,13 +18,6 @@ class EnvironmentHandle;
 
 using SignaturePair = std::pair<std::uint32_t, std::uint32_t>;
 using SignaturePairs = std::vector<SignaturePair>;
-
-namespace HashCode {
-enum : std::uint32_t { none = 0, MD5 = 1, SHA1 = 2, SHA224 = 3, SHA256 = 4, SHA384 = 5, SHA512 = 6, ofScheme = 8 };  // 8 opens an RSA-PSS scheme
-}
-namespace SignatureCode {
-enum : std::uint32_t { none = 0, RSA = 1, DSA = 2, ECDSA = 3 };
-}
 
 // What a key of this kind signs with; RSA-PSS keys count as RSA. none: no key of these protocols.
 std::uint32_t getSignatureCode(const ZVTASNAlgorithmID& keyAlgorithm);

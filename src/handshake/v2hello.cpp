@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "handshake/hello.h"
@@ -13,6 +14,7 @@
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
@@ -51,19 +53,19 @@ int readMessage(SSLHandle& shp) {
     const unsigned length = (header[0] & 0x7F) << 8 | header[1];
     if ((header[0] & 0x80) == 0 || length <= present) {
         traceMessage("v2 length too short");
-        return HelloCode::badMessage;
+        return Code::Engine::badMessage;
     }
     GetReadBuf(shp, length);
     std::copy_n(header.begin() + recordHeaderLength, present, shp.recordData);
     const int rest = static_cast<int>(length - present);
     const int count = S_Read(shp, shp.recordData + present, rest);
-    if (count == RecordCode::wantRead && shp.isUsingNonBlockingHandshakes())
+    if (count == Code::wantRead && shp.isUsingNonBlockingHandshakes())
         throw ZVTSSLIOWantReadEventException();
-    if (count == RecordCode::wantRead || count == RecordCode::wouldBlock)
+    if (count == Code::wantRead || count == Code::wouldBlock)
         return count;
     if (count != rest) {
         traceMessage("Read length was not as expected");
-        return count == 0 ? int{RecordCode::peerClosed} : int{HelloCode::badMessage};
+        return count == 0 ? Code::Engine::peerClosed : Code::Engine::badMessage;
     }
     shp.recordHeaderPresent = false;
     shp.recordLength = length;
@@ -100,7 +102,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     const unsigned length = message.getLength();
     SaveV3Msg(true, message.getBuffer().getValue(), static_cast<int>(length));
     shp->lastSentType = HandshakeType::clientHello;
-    ChangeState(1);
+    ChangeState(state_Negotiate);
 
     const std::uint8_t header[recordHeaderLength] = {static_cast<std::uint8_t>(0x80 | length >> 8), static_cast<std::uint8_t>(length)};
     ZVTFastBuffer record(recordHeaderLength, header);
@@ -108,23 +110,22 @@ int SSLV3Protocol::SendV2ClientHello() {
     traceMessage([&](std::ostream& out) { out << "V2 Client Hello Sent: " << ZVTUtility::hexdump(record); }, ZVTTraceMask::dump);
     shp->output.append(std::move(record));
     const int result = shp->isQueueingHandshakeFlight() ? shp->handshakeFlight->send() : writeBlockedFragments(*shp);
-    return result == 0 ? int{RecordCode::peerClosed} : result;
+    return result == 0 ? Code::Engine::peerClosed : result;
 }
 
 // A server takes the hello when SSLv3 or TLS is agreed; from then on both sides speak in records of that version. SSLv2 itself is not spoken.
 int SSLV3Protocol::ReceiveV2(std::uint8_t* buffer, int length) {
-    constexpr std::uint32_t initialState = 0;
-    const int count = shp->isServer && shp->state == initialState ? readMessage(*shp) : int{HelloCode::badMessage};
-    if (count < 0 && count != HelloCode::badMessage)
+    const int count = shp->isServer && shp->state == state_Initial ? readMessage(*shp) : Code::Engine::badMessage;
+    if (count < 0 && count != Code::Engine::badMessage)
         return count;
     if (count < 0 || shp->recordData[0] != HandshakeType::clientHello) {
         shp->recordLength = 0;
-        return refuseHello(*this, Alert::unexpectedMessage, HelloCode::badMessage, "Unexpected V2 Msg");
+        return refuseHello(*this, Alert::unexpectedMessage, Code::Engine::badMessage, "Unexpected V2 Msg");
     }
     shp->helloVersion = {shp->recordData[1], shp->recordData[2]};
     shp->protocolManager->setProtocol(shp->helloVersion);
     if (shp->version.major != 3)
-        return refuseHello(*this, Alert::protocolVersion, HelloCode::badMessage, "SSLv2 is not supported");
+        return refuseHello(*this, Alert::protocolVersion, Code::Engine::badMessage, "SSLv2 is not supported");
 
     const std::shared_ptr<SSLProtocol> agreed = shp->protocolManager->getProtocol();
     if (const int result = agreed->RcvClientHello(); result < 0) {

@@ -6,6 +6,7 @@
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/handle.h"
+#include "state/states.h"
 
 namespace {
 

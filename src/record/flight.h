@@ -4,6 +4,7 @@
 
 #include "cms/base/buffer.h"
 #include "state/forward.h"
+#include "state/states.h"
 
 // A flight is the run of handshake messages that one side sends before it waits for the other:
 //

@@ -4,6 +4,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "record/codes.h"
 #include "record/krycontext.h"
 #include "record/mac.h"
@@ -36,7 +37,7 @@ ZVTASNCBuffer view(const std::array<std::uint8_t, N>& bytes) {
 
 ZVTBuffer digest(std::unique_ptr<ZVTKRYDigestAlgorithm> algorithm, std::initializer_list<ZVTASNCBuffer> parts) {
     if (!algorithm)
-        throwRecord(RecordCode::unsupported, "");
+        throwRecord(Code::badV3Cipher, "");
     for (const ZVTASNCBuffer part : parts)
         algorithm->update(part);
     ZVTBuffer value = makeSecret(algorithm->getLength());
@@ -155,7 +156,7 @@ void checkSize(const char* what, std::uint32_t value, std::uint32_t limit, const
     if (value <= limit)
         return;
     traceMessage([&](std::ostream& out) { out << "Bad cipher, " << what << " size " << value << verdict; }, ZVTTraceMask::failure);
-    throwRecord(-99, "");
+    throwRecord(Code::unknown, "");
 }
 
 Direction makeDirection(SSLHandle& shp, ProtocolLevel level, bool byClient, KRYContext::Use use) {
@@ -200,7 +201,7 @@ int MakeMasterSecret(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer premaste
     if (extended) {
         const ZVTBuffer transcript = hashTranscript(shp, level);
         if (transcript.empty())
-            return RecordCode::internal;
+            return Code::internal;
         result = PRF(shp, level, master.span(), premaster, text("extended master secret"), transcript);
     } else {
         ZVTBuffer client = keepSecret(view(shp.clientRandom)), server = keepSecret(view(shp.serverRandom));
@@ -222,7 +223,7 @@ int MakeReadWriteKeys(SSLHandle& shp, ProtocolLevel level) {
     checkSize("IV", spec.IV_Size, largestIV, " is bad");
     if (shp.session->masterSecret.empty()) {
         traceMessage("No masterKey; Protocol error!!", ZVTTraceMask::failure);
-        throwRecord(-99, "");
+        throwRecord(Code::unknown, "");
     }
     const std::uint32_t ivSize = spec.Strength == CipherSpec::export40 ? 0 : spec.IV_Size;
     ZVTBuffer block = makeSecret(2 * (spec.Hash_Size + spec.Key_Size + ivSize));
@@ -249,7 +250,7 @@ int MakeFinishMessage(SSLHandle& shp, ProtocolLevel level, bool own, std::span<s
         *length = 12;
         const ZVTBuffer transcript = hashTranscript(shp, level);
         if (transcript.empty())
-            return RecordCode::internal;
+            return Code::internal;
         return PRF(shp, level, out.first(*length), master, text(byServer ? "server finished" : "client finished"), transcript);
     }
 

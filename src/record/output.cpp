@@ -3,6 +3,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/socketio.h"
@@ -81,7 +82,7 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
         ZVTFastBuffer& record = records.front();  // others only append, so it stays where it is
         const int result = moveSocketBytes(connection, SocketDirection::write, record.getValue(), record.getLength(), queue.writeBufOffset, waiting);
         if (result <= 0) {
-            if (result == RecordCode::wouldBlock && isUsingIoEvents(connection))
+            if (result == Code::wouldBlock && isUsingIoEvents(connection))
                 throw ZVTSSLIOWantWriteEventException();
             return result;
         }
@@ -105,5 +106,5 @@ void waitForWriter(SSLHandle& shp) {
         std::atomic_ref<bool>(shp.output.writerInside).wait(true);
     }
     if (connection.sslHandle != engine)
-        throwRecord(RecordCode::gone, "");
+        throwRecord(Code::wrongState, "");
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "cms/base/memory.h"
+#include "codec/codes.h"
 #include "record/codes.h"
 
 namespace {
@@ -19,7 +20,7 @@ struct Scratch {
 
 std::unique_ptr<ZVTKRYDigestAlgorithm> demand(std::unique_ptr<ZVTKRYDigestAlgorithm> made) {
     if (!made)
-        throwRecord(RecordCode::unsupported, "");
+        throwRecord(Code::badV3Cipher, "");
     return made;
 }
 

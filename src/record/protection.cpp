@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "record/codes.h"
 #include "record/mac.h"
 #include "state/connection.h"
@@ -65,14 +66,14 @@ void sealBlocks(Direction& direction, const RecordInfo& info, ZVTASNCBuffer text
 
 [[noreturn]] void refuse() {
     traceMessage("Mac did not verify");
-    throwRecord(RecordCode::badMac, "Mac did not verify", RecordAlert::badRecordMac);
+    throwRecord(Code::Engine::badMac, "Mac did not verify", Alert::badRecordMac);
 }
 
 std::span<std::uint8_t> openStream(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body) {
     const unsigned macLength = direction.cipherSpec.Hash_Size;
     if (body.size() < macLength) {
         traceMessage("bad application data length", ZVTTraceMask::failure);
-        throwRecord(RecordCode::badMessage, "bad application data length", RecordAlert::badRecordMac);
+        throwRecord(Code::Engine::badMessage, "bad application data length", Alert::badRecordMac);
     }
     direction.protection->cipher(body);
     const std::span<std::uint8_t> text = body.first(body.size() - macLength);
@@ -89,7 +90,7 @@ std::span<std::uint8_t> openAead(Direction& direction, const RecordInfo& info, s
     KRYContext& protection = *direction.protection;
     if (!protection.open(body, info)) {
         traceMessage("AEAD decrypt failed", ZVTTraceMask::failure);
-        throwRecord(RecordCode::badMac, "AEAD decrypt failed", RecordAlert::badRecordMac);
+        throwRecord(Code::Engine::badMac, "AEAD decrypt failed", Alert::badRecordMac);
     }
     const unsigned prefix = protection.getPrefixLength();
     return body.subspan(prefix, body.size() - prefix - protection.getTagLength());
@@ -161,11 +162,11 @@ std::span<std::uint8_t> openBlocks(Direction& direction, const RecordInfo& info,
     const unsigned ivLength = direction.protection->getPrefixLength();
     if (body.size() % blockSize != 0) {
         traceMessage("bad data block length", ZVTTraceMask::failure);
-        throwRecord(RecordCode::badMessage, "bad data block length", RecordAlert::badRecordMac);
+        throwRecord(Code::Engine::badMessage, "bad data block length", Alert::badRecordMac);
     }
     if (body.size() < std::max(blockSize, (blockSize + macLength) / blockSize * blockSize) + ivLength) {
         traceMessage("bad min data length", ZVTTraceMask::failure);
-        throwRecord(RecordCode::badMessage, "bad min data length", RecordAlert::badRecordMac);
+        throwRecord(Code::Engine::badMessage, "bad min data length", Alert::badRecordMac);
     }
     direction.protection->cipher(body);
     const std::span<std::uint8_t> text = body.subspan(ivLength);

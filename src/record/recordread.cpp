@@ -5,6 +5,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/keys.h"
@@ -32,7 +33,7 @@ bool isRecordHeader(const SSLHandle& shp) {
 
 // In non-blocking handshakes the want-read event unwinds to the driver; otherwise the code travels as a result.
 int answerOrThrow(const SSLHandle& shp, int result) {
-    if (result == RecordCode::wantRead && shp.isUsingNonBlockingHandshakes())
+    if (result == Code::wantRead && shp.isUsingNonBlockingHandshakes())
         throw ZVTSSLIOWantReadEventException();
     return result;
 }
@@ -51,12 +52,12 @@ bool holdsWholeMessage(const SSLHandle& shp) {
 int readHeader(SSLHandle& shp) {
     const int count = S_Read(shp, shp.recordHeader.data(), static_cast<int>(shp.recordHeader.size()));
     if (count == 0)
-        return RecordCode::peerClosed;
-    if (count == RecordCode::wouldBlock || count == RecordCode::wantRead)
+        return Code::Engine::peerClosed;
+    if (count == Code::wouldBlock || count == Code::wantRead)
         return count;
     if (count < 0) {
         traceMessage("Number of bytes read did not match size of expected header", ZVTTraceMask::failure);
-        return RecordCode::socketFailed;
+        return Code::Engine::ioFailed;
     }
     shp.recordHeaderPresent = true;
     traceMessage([&](std::ostream& out) { out << "Header Data Read: \n" << ZVTUtility::hexdump({shp.recordHeader.data(), 5}); });
@@ -64,15 +65,15 @@ int readHeader(SSLHandle& shp) {
     const ProtocolVersion version{shp.recordHeader[1], shp.recordHeader[2]};
     if (shp.version.major == 0) {
         if (!isRecordHeader(shp))
-            return RecordCode::badMessage;
+            return Code::Engine::badMessage;
     } else if (!(version == shp.version)) {
         traceMessage("message protocol version mismatch", ZVTTraceMask::failure);
-        return RecordCode::otherVersion;
+        return Code::Engine::otherVersion;
     }
     if (shp.handshakeMessages.getRemaining() != 0 && shp.recordHeader[0] != ContentType::handshake)
-        throwRecord(RecordCode::badMessage, "handshake continuity error", RecordAlert::handshakeFailure);
+        throwRecord(Code::Engine::badMessage, "handshake continuity error", Alert::handshakeFailure);
     if (headerLength(shp) == 0)  // a protected record holds a MAC at least, others must not be empty
-        throwRecord(RecordCode::badMessage, "empty record", RecordAlert::unexpectedMessage);
+        throwRecord(Code::Engine::badMessage, "empty record", Alert::unexpectedMessage);
     if (headerLength(shp) > longestUsualRecord)
         traceMessage("SSL MTU Overflow");
     return headerLength(shp);
@@ -80,24 +81,24 @@ int readHeader(SSLHandle& shp) {
 
 int decompress(SSLHandle& shp) {
     if (shp.read.compression != 1)
-        throwRecord(RecordCode::socketFailed, "Error occurred reading handshake message");
+        throwRecord(Code::Engine::ioFailed, "Error occurred reading handshake message");
     if (!shp.recordDecompressor)
         shp.recordDecompressor = getAlgorithmFactory(shp).make_deflate_DecompressionAlgorithm();
     if (!shp.recordDecompressor)
-        throwRecord(RecordCode::crypto, "Unable to make decompression method");
+        throwRecord(Code::cryptoFailed, "Unable to make decompression method");
     ZVTBuffer text;
     try {
         text = shp.recordDecompressor->update({shp.recordData, shp.recordLength}, largestText);
     } catch (const ZVTException& exception) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         shp.recordLength = 0;
-        throwRecord(RecordCode::crypto, "decompression failed", RecordAlert::decompressionFailure);
+        throwRecord(Code::cryptoFailed, "decompression failed", Alert::decompressionFailure);
     }
     GetReadBuf(shp, text.getLength());
     if (!text.empty())
         std::memcpy(shp.recordData, text.getValue(), text.getLength());
     shp.recordLength = text.getLength();
-    return shp.recordLength != 0 ? static_cast<int>(shp.recordLength) : int{RecordCode::emptyRecord};
+    return shp.recordLength != 0 ? static_cast<int>(shp.recordLength) : Code::Engine::emptyRecord;
 }
 
 // Reads the body that belongs to the header at hand, and opens it.
@@ -108,11 +109,11 @@ int readBody(SSLHandle& shp) {
     if (count != length) {
         if (count == 0) {
             traceMessage("Number of bytes read for V3 message was 0", ZVTTraceMask::failure);
-            return RecordCode::peerClosed;
+            return Code::Engine::peerClosed;
         }
-        if (count != RecordCode::wouldBlock)
+        if (count != Code::wouldBlock)
             traceMessage("V3 message read was not the expected size", ZVTTraceMask::failure);
-        return count == -1 ? -10 : count;
+        return count == -1 ? Code::ioFailed : count;
     }
     shp.recordHeaderPresent = false;
     const int result = openRecord(shp, static_cast<std::uint32_t>(length));
@@ -149,7 +150,7 @@ int openRecord(SSLHandle& shp, std::uint32_t length) {
     shp.recordLength = static_cast<std::uint32_t>(text.size());
     if (text.empty()) {
         traceMessage("Application data length = 0!!");
-        return RecordCode::emptyRecord;
+        return Code::Engine::emptyRecord;
     }
     return static_cast<int>(shp.recordLength);
 }
@@ -163,7 +164,7 @@ int GetV3Header(SSLHandle& shp) {
         return static_cast<int>(length);
     }
     if (shp.recordHeaderPresent)
-        return isRecordHeader(shp) ? headerLength(shp) : int{RecordCode::badMessage};
+        return isRecordHeader(shp) ? headerLength(shp) : Code::Engine::badMessage;
     return answerOrThrow(shp, readHeader(shp));
 }
 
@@ -172,8 +173,7 @@ int ReadMsg(SSLHandle& shp) {
         return static_cast<int>(shp.recordLength);
     for (;;) {
         if (announcedLength(shp) > static_cast<std::uint32_t>(shp.connection->environment->maxSslMessageSize))
-            throwRecord(RecordCode::socketFailed, "Length for reading handshake message was greater than application limit",
-                        RecordAlert::decodeError);
+            throwRecord(Code::Engine::ioFailed, "Length for reading handshake message was greater than application limit", Alert::decodeError);
         if (holdsWholeMessage(shp))
             return takeMessage(shp);
         if (!shp.recordHeaderPresent) {

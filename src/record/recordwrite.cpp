@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/flight.h"
@@ -112,7 +113,7 @@ int writeAtOnce(SSLHandle& shp, ZVTASNCBuffer data, std::uint8_t type, bool isMo
 
 // Handshake messages after which the sender waits for the peer, or has nothing more to say.
 bool endsFlight(std::uint8_t messageType) {
-    enum : std::uint8_t { helloRequest = 0, clientHello = 1, serverHelloDone = 14, finished = 20 };
+    using namespace HandshakeType;
     return messageType == helloRequest || messageType == clientHello || messageType == serverHelloDone || messageType == finished;
 }
 
@@ -123,11 +124,11 @@ void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type) {
     ZVTBuffer compressed;
     if (direction.compression != 0) {
         if (direction.compression != 1)
-            throwRecord(RecordCode::socketFailed, "");
+            throwRecord(Code::Engine::ioFailed, "");
         if (!shp.recordCompressor)
             shp.recordCompressor = getAlgorithmFactory(shp).make_deflate_CompressionAlgorithm();
         if (!shp.recordCompressor)
-            throwRecord(RecordCode::crypto, "Unable to make compression method");
+            throwRecord(Code::cryptoFailed, "Unable to make compression method");
         compressed = shp.recordCompressor->update(fragment);
         fragment = compressed;
     }
@@ -158,14 +159,7 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
     traceMessage([&](std::ostream& out) { out << "WriteHskMsg trying to write : " << length << " bytes"; });
     if (length <= 0)
         return -1;
-    enum : std::uint8_t {
-        serverHello = 2,
-        certificate = 11,
-        serverHelloDone = 14,
-        certificateVerify = 15,
-        clientKeyExchange = 16,
-        certificateStatus = 22
-    };
+    using namespace HandshakeType;
     const std::uint8_t type = message[0];
     const bool isCollected =
         (type >= certificate && type <= clientKeyExchange) || type == certificateStatus || (type == serverHello && shp.session->newSession);

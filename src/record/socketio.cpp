@@ -8,6 +8,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/codes.h"
 #include "state/environment.h"
@@ -46,7 +47,7 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
                      ZVTTraceMask::failure);
         return Outcome::closed;
     }
-    if (result == RecordCode::wouldBlock || (result < 0 && error == EAGAIN))
+    if (result == Code::wouldBlock || (result < 0 && error == EAGAIN))
         return Outcome::blocked;
     traceMessage(
         [&](std::ostream& out) {
@@ -64,7 +65,7 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, std::t
         if (fd < 0 || fd >= FD_SETSIZE) {
             traceMessage([&](std::ostream& out) { out << "FD: " << fd << " is greater than " << FD_SETSIZE; });
             traceMessage([&](std::ostream& out) { out << "FD: " << fd << " is less than 0"; });
-            return RecordCode::socketFailed;
+            return Code::Engine::ioFailed;
         }
         const auto timeout = static_cast<std::uint32_t>(connection.settings.skioTimeout);
         ConnectionLockFreed freed(connection);
@@ -81,7 +82,7 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, std::t
         }
     }
     traceMessage("returning ZVTSUITE_ERROR_WOULD_BLOCK", ZVTTraceMask::failure);
-    return RecordCode::wouldBlock;
+    return Code::wouldBlock;
 }
 
 }  // namespace
@@ -113,7 +114,7 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
         if (connection.sslHandle == engine && connection.liveLock != nullptr) [[likely]]
             return;
         ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
-        throwRecord(RecordCode::gone, "");
+        throwRecord(Code::wrongState, "");
     };
     demandEngine();  // a callback may have closed the connection, and its descriptor may be somebody else's by now
     std::time_t start = 0;
@@ -125,9 +126,9 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
         if (outcome == Outcome::closed)
             return 0;
         if (outcome == Outcome::failed)
-            return RecordCode::socketFailed;
+            return Code::Engine::ioFailed;
         if (waiting == Waiting::never)
-            return RecordCode::wouldBlock;
+            return Code::wouldBlock;
         if (start == 0)
             start = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
         const int answer = waitForSocket(connection, direction, start, length, done);
@@ -142,7 +143,7 @@ int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting) {
     const auto wanted = static_cast<std::uint32_t>(length);
     if (length < 0 || shp.readBufOffset > wanted) {
         traceMessage("unexpected error in S_Read()", ZVTTraceMask::failure);
-        return RecordCode::socketFailed;
+        return Code::Engine::ioFailed;
     }
     SecureSocHandle& connection = *shp.connection;
     const int result = moveSocketBytes(connection, SocketDirection::read, buffer, wanted, shp.readBufOffset, waiting);
@@ -152,6 +153,6 @@ int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting) {
             traceMessage([&](std::ostream& out) { out << "Data Read: " << ZVTUtility::hexdump({buffer, wanted}); });
         return result;
     }
-    const bool canResume = result == RecordCode::wouldBlock || (result == -1 && connection.settings.skioTimeout > 0);
-    return canResume && isUsingIoEvents(connection) ? int{RecordCode::wantRead} : result;
+    const bool canResume = result == Code::wouldBlock || (result == -1 && connection.settings.skioTimeout > 0);
+    return canResume && isUsingIoEvents(connection) ? Code::wantRead : result;
 }

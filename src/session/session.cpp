@@ -7,6 +7,7 @@
 #include <ctime>
 
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 
 namespace {
@@ -71,7 +72,7 @@ void ZvtSSLSession::generateSessionID() {
     } else {
         const ZVTBuffer id = ZVTKRYUtility::digestData_SHA256(ZVTKRYUtility::generateRandomData(16), ZVTASNCBuffer(serial, sizeof serial));
         if (id.getLength() < 32)
-            throwError<ZVTSSLException>(-29);
+            throwError<ZVTSSLException>(Code::internal);
         sessionId.assign(32, id.getValue());
     }
     rehash();

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 
 std::uint32_t TLSV13MasterSecrets::getSecretId(const zvtsslDissector_96Bits& nonce) {
     std::uint32_t high, middle, low;
@@ -93,7 +94,7 @@ void TLSV13ServerSideNewSessionTicket::decode(zvtsslData& in) {
         } catch (const zvtsslDissectorException&) {
             throw;
         } catch (const ZVTException&) {
-            throwError<ZVTSSLException>(-11, "bad ticket");
+            throwError<ZVTSSLException>(Code::badMessage, "bad ticket");
         }
         return;
     }
@@ -102,5 +103,5 @@ void TLSV13ServerSideNewSessionTicket::decode(zvtsslData& in) {
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "sessionticketKey Expired");
     const ZVTASNCBuffer sealed = in.getBuffer();
     if (!sealed.empty() && !keys.tryEach([&](const ZVTBuffer& key) { return open(key, keys.name, sealed); }))
-        throwError<ZVTSSLException>(-36, "bad ticket");
+        throwError<ZVTSSLException>(Code::cryptoFailed, "bad ticket");
 }

@@ -10,6 +10,7 @@
 #include "state/keyrecord.h"
 #include "state/lock.h"
 #include "state/settings.h"
+#include "state/states.h"
 
 // The C lists of texts that callbacks see. Defined in src/api/.
 ssl_strList* ssl_strListAppend(ssl_strList* list, const ZVTString& text);  // answers the head
@@ -33,9 +34,7 @@ public:
     void initForValidation(const SecureSocHandle& source);
 
     char tag[6] = {'Z', 'V', 'T', 'S', 'O', 'C'};  // six 'x' after close
-    // 1 opened, 2 running, 3 want read, 4 want write, 5 validation pending, 6 validation finished, want handshake, 13 and 14 want read and want
-    // write in a post-handshake exchange
-    std::int32_t state = 1;
+    std::int32_t state = ConnectionState::opened;
     std::shared_ptr<EnvironmentHandle> environment;
     std::shared_ptr<ZVTContext> context;
     SecureSocSettings settings;

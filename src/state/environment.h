@@ -19,6 +19,7 @@
 #include "session/ticketkeys.h"
 #include "state/forward.h"
 #include "state/settings.h"
+#include "state/states.h"
 #include "zvtssl.h"
 
 // Closed connections on their way out: destroying one, with its engine and keys, costs a later call and not the close itself. Entries are
@@ -66,9 +67,6 @@ private:
     std::vector<LDAPServerEntry> d_entries;
 };
 
-namespace EnvironmentState {
-constexpr std::int32_t opened = 0, initialised = 1, closePending = 2;
-}
 namespace CloseOption {
 constexpr std::uint32_t delayed = 1, normal = 2;
 }

@@ -13,11 +13,6 @@ int cms_exceptionToError(const ZVTException& exception);
 
 int old2newerr(int internalCode);  // the public code of an internal one
 
-// Codes that the frame itself gives.
-namespace FrameCode {
-constexpr int noMemory = -20, integerThrown = -152, unknown = -99;
-}
-
 // For a catch (...) block: traces what was thrown and answers its internal code. The I/O events are no ZVTException and count as unknown:
 // who expects them catches them first.
 int caughtToInternalCode() noexcept;

@@ -16,6 +16,7 @@
 #include "session/session.h"
 #include "state/cipherspec.h"
 #include "state/forward.h"
+#include "state/states.h"
 
 class zvtsslDissector;
 class SSLV3Record;
@@ -94,7 +95,7 @@ public:
     std::uint32_t enabledProtocols;          // versions still possible; only loses bits
     ProtocolVersion version;                 // in use; (0,0) none yet
     ProtocolVersion helloVersion;            // version field of the ClientHello; goes into the RSA premaster secret
-    std::uint32_t state = 0;                 // handshake state, changed by ChangeState
+    std::uint32_t state = state_Initial;     // changed by ChangeState
     std::unique_ptr<ZvtSSLSession> session;  // set before the first handshake, reused by a renegotiation
     ZVTKeyRecord* localKeyRecord = nullptr;  // own key, in the key vector of context or connection
     ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total

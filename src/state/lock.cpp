@@ -11,13 +11,11 @@
 
 namespace {
 
-constexpr int badHandle = 1, noLock = 5;  // public codes, which the frame passes on
-
 // One reader, or one writer, at a time. The connection lock alone does not see to that: it is free while the socket is used.
 void enterAlone(std::atomic<int>& inside) {
     if (inside.fetch_add(1) != 0) {
         inside.fetch_sub(1);
-        throwError<ZVTSSLException>(badHandle, "handle busy");
+        throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
     }
 }
 
@@ -40,16 +38,16 @@ void ZVTSSLSOCMutex::relockAfterIO() {
 
 ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection) : d_connection(connection), d_mutex(nullptr) {
     if (connection == nullptr)
-        throwError<ZVTSSLException>(badHandle, "handle was bad");
+        throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
     d_mutex = connection->liveLock.load();
     if (d_mutex == nullptr)
-        throwError<ZVTSSLException>(noLock, "mutex invalid");
+        throwError<ZVTSSLException>(ZVT_INVALID_STATE, "mutex invalid");
     if (!tagReads(connection->tag, connectionTag))
-        throwError<ZVTSSLException>(badHandle, "handle was bad");
+        throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
     d_mutex->lock();
     if (!tagReads(connection->tag, connectionTag)) {  // closed while this thread waited
         d_mutex->unlock_nothrow();
-        throwError<ZVTSSLException>(badHandle, "handle went bad");
+        throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
     }
 }
 
@@ -79,7 +77,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
         d_mutex->lock();
         if (!tagReads(d_connection->tag, connectionTag)) {  // another close was faster
             d_closeLockWanted = false;
-            throwError<ZVTSSLException>(badHandle, "handle went bad");
+            throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
         }
     }
     d_closeLockWanted = false;

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -13,25 +14,22 @@
 
 namespace {
 
-enum Signal : int { alertQueued = -2001, alertEnded = -2002 };
-constexpr int socketClosed = -10022, notAllowed = -21;
-
 struct Row {
     unsigned description;
     int code;
     const char* text;
 };
 constexpr Row rows[] = {
-    {42, -10015, "Alert : SSL_Bad_Certificate"},
-    {20, -10012, "Alert : SSL_Bad_Record_Mac"},
-    {10, -10011, "Alert : SSL_Unexpected_Message"},
-    {40, -10016, "Alert : SSL_Handshake_Failure"},
-    {120, -10033, "Alert : SSL_No_Application_Protocol"},
-    {109, -10034, "Alert : SSL_Missing_Extension"},
-    {110, -10035, "Alert : SSL_Unsupported_Extension"},
-    {47, -10036, "Alert : SSL_Illegal_Parameter"},
-    {50, -10037, "Alert : SSL_Decode_Error"},
-    {51, -10038, "Alert : SSL_Decrypt_Error"},
+    {Alert::badCertificate, Code::Engine::certificateRefused, "Alert : SSL_Bad_Certificate"},
+    {Alert::badRecordMac, Code::Engine::badMac, "Alert : SSL_Bad_Record_Mac"},
+    {Alert::unexpectedMessage, Code::Engine::badMessage, "Alert : SSL_Unexpected_Message"},
+    {Alert::handshakeFailure, Code::Engine::badPeer, "Alert : SSL_Handshake_Failure"},
+    {Alert::noApplicationProtocol, Code::Engine::noApplicationProtocol, "Alert : SSL_No_Application_Protocol"},
+    {Alert::missingExtension, Code::Engine::missingExtension, "Alert : SSL_Missing_Extension"},
+    {Alert::unsupportedExtension, Code::Engine::unsupportedExtension, "Alert : SSL_Unsupported_Extension"},
+    {Alert::illegalParameter, Code::Engine::illegalParameter, "Alert : SSL_Illegal_Parameter"},
+    {Alert::decodeError, Code::Engine::decodeError, "Alert : SSL_Decode_Error"},
+    {Alert::decryptError, Code::Engine::decryptError, "Alert : SSL_Decrypt_Error"},
 };
 
 }  // namespace
@@ -41,8 +39,8 @@ int tls13AlertProcessor::alertToError(const SSLV3Alert& alert) const {
     const bool isKnown = row != std::end(rows);
     traceMessage(isKnown ? row->text : "Other Fatal Alert", ZVTTraceMask::failure);
     if (!d_connection->connection->environment->alertSpecificError)
-        return socketClosed;
-    return isKnown ? row->code : -10032;
+        return Code::Engine::peerClosed;
+    return isKnown ? row->code : Code::Engine::otherFatalAlert;
 }
 
 void tls13AlertProcessor::note(const SSLV3Alert& alert) {
@@ -68,10 +66,10 @@ void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
     if (alert.description.get() == Alert::closeNotify)
         answerClose(alert);
     if (!isReceiveAllowed())
-        throwError<ZVTSSLException>(notAllowed, "alert not allowed");
+        throwError<ZVTSSLException>(Code::wrongState, "alert not allowed");
     d_closing = d_alertReceived = true;
     d_error = alertToError(alert);
-    throwError<ZVTSSLException>(alertEnded, "alert", d_error);
+    throwError<ZVTSSLException>(Code::alertEnded, "alert", d_error);
 }
 
 void tls13AlertProcessor::answerClose(const SSLV3Alert& alert) {
@@ -83,27 +81,27 @@ void tls13AlertProcessor::answerClose(const SSLV3Alert& alert) {
         try {
             encode(alert);
         } catch (const ZVTSSLException& ended) {
-            if (ended.getError() == alertQueued)
+            if (ended.getError() == Code::alertQueued)
                 d_owner->getRecordProcessor()->tryFlush();  // a peer that is gone already does not wait for it
-            else if (ended.getError() == notAllowed)
+            else if (ended.getError() == Code::wrongState)
                 text = "alert not ok 2 send";
             else
                 throw;
         }
     }
-    d_error = socketClosed;
-    throwError<ZVTSSLException>(alertEnded, text, d_error);
+    d_error = Code::Engine::peerClosed;
+    throwError<ZVTSSLException>(Code::alertEnded, text, d_error);
 }
 
 void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
     if (!isSendAllowed())
-        throwError<ZVTSSLException>(notAllowed, "alert not allowed");
+        throwError<ZVTSSLException>(Code::wrongState, "alert not allowed");
     d_closing = d_closing || alert.description.get() == Alert::closeNotify;
     d_alertSent = true;
     d_connection->connection->alertSent = true;
     note(alert);
     d_owner->getRecordProcessor()->queuedWriteAlert(static_cast<std::uint8_t>(alert.level.get()), static_cast<std::uint8_t>(alert.description.get()));
-    throwError<ZVTSSLException>(alertQueued, "alert", d_error);
+    throwError<ZVTSSLException>(Code::alertQueued, "alert", d_error);
 }
 
 void tls13AlertProcessor::encode(unsigned description, int errorCode) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "tls13/cryptoprocessor.h"
@@ -12,7 +13,7 @@
 namespace {
 
 [[noreturn]] void refuse(const char* text) {
-    throwError<ZVTSSLException>(-21, text);
+    throwError<ZVTSSLException>(Code::wrongState, text);
 }
 
 struct Binder {

@@ -5,7 +5,9 @@
 #include "certificate/peerchain.h"
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -15,8 +17,6 @@
 #include "tls13/schemes.h"
 
 namespace {
-
-constexpr int noCertificate = -2, badMessage = -11, badCertificate = -15;
 
 // Puts a value back on every way out.
 template <class T>
@@ -42,13 +42,13 @@ void traceCertificate(const char* text, unsigned number, const ZVTASNx509Certifi
 void tls13Certificate::checkContext(ZVTASNCBuffer context) {
     if (!connection.isServer || !owner.getFlightProcessor()->isPostHandshakeRunOpen()) {
         if (!context.empty())
-            refuse(Alert::illegalParameter, badMessage);
+            refuse(Alert::illegalParameter, Code::badMessage);
         return;
     }
     std::vector<ZVTBuffer>& pending = connection.connection->pendingCertRequestContexts;
     const auto answered = std::ranges::find_if(pending, [&](const ZVTBuffer& sent) { return context == ZVTASNCBuffer(sent); });
     if (answered == pending.end())
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     pending.erase(answered);
 }
 
@@ -60,14 +60,14 @@ void tls13Certificate::takeEmptyList() {
         return;
     if (connection.isServer)
         traceMessage("Client cert chain is empty and server client auth critical");
-    refuse(Alert::badCertificate, noCertificate);
+    refuse(Alert::badCertificate, Code::noCertificate);
 }
 
 void tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
     if (entries.count() > static_cast<unsigned>(connection.connection->environment->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
-        refuse(Alert::badCertificate, noCertificate);
+        refuse(Alert::badCertificate, Code::noCertificate);
     }
     zvtsslData chain;
     for (unsigned i = 0; i < entries.count(); ++i)
@@ -97,7 +97,7 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
     for (unsigned i = 1; i < count; ++i) {
         if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
             traceCertificate("bad peer cert chain at ", i, chain.getCertificate(i), ZVTTraceMask::information);
-            refuse(Alert::badCertificate, badCertificate);
+            refuse(Alert::badCertificate, Code::certificateRefused);
         }
     }
     const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
@@ -109,7 +109,7 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
                 traceCertificate("Peer supplied cert chain not valid, err = ", static_cast<unsigned>(error), last, ZVTTraceMask::failure);
             else
                 traceCertificate("Bad peer supplied chain length = ", static_cast<unsigned>(path.size()), last, ZVTTraceMask::failure);
-            refuse(Alert::badCertificate, badCertificate);
+            refuse(Alert::badCertificate, Code::certificateRefused);
         }
     }
     traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
@@ -120,11 +120,10 @@ void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) 
     const std::int32_t minimum = soc.settings.minRsaKeySize;
     if (minimum == 0 || SSLCertificateMinRSAKeySizeTester(chain, static_cast<std::uint32_t>(minimum))() != 0)
         return;
-    constexpr int incorrectKeySize = 575073;
-    soc.lastValidationError = incorrectKeySize;
+    soc.lastValidationError = ZVTError::Chain::incorrectKeySize;
     traceMessage([&](std::ostream& out) {
         out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
-            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << incorrectKeySize << ")";
+            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << ZVTError::Chain::incorrectKeySize << ")";
     });
     refuse(Alert::badCertificate, code);
 }
@@ -142,13 +141,13 @@ void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) 
 void tls13Certificate::checkChain(const SSLCertificateList& chain) {
     const EnvironmentHandle& environment = *connection.connection->environment;
     if (!connection.isServer)
-        checkKeyUsage(chain, badCertificate);
-    checkKeySizes(chain, badCertificate);
+        checkKeyUsage(chain, Code::certificateRefused);
+    checkKeySizes(chain, Code::certificateRefused);
     if (environment.checkPeerCertChain)
         checkChainOrder(chain);
     connection.peerPublicKey.emplace();
     if (cms_getCertPublicKey(connection.session->peerCertificate, *connection.peerPublicKey) != 0)
-        refuse(Alert::badCertificate, badCertificate);
+        refuse(Alert::badCertificate, Code::certificateRefused);
     if (connection.clientAuthPassThrough)
         return;
     std::vector<std::uint32_t> schemes;
@@ -157,7 +156,7 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
         environment.sigSchemes.getSigSchemeListValues(schemes);
     if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() == 0) {
         traceMessage("tls13CheckCertificateSignatureScheme test failed");
-        refuse(Alert::badCertificate, badCertificate);
+        refuse(Alert::badCertificate, Code::certificateRefused);
     }
 }
 
@@ -183,10 +182,10 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
     const SSLCertificateList chain(connection.peerCertificateChain);
     if (SSLCertificateValidECPublicKeyTester(chain)() == 0) {
         traceMessage("SSLCertificateValidECPublicKeyTester test failed");
-        refuse(Alert::badCertificate, noCertificate);
+        refuse(Alert::badCertificate, Code::noCertificate);
     }
     if (validate(chain) != 0)
-        refuse(Alert::badCertificate, badCertificate);
+        refuse(Alert::badCertificate, Code::certificateRefused);
     checkChain(chain);
     if (isProvenLater) {
         owner.d_unprovenPeerCertificate = connection.session->peerCertificate;

@@ -3,19 +3,14 @@
 #include "certificate/keys.h"
 #include "certificate/testers.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 #include "tls13/certificates.h"
 #include "tls13/extensions.h"
 #include "tls13/schemes.h"
-
-namespace {
-
-constexpr int noCertificate = -2, smallKey = -10003;
-constexpr int serverRole = 1;
-
-}  // namespace
 
 // Would the peer accept the signatures on this chain? A client without a fitting one says so with an empty list, and a server gives up.
 bool tls13Certificate::isChainFit(const SSLCertificateList& chain) {
@@ -52,17 +47,17 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
     const bool hasChain = cms_getMyCertChain(connection, own) == 0 && !own.empty();
     if (!hasChain && connection.isServer) {
         traceMessage("Server cert chain is empty or not available");
-        refuse(Alert::badCertificate, noCertificate);
+        refuse(Alert::badCertificate, Code::noCertificate);
     }
     bool isShown = hasChain;
     if (hasChain) {
         const SSLCertificateList chain(own);
         isShown = isChainFit(chain);
         if (!isShown && connection.isServer)
-            refuse(Alert::badCertificate, noCertificate);
-        checkKeySizes(chain, smallKey);
+            refuse(Alert::badCertificate, Code::noCertificate);
+        checkKeySizes(chain, Code::Engine::unusableCertificate);
         if (connection.isServer)
-            checkKeyUsage(chain, noCertificate);
+            checkKeyUsage(chain, Code::noCertificate);
         if (isShown)
             addEntries(certificate, chain);
     }
@@ -91,7 +86,7 @@ void tls13PQCCertificate::encode(TLSV13Handshake& message) {
     // The post-quantum key stands second in the list and first in the message. The classical one stays in use.
     TLSV13PQCCertificate both;
     const auto encodeWith = [&](const ZVTConstString& label, TLSV13Certificate& part) {
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), serverRole, connection) != 0)
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) != 0)
             traceMessage("bad label?", ZVTTraceMask::failure);
         TLSV13Handshake single;
         plain.encode(single);

@@ -5,21 +5,15 @@
 #include "certificate/keys.h"
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 #include "tls13/certificates.h"
 #include "tls13/cryptoprocessor.h"
 #include "tls13/recordprocessor.h"
 #include "tls13/schemes.h"
-
-namespace {
-
-constexpr std::uint8_t innerVerifyType = 254;  // of the post-quantum half in the transcript
-constexpr int noCertificate = -2, badMessage = -11, badPeer = -16, wrongState = -21;
-constexpr int serverRole = 1;
-
-}  // namespace
 
 void tls13CertificateVerify::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::certificateVerify);
@@ -30,16 +24,16 @@ void tls13CertificateVerify::decode(TLSV13Handshake& message) {
     connection.connection->environment->sigSchemes.getSigSchemeListValues(offered);
     if (std::ranges::find(offered, scheme) == offered.end()) {
         traceMessage("No matching alg for certificate verify");
-        refuse(Alert::handshakeFailure, noCertificate);
+        refuse(Alert::handshakeFailure, Code::noCertificate);
     }
     if (!connection.peerPublicKey || !isSchemeForPeerKey(scheme, *connection.peerPublicKey))
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     tls13CryptoProcessor& crypto = *owner.d_cryptoProcessor;
     if (!crypto.verifySignature(scheme, verify.signature.getValue(), crypto.certificateVerifyDecode())) {
         traceMessage(" hash did not match", ZVTTraceMask::failure);
         if (connection.connection->settings.pqcDemoNegotiated)  // one of two, and the other one is still to be looked at
-            throwError<ZVTSSLException>(badPeer, "verify decode fail");
-        refuse(Alert::decryptError, badPeer);
+            throwError<ZVTSSLException>(Code::badPeer, "verify decode fail");
+        refuse(Alert::decryptError, Code::badPeer);
     }
     owner.d_peerSignatureSchemeUsed = static_cast<std::int32_t>(scheme);
 }
@@ -47,8 +41,8 @@ void tls13CertificateVerify::decode(TLSV13Handshake& message) {
 // The peer's order decides.
 std::uint32_t tls13CertificateVerify::chooseScheme() {
     if (connection.localKeyRecord == nullptr)
-        throwError<ZVTSSLException>(wrongState, "Key Record is NULL");
-    constexpr std::uint32_t anyKey[] = {0x0804, 0x0805};  // in the post-quantum mode
+        throwError<ZVTSSLException>(Code::wrongState, "Key Record is NULL");
+    constexpr std::uint32_t anyKey[] = {SignatureScheme::rsaPssRsaeSha256, SignatureScheme::rsaPssRsaeSha384};  // in the post-quantum mode
     const bool isPostQuantum = connection.connection->settings.pqcDemoNegotiated;
     for (const auto& offered : owner.d_peerSignatureSchemes) {
         const std::uint32_t scheme = offered.get();
@@ -56,7 +50,7 @@ std::uint32_t tls13CertificateVerify::chooseScheme() {
             return scheme;
     }
     traceMessage("No matching alg for certificate verify");
-    refuse(Alert::handshakeFailure, noCertificate);
+    refuse(Alert::handshakeFailure, Code::noCertificate);
 }
 
 void tls13CertificateVerify::encode(TLSV13Handshake& message) {
@@ -72,7 +66,7 @@ void tls13CertificateVerify::encode(TLSV13Handshake& message) {
 // ---- Two signatures: the classical one covers the post-quantum one ----
 
 void tls13PQCCertificateVerify::addToTranscript(const TLSV13Handshake& message) {
-    TLSV13Handshake entry(innerVerifyType, message.hs_body.getValue());
+    TLSV13Handshake entry(HandshakeType::messageHash, message.hs_body.getValue());
     owner.getRecordProcessor()->transcript.add(entry);
 }
 
@@ -87,7 +81,7 @@ void tls13PQCCertificateVerify::encode(TLSV13Handshake& message) {
     }
     TLSV13PQCCertificateVerify both;
     const auto encodeWith = [&](const ZVTConstString& label, TLSV13CertificateVerify& part) {
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), serverRole, connection) != 0)
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) != 0)
             traceMessage("bad label?", ZVTTraceMask::failure);
         TLSV13Handshake single;
         plain.encode(single);
@@ -142,5 +136,5 @@ void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
     if (isGood && areBound(SSLCertificateList(connection.peerCertificateChain), SSLCertificateList(owner.d_peerPqcCertificateChain)))
         return;
     traceMessage(" A PQC hash or check did not match", ZVTTraceMask::failure);
-    refuse(Alert::decryptError, badPeer);
+    refuse(Alert::decryptError, Code::badPeer);
 }

@@ -1,4 +1,5 @@
 #include "certificate/testers.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
@@ -11,8 +12,6 @@
 
 namespace {
 
-constexpr int badMessage = -11, badPeer = -16, noCipher = -1;
-constexpr int fallbackSignal = -2000, retrySignal = -2004;
 constexpr unsigned randomLength = 32;
 constexpr std::uint8_t nullCompression[] = {0};
 
@@ -118,26 +117,25 @@ void tls13ClientHello::chooseSuite(const TLSV13ClientHello& hello) {
     const int chosen = ssl_SelectV3Cipher(connection, hello.cipher_suites.getValue());
     if (chosen < 0) {
         traceMessage("Could not find matching cipher.", ZVTTraceMask::failure);
-        refuse(Alert::handshakeFailure, noCipher);
+        refuse(Alert::handshakeFailure, Code::noCiphers);
     }
     ZvtSSLSession& session = *connection.session;
     if (session.newSession) {
         owner.createCryptoProcessor(static_cast<std::uint32_t>(chosen));
         setSessionSuite(session, static_cast<std::uint32_t>(chosen));
     } else if (!GetIsV3CipherIncluded(getSessionSuite(session), hello.cipher_suites.getValue())) {
-        refuse(Alert::handshakeFailure, noCipher);
+        refuse(Alert::handshakeFailure, Code::noCiphers);
     }
 }
 
 void tls13ClientHello::checkCompression(const TLSV13ClientHello& hello) {
     if (!(ZVTASNCBuffer(hello.legacy_compression_methods.getValue()) == ZVTASNCBuffer(nullCompression, sizeof nullCompression)))
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
 }
 
 void tls13ClientHello::checkVersion(const TLSV13ClientHello& hello) {
-    constexpr unsigned legacyVersion = 0x0303;
-    if (hello.legacy_version.getValue() != legacyVersion)
-        refuse(Alert::handshakeFailure, badPeer);
+    if (hello.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::handshakeFailure, Code::badPeer);
 }
 
 void tls13ClientHello::decode(TLSV13Handshake& message) {
@@ -145,10 +143,10 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
     TLSV13ClientHello& hello = owner.d_clientHello;
     owner.d_firstClientHello = hello;
     if (hello.extensions.list.empty())
-        throwError<ZVTSSLException>(fallbackSignal, "fallback");
+        throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     d_extensions.decodeSupportedVersions(hello.extensions.list);  // the older engine takes over from here when TLS 1.3 is not offered
     if (!isWhole)
-        refuse(Alert::decodeError, badPeer);
+        refuse(Alert::decodeError, Code::badPeer);
     checkVersion(hello);
     chooseSuite(hello);
     checkCompression(hello);
@@ -157,7 +155,7 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
         owner.setSendCCS(true);  // the client pretends to resume an older session, and so does this side
     if (d_extensions.isRetryNeeded()) {
         owner.d_helloRetry = true;
-        throwError<ZVTSSLException>(retrySignal, "helloretryrequest");
+        throwError<ZVTSSLException>(Code::retrySignal, "helloretryrequest");
     }
 }
 
@@ -166,14 +164,14 @@ void tls13ClientHelloRetry::decode(TLSV13Handshake& message) {
     TLSV13ClientHello& hello = owner.d_clientHello;
     const TLSV13ClientHello& first = owner.d_firstClientHello;
     if (hello.extensions.list.empty())
-        refuse(Alert::unexpectedMessage, badPeer);
+        refuse(Alert::unexpectedMessage, Code::badPeer);
     if (!isWhole)
-        refuse(Alert::decodeError, badPeer);
+        refuse(Alert::decodeError, Code::badPeer);
     d_extensions.decodeSupportedVersions(hello.extensions.list);
     if (!(ZVTASNCBuffer(hello.random.getValue()) == ZVTASNCBuffer(first.random.getValue())))
-        throwError<ZVTSSLException>(badPeer, "The updated client hello random was not the same as the original client hello");
+        throwError<ZVTSSLException>(Code::badPeer, "The updated client hello random was not the same as the original client hello");
     if (!(ZVTASNCBuffer(hello.legacy_session_id.getValue()) == ZVTASNCBuffer(first.legacy_session_id.getValue())))
-        throwError<ZVTSSLException>(badPeer, "The updated client hello sid was not the same as the original client hello");
+        throwError<ZVTSSLException>(Code::badPeer, "The updated client hello sid was not the same as the original client hello");
     checkVersion(hello);
     chooseSuite(hello);
     checkCompression(hello);

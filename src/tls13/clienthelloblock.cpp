@@ -4,13 +4,14 @@
 
 #include "certificate/keys.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "state/states.h"
 #include "tls13/extensions.h"
 #include "tls13/schemes.h"
 
 namespace {
 
-constexpr int fallbackSignal = -2000;
-constexpr int serverRole = 1;                    // of cms_setSSLKey
 constexpr std::uint32_t helloLengthUnset = 200;  // of the handle's paddingLength
 constexpr std::uint32_t olderVersions = ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
 constexpr const char* notOnServers = "Only clients can encode a client_hello extn.";
@@ -86,10 +87,10 @@ void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     const tls13ExtnRow rows[] = {{ExtensionType::supportedVersions, d_supportedVersions, "More than one supported versions extn in extn block"}};
     for (unsigned i = 0; i < list.count(); ++i) {
         if (dispatch(list.at(i), rows) && d_supportedVersions.selected < TLSV13Version(3, 4))
-            throwError<ZVTSSLException>(fallbackSignal, "fallback");
+            throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     }
     if (!d_supportedVersions.present)
-        throwError<ZVTSSLException>(fallbackSignal, "fallback");
+        throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     connection.version = {3, 4};
 }
 
@@ -126,26 +127,25 @@ void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     chooseKey();
     dispatchAll(list, ticket);
     if (d_preSharedKey.present && !d_pskModes.hasKeyExchange)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     decodeKeyShare(list, d_keyShare);
 }
 
 void tls13ClientHelloExtns::takeSignatureSchemes() {
     if (!d_signatureSchemes.present)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     owner.d_peerSignatureSchemes = d_signatureSchemes.schemes;
     owner.d_peerCertSignatureSchemes = d_signatureSchemesCert.present ? d_signatureSchemesCert.schemes : d_signatureSchemes.schemes;
 }
 
 // Does the client accept signatures of the key just loaded? A certificate that is signed with a broken hash is passed over.
 bool tls13ClientHelloExtns::isKeyAccepted() const {
-    constexpr std::uint32_t MD5 = 1, SHA224 = 3;
     std::uint32_t hash = 0, type = 0, bits = 0;
     bool isSHA3 = false;
     ZVTASNECParameters curve;
     ZVTASNx509Extensions extensions;
     connection.getLocalCertificateSignatureInfo(hash, isSHA3, type, bits, curve, extensions);
-    if (hash == MD5 || (hash == SHA224 && !isSHA3))
+    if (hash == HashCode::MD5 || (hash == HashCode::SHA224 && !isSHA3))
         return false;
     return std::ranges::any_of(owner.d_peerSignatureSchemes,
                                [&](const auto& scheme) { return isSchemeForKey(scheme.get(), *connection.localKeyRecord); });
@@ -154,17 +154,17 @@ bool tls13ClientHelloExtns::isKeyAccepted() const {
 void tls13ClientHelloExtns::chooseKey() {
     const SecureSocSettings& settings = connection.connection->settings;
     const auto isFit = [&](const ZVTConstString& label) {
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), serverRole, connection) == 0 && connection.localKeyRecord != nullptr)
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) == 0 && connection.localKeyRecord != nullptr)
             return isKeyAccepted();
         traceMessage("bad label?", ZVTTraceMask::failure);
         return false;
     };
     if (!settings.keyLabelList.empty() && std::ranges::none_of(settings.keyLabelList, isFit))
-        refuse(Refusal::handshakeFailure, Refusal::unsupported);
+        refuse(Alert::handshakeFailure, Code::unsupported);
     if (settings.serverNameKeyMap.isEmpty() || d_serverName.present)
         return;
-    if (const int result = cms_setSSLKey(settings.keyLabel, serverRole, connection); result != 0)
-        refuse(Refusal::handshakeFailure, result);
+    if (const int result = cms_setSSLKey(settings.keyLabel, KeyRole::server, connection); result != 0)
+        refuse(Alert::handshakeFailure, result);
 }
 
 void tls13ClientHelloExtns::decodeKeyShare(TLSV13ExtensionList& list, tls13ClientHelloKeyShare& processor) {
@@ -174,5 +174,5 @@ void tls13ClientHelloExtns::decodeKeyShare(TLSV13ExtensionList& list, tls13Clien
     if (processor.present && d_supportedGroups.present)
         return;
     traceMessage("Must be a key_share and a supported_groups extn, if there was no preshared_key extn");
-    refuse(Refusal::missingExtension, Refusal::badMessage);
+    refuse(Alert::missingExtension, Code::badMessage);
 }

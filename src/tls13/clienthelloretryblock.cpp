@@ -4,6 +4,8 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "tls13/extensions.h"
 
 namespace {
@@ -68,7 +70,7 @@ void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
 TLSV13SingleExtension& tls13ClientHelloRetryExtns::findInFirst(unsigned type) {
     TLSV13SingleExtension* const found = owner.d_firstClientHello.extensions.list.find(type);
     if (found == nullptr)
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     return *found;
 }
 
@@ -78,7 +80,7 @@ void tls13ClientHelloRetryExtns::demandSame(TLSV13SingleExtension& extension) {
     const bool isRepeated = type == ExtensionType::statusRequest ? isSameStatusRequest(first, extension)
                                                                  : isSame(first.extension_data.getValue(), extension.extension_data.getValue());
     if (!isRepeated)
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
 }
 
 void tls13ClientHelloRetryExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
@@ -99,7 +101,7 @@ void tls13ClientHelloRetryExtns::demandSameTypes(TLSV13ExtensionList& list) {
         const unsigned type = first.at(i).extension_type.get();
         const bool isDroppable = isOneOf(type, droppableTypes) || (type == ExtensionType::pqcKeyShare && settings.pqcDemoNegotiated);
         if (!isDroppable && list.find(type) == nullptr)
-            refuse(Refusal::illegalParameter, Refusal::badMessage);
+            refuse(Alert::illegalParameter, Code::badMessage);
     }
     for (unsigned i = 0; i < list.count(); ++i) {
         const unsigned type = list.at(i).extension_type.get();
@@ -133,7 +135,7 @@ void tls13ClientHelloRetryExtns::decode(TLSV13ExtensionList& list) {
         TLSV13SingleExtension& extension = list.at(i);
         const unsigned type = extension.extension_type.get();
         if (type == ExtensionType::earlyData)
-            refuse(Refusal::illegalParameter, Refusal::badMessage);
+            refuse(Alert::illegalParameter, Code::badMessage);
         if (isOneOf(type, repeatedTypes))
             demandSame(extension);
         if (!dispatch(extension, first) && !isOneOf(type, later))
@@ -143,6 +145,6 @@ void tls13ClientHelloRetryExtns::decode(TLSV13ExtensionList& list) {
     chooseKey();
     dispatchAll(list, ticket);
     if (d_preSharedKey.present && !d_pskModes.present)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     decodeKeyShare(list, d_retryKeyShare);
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/keys.h"
 #include "state/connection.h"
@@ -47,7 +48,7 @@ void tls13CryptoProcessor::deriveStage(int level) {
         if (keySchedule.masterSecret.empty())
             keySchedule.makeMasterSecrets();
     } else {
-        throwError<ZVTSSLException>(-29);
+        throwError<ZVTSSLException>(Code::internal);
     }
 }
 
@@ -65,7 +66,7 @@ void tls13CryptoProcessor::installKeys(bool write, bool server) {
 
 void tls13CryptoProcessor::advanceWriteKeys(bool isServer, int level) {
     if (level <= d_writeKeyLevel)
-        throwError<ZVTSSLException>(-29);
+        throwError<ZVTSSLException>(Code::internal);
     deriveStage(level);
     installKeys(true, isServer);
     d_writeKeyLevel = level;
@@ -73,7 +74,7 @@ void tls13CryptoProcessor::advanceWriteKeys(bool isServer, int level) {
 
 void tls13CryptoProcessor::advanceReadKeys(bool isServer, int level) {
     if (level < d_readKeyLevel)
-        throwError<ZVTSSLException>(-29);
+        throwError<ZVTSSLException>(Code::internal);
     if (level > d_readKeyLevel) {
         if (d_owner->getFlightProcessor())
             d_owner->getFlightProcessor()->demandMessageBoundary();
@@ -120,7 +121,7 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
 bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequence) {
     if (record.type == ContentType::changeCipherSpec) {
         if (d_readKeyLevel == application)
-            d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, -11);
+            d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
         zvtsslData data{ZVTASNCBuffer(record)};
         SSLV3ChangeCipherSpec().decode(data);
         return true;
@@ -142,7 +143,7 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
     record.type = inner.type;
     record.content = record.content.first(inner.index);
     if (record.type == ContentType::changeCipherSpec)
-        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, -11);
+        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
     ++sequence;
     return true;
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "tls13/extensions.h"
 
 // ---- EncryptedExtensions ----
@@ -30,10 +32,10 @@ void tls13EncryptedExtensionsExtns::decode(TLSV13ExtensionList& list) {
             continue;
         const bool isForbidden = std::ranges::find(ofOtherMessages, list.at(i).extension_type.get()) != std::end(ofOtherMessages);
         traceType(list.at(i), isForbidden ? "Forbidden Extension (hex) " : "Unknown Extension (hex) ");
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     }
     if (connection.connection->settings.serverNameRequestCritical && !d_serverName.present)
-        refuse(Refusal::handshakeFailure, Refusal::badMessage);
+        refuse(Alert::handshakeFailure, Code::badMessage);
 }
 
 // ---- CertificateRequest ----
@@ -63,7 +65,7 @@ void tls13CertificateRequestExtns::decode(TLSV13ExtensionList& list) {
             traceType(list.at(i));
     }
     if (!d_signatureSchemes.present)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     owner.d_peerSignatureSchemes = d_signatureSchemes.schemes;
     owner.d_peerCertSignatureSchemes = d_signatureSchemesCert.present ? d_signatureSchemesCert.schemes : d_signatureSchemes.schemes;
     if (list.find(ExtensionType::certificateAuthorities) == nullptr)
@@ -86,10 +88,10 @@ void tls13CertificateEntryExtns::decode(TLSV13ExtensionList& list) {
     for (unsigned i = 0; i < list.count(); ++i) {
         if (list.at(i).extension_type.get() == ExtensionType::statusRequest && !d_statusRequest.present &&
             asked.find(ExtensionType::statusRequest) == nullptr)
-            refuse(Refusal::unsupportedExtension, Refusal::unsupported);
+            refuse(Alert::unsupportedExtension, Code::unsupported);
         if (!dispatch(list.at(i), rows)) {
             traceType(list.at(i));
-            refuse(Refusal::decodeError, Refusal::badMessage);
+            refuse(Alert::decodeError, Code::badMessage);
         }
     }
 }

@@ -4,6 +4,7 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/tls13extensions.h"
 #include "handshake/groups.h"
 #include "record/keys.h"
@@ -14,7 +15,7 @@ namespace {
 // Only a missing algorithm may cost a group its place in the lists; a bad value of the peer never.
 [[noreturn]] void rethrow(const ZVTException& failure, const ZVTString& text = {}) {
     const bool isMissing = failure.getError() == ZVTError::notOffered || failure.getError() == ZVTError::notSupported;
-    throwError<ZVTSSLException>(isMissing ? -13 : -29, text);
+    throwError<ZVTSSLException>(isMissing ? Code::unsupported : Code::internal, text);
 }
 
 }  // namespace
@@ -23,7 +24,7 @@ void tls13CryptoEphemeralKeyExchange::generateKeyPair(std::uint32_t group) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::generateKeyPair");
     const std::string_view curve = getCurveOfGroup(group);
     if (curve.empty())
-        throwError<ZVTSSLException>(-29);
+        throwError<ZVTSSLException>(Code::internal);
     d_namedGroup = group;
     try {
         d_keyPair = ZVTKRYUtility::generateKeyPair_ECDHE(ZVTASNECParameters(curve), &getAlgorithmFactory(*d_connection));
@@ -36,7 +37,7 @@ void tls13CryptoEphemeralKeyExchange::makeSharedSecret(ZVTASNCBuffer peerKeyExch
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::makeSharedSecret");
     const std::string_view curve = getCurveOfGroup(d_namedGroup);
     if (curve.empty())
-        throwError<ZVTSSLException>(-13);
+        throwError<ZVTSSLException>(Code::unsupported);
     try {
         ZVTASNSubjectPublicKeyInfo peer;
         peer.algorithm = ZVTASNAlgorithmID(ZVTASNOID::VALUE_EC_ecPublicKey, ZVTASNUtility::getDEREncoding(ZVTASNECParameters(curve)));

@@ -6,6 +6,8 @@
 #include <set>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "handshake/groups.h"
 #include "tls13/cryptoprocessor.h"
 #include "tls13/extnprocessors.h"
@@ -44,14 +46,14 @@ void tls13ClientHelloSupportedGroups::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_Supported_Groups offer;
     environment().supportedGroups.getNamedGroupListValues<Group>(offer.groups);
     if (offer.groups.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "Empty supported groups list from api.");
+        throwError<ZVTSSLException>(Code::wrongState, "Empty supported groups list from api.");
     write(extension, offer);
 }
 
 void tls13ClientHelloSupportedGroups::decode(TLSV13SingleExtension& extension) {
     const auto offer = read<TLSV13Extension_Supported_Groups>(extension, notGroups);
     if (offer.groups.empty())
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     std::set<std::uint32_t> seen;
     for (const Group& group : offer.groups) {
         if (seen.insert(group.get()).second)
@@ -65,7 +67,7 @@ void tls13EncryptedExtensionsSupportedGroups::encode(TLSV13SingleExtension& exte
     TLSV13Extension_Supported_Groups preferred;
     environment().supportedGroupsAllowed.getNamedGroupListValues<Group>(preferred.groups);
     if (preferred.groups.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "Supported Groups Allowed list is empty");
+        throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
     if (preferred.groups.front().get() != owner.d_serverKeyShare.group.get())
         write(extension, preferred);
 }
@@ -104,7 +106,7 @@ void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
     }
     const std::vector<std::uint32_t> groups = getValues(environment().supportedGroups);
     if (groups.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "Empty supported groups list from api for key_share extn.");
+        throwError<ZVTSSLException>(Code::wrongState, "Empty supported groups list from api for key_share extn.");
     offerShare(extension, groups.front(), false);
 }
 
@@ -122,7 +124,7 @@ void tls13ClientHelloKeyShare::checkShares(const Shares& shares) const {
         const std::uint32_t group = share.group.get();
         position = std::find_if(position, peerGroups.end(), [group](const Group& listed) { return listed.get() == group; });
         if (!seen.insert(group).second || position == peerGroups.end())
-            refuse(Refusal::illegalParameter, Refusal::badMessage);
+            refuse(Alert::illegalParameter, Code::badMessage);
     }
 }
 
@@ -152,7 +154,7 @@ bool tls13ClientHelloKeyShare::isAcceptable(const TLSV13Extension_KeyShare_Entry
         acceptShare(share, false);
         return true;
     } catch (const ZVTSSLException& failure) {
-        if (failure.getError() != Refusal::unsupported)
+        if (failure.getError() != Code::unsupported)
             throw;
     }
     removeGroup(group);
@@ -169,7 +171,7 @@ void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
         const std::vector<std::uint32_t> left = getAllowedGroups(environment());
         const bool hasCommonGroup = std::ranges::any_of(peerGroups, [&](const Group& group) { return contains(left, group.get()); });
         if (!offer.client_shares.empty() && !hasCommonGroup)
-            refuse(Refusal::handshakeFailure, Refusal::unsupported);
+            refuse(Alert::handshakeFailure, Code::unsupported);
         retryNeeded = true;
     }
     present = true;
@@ -179,7 +181,7 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
     demandServer(notOnClients);
     auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
     if (offer.client_shares.empty())
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     const bool isSealed = settings().pqcDemoNegotiated;
     if (isSealed) {
         tls13CryptoPQCKeySchedule& schedule = owner.d_pqcCryptoProcessor->keySchedule;
@@ -191,7 +193,7 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
     const std::uint32_t wanted = owner.d_serverKeyShare.group.get();
     const auto found = std::ranges::find_if(offer.client_shares, [wanted](const auto& share) { return share.group.get() == wanted; });
     if (found == offer.client_shares.end())
-        refuse(Refusal::handshakeFailure, Refusal::unsupported);
+        refuse(Alert::handshakeFailure, Code::unsupported);
     acceptShare(*found, isSealed);
     present = true;
 }
@@ -200,14 +202,14 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
 
 void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
     if (getValues(environment().supportedGroupsAllowed).empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "Supported Groups Allowed list is empty");
+        throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
     const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
     TLSV13Extension_Supported_Groups offered;
     if (TLSV13SingleExtension* const received = owner.d_clientHello.extensions.list.find(ExtensionType::supportedGroups))
         offered = read<TLSV13Extension_Supported_Groups>(*received, notGroups);
     const auto found = std::ranges::find_if(offered.groups, [&](const Group& group) { return contains(allowed, group.get()); });
     if (found == offered.groups.end())
-        refuse(Refusal::handshakeFailure, Refusal::unsupported);
+        refuse(Alert::handshakeFailure, Code::unsupported);
     TLSV13Extension_KeyShare_HelloRetryRequest request;
     request.selected_group = *found;
     owner.d_serverKeyShare.group = *found;
@@ -218,11 +220,11 @@ void tls13HelloRetryRequestKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto request = read<TLSV13Extension_KeyShare_HelloRetryRequest>(extension, notKeyShare);
     const std::vector<std::uint32_t> own = getValues(environment().supportedGroups);
     if (own.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "Supported_groups list form the api is empty.");
+        throwError<ZVTSSLException>(Code::wrongState, "Supported_groups list form the api is empty.");
     const std::uint32_t group = request.selected_group.get();
     const bool isRepetition = owner.d_clientKeyShare.group.get() == group && !owner.d_clientKeyShare.key_exchange.getValue().empty();
     if ((isRepetition && !settings().pqcDemoNegotiated) || !contains(own, group))
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     owner.d_serverKeyShare.group = request.selected_group;
     present = true;
 }
@@ -238,7 +240,7 @@ void tls13ServerHelloKeyShare::encode(TLSV13SingleExtension& extension) {
 void tls13ServerHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto answer = read<TLSV13Extension_KeyShare_ServerHello>(extension, notKeyShare);
     if (answer.server_share.group.get() != owner.d_clientKeyShare.group.get())
-        refuse(Refusal::handshakeFailure, Refusal::badMessage);
+        refuse(Alert::handshakeFailure, Code::badMessage);
     owner.d_serverKeyShare = answer.server_share;
     present = true;
 }

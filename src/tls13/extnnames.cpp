@@ -5,12 +5,14 @@
 
 #include "certificate/keys.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "state/states.h"
 #include "tls13/extnprocessors.h"
 
 namespace {
 
 constexpr const char* notServerName = "Extn type was not a server_name type.";
-constexpr int serverRole = 1;  // of cms_setSSLKey
 
 // The first name of one list that stands in the other one too.
 template <class Preferred, class Others>
@@ -44,8 +46,8 @@ void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const
     for (const ZVTConstString& label : labels) {
         traceMessage([&](std::ostream& out) { out << "Setting Label: " << std::string_view(label); });
         settings().keyLabelList.push_back(label);
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), serverRole, connection) != 0)
-            refuse(Refusal::illegalParameter, Refusal::badMessage);
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) != 0)
+            refuse(Alert::illegalParameter, Code::badMessage);
     }
 }
 
@@ -57,10 +59,10 @@ void tls13ClientHelloServerNameIndicator::decode(TLSV13SingleExtension& extensio
     for (unsigned i = 0; i < offer.serverNameList.count(); ++i) {
         const SSLV3Extension_SNI::ServerName& entry = offer.serverNameList.at(i);
         if (entry.name_type.get() != 0)
-            refuse(Refusal::decodeError, Refusal::badMessage);
+            refuse(Alert::decodeError, Code::badMessage);
         const ZVTString name(ZVTASNCBuffer(entry.host_name.getValue()));
         if (!seen.insert(name).second)
-            refuse(Refusal::illegalParameter, Refusal::badMessage);
+            refuse(Alert::illegalParameter, Code::badMessage);
         traceMessage([&](std::ostream& out) { out << "Looking for: " << name; });
         traceMessage([&](std::ostream& out) { hosts.display(out << "table size: " << hosts.size() << '\n'); });
         connection.serverName = name;
@@ -77,7 +79,7 @@ void tls13ClientHelloServerNameIndicator::decode(TLSV13SingleExtension& extensio
         }
     }
     if (settings().serverNameListCritical && !present)
-        refuse(Refusal::unrecognizedName, Refusal::badMessage);
+        refuse(Alert::unrecognizedName, Code::badMessage);
 }
 
 void tls13EncryptedExtensionsServerNameIndicator::encode(TLSV13SingleExtension& extension) {
@@ -91,11 +93,11 @@ void tls13EncryptedExtensionsServerNameIndicator::encode(TLSV13SingleExtension& 
 void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& extension) {
     const ZVTBuffer& name = settings().serverNameRequest;
     if (extension.extension_type.get() != ExtensionType::serverName)
-        throwError<ZVTSSLException>(Refusal::wrongState, notServerName);
+        throwError<ZVTSSLException>(Code::wrongState, notServerName);
     if (name.empty())
-        refuse(Refusal::unsupportedExtension, Refusal::badMessage);
+        refuse(Alert::unsupportedExtension, Code::badMessage);
     if (!extension.extension_data.getValue().empty())
-        refuse(Refusal::decodeError, Refusal::badMessage);
+        refuse(Alert::decodeError, Code::badMessage);
     connection.session->serverNameAcknowledged = name;
     connection.session->serverNameCritical = settings().serverNameRequestCritical;
     connection.connection->serverNameText = ZVTString(ZVTASNCBuffer(name));
@@ -129,11 +131,11 @@ void tls13ClientHelloALPN::decode(TLSV13SingleExtension& extension) {
         throw;
     } catch (const ZVTException&) {
         traceMessage("ALPN Length Not valid");
-        refuse(Refusal::decodeError, Refusal::badPeerMessage);
+        refuse(Alert::decodeError, Code::Engine::badMessage);
     }
     if (!connection.alpnNegotiated) {
         traceMessage("ALPN Request not matched.");
-        refuse(Refusal::noApplicationProtocol, Refusal::badPeerMessage);
+        refuse(Alert::noApplicationProtocol, Code::Engine::badMessage);
     }
     present = true;
 }
@@ -143,7 +145,7 @@ void tls13EncryptedExtensionsALPN::encode(TLSV13SingleExtension& extension) {
         return;
     if (!connection.selectedALPNProtocol) {
         traceMessage("ALPN selected was null.");
-        refuse(Refusal::noApplicationProtocol, Refusal::badPeerMessage);
+        refuse(Alert::noApplicationProtocol, Code::Engine::badMessage);
     }
     SSLV3Extension_ALPN answer;
     answer.protocolNames.emplace_back(ZVTASNCBuffer(*connection.selectedALPNProtocol));
@@ -154,15 +156,15 @@ void tls13EncryptedExtensionsALPN::encode(TLSV13SingleExtension& extension) {
 void tls13EncryptedExtensionsALPN::decode(TLSV13SingleExtension& extension) {
     if (!connection.alpnRequested) {
         traceMessage("ALPN Extension not requested");
-        refuse(Refusal::unsupportedExtension, Refusal::badPeerMessage);
+        refuse(Alert::unsupportedExtension, Code::Engine::badMessage);
     }
     connection.alpnNegotiated = false;
     const auto answer = read<SSLV3Extension_ALPN>(extension, "Extn type was not a alpn type.");
     if (answer.protocolNames.empty())
-        throwError<ZVTSSLException>(Refusal::badPeerMessage, "ALPN Extn was empty");
+        throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn was empty");
     const std::optional<ZVTBuffer> common = findCommon(std::span(&answer.protocolNames.front(), 1), settings().alpnList.getAPIList());
     if (!common)
-        throwError<ZVTSSLException>(Refusal::badPeerMessage, "ALPN Extn reply did not match any requested applicaitons");
+        throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn reply did not match any requested applicaitons");
     connection.selectedALPNProtocol = common;
     connection.alpnNegotiated = true;
     present = true;

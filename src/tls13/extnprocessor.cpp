@@ -4,18 +4,19 @@
 #include <iomanip>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "tls13/alertprocessor.h"
 
 namespace {
 
 void demandRole(const SSLHandle& connection, bool isServer, const char* text) {
     if (connection.isServer != isServer)
-        throwError<ZVTSSLException>(Refusal::wrongState, text);
+        throwError<ZVTSSLException>(Code::wrongState, text);
 }
 
 SSLHandle& demandHandle(SSLHandle* handle) {
     if (handle == nullptr)
-        throwError<ZVTSSLException>(Refusal::wrongState, "SSLHandle was NULL");
+        throwError<ZVTSSLException>(Code::wrongState, "SSLHandle was NULL");
     return *handle;
 }
 
@@ -67,7 +68,7 @@ bool tls13HandshakeExtnProcessor::dispatch(TLSV13SingleExtension& extension, std
     if (row == rows.end())
         return false;
     if (row->processor.present)
-        throwError<ZVTSSLException>(Refusal::wrongState, row->duplicate);
+        throwError<ZVTSSLException>(Code::wrongState, row->duplicate);
     const TraceFunctionGuard trace(ZVTTraceMask::library, row->processor.getTraceNames().decode);
     row->processor.decode(extension);
     return true;

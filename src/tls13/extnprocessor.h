@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
@@ -45,7 +46,7 @@ protected:
     template <class Codec>
     Codec read(TLSV13SingleExtension& extension, const char* wrongType) const {
         if (extension.extension_type.get() != Codec::type)
-            throwError<ZVTSSLException>(-21, wrongType);
+            throwError<ZVTSSLException>(Code::wrongState, wrongType);
         Codec codec;
         codec.assign(extension);
         return codec;
@@ -101,9 +102,3 @@ protected:
     ZVTString getClassName() const override { \
         return #Name;                         \
     }
-
-// Alerts and internal codes of the refusals.
-namespace Refusal {
-using namespace Alert;
-enum Code : int { badMessage = -11, unsupported = -13, refusedByApplication = -15, wrongState = -21, badPeerMessage = -10011 };
-}  // namespace Refusal

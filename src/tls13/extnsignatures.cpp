@@ -4,6 +4,7 @@
 
 #include "certificate/keys.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "state/context.h"
 #include "tls13/extnprocessors.h"
 
@@ -44,7 +45,7 @@ void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) 
     TLSV13Extension_Signature_Schemes offer;
     environment().sigSchemes.getSigSchemeListValues<Scheme>(offer.schemes);
     if (offer.schemes.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "Signature scheme list from api was empty");
+        throwError<ZVTSSLException>(Code::wrongState, "Signature scheme list from api was empty");
     addOlderPairs(connection, offer.schemes);
     write(extension, offer);
 }
@@ -52,10 +53,10 @@ void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) 
 void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) {
     const auto offer = read<TLSV13Extension_Signature_Schemes>(extension, "Extn type was not a signature_schemes type.");
     if (offer.schemes.empty())
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     schemes = filter(offer.schemes, environment().sigSchemesAllowed);
     if (schemes.empty())
-        refuse(Refusal::handshakeFailure, Refusal::unsupported);
+        refuse(Alert::handshakeFailure, Code::unsupported);
     present = true;
 }
 
@@ -71,10 +72,10 @@ void tls13ClientHelloSignatureSchemesCert::encode(TLSV13SingleExtension& extensi
 void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extension) {
     const auto offer = read<TLSV13Extension_Signature_Schemes_Certificate>(extension, "Extn type was not a signature_algorithm_cert type.");
     if (offer.schemes.empty())
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     schemes = filter(offer.schemes, environment().sigSchemesCertAllowed);
     if (schemes.empty())
-        refuse(Refusal::handshakeFailure, Refusal::unsupported);
+        refuse(Alert::handshakeFailure, Code::unsupported);
     present = true;
 }
 
@@ -102,10 +103,9 @@ void tls13CertificateRequestCertificateAuthorities::decode(TLSV13SingleExtension
 }
 
 void tls13CertificateRequestCertificateAuthorities::chooseCertificate(ZVTASNCBuffer names) {
-    constexpr int abortedByApplication = -4;
     const int result = cms_processServerIssuersList(connection, names);
-    if (result == abortedByApplication)
-        refuse(Refusal::handshakeFailure, Refusal::refusedByApplication);
+    if (result == Code::badCertificate)
+        refuse(Alert::handshakeFailure, Code::certificateRefused);
     if (result != 0)
-        refuse(Refusal::handshakeFailure, Refusal::wrongState);
+        refuse(Alert::handshakeFailure, Code::wrongState);
 }

@@ -1,6 +1,7 @@
 // Extensions with little inside: cookie, padding, post_handshake_auth, and the share of the post-quantum mode.
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "tls13/cryptoprocessor.h"
 #include "tls13/extnprocessors.h"
 #include "tls13/pqc.h"
@@ -58,7 +59,7 @@ void tls13Padding::decode(TLSV13SingleExtension& extension) {
         const bool isTolerated = failure.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING && !environment().paddingExtensionEnable;
         traceMessage(isTolerated ? "PADDING Not valid" : "PADDING Not correct");
         if (!isTolerated)
-            refuse(Refusal::decodeError, Refusal::badMessage);
+            refuse(Alert::decodeError, Code::badMessage);
     }
     present = true;
 }

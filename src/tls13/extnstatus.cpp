@@ -3,13 +3,14 @@
 #include "certificate/list.h"
 #include "cms/base/trace.h"
 #include "cms/trust/validation.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "extension/methods.h"
 #include "tls13/extnprocessors.h"
 
 namespace {
 
-constexpr unsigned ocsp = 1;
 constexpr const char* wrongType = "Extn type was not a status_request type.";
 
 TLSExtnMethod::CSR makeMethod(SSLHandle& connection) {
@@ -74,21 +75,21 @@ void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extensi
 
 void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
     if (extension.extension_type.get() != ExtensionType::statusRequest)
-        throwError<ZVTSSLException>(Refusal::wrongState, wrongType);
+        throwError<ZVTSSLException>(Code::wrongState, wrongType);
     connection.statusRequestAccepted = false;
     if (!environment().certStatusRequestEnable || (!environment().ocspEnable && environment().ocspUrl.empty()))
         return;
     const std::optional<SSLV3Extension_CSR> request = TLSExtnMethod::tryDecode<SSLV3Extension_CSR>(TLSExtnMethod::encodeExtension(extension));
     if (!request) {
         traceMessage("CSR Not valid");
-        refuse(Refusal::decodeError, Refusal::badMessage);
+        refuse(Alert::decodeError, Code::badMessage);
     }
     // A client keeps those of its own request, to check the server's answer.
     ZVTBuffer& extensions = connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions;
     extensions = request->request.request_extensions.getValue();
     if (!TLSExtnMethod::areOCSPRequestExtensions(extensions)) {
         traceMessage("CSR Length Not valid");
-        refuse(Refusal::decodeError, Refusal::badMessage);
+        refuse(Alert::decodeError, Code::badMessage);
     }
     connection.statusRequestAccepted = present = true;
 }
@@ -99,7 +100,7 @@ void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension
     if (!connection.statusRequestAccepted)
         return;
     TLSV13Extension_StatusRequest_CertificateEntry answer;
-    answer.status.status_type.set(ocsp);
+    answer.status.status_type.set(StatusType::ocsp);
     makeMethod(connection).generateOCSPResponse(answer.status);
     if (answer.status.response.length != 0)
         write(extension, answer);
@@ -118,7 +119,7 @@ void tls13CertificateEntryStatusRequest::decode(TLSV13SingleExtension& extension
         failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         if (failure.getExtra() == 0)
             throw;
-        refuse(static_cast<unsigned>(failure.getExtra()), Refusal::badPeerMessage);
+        refuse(static_cast<unsigned>(failure.getExtra()), Code::Engine::badMessage);
     }
     present = true;
 }

@@ -4,6 +4,7 @@
 
 #include "cms/base/clock.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "session/sessioncache.h"
@@ -12,8 +13,6 @@
 #include "tls13/extnprocessors.h"
 
 namespace {
-
-constexpr unsigned withKeyExchange = 1;
 
 void storeTickets(const SSLHandle& connection, TLSV13ClientSideNewSessionTicket& store) {
     ZvtSSLSession& session = *connection.session;
@@ -50,7 +49,7 @@ void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension
     if (takeStore(connection).entries.empty())
         return;
     TLSV13Extension_PSKKeyExchangeMode offer;
-    offer.modes.emplace_back(withKeyExchange);
+    offer.modes.emplace_back(PskMode::withKeyExchange);
     write(extension, offer);
 }
 
@@ -63,7 +62,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
     hsSessionTicket entry;
     store.takeFirstTicket(entry);
     if (entry.newSessionTicket.hs_msg_type.get() != HandshakeType::newSessionTicket)
-        throwError<ZVTSSLException>(Refusal::wrongState, "!new_session_ticket");
+        throwError<ZVTSSLException>(Code::wrongState, "!new_session_ticket");
     TLSV13NewSessionTicket ticket;
     zvtsslData body(entry.newSessionTicket.hs_body.getValue());
     ticket.decode(body);
@@ -90,7 +89,7 @@ void tls13ServerHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
     const auto answer = read<TLSV13Extension_PreSharedKey_ServerHello>(extension, "Extn type was not a pre_shared_key type.");
     if (answer.selected_identity.get() != 0) {
         traceMessage("selected_identity.get() != 0", ZVTTraceMask::failure);
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     }
     connection.session->newSession = false;
     present = true;

@@ -7,6 +7,8 @@
 
 #include "certificate/testers.h"
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
@@ -16,9 +18,6 @@
 #include "tls13/extnprocessors.h"
 
 namespace {
-
-constexpr unsigned withKeyExchange = 1;
-constexpr int alertQueued = -2001;
 
 void traceTicket(const TLSV13ServerSideNewSessionTicket& ticket) {
     traceMessage([&](std::ostream& out) {
@@ -33,8 +32,8 @@ void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension
     demandServer("!isServer");
     const auto offer = read<TLSV13Extension_PSKKeyExchangeMode>(extension, "Extn type was not a psk_key_exchange_modes type.");
     if (offer.modes.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "no modes");
-    hasKeyExchange = std::ranges::any_of(offer.modes, [](const auto& mode) { return mode.get() == withKeyExchange; });
+        throwError<ZVTSSLException>(Code::wrongState, "no modes");
+    hasKeyExchange = std::ranges::any_of(offer.modes, [](const auto& mode) { return mode.get() == PskMode::withKeyExchange; });
     present = true;
 }
 
@@ -110,7 +109,7 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
     demandServer("!isServer");
     const auto offer = read<TLSV13Extension_PreSharedKey_ClientHello>(extension, "Extn type was not a pre_shared_key type.");
     if (offer.identities.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "no identities");
+        throwError<ZVTSSLException>(Code::wrongState, "no identities");
     present = true;
     const std::shared_ptr<tls13CryptoProcessor> processorBefore = owner.d_cryptoProcessor;
     for (unsigned i = 0; i < offer.identities.size(); ++i) {
@@ -121,7 +120,7 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
             throw;
         } catch (const std::exception& failure) {  // as good as no ticket
             const auto* const signal = dynamic_cast<const ZVTSSLException*>(&failure);
-            if (signal != nullptr && signal->getError() == alertQueued)
+            if (signal != nullptr && signal->getError() == Code::alertQueued)
                 throw;
             traceMessage("binderVerify failed");
             traceMessage(failure.what(), ZVTTraceMask::failure);

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "tls13/extnprocessors.h"
 
 namespace {
 
 constexpr const char* wrongType = "Extn type was not a supported_versions type.";
-constexpr unsigned tls13 = 0x0304;
 
 struct Version {
     std::uint32_t mask;
@@ -31,7 +32,7 @@ void tls13ClientHelloSupportedVersions::encode(TLSV13SingleExtension& extension)
     for (const TLSV13Version& version : getEnabledVersions(connection))
         offer.versions.push_back(version);
     if (offer.versions.empty())
-        throwError<ZVTSSLException>(Refusal::wrongState, "No supported version from the api.");
+        throwError<ZVTSSLException>(Code::wrongState, "No supported version from the api.");
     write(extension, offer);
 }
 
@@ -43,7 +44,7 @@ void tls13ClientHelloSupportedVersions::decode(TLSV13SingleExtension& extension)
     };
     const auto found = std::ranges::find_if(offer.versions, isOwn);
     if (found == offer.versions.end())
-        refuse(Refusal::protocolVersion, Refusal::unsupported);
+        refuse(Alert::protocolVersion, Code::unsupported);
     selected = *found;
     present = true;
 }
@@ -56,8 +57,8 @@ void tls13ServerHelloSupportedVersions::encode(TLSV13SingleExtension& extension)
 
 void tls13ServerHelloSupportedVersions::decode(TLSV13SingleExtension& extension) {
     const auto answer = read<TLSV13Extension_SupportedVersions_ServerHello>(extension, wrongType);
-    if (answer.selected_version.getValue() != tls13)
-        refuse(Refusal::illegalParameter, Refusal::badMessage);
+    if (answer.selected_version.getValue() != WireVersion::TLS13)
+        refuse(Alert::illegalParameter, Code::badMessage);
     connection.version = {3, 4};
     present = true;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -10,12 +11,6 @@
 #include "tls13/protocolprocessor.h"
 #include "tls13/recordprocessor.h"
 #include "tls13/sequencer.h"
-
-namespace {
-
-enum Signal : int { alertQueued = -2001, alertEnded = -2002 };
-
-}  // namespace
 
 // ---- The loop ----
 
@@ -33,7 +28,7 @@ void tls13FlightProcessor::next() {
         case FlightDone:
             return;
     }
-    throwError<ZVTSSLException>(-29);
+    throwError<ZVTSSLException>(Code::internal);
 }
 
 int tls13FlightProcessor::run(bool postHandshake) {
@@ -57,7 +52,7 @@ int tls13FlightProcessor::run(bool postHandshake) {
         return alerts.isAlertSent() ? alerts.getError() : 0;
     } catch (const ZVTSSLException& ended) {
         ended.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        if (ended.getError() != alertQueued && ended.getError() != alertEnded)
+        if (ended.getError() != Code::alertQueued && ended.getError() != Code::alertEnded)
             throw;
     }
     if (alerts.isAlertSent()) {
@@ -74,7 +69,7 @@ int tls13FlightProcessor::execute() {
     if (result != 0 || d_state != FlightDone)
         return result;
     if (!d_owner->d_sequencer->isHandshakeOver())  // whatever was left out, this peer has proven nothing
-        throwError<ZVTSSLException>(-21, "handshake not complete");
+        throwError<ZVTSSLException>(Code::wrongState, "handshake not complete");
     d_handshakeComplete = true;
     return 0;
 }
@@ -119,7 +114,7 @@ void tls13FlightProcessor::addFragment(ZVTASNCBuffer content) {
     const auto limit = static_cast<unsigned>(std::max(0, d_connection->connection->environment->maxSslMessageSize));
     if (isMessagePending() && d_pending.getLength() + content.getLength() > limit) {
         traceMessage("Length for reading message was greater than application limit", ZVTTraceMask::failure);
-        d_owner->getAlertProcessor()->encode(Alert::decodeError, -11);
+        d_owner->getAlertProcessor()->encode(Alert::decodeError, Code::badMessage);
     }
     d_pending.append(content);
 }
@@ -140,7 +135,7 @@ tls13FlightProcessor::Message tls13FlightProcessor::takeMessage() {
 
 void tls13FlightProcessor::demandMessageBoundary() {
     if (isMessagePending() || !isReceiveQueueEmpty())
-        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, -11);
+        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
 }
 
 // Returns behind a record that ends with a message: a flight often spans several, and the sequencer takes what is there.
@@ -169,11 +164,11 @@ void tls13FlightProcessor::receive() {
             else if (record.type == ContentType::changeCipherSpec)
                 traceMessage("ignored SSLV3ContentType::change_cipher_spec message");
             else
-                alerts.encode(Alert::unexpectedMessage, -11);
+                alerts.encode(Alert::unexpectedMessage, Code::badMessage);
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        alerts.encode(Alert::decodeError, -11);
+        alerts.encode(Alert::decodeError, Code::badMessage);
     }
 }
 

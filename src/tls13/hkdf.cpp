@@ -1,6 +1,7 @@
 #include "tls13/hkdf.h"
 
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/fields.h"
 
@@ -8,7 +9,7 @@ namespace {
 
 void demandHash(std::uint32_t hashKind) {
     if (hashKind != tls13CipherSuite::SHA256 && hashKind != tls13CipherSuite::SHA384)
-        throwError<ZVTSSLException>(-21, "bad cipher");
+        throwError<ZVTSSLException>(Code::wrongState, "bad cipher");
 }
 
 ZVTBuffer makeSecret(ZVTASNCBuffer bytes) {
@@ -36,7 +37,7 @@ tls13CryptoHKDF tls13CryptoHKDF::extract(std::uint32_t hashKind, ZVTASNCBuffer s
 
 ZVTBuffer tls13CryptoHKDF::expand(ZVTASNCBuffer info, unsigned length) const {
     if (length > 255 * getHashLength())
-        throwError<ZVTSSLException>(-29);
+        throwError<ZVTSSLException>(Code::internal);
     ZVTBuffer out = d_hashKind == tls13CipherSuite::SHA384 ? ZVTKRYUtility::HKDF_Expand_HMACSHA384(d_key, info, length, d_factory)
                                                            : ZVTKRYUtility::HKDF_Expand_HMACSHA256(d_key, info, length, d_factory);
     out.setSensitiveData();

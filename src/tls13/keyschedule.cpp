@@ -1,13 +1,14 @@
 #include "tls13/keyschedule.h"
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 
 namespace {
 
 void demand(bool holds, const char* text, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
     if (!holds)
-        throwError<ZVTSSLException>(-21, text, 0, file, line);
+        throwError<ZVTSSLException>(Code::wrongState, text, 0, file, line);
 }
 
 }  // namespace

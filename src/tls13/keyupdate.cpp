@@ -1,5 +1,6 @@
 #include "tls13/keyupdate.h"
 
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/handle.h"
 #include "tls13/alertprocessor.h"
@@ -35,7 +36,7 @@ void tls13KeyUpdateProcessor::encode(TLSV13KeyUpdate& message) {
 void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
     const unsigned request = message.request_update.get();
     if (request != updateNotRequested && request != updateRequested)
-        d_owner->getAlertProcessor()->encode(Alert::illegalParameter, -11);
+        d_owner->getAlertProcessor()->encode(Alert::illegalParameter, Code::badMessage);
     const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
     records->keyUpdate(false);
     if (request == updateNotRequested || records->isAlertSent())  // nothing may follow this side's close_notify

@@ -1,6 +1,7 @@
 // The short messages, and what all processors share.
 
 #include "cms/base/agent.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -11,26 +12,20 @@
 #include "tls13/flightprocessor.h"
 #include "tls13/messageprocessor.h"
 
-namespace {
-
-constexpr int badMessage = -11, badPeer = -16, wrongState = -21;
-
-}  // namespace
-
 void tls13HandshakeMessageProcessor::refuse(unsigned alert, int code) const {
     owner.getAlertProcessor()->encode(alert, code);
 }
 
 void tls13HandshakeMessageProcessor::demandType(const TLSV13Handshake& message, unsigned type) const {
     if (message.hs_msg_type.get() != type)
-        refuse(Alert::unexpectedMessage, badPeer);
+        refuse(Alert::unexpectedMessage, Code::badPeer);
 }
 
 void tls13BadMessage::decode(TLSV13Handshake&) {
-    refuse(Alert::unexpectedMessage, badPeer);
+    refuse(Alert::unexpectedMessage, Code::badPeer);
 }
 void tls13BadMessage::encode(TLSV13Handshake&) {
-    throwError<ZVTSSLException>(wrongState, "tls13BadMessage");
+    throwError<ZVTSSLException>(Code::wrongState, "tls13BadMessage");
 }
 
 void tls13EncryptedExtensions::encode(TLSV13Handshake& message) {
@@ -54,7 +49,7 @@ void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& c
     if (!soc.settings.postHandshakeAuthEnable || !soc.postHandshakeCertRequestActive)
         return;
     if (soc.pendingCertRequestContexts.size() >= soc.maxPendingCertRequests)
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     std::atomic<int>& counter = soc.environment->certRequestContextCounter;
     if (counter == 0) {
         zvtsslData seed(owner.d_cryptoProcessor->genPublicRandomBytes(4));
@@ -69,7 +64,7 @@ void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& c
 
 void tls13CertificateRequest::encode(TLSV13Handshake& message) {
     if (!connection.isServer)
-        throwError<ZVTSSLException>(wrongState, "Clients should not send Certificate Request.");
+        throwError<ZVTSSLException>(Code::wrongState, "Clients should not send Certificate Request.");
     TLSV13CertificateRequest& request = owner.d_certificateRequest = {};
     encodeContext(request.certificate_request_context);
     tls13CertificateRequestExtns(&owner, &connection).encode(request.extensions.list);
@@ -80,14 +75,14 @@ void tls13CertificateRequest::decodeContext(const zvtsslDissector_Length1ByteVec
     SecureSocHandle& soc = *connection.connection;
     const bool isInHandshake = !owner.getFlightProcessor()->isHandshakeComplete();
     if ((isInHandshake || !soc.settings.postHandshakeAuthEnable) && !context.getValue().empty())
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     soc.certRequestContext = context.getValue();
 }
 
 void tls13CertificateRequest::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::certificateRequest);
     if (connection.isServer)
-        throwError<ZVTSSLException>(wrongState, "Servers should not receive Certificate Request.");
+        throwError<ZVTSSLException>(Code::wrongState, "Servers should not receive Certificate Request.");
     TLSV13CertificateRequest request;
     readBody(message, request);
     decodeContext(request.certificate_request_context);
@@ -106,7 +101,7 @@ void tls13Finished::encode(TLSV13Handshake& message) {
 void tls13Finished::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::finished);
     if (!equalInConstantTime(message.hs_body.getValue(), owner.d_cryptoProcessor->finishedVerifyDecode()))
-        refuse(Alert::decryptError, badMessage);
+        refuse(Alert::decryptError, Code::badMessage);
     if (!owner.d_unprovenPeerCertificate.empty()) {
         connection.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
         connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});

@@ -1,5 +1,6 @@
 // What Finished and CertificateVerify messages bear.
 
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "tls13/cryptoprocessor.h"
 #include "tls13/protocolprocessor.h"
@@ -20,7 +21,7 @@ ZVTBuffer tls13CryptoProcessor::binderFinishedKey(bool resumption) const {
 // `server`: whose Finished.
 ZVTBuffer tls13CryptoProcessor::finishedValue(bool server) const {
     if (keySchedule.handshakeSecret.empty())
-        throwError<ZVTSSLException>(-21, "no handshake secrets");
+        throwError<ZVTSSLException>(Code::wrongState, "no handshake secrets");
     const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
     const ZVTBuffer& secret = server                            ? keySchedule.serverHandshakeTrafficSecret
                               : transcript.getIsPostHandshake() ? keySchedule.clientApplicationTrafficSecret

@@ -1,6 +1,7 @@
 #include "tls13/pqc.h"
 
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "record/keys.h"
 #include "tls13/cryptoprocessor.h"
@@ -14,7 +15,7 @@ constexpr unsigned ivLength = 12, keyLength = 32;
 constexpr std::string_view associatedData = "zvt8 key sharing";  // both ends need the same 16 bytes; it is no secret
 
 [[noreturn]] void refuseSequence() {
-    throwError<ZVTSSLException>(-21, "bad sequence of calls");
+    throwError<ZVTSSLException>(Code::wrongState, "bad sequence of calls");
 }
 ZVTKRYKey makeSealingKey(ZVTASNCBuffer secret) {
     return {ZVTKRYKey::secretKey, ZVTKRYKey::AES, ZVTKRYKey::raw, secret.sub(0, keyLength)};
@@ -95,7 +96,7 @@ ZVTBuffer tls13CryptoPQCKeySchedule::open(ZVTASNCBuffer sealed) {
         const ZVTASNCBuffer iv = sealed.sub(0, ivLength), text = sealed.sub(ivLength, sealed.getLength() - ivLength);
         return ZVTKRYUtility::decryptData_AESGCM(key, iv, ZVTASNCBuffer(associatedData), text);
     } catch (const ZVTException&) {
-        throwError<ZVTSSLException>(-36, "bad data");
+        throwError<ZVTSSLException>(Code::cryptoFailed, "bad data");
     }
 }
 

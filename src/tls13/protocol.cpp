@@ -1,18 +1,17 @@
 #include "tls13/protocol.h"
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/states.h"
 #include "tls13/alertprocessor.h"
 #include "tls13/recordprocessor.h"
 
 namespace {
-
-constexpr int fallbackSignal = -2000, alertQueued = -2001, alertEnded = -2002;
-constexpr int wouldBlock = -30, badBufferSize = -100, badParameter = -28, notSupported = -29, unknownError = -99;
 
 // Runs an operation of the processor. An event answers its code when the application has asked for events, else "would block".
 template <class Work>
@@ -24,7 +23,7 @@ int answer(bool hasEvents, Work&& work) {
         return exception.getError();
     } catch (const ZVTSSLIOEventException& event) {
         event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-        return hasEvents ? event.getCode() : wouldBlock;
+        return hasEvents ? event.getCode() : Code::wouldBlock;
     }
 }
 
@@ -40,11 +39,11 @@ TLSV13Protocol::TLSV13Protocol(SSLHandle* handle, SSLProtocolManager* owner)
 int TLSV13Protocol::Receive(std::uint8_t* buffer, int length, bool peek) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, peek ? "TLSV13Protocol::Peek()" : "TLSV13Protocol::Receive()");
     if (length < 0)
-        throwError<ZVTSSLException>(badParameter, "rlen < 0");
+        throwError<ZVTSSLException>(Code::badParameter, "rlen < 0");
     const int result = answer(shp->connection->environment->useIoEvents, [&] { return d_processor->receive(buffer, length, peek); });
-    if (result != alertQueued && result != alertEnded)
+    if (result != Code::alertQueued && result != Code::alertEnded)
         return result;
-    if (result == alertQueued)  // the reason for the alert tells more than a socket that is gone
+    if (result == Code::alertQueued)  // the reason for the alert tells more than a socket that is gone
         answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
     return d_processor->getAlertProcessor()->getError();
 }
@@ -53,7 +52,7 @@ int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::Send()");
     const bool hasEvents = shp->connection->environment->useIoEvents;
     if (hasEvents && length > static_cast<int>(d_processor->getRecordProcessor()->getMaxFragmentLength()))
-        return badBufferSize;
+        return Code::badBufferSize;
     return answer(hasEvents, [&] { return d_processor->send(data, length); });
 }
 
@@ -62,8 +61,7 @@ std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
     try {
         manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
     } catch (const ZVTSSLException&) {  // there is none: the peer hears it too
-        constexpr int unsupported = -13;
-        answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(Alert::protocolVersion, unsupported); });
+        answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(Alert::protocolVersion, Code::unsupported); });
         answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
         throw;
     }
@@ -73,26 +71,25 @@ std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
 int TLSV13Protocol::Handshake(int how) {
     const TraceFunctionGuard trace(ZVTTraceMask::library,
                                    shp->isServer ? "TLSV13Protocol::Handshake(how) as server" : "TLSV13Protocol::Handshake(how) as client");
-    enum Mode { server = 1, serverThatAsks = 2, serverThatRequires = 3, client = 4 };
-    if (how < server || how > client) {
+    if (how < HandshakeMode::server || how > HandshakeMode::client) {
         traceMessage("UNKNOWN_ERROR set: unknown handshake type.", ZVTTraceMask::failure);
-        return unknownError;
+        return Code::unknown;
     }
-    shp->isServer = how != client;
-    if (how == serverThatAsks || how == serverThatRequires)
+    shp->isServer = how != HandshakeMode::client;
+    if (how == HandshakeMode::serverThatAsks || how == HandshakeMode::serverThatRequires)
         shp->certificateRequested = true;
-    if (how == serverThatRequires) {
+    if (how == HandshakeMode::serverThatRequires) {
         shp->clientAuthRequired = true;
         shp->clientCertificateReceived = false;
     }
     const int result = answer(shp->connection->environment->useIoEventsHandshake, [&] { return d_processor->handshake(); });
-    return result == fallbackSignal ? useOlderVersion()->Handshake(how) : result;
+    return result == Code::fallbackSignal ? useOlderVersion()->Handshake(how) : result;
 }
 
 int TLSV13Protocol::Handshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::Handshake()");
     const int result = answer(true, [&] { return d_processor->handshake(); });
-    if (result != fallbackSignal)
+    if (result != Code::fallbackSignal)
         return result;
     const std::shared_ptr<SSLProtocol> older = useOlderVersion();
     auto& protocol = dynamic_cast<SSLV3Protocol&>(*older);
@@ -107,7 +104,7 @@ int TLSV13Protocol::Handshake() {
 int TLSV13Protocol::Close() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13Protocol::Close()");
     const int result = answer(shp->connection->environment->useIoEvents, [&] { return d_processor->close(), 0; });
-    if (result != notSupported)
+    if (result != Code::internal)
         return result;
     ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
     throwError<ZVTSSLException>(ZVT_INVALID_STATE);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/protocol.h"
+#include "state/states.h"
 #include "tls13/protocolprocessor.h"
 
 // The protocol object while TLS 1.3 is in force: it cuts writes into records, keeps what a read did not take, and turns exceptions into the
@@ -22,7 +23,7 @@ public:
     ZVTFastBuffer getAllHSTraffic() override;
 
     ZVTString getClassName() const override { return "TLSV13Protocol"; }
-    int getVersionId() const override { return 34; }
+    int getVersionId() const override { return VersionId::TLS13; }
 
     tls13ProtocolProcessor& getProcessor() const { return *d_processor; }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "record/socketio.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr int alertQueued = -2001, fallbackSignal = -2000, wrongState = -21;
 constexpr std::uint32_t firstSuite = 0x1301;  // until the hellos have chosen one
 constexpr std::int32_t defaultRsaKeySize = 2048;
 
@@ -53,7 +53,7 @@ bool tls13ProtocolProcessor::getSendCCS() {
 
 void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const {
     if (!d_flightProcessor->isHandshakeComplete())
-        throwError<ZVTSSLException>(wrongState, refusal);
+        throwError<ZVTSSLException>(Code::wrongState, refusal);
 }
 
 int tls13ProtocolProcessor::handshake() {
@@ -113,7 +113,7 @@ void tls13ProtocolProcessor::close() {
         if (!d_alertProcessor->isAlertSent())  // else an earlier call was blocked, and this one finishes it
             d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));
     } catch (const ZVTSSLException& ended) {
-        if (ended.getError() != alertQueued)
+        if (ended.getError() != Code::alertQueued)
             throw;
     }
     d_recordProcessor->flush();
@@ -147,5 +147,5 @@ void tls13ProtocolProcessor::fallback(TLSV13Handshake& hello) {
     connection.helloVersion = {3, 3};
     connection.version = {};
     connection.tls13FallbackPending = connection.fellBackFromTLS13 = true;
-    throwError<ZVTSSLException>(fallbackSignal, "tls13 fallback");
+    throwError<ZVTSSLException>(Code::fallbackSignal, "tls13 fallback");
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
@@ -12,12 +13,6 @@
 #include "tls13/keyupdate.h"
 #include "tls13/messageprocessor.h"
 #include "tls13/recordprocessor.h"
-
-namespace {
-
-constexpr int badMessage = -11, badPeer = -16, noCertificate = -2, badCertificate = -15, alertEnded = -2002;
-
-}  // namespace
 
 int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek) {
     if (d_undelivered.empty() && length != 0)
@@ -35,7 +30,7 @@ void tls13ProtocolProcessor::readApplicationData() {
     demandHandshakeComplete("receive not allowed during handshake");
     d_readEventPending = false;
     if (d_alertProcessor->isAlertReceived())
-        throwError<ZVTSSLException>(alertEnded, "read closed", d_alertProcessor->getError());
+        throwError<ZVTSSLException>(Code::alertEnded, "read closed", d_alertProcessor->getError());
     // A message that is left half done makes the other direction tell the application to read.
     struct Unfinished {
         std::atomic<bool>& flag;
@@ -59,13 +54,13 @@ void tls13ProtocolProcessor::readApplicationData() {
             if (record.type == ContentType::handshake)
                 d_flightProcessor->addFragment(record);
             else if (record.type != ContentType::applicationData || d_flightProcessor->isMessagePending())
-                d_alertProcessor->encode(Alert::unexpectedMessage, badMessage);
+                d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
             else
                 d_undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        d_alertProcessor->encode(Alert::decodeError, badMessage);
+        d_alertProcessor->encode(Alert::decodeError, Code::badMessage);
     }
 }
 
@@ -75,7 +70,7 @@ void tls13ProtocolProcessor::takeMessages() {
         d_recordProcessor->transcript.add(*message);
         const bool isTicket = message->hs_msg_type.get() == HandshakeType::newSessionTicket;
         if (isBehindTicket && !isTicket)
-            d_alertProcessor->encode(Alert::unexpectedMessage, badPeer);  // tickets share their record with tickets alone
+            d_alertProcessor->encode(Alert::unexpectedMessage, Code::badPeer);  // tickets share their record with tickets alone
         takeMessage(std::move(message));
         isBehindTicket = isTicket;
     }
@@ -109,14 +104,15 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
         default:
             break;
     }
-    d_alertProcessor->encode(Alert::unexpectedMessage, badMessage);
+    d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
 }
 
 void tls13ProtocolProcessor::runPostHandshake() {
     const int result = d_flightProcessor->executePostHandshake();
     if (result == 0)
         return;
-    if (d_connection->isServer && (result == noCertificate || result == badCertificate))
-        throwError<ZVTSSLException>(-10015, "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));
-    d_alertProcessor->encode(Alert::unexpectedMessage, badMessage);  // refused: the alert that ended the exchange has gone out or come in
+    if (d_connection->isServer && (result == Code::noCertificate || result == Code::certificateRefused))
+        throwError<ZVTSSLException>(Code::Engine::certificateRefused,
+                                    "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));
+    d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);  // refused: the alert that ended the exchange has gone out or come in
 }

@@ -1,6 +1,7 @@
 #include "tls13/recordprocessor.h"
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/recordread.h"
@@ -22,9 +23,9 @@ void demandMoved(int result, const char* failure) {
     if (result > 0)
         return;
     if (result == 0)
-        throwError<ZVTSSLException>(-22);
-    if (result == RecordCode::socketFailed)
-        throwError<ZVTSSLException>(-10, failure, result);
+        throwError<ZVTSSLException>(Code::peerClosed);
+    if (result == Code::Engine::ioFailed)
+        throwError<ZVTSSLException>(Code::ioFailed, failure, result);
     throw Event();
 }
 
@@ -58,7 +59,7 @@ tls13PlainRecord tls13RecordProcessor::readRecord() {
     }
     const std::uint32_t length = header[3] << 8 | header[4];
     if (length > getReadLimit())
-        d_owner->getAlertProcessor()->encode(Alert::recordOverflow, -11);
+        d_owner->getAlertProcessor()->encode(Alert::recordOverflow, Code::badMessage);
     GetReadBuf(shp, length);
     if (length != 0)
         readBytes(shp.recordData, length);
@@ -70,7 +71,7 @@ void tls13RecordProcessor::open(tls13PlainRecord& record) {
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     const bool isUpdateDue = !d_readKeyUpdateDue && crypto.cipherSuite.isReadUpdateLimit(d_readSequence);
     if (crypto.cipherSuite.isExhausted(d_readSequence))
-        throwError<ZVTSSLException>(-10030, "Cipher exhaustion");
+        throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
     if (!crypto.decrypt(record, d_readSequence))
         refuseForgery();
     if (isUpdateDue && !d_alertSent) {
@@ -83,16 +84,16 @@ void tls13RecordProcessor::open(tls13PlainRecord& record) {
 void tls13RecordProcessor::refuseForgery() {
     traceMessage("record does not open", ZVTTraceMask::failure);
     try {
-        d_owner->getAlertProcessor()->encode(Alert::badRecordMac, RecordCode::badMac);
+        d_owner->getAlertProcessor()->encode(Alert::badRecordMac, Code::Engine::badMac);
     } catch (const ZVTSSLException&) {  // how every alert ends
     }
     tryFlush();
-    throwRecord(RecordCode::badMac, "record does not open", RecordAlert::badRecordMac);
+    throwRecord(Code::Engine::badMac, "record does not open", Alert::badRecordMac);
 }
 
 tls13PlainRecord tls13RecordProcessor::read() {
     if (d_alertReceived)
-        throwUnexpected(-21, "receiving not allowed after alert");
+        throwUnexpected(Code::wrongState, "receiving not allowed after alert");
     if (d_connection->output.writeBlocked())
         flushAnswers();  // an application that only reads must not keep the peer waiting for them
     tls13PlainRecord record = readRecord();
@@ -105,13 +106,13 @@ tls13PlainRecord tls13RecordProcessor::read() {
 
 bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
     if (d_alertSent && type != ContentType::alert)
-        throwUnexpected(-21, "sending not allowed after alert");
+        throwUnexpected(Code::wrongState, "sending not allowed after alert");
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     if (type == ContentType::applicationData && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application)
-        throwUnexpected(-21, "no application keys");
+        throwUnexpected(Code::wrongState, "no application keys");
     const bool isUpdateDue = !d_writeKeyUpdateDue && crypto.cipherSuite.isWriteUpdateLimit(d_writeSequence);
     if (crypto.cipherSuite.isExhausted(d_writeSequence))
-        throwError<ZVTSSLException>(-10030, "Cipher exhaustion");
+        throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
     ZVTFastBuffer record = d_connection->output.takeSpare();
     crypto.encrypt(type, content, d_writeSequence, record);
     d_connection->output.append(std::move(record));
@@ -126,7 +127,7 @@ void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content)
 
 void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
     if (message.empty() || message[0] != HandshakeType::keyUpdate)
-        throwUnexpected(-29, "");
+        throwUnexpected(Code::internal, "");
     seal(ContentType::handshake, message);
     keyUpdate(true);
 }
@@ -156,7 +157,7 @@ bool tls13RecordProcessor::tryFlush() {
         return true;
     } catch (const ZVTSSLIOWantWriteEventException&) {
     } catch (const ZVTSSLException& failure) {
-        if (failure.getError() == RecordCode::gone)
+        if (failure.getError() == Code::wrongState)
             throw;
     }
     return false;

@@ -6,6 +6,7 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
@@ -24,20 +25,20 @@ struct Scheme {
     int saltLength;
 };
 constexpr Scheme schemes[] = {
-    {0x0201, {}, 0, 0, VALUE_SHA1WithRSASignature, {}, {}, 0},
-    {0x0203, {}, 0, 0, VALUE_EC_ecdsa_with_SHA1, {}, {}, 0},
-    {0x0401, {}, 0, 0, VALUE_SHA256WithRSASignature, VALUE_SHA3_256WithRSASignature, {}, 0},
-    {0x0403, VALUE_EC_ecPublicKey, 256, 0, VALUE_EC_ecdsa_with_SHA256, {}, {}, 0},
-    {0x0501, {}, 0, 0, VALUE_SHA384WithRSASignature, VALUE_SHA3_384WithRSASignature, {}, 0},
-    {0x0503, VALUE_EC_ecPublicKey, 384, 0, VALUE_EC_ecdsa_with_SHA384, {}, {}, 0},
-    {0x0601, {}, 0, 0, VALUE_SHA512WithRSASignature, VALUE_SHA3_512WithRSASignature, {}, 0},
-    {0x0603, VALUE_EC_ecPublicKey, 512, 0, VALUE_EC_ecdsa_with_SHA512, {}, {}, 0},  // P-521 counts as 512 bits
-    {0x0804, VALUE_RSA, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA256", 32},
-    {0x0805, VALUE_RSA, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA384", 48},
-    {0x0806, VALUE_RSA, 0, 2048, VALUE_RSASSAPSSSignature, {}, "SHA512", 64},
-    {0x0809, VALUE_RSASSAPSSSignature, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA256", 32},
-    {0x080A, VALUE_RSASSAPSSSignature, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA384", 48},
-    {0x080B, VALUE_RSASSAPSSSignature, 0, 2048, VALUE_RSASSAPSSSignature, {}, "SHA512", 64},
+    {SignatureScheme::rsaPkcs1Sha1, {}, 0, 0, VALUE_SHA1WithRSASignature, {}, {}, 0},
+    {SignatureScheme::ecdsaSha1, {}, 0, 0, VALUE_EC_ecdsa_with_SHA1, {}, {}, 0},
+    {SignatureScheme::rsaPkcs1Sha256, {}, 0, 0, VALUE_SHA256WithRSASignature, VALUE_SHA3_256WithRSASignature, {}, 0},
+    {SignatureScheme::ecdsaP256Sha256, VALUE_EC_ecPublicKey, 256, 0, VALUE_EC_ecdsa_with_SHA256, {}, {}, 0},
+    {SignatureScheme::rsaPkcs1Sha384, {}, 0, 0, VALUE_SHA384WithRSASignature, VALUE_SHA3_384WithRSASignature, {}, 0},
+    {SignatureScheme::ecdsaP384Sha384, VALUE_EC_ecPublicKey, 384, 0, VALUE_EC_ecdsa_with_SHA384, {}, {}, 0},
+    {SignatureScheme::rsaPkcs1Sha512, {}, 0, 0, VALUE_SHA512WithRSASignature, VALUE_SHA3_512WithRSASignature, {}, 0},
+    {SignatureScheme::ecdsaP521Sha512, VALUE_EC_ecPublicKey, 512, 0, VALUE_EC_ecdsa_with_SHA512, {}, {}, 0},  // P-521 counts as 512 bits
+    {SignatureScheme::rsaPssRsaeSha256, VALUE_RSA, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA256", 32},
+    {SignatureScheme::rsaPssRsaeSha384, VALUE_RSA, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA384", 48},
+    {SignatureScheme::rsaPssRsaeSha512, VALUE_RSA, 0, 2048, VALUE_RSASSAPSSSignature, {}, "SHA512", 64},
+    {SignatureScheme::rsaPssPssSha256, VALUE_RSASSAPSSSignature, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA256", 32},
+    {SignatureScheme::rsaPssPssSha384, VALUE_RSASSAPSSSignature, 0, 0, VALUE_RSASSAPSSSignature, {}, "SHA384", 48},
+    {SignatureScheme::rsaPssPssSha512, VALUE_RSASSAPSSSignature, 0, 2048, VALUE_RSASSAPSSSignature, {}, "SHA512", 64},
 };
 
 const Scheme* findScheme(std::uint32_t code) {
@@ -91,7 +92,6 @@ bool isSchemeForPeerKey(std::uint32_t code, const ZVTKRYKey& key) {
 }
 
 int tls13CheckCertificateSignatureScheme::operator()() {
-    constexpr std::uint32_t rsaWithSHA256 = 0x0401;
     const EnvironmentHandle& environment = *connection.connection->environment;
     const bool isPostQuantum = connection.connection->settings.pqcDemoNegotiated;
     const unsigned tested = environment.strictSigAlg ? certificateList.count() : std::min(certificateList.count(), 1U);
@@ -102,7 +102,7 @@ int tls13CheckCertificateSignatureScheme::operator()() {
         const PSSParameters pss = getPSSParameters(certificate.signatureAlgorithm());
         const bool isAllowed = std::ranges::any_of(allowedSchemes, [&](std::uint32_t code) {
             const Scheme* const scheme = findScheme(code);
-            return (isPostQuantum && code == rsaWithSHA256) ||
+            return (isPostQuantum && code == SignatureScheme::rsaPkcs1Sha256) ||
                    (scheme != nullptr && isSignedWith(*scheme, certificate, pss, environment.allowSha3Certificates));
         });
         if (!isAllowed)

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
@@ -19,9 +20,6 @@ namespace {
 using namespace HandshakeType;
 
 // Signals of the processors
-constexpr int fallbackSignal = -2000, alertQueued = -2001, retrySignal = -2004;
-constexpr int unknownError = -99, wrongState = -21;
-constexpr int wantValidate = -153, wantHandshake = -154;
 
 // Ends a call of the sequencer: the next message has not come yet, or an alert has ended the handshake.
 struct Pause {};
@@ -208,16 +206,16 @@ private:
             d_sequencer.factory(type | d_sequencer.d_helloRetryMask, owner)->decode(message);
             return;
         } catch (const ZVTSSLException& signal) {
-            if (signal.getError() == fallbackSignal) {
+            if (signal.getError() == Code::fallbackSignal) {
                 signal.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
                 d_flight.setLastFlight();
                 owner.fallback(message);
             }
-            if (signal.getError() == alertQueued || (signal.getError() != retrySignal && connection.isServer))
+            if (signal.getError() == Code::alertQueued || (signal.getError() != Code::retrySignal && connection.isServer))
                 throw;
             signal.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-            if (signal.getError() != retrySignal)
-                throwError<ZVTSSLException>(wrongState, "Did not send a client hello");
+            if (signal.getError() != Code::retrySignal)
+                throwError<ZVTSSLException>(Code::wrongState, "Did not send a client hello");
         }
         tls13HelloRetryRequest request(&owner, &connection);
         d_sequencer.d_helloRetryMask = secondHello;
@@ -259,7 +257,7 @@ private:
     void tellPeer(unsigned description) {
         try {
             if (owner.getAlertProcessor()->isSendAllowed())
-                owner.getAlertProcessor()->encode(description, unknownError);
+                owner.getAlertProcessor()->encode(description, Code::unknown);
         } catch (const ZVTSSLException&) {  // how every alert ends
         }
         try {
@@ -279,16 +277,16 @@ private:
         } catch (const ZVTSSLException& exception) {
             exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
             d_flight.setLastFlight();
-            if (exception.getError() == alertQueued)
+            if (exception.getError() == Code::alertQueued)
                 throw Pause();
-            if (exception.getError() != fallbackSignal)
+            if (exception.getError() != Code::fallbackSignal)
                 tellPeer(Alert::handshakeFailure);
             throw;
         } catch (const ZVTSSLIOEventException& event) {
             event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-            const bool canResume = message && (event.getCode() == wantValidate || event.getCode() == wantHandshake);
+            const bool canResume = message && (event.getCode() == Code::wantValidate || event.getCode() == Code::wantHandshake);
             if (!canResume)
-                throwError<ZVTSSLException>(unknownError, failure);
+                throwError<ZVTSSLException>(Code::unknown, failure);
             d_flight.push_front(std::move(message));
             throw;
         } catch (const std::exception& exception) {
@@ -297,7 +295,7 @@ private:
             tellPeer(dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr ? Alert::decodeError : Alert::handshakeFailure);
             if (failure == nullptr)
                 throw;
-            throwError<ZVTSSLException>(unknownError, failure);
+            throwError<ZVTSSLException>(Code::unknown, failure);
         }
     }
 };

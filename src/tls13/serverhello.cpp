@@ -1,3 +1,4 @@
+#include "codec/codes.h"
 #include "codec/hellorandom.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
@@ -10,9 +11,7 @@
 
 namespace {
 
-constexpr int badMessage = -11, badPeer = -16;
-constexpr int retrySignal = -2004;
-constexpr unsigned randomLength = 32, legacyVersion = 0x0303;
+constexpr unsigned randomLength = 32;
 
 bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
     return a == b;
@@ -56,12 +55,12 @@ void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
 
 void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
     if (hello.isHelloRetryRequest())
-        throwError<ZVTSSLException>(retrySignal, "Received a helloretryrequest not a serverhello");
+        throwError<ZVTSSLException>(Code::retrySignal, "Received a helloretryrequest not a serverhello");
     // A server that knows TLS 1.3 and yet agrees to less says so here: somebody on the way has changed the hello.
     constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
     const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(randomLength - markLength, markLength);
     if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     SecureSocSettings& settings = connection.connection->settings;
     if (!settings.pqcDemoEnable)  // with it, a mark would speak for the post-quantum mode, which no provider offers
         settings.pqcDemoFallback = owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
@@ -69,9 +68,9 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
 
 void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
     if (!isSame(hello.legacy_session_id_echo.getValue(), owner.d_clientHello.legacy_session_id.getValue()))
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     if (hello.legacy_compression_method.get() != 0)
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
 }
 
 void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
@@ -81,7 +80,7 @@ void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
     traceMessage([&](std::ostream& out) {
         out << "received cipherspec is not supported at this end: " << ZVTUtility::hexdump({offer, sizeof offer});
     });
-    refuse(Alert::illegalParameter, badMessage);
+    refuse(Alert::illegalParameter, Code::badMessage);
 }
 
 // The extensions have told by now whether the session is resumed. Its secrets fit every suite with the same hash.
@@ -92,7 +91,7 @@ void tls13ServerHello::takeSuite(std::uint32_t suite) {
     else if (tls13CipherSuite(suite).hashKind == owner.d_cryptoProcessor->cipherSuite.hashKind)
         owner.d_cryptoProcessor->decodeCipherSuite(suite);
     else
-        refuse(Alert::illegalParameter, badMessage);
+        refuse(Alert::illegalParameter, Code::badMessage);
     noteSuite(suite);
 }
 
@@ -109,8 +108,8 @@ void tls13ServerHello::decode(TLSV13Handshake& message) {
     d_extensions.decode(hello.extensions.list);  // the older engine takes over from here when the server did not choose TLS 1.3
     checkEcho(hello);
     takeSuite(hello.cipher_suite.get());
-    if (hello.legacy_version.getValue() != legacyVersion)
-        refuse(Alert::handshakeFailure, badPeer);
+    if (hello.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::handshakeFailure, Code::badPeer);
     if (connection.session->newSession)
         setSessionVersion(*connection.session, connection.version);
     finishKeyExchange();
@@ -121,15 +120,15 @@ void tls13HelloRetryRequest::decode(TLSV13Handshake& message) {
     TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
     readBody(message, request);
     if (!request.isHelloRetryRequest())
-        refuse(Alert::illegalParameter, badPeer);
+        refuse(Alert::illegalParameter, Code::badPeer);
     d_extensions.decode(request.extensions.list);
     checkEcho(request);
     const std::uint32_t suite = request.cipher_suite.get();
     demandKnownSuite(suite);
     owner.createCryptoProcessor(suite);  // a ticket that fits the suite installs its secrets when the second hello is built
     noteSuite(suite);
-    if (request.legacy_version.getValue() != legacyVersion)
-        refuse(Alert::illegalParameter, badMessage);
+    if (request.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::illegalParameter, Code::badMessage);
 }
 
 void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
@@ -137,14 +136,13 @@ void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
     TLSV13ServerHello hello;
     readBody(message, hello);
     if (hello.isHelloRetryRequest())
-        refuse(Alert::unexpectedMessage, badPeer);
+        refuse(Alert::unexpectedMessage, Code::badPeer);
     d_extensions.decode(hello.extensions.list);
     checkEcho(hello);
-    constexpr int badMessagePublic = 410;
     if (hello.cipher_suite.get() != connection.negotiatedCipher)
-        refuse(Alert::illegalParameter, badMessagePublic);
-    if (hello.legacy_version.getValue() != legacyVersion)
-        refuse(Alert::handshakeFailure, badPeer);
+        refuse(Alert::illegalParameter, ZVT_ERROR_BAD_MESSAGE);
+    if (hello.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::handshakeFailure, Code::badPeer);
     if (connection.session->newSession)
         setSessionVersion(*connection.session, connection.version);
     if (connection.connection->settings.pqcDemoNegotiated) {

@@ -1,11 +1,12 @@
 // The extensions of ServerHello and HelloRetryRequest: what the server has chosen from the ClientHello.
 
 #include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "tls13/extensions.h"
 
 namespace {
 
-constexpr int fallbackSignal = -2000;
 constexpr const char* notOnServers = "Servers should not decode server_hello.";
 
 }  // namespace
@@ -23,7 +24,7 @@ void tls13ServerHelloExtns::encode(TLSV13ExtensionList& list) {
 
 void tls13ServerHelloExtns::decodeVersion(TLSV13ExtensionList& list, const char* notOffered, const char* duplicate) {
     if (owner.d_clientHello.extensions.list.find(ExtensionType::supportedVersions) == nullptr)
-        throwError<ZVTSSLException>(Refusal::wrongState, notOffered);
+        throwError<ZVTSSLException>(Code::wrongState, notOffered);
     const tls13ExtnRow rows[] = {{ExtensionType::supportedVersions, d_supportedVersions, duplicate}};
     dispatchAll(list, rows);
 }
@@ -38,7 +39,7 @@ bool tls13ServerHelloExtns::decodeAnswer(TLSV13SingleExtension& extension) {
     };
     const bool isAnswer = type == ExtensionType::keyShare || type == ExtensionType::preSharedKey;
     if (isAnswer && owner.d_clientHello.extensions.list.find(type) == nullptr)
-        refuse(Refusal::unsupportedExtension, Refusal::unsupported);
+        refuse(Alert::unsupportedExtension, Code::unsupported);
     return dispatch(extension, rows);
 }
 
@@ -48,16 +49,16 @@ void tls13ServerHelloExtns::decode(TLSV13ExtensionList& list) {
     decodeVersion(list, "Did not get a supported version extn", "More than one supported version extn in extn block");
     if (!d_supportedVersions.present) {
         connection.helloVersion = {3, 3};
-        throwError<ZVTSSLException>(fallbackSignal, "fallback");
+        throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     }
     for (unsigned i = 0; i < list.count(); ++i) {
         if (!decodeAnswer(list.at(i))) {
             traceType(list.at(i));
-            refuse(Refusal::unsupportedExtension, Refusal::badMessage);
+            refuse(Alert::unsupportedExtension, Code::badMessage);
         }
     }
     if (!d_keyShare.present)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     if (!connection.session->newSession && !d_preSharedKey.present)
         d_preSharedKey.noteDeclinedTicket();
 }
@@ -67,13 +68,13 @@ void tls13ServerHelloRetryExtns::decode(TLSV13ExtensionList& list) {
     demandClient(notOnServers);
     decodeVersion(list, "no supported version", "More than one supported versions extn in extn block");
     if (!d_supportedVersions.present)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     for (unsigned i = 0; i < list.count(); ++i) {
         if (!decodeAnswer(list.at(i)))
             traceType(list.at(i));
     }
     if (!d_keyShare.present)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     if (!connection.session->newSession && !d_preSharedKey.present) {
         d_preSharedKey.noteDeclinedTicket();
         owner.createCryptoProcessor(connection.negotiatedCipher);  // the present one has the ticket's secrets
@@ -87,7 +88,7 @@ void tls13HelloRetryRequestExtns::encode(TLSV13ExtensionList& list) {
     demandServer("Clients should not encode hello_retry_requests.");
     TLSV13ExtensionList& offered = owner.d_clientHello.extensions.list;
     if (offered.find(ExtensionType::supportedVersions) == nullptr)
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
     list.clear();
     append(list, d_supportedVersions);
     if (offered.find(ExtensionType::keyShare) != nullptr)
@@ -116,12 +117,12 @@ void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
         if (type == ExtensionType::cookie || type == ExtensionType::pqcKeyShare)
             continue;
         if (type == ExtensionType::keyShare && !isShareOffered)
-            refuse(Refusal::unsupportedExtension, Refusal::unsupported);
+            refuse(Alert::unsupportedExtension, Code::unsupported);
         if (!dispatch(list.at(i), second)) {
             traceType(list.at(i));
-            refuse(Refusal::unsupportedExtension, Refusal::badMessage);
+            refuse(Alert::unsupportedExtension, Code::badMessage);
         }
     }
     if (!d_supportedVersions.present || (isShareOffered && !d_keyShare.present))
-        refuse(Refusal::missingExtension, Refusal::badMessage);
+        refuse(Alert::missingExtension, Code::badMessage);
 }

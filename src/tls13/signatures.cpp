@@ -6,6 +6,8 @@
 #include "cms/asn1/oid.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
 #include "state/connection.h"
 #include "tls13/cryptoprocessor.h"
 #include "tls13/protocolprocessor.h"
@@ -24,18 +26,21 @@ struct Scheme {
     bool hasPostQuantumForm;
 };
 constexpr Scheme schemes[] = {
-    {0x0403, Utility::signData_ECDSAWithSHA256, Utility::verifyData_ECDSAWithSHA256, {}, 0, true},
-    {0x0503, Utility::signData_ECDSAWithSHA384, Utility::verifyData_ECDSAWithSHA384, {}, 0, false},
-    {0x0603, Utility::signData_ECDSAWithSHA512, Utility::verifyData_ECDSAWithSHA512, {}, 0, false},
-    {0x0804, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
-    {0x0805, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
-    {0x0806, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
-    {0x0809, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
-    {0x080A, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
-    {0x080B, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
+    {SignatureScheme::ecdsaP256Sha256, Utility::signData_ECDSAWithSHA256, Utility::verifyData_ECDSAWithSHA256, {}, 0, true},
+    {SignatureScheme::ecdsaP384Sha384, Utility::signData_ECDSAWithSHA384, Utility::verifyData_ECDSAWithSHA384, {}, 0, false},
+    {SignatureScheme::ecdsaP521Sha512, Utility::signData_ECDSAWithSHA512, Utility::verifyData_ECDSAWithSHA512, {}, 0, false},
+    {SignatureScheme::rsaPssRsaeSha256, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
+    {SignatureScheme::rsaPssRsaeSha384, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
+    {SignatureScheme::rsaPssRsaeSha512, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
+    {SignatureScheme::rsaPssPssSha256, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
+    {SignatureScheme::rsaPssPssSha384, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
+    {SignatureScheme::rsaPssPssSha512, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
 };
 // Known, and no signatures of a TLS 1.3 handshake.
-constexpr std::uint16_t refusedSchemes[] = {0x0201, 0x0202, 0x0203, 0x0401, 0x0402, 0x0501, 0x0502, 0x0601, 0x0602, 0x0807, 0x0808};
+constexpr std::uint16_t refusedSchemes[] = {SignatureScheme::rsaPkcs1Sha1,   SignatureScheme::dsaSha1,        SignatureScheme::ecdsaSha1,
+                                            SignatureScheme::rsaPkcs1Sha256, SignatureScheme::dsaSha256,      SignatureScheme::rsaPkcs1Sha384,
+                                            SignatureScheme::dsaSha384,      SignatureScheme::rsaPkcs1Sha512, SignatureScheme::dsaSha512,
+                                            SignatureScheme::ed25519,        SignatureScheme::ed448};
 
 const Scheme* findScheme(std::uint32_t code) {
     const Scheme* found = std::ranges::find(schemes, code, &Scheme::code);
@@ -54,7 +59,7 @@ ZVTBuffer sign(const Scheme& scheme, ZVTKeyRecord& own, ZVTASNCBuffer data, Util
         if (Utility::verifyData_RSASSAPSS(publicKey, parameters, data, signature, factory))
             return signature;
     }
-    throwError<ZVTSSLException>(-36, "signature generation failed");
+    throwError<ZVTSSLException>(Code::cryptoFailed, "signature generation failed");
 }
 
 }  // namespace
@@ -63,7 +68,7 @@ ZVTBuffer tls13CryptoProcessor::signData(ZVTASNCBuffer data, std::uint32_t code)
     traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::signData signatureScheme: " << code; });
     const Scheme* const scheme = findScheme(code);
     if (scheme == nullptr)
-        throwError<ZVTSSLException>(-36, "signature generation failed");
+        throwError<ZVTSSLException>(Code::cryptoFailed, "signature generation failed");
     ZVTKeyRecord& own = *d_connection->localKeyRecord;
     SecureSocSettings& settings = d_connection->connection->settings;
     if (!scheme->hasPostQuantumForm || !settings.pqcDemoNegotiated || settings.pqcDemoCertFallback)
@@ -79,7 +84,7 @@ ZVTBuffer tls13CryptoProcessor::signData(ZVTASNCBuffer data, std::uint32_t code)
 
 bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer signature, ZVTASNCBuffer data) {
     if (!d_connection->peerPublicKey)
-        throwError<ZVTSSLException>(-29, "verifyData signature public key not set");
+        throwError<ZVTSSLException>(Code::internal, "verifyData signature public key not set");
     traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::verifySignature signatureScheme: " << code; });
     const ZVTKRYKey& key = *d_connection->peerPublicKey;
     SecureSocSettings& settings = d_connection->connection->settings;
@@ -91,7 +96,7 @@ bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer sig
     if (scheme == nullptr) {
         if (settings.pqcDemoNegotiated && std::ranges::find(refusedSchemes, code) == std::end(refusedSchemes))
             return verifyPostQuantum();
-        throwError<ZVTSSLException>(-36, "verify signature generation failed");
+        throwError<ZVTSSLException>(Code::cryptoFailed, "verify signature generation failed");
     }
     bool isGood = false;
     try {

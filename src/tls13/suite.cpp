@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 
 namespace {
@@ -25,7 +26,7 @@ constexpr std::uint64_t gcmExhaustion = 23726566, gcmReadUpdate = gcmExhaustion 
 constexpr std::uint64_t farExhaustion = 0xFFFFFFFFFFFFFFFF, farReadUpdate = 0xFFFFFFFF7FFFBFFF, farWriteUpdate = 0xFFFFFFFF07FF7FFF;
 
 [[noreturn]] void throwNoHash() {
-    throwError<ZVTSSLException>(-21, "No hash selected");
+    throwError<ZVTSSLException>(Code::wrongState, "No hash selected");
 }
 
 }  // namespace
@@ -33,7 +34,7 @@ constexpr std::uint64_t farExhaustion = 0xFFFFFFFFFFFFFFFF, farReadUpdate = 0xFF
 tls13CipherSuite::tls13CipherSuite(std::uint32_t code) {
     const Row* row = std::ranges::find(rows, code, &Row::code);
     if (row == std::end(rows))
-        throwError<ZVTSSLException>(-21, "Selected cipher suite is not a TLSV13 cipher suite");
+        throwError<ZVTSSLException>(Code::wrongState, "Selected cipher suite is not a TLSV13 cipher suite");
     suiteCode = code;
     cipherKind = row->cipherKind;
     hashKind = row->hashKind;

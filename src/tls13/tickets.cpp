@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "cms/base/clock.h"
+#include "codec/codes.h"
 #include "codec/numbers.h"
 #include "session/sessioncache.h"
 #include "session/sessionrecord.h"
@@ -14,8 +15,6 @@
 #include "tls13/messageprocessor.h"
 
 namespace {
-
-constexpr int wrongState = -21;
 
 void demandTicketSize(unsigned length) {
     constexpr unsigned most = 65535;
@@ -52,7 +51,7 @@ ZVTBuffer tls13NewSessionTicket::describeSession() {
 
 void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     if (!connection.isServer)
-        throwError<ZVTSSLException>(wrongState, "!isServer");
+        throwError<ZVTSSLException>(Code::wrongState, "!isServer");
     EnvironmentHandle& environment = *connection.connection->environment;
     if (!environment.newSessionTicketEnable)
         return;
@@ -127,7 +126,7 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
 
 void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
     if (connection.isServer)
-        throwError<ZVTSSLException>(wrongState, "isServer");
+        throwError<ZVTSSLException>(Code::wrongState, "isServer");
     demandType(message, HandshakeType::newSessionTicket);
     EnvironmentHandle& environment = *connection.connection->environment;
     if (!environment.newSessionTicketEnable) {

@@ -4,6 +4,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
+#include "codec/codes.h"
 #include "codec/hellorandom.h"
 #include "codec/numbers.h"
 #include "codec/tls13transcript.h"
@@ -83,7 +84,7 @@ void tls13Transcript::replaceFirstHello(std::uint32_t suite) {
     } catch (const ZVTSSLException&) {  // no TLS 1.3 suite
         if (d_owner == nullptr)
             throw;
-        d_owner->d_alertProcessor->encode(Alert::illegalParameter, -11);
+        d_owner->d_alertProcessor->encode(Alert::illegalParameter, Code::badMessage);
     }
     if (d_owner != nullptr)
         d_owner->createCryptoProcessor(suite);

@@ -66,10 +66,10 @@ TEST(Messages, ComeOutWholeHoweverTheyWereCut) {
                     try {
                         message = nextMessage(pair.server, code);
                     } catch (const ZVTSSLIOWantReadEventException&) {
-                        code = RecordCode::wouldBlock;
+                        code = Code::wouldBlock;
                     }
                     if (message.empty()) {
-                        ASSERT_EQ(code, RecordCode::wouldBlock);
+                        ASSERT_EQ(code, Code::wouldBlock);
                         ASSERT_LT(sent, all.size());
                         sendSome();
                     }
@@ -91,8 +91,8 @@ TEST(Messages, NothingMayComeBetweenTheirParts) {
             nextMessage(pair.server, code);
             ADD_FAILURE();
         } catch (const ZVTSSLException& exception) {
-            EXPECT_EQ(exception.getError(), RecordCode::badMessage);
-            EXPECT_EQ(exception.getExtra(), RecordAlert::handshakeFailure);
+            EXPECT_EQ(exception.getError(), Code::Engine::badMessage);
+            EXPECT_EQ(exception.getExtra(), Alert::handshakeFailure);
         }
     }
 }
@@ -110,8 +110,8 @@ TEST(Messages, TheAnnouncedLengthIsJudgedAtOnce) {
             code = exception.getError();
             alert = exception.getExtra();
         }
-        EXPECT_EQ(code, excess == 0 ? RecordCode::wouldBlock : RecordCode::socketFailed);
-        EXPECT_EQ(alert, excess == 0 ? RecordAlert::none : RecordAlert::decodeError);
+        EXPECT_EQ(code, excess == 0 ? Code::wouldBlock : Code::Engine::ioFailed);
+        EXPECT_EQ(alert, excess == 0 ? noAlert : Alert::decodeError);
     }
 }
 
@@ -123,11 +123,11 @@ TEST(Headers, AreJudgedByVersion) {
     };
     const Case cases[] = {
         {{0, 0}, {22, 3, 9, 0, 7}, 7},
-        {{0, 0}, {0x80, 0x2e, 1, 3, 3}, RecordCode::badMessage},
-        {{0, 0}, {0x81, 3, 1, 3, 3}, RecordCode::badMessage},  // 259 bytes in SSLv2 format
+        {{0, 0}, {0x80, 0x2e, 1, 3, 3}, Code::Engine::badMessage},
+        {{0, 0}, {0x81, 3, 1, 3, 3}, Code::Engine::badMessage},  // 259 bytes in SSLv2 format
         {{3, 3}, {22, 3, 3, 0xFF, 0xFF}, 0xFFFF},
-        {{3, 3}, {22, 3, 1, 0, 7}, RecordCode::otherVersion},
-        {{3, 3}, {22, 3}, RecordCode::wouldBlock},
+        {{3, 3}, {22, 3, 1, 0, 7}, Code::Engine::otherVersion},
+        {{3, 3}, {22, 3}, Code::wouldBlock},
     };
     for (const Case& test : cases) {
         ConnectionPair pair;
@@ -138,7 +138,7 @@ TEST(Headers, AreJudgedByVersion) {
     }
     ConnectionPair pair;
     shutdown(pair.client.connection->fd, SHUT_WR);
-    EXPECT_EQ(GetV3Header(pair.server.shp()), RecordCode::peerClosed);
+    EXPECT_EQ(GetV3Header(pair.server.shp()), Code::Engine::peerClosed);
 }
 
 TEST(Headers, AnnounceSomething) {

@@ -98,8 +98,8 @@ TEST_P(EachSuite, NoChangedByteIsAccepted) {
         const Outcome outcome = readRecord(fresh.server);
         ASSERT_TRUE(outcome.content.empty()) << "byte " << i;
         if (i >= 5) {
-            ASSERT_EQ(outcome.code, RecordCode::badMac) << "byte " << i;
-            ASSERT_EQ(outcome.alert, RecordAlert::badRecordMac);
+            ASSERT_EQ(outcome.code, Code::Engine::badMac) << "byte " << i;
+            ASSERT_EQ(outcome.alert, Alert::badRecordMac);
         }
     }
 }
@@ -128,13 +128,13 @@ TEST_P(EachSuite, ReplayedAndMissingRecordsAreRefused) {
     giveToSocket(pair.client, Bytes(wire.begin(), wire.begin() + static_cast<std::ptrdiff_t>(one)));
     giveToSocket(pair.client, Bytes(wire.begin() + static_cast<std::ptrdiff_t>(2 * one), wire.end()));
     EXPECT_EQ(readRecord(pair.server).content.size(), 20u);
-    EXPECT_EQ(readRecord(pair.server).code, RecordCode::badMac);
+    EXPECT_EQ(readRecord(pair.server).code, Code::Engine::badMac);
 }
 
 TEST_P(EachSuite, EmptyRecordsAreCheckedAndCounted) {
     ASSERT_EQ(write(pair.client, {}), 0);
     ASSERT_EQ(write(pair.client, makeBytes(5)), 5);
-    EXPECT_EQ(readRecord(pair.server).code, RecordCode::emptyRecord);
+    EXPECT_EQ(readRecord(pair.server).code, Code::Engine::emptyRecord);
     EXPECT_EQ(readRecord(pair.server).content, makeBytes(5));
 }
 
@@ -286,7 +286,7 @@ TEST(Writing, ShortRecordInFrontOfChainedOnes) {
         std::vector<std::size_t> result;
         for (int i = 0; i < writes; ++i)
             write(pair.client, makeBytes(100));
-        for (Outcome next = readRecord(pair.server); next.code > 0 || next.code == RecordCode::emptyRecord; next = readRecord(pair.server))
+        for (Outcome next = readRecord(pair.server); next.code > 0 || next.code == Code::Engine::emptyRecord; next = readRecord(pair.server))
             result.push_back(next.content.size());
         return result;
     };
@@ -316,14 +316,14 @@ TEST(Writing, ARepeatedCallGoesOn) {
                 if (count > 0)
                     position += static_cast<std::size_t>(count);
                 else
-                    ASSERT_EQ(count, RecordCode::wouldBlock);
+                    ASSERT_EQ(count, Code::wouldBlock);
                 blocked += count < 0;
             }
             const int count = SSL_Read(pair.server.shp(), piece.data(), static_cast<int>(piece.size()));
             if (count > 0)
                 received.insert(received.end(), piece.begin(), piece.begin() + count);
             else
-                ASSERT_EQ(count, RecordCode::wouldBlock);
+                ASSERT_EQ(count, Code::wouldBlock);
         }
         EXPECT_EQ(received, data);
         EXPECT_GT(blocked, 3);
@@ -334,8 +334,8 @@ TEST(Writing, AnAlertWaitsBehindABlockedRecord) {
     ConnectionPair pair;
     pair.agree({3, 3}, makeSpec(CipherSpec::AES_GCM, CipherSpec::noHash, 16, CipherSpec::prfSHA256));
     ConnectionPair::throttle(10, 1);
-    EXPECT_EQ(write(pair.client, makeBytes(30)), RecordCode::wouldBlock);
-    EXPECT_EQ(write(pair.client, {1, 0}, alert), RecordCode::wouldBlock);
+    EXPECT_EQ(write(pair.client, makeBytes(30)), Code::wouldBlock);
+    EXPECT_EQ(write(pair.client, {1, 0}, alert), Code::wouldBlock);
     ConnectionPair::throttle(0, 0);
     EXPECT_GT(writeBlockedFragments(pair.client.shp()), 0);
     EXPECT_EQ(readRecord(pair.server).content, makeBytes(30));
@@ -365,7 +365,7 @@ TEST(Compression, ALargeTextIsRefused) {
     pair.client.shp().session->maxFragmentLength = 1 << 20;  // a sender that keeps no limit
     ASSERT_GT(write(pair.client, Bytes(100000, 'a')), 0);
     const Outcome outcome = readRecord(pair.server);
-    EXPECT_EQ(outcome.alert, RecordAlert::decompressionFailure);
+    EXPECT_EQ(outcome.alert, Alert::decompressionFailure);
     EXPECT_LT(outcome.code, 0);
 }
 
@@ -378,14 +378,14 @@ TEST(Limits, EndTheUseOfAKey) {
     };
     const Case cases[] = {
         {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFE, 0, 5},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFF, 0, RecordCode::bytesExhausted},
+        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFF, 0, Code::Engine::bytesExhausted},
         {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, 0xFFFFFFFF, 0, 5},
         {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726565, 0, 5},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726566, 0, RecordCode::bytesExhausted},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, ~std::uint64_t{0}, 0, RecordCode::sequenceExhausted},
+        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726566, 0, Code::Engine::bytesExhausted},
+        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, ~std::uint64_t{0}, 0, Code::Engine::sequenceExhausted},
         {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108863, 0, 5},
-        {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108864, 0, RecordCode::bytesExhausted},
-        {CipherSpec::TDEA, &EnvironmentHandle::enforceTdeaRestriction, 0, 34359738367, RecordCode::bytesExhausted},
+        {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108864, 0, Code::Engine::bytesExhausted},
+        {CipherSpec::TDEA, &EnvironmentHandle::enforceTdeaRestriction, 0, 34359738367, Code::Engine::bytesExhausted},
         {CipherSpec::TDEA, &EnvironmentHandle::enforceRc4Restriction, 0, 34359738367, 5},
     };
     for (const Case& test : cases) {

@@ -33,10 +33,8 @@ TEST(Sockets, CallbacksMayDoWhatTheyLike) {
         int (*callback)(int, char*, int, void*);
         int expected;
     };
-    const Case cases[] = {{closeConnection, RecordCode::gone},
-                          {replaceUserData, 5},
-                          {throwSomething, RecordCode::socketFailed},
-                          {answerTooMuch, RecordCode::socketFailed}};
+    const Case cases[] = {
+        {closeConnection, Code::wrongState}, {replaceUserData, 5}, {throwSomething, Code::Engine::ioFailed}, {answerTooMuch, Code::Engine::ioFailed}};
     for (const Case& test : cases) {
         for (const SocketDirection direction : {SocketDirection::read, SocketDirection::write}) {
             ConnectionPair pair;
@@ -78,7 +76,7 @@ TEST(Sockets, TheApplicationDecidesHowLongToWait) {
     EXPECT_EQ(GetV3Header(pair.server.shp()), 20);
     EXPECT_EQ(ReadMsg(pair.server.shp()), 20);
     pair.server.shp().recordLength = 0;
-    EXPECT_EQ(GetV3Header(pair.server.shp()), RecordCode::wouldBlock);
+    EXPECT_EQ(GetV3Header(pair.server.shp()), Code::wouldBlock);
 }
 
 // A peer that stalls in the middle of a header: nothing of it is lost when the time is up.

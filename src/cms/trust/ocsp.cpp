@@ -3,23 +3,13 @@
 #include <openssl/ocsp.h>
 
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
 
 namespace {
 constexpr std::string_view nonceOID = "1.3.6.1.5.5.7.48.1.2", basicResponseOID = "1.3.6.1.5.5.7.48.1.1";
 constexpr long clockSkew = 300;  // seconds that the clocks of two machines may differ
-
-enum Verdict {
-    good = 0,
-    wrongSignature = 575012,
-    revoked = 575032,
-    undetermined = 575061,
-    notAnswered = 575064,
-    wrongNonce = 575066,
-    goodButOld = 575070,
-    revokedButOld = 575071
-};
 
 using Basic = ZVTOwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 
@@ -69,30 +59,30 @@ int ZVTASNOcspResponse::validateNotRevoked(const ZVTASNx509Certificate& certific
     ZVTErrorQueueGuard guard;
     if (!responseBytes.is_present() || !responseStatus.is_present() || responseStatus.getNumber() != 0 ||
         !(responseBytes->responseType == basicResponseOID))
-        return undetermined;
+        return ZVTError::Chain::revocationUndetermined;
     if (certificate.getX509() == nullptr || issuer.getX509() == nullptr)
-        return notAnswered;
+        return ZVTError::Chain::ocspNotAnswered;
     const ZVTASNCBuffer content = responseBytes->response;
     const unsigned char* at = content.getValue();
     const Basic response(d2i_OCSP_BASICRESP(nullptr, &at, static_cast<long>(content.getLength())));
     if (!response)
-        return ZVTError::valASN;
+        return ZVTError::Chain::badEncoding;
     if (!isSignedFor(response.get(), issuer.getX509()))
-        return wrongSignature;
+        return ZVTError::Chain::badSignature;
     OCSP_SINGLERESP* const answer = findAnswer(response.get(), certificate.getX509(), issuer.getX509());
     if (answer == nullptr)
-        return notAnswered;
+        return ZVTError::Chain::ocspNotAnswered;
     if (hasOtherNonce(response.get(), sent))
-        return wrongNonce;
+        return ZVTError::Chain::ocspWrongNonce;
     ASN1_GENERALIZEDTIME *thisUpdate = nullptr, *nextUpdate = nullptr;
     const int status = OCSP_single_get0_status(answer, nullptr, nullptr, &thisUpdate, &nextUpdate);
     const bool current = OCSP_check_validity(thisUpdate, nextUpdate, clockSkew, -1) == 1;
     switch (status) {
         case V_OCSP_CERTSTATUS_GOOD:
-            return current ? good : goodButOld;
+            return current ? ZVTError::Chain::good : ZVTError::Chain::ocspOldButGood;
         case V_OCSP_CERTSTATUS_REVOKED:
-            return current ? revoked : revokedButOld;
+            return current ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked;
         default:
-            return undetermined;
+            return ZVTError::Chain::revocationUndetermined;
     }
 }

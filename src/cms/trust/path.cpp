@@ -7,39 +7,40 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
 struct {
     int error, status;
 } constexpr statuses[] = {
-    {X509_V_ERR_UNABLE_TO_DECODE_ISSUER_PUBLIC_KEY, 575003},
-    {X509_V_ERR_NO_ISSUER_PUBLIC_KEY, 575003},
-    {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT, 575010},
-    {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY, 575010},
-    {X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE, 575010},
-    {X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT, 575010},
-    {X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN, 575010},
-    {X509_V_ERR_CERT_UNTRUSTED, 575010},
-    {X509_V_ERR_CERT_CHAIN_TOO_LONG, 575010},
-    {X509_V_ERR_CERT_SIGNATURE_FAILURE, 575012},
-    {X509_V_ERR_ERROR_IN_CERT_NOT_BEFORE_FIELD, 575016},
-    {X509_V_ERR_ERROR_IN_CERT_NOT_AFTER_FIELD, 575016},
-    {X509_V_ERR_CERT_NOT_YET_VALID, 575017},
-    {X509_V_ERR_CERT_HAS_EXPIRED, 575018},
-    {X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION, 575019},
-    {X509_V_ERR_INVALID_CA, 575025},
-    {X509_V_ERR_PATH_LENGTH_EXCEEDED, 575027},
-    {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, 575028},
-    {X509_V_ERR_PERMITTED_VIOLATION, 575049},
-    {X509_V_ERR_EXCLUDED_VIOLATION, 575050},
-    {X509_V_ERR_CA_BCONS_NOT_CRITICAL, 575051},
-    {X509_V_ERR_SUBTREE_MINMAX, 575053},
-    {X509_V_ERR_UNSUPPORTED_CONSTRAINT_TYPE, 575055},
-    {X509_V_ERR_UNSUPPORTED_CONSTRAINT_SYNTAX, 575055},
-    {X509_V_ERR_UNSUPPORTED_NAME_SYNTAX, 575055},
-    {X509_V_ERR_INVALID_POLICY_EXTENSION, 575057},
-    {X509_V_ERR_NO_EXPLICIT_POLICY, 575058},
+    {X509_V_ERR_UNABLE_TO_DECODE_ISSUER_PUBLIC_KEY, ZVTError::Chain::cryptoFailed},
+    {X509_V_ERR_NO_ISSUER_PUBLIC_KEY, ZVTError::Chain::cryptoFailed},
+    {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT, ZVTError::Chain::noChain},
+    {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY, ZVTError::Chain::noChain},
+    {X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE, ZVTError::Chain::noChain},
+    {X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT, ZVTError::Chain::noChain},
+    {X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN, ZVTError::Chain::noChain},
+    {X509_V_ERR_CERT_UNTRUSTED, ZVTError::Chain::noChain},
+    {X509_V_ERR_CERT_CHAIN_TOO_LONG, ZVTError::Chain::noChain},
+    {X509_V_ERR_CERT_SIGNATURE_FAILURE, ZVTError::Chain::badSignature},
+    {X509_V_ERR_ERROR_IN_CERT_NOT_BEFORE_FIELD, ZVTError::Chain::badValidityRange},
+    {X509_V_ERR_ERROR_IN_CERT_NOT_AFTER_FIELD, ZVTError::Chain::badValidityRange},
+    {X509_V_ERR_CERT_NOT_YET_VALID, ZVTError::Chain::notYetValid},
+    {X509_V_ERR_CERT_HAS_EXPIRED, ZVTError::Chain::expired},
+    {X509_V_ERR_UNHANDLED_CRITICAL_EXTENSION, ZVTError::Chain::unknownCriticalExtension},
+    {X509_V_ERR_INVALID_CA, ZVTError::Chain::issuerIsNoAuthority},
+    {X509_V_ERR_PATH_LENGTH_EXCEEDED, ZVTError::Chain::pathTooLong},
+    {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, ZVTError::Chain::keyMayNotSign},
+    {X509_V_ERR_PERMITTED_VIOLATION, ZVTError::Chain::nameNotPermitted},
+    {X509_V_ERR_EXCLUDED_VIOLATION, ZVTError::Chain::nameExcluded},
+    {X509_V_ERR_CA_BCONS_NOT_CRITICAL, ZVTError::Chain::basicConstraintsNotCritical},
+    {X509_V_ERR_SUBTREE_MINMAX, ZVTError::Chain::nameConstraintHasMinimum},
+    {X509_V_ERR_UNSUPPORTED_CONSTRAINT_TYPE, ZVTError::Chain::unsupportedNameConstraint},
+    {X509_V_ERR_UNSUPPORTED_CONSTRAINT_SYNTAX, ZVTError::Chain::unsupportedNameConstraint},
+    {X509_V_ERR_UNSUPPORTED_NAME_SYNTAX, ZVTError::Chain::unsupportedNameConstraint},
+    {X509_V_ERR_INVALID_POLICY_EXTENSION, ZVTError::Chain::badPolicies},
+    {X509_V_ERR_NO_EXPLICIT_POLICY, ZVTError::Chain::policiesNotAcceptable},
 };
 
 // A CA mark with a key usage that forbids signing is one fault to us, and two to libcrypto, which names the missing CA first.
@@ -54,7 +55,7 @@ int statusOf(int error, X509* certificate) {
         if (row.error == error)
             return row.status;
     }
-    return 575007;
+    return ZVTError::Chain::failed;
 }
 
 void freeStack(STACK_OF(X509) * stack) {
@@ -111,7 +112,7 @@ void setPolicies(X509_VERIFY_PARAM* parameters, ZVTASNCBuffer initialPolicy) {
 
 // Without judging, dates still decide between several issuers that would do, so that the same path comes out; they are no fault then.
 bool isDate(int status) {
-    return status >= 575016 && status <= 575018;
+    return status >= ZVTError::Chain::badValidityRange && status <= ZVTError::Chain::expired;
 }
 
 struct Errors {

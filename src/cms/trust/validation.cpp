@@ -4,15 +4,15 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
 #include "cms/base/utility.h"
 #include "cms/trust/path.h"
 
 namespace {
-constexpr int revoked = 575032, undetermined = 575061, wrongExtendedKeyUsage = 575062, noValidator = 575008;
 
 // The application may decide to accept these, so they must not stand before anything else.
 bool isNegotiable(int status) {
-    return status == 575019 || status == 575040;
+    return status == ZVTError::Chain::unknownCriticalExtension || status == ZVTError::Chain::noListForDistributionPoints;
 }
 
 ZVTString subjectOf(const ZVTASNx509Certificate& certificate) {
@@ -58,7 +58,7 @@ public:
         d_validator.validationFailSubject.clear();
         int status = fromPath(false);
         if (status == 0 && d_validator.checkExtendedKeyUsage && !fitsRole(d_validator, d_endEntity))
-            status = fail(wrongExtendedKeyUsage, d_endEntity);
+            status = fail(ZVTError::Chain::wrongExtendedKeyUsage, d_endEntity);
         if (status == 0)
             status = checkRevocation();
         if (status == 0)
@@ -110,7 +110,8 @@ private:
             if (isKnownGood(certificate))
                 continue;
             if (status == 0) {
-                status = fail(d_validator.useCRLs ? static_cast<int>(ZVTError::noCRLSource) : undetermined, certificate);
+                status = fail(d_validator.useCRLs ? static_cast<int>(ZVTError::Chain::noListSource) : ZVTError::Chain::revocationUndetermined,
+                              certificate);
                 d_validator.unknownRevocation = true;
                 d_validator.unknownRevocationSubject = subjectOf(certificate);
             }
@@ -161,12 +162,12 @@ int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASN
     int first = 0;
     for (ZVTValidator& validator : d_validators) {
         const int status = Judgement(validator, endEntity, helpers).judge();
-        if (status == 0 || status == revoked)
+        if (status == 0 || status == ZVTError::Chain::revoked)
             return status;
         if (first == 0)
             first = status;
     }
-    return first != 0 ? first : noValidator;
+    return first != 0 ? first : ZVTError::Chain::noValidator;
 }
 
 int ZVTVALManager::buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
@@ -181,5 +182,5 @@ int ZVTVALManager::buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCe
         if (first == 0)
             first = path.findings.front().status;
     }
-    return first != 0 ? first : noValidator;
+    return first != 0 ? first : ZVTError::Chain::noValidator;
 }

@@ -224,7 +224,7 @@ TEST_F(Validation, Revocation) {
     state.useOCSP = false;
     state.useCRLs = true;
     manager.reset();
-    EXPECT_EQ(manager.validate(ours(leaf), &helpers), ZVTError::noCRLSource);
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), ZVTError::Chain::noListSource);
     EXPECT_EQ(manager.validate(ours(root)), 0) << "nobody vouches for an anchor";
 }
 

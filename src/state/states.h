@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+
+// The states of environments, connections and handshakes. Traces and getters show the numbers.
+
+// The values of EnvironmentHandle::state.
+namespace EnvironmentState {
+constexpr std::int32_t opened = 0, initialised = 1, closePending = 2;
+}
+
+// The values of SecureSocHandle::state. From wantRead on, an operation waits to be taken up again.
+namespace ConnectionState {
+constexpr std::int32_t opened = 1, running = 2;
+constexpr std::int32_t wantRead = 3, wantWrite = 4, wantValidate = 5, wantHandshake = 6;
+constexpr std::int32_t wantReadLater = 13, wantWriteLater = 14;  // in an exchange after the handshake
+}  // namespace ConnectionState
+
+// The values of SSLHandle::state. The last three are those of a renegotiation.
+enum HandshakeState : std::uint32_t {
+    state_Initial,
+    state_Negotiate,
+    state_ChangeCipherSpecPending,
+    state_FinishedPending,
+    state_Connect,
+    state_ConnectedNegotiate,
+    state_ConnectedChangeCipherSpecPending,
+    state_ConnectedFinishedPending,
+    stateCount
+};
+
+// The part that this side takes in a handshake.
+namespace HandshakeMode {
+enum Value : int { clientWithV2Hello, server, serverThatAsks, serverThatRequires, client };
+}
+
+// For whom an own key is chosen.
+namespace KeyRole {
+constexpr int client = 0, server = 1;
+}
+
+// What getVersionId of a protocol object answers.
+namespace VersionId {
+constexpr int upToTLS12 = 0, TLS13 = 34, DTLS10 = -10, DTLS12 = -12;
+}
