@@ -11,7 +11,7 @@ ZVTKRYKey wrap(ZVTASNCBuffer bytes) {
 // The "ciphertext" is the secret, behind the public key that it was made for.
 class ToyKEM : public ZVTKRYKEMAlgorithm {
 public:
-    ZVTKRYKey getPublicKey() const override { return wrap(text("public key")); }
+    ZVTKRYKey getPublicKey() override { return wrap(text("public key")); }
     ZVTBuffer encapsulate(const ZVTKRYKey& peerKey) override {
         d_secret = ZVTBuffer(text("a secret of the KEM"));
         ZVTBuffer ciphertext = peerKey.getKeyBlob();
@@ -63,8 +63,4 @@ TEST(Tls13PostQuantum, SealedSharesOpenOnTheOtherSideAlone) {
         EXPECT_EQ(errorOf([&] { return serverKeys.open(changed); }), -36) << place;
     }
     EXPECT_EQ(errorOf([&] { return serverKeys.open(text("short")); }), -36);
-}
-
-TEST(Tls13PostQuantum, NothingOffersTheKEMYet) {
-    EXPECT_EQ(errorOf([] { return tls13KyberCrypto(nullptr).generateKeyPair(); }), 571016);
 }

@@ -20,6 +20,9 @@ ZVT_OID(EC_NamedCurve_secp384r1, "1.3.132.0.34");
 ZVT_OID(EC_NamedCurve_secp521r1, "1.3.132.0.35");
 ZVT_OID(EC_NamedCurve_x25519, "1.3.101.110");
 ZVT_OID(EC_NamedCurve_x448, "1.3.101.111");
+ZVT_OID(ML_DSA_44, "2.16.840.1.101.3.4.3.17");  // these three stand for the signatures too
+ZVT_OID(ML_DSA_65, "2.16.840.1.101.3.4.3.18");
+ZVT_OID(ML_DSA_87, "2.16.840.1.101.3.4.3.19");
 
 // Signatures
 ZVT_OID(MD5WithRSASignature, "1.2.840.113549.1.1.4");

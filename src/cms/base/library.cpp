@@ -6,6 +6,10 @@
 #include <openssl/err.h>
 #include <openssl/provider.h>
 
+ZVTLibraryExtension::ZVTLibraryExtension(void (*load)(OSSL_LIB_CTX*)) : d_previous(s_last), d_load(load) {
+    s_last = this;
+}
+
 OSSL_LIB_CTX* cryptoLibrary() {
     static OSSL_LIB_CTX* const library = [] {
         OSSL_LIB_CTX* fresh = OSSL_LIB_CTX_new();
@@ -15,6 +19,8 @@ OSSL_LIB_CTX* cryptoLibrary() {
         ERR_set_mark();
         OSSL_PROVIDER_load(fresh, "default");
         OSSL_PROVIDER_load(fresh, "legacy");
+        for (const ZVTLibraryExtension* extension = ZVTLibraryExtension::s_last; extension != nullptr; extension = extension->d_previous)
+            extension->d_load(fresh);
         ERR_pop_to_mark();
         return fresh;
     }();

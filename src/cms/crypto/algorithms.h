@@ -148,11 +148,11 @@ private:
     std::unique_ptr<Stream> d_stream;
 };
 
-// Key encapsulation. Nothing offers it yet.
+// Key encapsulation: one side gives out a public key and decapsulates once, the other encapsulates. 572005 for a bad value of the peer.
 class ZVTKRYKEMAlgorithm {
 public:
     virtual ~ZVTKRYKEMAlgorithm() = default;
-    virtual ZVTKRYKey getPublicKey() const = 0;
+    virtual ZVTKRYKey getPublicKey() = 0;                         // makes the key pair
     virtual ZVTBuffer encapsulate(const ZVTKRYKey& peerKey) = 0;  // the ciphertext for the peer
     virtual void decapsulate(ZVTASNCBuffer ciphertext) = 0;
     virtual ZVTKRYKey getSharedSecret() const = 0;

@@ -199,9 +199,6 @@ ZVT_MAKE_DIGEST(SHA256, 4)
 ZVT_MAKE_DIGEST(SHA384, 5)
 #undef ZVT_MAKE_DIGEST
 
-Made<ZVTKRYKEMAlgorithm> ZVTKRYAlgorithmFactory::make_Kyber_KEMAlgorithm(const ZVTASNKyberParms&) const {
-    return nullptr;
-}
 Made<ZVTKRYCompressionAlgorithm> ZVTKRYAlgorithmFactory::make_deflate_CompressionAlgorithm() const {
     return std::make_unique<ZVTKRYCompressionAlgorithm>();
 }

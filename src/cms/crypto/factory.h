@@ -56,7 +56,7 @@ public:
     Made<ZVTKRYPublicKeyGenAlgorithm> make_ECDHE_PublicKeyGenAlgorithm(const ZVTASNECParameters& curve) const;
     Made<ZVTKRYPublicKeyComputeAlgorithm> make_DH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const;
     Made<ZVTKRYPublicKeyComputeAlgorithm> make_ECDH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const;
-    Made<ZVTKRYKEMAlgorithm> make_Kyber_KEMAlgorithm(const ZVTASNKyberParms& parms) const;  // null: nothing offers it yet
+    Made<ZVTKRYKEMAlgorithm> make_Kyber_KEMAlgorithm(const ZVTASNKyberParms& parms) const;  // 1024 alone; not under FIPS
 
     Made<ZVTKRYCompressionAlgorithm> make_deflate_CompressionAlgorithm() const;
     Made<ZVTKRYDecompressionAlgorithm> make_deflate_DecompressionAlgorithm() const;

@@ -10,6 +10,7 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/crypto/curves.h"
+#include "cms/crypto/lattice/provider.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
@@ -26,7 +27,13 @@ struct {
     {ZVTASNOID::VALUE_EC_ecPublicKey, ZVTKRYKey::EC},
     {ZVTASNOID::VALUE_EC_NamedCurve_x25519, ZVTKRYKey::EC},
     {ZVTASNOID::VALUE_EC_NamedCurve_x448, ZVTKRYKey::EC},
+    {ZVTASNOID::VALUE_ML_DSA_44, ZVTKRYKey::Dilithium},
+    {ZVTASNOID::VALUE_ML_DSA_65, ZVTKRYKey::Dilithium},
+    {ZVTASNOID::VALUE_ML_DSA_87, ZVTKRYKey::Dilithium},
 };
+
+// libcrypto lacks the last three, and has to know them before it reads the first certificate, be that for another static object.
+[[gnu::init_priority(ZVTLibraryExtension::beforeOtherObjects)]] const ZVTLibraryExtension latticeKeys(mldsa::loadProvider);
 
 int algorithmOf(const ZVTASNObjectID& oid) {
     for (const auto& row : keyAlgorithms) {

@@ -9,7 +9,21 @@
 class ZVTKRYKey {
 public:
     enum Type { none = 0, publicKey = 1, privateKey = 2, secretKey = 3 };
-    enum Algorithm { unknown = 0, RSA = 1, DSA = 2, DH = 3, DES = 4, EC = 5, TDEA = 6, RC2 = 7, RC4 = 8, AES = 9, ChaCha20 = 11, KEM = 12 };
+    enum Algorithm {
+        unknown = 0,
+        RSA = 1,
+        DSA = 2,
+        DH = 3,
+        DES = 4,
+        EC = 5,
+        TDEA = 6,
+        RC2 = 7,
+        RC4 = 8,
+        AES = 9,
+        ChaCha20 = 11,
+        KEM = 12,
+        Dilithium = 13
+    };
     enum Format { raw = 1, spki = 3, pkcs8 = 4, token = 5, rawKEM = 8 };
 
     ZVTKRYKey();  // empty; assign one to clear a key

@@ -30,6 +30,14 @@ EVP_PKEY* keyForSignature(int signature, const ZVTKRYKey& key) {
     return handle;
 }
 
+EVP_PKEY* dilithiumKey(const ZVTKRYKey& key, Factory f) {
+    if (orDefault(f).isFips())
+        throwError<ZVTKRYException>(ZVTError::notOffered, "The FIPS provider does not offer Dilithium");
+    if (key.getAlgorithm() != ZVTKRYKey::Dilithium)
+        throwError<ZVTKRYException>(ZVTError::badKey, "Not a Dilithium key");
+    return usableKey(key);
+}
+
 // RSA pads as PKCS#1 v1.5 unless PSS parameters are given.
 struct Pss {
     ZVTString hash, maskHash;
@@ -189,11 +197,11 @@ bool verifyData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parm
     return verify(keyForSignature(1, key), pss.hash.c_str(), data, signature, orDefault(f).isFips(), &pss);
 }
 
-ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey&, View, Factory) {
-    throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers Dilithium");
+ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey& key, View data, Factory f) {
+    return sign(dilithiumKey(key, f), nullptr, digestData_SHA256(data, f), false);
 }
-bool verifyData_SHA256WithDilithium(const ZVTKRYKey&, View, View, Factory) {
-    throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers Dilithium");
+bool verifyData_SHA256WithDilithium(const ZVTKRYKey& key, View data, View signature, Factory f) {
+    return verify(dilithiumKey(key, f), nullptr, digestData_SHA256(data, f), signature, false);
 }
 
 bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory) {

@@ -388,7 +388,6 @@ TEST(Secrets, SealedMemory) {
 TEST(LaterSteps, SayThatTheyAreMissing) {
     ZVTKRYAlgorithmFactory factory;
     EXPECT_EQ(factory.make_Kyber_KEMAlgorithm(ZVTASNKyberParms(768)), nullptr);
-    EXPECT_EQ(errorOf([] { return signData_SHA256WithDilithium(ZVTKRYKey(), {}); }), ZVTError::notOffered);
     EXPECT_EQ(errorOf([] { return ZVTPKCS11Manager::connectPKCS11("/usr/lib/driver.so"); }), ZVTError::driverNotLoaded);
     for (auto kind : {ZVTKRYAttachInfo::BSAFE, ZVTKRYAttachInfo::NCIPHER, ZVTKRYAttachInfo::RAINBOW})
         EXPECT_EQ(errorOf([&] { return factory.attachImpl(kind); }), ZVTError::notSupported);
