@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "cms/base/exception.h"
 
 using enum CipherProtocol;

@@ -10,7 +10,7 @@ Listener::Listener() : d_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     socklen_t length = sizeof address;
     EXPECT_EQ(bind(d_fd, reinterpret_cast<sockaddr*>(&address), length), 0);
     EXPECT_EQ(listen(d_fd, 64), 0);
-    const timeval limit{20, 0};  // a peer that never comes fails the test in place of holding it up
+    const timeval limit{patienceSeconds, 0};  // a peer that never comes fails the test in place of holding it up
     EXPECT_EQ(setsockopt(d_fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit), 0);
     getsockname(d_fd, reinterpret_cast<sockaddr*>(&address), &length);
     d_port = ntohs(address.sin_port);

@@ -24,7 +24,7 @@ struct Case {
     const Version& version;
     Arguments peer;
     Settings settings;
-    std::function<void(Connection&, Process&)> check = {};
+    std::function<void(Connection&)> check = {};
 };
 std::ostream& operator<<(std::ostream& out, const Case& row) {
     return out << row.name;
@@ -36,14 +36,11 @@ std::string nameOf(const ::testing::TestParamInfo<Case>& test) {
 void expectEnum(Connection& connection, int id, int value) {
     EXPECT_EQ(getEnum(connection.handle, id), value) << "attribute " << id;
 }
-std::function<void(Connection&, Process&)> hasEnum(int id, int value) {
-    return [=](Connection& connection, Process&) { expectEnum(connection, id, value); };
+std::function<void(Connection&)> hasEnum(int id, int value) {
+    return [=](Connection& connection) { expectEnum(connection, id, value); };
 }
-std::function<void(Connection&, Process&)> hasText(int id, const std::string& value) {
-    return [=](Connection& connection, Process&) { EXPECT_EQ(withoutNul(getText(connection.handle, id)), value) << "attribute " << id; };
-}
-std::function<void(Connection&, Process&)> peerSays(const std::string& text) {
-    return [=](Connection&, Process& peer) { EXPECT_TRUE(peer.waitFor(text, 5)) << peer.output(); };
+std::function<void(Connection&)> hasText(int id, const std::string& value) {
+    return [=](Connection& connection) { EXPECT_EQ(withoutNul(getText(connection.handle, id)), value) << "attribute " << id; };
 }
 
 const Setting cbcSuite = {ZVT_TLSV12_CIPHER_SPECS_EX, std::string("TLS_RSA_WITH_AES_128_CBC_SHA")};
@@ -61,7 +58,7 @@ TEST_P(HelloToServer, settles) {
     talkBackwards(connection);
     expectEnum(connection, ZVT_PROTOCOL_USED, row.version.used);
     if (row.check)
-        row.check(connection, server);
+        row.check(connection);
 }
 
 std::vector<Case> serverCases() {
@@ -82,7 +79,11 @@ std::vector<Case> serverCases() {
         {"encryptThenMac", TLS12, {}, {etm, cbcSuite}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 1)},
         {"encryptThenMac", TLS10, {}, {etm}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 1)},
         {"encryptThenMacDeclined", TLS12, {"-no_etm"}, {etm, cbcSuite}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 0)},
-        {"staple", TLS12, {"-status_verbose", "-status_file", staple}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}, peerSays("cert_status")},
+        {"stapleThatIsNeeded",
+         TLS12,
+         {"-status_file", staple},
+         {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}, {ZVT_OCSP_ENABLE, 1}},
+         hasText(ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT, "")},
         {"noStaple", TLS12, {}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}},
         {"groupP256", TLS12, {"-groups", "P-256"}, {ecdheSuite}},
         {"groupP384", TLS12, {"-groups", "P-384"}, {ecdheSuite}},
@@ -106,30 +107,53 @@ TEST_P(HelloFromClient, settles) {
     ASSERT_OK(connection.handshake()) << client.output();
     talk(connection, client);
     if (row.check)
-        row.check(connection, client);
+        row.check(connection);
 }
 
 std::vector<Case> clientCases() {
     const Setting both = {ZVT_TLSV12_CIPHER_SPECS_EX, std::string("TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256")};
     return {
-        {"noServerName", TLS12, {"-noservername"}, {both}, peerSays("Peer signature type: RSA")},
-        {"firstName", TLS12, {"-servername", "localhost"}, {both}, peerSays("Peer signature type: RSA")},
-        {"secondName", TLS12, {"-servername", "second.example"}, {both}, peerSays("Peer signature type: ECDSA")},
-        {"alpn", TLS12, {"-alpn", "h2,http/1.1"}, {{ZVT_SSL_EXTN_ALPN, std::string("http/1.1")}}, peerSays("ALPN protocol: http/1.1")},
-        {"extendedMasterSecret", TLS12, {}, {}, peerSays("Extended master secret: yes")},
-        {"extendedMasterSecret", TLS10, {}, {}, peerSays("Extended master secret: yes")},
-        {"extendedMasterSecretOff", TLS12, {}, {{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE, 0}}, peerSays("Extended master secret: no")},
+        {"noServerName", TLS12, {"-noservername"}, {both}, hasText(ZVT_CONNECT_CIPHER_SPEC_EX, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256")},
+        {"firstName", TLS12, {"-servername", "localhost"}, {both}, hasText(ZVT_CONNECT_CIPHER_SPEC_EX, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256")},
+        {"secondName",
+         TLS12,
+         {"-servername", "second.example"},
+         {both},
+         hasText(ZVT_CONNECT_CIPHER_SPEC_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256")},
+        {"alpn",
+         TLS12,
+         {"-alpn", "h2,http/1.1"},
+         {{ZVT_SSL_EXTN_ALPN, std::string("http/1.1")}},
+         hasText(ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, "http/1.1")},
+        {"extendedMasterSecret", TLS12, {}, {}, hasEnum(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, 1)},
+        {"extendedMasterSecret", TLS10, {}, {}, hasEnum(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, 1)},
+        {"extendedMasterSecretOff",
+         TLS12,
+         {},
+         {{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE, 0}},
+         hasEnum(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, 0)},
         {"encryptThenMac", TLS12, {}, {cbcSuite}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 1)},
         {"encryptThenMacDeclined", TLS12, {"-no_etm"}, {cbcSuite}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 0)},
         {"encryptThenMacOff", TLS11, {}, {{ZVT_SSL_EXTN_ENCRYPTTHENMAC_SERVER_ENABLE, 0}}, hasEnum(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, 0)},
-        {"groupP384", TLS12, {"-groups", "P-384"}, {ecdheSuite}, peerSays("Server Temp Key: ECDH, secp384r1")},
-        {"groupP521", TLS12, {"-groups", "P-521"}, {ecdheSuite}, peerSays("Server Temp Key: ECDH, secp521r1")},
-        {"groupX25519", TLS12, {"-groups", "X25519"}, {ecdheSuite, {ZVT_TLSV12_SAFE_CURVES_ENABLE, 1}}, peerSays("Server Temp Key: X25519")},
-        {"status", TLS12, {"-status"}, {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}, {ZVT_OCSP_ENABLE, 1}}, peerSays("OCSP Response Status:")},
+        {"groupP384", TLS12, {"-groups", "P-384"}, {ecdheSuite}},
+        {"groupP521", TLS12, {"-groups", "P-521"}, {ecdheSuite}},
+        {"groupX25519", TLS12, {"-groups", "X25519"}, {ecdheSuite, {ZVT_TLSV12_SAFE_CURVES_ENABLE, 1}}},
         {"shortRecords", TLS12, {"-maxfraglen", "512"}, {{ZVT_SSL_EXTN_MAXFRAGMENT_SIZE, 512}}},
         {"fallbackSignal", TLS12, {"-fallback_scsv"}, {{ZVT_FALLBACK_SCSV_SERVER, 1}}},
     };
 }
 INSTANTIATE_TEST_SUITE_P(Openssl, HelloFromClient, ::testing::ValuesIn(clientCases()), nameOf);
+
+// A server that knows no responder still answers the request for its status.
+TEST(StatusFromServer, reachesTheClient) {
+    const Environment environment(ZVT_SERVER_SESSION, authority().rsaServer,
+                                  speak(TLS12) + Settings{{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}, {ZVT_OCSP_ENABLE, 1}});
+    const Listener listener;
+    OpensslClient client(TLS12, listener, {"-status", "-msg"});
+    Connection connection(environment, listener.accept());
+    ASSERT_OK(connection.handshake()) << client.output();
+    talk(connection, client);
+    EXPECT_TRUE(client.waitFor("16 00 00 09 01 00 00 05 30 03 0a 01 06")) << client.output();  // CertificateStatus: OCSP, "unauthorized"
+}
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 
+#include <cstdio>
 #include <thread>
 
 Settings speak(const Version& version) {
@@ -13,9 +14,7 @@ Settings speak(const Version& version) {
 }
 
 OpensslServer::OpensslServer(const Arguments& arguments, int port)
-    : Process(Arguments{"openssl", "s_server", "-accept", std::to_string(port)} + arguments), d_port(port) {
-    EXPECT_TRUE(waitFor("ACCEPT")) << output();
-}
+    : Process(Arguments{"openssl", "s_server", "-accept", std::to_string(port)} + arguments), d_port(port) {}
 OpensslServer::OpensslServer(const Version& version, const Arguments& more, const std::string& keyFile)
     : OpensslServer(version.openssl + Arguments{"-cert", keyFile} + more, freePort()) {}
 
@@ -43,8 +42,15 @@ void talkBackwards(Connection& connection) {
 void talk(Connection& connection, Process& client) {
     client.send("over here\n");
     EXPECT_EQ(connection.read(10), "over here\n");
+    const int before = client.countOf("and back\n");
     EXPECT_OK(connection.write("and back\n"));
-    EXPECT_TRUE(client.waitFor("and back\n")) << client.output();
+    EXPECT_TRUE(client.waitForCount("and back\n", before + 1)) << client.output();
+}
+
+bool waitForAlert(Process& openssl, int level, int description) {
+    char bytes[16];
+    std::snprintf(bytes, sizeof bytes, "\n    %02x %02x\n", level, description);
+    return openssl.waitFor(bytes);
 }
 
 int waitAndRepeat(const Connection& connection, const std::function<int()>& call) {
@@ -53,7 +59,7 @@ int waitAndRepeat(const Connection& connection, const std::function<int()>& call
         if (code != ZVT_EVENT_IO_WANT_READ && code != ZVT_EVENT_IO_WANT_WRITE)
             return code;
         pollfd ready{connection.fd, static_cast<short>(code == ZVT_EVENT_IO_WANT_READ ? POLLIN : POLLOUT), 0};
-        if (poll(&ready, 1, 20000) <= 0)
+        if (poll(&ready, 1, patienceSeconds * 1000) <= 0)
             return code;  // nobody waits for ever
     }
 }

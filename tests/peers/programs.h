@@ -30,7 +30,7 @@ inline const Version TLS13{"TLS13", ZVT_PROTOCOL_TLSV13, ZVT_TLSV13_CIPHER_SPECS
 
 Settings speak(const Version& version);  // it alone
 
-// `openssl s_server`, ready for connections. `-rev` makes it answer each line backwards.
+// `openssl s_server`. `-rev` makes it answer each line backwards.
 class OpensslServer : public Process {
 public:
     explicit OpensslServer(const Version& version, const Arguments& more = {}, const std::string& keyFile = Authority::get().rsaFile);
@@ -65,6 +65,9 @@ public:
 void talkBackwards(Connection& connection);
 // A line both ways with a client that shows what it gets.
 void talk(Connection& connection, Process& client);
+
+// With `-msg` the openssl tool shows the bytes of every message.
+bool waitForAlert(Process& openssl, int level, int description);
 
 // An application whose descriptor does not block: waits as an event asks, and calls again.
 int waitAndRepeat(const Connection& connection, const std::function<int()>& call);

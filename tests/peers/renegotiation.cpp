@@ -1,6 +1,5 @@
 // New handshakes on a running connection, begun by either side, with data before and after.
 
-#include <chrono>
 #include <thread>
 
 #include "peers/programs.h"
@@ -8,24 +7,17 @@
 namespace {
 
 // Finished messages that the tool has sent and received, as `-msg` shows them: two for each handshake.
-int countFinished(Process& process) {
-    const std::string output = process.output();
-    int count = 0;
-    for (std::size_t at = output.find(", Finished"); at != std::string::npos; at = output.find(", Finished", at + 1))
-        ++count;
-    return count;
-}
+const std::string finishedMessage = ", Finished";
 
 // Reading drives our side of the handshake; only when it is over, the peer may send its line: it would drop what stands behind the command.
 void expectLineAfterHandshake(Connection& connection, Process& peer, int finished) {
     std::thread sender([&] {
-        for (int i = 0; i < 1000 && countFinished(peer) < finished; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_TRUE(peer.waitForCount(finishedMessage, finished));
         peer.send("from here\n");
     });
     EXPECT_EQ(connection.read(10), "from here\n");
     sender.join();
-    EXPECT_EQ(countFinished(peer), finished) << peer.output();
+    EXPECT_EQ(peer.countOf(finishedMessage), finished) << peer.output();
 }
 
 enum class Begun { byPeer, byUs, byUsAnew };
@@ -97,7 +89,7 @@ TEST(RenegotiationRefused, byWarning) {
     ASSERT_OK(connection.handshake()) << client.output();
     client.send("R\n");
     EXPECT_NE(connection.readCode(), 0);
-    EXPECT_TRUE(client.waitFor("warning no_renegotiation")) << client.output();
+    EXPECT_TRUE(waitForAlert(client, 1, 100)) << client.output();
 }
 
 }  // namespace

@@ -39,11 +39,11 @@ constexpr const char* pskDigits = "000102030405060708090a0b0c0d0e0f";
 constexpr const char* pskBlock =
     "Bag Attributes\n    friendlyName: abc\n-----BEGIN PRE-SHARED KEY-----\nAAECAwQFBgcICQoLDA0ODw==\n-----END PRE-SHARED KEY-----\n";
 
-struct Version {
+struct VersionOption {
     const char* option;
     int enable, suites;
 };
-const Version versions[] = {
+const VersionOption versions[] = {
     {"-tls1_2", ZVT_PROTOCOL_TLSV12, ZVT_TLSV12_CIPHER_SPECS_EX},
     {"-tls1_1", ZVT_PROTOCOL_TLSV11, ZVT_TLSV11_CIPHER_SPECS_EX},
     {"-tls1", ZVT_PROTOCOL_TLSV10, ZVT_TLSV10_CIPHER_SPECS_EX},
@@ -51,7 +51,7 @@ const Version versions[] = {
 
 Settings settingsFor(const Suite& suite) {
     Settings settings;
-    for (const Version& version : versions) {
+    for (const VersionOption& version : versions) {
         const bool wanted = std::string(version.option) == suite.version;
         settings.push_back({version.enable, wanted ? 1 : 0});
         if (wanted)
@@ -83,7 +83,6 @@ TEST_P(SuiteTest, asClient) {
     else
         arguments.insert(arguments.end(), {"-cert", suite.key == RSA ? authority.rsaFile : authority.p256File});
     Process server(arguments);
-    ASSERT_TRUE(server.waitFor("ACCEPT")) << server.output();
 
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust + (suite.key == PSK ? pskBlock : ""), settingsFor(suite));
     Connection connection(environment, connectTo(port));
@@ -92,7 +91,7 @@ TEST_P(SuiteTest, asClient) {
     EXPECT_OK(connection.write("olleh\n"));
     EXPECT_EQ(connection.read(6), "hello\n");
     EXPECT_OK(connection.shutdown());
-    EXPECT_TRUE(server.waitFor("CONNECTION CLOSED")) << server.output();
+    EXPECT_EQ(connection.readCode(), ZVT_ERROR_SOCKET_CLOSED) << server.output();
 }
 
 TEST_P(SuiteTest, asServer) {

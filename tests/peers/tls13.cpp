@@ -1,7 +1,6 @@
 // TLS 1.3 with the openssl and GnuTLS tools: every suite, group and kind of certificate, in both roles.
 
 #include <algorithm>
-#include <sstream>
 
 #include "peers/programs.h"
 
@@ -9,7 +8,7 @@ namespace {
 
 // A server that says nothing fails the test in place of holding it up.
 int impatient(int descriptor) {
-    const timeval limit{20, 0};
+    const timeval limit{patienceSeconds, 0};
     EXPECT_EQ(setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit), 0);
     return descriptor;
 }
@@ -33,7 +32,8 @@ std::string nameOf(const ::testing::TestParamInfo<Scenario>& info) {
 
 Scenario suite(const char* name) {
     const std::string text = name;
-    return {name, {"-ciphersuites", text}, alone + Settings{{ZVT_TLSV13_CIPHER_SPECS_EX, text}}};
+    // At its usual security level the tool may refuse the short tags of CCM_8.
+    return {name, {"-ciphersuites", text, "-cipher", "ALL:@SECLEVEL=0"}, alone + Settings{{ZVT_TLSV13_CIPHER_SPECS_EX, text}}};
 }
 
 // One key of each kind, in a keyring and as files for the tool.
@@ -84,7 +84,7 @@ TEST_P(ClientScenario, exchangesData) {
     EXPECT_OK(connection.write(line + "\n"));
     EXPECT_EQ(connection.read(line.size() + 1), std::string(line.rbegin(), line.rend()) + "\n");
     EXPECT_OK(connection.shutdown());
-    EXPECT_TRUE(server.waitFor("CONNECTION CLOSED")) << server.output();
+    EXPECT_EQ(connection.readCode(), ZVT_ERROR_SOCKET_CLOSED) << server.output();
 }
 
 INSTANTIATE_TEST_SUITE_P(OpenSSL, ClientScenario,
@@ -149,10 +149,10 @@ INSTANTIATE_TEST_SUITE_P(Keys, CertificateKind, ::testing::Values("RSA", "RSAPSS
 TEST(OlderPeer, hearsWhy) {
     const Environment environment(ZVT_SERVER_SESSION, Authority::get().rsaServer, alone);
     const Listener listener;
-    OpensslClient client(TLS12, listener);
+    OpensslClient client(TLS12, listener, {"-msg"});
     Connection connection(environment, impatient(listener.accept()));
     EXPECT_EQ(connection.handshake(), ZVT_ERROR_NO_CIPHERS);
-    EXPECT_TRUE(client.waitFor("alert protocol version")) << client.output();
+    EXPECT_TRUE(waitForAlert(client, 2, 70)) << client.output();
 }
 
 // ---- After the handshake ----
@@ -164,16 +164,7 @@ protected:
     // The first letter of what s_server reads at once is a command. It has been carried out when the message shows up.
     static void command(Process& server, const char* letter, const std::string& message, int number) {
         server.send(std::string(letter) + "\n");
-        const auto count = [&] {
-            std::istringstream lines(server.output());
-            int found = 0;
-            for (std::string line; std::getline(lines, line);)
-                found += line.starts_with(">>>") && line.ends_with(message);
-            return found;
-        };
-        for (int tries = 0; count() < number && tries < 2000; ++tries)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        ASSERT_EQ(count(), number) << server.output();
+        ASSERT_TRUE(server.waitForCount(", " + message, number)) << server.output();
     }
 };
 
@@ -182,12 +173,13 @@ TEST_F(Afterwards, clientAnswersKeyUpdates) {
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust, alone);
     Connection connection(environment, impatient(connectTo(server.port())));
     ASSERT_OK(connection.handshake()) << server.output();
-    int number = 0;
+    int rounds = 0;
     for (const char* letter : {"K", "k", "K"}) {
-        command(server, letter, "KeyUpdate", ++number);
+        command(server, letter, "KeyUpdate", server.countOf(", KeyUpdate") + 1);
         server.send("new keys\n");
         EXPECT_EQ(connection.read(9), "new keys\n");
         EXPECT_OK(connection.write("read with them\n"));
+        EXPECT_TRUE(server.waitForCount("read with them\n", ++rounds));
     }
     EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
     EXPECT_OK(connection.write("with my own\n"));
@@ -221,6 +213,7 @@ TEST_F(Afterwards, serverAsksForCertificate) {
     for (int i = 0; i < 6; ++i) {  // answered requests make room for others
         ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
         EXPECT_OK(connection.write("who are you?\n"));
+        ASSERT_TRUE(client.waitForCount("who are you?\n", i + 1));  // and so it has seen the request
         client.send("it is me\n");
         ASSERT_EQ(connection.read(9), "it is me\n") << client.output();
         EXPECT_FALSE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());

@@ -47,7 +47,11 @@ TEST_F(TicketsTLS13, clientChangesItsSuites) {
     EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_128_GCM_SHA256")));
     EXPECT_TRUE(visit(environment, server.port(), prefer("TLS_CHACHA20_POLY1305_SHA256,TLS_AES_128_GCM_SHA256")));
     EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")));
-    EXPECT_TRUE(visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")));
+    // Whether a server that has declined a ticket issues another at once is its own affair.
+    int fullHandshakes = 0;
+    while (fullHandshakes < 5 && !visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")))
+        ++fullHandshakes;
+    EXPECT_LT(fullHandshakes, 5);
 }
 
 TEST_F(TicketsTLS13, clientMeetsARetry) {

@@ -1,5 +1,6 @@
 // Large amounts of data, odd sizes, and descriptors that give little at a time.
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <map>

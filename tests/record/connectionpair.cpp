@@ -7,6 +7,9 @@
 #include <cerrno>
 #include <numeric>
 
+#include "support/bytes.h"
+#include "support/pki.h"
+
 namespace {
 
 thread_local int bytesAtOnce = 0, callsAllowed = 0, callsLeft = 0, callCount = 0;
@@ -53,6 +56,8 @@ std::vector<std::uint8_t> makeBytes(std::size_t count, unsigned seed) {
 }
 
 Side::Side(int fd, bool isServer) : environment(std::make_shared<EnvironmentHandle>()) {
+    static const std::string keyring = pki::keyring({}, {pki::makeAuthority("Root")});
+    environment->keyringData = ZVTBuffer(text(keyring));
     environment->connectionSettings.ioCallbacks.ioRead = readSocket;
     environment->connectionSettings.ioCallbacks.ioWrite = writeSocket;
     connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));

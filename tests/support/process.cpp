@@ -9,9 +9,38 @@
 
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
+#include <deque>
 #include <stdexcept>
 
 using namespace std::chrono_literals;
+
+namespace {
+
+// The peers do what their arguments say, whatever the policy of this machine is.
+const bool withoutSystemPolicy = setenv("OPENSSL_CONF", "/dev/null", 1) == 0 && setenv("GNUTLS_SYSTEM_PRIORITY_FILE", "/dev/null", 1) == 0;
+
+int occurrences(const std::string& output, const std::string& text) {
+    int count = 0;
+    for (std::size_t at = output.find(text); at != std::string::npos; at = output.find(text, at + 1))
+        ++count;
+    return count;
+}
+
+// While a socket is bound to a port, the kernel gives that port to nobody who asks for any. The latest of these sockets stay open.
+void keepReserved(int fd) {
+    constexpr std::size_t kept = 16;
+    static std::mutex mutex;
+    static std::deque<int> reserved;
+    const std::scoped_lock lock(mutex);
+    reserved.push_back(fd);
+    if (reserved.size() > kept) {
+        close(reserved.front());
+        reserved.pop_front();
+    }
+}
+
+}  // namespace
 
 Process::Process(const std::vector<std::string>& arguments) {
     int input[2], output[2];
@@ -71,11 +100,22 @@ void Process::closeInput() {
     d_input = -1;
 }
 
-bool Process::waitFor(const std::string& text, int seconds) {
+bool Process::waitUntil(const std::function<bool()>& isThere, int seconds) {
     std::unique_lock lock(d_mutex);
-    const auto found = [&] { return d_output.find(text) != std::string::npos; };
-    d_changed.wait_for(lock, std::chrono::seconds(seconds), [&] { return found() || d_ended; });
-    return found();
+    d_changed.wait_for(lock, std::chrono::seconds(seconds), [&] { return isThere() || d_ended; });
+    return isThere();
+}
+
+bool Process::waitFor(const std::string& text, int seconds) {
+    return waitUntil([&] { return d_output.find(text) != std::string::npos; }, seconds);
+}
+
+bool Process::waitForCount(const std::string& text, int count) {
+    return waitUntil([&] { return occurrences(d_output, text) >= count; }, patienceSeconds);
+}
+
+int Process::countOf(const std::string& text) {
+    return occurrences(output(), text);
 }
 
 std::string Process::output() {
@@ -101,7 +141,9 @@ int freePort() {
     socklen_t length = sizeof address;
     bind(fd, reinterpret_cast<sockaddr*>(&address), length);
     getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    close(fd);
+    const int shared = 1;  // with the program that asks for this very port
+    setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &shared, sizeof shared);
+    keepReserved(fd);
     return ntohs(address.sin_port);
 }
 
@@ -110,12 +152,12 @@ int connectTo(int port) {
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     address.sin_port = htons(static_cast<std::uint16_t>(port));
-    for (int attempt = 0; attempt < 400; ++attempt) {
+    for (auto waited = 0ms; waited < std::chrono::seconds(patienceSeconds); waited += 5ms) {
         const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         if (connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
             return fd;
         close(fd);
-        std::this_thread::sleep_for(25ms);
+        std::this_thread::sleep_for(5ms);
     }
     throw std::runtime_error("nobody listens at port " + std::to_string(port));
 }
