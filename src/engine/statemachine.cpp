@@ -74,7 +74,9 @@ int continueWithAgreedVersion(const Step& step, int (SSLProtocol::*processHello)
     if (step.shp.version.major != 3)
         failWithAlert(step.protocol, Alert::protocolVersion, Code::Engine::badMessage, "V3 hello, has to have 3 as major.");
     const std::shared_ptr<SSLProtocol> agreed = step.shp.protocolManager->getProtocol();
-    requireSuccess(step, ((*agreed).*processHello)(), failure);
+    const int result = requireSuccess(step, ((*agreed).*processHello)(), failure);
+    if (agreed.get() == &step.protocol)
+        return result;  // the running loop goes on: one more for each renegotiation would let the peer fill the stack
     step.done = true;
     return agreed->Receive(step.buffer, step.capacity);
 }

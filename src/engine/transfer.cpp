@@ -8,6 +8,7 @@
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
+#include "record/idlerun.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/frame.h"
@@ -35,31 +36,37 @@ int takeForeignBytes(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) 
     return Code::Engine::badMessage;
 }
 
+bool endsTheCall(int result) {
+    return result < 0 && result != Code::Engine::emptyRecord;
+}
+
 int receiveRecords(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
     SSLHandle& shp = *protocol.shp;
-    for (;;) {
+    for (IdleRun idle; !idle.growsTooLong();) {
         const int next = protocol.GetV3Header();
         if (next == Code::Engine::badMessage)
             return takeForeignBytes(protocol, buffer, length);
-        if (next == Code::Engine::otherVersion)
-            protocol.SendAlert(Alert::fatal, Alert::protocolVersion);
-        if (next < 0 && next != Code::Engine::emptyRecord)
+        if (endsTheCall(next))
             return next;
 
         const std::uint8_t type = shp.recordHeader[0];
         if (type == ContentType::alert) {
-            if (const int result = protocol.ProcessAlertMsg(); result < 0 && result != Code::Engine::emptyRecord)
+            if (const int result = protocol.ProcessAlertMsg(); endsTheCall(result))
                 return result;
             continue;
         }
         if (!isKnownContent(type))
             failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "RFC 5246 SSL_Unexpected_Message");
 
+        const bool wasNegotiating = shp.state != state_Connect;
         bool done = false;
         const int result = protocol.StateMachine(buffer, length, done);
-        if (done)
+        if (done || endsTheCall(result))
             return result;
+        if (wasNegotiating && shp.state == state_Connect)
+            idle.end();
     }
+    failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Too many records without progress");
 }
 
 // The peer hears why the connection ends, also when the failure came from below, where nobody can send.
@@ -89,7 +96,10 @@ int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
     if (shp->state == state_Connect && shp->isUsingNonBlockingHandshakes() && !shp->pendingData.empty())
         return Code::wantWrite;  // data of the application waits to be sent first
     try {
-        return receiveRecords(*this, buffer, length);
+        const int result = receiveRecords(*this, buffer, length);
+        if (result == Code::Engine::otherVersion && !shp->hasFailed)
+            SendAlert(Alert::fatal, Alert::protocolVersion);
+        return result;
     } catch (const ZVTException& exception) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         sendAlertFor(*this, exception);

@@ -4,6 +4,7 @@
 
 #include "codec/codes.h"
 #include "codec/extensions.h"
+#include "codec/extensiontypeset.h"
 #include "engine/alerts.h"
 
 namespace {
@@ -17,7 +18,8 @@ std::vector<HelloExtension> splitExtensionBlock(SSLProtocol& protocol, ZVTASNCBu
     data.advance(lengthSize);
 
     std::vector<HelloExtension> list;
-    do {  // a block without an extension is malformed too
+    ExtensionTypeSet seen;
+    while (data.getRemaining() != 0) {
         const unsigned start = data.getPosition();
         SSLV3SingleExtension extension;
         try {
@@ -25,8 +27,10 @@ std::vector<HelloExtension> splitExtensionBlock(SSLProtocol& protocol, ZVTASNCBu
         } catch (const zvtsslDissectorException&) {
             failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, "Extension Len Bad");
         }
+        if (!seen.insert(extension.extension_type.get()))
+            failWithAlert(protocol, Alert::illegalParameter, Code::Engine::badMessage, "Extension comes twice");
         list.push_back({extension.extension_type.get(), block.sub(start, data.getPosition() - start)});
-    } while (data.getRemaining() != 0);
+    }
     return list;
 }
 

@@ -12,7 +12,8 @@ struct HelloExtension {
     ZVTASNCBuffer bytes;  // the whole extension, inside the block
 };
 
-// Checks the framing of a received block once and for all. What does not fit ends the handshake with decode_error.
+// Checks the framing of a received block once and for all. What does not fit ends the handshake with decode_error, a type that comes twice with
+// illegal_parameter.
 std::vector<HelloExtension> splitExtensionBlock(SSLProtocol& protocol, ZVTASNCBuffer block);
 
 ZVTBuffer makeExtensionBlock(const ZVTBuffer& extensions);  // the length in front of them; no extensions, no block

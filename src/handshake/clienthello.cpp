@@ -57,6 +57,8 @@ int readV3Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
             return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, malformed);
         if (announced < block.getLength())
             return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, "Client hello has extra data following extensions");
+        if (announced == lengthSize)
+            offer.extensions.clear();  // an empty block says the same as none
     }
     return chooseCompression(protocol, compressionMethods.value);
 }

@@ -19,7 +19,8 @@ void writeField(zvtsslData& out, ZVTASNCBuffer value) {
 template <class Field>
 ZVTBuffer readField(SSLV3Protocol& protocol, zvtsslData& in) {
     Field field;
-    readFields(protocol, [&] { field.decode(in); });
+    readFields(
+        protocol, [&] { field.decode(in); }, Alert::decodeError);
     return std::move(field.value);
 }
 
@@ -57,6 +58,8 @@ int receiveClientKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind) {
     ZVTBuffer secret;
     if (kind.agreement != Agreement::none) {
         const ZVTBuffer value = kind.agreement == Agreement::curve ? readField<ECPoint>(protocol, body) : readField<DHParamDissector>(protocol, body);
+        if (value.empty())
+            failWithAlert(protocol, Alert::decodeError, Code::Engine::badPeer, "public value is empty");
         if (!shp.keyHolder)
             failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "no ephemeral key");
         secret = agreeWithClient(protocol, *shp.keyHolder, value);

@@ -73,7 +73,7 @@ int readHeader(SSLHandle& shp) {
     if (shp.handshakeMessages.getRemaining() != 0 && shp.recordHeader[0] != ContentType::handshake)
         throwRecord(Code::Engine::badMessage, "handshake continuity error", Alert::handshakeFailure);
     if (headerLength(shp) == 0)  // a protected record holds a MAC at least, others must not be empty
-        throwRecord(Code::Engine::badMessage, "empty record", Alert::unexpectedMessage);
+        throwRecord(Code::Engine::badMessage, "empty record", shp.read.protection ? Alert::badRecordMac : Alert::unexpectedMessage);
     if (headerLength(shp) > longestUsualRecord)
         traceMessage("SSL MTU Overflow");
     return headerLength(shp);

@@ -1,5 +1,6 @@
 #include "record/socketio.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/select.h>
 
@@ -89,6 +90,11 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, std::t
 
 bool isUsingIoEvents(const SecureSocHandle& connection) {
     return connection.environment->useIoEvents || connection.environment->useIoEventsHandshake;
+}
+
+bool isBlocking(const SecureSocHandle& connection) {
+    const int flags = connection.fd > 0 ? fcntl(connection.fd, F_GETFL) : -1;
+    return !isUsingIoEvents(connection) && flags >= 0 && (flags & O_NONBLOCK) == 0;
 }
 
 bool isReadyToWrite(const SecureSocHandle& connection) {

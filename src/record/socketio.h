@@ -48,6 +48,7 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
 int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::uint32_t timeout);
 
 bool isUsingIoEvents(const SecureSocHandle& connection);
+bool isBlocking(const SecureSocHandle& connection);  // no events, and a descriptor that waits
 
 // False while the socket is full, so that a write to a blocking one would hold its caller up.
 bool isReadyToWrite(const SecureSocHandle& connection);

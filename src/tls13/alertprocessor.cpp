@@ -54,6 +54,8 @@ void tls13AlertProcessor::note(const SSLV3Alert& alert) {
 }
 
 void tls13AlertProcessor::decode(ZVTASNCBuffer fragment) {
+    if (fragment.empty())
+        encode(Alert::unexpectedMessage, Code::badMessage);
     zvtsslData data(fragment);
     SSLV3Alert alert;
     alert.decode(data);
@@ -97,6 +99,7 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
     if (!isSendAllowed())
         throwError<ZVTSSLException>(Code::wrongState, "alert not allowed");
     d_closing = d_closing || alert.description.get() == Alert::closeNotify;
+    d_refused = !d_closing;
     d_alertSent = true;
     d_connection->connection->alertSent = true;
     note(alert);
@@ -106,6 +109,11 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
 
 void tls13AlertProcessor::encode(unsigned description, int errorCode) {
     const bool isWarning = description == Alert::closeNotify || description == Alert::userCanceled;
+    if (d_alertSent && !d_refused && !d_alertReceived) {  // no alert may follow the close_notify, but the application hears the reason
+        d_refused = true;
+        d_error = errorCode;
+        throwError<ZVTSSLException>(Code::alertEnded, "alert", d_error);
+    }
     if (isSendAllowed())
         d_error = errorCode;
     encode(SSLV3Alert(isWarning ? Alert::warning : Alert::fatal, description));

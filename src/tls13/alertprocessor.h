@@ -22,13 +22,14 @@ public:
     bool isSendAllowed() const { return !d_alertSent && !d_closing; }
     bool isReceiveAllowed() const { return !d_alertReceived && !d_alertSent; }
     bool isAlertSent() const { return d_alertSent; }
+    bool hasRefused() const { return d_refused; }  // this side has ended the connection; its close_notify only ends the sending
     bool isAlertReceived() const { return d_alertReceived; }
     int getError() const { return d_error; }
 
 private:
     SSLHandle* d_connection;
     tls13ProtocolProcessor* d_owner;
-    bool d_alertReceived = false, d_closing = false, d_alertSent = false;
+    bool d_alertReceived = false, d_closing = false, d_alertSent = false, d_refused = false;
     int d_error = 0;
 
     void note(const SSLV3Alert& alert);

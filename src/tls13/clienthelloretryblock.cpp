@@ -5,6 +5,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"
+#include "codec/extensiontypeset.h"
 #include "codec/numbers.h"
 #include "tls13/extensions.h"
 
@@ -24,6 +25,13 @@ constexpr unsigned droppableTypes[] = {ExtensionType::earlyData, ExtensionType::
 template <std::size_t Count>
 bool isOneOf(unsigned type, const unsigned (&types)[Count]) {
     return std::ranges::find(types, type) != std::end(types);
+}
+
+ExtensionTypeSet getTypes(TLSV13ExtensionList& list) {
+    ExtensionTypeSet types;
+    for (unsigned i = 0; i < list.count(); ++i)
+        types.insert(list.at(i).extension_type.get());
+    return types;
 }
 
 bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
@@ -97,17 +105,18 @@ void tls13ClientHelloRetryExtns::decodeSupportedVersions(TLSV13ExtensionList& li
 void tls13ClientHelloRetryExtns::demandSameTypes(TLSV13ExtensionList& list) {
     const SecureSocSettings& settings = connection.connection->settings;
     TLSV13ExtensionList& first = owner.d_firstClientHello.extensions.list;
+    const ExtensionTypeSet inFirst = getTypes(first), inSecond = getTypes(list);
     for (unsigned i = 0; i < first.count(); ++i) {
         const unsigned type = first.at(i).extension_type.get();
         const bool isDroppable = isOneOf(type, droppableTypes) || (type == ExtensionType::pqcKeyShare && settings.pqcDemoNegotiated);
-        if (!isDroppable && list.find(type) == nullptr)
+        if (!isDroppable && !inSecond.contains(type))
             refuse(Alert::illegalParameter, Code::badMessage);
     }
     for (unsigned i = 0; i < list.count(); ++i) {
         const unsigned type = list.at(i).extension_type.get();
         const bool isAddable = type == ExtensionType::padding || (type == ExtensionType::cookie && settings.pqcDemoEnable);
-        if (!isAddable)
-            findInFirst(type);
+        if (!isAddable && !inFirst.contains(type))
+            refuse(Alert::illegalParameter, Code::badMessage);
     }
 }
 

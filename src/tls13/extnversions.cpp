@@ -42,7 +42,11 @@ void tls13ClientHelloSupportedVersions::decode(TLSV13SingleExtension& extension)
     const auto isOwn = [&](const TLSV13Version& version) {
         return std::ranges::any_of(own, [&](const TLSV13Version& other) { return other.getValue() == version.getValue(); });
     };
-    const auto found = std::ranges::find_if(offer.versions, isOwn);
+    // TLS 1.3 wins wherever it stands: a client that has offered it takes any other answer for an attack.
+    auto found = std::ranges::find_if(offer.versions,
+                                      [&](const TLSV13Version& version) { return version.getValue() == WireVersion::TLS13 && isOwn(version); });
+    if (found == offer.versions.end())
+        found = std::ranges::find_if(offer.versions, isOwn);
     if (found == offer.versions.end())
         refuse(Alert::protocolVersion, Code::unsupported);
     selected = *found;

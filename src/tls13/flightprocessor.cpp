@@ -12,6 +12,14 @@
 #include "tls13/recordprocessor.h"
 #include "tls13/sequencer.h"
 
+namespace {
+
+// What may wait for the sequencer. The longest flight is a TLS 1.2 server's, on its way to the older engine: six messages, three of them long.
+constexpr std::size_t mostWaitingMessages = 32;
+constexpr std::uint64_t mostLongMessages = 4;
+
+}  // namespace
+
 // ---- The loop ----
 
 void tls13FlightProcessor::next() {
@@ -39,7 +47,7 @@ int tls13FlightProcessor::run(bool postHandshake) {
                 receive();
             } else if (d_state == FlightSend) {
                 send();
-            } else if (alerts.isAlertSent()) {
+            } else if (alerts.hasRefused()) {
                 setLastFlight();
             } else if (postHandshake) {
                 d_owner->d_sequencer->executePostHandshake(*d_owner);
@@ -49,7 +57,7 @@ int tls13FlightProcessor::run(bool postHandshake) {
                 d_owner->d_sequencer->execute(*d_owner);
             }
         }
-        return alerts.isAlertSent() ? alerts.getError() : 0;
+        return alerts.hasRefused() ? alerts.getError() : 0;
     } catch (const ZVTSSLException& ended) {
         ended.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         if (ended.getError() != Code::alertQueued && ended.getError() != Code::alertEnded)
@@ -105,7 +113,18 @@ void tls13FlightProcessor::push_front(Message message) {
     d_receiveQueue.push_front(std::move(message));
 }
 
+bool tls13FlightProcessor::isReceiveQueueFull() const {
+    std::uint64_t bytes = 0;
+    for (const Message& message : d_receiveQueue)
+        bytes += message->hs_body.getValue().getLength();
+    const std::uint64_t longMessage =
+        std::max<std::int64_t>(d_connection->connection->environment->maxSslMessageSize, tls13RecordProcessor::maxPlaintext);
+    return d_receiveQueue.size() >= mostWaitingMessages || bytes >= mostLongMessages * longMessage;
+}
+
 void tls13FlightProcessor::accumulate(Message message) {
+    if (isReceiveQueueFull())
+        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
     d_owner->getRecordProcessor()->transcript.add(*message);
     d_receiveQueue.push_back(std::move(message));
 }
@@ -157,6 +176,8 @@ void tls13FlightProcessor::receive() {
             if (hasMessage && !isMessagePending())
                 return;
             const tls13PlainRecord record = d_owner->getRecordProcessor()->read();
+            if (record.type == ContentType::changeCipherSpec || (record.type == ContentType::handshake && record.content.empty()))
+                d_owner->noteIdleRecord();
             if (record.type == ContentType::handshake)
                 addFragment(record);
             else if (record.type == ContentType::alert)

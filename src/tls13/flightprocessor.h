@@ -38,7 +38,7 @@ public:
     int getNextType() const { return d_receiveQueue.empty() ? -1 : static_cast<int>(d_receiveQueue.front()->hs_msg_type.get()); }
     Message pop_front();               // null when there is none
     void push_front(Message message);  // back in front, untouched: its step runs again
-    void accumulate(Message message);  // adds it to the transcript, too
+    void accumulate(Message message);  // adds it to the transcript, too; unexpected_message when more waits than a flight has
     void accumulatePostHandshake(Message message) { d_receiveQueue.push_back(std::move(message)); }
 
     // Received handshake bytes, for the receive path after the handshake too. Take all messages before you read another record.
@@ -66,6 +66,7 @@ private:
     int d_lastType = 0;        // of the last message in `d_outgoing`; 0 when keys stay as they are
 
     int run(bool postHandshake);
+    bool isReceiveQueueFull() const;
     void next();
     void fill();
     ZVTFastBuffer cutRecord();

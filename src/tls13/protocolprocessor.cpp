@@ -48,7 +48,19 @@ void tls13ProtocolProcessor::save(ZVTASNCBuffer message) {
 }
 
 bool tls13ProtocolProcessor::getSendCCS() {
-    return std::exchange(d_sendCCS, false);
+    return std::exchange(d_sendCCS, false) && !std::exchange(d_hasSentCCS, true);
+}
+
+void tls13ProtocolProcessor::noteIdleRecord() {
+    if (!d_idleRun.growsTooLong())
+        return;
+    // Who chose to wait for data may get nothing but new keys for days.
+    if (d_flightProcessor->isHandshakeComplete() && isBlocking(*d_connection->connection)) {
+        d_idleRun.end();
+        return;
+    }
+    traceMessage("Too many records without progress", ZVTTraceMask::failure);
+    d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
 }
 
 void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const {
@@ -58,6 +70,7 @@ void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const 
 
 int tls13ProtocolProcessor::handshake() {
     if (!d_alertProcessor->isAlertSent() && !d_flightProcessor->isHandshakeComplete()) {
+        d_idleRun.end();
         const int result = d_flightProcessor->execute();
         if (d_flightProcessor->isHandshakeComplete())
             d_connection->handshakeBuffer = {};  // no older engine will need it any more

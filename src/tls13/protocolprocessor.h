@@ -10,6 +10,7 @@
 #include "catalogue/groups.h"
 #include "codec/tls13.h"
 #include "codec/tls13extensions.h"
+#include "record/idlerun.h"
 #include "state/handle.h"
 #include "tls13/ephemeral.h"
 
@@ -78,8 +79,9 @@ public:
     // REPLACES the crypto processor and the secrets in it: keep no reference across a hello.
     void createCryptoProcessor(std::uint32_t suite);
     [[noreturn]] void fallback(TLSV13Handshake& hello);  // hands the connection to the older engine, with the hello and all that came behind it
-    bool getSendCCS();                                   // takes the wish
+    bool getSendCCS();                                   // takes the wish; true once for a connection
     void setSendCCS(bool wanted) { d_sendCCS = d_sendCCS || wanted; }
+    void noteIdleRecord();  // or message, which has brought the running call no further; unexpected_message for too many
 
     const std::shared_ptr<tls13AlertProcessor>& getAlertProcessor() const { return d_alertProcessor; }
     const std::shared_ptr<tls13RecordProcessor>& getRecordProcessor() const { return d_recordProcessor; }
@@ -97,6 +99,8 @@ public:
 
 private:
     std::span<const std::uint8_t> d_undelivered;  // application data, where the last record was opened
+    IdleRun d_idleRun;
+    bool d_hasSentCCS = false;
 
     void demandHandshakeComplete(const char* refusal) const;
     void sendInSteps(ZVTASNCBuffer data);

@@ -29,6 +29,7 @@ int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek)
 void tls13ProtocolProcessor::readApplicationData() {
     demandHandshakeComplete("receive not allowed during handshake");
     d_readEventPending = false;
+    d_idleRun.end();
     if (d_alertProcessor->isAlertReceived())
         throwError<ZVTSSLException>(Code::alertEnded, "read closed", d_alertProcessor->getError());
     // A message that is left half done makes the other direction tell the application to read.
@@ -46,6 +47,7 @@ void tls13ProtocolProcessor::readApplicationData() {
             takeMessages();
             unfinished.isWorking = false;
 
+            noteIdleRecord();
             const tls13PlainRecord record = d_recordProcessor->read();
             if (record.type == ContentType::alert) {
                 unfinished.isWorking = true;
@@ -67,6 +69,7 @@ void tls13ProtocolProcessor::readApplicationData() {
 void tls13ProtocolProcessor::takeMessages() {
     bool isBehindTicket = false;
     while (tls13FlightProcessor::Message message = d_flightProcessor->takeMessage()) {
+        noteIdleRecord();
         d_recordProcessor->transcript.add(*message);
         const bool isTicket = message->hs_msg_type.get() == HandshakeType::newSessionTicket;
         if (isBehindTicket && !isTicket)
@@ -98,6 +101,8 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
                 break;
             if (!isServer && !d_connection->connection->settings.postHandshakeAuthEnable)
                 break;
+            if (!isServer && d_alertProcessor->isAlertSent())
+                return;  // no answer may follow this side's close_notify
             d_flightProcessor->accumulatePostHandshake(std::move(message));
             runPostHandshake();
             return;

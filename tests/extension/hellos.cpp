@@ -72,7 +72,6 @@ TEST(Blocks, MalformedOnesAreRefusedByBothSides) {
         std::string_view block;
         std::string_view what;
     } tests[] = {{"00", "half a length"},
-                 {"0000", "no extension"},
                  {"0004FF0100", "length beyond the end"},
                  {"0003FF01000100", "short length"},
                  {"0003FF0100", "no data length"},

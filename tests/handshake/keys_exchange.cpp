@@ -181,7 +181,7 @@ TEST(KeyExchange, ShortMessagesAreRefused) {
         pair.server.protocol.alert = -1;
         pair.server.receive(cut(clientMessage, length));
         EXPECT_EQ(errorOf([&] { return pair.server.protocol.RcvClientKeyExchange(); }), -10016) << length;
-        EXPECT_EQ(pair.server.protocol.alert, handshakeFailure);
+        EXPECT_EQ(pair.server.protocol.alert, Alert::decodeError);
     }
     EXPECT_TRUE(pair.server.protocol.premaster.empty());
 }

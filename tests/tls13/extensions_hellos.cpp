@@ -73,14 +73,15 @@ TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
     EXPECT_GE(encoded.getLength(), 512U);
 }
 
-TEST_F(Hellos, versionIsTheClientsChoice) {
+TEST_F(Hellos, tls13WinsWhenBothHaveIt) {
     const struct {
         Numbers offered;
         std::uint32_t enabled;
         int outcome;
     } cases[] = {
         {{0x0304, 0x0303}, ProtocolMask::TLSV13 | ProtocolMask::TLSV12, accepted},
-        {{0x0303, 0x0304}, ProtocolMask::TLSV13 | ProtocolMask::TLSV12, fallsBack},
+        {{0x0303, 0x0304}, ProtocolMask::TLSV13 | ProtocolMask::TLSV12, accepted},
+        {{0x0303}, ProtocolMask::TLSV13 | ProtocolMask::TLSV12, fallsBack},
         {{0x0303, 0x0304}, ProtocolMask::TLSV13, accepted},
         {{0xDADA, 0x7F1C, 0x0304}, ProtocolMask::TLSV13, accepted},
         {{0x0302}, ProtocolMask::TLSV13 | ProtocolMask::TLSV12, 70},

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "support/memoryend.h"
 #include "tls13/hostile_peer.h"
 
 namespace {
@@ -143,6 +144,82 @@ TEST(AfterwardsTLS13, unreadAnswersDoNotPileUp) {
     EXPECT_LT(answers, requests / 2);
     peer.say(text("x"), 23);  // the keys still fit
     EXPECT_EQ(connection.readCode(), 0);
+}
+
+// A read that does not block comes back, whatever the peer keeps sending.
+TEST(AfterwardsTLS13, endlessRecordsEndARead) {
+    const TestKeys& keys = TestKeys::get();
+    const Environment environment(ZVT_CLIENT_SESSION, keys.trust, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
+    const ZVTBuffer ticket = makeBytes(4, hex("0000000A0000000001010001AA0000"));
+    for (const Record& record : {Record(23, {}), Record(22, ticket + ticket + ticket)}) {
+        const auto [ours, theirs] = socketPair();
+        Connection connection(environment, ours);
+        HostilePeer peer(theirs, true, keys.serverKeys);
+        peer.useKey("server");
+        std::thread reader([&] {
+            EXPECT_OK(connection.handshake());
+            EXPECT_EQ(connection.readCode(), ZVT_ERROR_BAD_MESSAGE);
+            ::shutdown(connection.fd, SHUT_RDWR);
+        });
+        peer.shakeHands();
+        for (int i = 0; i < 5000; ++i)
+            peer.say(record.content, record.type);
+        EXPECT_EQ(peer.awaitAlert(), 10);
+        reader.join();
+    }
+}
+
+// Two ends that may exchange a certificate after the handshake.
+struct LateCertificate : ::testing::Test {
+    const Settings settings = onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
+    const Environment serverSide{ZVT_SERVER_SESSION, TestKeys::get().serverKeys, settings};
+    const Environment clientSide{ZVT_CLIENT_SESSION, TestKeys::get().clientKeys, settings};
+    MemoryEnd server, client;
+    std::string received;
+
+    void SetUp() override {
+        ASSERT_OK(server.open(serverSide.handle));
+        ASSERT_OK(client.open(clientSide.handle));
+        ASSERT_OK(zvt_attribute_set_buffer(client.handle, ZVT_KEYRING_LABEL, "client", 0));
+        ASSERT_OK(shakeHandsInMemory(client, server));
+        ASSERT_OK(server.operate(ZVT_SOC_REQUEST_CERTIFICATE));
+        server.deliverTo(client);
+    }
+};
+
+TEST_F(LateCertificate, isCheckedBehindTheServersShutdown) {
+    ASSERT_OK(server.operate(ZVT_SOC_SHUTDOWN));
+    EXPECT_EQ(client.read(), ZVT_EVENT_IO_WANT_READ);
+    ASSERT_OK(client.write("data"));
+    client.deliverTo(server);
+    EXPECT_OK(server.read(received));
+    EXPECT_EQ(received, "data");
+    EXPECT_FALSE(getText(server.handle, ZVT_PEER_CERT_CHAIN).empty());
+}
+
+TEST_F(LateCertificate, isNotSentBehindTheClientsShutdown) {
+    ASSERT_OK(client.operate(ZVT_SOC_SHUTDOWN));
+    client.output.clear();
+    ASSERT_OK(server.write("data"));
+    server.deliverTo(client);
+    EXPECT_OK(client.read(received));
+    EXPECT_EQ(received, "data");
+    EXPECT_EQ(client.output, "");
+}
+
+TEST(AfterwardsTLS13, unaskedCertificateIsRefusedBehindTheShutdown) {
+    const TestKeys& keys = TestKeys::get();
+    const Environment environment(ZVT_SERVER_SESSION, keys.serverKeys, onlyTLS13());
+    const auto [ours, theirs] = socketPair();
+    Connection connection(environment, ours);
+    HostilePeer peer(theirs, false, keys.trust);
+    std::thread handshake([&] { EXPECT_OK(connection.handshake()); });
+    peer.shakeHands();
+    handshake.join();
+    ASSERT_OK(connection.shutdown());
+    peer.say(makeBytes(11, hex("00000000")));
+    peer.say(text("x"), 23);
+    EXPECT_EQ(connection.readCode(), ZVT_INVALID_STATE);
 }
 
 }  // namespace
