@@ -15,6 +15,8 @@ int take_option(struct settings* settings, const char* name, const char* value) 
         settings->label = value;
     else if (strcmp(name, "--protocols") == 0)
         settings->protocols = value;
+    else if (strcmp(name, "--post-quantum") == 0 && (strcmp(value, "on") == 0 || strcmp(value, "off") == 0))
+        settings->postQuantum = strcmp(value, "on") == 0;
     else if (strcmp(name, "--trace") == 0)
         settings->trace = value;
     else if (strcmp(name, "--attribute") == 0 && settings->attributeCount < 64)
@@ -120,6 +122,10 @@ void* open_environment(const struct settings* settings, int sessionType) {
         place = "--protocols";
         code = set_protocols(env, protocols);
     }
+    if (code == 0 && settings->postQuantum) {
+        place = "--post-quantum";
+        code = zvt_attribute_set_enum(env, ZVT_PQCDEMO_ENABLE, ZVT_TRUE);
+    }
     for (size_t i = 0; i < sizeof texts / sizeof *texts && code == 0; i++) {
         place = texts[i].option;
         if (texts[i].value != NULL)
@@ -153,18 +159,19 @@ void describe(void* soc, char* line, int size) {
     char version[16], suite[80], group[80];
     cms_cert_data_elem_t* items = NULL;
     const char *peer = "without a certificate", *name;
-    int count = 0, first = ZVT_SID_IS_FIRST;
+    int count = 0, first = ZVT_SID_IS_FIRST, postQuantum = 0;
 
     snprintf(version, sizeof version, "%s", text_of(soc, ZVT_CONNECT_SEC_TYPE));
     snprintf(suite, sizeof suite, "%s", text_of(soc, ZVT_CONNECT_CIPHER_SPEC_EX));
     snprintf(group, sizeof group, "%s", text_of(soc, ZVT_TLS_EXTN_SUPPORTED_GROUP_USED));
     name = strrchr(group, '_'); /* ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519; TLS 1.3 alone tells it */
     zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first);
+    zvt_attribute_get_enum(soc, ZVT_PQCDEMO_NEGOTIATED, &postQuantum); /* to offer the mode is not to get it */
     if (zvt_attribute_get_cert_info(soc, ZVT_CERT_INFO_PEER, &items, &count) == 0 && items != NULL)
         for (int i = 0; i < count; i++)
             if (items[i].id == CERT_INFO_SUBJECT_DN)
                 peer = items[i].value;
 
-    snprintf(line, (size_t)size, "%s %s%s%s, %s session, peer %s", version, suite, name != NULL ? " " : "", name != NULL ? name + 1 : "",
-             first == ZVT_SID_NOT_FIRST ? "resumed" : "new", peer);
+    snprintf(line, (size_t)size, "%s %s%s%s%s, %s session, peer %s", version, suite, name != NULL ? " " : "", name != NULL ? name + 1 : "",
+             postQuantum ? ", post-quantum" : "", first == ZVT_SID_NOT_FIRST ? "resumed" : "new", peer);
 }

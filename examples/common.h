@@ -10,6 +10,7 @@ struct settings {
     const char* stash;     /* or a file that holds it */
     const char* label;     /* the key to use */
     const char* protocols; /* "tls1.2,tls1.3" */
+    int postQuantum;       /* offer the hybrid mode, which speaks TLS 1.3 alone */
     const char* trace;
     const char* attributes[64]; /* "KIND:ID=VALUE" */
     int attributeCount;

@@ -204,7 +204,7 @@ static int copy_input(void) {
 
 static const char usage[] =
     "zvt_client HOST PORT [--ca FILE | --keyring FILE] [--name HOST] [--password TEXT | --stash FILE] [--label TEXT]\n"
-    "           [--protocols tls1.2,tls1.3] [--attribute KIND:ID=VALUE]... [--reconnect N] [--trace FILE]\n";
+    "           [--protocols tls1.2,tls1.3] [--post-quantum on|off] [--attribute KIND:ID=VALUE]... [--reconnect N] [--trace FILE]\n";
 
 int main(int argc, char** argv) {
     struct settings settings = {0};

@@ -170,7 +170,8 @@ static void run(int threads) {
 
 static const char usage[] =
     "zvt_server --keyring FILE [--port N] [--password TEXT | --stash FILE] [--label TEXT] [--protocols tls1.2,tls1.3]\n"
-    "           [--client-auth none|request|require] [--reply echo|http] [--attribute KIND:ID=VALUE]... [--threads N] [--trace FILE]\n";
+    "           [--client-auth none|request|require] [--reply echo|http] [--attribute KIND:ID=VALUE]... [--threads N] [--trace FILE]\n"
+    "           [--post-quantum on|off]\n";
 
 /* The session type that asks for as much of the client. 0: there is no such word. */
 static int session_type(const char* clientAuth) {

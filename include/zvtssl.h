@@ -524,7 +524,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_KEYRING_PW_EX 288      /* read-only: copies the password into the caller's buffer */
 #define ZVT_KEYRING_STASH_FILE 204 /* file with the password on its first line; nobody else may be able to read it */
 #define ZVT_KEYRING_LABEL 203      /* which key to use; the default key when not set */
-#define ZVT_KEYRING_LABEL_EX 263   /* several keys for several kinds of peers, separated by commas */
+#define ZVT_KEYRING_LABEL_EX 263   /* several keys for several kinds of peers, separated by commas; see also ZVT_PQCDEMO_ENABLE */
 #define ZVT_FILTER_BY_EXTENDEDKEYUSAGE 2015
 #define ZVT_STRICT_KEYFILE_ERRORS 476
 #define ZVT_CERT_PENDING_EXPIRY_DAYS 338
@@ -807,11 +807,26 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_QOR_AESNI_DISABLE 465
 #define ZVT_QOR_NOLOAD_N 4006
 #define ZVT_QOR_NOLOAD_C 4007
-#define ZVT_PQCDEMO_ENABLE 4042 /* hybrid post-quantum key exchange; the next four tell what came of it */
-#define ZVT_PQCDEMO_NEGOTIATED 4045
-#define ZVT_PQCDEMO_FALLBACK 4044
-#define ZVT_PQCDEMO_CERTFALLBACK 4047
-#define ZVT_PQCDEMO_PQCCERTNEGOTIATED 4048
+
+/* ---- The post-quantum mode ----
+ *
+ * A TLS 1.3 handshake that rests on ML-KEM-1024 and on a curve, for one more round trip. It is a mode of this library's own, which no other
+ * speaks; it is not the X25519MLKEM768 of browsers. Any peer can decline it, and gets an ordinary handshake: an application that needs the
+ * mode asks ZVT_PQCDEMO_NEGOTIATED before it sends anything. It does not go with FIPS mode.
+ *
+ * The two sides know each other by a mark in the random of the hello. One hello in 32768 of other clients bears it by chance, and a server in
+ * the mode refuses that one.
+ *
+ * A side whose ZVT_KEYRING_LABEL_EX holds exactly two labels proves itself with both keys: the first a classical one, the second of ML-DSA.
+ * The certificates must have the same subject and the same issuer name, and the serial number of one must be the SHA-256 of the other's
+ * DER. The peer checks both chains, each with its own events and callbacks; what it tells its application is of the classical one.
+ */
+#define ZVT_PQCDEMO_ENABLE 4042 /* environment; default ZVT_FALSE. Switches TLS 1.3 on, with TLS_AES_256_GCM_SHA384 alone, and 1.0 to 1.2 off */
+/* These four are read-only, on a connection after its handshake. One that was resumed has no certificates: the last two read ZVT_FALSE. */
+#define ZVT_PQCDEMO_NEGOTIATED 4045        /* both ends are in the mode */
+#define ZVT_PQCDEMO_FALLBACK 4044          /* client that is not in the mode: the server's hello bears the mark */
+#define ZVT_PQCDEMO_CERTFALLBACK 4047      /* in the mode, but one side or both sent a single chain, or an empty one */
+#define ZVT_PQCDEMO_PQCCERTNEGOTIATED 4048 /* one side or both signed with ML-DSA; with 4047 off, each side that sent a certificate sent two */
 
 /* ---- The library, and texts for people ---- */
 #define ZVT_VERSION_NUMBER 220 /* read-only, as the next two */

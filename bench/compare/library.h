@@ -8,6 +8,9 @@
 
 enum class Version { TLS12, TLS13 };
 
+// The last two, for this library alone, go through a HelloRetryRequest.
+enum class Exchange { direct, retried, postQuantum };
+
 // What both libraries are asked to do, with settings as equal as they allow: one suite, one group, no client certificate, no server name,
 // the extended master secret in TLS 1.2, and a client that checks the server's chain. The server sends its own certificate, not the root.
 struct Task {
@@ -15,6 +18,7 @@ struct Task {
     pki::KeyKind key;
     std::string suite;     // as the standard writes it: TLS_AES_128_GCM_SHA256
     bool resumes = false;  // every handshake but the first takes up the session before it: by session ID in TLS 1.2, by ticket in TLS 1.3
+    Exchange exchange = Exchange::direct;
 };
 
 // Both ends of one connection, driven in turn by the calling thread. Failures throw std::runtime_error.

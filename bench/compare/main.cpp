@@ -69,6 +69,17 @@ void compareHandshakes(const std::string& title, const Task& task) {
     print(title, 1 / seconds[0], 1 / seconds[1], seconds[1] / seconds[0], hasBound ? 1 / seconds[2] : 0);
 }
 
+// libssl has no such mode, so it stands beside our own ordinary handshake with as many round trips.
+void comparePostQuantum(const std::string& title) {
+    const auto make = [](Exchange exchange) {
+        return makeZVT({Version::TLS13, pki::KeyKind::P256, "TLS_AES_256_GCM_SHA384", false, exchange}, identitiesOf(pki::KeyKind::P256));
+    };
+    const std::unique_ptr<Library> hybrid = make(Exchange::postQuantum), ordinary = make(Exchange::retried);
+    Wire wire;
+    const std::vector<double> seconds = measure({[&] { establish(*hybrid, wire); }, [&] { establish(*ordinary, wire); }});
+    std::printf("%-46s %10.0f   %.2f times the cost of our own with a HelloRetryRequest\n", title.c_str(), 1 / seconds[0], seconds[0] / seconds[1]);
+}
+
 void compareTransfers(const std::string& title, const Task& task, int length) {
     Contestants contestants(task);
     Wire wires[2];
@@ -158,6 +169,8 @@ std::vector<Row> makeRows() {
     };
     for (const auto& row : handshakes)
         rows.push_back({row.title, [&title = row.title, task = row.task, name = std::string(row.title)] { compareHandshakes(name, task); }});
+    const std::string postQuantum = "Handshakes/s, TLS 1.3, P-256, post-quantum";
+    rows.push_back({postQuantum, [=] { comparePostQuantum(postQuantum); }});
     const struct {
         const char* title;
         Task task;

@@ -48,6 +48,10 @@ public:
         };
         for (const auto& row : switches)
             check(zvt_attribute_set_enum(d_handle, row.id, row.value), "zvt_attribute_set_enum");
+        if (task.exchange == Exchange::retried)
+            check(zvt_attribute_set_enum(d_handle, ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE, ZVT_TRUE), "no key share");
+        if (task.exchange == Exchange::postQuantum)
+            check(zvt_attribute_set_enum(d_handle, ZVT_PQCDEMO_ENABLE, ZVT_TRUE), "post-quantum mode");
         check(zvt_attribute_set_buffer(d_handle, isTLS13 ? ZVT_TLSV13_CIPHER_SPECS_EX : ZVT_TLSV12_CIPHER_SPECS_EX, task.suite.c_str(), 0), "suite");
         check(zvt_attribute_set_buffer(d_handle, ZVT_KEYRING_DATA, keyring.c_str(), 0), "keyring");
         check(zvt_attribute_set_numeric_value(d_handle, ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 1), "tickets");

@@ -21,18 +21,18 @@
 
 namespace {
 
-// A key of absurd size would keep the thread busy for long. The post-quantum mode has keys of other kinds.
-void requireBearableKey(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
+// A key of absurd size would keep the thread busy for long. Those of ML-DSA are long, but have fixed sizes.
+void requireBearableKey(const ZVTASNx509Certificate& certificate) {
     constexpr int longest = 8192;
-    const int bits = ZVTKRYKey(certificate).getKeySizeInBits();
-    if (bits > longest && !handle.connection->settings.pqcDemoNegotiated)
+    const ZVTKRYKey key(certificate);
+    if (key.getKeySizeInBits() > longest && key.getAlgorithm() != ZVTKRYKey::Dilithium)
         throwError<ZVTVALException>(Code::badMessage, ZVTASNUtility::getRFC2253String(certificate.subject()));
 }
 
-ZVTASNCertificateContainer getHelpers(const SSLHandle& handle, const SSLCertificateList& chain) {
+ZVTASNCertificateContainer getHelpers(const SSLCertificateList& chain) {
     ZVTASNCertificateContainer helpers;
     for (unsigned i = 1; i < chain.count(); ++i) {
-        requireBearableKey(handle, chain.getCertificate(i));
+        requireBearableKey(chain.getCertificate(i));
         helpers.push_back(chain.getCertificate(i));
     }
     traceMessage(helpers.empty() ? "Helper Certs !Present" : "Helper Certs Present");
@@ -121,9 +121,9 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
     return exceptionFrame("cms_validateCertChain", [&] {
         if (handle.clientAuthPassThrough || chain.empty())
             return 0;
-        const ZVTASNCertificateContainer helpers = getHelpers(handle, chain);
+        const ZVTASNCertificateContainer helpers = getHelpers(chain);
         const ZVTASNx509Certificate& endEntity = chain.getCertificate(0);
-        requireBearableKey(handle, endEntity);
+        requireBearableKey(endEntity);
         if (!handle.isServer)
             handle.stepUpApproved = approveSSLStepUp(endEntity.tbsCertificate());
 

@@ -14,8 +14,7 @@ constexpr std::string_view markerKey = "zvt8q";
 constexpr unsigned char markerTag = 0x2D;
 
 constexpr unsigned chainLength = 8;
-constexpr unsigned attempts = 16;
-constexpr unsigned stepsPerAttempt = 65536;
+constexpr unsigned mostSteps = 65536;  // one link in 128 shows the tag
 
 }  // namespace
 
@@ -44,19 +43,18 @@ bool CryptoMASH::isValueMarked(ZVTASNCBuffer bytes) {
     return testMark(value[0], value[1]);
 }
 
-// Walks the chain until a link shows the pattern; the answer is the value that stands eight links before it.
+// Walks the chain until a link shows the tag; the answer is the value that stands eight links before it. To wait for a link that shows a
+// given check byte too would take 256 times as long, so the link chooses that byte: it is as random as the one that it replaces.
 ZVTFastBuffer CryptoMASH::markValue(ZVTASNCBuffer bytes) {
     Value value = valueOf(bytes);
-    for (unsigned attempt = 0; attempt < attempts; ++attempt) {
-        std::array<Value, chainLength> window;
-        for (unsigned step = 0; step < chainLength + stepsPerAttempt; ++step) {
-            value = next(value);
-            Value& eightBefore = window[step % chainLength];
-            if (step >= chainLength && testMark(value[0], value[1]))
-                return ZVTFastBuffer(valueLength, eightBefore.data());
-            eightBefore = value;
-        }
-        value = valueOf(ZVTKRYUtility::generateRandomData(valueLength, d_factory));
+    std::array<Value, chainLength> window;
+    for (unsigned step = 0; step < mostSteps; ++step) {
+        value = next(value);
+        d_checkByte = value[1];
+        Value& eightBefore = window[step % chainLength];
+        if (step >= chainLength && testMark(value[0], value[1]))
+            return ZVTFastBuffer(valueLength, eightBefore.data());
+        eightBefore = value;
     }
     throwError<ZVTSSLException>(Code::cryptoFailed);
 }
@@ -80,6 +78,7 @@ void CryptoMASH::change(TLSV13Random& random, ZVTFastBuffer (CryptoMASH::*change
     const ZVTASNCBuffer old = random.getValue();
     ZVTFastBuffer changed = (this->*changeValue)(prepare(old));
     changed.append(old.sub(valueLength, old.getLength() - valueLength));
+    changed.assignAt(changed.getLength() - 1, d_checkByte);
     random.setValue(std::move(changed));
 }
 

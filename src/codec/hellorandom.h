@@ -32,19 +32,19 @@ inline constexpr FixedBytes<8> downgradeSentinelTLSV11{{'D', 'O', 'W', 'N', 'G',
 // last byte. One random in 32768 carries the mark by chance, so a side that takes no part removes it. It is a label and no proof: anybody
 // who reads this file can make one.
 //
-// Finding a marked value takes some 32768 hashes, testing one takes eight. One object serves one thread at a time.
+// Finding a marked value takes some 128 hashes, testing one takes eight. One object serves one thread at a time.
 class CryptoMASH {
 public:
     explicit CryptoMASH(const ZVTKRYAlgorithmFactory* factory = nullptr) : d_factory(factory) {}
     virtual ~CryptoMASH() = default;
 
-    // A random shorter than 16 bytes throws a ZVTSSLException -28.
+    // Marking changes the last byte too. A random shorter than 16 bytes throws a ZVTSSLException -28.
     void markRandom(TLSV13Random& random);
     void unmarkRandom(TLSV13Random& random);
     bool isRandomMarked(const TLSV13Random& random);
     bool isRandomMarked(ZVTASNCBuffer random);
 
-    // The same on the 16 bytes alone, for the last check byte set; another length throws the same.
+    // The same on the 16 bytes alone, for the last check byte set, which markValue sets anew; another length throws the same.
     virtual ZVTFastBuffer markValue(ZVTASNCBuffer value);
     virtual ZVTFastBuffer unmarkValue(ZVTASNCBuffer value);
     virtual bool isValueMarked(ZVTASNCBuffer value);

@@ -164,6 +164,11 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::certificate);
     TLSV13Certificate certificate;
     readBody(message, certificate);
+    checkContext(certificate.certificate_request_context.getValue());
+    take(certificate);
+}
+
+void tls13Certificate::take(TLSV13Certificate& certificate) {
     // After the handshake, the application sees the peer's former certificate until the new one is proven.
     const bool isProvenLater = owner.getFlightProcessor()->isPostHandshakeRunOpen();
     std::optional<Restored<ZVTBuffer>> formerCertificate, formerChain;
@@ -172,7 +177,6 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
         formerCertificate.emplace(connection.session->peerCertificate);
         formerChain.emplace(connection.peerCertificateChain);
     }
-    checkContext(certificate.certificate_request_context.getValue());
     traceMessage([&](std::ostream& out) { certificate.display(out, 0, " "); }, ZVTTraceMask::dump);
     if (certificate.certificate_entries.list.empty()) {
         takeEmptyList();
@@ -191,23 +195,4 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
         owner.d_unprovenPeerCertificate = connection.session->peerCertificate;
         owner.d_unprovenPeerChain = connection.peerCertificateChain;
     }
-}
-
-void tls13PQCCertificate::decode(TLSV13Handshake& message) {
-    demandType(message, HandshakeType::certificate);
-    TLSV13PQCCertificate both;
-    try {
-        readBody(message, both);
-    } catch (const ZVTException&) {  // a plain Certificate
-        connection.connection->settings.pqcDemoCertFallback = true;
-        tls13Certificate(&owner, &connection).decode(message);
-        return;
-    }
-    TLSV13Handshake part;
-    writeBody(part, HandshakeType::certificate, both.PQCcertificate);
-    tls13Certificate(&owner, &connection).decode(part);
-    owner.d_peerPqcCertificateChain = connection.peerCertificateChain;
-    owner.d_peerPqcPublicKey = connection.peerPublicKey;
-    writeBody(part, HandshakeType::certificate, both.certificate);
-    tls13Certificate(&owner, &connection).decode(part);
 }

@@ -5,6 +5,11 @@
 
 // Certificate and CertificateVerify. In the post-quantum mode each holds two whole messages, and two chains vouch for the same peer.
 
+enum class HybridKey { classical, postQuantum };  // in the order of their labels
+
+bool hasHybridKeys(const SSLHandle& connection);
+int selectHybridKey(SSLHandle& connection, HybridKey which);  // makes it the own key; 0, or the code of the selection
+
 class tls13Certificate : public tls13HandshakeMessageProcessor {
 public:
     TLS13_MESSAGE_PROCESSOR(tls13Certificate)
@@ -12,8 +17,11 @@ public:
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
-private:
+    // The two steps of decode.
     void checkContext(ZVTASNCBuffer context);
+    void take(TLSV13Certificate& certificate);
+
+private:
     void takeEntries(TLSV13Certificate& certificate);
     void takeEmptyList();
     int validate(const SSLCertificateList& chain);
@@ -31,6 +39,9 @@ public:
     TLS13_MESSAGE_PROCESSOR(tls13PQCCertificate)
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
+
+private:
+    void encodePart(HybridKey key, TLSV13Certificate& part);
 };
 
 class tls13CertificateVerify : public tls13HandshakeMessageProcessor {
@@ -39,8 +50,13 @@ public:
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
+    // With the present own key and that of the peer, over the transcript and what is given besides. A key of ML-DSA serves in the place of
+    // the post-quantum one only.
+    void prove(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
+    bool isProven(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
+
 private:
-    std::uint32_t chooseScheme();
+    std::uint32_t chooseScheme(HybridKey place);
 };
 
 class tls13PQCCertificateVerify : public tls13HandshakeMessageProcessor {
@@ -48,8 +64,4 @@ public:
     TLS13_MESSAGE_PROCESSOR(tls13PQCCertificateVerify)
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
-
-private:
-    void addToTranscript(const TLSV13Handshake& message);
-    bool areBound(const SSLCertificateList& classical, const SSLCertificateList& postQuantum) const;
 };

@@ -7,7 +7,6 @@
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
-#include "state/states.h"
 #include "tls13/certificates.h"
 #include "tls13/extensions.h"
 #include "tls13/schemes.h"
@@ -72,28 +71,4 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
     if (connection.localKeyRecord != nullptr)
         connection.session->localCertificateDigest = getLocalCertificateDigest(connection);
     writeBody(message, HandshakeType::certificate, certificate);
-}
-
-void tls13PQCCertificate::encode(TLSV13Handshake& message) {
-    SecureSocSettings& settings = connection.connection->settings;
-    tls13Certificate plain(&owner, &connection);
-    if (settings.keyLabelList.size() != 2) {
-        traceMessage("not configured for dilithium?", ZVTTraceMask::failure);
-        settings.pqcDemoCertFallback = true;
-        plain.encode(message);
-        return;
-    }
-    // The post-quantum key stands second in the list and first in the message. The classical one stays in use.
-    TLSV13PQCCertificate both;
-    const auto encodeWith = [&](const ZVTConstString& label, TLSV13Certificate& part) {
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) != 0)
-            traceMessage("bad label?", ZVTTraceMask::failure);
-        TLSV13Handshake single;
-        plain.encode(single);
-        readBody(single, part);
-    };
-    encodeWith(settings.keyLabelList[1], both.PQCcertificate);
-    encodeWith(settings.keyLabelList[0], both.certificate);
-    traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
-    writeBody(message, HandshakeType::certificate, both);
 }

@@ -7,6 +7,7 @@
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "tls13/certificates.h"
 #include "tls13/cryptoprocessor.h"
 #include "tls13/hellos.h"
 
@@ -71,11 +72,14 @@ void tls13ClientHello::encode(TLSV13Handshake& message) {
     owner.d_helloRetry = false;
     clearHelloResults(connection);
     connection.helloVersion = {3, 4};
+    // With two labels and no other choice, a client shows its classical key to any server, and its sessions are those of that key.
+    const SecureSocSettings& settings = connection.connection->settings;
+    if (settings.pqcDemoEnable && hasHybridKeys(connection) && settings.keyLabel.empty())
+        selectHybridKey(connection, HybridKey::classical);  // a failure counts only when a certificate is asked for
     findSession();
 
     TLSV13ClientHello& hello = owner.d_clientHello = {};
-    hello.random.setValue(owner.d_cryptoProcessor->genPublicRandomBytes(randomLength));
-    owner.d_cryptoProcessor->randomMASH.unmarkRandom(hello.random);
+    owner.d_cryptoProcessor->genHelloRandom(hello.random);
     std::copy_n(hello.random.getValue().getValue(), randomLength, connection.clientRandom.begin());
     hello.legacy_session_id.setValue(makeSessionId());
     encodeSuites(hello);
@@ -150,6 +154,8 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
     checkVersion(hello);
     chooseSuite(hello);
     checkCompression(hello);
+    SecureSocSettings& settings = connection.connection->settings;
+    settings.pqcDemoNegotiated = settings.pqcDemoEnable && owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
     d_extensions.decode(hello.extensions.list);
     if (!hello.legacy_session_id.getValue().empty())
         owner.setSendCCS(true);  // the client pretends to resume an older session, and so does this side

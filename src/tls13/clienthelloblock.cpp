@@ -7,6 +7,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/states.h"
+#include "tls13/certificates.h"
 #include "tls13/extensions.h"
 #include "tls13/schemes.h"
 
@@ -120,8 +121,11 @@ void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
         if (!dispatch(list.at(i), first) && std::ranges::find(later, list.at(i).extension_type.get()) == std::end(later))
             traceType(list.at(i));
     }
-    if (settings.pqcDemoNegotiated)
+    if (settings.pqcDemoNegotiated) {
         dispatchAll(list, postQuantum);
+        if (!d_pqcKeyShare.present)
+            refuse(Alert::missingExtension, Code::badMessage);
+    }
     settings.postHandshakeAuthEnable = d_postHandshakeAuth.present;
     takeSignatureSchemes();
     chooseKey();
@@ -153,6 +157,11 @@ bool tls13ClientHelloExtns::isKeyAccepted() const {
 
 void tls13ClientHelloExtns::chooseKey() {
     const SecureSocSettings& settings = connection.connection->settings;
+    if (settings.pqcDemoNegotiated && hasHybridKeys(connection)) {
+        if (const int result = selectHybridKey(connection, HybridKey::classical); result != 0)
+            refuse(Alert::handshakeFailure, result);
+        return;
+    }
     const auto isFit = [&](const ZVTConstString& label) {
         if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) == 0 && connection.localKeyRecord != nullptr)
             return isKeyAccepted();

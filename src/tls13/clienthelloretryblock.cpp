@@ -69,6 +69,9 @@ void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
     if (const TLSV13SingleExtension* const request = owner.d_firstClientHello.extensions.list.find(ExtensionType::statusRequest))
         list.addChild(TLSV13SingleExtension(*request));  // with the same nonce
     append(list, d_alpn);
+    const TLSV13SingleExtension* const kemShare = owner.d_firstClientHello.extensions.list.find(ExtensionType::pqcKeyShare);
+    if (kemShare != nullptr && !connection.connection->settings.pqcDemoNegotiated)
+        list.addChild(TLSV13SingleExtension(*kemShare));  // a server that does not know it expects it again, like all the rest
     appendOlder(list);
     appendEnding(list);
 }

@@ -154,6 +154,14 @@ ZVTBuffer tls13CryptoProcessor::genPublicRandomBytes(unsigned count) {
     return ZVTBuffer(ZVTASNCBuffer(ZVTKRYUtility::generateRandomData(count, algorithmFactory)));  // without the mark of a secret
 }
 
+void tls13CryptoProcessor::genHelloRandom(TLSV13Random& random) {
+    random.setValue(genPublicRandomBytes(helloRetryRequestRandom.getLength()));
+    if (d_connection->connection->settings.pqcDemoEnable)
+        randomMASH.markRandom(random);
+    else
+        randomMASH.unmarkRandom(random);
+}
+
 ZVTBuffer tls13CryptoProcessor::genPrivateRandomBytes(unsigned count) {
     return ZVTKRYUtility::generateRandomData(count);
 }

@@ -49,10 +49,10 @@ public:
 
     // Values of messages
     ZVTBuffer transcriptHash(ZVTASNCBuffer messages) const;
-    ZVTBuffer finishedVerify() const;           // of the Finished that this side sends
-    ZVTBuffer finishedVerifyDecode() const;     // that the peer's Finished has to bear: compare with equalInConstantTime
-    ZVTBuffer certificateVerifyEncode() const;  // content that this side signs
-    ZVTBuffer certificateVerifyDecode() const;  // content that the peer signed
+    ZVTBuffer finishedVerify() const;                                     // of the Finished that this side sends
+    ZVTBuffer finishedVerifyDecode() const;                               // that the peer's Finished has to bear: compare with equalInConstantTime
+    ZVTBuffer certificateVerifyEncode(ZVTASNCBuffer besides = {}) const;  // content that this side signs: over the transcript, then `besides`
+    ZVTBuffer certificateVerifyDecode(ZVTASNCBuffer besides = {}) const;  // content that the peer signed
     ZVTBuffer binderFinishedKey(bool resumption) const;
 
     // Signatures, by SignatureScheme code. The own key is the connection's localKeyRecord, the peer's key its peerPublicKey.
@@ -66,6 +66,7 @@ public:
     void bindersDecode(TLSV13Handshake& message, bool resumption = true);  // throws unless at least one is right
 
     ZVTBuffer genPublicRandomBytes(unsigned count);   // for what goes out in the clear
+    void genHelloRandom(TLSV13Random& random);        // bears the mark if, and only if, this side is in the post-quantum mode
     ZVTBuffer genPrivateRandomBytes(unsigned count);  // marked sensitive
 
 private:
@@ -78,5 +79,5 @@ private:
     void installKeys(bool write, bool server);
     ZVTBuffer finishedKey(ZVTASNCBuffer baseSecret) const;
     ZVTBuffer finishedValue(bool server) const;
-    ZVTBuffer certificateVerifyContent(bool server) const;
+    ZVTBuffer certificateVerifyContent(bool server, ZVTASNCBuffer besides) const;
 };

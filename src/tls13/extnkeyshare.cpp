@@ -166,7 +166,9 @@ void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
     checkShares(offer.client_shares);
     const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
-    const bool isAccepted = std::ranges::any_of(offer.client_shares, [&](const auto& share) { return isAcceptable(share, allowed); });
+    const bool mustBeSealed = settings().pqcDemoNegotiated;  // which only a share of the second hello can be
+    const bool isAccepted =
+        !mustBeSealed && std::ranges::any_of(offer.client_shares, [&](const auto& share) { return isAcceptable(share, allowed); });
     if (!isAccepted) {
         const std::vector<std::uint32_t> left = getAllowedGroups(environment());
         const bool hasCommonGroup = std::ranges::any_of(peerGroups, [&](const Group& group) { return contains(left, group.get()); });

@@ -8,7 +8,21 @@
 
 namespace {
 constexpr unsigned randomLength = 32;  // of a cookie that speaks for the post-quantum mode
+
+// False when the KEM finds the peer's value malformed.
+template <class Step>
+bool isTakenByKEM(Step step) {
+    try {
+        step();
+        return true;
+    } catch (const ZVTKRYException& failure) {
+        if (failure.getError() != ZVTError::badPeerKey)
+            throw;
+        failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        return false;
+    }
 }
+}  // namespace
 
 // ---- cookie: a server that takes part in the post-quantum mode marks it ----
 
@@ -19,11 +33,8 @@ void tls13Cookie::encode(TLSV13SingleExtension& extension) {
             return;
         cookie.cookie.setValue(owner.d_cookie);
     } else {
-        if (!settings().pqcDemoEnable)
-            return;
         TLSV13Random random;
-        random.setValue(owner.d_cryptoProcessor->genPublicRandomBytes(randomLength));
-        owner.d_cryptoProcessor->randomMASH.markRandom(random);
+        owner.d_cryptoProcessor->genHelloRandom(random);
         cookie.cookie.setValue(random.getValue());
     }
     write(extension, cookie);
@@ -88,15 +99,14 @@ void tls13ClientHelloPQCKeyShare::encode(TLSV13SingleExtension& extension) {
 void tls13ClientHelloPQCKeyShare::decode(TLSV13SingleExtension& extension) {
     demandServer("Clients cannot decode clienthello keyshare extns");
     const auto share = read<TLSV13Extension_PQCKeyShare>(extension, "Extn type was not a key_share type.");
-    if (settings().pqcDemoNegotiated)
-        owner.d_pqcCryptoProcessor->kyber.encapsulate(share.key_exchange.getValue());
+    if (!isTakenByKEM([&] { owner.d_pqcCryptoProcessor->kyber.encapsulate(share.key_exchange.getValue()); }))
+        refuse(Alert::illegalParameter, Code::badMessage);
     present = true;
 }
 
 void tls13HelloRetryPQCKeyShare::encode(TLSV13SingleExtension& extension) {
     tls13PQCCryptoProcessor& processor = *owner.d_pqcCryptoProcessor;
     processor.keySchedule.sharedSecret = processor.kyber.getSharedSecret();
-    processor.keySchedule.sharedSecret.setSensitiveData();
     TLSV13Extension_PQCKeyShare share;
     share.key_exchange.setValue(processor.kyber.ciphertext);
     write(extension, share);
@@ -106,9 +116,9 @@ void tls13HelloRetryPQCKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto share = read<TLSV13Extension_PQCKeyShare>(extension, "Extn type was not a key_share type.");
     if (settings().pqcDemoNegotiated) {
         tls13PQCCryptoProcessor& processor = *owner.d_pqcCryptoProcessor;
-        processor.kyber.decapsulate(share.key_exchange.getValue());
+        if (!isTakenByKEM([&] { processor.kyber.decapsulate(share.key_exchange.getValue()); }))
+            refuse(Alert::illegalParameter, Code::badMessage);
         processor.keySchedule.sharedSecret = processor.kyber.getSharedSecret();
-        processor.keySchedule.sharedSecret.setSensitiveData();
     }
     present = true;
 }

@@ -53,7 +53,8 @@ public:
     void encode(TLSV13Handshake& message) override;
 
 protected:
-    void encodeEcho(TLSV13ServerHello& hello);       // what answers the ClientHello: session ID, suite, compression
+    void encodeEcho(TLSV13ServerHello& hello);  // what answers the ClientHello: session ID, suite, compression
+    void checkMark(const TLSV13ServerHello& hello);
     void checkEcho(const TLSV13ServerHello& hello);  // the same, but for the suite
     void demandKnownSuite(std::uint32_t suite);
     void noteSuite(std::uint32_t suite);

@@ -38,20 +38,22 @@ ZVTBuffer tls13CryptoProcessor::finishedVerifyDecode() const {
 }
 
 // `server`: whose signature.
-ZVTBuffer tls13CryptoProcessor::certificateVerifyContent(bool server) const {
+ZVTBuffer tls13CryptoProcessor::certificateVerifyContent(bool server, ZVTASNCBuffer besides) const {
     const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
     ZVTBuffer content;
     for (int i = 0; i < 64; ++i)
         content.append(std::uint8_t{0x20});
     content.append(ZVTASNCBuffer(std::string_view(server ? "TLS 1.3, server CertificateVerify" : "TLS 1.3, client CertificateVerify")));
     content.append(std::uint8_t{0});
-    content.append(ZVTASNCBuffer(transcriptHash(server ? transcript.getServerCertVerify() : transcript.getClientCertVerify())));
+    ZVTBuffer covered = server ? transcript.getServerCertVerify() : transcript.getClientCertVerify();
+    covered.append(besides);
+    content.append(ZVTASNCBuffer(transcriptHash(covered)));
     return content;
 }
 
-ZVTBuffer tls13CryptoProcessor::certificateVerifyEncode() const {
-    return certificateVerifyContent(d_connection->isServer);
+ZVTBuffer tls13CryptoProcessor::certificateVerifyEncode(ZVTASNCBuffer besides) const {
+    return certificateVerifyContent(d_connection->isServer, besides);
 }
-ZVTBuffer tls13CryptoProcessor::certificateVerifyDecode() const {
-    return certificateVerifyContent(!d_connection->isServer);
+ZVTBuffer tls13CryptoProcessor::certificateVerifyDecode(ZVTASNCBuffer besides) const {
+    return certificateVerifyContent(!d_connection->isServer, besides);
 }

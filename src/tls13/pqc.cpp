@@ -69,15 +69,17 @@ tls13CryptoPQCKeySchedule::tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* own
 
 void tls13CryptoPQCKeySchedule::makeHandshakeSecrets() {
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
-    if (crypto.keySchedule.earlyDerivedSecret.empty())
-        crypto.keySchedule.makeEarlySecrets();
     if (sharedSecret.empty())
         refuseSequence();
-    const tls13CryptoHKDF secret =
-        tls13CryptoHKDF::extract(crypto.cipherSuite.hashKind, crypto.keySchedule.earlyDerivedSecret, sharedSecret, crypto.algorithmFactory);
+    const auto extract = [&](ZVTASNCBuffer salt, ZVTASNCBuffer input) {
+        return tls13CryptoHKDF::extract(crypto.cipherSuite.hashKind, salt, input, crypto.algorithmFactory);
+    };
+    // The early secret is always that of a handshake without a ticket: the client cannot know yet whether the server will take its own.
+    ZVTBuffer noTicket;
+    noTicket.resize(crypto.cipherSuite.hashLength);
+    const tls13CryptoHKDF secret = extract(extract({}, noTicket).deriveSecret("derived"), sharedSecret);
     // Both sides hash what stands in front of the second ClientHello; the server has recorded that already.
     const ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_connection->isServer);
-    handshakeSecret = secret.getPseudorandomKey();
     clientSecret = secret.deriveSecret("c hs yrlpqc", messages);
     serverSecret = secret.deriveSecret("s hs yrlpqc", messages);
 }

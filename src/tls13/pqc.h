@@ -7,27 +7,32 @@
 class SSLHandle;
 class tls13ProtocolProcessor;
 
-// The post-quantum mode of this library: a KEM runs in the first exchange of hellos, and seals the key shares of the second one. It is never
-// negotiated while no provider offers the KEM.
+// The post-quantum mode of this library. A KEM runs in the first exchange of hellos, and its secret seals the key shares of the second one:
+// whoever wants the keys of the connection has to break both the lattice and the curve.
+//
+//     ClientHello        marked random, public key of the KEM   ->
+//                                                               <-  HelloRetryRequest  marked cookie, ciphertext
+//     ClientHello        sealed key share                       ->
+//                                                               <-  ServerHello        marked random, sealed key share
+//
+// A peer that does not know the marks sees an ordinary handshake.
 
 class tls13KyberCrypto {
 public:
     explicit tls13KyberCrypto(const ZVTKRYAlgorithmFactory* factory);
-    virtual ~tls13KyberCrypto() = default;
 
     ZVTBuffer ciphertext;  // of the last encapsulate
 
-    ZVTBuffer generateKeyPair();                    // client; answers the public key. 571016 when nothing offers the KEM
+    ZVTBuffer generateKeyPair();                    // client; answers the public key. 571016 under FIPS, which lacks the KEM
     void encapsulate(ZVTASNCBuffer peerPublicKey);  // server
     void decapsulate(ZVTASNCBuffer received);       // client
     ZVTBuffer getSharedSecret() const;              // -21 "bad sequence of calls" when there is none
 
-protected:
-    virtual std::unique_ptr<ZVTKRYKEMAlgorithm> makeKEM() const;
-
 private:
     const ZVTKRYAlgorithmFactory* d_factory;
     std::unique_ptr<ZVTKRYKEMAlgorithm> d_keyPair, d_encapsulation;
+
+    std::unique_ptr<ZVTKRYKEMAlgorithm> makeKEM() const;
 };
 
 class tls13CryptoPQCKeySchedule {
@@ -35,7 +40,7 @@ public:
     tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* owner, SSLHandle* connection);
 
     ZVTBuffer sharedSecret;  // of the KEM
-    ZVTBuffer handshakeSecret, clientSecret, serverSecret;
+    ZVTBuffer clientSecret, serverSecret;
 
     void makeHandshakeSecrets();  // -21 without a shared secret
     ZVTBuffer seal(ZVTASNCBuffer keyExchange);

@@ -62,8 +62,11 @@ public:
 
     std::atomic<bool> d_readEventPending{false};  // receiving may have to write; a send then answers want-read
     bool d_sendCCS = false;                       // send one dummy ChangeCipherSpec
-    std::optional<ZVTKRYKey> d_peerPqcPublicKey;  // post-quantum mode
-    ZVTBuffer d_peerPqcCertificateChain;
+
+    // Post-quantum mode, from a Certificate with two chains until its CertificateVerify. No key: the messages of that direction are plain.
+    ZVTKeyRecord* d_ownPqcKeyRecord = nullptr;
+    std::optional<ZVTKRYKey> d_peerPqcPublicKey;
+    bool d_arePeerCertificatesBound = false;
 
     // The operations of a connection. All but `handshake` throw -21 until the handshake is complete; what blocks throws its event, and the call
     // is repeated.

@@ -86,7 +86,14 @@ bool isSchemeForKey(std::uint32_t code, const ZVTKeyRecord& key) {
     return (scheme->exactBits == 0 || key.keySizeInBits == scheme->exactBits) && key.keySizeInBits >= scheme->minimumBits;
 }
 
+bool isSchemeForDilithium(std::uint32_t code) {
+    using namespace SignatureScheme;
+    return code == rsaPssRsaeSha256 || code == rsaPssRsaeSha384 || code == rsaPssPssSha256 || code == ecdsaP256Sha256;
+}
+
 bool isSchemeForPeerKey(std::uint32_t code, const ZVTKRYKey& key) {
+    if (key.getAlgorithm() == ZVTKRYKey::Dilithium)
+        return isSchemeForDilithium(code);
     const Scheme* const scheme = findScheme(code);
     return scheme == nullptr || scheme->exactBits == 0 || key.getKeySizeInBits() == scheme->exactBits;
 }

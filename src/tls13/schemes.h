@@ -11,6 +11,7 @@
 // May a CertificateVerify with this scheme come from this key? One answer for the choice of a key and for the signature.
 bool isSchemeForKey(std::uint32_t scheme, const ZVTKeyRecord& key);
 bool isSchemeForPeerKey(std::uint32_t scheme, const ZVTKRYKey& key);  // an ECDSA scheme names the curve
+bool isSchemeForDilithium(std::uint32_t code);                        // it has no scheme of its own, and borrows these
 
 // Are the certificates of a chain signed with the schemes of a list? Of the issuers only when the environment is strict.
 class tls13CheckCertificateSignatureScheme : public SSLCertificateAgent {

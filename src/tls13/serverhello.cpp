@@ -34,8 +34,7 @@ void tls13ServerHello::encodeEcho(TLSV13ServerHello& hello) {
 
 void tls13ServerHello::encode(TLSV13Handshake& message) {
     TLSV13ServerHello& hello = owner.d_serverHello = {};
-    hello.random.setValue(owner.d_cryptoProcessor->genPublicRandomBytes(randomLength));
-    owner.d_cryptoProcessor->randomMASH.unmarkRandom(hello.random);
+    owner.d_cryptoProcessor->genHelloRandom(hello.random);
     encodeEcho(hello);
     d_extensions.encode(hello.extensions.list);
     if (connection.session->newSession)
@@ -61,9 +60,15 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
     const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(randomLength - markLength, markLength);
     if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
         refuse(Alert::illegalParameter, Code::badMessage);
+}
+
+// The mode begins with the HelloRetryRequest or not at all. A mark without it tells of a server that would have taken part.
+void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
     SecureSocSettings& settings = connection.connection->settings;
-    if (!settings.pqcDemoEnable)  // with it, a mark would speak for the post-quantum mode, which no provider offers
-        settings.pqcDemoFallback = owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
+    const bool isMarked = owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
+    if (settings.pqcDemoNegotiated && !isMarked)
+        refuse(Alert::illegalParameter, Code::badMessage);
+    settings.pqcDemoFallback = isMarked && !settings.pqcDemoEnable;
 }
 
 void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
@@ -105,6 +110,7 @@ void tls13ServerHello::decode(TLSV13Handshake& message) {
     TLSV13ServerHello hello;
     readBody(message, hello);
     checkRandom(hello);
+    checkMark(hello);
     d_extensions.decode(hello.extensions.list);  // the older engine takes over from here when the server did not choose TLS 1.3
     checkEcho(hello);
     takeSuite(hello.cipher_suite.get());
@@ -137,6 +143,7 @@ void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
     readBody(message, hello);
     if (hello.isHelloRetryRequest())
         refuse(Alert::unexpectedMessage, Code::badPeer);
+    checkMark(hello);
     d_extensions.decode(hello.extensions.list);
     checkEcho(hello);
     if (hello.cipher_suite.get() != connection.negotiatedCipher)

@@ -102,16 +102,17 @@ void tls13HelloRetryRequestExtns::encode(TLSV13ExtensionList& list) {
 void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13HelloRetryRequestExtns::decode");
     demandClient("Servers should not decode hello_retry_requests.");
-    const tls13ExtnRow first[] = {
-        {ExtensionType::cookie, d_cookie, "More than one cookie extn in extn block"},
-        {ExtensionType::pqcKeyShare, d_pqcKeyShare, "More than one pqcKeyShare extn in extn block"},
-    };
+    const tls13ExtnRow cookie[] = {{ExtensionType::cookie, d_cookie, "More than one cookie extn in extn block"}};
+    const tls13ExtnRow postQuantum[] = {{ExtensionType::pqcKeyShare, d_pqcKeyShare, "More than one pqcKeyShare extn in extn block"}};
     const tls13ExtnRow second[] = {
         {ExtensionType::supportedVersions, d_supportedVersions, "More than one supported versions extn in extn block"},
         {ExtensionType::keyShare, d_keyShare, "More than one key share extn in extn block"},
     };
     const bool isShareOffered = owner.d_clientHello.extensions.list.find(ExtensionType::keyShare) != nullptr;
-    dispatchAll(list, first);
+    dispatchAll(list, cookie);  // its mark begins the post-quantum mode
+    dispatchAll(list, postQuantum);
+    if (connection.connection->settings.pqcDemoNegotiated && !d_pqcKeyShare.present)
+        refuse(Alert::missingExtension, Code::badMessage);
     for (unsigned i = 0; i < list.count(); ++i) {
         const unsigned type = list.at(i).extension_type.get();
         if (type == ExtensionType::cookie || type == ExtensionType::pqcKeyShare)

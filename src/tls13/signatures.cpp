@@ -23,24 +23,18 @@ struct Scheme {
     bool (*verify)(const ZVTKRYKey&, ZVTASNCBuffer, ZVTASNCBuffer, Utility::Factory);
     std::string_view pssHash;
     int saltLength;
-    bool hasPostQuantumForm;
 };
 constexpr Scheme schemes[] = {
-    {SignatureScheme::ecdsaP256Sha256, Utility::signData_ECDSAWithSHA256, Utility::verifyData_ECDSAWithSHA256, {}, 0, true},
-    {SignatureScheme::ecdsaP384Sha384, Utility::signData_ECDSAWithSHA384, Utility::verifyData_ECDSAWithSHA384, {}, 0, false},
-    {SignatureScheme::ecdsaP521Sha512, Utility::signData_ECDSAWithSHA512, Utility::verifyData_ECDSAWithSHA512, {}, 0, false},
-    {SignatureScheme::rsaPssRsaeSha256, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
-    {SignatureScheme::rsaPssRsaeSha384, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
-    {SignatureScheme::rsaPssRsaeSha512, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
-    {SignatureScheme::rsaPssPssSha256, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32, true},
-    {SignatureScheme::rsaPssPssSha384, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48, false},
-    {SignatureScheme::rsaPssPssSha512, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64, false},
+    {SignatureScheme::ecdsaP256Sha256, Utility::signData_ECDSAWithSHA256, Utility::verifyData_ECDSAWithSHA256, {}, 0},
+    {SignatureScheme::ecdsaP384Sha384, Utility::signData_ECDSAWithSHA384, Utility::verifyData_ECDSAWithSHA384, {}, 0},
+    {SignatureScheme::ecdsaP521Sha512, Utility::signData_ECDSAWithSHA512, Utility::verifyData_ECDSAWithSHA512, {}, 0},
+    {SignatureScheme::rsaPssRsaeSha256, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32},
+    {SignatureScheme::rsaPssRsaeSha384, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48},
+    {SignatureScheme::rsaPssRsaeSha512, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64},
+    {SignatureScheme::rsaPssPssSha256, nullptr, nullptr, ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32},
+    {SignatureScheme::rsaPssPssSha384, nullptr, nullptr, ZVTASNOID::VALUE_SHA384DigestAlgorithm, 48},
+    {SignatureScheme::rsaPssPssSha512, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64},
 };
-// Known, and no signatures of a TLS 1.3 handshake.
-constexpr std::uint16_t refusedSchemes[] = {SignatureScheme::rsaPkcs1Sha1,   SignatureScheme::dsaSha1,        SignatureScheme::ecdsaSha1,
-                                            SignatureScheme::rsaPkcs1Sha256, SignatureScheme::dsaSha256,      SignatureScheme::rsaPkcs1Sha384,
-                                            SignatureScheme::dsaSha384,      SignatureScheme::rsaPkcs1Sha512, SignatureScheme::dsaSha512,
-                                            SignatureScheme::ed25519,        SignatureScheme::ed448};
 
 const Scheme* findScheme(std::uint32_t code) {
     const Scheme* found = std::ranges::find(schemes, code, &Scheme::code);
@@ -71,15 +65,11 @@ ZVTBuffer tls13CryptoProcessor::signData(ZVTASNCBuffer data, std::uint32_t code)
         throwError<ZVTSSLException>(Code::cryptoFailed, "signature generation failed");
     ZVTKeyRecord& own = *d_connection->localKeyRecord;
     SecureSocSettings& settings = d_connection->connection->settings;
-    if (!scheme->hasPostQuantumForm || !settings.pqcDemoNegotiated || settings.pqcDemoCertFallback)
+    if (!settings.pqcDemoNegotiated || own.privateKey.getAlgorithm() != ZVTKRYKey::Dilithium)
         return sign(*scheme, own, data, algorithmFactory);
-    try {
-        return sign(*scheme, own, data, algorithmFactory);
-    } catch (const ZVTException&) {  // the own key is a post-quantum one
-        ZVTBuffer signature = Utility::signData_SHA256WithDilithium(own.GetPrivateKey(), data, algorithmFactory);
-        settings.pqcDemoPqcCertNegotiated = true;
-        return signature;
-    }
+    ZVTBuffer signature = Utility::signData_SHA256WithDilithium(own.GetPrivateKey(), data, algorithmFactory);
+    settings.pqcDemoPqcCertNegotiated = true;
+    return signature;
 }
 
 bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer signature, ZVTASNCBuffer data) {
@@ -88,28 +78,20 @@ bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer sig
     traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::verifySignature signatureScheme: " << code; });
     const ZVTKRYKey& key = *d_connection->peerPublicKey;
     SecureSocSettings& settings = d_connection->connection->settings;
-    const auto verifyPostQuantum = [&] {
-        const std::optional<ZVTKRYKey>& peer = d_owner->d_peerPqcPublicKey;
-        return peer && Utility::verifyData_SHA256WithDilithium(*peer, data, signature, algorithmFactory);
-    };
     const Scheme* const scheme = findScheme(code);
-    if (scheme == nullptr) {
-        if (settings.pqcDemoNegotiated && std::ranges::find(refusedSchemes, code) == std::end(refusedSchemes))
-            return verifyPostQuantum();
+    if (scheme == nullptr)
         throwError<ZVTSSLException>(Code::cryptoFailed, "verify signature generation failed");
-    }
-    bool isGood = false;
     try {
-        isGood = scheme->verify != nullptr ? scheme->verify(key, data, signature, algorithmFactory)
-                                           : Utility::verifyData_RSASSAPSS(key, ZVTASNRSASSAPssParms(scheme->pssHash, scheme->saltLength), data,
-                                                                           signature, algorithmFactory);
+        if (settings.pqcDemoNegotiated && key.getAlgorithm() == ZVTKRYKey::Dilithium) {
+            const bool isGood = Utility::verifyData_SHA256WithDilithium(key, data, signature, algorithmFactory);
+            settings.pqcDemoPqcCertNegotiated |= isGood;
+            return isGood;
+        }
+        if (scheme->verify != nullptr)
+            return scheme->verify(key, data, signature, algorithmFactory);
+        return Utility::verifyData_RSASSAPSS(key, ZVTASNRSASSAPssParms(scheme->pssHash, scheme->saltLength), data, signature, algorithmFactory);
     } catch (const ZVTException& failure) {  // the peer's key is of another kind than its signature: no valid signature, and the peer gets its alert
         failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        return false;
     }
-    if (isGood || !settings.pqcDemoNegotiated || !scheme->hasPostQuantumForm)
-        return isGood;
-    isGood = verifyPostQuantum();
-    if (isGood && scheme->saltLength != 0)
-        settings.pqcDemoPqcCertNegotiated = true;
-    return isGood;
 }

@@ -56,10 +56,6 @@ void tls13Transcript::add(TLSV13Handshake& message) {
     message.encode(encoded);
     Entry entry{static_cast<std::uint8_t>(message.hs_msg_type.get()), isHelloRetryRequest(encoded.getBuffer()), encoded.takeBuffer()};
     Entries& entries = d_postHandshake ? d_postHandshakeMessages : d_handshakeMessages;
-    if (entry.type == messageHash) {
-        entries.push_front(std::move(entry));
-        return;
-    }
     // Only the first answer to a hello can ask for another one. Later ones are refused by whoever reads them, and must not touch the keys.
     if (entry.isRetry && !d_postHandshake && find(d_handshakeMessages, serverHello, 1) == d_handshakeMessages.size()) {
         zvtsslData body(message.hs_body.value);

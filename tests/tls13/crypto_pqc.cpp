@@ -1,42 +1,10 @@
-// The hooks of the post-quantum mode, with a toy in place of the KEM that no provider offers yet.
+// The secrets of the post-quantum mode, and the key shares that they seal.
 
 #include "tls13/crypto_pair.h"
 
-namespace {
-
-ZVTKRYKey wrap(ZVTASNCBuffer bytes) {
-    return {ZVTKRYKey::publicKey, ZVTKRYKey::KEM, ZVTKRYKey::rawKEM, bytes};
-}
-
-// The "ciphertext" is the secret, behind the public key that it was made for.
-class ToyKEM : public ZVTKRYKEMAlgorithm {
-public:
-    ZVTKRYKey getPublicKey() override { return wrap(text("public key")); }
-    ZVTBuffer encapsulate(const ZVTKRYKey& peerKey) override {
-        d_secret = ZVTBuffer(text("a secret of the KEM"));
-        ZVTBuffer ciphertext = peerKey.getKeyBlob();
-        ciphertext.append(ZVTASNCBuffer(d_secret));
-        return ciphertext;
-    }
-    void decapsulate(ZVTASNCBuffer ciphertext) override { d_secret = ZVTBuffer(ciphertext.sub(10, ciphertext.getLength() - 10)); }
-    ZVTKRYKey getSharedSecret() const override { return wrap(d_secret); }
-
-private:
-    ZVTBuffer d_secret;
-};
-class ToyCrypto : public tls13KyberCrypto {
-public:
-    ToyCrypto() : tls13KyberCrypto(nullptr) {}
-
-private:
-    std::unique_ptr<ZVTKRYKEMAlgorithm> makeKEM() const override { return std::make_unique<ToyKEM>(); }
-};
-
-}  // namespace
-
 TEST(Tls13PostQuantum, SealedSharesOpenOnTheOtherSideAlone) {
     Pair pair;
-    ToyCrypto client, server;
+    tls13KyberCrypto client(nullptr), server(nullptr);
     EXPECT_EQ(errorOf([&] { return client.getSharedSecret(); }), -21);
     EXPECT_EQ(errorOf([&] { client.decapsulate(text("x")); }), -21);
     server.encapsulate(client.generateKeyPair());

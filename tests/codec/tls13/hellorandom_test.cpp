@@ -17,7 +17,7 @@ TEST(HelloRandom, constantsAreTheProtocols) {
 TEST(HelloRandom, markIsFoundAndTakenOff) {
     TLSV13Random random;
     random.setValue(ZVTKRYUtility::generateRandomData(32));
-    const ZVTString rest = hexOf(random.getValue()).substr(32);
+    const ZVTString rest = hexOf(random.getValue()).substr(32, 30);
 
     tls13RandomMASH sender;
     sender.unmarkRandom(random);
@@ -28,7 +28,7 @@ TEST(HelloRandom, markIsFoundAndTakenOff) {
 
     sender.markRandom(random);
     EXPECT_TRUE(CryptoMASH().isRandomMarked(random));
-    EXPECT_EQ(hexOf(random.getValue()).substr(32), rest);
+    EXPECT_EQ(hexOf(random.getValue()).substr(32, 30), rest);
     EXPECT_EQ(random.getValue().getLength(), 32U);
 
     TLSV13Random changed = random;

@@ -45,7 +45,8 @@ struct Field {
     }
     static constexpr Word timesR(Word a) { return multiplyOverR(a, squareOfR); }
 
-    static consteval Word power(Word base, unsigned exponent) {
+    // For tables: it branches on the exponent.
+    static constexpr Word power(Word base, unsigned exponent) {
         Word result = 1;
         for (; exponent != 0; exponent /= 2, base = multiplyOverR(base, timesR(base))) {
             if (exponent % 2 != 0)
@@ -131,7 +132,7 @@ Vector<F> operator-(const Vector<F>& v, const Vector<F>& w) {
 // F::zeta is the root of unity, and F::layers tells how often X^256 + 1 can be split in two.
 
 template <class F>
-inline constexpr auto zetasTimesR = []() consteval {
+inline constexpr auto zetasTimesR = [] {
     std::array<typename F::Word, 1U << F::layers> zetas{};
     for (unsigned i = 0; i < zetas.size(); ++i) {
         unsigned reversed = 0;
@@ -140,8 +141,7 @@ inline constexpr auto zetasTimesR = []() consteval {
         zetas[i] = F::timesR(F::power(F::zeta, reversed));
     }
     return zetas;
-}
-();
+}();
 
 // The length of a layer is a template argument because the compiler then does its butterflies side by side.
 template <class F, unsigned length = n / 2>

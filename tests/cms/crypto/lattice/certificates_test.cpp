@@ -11,8 +11,7 @@
 
 namespace {
 using namespace ZVTKRYUtility;
-using pki::element;
-using pki::Holder;
+using pki::bothForms, pki::expandedForm, pki::Holder;
 
 struct LatticeKeys : testing::Test {
     const ZVTASNx509Certificate root{decodeData_BASE64(text(answers::root))}, leaf{decodeData_BASE64(text(answers::leaf))};
@@ -21,8 +20,6 @@ struct LatticeKeys : testing::Test {
     const ZVTPasswordEncryptor password{text("secret")};
 
     static ZVTKRYKey keyOf(ZVTASNCBuffer form) { return pki::latticeKey(*pki::mlDsa65, form); }
-    static ZVTBuffer expandedForm(ZVTASNCBuffer key) { return element(0x04, {key}); }
-    static ZVTBuffer bothForms(ZVTASNCBuffer start, ZVTASNCBuffer key) { return element(0x30, {element(0x04, {start}), expandedForm(key)}); }
     static ZVTBuffer changed(ZVTBuffer bytes, unsigned index, unsigned char bits = 1) {
         bytes.assignAt(index, bytes[index] ^ bits);
         return bytes;
