@@ -110,47 +110,48 @@ static int handshake(void* soc, int fd, const char* name) {
     return is_server_named(soc, name);
 }
 
-static int write_all(void* soc, int fd, const char* data, int length) {
-    int written = 0;
-    int code = zvt_secure_soc_write(soc, data, length, &written);
-    while (is_event(code)) { /* the library has the data: a write of nothing goes on with it */
-        wait_for(fd, code);
-        code = zvt_secure_soc_write(soc, NULL, 0, &written);
-    }
-    return code;
+static int print(const char* data, int count) {
+    if (fwrite(data, 1, (size_t)count, stdout) == (size_t)count && fflush(stdout) == 0)
+        return 1;
+    perror("standard output");
+    return 0;
 }
 
-/* Carries data both ways until the server closes. Answers whether everything arrived. */
+/* Carries data both ways until the server closes. Answers whether everything arrived. It reads on while a write is blocked: the server
+ * may be waiting to get rid of its answer. */
 static int transfer(void* soc, int fd, int input) {
     char data[16384];
-    int code = 0, count = 0;
-    struct pollfd entries[2] = {{fd, POLLIN, 0}, {input, POLLIN, 0}};
+    int count = 0, most = 0, is_input_over = 0;
+    int sending = 0; /* the event that the last write or the shutdown has answered */
+    int code = zvt_attribute_get_numeric_value(soc, ZVT_MTU, &most);
+    if (most > (int)sizeof data)
+        most = (int)sizeof data;
 
-    for (;;) {
+    while (code == 0) {
+        struct pollfd entries[2] = {{fd, POLLIN, 0}, {sending != 0 || is_input_over ? -1 : input, POLLIN, 0}};
+
         /* Read until the library wants more from the socket: it may hold bytes that poll() does not see. */
-        while ((code = zvt_secure_soc_read(soc, data, sizeof data, &count)) == 0)
-            fwrite(data, 1, (size_t)count, stdout);
-        fflush(stdout);
-        if (code == ZVT_EVENT_IO_WANT_WRITE) {
-            wait_for(fd, code);
-            continue;
+        while ((code = zvt_secure_soc_read(soc, data, sizeof data, &count)) == 0) {
+            if (!print(data, count))
+                return 0;
         }
-        if (code != ZVT_EVENT_IO_WANT_READ)
+        if (!is_event(code))
             break;
-
+        if (code == ZVT_EVENT_IO_WANT_WRITE || sending == ZVT_EVENT_IO_WANT_WRITE)
+            entries[0].events |= POLLOUT;
         poll(entries, 2, -1);
+
+        code = 0;
         if (entries[1].revents != 0) {
-            ssize_t got = read(input, data, sizeof data);
-            if (got > 0) {
-                code = write_all(soc, fd, data, (int)got);
-            } else { /* Nothing more to say; the answer may still be on its way. */
-                entries[1].fd = -1;
-                while (is_event(code = zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN)))
-                    wait_for(fd, code);
-            }
-            if (code != 0)
-                break;
+            ssize_t got = read(input, data, (size_t)most);
+            is_input_over = got <= 0; /* nothing more to say; the answer may still be on its way */
+            code = is_input_over ? zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN) : zvt_secure_soc_write(soc, data, (int)got, &count);
+        } else if (sending != 0) { /* the library has the data: a write of nothing goes on with them */
+            code = is_input_over ? zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN) : zvt_secure_soc_write(soc, NULL, 0, &count);
         }
+        sending = is_event(code) ? code : 0;
+        if (sending != 0)
+            code = 0;
     }
     if (is_clean_close(soc, code))
         return 1;

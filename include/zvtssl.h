@@ -111,7 +111,10 @@ ZVTSSL_API int zvt_secure_soc_init(void* soc);
 
 /* Reads up to size bytes into buffer and stores their number in *count. With a null buffer nothing is read and *count tells
  * how many bytes wait inside the library. ZVT_ERROR_SOCKET_CLOSED: the peer has closed the connection. After that, and after
- * most other failures, all that is left to do is zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE. */
+ * most other failures, all that is left to do is zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE.
+ *
+ * A read also runs the handshakes that come after the first. It answers ZVT_EVENT_IO_WANT_WRITE when there is nothing to read and
+ * the peer waits for bytes of this side: read again once the descriptor is ready for either. */
 ZVTSSL_API int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count);
 
 /* As zvt_secure_soc_read, but leaves the bytes for the next read. */
@@ -120,15 +123,30 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
 /* Sends length bytes and stores in *written how many were taken. With ZVT_USE_IO_EVENTS on, one call takes at most ZVT_MTU bytes; more is
  * answered with ZVT_INVALID_BUFFER_SIZE.
  *
- * After ZVT_EVENT_IO_WANT_WRITE the library owns the data: finish with a write of length 0, which reports the earlier length;
- * giving the data again would send it twice. After ZVT_WOULD_BLOCK (events are off) repeat the same call with the same data:
- * the library goes on behind what it has taken already. */
+ * The answers mean the same in all versions:
+ *   0                        These bytes, and all before them, are with the transport.
+ *   ZVT_EVENT_IO_WANT_WRITE  The library has the bytes; giving them again would send them twice. Finish with a write of length 0,
+ *                            which reports the length of all writes that have answered so since the last 0.
+ *   ZVT_WOULD_BLOCK          Events are off. Repeat the same call with the same data: the library goes on behind what it has taken.
+ *   ZVT_EVENT_IO_WANT_READ   Nothing was taken. A write of length 0 answers it while its data wait for the end of a handshake. Go on
+ *                            reading meanwhile: data of the peer may stand in that handshake's way.
+ *   ZVT_ERROR_IO             The transport has failed or the time is up, and any part of the bytes may still arrive. Later writes
+ *                            answer ZVT_INVALID_STATE.
+ * Before TLS 1.3, a write of length 0 answers ZVT_INVALID_BUFFER_SIZE when there is nothing to finish or events are off.
+ * One thread may write while another reads. */
 ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written);
 
-/* Runs one of the ZVT_SOC_ operations below on an established connection. If an earlier call was interrupted by an event, this
- * one first goes on with that; call again for the operation. */
+/* Runs one of the ZVT_SOC_ operations below on an established connection.
+ *
+ * An operation that sends answers 0 when its bytes are with the transport. Until then it answers an event, or ZVT_WOULD_BLOCK where
+ * events are off: call it again until it answers 0. That begins no second one, even if reads and writes, which go on meanwhile, have
+ * finished the first. Another operation runs behind it at once; when that one sends too, it is the one to repeat.
+ *
+ * A client's renegotiation is done when its handshake is, a server's when the request is sent; one that is under way serves both. It
+ * answers ZVT_EVENT_IO_WANT_READ, also without events, when reads have to go first: the peer's data stand in the way, or another thread
+ * is reading. After ZVT_SOC_SHUTDOWN no handshake goes on, and a client's new hello ends a read with ZVT_ERROR_BAD_MESSAGE. */
 ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
-#define ZVT_SOC_USE_SECOND_KEY 98       /* take the key labelled "second" as own key */
+#define ZVT_SOC_USE_SECOND_KEY 98       /* take the key labelled "second" as own key; ZVT_ERROR_BAD_KEYFILE_LABEL: none, nothing changes */
 #define ZVT_SOC_INVALIDATE_SESSION 99   /* this session will not be resumed */
 #define ZVT_SOC_RENEGOTIATE 100         /* new handshake; TLS 1.3: new keys */
 #define ZVT_SOC_FORGET_SESSION 101      /* take the session out of the cache */

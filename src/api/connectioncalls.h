@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 
 #include "codec/codes.h"
@@ -50,22 +51,25 @@ private:
     SecureSocHandle& d_connection;
 };
 
-// An operation that waits for something: the engine's code, what the application reads, and the states in which the connection remembers it.
+// A handshake that waits for something: the engine's code, and the state in which the connection remembers it.
 struct PendingEvent {
     int code;
-    int publicCode;
-    std::int32_t handshakeState;
-    std::int32_t postHandshakeState;  // 0: does not happen there
+    std::int32_t state;
 };
 constexpr PendingEvent pendingEvents[] = {
-    {Code::wantRead, ZVT_EVENT_IO_WANT_READ, ConnectionState::wantRead, ConnectionState::wantReadLater},
-    {Code::wantWrite, ZVT_EVENT_IO_WANT_WRITE, ConnectionState::wantWrite, ConnectionState::wantWriteLater},
-    {Code::wantValidate, ZVT_EVENT_WANT_VALIDATE, ConnectionState::wantValidate, 0},
-    {Code::wantHandshake, ZVT_EVENT_WANT_HANDSHAKE, ConnectionState::wantHandshake, 0},
+    {Code::wantRead, ConnectionState::wantRead},
+    {Code::wantWrite, ConnectionState::wantWrite},
+    {Code::wantValidate, ConnectionState::wantValidate},
+    {Code::wantHandshake, ConnectionState::wantHandshake},
 };
+inline bool isHandshakePending(const SecureSocHandle& connection) {
+    return std::ranges::find(pendingEvents, connection.state, &PendingEvent::state) != std::end(pendingEvents);
+}
 
-// The public code of what the engine has answered. An event is noted in the connection's state, where the next call finds it.
-int settleOutcome(SecureSocHandle& connection, int code, std::int32_t PendingEvent::*stateOfEvent);
+// Nothing is lost, and the call can be made again.
+inline bool isInterruption(int code) {
+    return code == Code::wouldBlock || std::ranges::find(pendingEvents, code, &PendingEvent::code) != std::end(pendingEvents);
+}
 
 // Whether the protocol in use is TLS 1.3. Throws when the handshake has not chosen one.
 bool isTLS13(const SSLHandle& engine);
@@ -78,5 +82,5 @@ int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain);
 
 // Goes on with the handshake that an event has interrupted.
 int continueHandshake(SecureSocHandle& connection);
-// Goes on with the TLS 1.3 message after the handshake that an event has interrupted.
-int continuePostHandshake(SecureSocHandle& connection);
+// Runs an operation of zvt_secure_soc_misc, or goes on with it. The caller holds the connection lock, once.
+int runOperation(SecureSocHandle& connection, int id);

@@ -84,6 +84,19 @@ void forgetPeerName(SSLHandle& engine, int code) {
         engine.peerCertificateChain.clear();
 }
 
+// The public code of what the engine has answered. An event is noted in the connection's state, where the next call finds it.
+int settleOutcome(SecureSocHandle& connection, int code) {
+    if (code == 0) {
+        connection.state = ConnectionState::running;
+        return ZVT_OK;
+    }
+    for (const PendingEvent& event : pendingEvents) {
+        if (event.code == code)
+            connection.state = event.state;
+    }
+    return old2newerr(code);
+}
+
 int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     if (code == 0)
         code = stepUp(connection, engine);
@@ -91,7 +104,7 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
         connection.sidValueText = engine.session->getSessionIDBase64();
     else
         forgetPeerName(engine, code);
-    return settleOutcome(connection, code, &PendingEvent::handshakeState);
+    return settleOutcome(connection, code);
 }
 
 int startHandshake(SecureSocHandle& connection) {
@@ -182,18 +195,6 @@ ZVTBuffer sessionPeerId(ZVTASNCBuffer peerId) {
     return id;
 }
 
-int settleOutcome(SecureSocHandle& connection, int code, std::int32_t PendingEvent::*stateOfEvent) {
-    if (code == 0) {
-        connection.state = ConnectionState::running;
-        return ZVT_OK;
-    }
-    for (const PendingEvent& event : pendingEvents) {
-        if (event.code == code && event.*stateOfEvent != 0)
-            connection.state = event.*stateOfEvent;
-    }
-    return old2newerr(code);
-}
-
 int continueHandshake(SecureSocHandle& connection) {
     using namespace ConnectionState;
     const HandshakePlace place(connection);
@@ -216,12 +217,10 @@ int zvt_secure_soc_init(void* soc) {
         if (!connection)
             return ZVT_INVALID_HANDLE;
         ZVTSSLSOCLocker locker(connection.get());
-        for (const PendingEvent& event : pendingEvents) {
-            if (connection->state == event.handshakeState)
-                return continueHandshake(*connection);
-            if (connection->state == event.postHandshakeState)
-                return continuePostHandshake(*connection);
-        }
+        if (connection->sslHandle && connection->sslHandle->interruptedOperation != 0)
+            return runOperation(*connection, connection->sslHandle->interruptedOperation);
+        if (isHandshakePending(*connection))
+            return continueHandshake(*connection);
         return startHandshake(*connection);
     });
 }

@@ -1,11 +1,11 @@
 #include <algorithm>
-#include <optional>
 #include <span>
 
 #include "api/connectioncalls.h"
 #include "certificate/keys.h"
 #include "codec/codes.h"
 #include "engine/protocolmanager.h"
+#include "record/sending.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -15,8 +15,13 @@
 namespace {
 
 int useSecondKey(SecureSocHandle&, SSLHandle& engine) {
-    static_cast<void>(cms_setSSLKey("second", engine.isServer, engine));
-    return ZVT_OK;
+    ZVTKeyRecord* const inUse = engine.localKeyRecord;
+    int code = cms_setSSLKey("second", engine.isServer, engine);
+    if (code == 0 && engine.localKeyRecord == nullptr)  // no failure for a client's handshake, but here
+        code = Code::noSuchLabel;
+    if (code != 0)
+        engine.localKeyRecord = inUse;
+    return code;
 }
 
 int invalidateSession(SecureSocHandle&, SSLHandle& engine) {
@@ -33,31 +38,26 @@ int invalidateSession(SecureSocHandle&, SSLHandle& engine) {
     return ZVT_OK;
 }
 
-int updateKeys(SecureSocHandle& connection, SSLHandle& engine) {
-    return settleOutcome(connection, runEngine([&] { return engine.protocolManager->KeyUpdate(); }), &PendingEvent::handshakeState);
+// For an operation whose message was sealed by an earlier call.
+int sendRest(SecureSocHandle&, SSLHandle&) {
+    return 0;
 }
 
-// The caller is the only writer. A new handshake reads, too, and keeps other readers out without taking the lock a second time.
-class OnlyReader {
-public:
-    explicit OnlyReader(SecureSocHandle& connection) : d_connection(connection) {
-        const ZVTSSLSOCReadLocker reader(&connection);
-        ++d_connection.activeReaders;
-    }
-    ~OnlyReader() { --d_connection.activeReaders; }
-    OnlyReader(const OnlyReader&) = delete;
-    OnlyReader& operator=(const OnlyReader&) = delete;
+bool isRenegotiating(const SSLHandle& engine) {
+    return engine.state > state_Connect;
+}
 
-private:
-    SecureSocHandle& d_connection;
-};
+int continueRenegotiation(SecureSocHandle&, SSLHandle& engine) {
+    return isRenegotiating(engine) ? engine.protocolManager->ReHandshake() : 0;
+}
 
 int renegotiate(SecureSocHandle& connection, SSLHandle& engine) {
     if (isTLS13(engine))
-        return updateKeys(connection, engine);
-    const OnlyReader reader(connection);
+        return engine.protocolManager->KeyUpdate();
+    if (isRenegotiating(engine))
+        return continueRenegotiation(connection, engine);
     engine.session->newSession = false;
-    return settleOutcome(connection, runEngine([&] { return engine.protocolManager->ReHandshake(); }), &PendingEvent::handshakeState);
+    return engine.protocolManager->ReHandshake();
 }
 
 int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
@@ -66,29 +66,23 @@ int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
 }
 
 int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
-    if (isTLS13(engine))
-        return updateKeys(connection, engine);
-    const OnlyReader reader(connection);
+    if (isTLS13(engine) || isRenegotiating(engine))
+        return renegotiate(connection, engine);
     forgetSession(connection, engine);
     engine.session->sessionId.clear();
     engine.session->rehash();
     engine.session->newSession = true;
-    return settleOutcome(connection, runEngine([&] { return engine.protocolManager->ReHandshake(); }), &PendingEvent::handshakeState);
+    return engine.protocolManager->ReHandshake();
 }
 
-int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
-    const int code = runEngine([&] { return engine.protocolManager->Close(); });
-    if (code == Code::wantWrite && connection.environment->useIoEventsHandshake)
-        return settleOutcome(connection, code, &PendingEvent::handshakeState);  // the alert is still to go
-    if (code == 0 || code == Code::wouldBlock || code == Code::wantRead || code == Code::wantWrite)
-        engine.closedForSending = true;
-    return old2newerr(code);
+int shutDown(SecureSocHandle&, SSLHandle& engine) {
+    return engine.protocolManager->Close();
 }
 
 int sendTicket(SecureSocHandle& connection, SSLHandle& engine) {
     if (!engine.isServer || !connection.environment->newSessionTicketEnable || !isTLS13(engine))
         return ZVT_INVALID_STATE;
-    return settleOutcome(connection, runEngine([&] { return engine.protocolManager->SendTicket(); }), &PendingEvent::postHandshakeState);
+    return engine.protocolManager->SendTicket();
 }
 
 int requestCertificate(SecureSocHandle& connection, SSLHandle& engine) {
@@ -99,7 +93,7 @@ int requestCertificate(SecureSocHandle& connection, SSLHandle& engine) {
     connection.postHandshakeCertRequestActive = true;
     const int code = runEngine([&] { return engine.protocolManager->SendPostHskCertificateRequest(); });
     connection.postHandshakeCertRequestActive = false;
-    return settleOutcome(connection, code, &PendingEvent::postHandshakeState);
+    return code;
 }
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
@@ -107,61 +101,67 @@ int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
     return connection.context->sidCacheManager->Find(sought, false, false) ? ZVT_OK : ZVT_INVALID_SESSION;
 }
 
+// Both functions answer an internal or a public code.
 struct Operation {
     int id;
     int (*run)(SecureSocHandle&, SSLHandle&);
-    int onSSLv2;  // what SSLv2 answers; 0: it can do this too
+    int (*resume)(SecureSocHandle&, SSLHandle&);  // takes the place of `run` after an interruption; null: the operation sends nothing
+    int onSSLv2;                                  // what SSLv2 answers; 0: it can do this too
 };
 
 constexpr Operation operations[] = {
-    {ZVT_SOC_USE_SECOND_KEY, useSecondKey, 0},
-    {ZVT_SOC_INVALIDATE_SESSION, invalidateSession, 0},
-    {ZVT_SOC_RENEGOTIATE, renegotiate, ZVT_ERROR_NOT_SSLV3},
-    {ZVT_SOC_FORGET_SESSION, forgetSession, 0},
-    {ZVT_SOC_SHUTDOWN, shutDown, ZVT_ERROR_NOT_SSLV3},
-    {ZVT_SOC_RENEGOTIATE_NEW, renegotiateNew, ZVT_ERROR_NOT_SSLV3},
-    {ZVT_SOC_SEND_TICKET, sendTicket, ZVT_INVALID_STATE},
-    {ZVT_SOC_REQUEST_CERTIFICATE, requestCertificate, ZVT_INVALID_STATE},
-    {ZVT_SOC_IS_SESSION_CACHED, isSessionCached, 0},
+    {ZVT_SOC_USE_SECOND_KEY, useSecondKey, nullptr, 0},
+    {ZVT_SOC_INVALIDATE_SESSION, invalidateSession, nullptr, 0},
+    {ZVT_SOC_RENEGOTIATE, renegotiate, continueRenegotiation, ZVT_ERROR_NOT_SSLV3},
+    {ZVT_SOC_FORGET_SESSION, forgetSession, nullptr, 0},
+    {ZVT_SOC_SHUTDOWN, shutDown, shutDown, ZVT_ERROR_NOT_SSLV3},
+    {ZVT_SOC_RENEGOTIATE_NEW, renegotiateNew, continueRenegotiation, ZVT_ERROR_NOT_SSLV3},
+    {ZVT_SOC_SEND_TICKET, sendTicket, sendRest, ZVT_INVALID_STATE},
+    {ZVT_SOC_REQUEST_CERTIFICATE, requestCertificate, sendRest, ZVT_INVALID_STATE},
+    {ZVT_SOC_IS_SESSION_CACHED, isSessionCached, nullptr, 0},
 };
 
-// What an event has interrupted goes first. Answers nothing when the operation itself is due.
-std::optional<int> resumeInterrupted(SecureSocHandle& connection) {
-    ZVTSSLSOCLocker locker(&connection);
-    switch (connection.state) {
-        case ConnectionState::wantValidate:
-        case ConnectionState::wantHandshake:
-            return continueHandshake(connection);
-        case ConnectionState::wantRead:
-        case ConnectionState::wantWrite:
-            if (connection.environment->useIoEventsHandshake)
-                continueHandshake(connection);
-            return std::nullopt;
-        case ConnectionState::wantReadLater:
-        case ConnectionState::wantWriteLater:
-            if (connection.environment->useIoEvents)
-                return continuePostHandshake(connection);
-            return std::nullopt;
-        default:
-            return std::nullopt;
-    }
+// An operation that sends is done when the transport has its bytes. Until then the engine remembers it, so that a repeated call begins no second
+// one, whoever has finished the first meanwhile.
+int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operation& operation) {
+    const bool isRepeated = engine.interruptedOperation == operation.id;
+    int code = runEngine([&] {
+        const int result = (isRepeated ? operation.resume : operation.run)(connection, engine);
+        return result != 0 ? result : sendQueued(engine, isTLS13(engine) ? Waiting::never : Waiting::asSet);
+    });
+    if (code == Code::wantWrite || code == Code::wouldBlock)
+        code = blockedWriteCode(connection);
+    if (isInterruption(code) || old2newerr(code) == ZVT_ERROR_IO)
+        engine.interruptedOperation = operation.id;
+    else if (isRepeated || code == 0)
+        engine.interruptedOperation = 0;
+    if (code == Code::Engine::peerClosed && connection.sslHandle.get() == &engine)
+        connection.sslHandle.reset();  // as after a read: a later one would wait for a closing alert that has been taken
+    return code;
 }
 
-int runOperation(SecureSocHandle& connection, int id) {
-    // Locked once: a lock taken twice would stay closed during socket calls, and readers would wait for a blocked writer.
-    ZVTSSLSOCWriteLocker locker(&connection);
-    if (connection.state != ConnectionState::running)
-        return ZVT_INVALID_STATE;
-    const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
-    if (!engine)
-        return ZVT_INVALID_STATE;
-    if (engine->closedForSending)
-        return ZVT_ERROR_SSL_CLOSED;
-    for (const Operation& operation : operations) {
-        if (operation.id == id)
-            return operation.onSSLv2 != 0 && isSSLv2(*engine) ? operation.onSSLv2 : operation.run(connection, *engine);
+// The caller holds the lock, and takes the writer's place without taking the lock again: one that is taken twice stays closed during socket
+// calls, and readers would wait for a blocked writer.
+class OnlyWriter {
+public:
+    explicit OnlyWriter(SecureSocHandle& connection) : d_connection(connection) {
+        const ZVTSSLSOCWriteLocker writer(&connection);
+        ++d_connection.activeWriters;
     }
-    return ZVT_MISC_INVALID_ID;
+    ~OnlyWriter() { --d_connection.activeWriters; }
+    OnlyWriter(const OnlyWriter&) = delete;
+    OnlyWriter& operator=(const OnlyWriter&) = delete;
+
+private:
+    SecureSocHandle& d_connection;
+};
+
+// A handshake that an event has interrupted goes first. Answers a public code, 0 when the way is free.
+int finishPendingHandshake(SecureSocHandle& connection) {
+    const bool waitsForSocket = connection.state == ConnectionState::wantRead || connection.state == ConnectionState::wantWrite;
+    if (!isHandshakePending(connection) || (waitsForSocket && !connection.environment->useIoEventsHandshake))
+        return connection.state == ConnectionState::running ? ZVT_OK : ZVT_INVALID_STATE;
+    return continueHandshake(connection);
 }
 
 // The certificate of the connection's key label, checked as a peer would.
@@ -192,28 +192,22 @@ int validateOwnCertificate(SecureSocHandle& connection) {
 
 }  // namespace
 
-int continuePostHandshake(SecureSocHandle& connection) {
-    traceMessage("IO Event continue");
+int runOperation(SecureSocHandle& connection, int id) {
+    const bool isRepeated = id != 0 && connection.sslHandle && connection.sslHandle->interruptedOperation == id;
+    if (const int code = isRepeated ? ZVT_OK : finishPendingHandshake(connection); code != 0)
+        return code;
+    const OnlyWriter writer(connection);
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     if (!engine)
         return ZVT_INVALID_STATE;
-
-    if (connection.state == ConnectionState::wantWriteLater) {
-        ZVTSSLSOCWriteLocker locker(&connection);
-        int code = runEngine([&] { return isTLS13(*engine) ? engine->protocolManager->Send(nullptr, 0) : 0; });
-        if (code == Code::wouldBlock)
-            code = Code::wantWrite;  // still blocked
-        return settleOutcome(connection, std::min(code, 0), &PendingEvent::postHandshakeState);
-    }
-    ZVTSSLSOCReadLocker locker(&connection);
-    const int code = runEngine([&] {
-        std::uint8_t scratch;
-        // What the peer has sent is taken in, if nothing waits already. How that ends shows at the next read.
-        if (isTLS13(*engine) && engine->protocolManager->Peek(nullptr, 0) == 0)
-            engine->protocolManager->Peek(&scratch, 1);
-        return 0;
-    });
-    return settleOutcome(connection, code, &PendingEvent::postHandshakeState);
+    if (engine->closedForSending && !(isRepeated && id == ZVT_SOC_SHUTDOWN))
+        return ZVT_ERROR_SSL_CLOSED;
+    const Operation* const operation = std::ranges::find(operations, id, &Operation::id);
+    if (operation == std::end(operations))
+        return ZVT_MISC_INVALID_ID;
+    if (operation->onSSLv2 != 0 && isSSLv2(*engine))
+        return operation->onSSLv2;
+    return old2newerr(operation->resume != nullptr ? runToTransport(connection, *engine, *operation) : operation->run(connection, *engine));
 }
 
 int zvt_secure_soc_misc(void* soc, int operation) {
@@ -230,7 +224,7 @@ int zvt_secure_soc_misc(void* soc, int operation) {
         if (operation == ZVT_SOC_VALIDATE_OWN_CERT)
             return validateOwnCertificate(*connection);
 
-        const std::optional<int> resumed = resumeInterrupted(*connection);
-        return resumed ? *resumed : runOperation(*connection, operation);
+        const ZVTSSLSOCLocker locker(connection.get());
+        return runOperation(*connection, operation);
     });
 }

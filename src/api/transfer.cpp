@@ -1,10 +1,14 @@
 #include <algorithm>
 #include <cstring>
+#include <optional>
+#include <type_traits>
 
 #include "api/connectioncalls.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
+#include "record/readingturn.h"
+#include "record/sending.h"
 #include "state/environment.h"
 #include "state/registry.h"
 #include "state/states.h"
@@ -41,11 +45,9 @@ int settleTransfer(SecureSocHandle& connection, const std::shared_ptr<SSLHandle>
     if (transfer.moved >= 0)
         return transfer.moved > 0 ? ZVT_OK : transfer.whenNone;
 
-    const int code = old2newerr(transfer.moved);
-    constexpr int waits[] = {Code::wouldBlock, Code::badBufferSize, Code::wantRead,
-                             Code::wantWrite,  Code::wantValidate,  Code::wantHandshake};  // nothing is lost: the call can be made again
+    const int code = old2newerr(preferWriteEvent(*engine, transfer.moved));
     const bool mayGoOn = code == ZVT_ERROR_IO && !connection.environment->ccEnforceRip;
-    if (std::ranges::find(waits, transfer.moved) == std::end(waits) && !mayGoOn)
+    if (!isInterruption(transfer.moved) && transfer.moved != Code::badBufferSize && !mayGoOn)
         dropEngine(connection, engine);
     return code;
 }
@@ -69,13 +71,16 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             Locker locker(connection.get());
             // A failure on another thread can take the engine from the connection while this one waits for the socket.
             const std::shared_ptr<SSLHandle> engine = connection->sslHandle;
-            if (!engine)
+            std::optional<ReadingTurn> turn;
+            if (engine && std::is_same_v<Locker, ZVTSSLSOCReadLocker>)
+                turn.emplace(*engine);
+            if (!engine || connection->sslHandle != engine)
                 return ZVT_INVALID_STATE;
             try {
                 return settleTransfer(*connection, engine, work(*engine), *count);
             } catch (const ZVTSSLIOEventException& event) {
                 event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-                return event.getPublicCode();
+                return old2newerr(preferWriteEvent(*engine, event.getCode()));
             } catch (...) {
                 dropEngine(*connection, engine);
                 return old2newerr(caughtToInternalCode());
@@ -146,7 +151,10 @@ int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written
     return transferData<ZVTSSLSOCWriteLocker>("zvt_secure_soc_write", soc, length, badBuffer, written, [&](SSLHandle& engine) -> Transfer {
         if (engine.closedForSending && length != 0)
             return {.refused = ZVT_ERROR_SSL_CLOSED};
+        if (engine.hasWriteFailed)
+            return {.refused = ZVT_INVALID_STATE};
         const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
+        engine.hasWriteFailed = sent < 0 && old2newerr(sent) == ZVT_ERROR_IO;
         return {.moved = sent, .whenNone = length != 0 ? ZVT_ERROR_IO : ZVT_OK};
     });
 }

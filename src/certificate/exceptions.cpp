@@ -22,6 +22,7 @@ constexpr Mapping mappings[] = {
     {Code::Engine::unsupportedCertificate, Code::Engine::noCiphers, itself},
     {Code::cryptoFailed, Code::cryptoFailed, itself},
     {Code::outOfDate, Code::outOfDate, itself},
+    {Code::wrongState, Code::wrongState, itself},
     {Code::badPeer, Code::badPeer, itself},
     {Code::badCertificate, Code::badCertificate, itself},
     {1, 1, itself},

@@ -57,6 +57,7 @@ int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) 
     connection.lastAlertLevel = alertLevel;
     connection.lastAlertDescription = description;
     const std::uint8_t body[] = {alertLevel, description};
+    shp->closedForSending |= description == Alert::closeNotify;
     if (alertLevel != Alert::fatal)
         return SSL_Write(body, sizeof body, ContentType::alert);
     shp->hasFailed = true;

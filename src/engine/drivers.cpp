@@ -4,6 +4,7 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
+#include "engine/events.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
 #include "record/flight.h"
@@ -11,17 +12,6 @@
 #include "state/states.h"
 
 namespace {
-
-// An event ends the call with its code; everything else goes on to the export.
-template <class Work>
-int answerEvents(Work&& work) {
-    try {
-        return work();
-    } catch (const ZVTSSLIOEventException& event) {
-        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-        return event.getCode();
-    }
-}
 
 int refuse(const char* reason) {
     traceMessage(reason, ZVTTraceMask::failure);

@@ -4,7 +4,7 @@
 //   resumed   server -> ChangeCipherSpec, Finished     client -> ChangeCipherSpec, Finished
 //
 // Each side sends its ChangeCipherSpec before it reads the peer's: that is when the keys of both directions are made. The side that is second
-// sends its Finished once the peer's is good.
+// sends its Finished once the peer's is good. In a renegotiation its ChangeCipherSpec waits as long: no application data may come between the two.
 
 #include <array>
 
@@ -38,6 +38,18 @@ bool isNextProtocolDue(const SSLHandle& shp) {
     return !shp.isServer && shp.npnReplyReceived && !shp.renegotiating;
 }
 
+bool isKeyChangeDeferred(const SSLHandle& shp) {
+    return shp.renegotiating && !sendsFirstFinished(shp);
+}
+
+// The message is sealed under the old keys. It waits in the queue for this side's Finished.
+void changeWriteKeys(SSLV3Protocol& protocol) {
+    const std::uint8_t one = 1;
+    sealRecord(*protocol.shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
+    if (const int result = protocol.UpdateWriteKey(); result != 0)
+        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "write keys could not be used");
+}
+
 void cacheSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     const bool hasTicket = shp.isServer ? session.ticketSession : !session.ticket.empty();
@@ -55,12 +67,8 @@ int SSLV3Protocol::SendChangeCipherSpec() {
     if (const int result = MakeReadWriteKeys(); result != 0)
         throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "keys could not be made");
 
-    // Sealed under the old keys. It waits in the queue for this side's Finished.
-    const std::uint8_t one = 1;
-    sealRecord(*shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
-    if (const int result = UpdateWriteKey(); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "write keys could not be used");
-
+    if (!isKeyChangeDeferred(*shp))
+        changeWriteKeys(*this);
     if (!sendsFirstFinished(*shp))
         return 0;
     if (isNextProtocolDue(*shp)) {
@@ -132,6 +140,8 @@ int SSLV3Protocol::RcvFinished() {
         shp->handshakeBuffer.append(shp->postFinishedMessages);
         shp->postFinishedMessages.clear();
     }
+    if (isKeyChangeDeferred(*shp))
+        changeWriteKeys(*this);
     ChangeState(state_Connect);
     cacheSession(*shp);
     if (nextProtocolDue) {

@@ -4,8 +4,11 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "engine/alerts.h"
+#include "engine/events.h"
 #include "engine/protocol.h"
 #include "engine/protocolmanager.h"
+#include "record/readingturn.h"
+#include "record/sending.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/states.h"
@@ -60,6 +63,8 @@ int answerHelloRequest(SSLV3Protocol& protocol) {
     const EnvironmentHandle& environment = *shp.connection->environment;
     traceMessage("renegotiation request from Server.");
     shp.recordLength = 0;
+    if (shp.closedForSending || shp.state != state_Connect)  // another thread may have begun one while this message came in
+        return 0;
 
     bool accepted = false;
     if (environment.allowOnlyExtendedRenegotiation) {
@@ -89,6 +94,8 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
     SSLHandle& shp = *protocol.shp;
     const EnvironmentHandle& environment = *shp.connection->environment;
     traceMessage("renegotiation request.");
+    if (shp.closedForSending)
+        throwError<ZVTSSLException>(Code::Engine::badMessage, "Renegotiation after the closing alert.");
     callCipherReset(shp);
 
     if (environment.allowOnlyExtendedRenegotiation) {
@@ -122,30 +129,38 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
     return result;
 }
 
+int driveHandshake(SSLV3Protocol& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    int result = 0;
+    if (shp.state != state_Connect && ReadingTurn::isFree(shp)) {
+        const ReadingTurn turn(shp);
+        result = answerEvents([&] { return shp.state > state_Connect ? protocol.Receive() : protocol.Handshake(); });
+    }
+    if (result >= 0 && shp.state == state_Connect)
+        return 0;
+    return preferWriteEvent(shp, result < 0 ? result : Code::wantRead);
+}
+
 int SSLV3Protocol::SendHelloRequest() {
     constexpr std::uint8_t message[] = {0, 0, 0, 0};
-    if (WriteHskMsg(message, sizeof message) != sizeof message) {
-        traceMessage("SendHelloRequest bad return", ZVTTraceMask::failure);
-        return Code::Engine::badPeer;
-    }
-    shp->lastSentType = 0;
-    return 0;
+    shp->lastSentType = 0;  // the answer may be taken in by another thread before the socket call returns
+    const int result = WriteHskMsg(message, sizeof message);
+    if (result == sizeof message)
+        return 0;
+    if (result == Code::wouldBlock)
+        return result;
+    traceMessage("SendHelloRequest bad return", ZVTTraceMask::failure);
+    return Code::Engine::badPeer;
 }
 
 int SSLV3Protocol::ReHandshake() {
-    const int waiting = shp->connection->state;
-    if (shp->isUsingNonBlockingHandshakes() && (waiting == ConnectionState::wantRead || waiting == ConnectionState::wantWrite))
-        return Handshake();  // one is under way already
-    try {
-        if (shp->isServer)
-            return SendHelloRequest();
-        shp->Reset();
-        ChangeState(state_Negotiate);
-        shp->renegotiating = true;
-        SendClientHello(false);
-        return Receive();
-    } catch (const ZVTSSLIOEventException& event) {
-        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-        return event.getCode();
-    }
+    if (shp->state > state_Connect)  // the one that is under way serves
+        return shp->isServer ? 0 : driveHandshake(*this);
+    if (shp->isServer)
+        return answerEvents([&] { return SendHelloRequest(); });
+    shp->Reset();
+    ChangeState(state_Negotiate);
+    shp->renegotiating = true;
+    const int result = SendClientHello(false);
+    return result < 0 ? result : driveHandshake(*this);
 }

@@ -7,6 +7,10 @@ class SSLV3Protocol;
 int answerHelloRequest(SSLV3Protocol& protocol);        // client
 int answerRenegotiationHello(SSLV3Protocol& protocol);  // server
 
+// Goes on with the running handshake for a call that is no read. 0 once none is running; -150 also when reads have to do the work, because one is
+// inside or application data stand in the way.
+int driveHandshake(SSLV3Protocol& protocol);
+
 // False while a renegotiation has put another certificate into the session, of a chain or a resumed session, and the peer has not yet proved that
 // it is its own. Until then nothing may be taken or reported in that name.
 bool isPeerProven(const SSLHandle& shp);

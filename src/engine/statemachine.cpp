@@ -335,6 +335,7 @@ void SSLV3Protocol::ChangeState(std::uint32_t requested) {
         shp->state = static_cast<std::uint32_t>(next);
     else
         traceMessage([&](std::ostream& out) { out << stateNames[shp->state] << ": illegal new state"; }, ZVTTraceMask::failure);
+    shp->hasRenegotiated |= shp->state > state_Connect;
 }
 
 int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {

@@ -6,9 +6,13 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "engine/alerts.h"
+#include "engine/events.h"
 #include "engine/protocol.h"
+#include "engine/renegotiation.h"
 #include "record/codes.h"
 #include "record/idlerun.h"
+#include "record/readingturn.h"
+#include "record/sending.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/frame.h"
@@ -83,6 +87,43 @@ void sendAlertFor(SSLV3Protocol& protocol, const ZVTException& exception) {
     }
 }
 
+// A read sends what nobody else may be there to send: a flight that met a full socket, and data whose handshake an earlier read has completed.
+int sendBeforeReading(SSLHandle& shp) {
+    if (shp.state == state_Connect && !shp.pendingData.empty()) {
+        sealKeptData(shp);
+        shp.output.isAwaited = true;
+    }
+    const int result = sendAwaited(shp);
+    return result == 0 ? Code::Engine::peerClosed : std::min(result, 0);
+}
+
+// 0 once the handshake that holds data back is over, and they stand in the queue.
+int releaseKeptData(SSLV3Protocol& protocol) {
+    const int code = driveHandshake(protocol);
+    if (code == 0)
+        sealKeptData(*protocol.shp);
+    return code;
+}
+
+bool isEvent(int code) {
+    return code == Code::wantRead || code == Code::wantWrite || code == Code::wantValidate || code == Code::wantHandshake;
+}
+
+// Where handshakes do not block, data wait for the end of the one that is running.
+int sendBehindHandshake(SSLV3Protocol& protocol, const std::uint8_t* data, int length) {
+    SSLHandle& shp = *protocol.shp;
+    if (length != 0) {
+        shp.pendingData.emplace_back(static_cast<unsigned>(length), data);
+        oweWriteLength(shp, static_cast<std::uint32_t>(length));
+    }
+    // Beside a reader the writer must not wait for input: the reader takes it.
+    const bool asksForWrite = length != 0 || !ReadingTurn::isFree(shp);
+    if (const int code = releaseKeptData(protocol); code != 0)
+        return isEvent(code) && asksForWrite ? Code::wantWrite : code;
+    const int result = finishWrite(shp, Waiting::asSet);
+    return result < 0 || length == 0 ? result : length;
+}
+
 }  // namespace
 
 int SSLV3Protocol::Receive() {
@@ -93,9 +134,9 @@ int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
     if (shp->hasFailed)
         return Code::wrongState;
-    if (shp->state == state_Connect && shp->isUsingNonBlockingHandshakes() && !shp->pendingData.empty())
-        return Code::wantWrite;  // data of the application waits to be sent first
     try {
+        if (const int code = sendBeforeReading(*shp); code != 0)
+            return code;
         const int result = receiveRecords(*this, buffer, length);
         if (result == Code::Engine::otherVersion && !shp->hasFailed)
             SendAlert(Alert::fatal, Alert::protocolVersion);
@@ -114,58 +155,31 @@ int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
 }
 
 int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
-    const EnvironmentHandle& environment = *shp->connection->environment;
-    const bool connected = shp->state >= state_Connect && !shp->hasFailed;
-    if (!environment.useIoEvents) {
-        if (!connected)
-            return Code::wrongState;
-        return length == 0 ? Code::badBufferSize : SSL_Write(data, length, ContentType::applicationData);
-    }
-    if (length > static_cast<int>(shp->maxRecordPlaintext))
+    const bool hasEvents = isUsingIoEvents(*shp->connection);
+    if (hasEvents && length > static_cast<int>(shp->maxRecordPlaintext))
         return Code::badBufferSize;
-
-    if (environment.useIoEventsHandshake && shp->state != state_Connect && !shp->hasFailed) {
-        // A handshake is under way: keep the data and drive the handshake on.
-        if (length != 0) {
-            shp->pendingData.emplace_back(static_cast<unsigned>(length), data);
-            shp->pendingWriteLength = static_cast<std::uint32_t>(length);
-        }
-        shp->connection->state = shp->output.writeBlocked() ? ConnectionState::wantWrite : ConnectionState::wantRead;
-        const int result = Handshake();
-        return result < 0 || length == 0 ? result : Code::wantWrite;
-    }
-    if (!connected)
+    if (shp->hasFailed)
         return Code::wrongState;
-
-    // In this order: sealed records, data kept back, new data. Whatever blocks throws the want-write event.
-    if (shp->output.writeBlocked()) {
-        if (const int result = writeBlockedFragments(*shp); result <= 0)
-            return result;
-    }
-    while (!shp->pendingData.empty()) {
-        const ZVTFastBuffer kept = std::move(shp->pendingData.front());
-        shp->pendingData.erase(shp->pendingData.begin());
-        if (const int result = SSL_Write(kept.getValue(), static_cast<int>(kept.getLength()), ContentType::applicationData); result <= 0)
-            return result;
-    }
-    if (length == 0) {  // finishes an earlier write that was blocked
-        const auto written = static_cast<int>(std::exchange(shp->pendingWriteLength, 0));
-        return written != 0 ? written : Code::badBufferSize;
-    }
-    shp->pendingWriteLength = static_cast<std::uint32_t>(length);
-    const int result = SSL_Write(data, length, ContentType::applicationData);
-    shp->pendingWriteLength = 0;
-    return result;
+    const bool isConnected = shp->state >= state_Connect;
+    const bool isHeldUp = !isConnected || !shp->pendingData.empty() || (shp->state > state_Connect && length != 0);
+    if (isHeldUp && shp->isUsingNonBlockingHandshakes())
+        return sendBehindHandshake(*this, data, length);
+    if (!isConnected)
+        return Code::wrongState;
+    if (length != 0)
+        return SSL_Write(data, length, ContentType::applicationData);
+    const bool isAnythingOpen = hasEvents && (shp->pendingWriteLength != 0 || shp->output.writeBlocked());
+    return isAnythingOpen ? finishWrite(*shp, Waiting::asSet) : Code::badBufferSize;
 }
 
 int SSLV3Protocol::Close() {
     if (shp->version.major != 3)
         return 0;
-    try {
-        const int result = SendAlert(Alert::warning, Alert::closeNotify);
-        return result > 0 ? 0 : result;
-    } catch (const ZVTSSLIOEventException& event) {
-        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-        return event.getCode();
+    if (!shp->pendingData.empty()) {
+        if (const int code = releaseKeptData(*this); code != 0)
+            return code;
     }
+    if (shp->closedForSending)  // an earlier call was blocked: the alert stands in the queue
+        return 0;
+    return std::min(answerEvents([&] { return SendAlert(Alert::warning, Alert::closeNotify); }), 0);
 }

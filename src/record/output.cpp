@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::size_t sparesKept = 2;
 constexpr unsigned largestWrite = 32768;
+constexpr int timeIsUp = -1;  // of moveSocketBytes; as a code it would mean something else
 
 void traceRecord(ZVTASNCBuffer record) {
     traceMessage([&](std::ostream& out) {
@@ -60,7 +61,10 @@ ZVTFastBuffer OutputQueue::takeSpare() {
 }
 
 int OutputQueue::drain(SecureSocHandle& connection) {
-    return drainQueue(*this, connection, Waiting::asSet);
+    const int result = drainQueue(*this, connection, Waiting::asSet);
+    if (result == Code::wouldBlock && isUsingIoEvents(connection))
+        throw ZVTSSLIOWantWriteEventException();
+    return result;
 }
 
 int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting) {
@@ -81,11 +85,8 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
         joinShortRecords(queue);
         ZVTFastBuffer& record = records.front();  // others only append, so it stays where it is
         const int result = moveSocketBytes(connection, SocketDirection::write, record.getValue(), record.getLength(), queue.writeBufOffset, waiting);
-        if (result <= 0) {
-            if (result == Code::wouldBlock && isUsingIoEvents(connection))
-                throw ZVTSSLIOWantWriteEventException();
-            return result;
-        }
+        if (result <= 0)
+            return result == timeIsUp ? Code::Engine::ioFailed : result;
         queue.writeBufOffset = 0;
         recycle(std::move(record));
         if (records.size() == 1)
@@ -93,6 +94,7 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
         else
             records.pop_front();
     }
+    queue.isAwaited = false;
     return 1;
 }
 

@@ -10,6 +10,7 @@
 #include "record/keys.h"
 #include "record/limits.h"
 #include "record/protection.h"
+#include "record/sending.h"
 #include "record/socketio.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -66,36 +67,25 @@ std::uint32_t sealNext(SSLHandle& shp, ZVTASNCBuffer rest, std::uint8_t type, Pr
     return done + count;
 }
 
-// `isMoreComing`: this side goes on before it needs an answer, so the record waits in the queue for the next one.
-int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
-    if (shp.isQueueingHandshakeFlight() && (type != ContentType::applicationData || shp.renegotiating))
-        return shp.handshakeFlight->isReadyToSend() ? shp.handshakeFlight->send() : 1;
-    return isMoreComing ? 1 : shp.output.drain(*shp.connection);
+RecordSealer makeDataSealer(SSLHandle& shp) {
+    return [&shp](ZVTASNCBuffer rest, bool isFirst) {
+        constexpr std::uint8_t type = ContentType::applicationData;
+        return sealNext(shp, rest, type, isFirst ? chooseProtection(shp, rest.getLength(), type) : Protection::none);
+    };
 }
 
-// Without I/O events the application repeats an interrupted write. What was sealed then is not sealed again, and a long write never stands
-// whole in memory.
-int writeDataInSteps(SSLHandle& shp, ZVTASNCBuffer data) {
-    waitForWriter(shp);
-    std::uint32_t position = 0;
-    if (shp.sealedWriteLength != 0) {
-        const int result = shp.output.drain(*shp.connection);
-        if (result <= 0)
-            return result;
-        position = std::min(shp.sealedWriteLength, data.getLength());
-        shp.sealedWriteLength -= position;
+// `isMoreComing`: this side goes on before it needs an answer, so the record waits in the queue for the next one.
+int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
+    if (shp.hasRenegotiated && type == ContentType::handshake) {
+        // Data flow beside a renegotiation, so a full socket must not stop the call that runs it.
+        if (isMoreComing)
+            return 1;
+        shp.output.isAwaited = shp.output.writeBlocked();
+        return sendAwaited(shp);
     }
-    Protection protection = position == 0 ? chooseProtection(shp, data.getLength(), ContentType::applicationData) : Protection::none;
-    while (position < data.getLength()) {
-        position += sealNext(shp, data.sub(position, data.getLength() - position), ContentType::applicationData, protection);
-        protection = Protection::none;
-        const int result = deliver(shp, ContentType::applicationData, false);
-        if (result <= 0) {
-            shp.sealedWriteLength = position;
-            return result;
-        }
-    }
-    return static_cast<int>(data.getLength());
+    if (shp.isQueueingHandshakeFlight() && type != ContentType::applicationData)
+        return shp.handshakeFlight->isReadyToSend() ? shp.handshakeFlight->send() : 1;
+    return isMoreComing ? 1 : shp.output.drain(*shp.connection);
 }
 
 int writeAtOnce(SSLHandle& shp, ZVTASNCBuffer data, std::uint8_t type, bool isMoreComing) {
@@ -120,6 +110,8 @@ bool endsFlight(std::uint8_t messageType) {
 }  // namespace
 
 void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type) {
+    if (shp.closedForSending && (type == ContentType::handshake || type == ContentType::changeCipherSpec))
+        return;  // a handshake that the closing alert has overtaken is only read to its end
     Direction& direction = shp.write;
     ZVTBuffer compressed;
     if (direction.compression != 0) {
@@ -150,8 +142,8 @@ int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_
     if (length < 0)
         return 0;
     const ZVTASNCBuffer data(bytes, static_cast<unsigned>(length));
-    if (type == ContentType::applicationData && length != 0 && !isUsingIoEvents(*shp.connection))
-        return writeDataInSteps(shp, data);
+    if (type == ContentType::applicationData && length != 0)
+        return writeData(shp, data, Waiting::asSet, makeDataSealer(shp));
     return writeAtOnce(shp, data, type, type == ContentType::changeCipherSpec);  // Finished follows, sooner or later
 }
 
@@ -178,4 +170,14 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
 
 int writeBlockedFragments(SSLHandle& shp) {
     return shp.output.drain(*shp.connection);
+}
+
+int sendAwaited(SSLHandle& shp) {
+    const int result = shp.output.isAwaited ? drainQueue(shp.output, *shp.connection, Waiting::asSet) : 1;
+    return result == Code::wouldBlock ? 1 : result;
+}
+
+void sealKeptData(SSLHandle& shp) {
+    for (const ZVTFastBuffer& kept : std::exchange(shp.pendingData, {}))
+        sealAll(kept, makeDataSealer(shp));
 }

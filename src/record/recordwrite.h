@@ -6,8 +6,8 @@
 //
 // All answer the length they were given once everything is sealed and, as far as it is due, sent; 0 when the peer closed; else a negative
 // code. When the socket would block, sealed bytes stay in the queue. With I/O events on, the want-write event is thrown after everything was
-// sealed: the step is complete, and the queue needs nothing but a later drain. With events off the answer is -30, and a repeated call with
-// the same application data goes on behind what was already sealed.
+// sealed: the step is complete, and the queue needs nothing but a later drain. With events off the answer is -30. Application data are
+// written as record/sending.h says, and the messages of a renegotiation answer as sendAwaited does.
 
 // Cuts the bytes into records of one type.
 int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_t type);
@@ -18,6 +18,12 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length);
 
 // Sends what is queued, the blocked record first.
 int writeBlockedFragments(SSLHandle& shp);
+
+// The same, if the peer waits for it. What a full socket leaves behind is no failure: the next read goes on with it.
+int sendAwaited(SSLHandle& shp);
+
+// Queues the application data that were kept back during a handshake.
+void sealKeptData(SSLHandle& shp);
 
 // Seals one record of at most getRecordPlaintextLimit bytes and queues it.
 void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type);

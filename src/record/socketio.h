@@ -41,7 +41,7 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
 // Fills the buffer. An interrupted call is repeated with the same arguments. Answers as above, and -150 in place of -30 when I/O events are on.
 int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting = Waiting::asSet);
 
-// OutputQueue::drain, with a choice.
+// OutputQueue::drain with a choice, and without an event: a blocked socket answers -30.
 int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting);
 
 // Waits up to a second for the socket. 0 while time remains, -1 after that.

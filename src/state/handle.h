@@ -6,6 +6,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -41,6 +42,7 @@ public:
     std::deque<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
     std::uint32_t writeBufOffset = 0;            // bytes of the first one already gone
     bool writerInside = false;
+    bool isAwaited = false;  // the peer cannot go on with a handshake before it has these records, so reads send them too
 
     void append(ZVTFastBuffer&& record);
     int drain(SecureSocHandle& connection);  // > 0 all sent, else what the socket answered; throws the want-write event when events are on
@@ -101,6 +103,7 @@ public:
     ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total
     bool closedForSending = false;           // this side sent its closing alert
     bool renegotiating = false;
+    bool hasRenegotiated = false;          // from the first renegotiation on; never cleared
     bool renegotiation_protected = false;  // the peer takes part in secure renegotiation
     bool renegotiationScsvReceived = false;
     ZVTBuffer clientVerifyData, serverVerifyData;  // the last Finished values, for renegotiation_info
@@ -125,7 +128,9 @@ public:
     // zvt_secure_soc_peek moves it back, so delivered plaintext stays where it is.
     std::uint8_t* recordData = nullptr;
     std::uint32_t recordLength = 0;
-    std::uint32_t readBufOffset = 0;  // bytes of an unfinished record already read; kept across want-read
+    std::uint32_t readBufOffset = 0;        // bytes of an unfinished record already read; kept across want-read
+    std::atomic<bool> readerInside{false};  // both belong to ReadingTurn
+    std::thread::id readerThread;
     std::shared_ptr<TLSV10HandshakeFlight> handshakeFlight;
 
     // Record protection
@@ -137,7 +142,9 @@ public:
     std::uint32_t maxRecordPlaintext = 15384;                        // most application bytes in one record
     std::unique_ptr<ZVTKRYDigestAlgorithm> md5Context, sha1Context;  // idle between two uses
     OutputQueue output;
-    std::uint32_t pendingWriteLength = 0;  // length of the last application write, answered by the zero-length write that finishes it
+    std::uint32_t pendingWriteLength = 0;  // of the writes that have answered an event; the write of length 0 that finishes them reports it
+    bool hasWriteFailed = false;           // nobody knows how much of that write the peer will get, so no other may follow it
+    int interruptedOperation = 0;          // the ZVT_SOC_ operation that has begun and not yet answered 0
 
     // Key exchange and extensions
     std::array<std::uint8_t, 32> clientRandom{}, serverRandom{};

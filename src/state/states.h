@@ -9,11 +9,10 @@ namespace EnvironmentState {
 constexpr std::int32_t opened = 0, initialised = 1, closePending = 2;
 }
 
-// The values of SecureSocHandle::state. From wantRead on, an operation waits to be taken up again.
+// The values of SecureSocHandle::state. From wantRead on, a handshake waits to be taken up again.
 namespace ConnectionState {
 constexpr std::int32_t opened = 1, running = 2;
 constexpr std::int32_t wantRead = 3, wantWrite = 4, wantValidate = 5, wantHandshake = 6;
-constexpr std::int32_t wantReadLater = 13, wantWriteLater = 14;  // in an exchange after the handshake
 }  // namespace ConnectionState
 
 // The values of SSLHandle::state. The last three are those of a renegotiation.

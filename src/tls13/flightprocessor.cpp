@@ -93,8 +93,8 @@ int tls13FlightProcessor::executePostHandshake() {
         const int result = run(true);
         d_runOpen = false;
         return result;
-    } catch (const ZVTException&) {  // an event leaves the run open
-        d_runOpen = false;
+    } catch (const ZVTException& failure) {
+        d_runOpen = failure.getError() == Code::ioFailed;  // the connection outlives a failed socket call, as it does an event
         throw;
     }
 }
@@ -279,5 +279,12 @@ void tls13FlightProcessor::send() {
     for (fill(); !d_outgoing.empty(); fill())
         records.queuedWrite(ContentType::handshake, cutRecord());
     d_lastType = 0;
-    records.flush();
+    if (!d_handshakeComplete) {
+        records.flush();
+    } else if (d_connection->isServer) {  // after the handshake a full socket must not stop the reading
+        records.flushAnswers();
+    } else {
+        d_connection->output.isAwaited = d_connection->output.writeBlocked();
+        records.tryFlush();
+    }
 }

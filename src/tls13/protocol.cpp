@@ -27,6 +27,20 @@ int answer(bool hasEvents, Work&& work) {
     }
 }
 
+// Where the answer is a count of bytes, a positive code has to travel on as an exception.
+int demandNoCount(int code) {
+    if (code > 0)
+        throwError<ZVTSSLException>(code);
+    return code;
+}
+
+template <class Work>
+int answerCount(bool hasEvents, Work&& work) {
+    int count = 0;
+    const int code = answer(hasEvents, [&] { return count = work(), 0; });
+    return code != 0 ? demandNoCount(code) : count;
+}
+
 }  // namespace
 
 std::shared_ptr<SSLProtocol> makeTLSV13Protocol(SSLHandle* handle, SSLProtocolManager* manager) {
@@ -40,12 +54,12 @@ int TLSV13Protocol::Receive(std::uint8_t* buffer, int length, bool peek) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, peek ? "TLSV13Protocol::Peek()" : "TLSV13Protocol::Receive()");
     if (length < 0)
         throwError<ZVTSSLException>(Code::badParameter, "rlen < 0");
-    const int result = answer(shp->connection->environment->useIoEvents, [&] { return d_processor->receive(buffer, length, peek); });
+    const int result = answerCount(shp->connection->environment->useIoEvents, [&] { return d_processor->receive(buffer, length, peek); });
     if (result != Code::alertQueued && result != Code::alertEnded)
         return result;
     if (result == Code::alertQueued)  // the reason for the alert tells more than a socket that is gone
         answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
-    return d_processor->getAlertProcessor()->getError();
+    return demandNoCount(d_processor->getAlertProcessor()->getError());
 }
 
 int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
@@ -53,7 +67,7 @@ int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
     const bool hasEvents = shp->connection->environment->useIoEvents;
     if (hasEvents && length > static_cast<int>(d_processor->getRecordProcessor()->getMaxFragmentLength()))
         return Code::badBufferSize;
-    return answer(hasEvents, [&] { return d_processor->send(data, length); });
+    return answerCount(hasEvents, [&] { return d_processor->send(data, length); });
 }
 
 // The manager keeps this object, which is still running.

@@ -6,7 +6,7 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
-#include "record/socketio.h"
+#include "record/sending.h"
 #include "state/connection.h"
 #include "tls13/alertprocessor.h"
 #include "tls13/flightprocessor.h"
@@ -82,46 +82,22 @@ int tls13ProtocolProcessor::handshake() {
 
 // ---- Application data on its way out ----
 
-// An application without I/O events repeats a write that was blocked. What was sealed then is not sealed again.
-void tls13ProtocolProcessor::sendInSteps(ZVTASNCBuffer data) {
-    waitForWriter(*d_connection);
-    d_recordProcessor->flush();
-    std::uint32_t& sealed = d_connection->sealedWriteLength;
-    sealed = std::min(sealed, data.getLength());
-    while (sealed < data.getLength()) {
-        const std::uint32_t count = std::min(data.getLength() - sealed, d_recordProcessor->getMaxFragmentLength());
-        d_recordProcessor->queuedWrite(ContentType::applicationData, data.sub(sealed, count));
-        sealed += count;
-        d_recordProcessor->flush();
-    }
-    sealed = 0;
-}
-
 int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
     demandHandshakeComplete("send not allowed during handshake");
-    const ZVTASNCBuffer content(data, static_cast<unsigned>(length));
-    if (!isUsingIoEvents(*d_connection->connection)) {
-        sendInSteps(content);
-        return length;
-    }
-    // From here on a blocked record belongs to the library: a write of length 0 finishes it and learns its length.
-    if (content.empty()) {
-        d_recordProcessor->flush();
-    } else {
-        d_connection->pendingWriteLength = content.getLength();
-        d_recordProcessor->write(ContentType::applicationData, content);
-    }
-    if (d_readEventPending) {
-        traceMessage("d_readEventPending", ZVTTraceMask::failure);
-        throw ZVTSSLIOWantReadEventException();
-    }
-    return static_cast<int>(std::exchange(d_connection->pendingWriteLength, 0));
+    if (length == 0)
+        return finishWrite(*d_connection, Waiting::never);
+    return writeData(*d_connection, {data, static_cast<unsigned>(length)}, Waiting::never, [this](ZVTASNCBuffer rest, bool) {
+        const std::uint32_t count = std::min(rest.getLength(), d_recordProcessor->getMaxFragmentLength());
+        d_recordProcessor->queuedWrite(ContentType::applicationData, rest.sub(0, count));
+        return count;
+    });
 }
 
 // ---- The rest ----
 
 void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
+    d_connection->closedForSending = true;
     try {
         if (!d_alertProcessor->isAlertSent())  // else an earlier call was blocked, and this one finishes it
             d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -60,7 +59,6 @@ public:
     std::shared_ptr<tls13FlightProcessor> d_flightProcessor;
     std::shared_ptr<tls13PQCCryptoProcessor> d_pqcCryptoProcessor;
 
-    std::atomic<bool> d_readEventPending{false};  // receiving may have to write; a send then answers want-read
     bool d_sendCCS = false;                       // send one dummy ChangeCipherSpec
 
     // Post-quantum mode, from a Certificate with two chains until its CertificateVerify. No key: the messages of that direction are plain.
@@ -71,7 +69,7 @@ public:
     // The operations of a connection. All but `handshake` throw -21 until the handshake is complete; what blocks throws its event, and the call
     // is repeated.
     int handshake();                                           // 0, or the code of the alert that ended it
-    int send(const std::uint8_t* data, int length);            // length 0 finishes a write that was blocked, and answers its length
+    int send(const std::uint8_t* data, int length);            // answers as record/sending.h says
     int receive(std::uint8_t* buffer, int length, bool peek);  // length 0 only tells what waits
     void close();
     void keyUpdate();
@@ -106,7 +104,6 @@ private:
     bool d_hasSentCCS = false;
 
     void demandHandshakeComplete(const char* refusal) const;
-    void sendInSteps(ZVTASNCBuffer data);
     void readApplicationData();
     void takeMessages();
     void takeMessage(std::unique_ptr<TLSV13Handshake> message);

@@ -28,31 +28,20 @@ int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek)
 
 void tls13ProtocolProcessor::readApplicationData() {
     demandHandshakeComplete("receive not allowed during handshake");
-    d_readEventPending = false;
     d_idleRun.end();
     if (d_alertProcessor->isAlertReceived())
         throwError<ZVTSSLException>(Code::alertEnded, "read closed", d_alertProcessor->getError());
-    // A message that is left half done makes the other direction tell the application to read.
-    struct Unfinished {
-        std::atomic<bool>& flag;
-        bool isWorking = false;
-        ~Unfinished() { flag = isWorking; }
-    } unfinished{d_readEventPending};
 
     try {
         while (d_undelivered.empty()) {
-            unfinished.isWorking = true;
             if (d_flightProcessor->isPostHandshakeRunOpen())
                 runPostHandshake();
             takeMessages();
-            unfinished.isWorking = false;
 
             noteIdleRecord();
             const tls13PlainRecord record = d_recordProcessor->read();
-            if (record.type == ContentType::alert) {
-                unfinished.isWorking = true;
+            if (record.type == ContentType::alert)
                 d_alertProcessor->decode(ZVTASNCBuffer(record));
-            }
             if (record.type == ContentType::handshake)
                 d_flightProcessor->addFragment(record);
             else if (record.type != ContentType::applicationData || d_flightProcessor->isMessagePending())

@@ -128,8 +128,9 @@ void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content)
 void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
     if (message.empty() || message[0] != HandshakeType::keyUpdate)
         throwUnexpected(Code::internal, "");
+    announceKeyUpdate();  // what the callback writes belongs in front of the message
     seal(ContentType::handshake, message);
-    keyUpdate(true);
+    renewKey(true);
 }
 
 void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t description) {
@@ -139,8 +140,6 @@ void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t des
 }
 
 void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {
-    if (type == ContentType::applicationData && !isUsingIoEvents(*d_connection->connection))
-        waitForWriter(*d_connection);
     queuedWrite(type, content);
     flush();
 }
@@ -171,6 +170,11 @@ void tls13RecordProcessor::flushAnswers() {
 // ---- Keys ----
 
 void tls13RecordProcessor::keyUpdate(bool write) {
+    announceKeyUpdate();
+    renewKey(write);
+}
+
+void tls13RecordProcessor::announceKeyUpdate() {
     SecureSocHandle& connection = *d_connection->connection;
     if (const auto callback = connection.settings.cipherSessionResetCallback) {
         try {
@@ -179,6 +183,9 @@ void tls13RecordProcessor::keyUpdate(bool write) {
             throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
         }
     }
+}
+
+void tls13RecordProcessor::renewKey(bool write) {
     (write ? d_writeKeyUpdateDue : d_readKeyUpdateDue) = false;
     d_owner->d_cryptoProcessor->keyUpdate(write);
 }

@@ -57,5 +57,7 @@ private:
     tls13PlainRecord readRecord();
     void open(tls13PlainRecord& record);
     [[noreturn]] void refuseForgery();
+    void announceKeyUpdate();
+    void renewKey(bool write);
     bool seal(std::uint8_t type, ZVTASNCBuffer content);  // true: a key update has become due
 };

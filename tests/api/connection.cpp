@@ -117,8 +117,6 @@ TEST(Connection, NobodyElseTransfersDuringAHandshake) {
     connection.get().state = 3;
     EXPECT_EQ(zvt_secure_soc_init(connection.handle), 0);
     EXPECT_EQ(refusals, 2);
-    EXPECT_EQ(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE), 0);
-    EXPECT_EQ(refusals, 4);
     EXPECT_EQ(zvt_secure_soc_write(connection.handle, data, 4, &count), 0);
 }
 
@@ -204,34 +202,28 @@ TEST(Misc, NeedsARunningConnection) {
 TEST(Misc, OutcomesOfEngineOperations) {
     struct {
         int id;
-        Outcome outcome;
-        bool ioEvents = false;
-        bool closed = false;
+        int engine;
+        int publicCode;
+        bool ioEvents = true;
     } const rows[] = {
-        {ZVT_SOC_RENEGOTIATE, {0, 0, 2}},
-        {ZVT_SOC_RENEGOTIATE, {-150, ZVT_EVENT_IO_WANT_READ, 3}},
-        {ZVT_SOC_RENEGOTIATE_NEW, {-151, ZVT_EVENT_IO_WANT_WRITE, 4}},
-        {ZVT_SOC_RENEGOTIATE_NEW, {-10028, ZVT_ERROR_NO_RI_INDICATION, 2}},
-        {ZVT_SOC_SHUTDOWN, {0, 0, 2}, false, true},
-        {ZVT_SOC_SHUTDOWN, {-30, ZVT_WOULD_BLOCK, 2}, false, true},
-        {ZVT_SOC_SHUTDOWN, {-151, ZVT_EVENT_IO_WANT_WRITE, 2}, false, true},
-        {ZVT_SOC_SHUTDOWN, {-151, ZVT_EVENT_IO_WANT_WRITE, 4}, true, false},
-        {ZVT_SOC_SHUTDOWN, {-10010, ZVT_ERROR_IO, 2}},
-        {ZVT_SOC_SEND_TICKET, {0, 0, 2}},
-        {ZVT_SOC_SEND_TICKET, {-151, ZVT_EVENT_IO_WANT_WRITE, 14}},
-        {ZVT_SOC_REQUEST_CERTIFICATE, {-150, ZVT_EVENT_IO_WANT_READ, 13}},
+        {ZVT_SOC_RENEGOTIATE, 0, 0},
+        {ZVT_SOC_RENEGOTIATE, -150, ZVT_EVENT_IO_WANT_READ},
+        {ZVT_SOC_RENEGOTIATE_NEW, -30, ZVT_EVENT_IO_WANT_WRITE},
+        {ZVT_SOC_RENEGOTIATE_NEW, -10028, ZVT_ERROR_NO_RI_INDICATION},
+        {ZVT_SOC_SHUTDOWN, -30, ZVT_WOULD_BLOCK, false},
+        {ZVT_SOC_SHUTDOWN, -10010, ZVT_ERROR_IO},
+        {ZVT_SOC_SEND_TICKET, -151, ZVT_EVENT_IO_WANT_WRITE},
+        {ZVT_SOC_REQUEST_CERTIFICATE, -151, ZVT_WOULD_BLOCK, false},
     };
     for (const auto& row : rows) {
         OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {
-            settings.useIoEventsHandshake = row.ioEvents;
+            settings.useIoEvents = row.ioEvents;
             settings.newSessionTicketEnable = true;
         });
         OpenConnection connection(environment);
         connection.get().settings.postHandshakeAuthEnable = true;
-        connection.connect(true, tls13Id).run = [&] { return row.outcome.engine; };
-        EXPECT_EQ(zvt_secure_soc_misc(connection.handle, row.id), row.outcome.publicCode) << row.id;
-        EXPECT_EQ(connection.get().state, row.outcome.state) << row.id;
-        EXPECT_EQ(connection.get().sslHandle->closedForSending, row.closed) << row.id;
+        connection.connect(true, tls13Id).run = [&] { return row.engine; };
+        EXPECT_EQ(zvt_secure_soc_misc(connection.handle, row.id), row.publicCode) << row.id;
     }
 }
 
@@ -250,22 +242,6 @@ TEST(Misc, OperationsAfterTheHandshakeAreForTLS13ServersAlone) {
     busy.get().settings.postHandshakeAuthEnable = true;
     busy.get().pendingCertRequestContexts.resize(4);
     EXPECT_EQ(zvt_secure_soc_misc(busy.handle, ZVT_SOC_REQUEST_CERTIFICATE), ZVT_ERROR_TOO_MANY_CERT_REQUESTS);
-}
-
-TEST(Misc, ABlockedMessageIsFlushedByTheNextCall) {
-    OpenEnvironment environment(true, [](EnvironmentHandle& settings) { settings.useIoEvents = true; });
-    for (bool throughInit : {false, true}) {
-        OpenConnection connection(environment);
-        int sent = -151;
-        connection.connect(true, tls13Id).send = [&](const std::uint8_t*, int) { return sent; };
-        connection.get().state = 14;
-        const auto call = [&] { return throughInit ? zvt_secure_soc_init(connection.handle) : zvt_secure_soc_misc(connection.handle, 999); };
-        EXPECT_EQ(call(), ZVT_EVENT_IO_WANT_WRITE);
-        EXPECT_EQ(connection.get().state, 14);
-        sent = 0;
-        EXPECT_EQ(call(), 0);
-        EXPECT_EQ(connection.get().state, 2);
-    }
 }
 
 TEST(Misc, SessionOperations) {

@@ -21,8 +21,9 @@ struct Handles {
 };
 
 bool isDocumented(int code) {
-    constexpr int codes[] = {ZVT_OK,          ZVT_INVALID_HANDLE, ZVT_INVALID_STATE,   ZVT_ERROR_UNKNOWN_ERROR, ZVT_ERROR_TIMEOUT,
-                             ZVT_WOULD_BLOCK, ZVT_ERROR_IO,       ZVT_MISC_INVALID_ID, ZVT_INVALID_SESSION,     ZVT_ERROR_SSL_CLOSED};
+    constexpr int codes[] = {
+        ZVT_OK,       ZVT_INVALID_HANDLE,  ZVT_INVALID_STATE,   ZVT_ERROR_UNKNOWN_ERROR, ZVT_ERROR_TIMEOUT,          ZVT_WOULD_BLOCK,
+        ZVT_ERROR_IO, ZVT_MISC_INVALID_ID, ZVT_INVALID_SESSION, ZVT_ERROR_SSL_CLOSED,    ZVT_ERROR_BAD_KEYFILE_LABEL};
     return std::ranges::find(codes, code) != std::end(codes);
 }
 

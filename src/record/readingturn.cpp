@@ -1,0 +1,20 @@
+#include "record/readingturn.h"
+
+#include "codec/exceptions.h"
+#include "record/socketio.h"
+
+ReadingTurn::ReadingTurn(SSLHandle& shp) : d_shp(shp) {
+    while (!isFree(shp)) {
+        if (shp.readerThread == std::this_thread::get_id())
+            throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
+        const ConnectionLockFreed freed(*shp.connection);
+        shp.readerInside.wait(true);
+    }
+    shp.readerThread = std::this_thread::get_id();
+    shp.readerInside = true;
+}
+
+ReadingTurn::~ReadingTurn() {
+    d_shp.readerInside = false;
+    d_shp.readerInside.notify_all();
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <functional>
+
+#include "record/socketio.h"
+
+// What the application sends, in all versions: the one place that decides what its call may be told.
+//
+// Success means that the transport has everything that was sealed so far. A blocked socket answers -151 with I/O events and -30 without; the
+// other negative codes are failures. No event is thrown.
+
+// Seals the next record of a write, and answers how many bytes of `rest` it holds.
+using RecordSealer = std::function<std::uint32_t(ZVTASNCBuffer rest, bool isFirst)>;
+
+// Answers the length of `data`, which is not empty. With I/O events all of it is sealed before anything can block, and finishWrite goes on.
+// Without, the application repeats the call: what was sealed is not sealed again, and a long write never stands whole in memory.
+int writeData(SSLHandle& shp, ZVTASNCBuffer data, Waiting waiting, const RecordSealer& seal);
+
+// The write of length 0. Answers the length of the writes that it has finished.
+int finishWrite(SSLHandle& shp, Waiting waiting);
+
+// 0 once the queue is empty.
+int sendQueued(SSLHandle& shp, Waiting waiting);
+
+// Notes bytes that the library has taken without sending them, for finishWrite to report.
+void oweWriteLength(SSLHandle& shp, std::uint32_t length);
+
+void sealAll(ZVTASNCBuffer data, const RecordSealer& seal);
+
+// The code for a socket that takes no more.
+int blockedWriteCode(const SecureSocHandle& connection);
+
+// A call that has nothing to read yet must not have the application wait for the peer while the peer waits for this side. Answers `code`, or
+// blockedWriteCode in its place.
+int preferWriteEvent(const SSLHandle& shp, int code);
