@@ -83,10 +83,7 @@ static void advise(int code) {
 
 /* The library has checked the certificate's chain. Whose certificate it is, the application has to ask. */
 static int is_server_named(void* soc, const char* name) {
-    int first = ZVT_SID_IS_FIRST;
-    if (zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first) == 0 && first == ZVT_SID_NOT_FIRST)
-        return 1; /* no certificate comes with a resumed session: this was asked when the session began */
-    if (*text_of(soc, ZVT_HOST_MATCHED_ID) != '\0')
+    if (strcmp(text_of(soc, ZVT_HOST_MATCHED_ID), name) == 0)
         return 1;
     fprintf(stderr, "The server's certificate is good, but not for %s. --name HOST expects another name.\n", name);
     return 0;

@@ -146,7 +146,9 @@ ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, i
  * answers ZVT_EVENT_IO_WANT_READ, also without events, when reads have to go first: the peer's data stand in the way, or another thread
  * is reading. After ZVT_SOC_SHUTDOWN no handshake goes on, and a client's new hello ends a read with ZVT_ERROR_BAD_MESSAGE. */
 ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
-#define ZVT_SOC_USE_SECOND_KEY 98       /* take the key labelled "second" as own key; ZVT_ERROR_BAD_KEYFILE_LABEL: none, nothing changes */
+#define ZVT_SOC_USE_SECOND_KEY 98 /* take the key labelled "second" as own key; ZVT_ERROR_BAD_KEYFILE_LABEL: none, nothing changes */
+/* After 99 or 101 a TLS 1.3 client keeps no further tickets, and 104 answers ZVT_INVALID_SESSION. Tickets that a server has issued before
+ * survive both, unless they only name a session in its cache (ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY). */
 #define ZVT_SOC_INVALIDATE_SESSION 99   /* this session will not be resumed */
 #define ZVT_SOC_RENEGOTIATE 100         /* new handshake; TLS 1.3: new keys */
 #define ZVT_SOC_FORGET_SESSION 101      /* take the session out of the cache */
@@ -554,7 +556,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 
 /* ---- Who the peer must be ---- */
 #define ZVT_HOST_URI_REFID 255                       /* a name that the peer may bear; each call adds one */
-#define ZVT_HOST_MATCHED_ID 256                      /* read-only: which of them its certificate holds; empty when none */
+#define ZVT_HOST_MATCHED_ID 256                      /* read-only: which of them its certificate holds, resumed too; empty: none */
 #define ZVT_HOST_PIN_URI_REFID 257                   /* pins the next chain to this name */
 #define ZVT_HOST_PIN_CERT_CHAIN 258                  /* that chain, as ZVT_PEER_CERT_CHAIN gives it */
 #define ZVT_PEER_CERT_CHAIN 239                      /* read-only: each certificate in DER behind its length in three bytes */
@@ -627,6 +629,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SID_VALUE 212          /* read-only: session ID in Base64 */
 #define ZVT_SID_FIRST 406          /* read-only: was this a full handshake? */
 #define ZVT_V2_SESSION_TIMEOUT 301 /* seconds */
+/* Seconds from the full handshake until a session is resumed no more, by tickets neither; the end of the peer's certificate comes first.
+ * 0: no cache, and a day for sessions in tickets. */
 #define ZVT_V3_SESSION_TIMEOUT 302
 #define ZVT_V2_SIDCACHE_SIZE 304
 #define ZVT_V3_SIDCACHE_SIZE 305

@@ -24,12 +24,23 @@ int useSecondKey(SecureSocHandle&, SSLHandle& engine) {
     return code;
 }
 
-int invalidateSession(SecureSocHandle&, SSLHandle& engine) {
+int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
+    const std::scoped_lock lock(connection.environment->ticketKeys.keyLock);  // whoever updates the session's tickets would write it back
+    connection.context->sidCacheManager->Delete(*engine.session);
+    if (isTLS13(engine))
+        engine.keepsNoSession = true;  // tickets can come at any time
+    return ZVT_OK;
+}
+
+int invalidateSession(SecureSocHandle& connection, SSLHandle& engine) {
+    forgetSession(connection, engine);
     ZvtSSLSession& session = *engine.session;
     if (engine.isServer) {
         session.generateSessionID();
         return ZVT_OK;
     }
+    engine.keepsNoSession = true;  // all invalidated sessions share the peer ID that follows
+    session.ticket.clear();
     session.sessionId.clear();
     session.peerId.resize(peerIdSize);
     for (unsigned i = 0; i < peerIdSize; ++i)
@@ -60,15 +71,11 @@ int renegotiate(SecureSocHandle& connection, SSLHandle& engine) {
     return engine.protocolManager->ReHandshake();
 }
 
-int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
-    connection.context->sidCacheManager->Delete(*engine.session);
-    return ZVT_OK;
-}
-
 int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
     if (isTLS13(engine) || isRenegotiating(engine))
         return renegotiate(connection, engine);
     forgetSession(connection, engine);
+    engine.newSessionDemanded = engine.isServer;
     engine.session->sessionId.clear();
     engine.session->rehash();
     engine.session->newSession = true;
@@ -79,9 +86,17 @@ int shutDown(SecureSocHandle&, SSLHandle& engine) {
     return engine.protocolManager->Close();
 }
 
+int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
+    ZvtSSLSession sought = *engine.session;  // a search changes the session that it is given
+    return connection.context->sidCacheManager->Find(sought, false, false) ? ZVT_OK : ZVT_INVALID_SESSION;
+}
+
 int sendTicket(SecureSocHandle& connection, SSLHandle& engine) {
     if (!engine.isServer || !connection.environment->newSessionTicketEnable || !isTLS13(engine))
         return ZVT_INVALID_STATE;
+    const bool needsCachedSession = connection.environment->ticketForwardSecrecy && !engine.session->newSession;
+    if (engine.keepsNoSession || (needsCachedSession && !engine.session->masterSecret.empty() && isSessionCached(connection, engine) != ZVT_OK))
+        return ZVT_INVALID_SESSION;
     return engine.protocolManager->SendTicket();
 }
 
@@ -94,11 +109,6 @@ int requestCertificate(SecureSocHandle& connection, SSLHandle& engine) {
     const int code = runEngine([&] { return engine.protocolManager->SendPostHskCertificateRequest(); });
     connection.postHandshakeCertRequestActive = false;
     return code;
-}
-
-int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
-    ZvtSSLSession sought = *engine.session;  // a search changes the session that it is given
-    return connection.context->sidCacheManager->Find(sought, false, false) ? ZVT_OK : ZVT_INVALID_SESSION;
 }
 
 // Both functions answer an internal or a public code.

@@ -90,6 +90,7 @@ int zvt_environment_misc_ex(void** env, int operation, const void* buffer, unsig
             return ZVT_PEERID_LENGTH_ERROR;
         if (buffer == nullptr && length != 0)
             return ZVT_INVALID_PARAMETER;
+        const std::scoped_lock lock(environment->ticketKeys.keyLock);  // whoever updates the session's tickets would write it back
         return forgetSession(*environment->securityContext, ofServer ? serverSession(data) : ZvtSSLSession(false, sessionPeerId(data)));
     });
 }

@@ -177,20 +177,30 @@ ZVTString matchCommonName(const ZVTASNx509Certificate& certificate, const std::v
     return {};
 }
 
+// The identity that the peer's chain is pinned to, or null. A resumed session has no chain: there the pin's first certificate counts.
+const ZVTString* findPinnedIdentity(const Soc& settings, ZVTASNCBuffer chain, ZVTASNCBuffer certificate) {
+    constexpr unsigned lengthSize = 3;
+    const auto startsWithCertificate = [&](ZVTASNCBuffer pinned) {
+        return pinned.getLength() >= lengthSize + certificate.getLength() && pinned.sub(lengthSize, certificate.getLength()) == certificate;
+    };
+    for (const auto& [pinned, identity] : settings.hostPinMap) {
+        if (!identity.empty() && (chain.empty() ? startsWithCertificate(pinned) : chain == ZVTASNCBuffer(pinned)))
+            return &identity;
+    }
+    return nullptr;
+}
+
 int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "matchServerId");
     const Soc& settings = engine.connection->settings;
-    if (engine.peerCertificateChain.empty() || !isPeerProven(engine))
+    if (!engine.session || engine.session->peerCertificate.empty() || !isPeerProven(engine))
         return ZVT_CERTIFICATE_NOT_AVAILABLE;
-    if (const auto pin = settings.hostPinMap.find(engine.peerCertificateChain); pin != settings.hostPinMap.end() && !pin->second.empty()) {
-        answer.keep(pin->second);
+    if (const ZVTString* const pinned = findPinnedIdentity(settings, engine.peerCertificateChain, engine.session->peerCertificate)) {
+        answer.keep(*pinned);
         return ZVT_OK;
     }
-    const SSLCertificateList chain(engine.peerCertificateChain);
-    if (chain.getDER(0).empty())
-        return ZVT_CERTIFICATE_NOT_AVAILABLE;
 
-    const ZVTASNx509Certificate& certificate = chain.getCertificate(0);
+    const ZVTASNx509Certificate certificate(engine.session->peerCertificate);
     ZVTString matched;
     bool hasAlternativeNames = false;
     for (const ZVTASNx509Extension& extension : certificate.extensions()) {

@@ -1,5 +1,6 @@
 #include "catalogue/ciphersuite.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "catalogue/suites.h"
@@ -50,6 +51,11 @@ static std::optional<CipherProtocol> protocolOf(std::uint32_t enabledProtocols, 
     if (major == 3 && minor < std::size(byMinor))
         return byMinor[minor];
     return std::nullopt;
+}
+
+bool CipherSuite::allows(std::uint32_t enabledProtocols, std::uint8_t major, std::uint8_t minor, std::uint32_t code) const {
+    const std::optional<CipherProtocol> protocol = major == 2 ? SSLV20 : protocolOf(enabledProtocols, major, minor);
+    return protocol && (enabledProtocols & getProtocolMask(*protocol)) != 0 && std::ranges::count((*this)[*protocol], code) != 0;
 }
 
 int CipherSuite::selectV3Cipher(std::uint32_t enabledProtocols, std::uint8_t major, std::uint8_t minor, ZVTASNCBuffer offer, ServerKey key) const {

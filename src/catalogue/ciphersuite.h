@@ -99,6 +99,8 @@ public:
     int selectV3Cipher(std::uint32_t enabledProtocols, std::uint8_t major, std::uint8_t minor, ZVTASNCBuffer offer,
                        ServerKey key = ServerKey::any) const;
     int selectV3CipherFromV2(std::uint8_t major, std::uint8_t minor, ZVTASNCBuffer offer) const;
+    // The version is enabled, and the suite stands in its list.
+    bool allows(std::uint32_t enabledProtocols, std::uint8_t major, std::uint8_t minor, std::uint32_t code) const;
     int selectV2Cipher(ZVTASNCBuffer offer) const;
     static bool search_V3Suite(std::uint32_t code, ZVTASNCBuffer offer);  // false for an offer of odd length
 

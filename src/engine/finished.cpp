@@ -50,13 +50,31 @@ void changeWriteKeys(SSLV3Protocol& protocol) {
         throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "write keys could not be used");
 }
 
+bool isStillCached(const SSLHandle& shp) {
+    ZvtSSLSession cached = *shp.session;
+    return shp.context->sidCacheManager->Find(cached, false, false) && equalInConstantTime(cached.masterSecret, shp.session->masterSecret);
+}
+
+// Only a full handshake puts a session into the cache: a resumption must not bring back one that was taken out in the meantime.
 void cacheSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
-    const bool hasTicket = shp.isServer ? session.ticketSession : !session.ticket.empty();
-    if (hasTicket ? shp.isServer : session.sessionId.empty())
-        return;  // a server keeps nothing of what its ticket holds
-    traceMessage(hasTicket ? "Add ticket to cache" : "Add Session to cache");
-    shp.context->sidCacheManager->Insert(session);
+    if (session.newSession)
+        shp.newSessionDemanded = false;
+    if (shp.keepsNoSession)
+        return;
+    if (shp.ticketKept) {
+        const std::scoped_lock lock(shp.connection->environment->ticketKeys.keyLock);
+        if (session.newSession || isStillCached(shp)) {
+            traceMessage("Add ticket to cache");
+            shp.context->sidCacheManager->Replace(session, false);
+        }
+        return;
+    }
+    const bool isInTicket = shp.isServer && session.ticketSession;  // a server keeps nothing of what its ticket holds
+    if (session.newSession && !isInTicket && !session.sessionId.empty()) {
+        traceMessage("Add Session to cache");
+        shp.context->sidCacheManager->Insert(session);
+    }
 }
 
 }  // namespace

@@ -1,12 +1,9 @@
 // Session tickets of TLS 1.0 to 1.2 (RFC 5077): a server puts the session into a ticket and forgets it, the client brings the ticket along.
 
-#include <algorithm>
-#include <ctime>
-
-#include "certificate/testers.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "extension/methods.h"
+#include "handshake/resumable.h"
 #include "session/ticket.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -58,11 +55,8 @@ void ST::openTicket(ZVTASNCBuffer ticket) {
     sslNewSessionTicket(shp.connection->environment->ticketKeys, opened, shp.write.cipherSpec.Kea, environment().sessionTicketEphemeral,
                         &shp.context->algorithmFactory)
         .decode(data);
-    const ZVTBuffer digest = getLocalCertificateDigest(shp);
-    if (!(ZVTASNCBuffer(digest) == ZVTASNCBuffer(opened.localCertificateDigest))) {
-        traceMessage("Other local certificate than in the ticket, Full handshake");
+    if (!mayResumeFromTicket(shp, opened))
         return;
-    }
     session() = std::move(opened);
     session().newSession = false;
     shp.resumedServerName = session().serverNameAcknowledged;
@@ -80,6 +74,7 @@ int TLSV10Protocol::SendNewSessionTicket() {
 
     constexpr std::uint8_t noTicket[6] = {};  // no lifetime, no length
     EnvironmentHandle& environment = *shp->connection->environment;
+    stampExpiryForTicket(*shp);
     zvtsslData body;
     try {
         sslNewSessionTicket(environment.ticketKeys, session, shp->write.cipherSpec.Kea, environment.sessionTicketEphemeral,
@@ -126,8 +121,7 @@ int TLSV10Protocol::RcvNewSessionTicket() {
         session.generateSessionID();
 
     std::scoped_lock guard(environment.ticketKeys.keyLock);
-    const std::int64_t longest = 2 * static_cast<std::int64_t>(environment.ticketKeys.keyLifetime);
-    const std::int64_t hint = content->lifetime_hint.get();
-    session.expiryTime = std::time(nullptr) + (hint != 0 ? std::min(hint, longest) : longest);
+    stampExpiryOfTicket(*shp, content->lifetime_hint.get());
+    shp->ticketKept = true;
     return 0;
 }

@@ -5,15 +5,16 @@
 
 namespace TLSExtnMethod {
 
+// Also beside a session without it: the server may decline that one.
 ZVTBuffer EMS::getExtensionRequest() {
-    if (!(session().newSession ? settings().emsClientEnable : session().extendedMasterSecret))
+    if (!settings().emsClientEnable && (session().newSession || !session().extendedMasterSecret))
         return {};
     shp.emsOffered = true;
     return encodeExtension(type);
 }
 
 void EMS::parseExtensionReply(ZVTASNCBuffer extension) {
-    if (!shp.emsOffered)
+    if (!shp.emsOffered || (!session().newSession && !session().extendedMasterSecret))
         refuse(Alert::unsupportedExtension, "EMS Extension not requested");
     checkEmptyReply<SSLV3Extension_EMS>(extension, "EMS Not valid", "EMS Length Not valid as it must be an empty reply");
     shp.emsNegotiated = session().extendedMasterSecret = true;
@@ -33,7 +34,8 @@ ZVTBuffer EMS::parseExtensionRequest(ZVTASNCBuffer extension) {
 }
 
 ZVTBuffer ETM::getExtensionRequest() {
-    if (!(session().newSession ? settings().etmClientEnable : session().encryptThenMac))
+    const bool isNew = session().newSession || session().tls13TicketSession;  // for a server that reads this extension
+    if (!(isNew ? settings().etmClientEnable : session().encryptThenMac))
         return {};
     shp.etmOffered = true;
     return encodeExtension(type);

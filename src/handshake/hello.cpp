@@ -45,11 +45,6 @@ void setSessionSuite(SSLSessionData& session, std::uint32_t suite) {
     session.cipherSpec.assign(sizeof bytes, bytes);
 }
 
-void setSessionVersion(SSLSessionData& session, ProtocolVersion version) {
-    session.majorVersion = version.major;
-    session.minorVersion = version.minor;
-}
-
 LocalKey getLocalKey(SSLHandle& shp) {
     LocalKey key;
     std::uint32_t bits = 0;

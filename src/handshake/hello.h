@@ -23,7 +23,6 @@ void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // throws 5
 // The cipher suite of a session stands there as 00, high and low byte.
 std::uint32_t getSessionSuite(const SSLSessionData& session);
 void setSessionSuite(SSLSessionData& session, std::uint32_t suite);
-void setSessionVersion(SSLSessionData& session, ProtocolVersion version);
 
 // The type and curve of the connection's own key.
 struct LocalKey {

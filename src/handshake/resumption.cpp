@@ -1,8 +1,10 @@
 // Whether a server resumes the session that a client asks for.
 
+#include "certificate/list.h"
 #include "certificate/testers.h"
 #include "codec/codes.h"
 #include "handshake/clienthello.h"
+#include "handshake/resumable.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -15,14 +17,10 @@ void continueWithFullHandshake(SSLHandle& shp, const char* reason) {
     shp.session->forgetResumption(shp.peerCertificateBefore);
 }
 
-// Whatever a session came from: a cache, a ticket or the connection itself.
-const char* getObstacle(const SSLHandle& shp) {
-    const ZvtSSLSession& session = *shp.session;
-    if (session.majorVersion != shp.version.major || session.minorVersion != shp.version.minor)
-        return "Not matching protocol for resume, Full handshake";
-    if (shp.clientAuthRequired && session.peerCertificate.empty() && !shp.connection->settings.allowUnauthenticatedResume)
-        return "Session without the client certificate that is required, Full handshake";
-    return nullptr;
+// A renegotiation may resume the session of another peer. That has its certificate, but no chain.
+void dropChainOfOtherPeer(SSLHandle& shp) {
+    if (!shp.peerCertificateChain.empty() && !(SSLCertificateList(shp.peerCertificateChain).getDER(0) == ZVTASNCBuffer(shp.session->peerCertificate)))
+        shp.peerCertificateChain.clear();
 }
 
 // The application may ask for a certificate where the session that comes back has none.
@@ -70,7 +68,7 @@ void findOfferedSession(SSLV3Protocol& protocol, const ClientHelloOffer& offer) 
     }
 
     if (!session.newSession) {
-        if (const char* const obstacle = getObstacle(shp))
+        if (const char* const obstacle = findResumptionObstacle(shp, session))
             continueWithFullHandshake(shp, obstacle);
     }
     if (!session.newSession)
@@ -97,7 +95,7 @@ void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermS
                       "Cannot resume a Long Term Support(LTS) session without the LTS extension.");
     if (!session.serverNameAcknowledged.empty() && !(session.serverNameAcknowledged == shp.resumedServerName))
         return continueWithFullHandshake(shp, "Cannot resume a session with different SN Extension, Full handshake");
-    if (const char* const obstacle = getObstacle(shp))
+    if (const char* const obstacle = findResumptionObstacle(shp, session))
         continueWithFullHandshake(shp, obstacle);
 }
 
@@ -118,4 +116,5 @@ void settleResumption(SSLV3Protocol& protocol) {
         failWithAlert(protocol, Alert::handshakeFailure, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
                       "Did not get EMS extension from Client when resuming EMS handshake");
     shp.pendingCompression = session.compressionMethod;
+    dropChainOfOtherPeer(shp);
 }

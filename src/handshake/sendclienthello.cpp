@@ -3,6 +3,7 @@
 #include "certificate/testers.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
+#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -51,15 +52,8 @@ ProtocolVersion getOfferedVersion(const SSLHandle& shp) {
 }
 
 ZVTBuffer makeSuiteList(SSLHandle& shp) {
-    const ZvtSSLSession& session = *shp.session;
-    const ZVTBuffer enabled = ssl_GetV3CipherSuite(shp);
     ZVTBuffer list = getSignallingSuites(shp);
-    const std::uint32_t suite = getSessionSuite(session);
-    if (!session.newSession && !GetIsV3CipherIncluded(suite, enabled)) {  // a session keeps its suite, whatever the lists now say
-        list.append(static_cast<unsigned char>(suite >> 8));
-        list.append(static_cast<unsigned char>(suite));
-    }
-    list.append(enabled);
+    list.append(ssl_GetV3CipherSuite(shp));
     return list;
 }
 
@@ -84,6 +78,7 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
     }
     if (const int result = checkSuiteB(*shp, getLocalKey(*shp)); result < 0)
         return result;
+    dropUnfitSession(*shp);
     dropSessionOfOtherCertificate(*shp);
     shp->eccSuitesAllowed = ssl_GetHaveECCCipherSuite(*shp);
     fillRandom(*shp, shp->clientRandom);

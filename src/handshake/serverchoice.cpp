@@ -9,6 +9,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "handshake/clienthello.h"
+#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -128,7 +129,7 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
         return result;
     narrowToKey(shp.connection->settings.cipherSuite, key.type);
 
-    // A session is resumed with its own suite, whatever the lists now say, as long as the client still offers it.
+    // A session is resumed with its own suite, which the client must still offer.
     const int suite = session.newSession                                                    ? selectNewSuite(shp, offer, key.type)
                       : GetIsV3CipherIncluded(getSessionSuite(session), offer.cipherSuites) ? static_cast<int>(getSessionSuite(session))
                                                                                             : -1;
@@ -137,7 +138,7 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     shp.negotiatedCipher = static_cast<std::uint32_t>(suite);
     if (session.newSession) {
         setSessionSuite(session, shp.negotiatedCipher);
-        setSessionVersion(session, shp.version);
+        beginSession(shp);
     }
     return 0;
 }

@@ -6,6 +6,7 @@
 #include "codec/hellorandom.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
+#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -78,10 +79,12 @@ int settleSuite(SSLV3Protocol& protocol, std::uint32_t suite) {
     SSLHandle& shp = *protocol.shp;
     ZvtSSLSession& session = *shp.session;
     if (!session.newSession) {
+        if (session.majorVersion != shp.version.major || session.minorVersion != shp.version.minor)
+            return refuseHello(protocol, Alert::illegalParameter, Code::Engine::badPeer, "selected version doesn't match what's in the cache");
         if (suite != getSessionSuite(session))
             return refuseHello(protocol, Alert::illegalParameter, Code::Engine::badPeer, "selected cipherspec doesn't match what's in the cache");
     } else {
-        setSessionVersion(session, shp.version);
+        beginSession(shp);
         const std::uint8_t offer[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
         if (ssl_SelectV3Cipher(shp, {offer, sizeof offer}) < 0)
             return refuseHello(protocol, Alert::illegalParameter, Code::Engine::badPeer, "received cipherspec is not supported at this end");
@@ -161,7 +164,6 @@ int SSLV3Protocol::RcvServerHello() {
     if (shp->session->newSession) {
         traceMessage("New session");
         shp->session->masterSecret.clear();
-        shp->session->ticket.clear();  // an old one, left by an earlier handshake, stands for the old secret
         resetValidators(*shp);
         return 0;
     }

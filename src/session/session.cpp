@@ -2,10 +2,13 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <ctime>
+#include <limits>
 
+#include "cms/asn1/certificate.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -55,6 +58,19 @@ bool ZvtSSLSession::Valid() {
     return valid;
 }
 
+void ZvtSSLSession::expireBy(std::int64_t time) {
+    expiryTime = std::min({time, latestExpiry != 0 ? latestExpiry : time, getPeerCertificateEnd()});
+}
+
+std::int64_t ZvtSSLSession::getPeerCertificateEnd() const {
+    constexpr std::int64_t never = std::numeric_limits<std::int64_t>::max();
+    try {
+        return peerCertificate.empty() ? never : ZVTASNx509Certificate(peerCertificate).notAfter().getSeconds();
+    } catch (const ZVTException&) {
+        return never;  // only a chain that is passed through unchecked gets this far without a date
+    }
+}
+
 void ZvtSSLSession::generateSessionID() {
     sessionId.clear();
     const unsigned char serial[4] = {static_cast<unsigned char>(serialNumber >> 24), static_cast<unsigned char>(serialNumber >> 16),
@@ -84,7 +100,7 @@ void ZvtSSLSession::forgetResumption(const ZVTBuffer& peerCertificateBefore) {
     keyArg.clear();
     ticket.clear();
     newSession = true;
-    expiryTime = 0;  // that of the session found; the new one gets its own when it is stored
+    expiryTime = latestExpiry = 0;  // those of the session found; the new one gets its own
     if (isServerSession)
         generateSessionID();
 }

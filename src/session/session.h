@@ -28,6 +28,7 @@ struct SSLSessionData {
     bool isServerSession = false;
     bool valid = true;               // cleared once the session was found expired
     std::int64_t expiryTime = 0;     // epoch seconds; 0: not to be resumed
+    std::int64_t latestExpiry = 0;   // set by the full handshake: no ticket takes expiryTime beyond it; 0: not set
     std::uint32_t hash = 0;          // of the key
     std::uint32_t serialNumber = 0;  // of the object in this process; copies keep it
 
@@ -63,6 +64,9 @@ public:
     // knows the session's ID and master secret.
     bool Compare(const ZvtSSLSession& other) const { return isServerSession == other.isServerSession && *this == other; }
     bool Valid();  // not yet expired; once false, it stays false
+
+    void expireBy(std::int64_t time);            // sets expiryTime, at most to latestExpiry and to the end of the peer's certificate
+    std::int64_t getPeerCertificateEnd() const;  // epoch seconds; the largest number when there is none
 
     void generateSessionID();
     // For every resumption that does not take place: nothing of the session found may speak for the peer of the full handshake that

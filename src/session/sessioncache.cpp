@@ -24,7 +24,7 @@ int sessionTypeCode(const ZvtSSLSession& session) {
 // promised none.
 void stampExpiry(ZvtSSLSession& session, std::uint32_t timeout) {
     if (session.newSession && (!session.ticketSession || session.expiryTime == 0))
-        session.expiryTime = static_cast<std::int64_t>(std::time(nullptr)) + timeout;
+        session.expireBy(static_cast<std::int64_t>(std::time(nullptr)) + timeout);
 }
 
 void trace(unsigned level, std::string_view text, int line = __builtin_LINE()) {

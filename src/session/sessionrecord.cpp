@@ -131,6 +131,7 @@ bool ZVTASNSSLSessionData::getSession(ZvtSSLSession& session) const {
         forEachField(*this, read, FromRecord());
         if (!isFragmentLength(read.maxFragmentLength))
             read.maxFragmentLength = SSLSessionData().maxFragmentLength;
+        read.latestExpiry = read.expiryTime;
         read.rehash();
         session = std::move(read);
         return true;

@@ -1,7 +1,6 @@
 #include "session/ticketkeys.h"
 
 #include <ctime>
-#include <utility>
 
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
@@ -10,6 +9,19 @@ namespace {
 
 ZVTBuffer ofRightLength(const ZVTBuffer& key) {
     return key.getLength() == TicketKeys::keySize ? key : ZVTBuffer();
+}
+
+bool isLongExpired(const TicketKeys& keys) {
+    return keys.keyExpiry != 0 && keys.keyExpiry + 2 * std::int64_t{keys.keyLifetime} < std::time(nullptr);
+}
+
+// The previous key counts for as long as the new one does. So a key whose tickets are refused by now must not become the previous one.
+void rotate(TicketKeys& keys, const ZVTBuffer& next) {
+    keys.previousKey = isLongExpired(keys) ? ZVTBuffer() : keys.key;
+    keys.previousKey.setSensitiveData();
+    keys.key = next;
+    keys.key.setSensitiveData();
+    keys.keyExpiry = static_cast<std::int64_t>(std::time(nullptr)) + keys.keyLifetime;
 }
 
 }  // namespace
@@ -48,9 +60,7 @@ std::optional<TicketKeys::Keys> TicketKeys::forSealing(unsigned nameLength, cons
         key = ssl_GenerateTicketKey(factory);
         keyExpiry = now + keyLifetime;
     } else if (keyExpiry != 0 && keyExpiry < now) {
-        ZVTBuffer next = ssl_GenerateTicketKey(factory);
-        previousKey = std::exchange(key, std::move(next));
-        keyExpiry = now + keyLifetime;
+        rotate(*this, ssl_GenerateTicketKey(factory));
         if (keySetByApplication)
             return std::nullopt;
     }
@@ -59,16 +69,13 @@ std::optional<TicketKeys::Keys> TicketKeys::forSealing(unsigned nameLength, cons
 
 TicketKeys::Keys TicketKeys::forOpening() {
     std::scoped_lock guard(keyLock);
-    const bool expired = keyExpiry != 0 && keyExpiry + 2 * std::int64_t{keyLifetime} < std::time(nullptr);
-    return {keyName, ofRightLength(key), ofRightLength(previousKey), keyLifetime, expired};
+    return {keyName, ofRightLength(key), ofRightLength(previousKey), keyLifetime, isLongExpired(*this)};
 }
 
 void TicketKeys::install(const ZVTBuffer& newKey) {
     std::scoped_lock guard(keyLock);
-    previousKey = std::exchange(key, newKey);
-    key.setSensitiveData();
+    rotate(*this, newKey);
     keySetByApplication = true;
-    keyExpiry = static_cast<std::int64_t>(std::time(nullptr)) + keyLifetime;
 }
 
 zvtsslDissector_96Bits TicketKeys::nextNonce(const ZVTKRYAlgorithmFactory* factory) {

@@ -77,6 +77,7 @@ struct HandshakeData {
     bool etmOffered = false, etmNegotiated = false;  // records obey encryptThenMacActive, not this
     bool ltsOffered = false, ltsNegotiated = false;
     bool ticketExtensionReceived = false, clientTicketExpected = false;  // server: a ticket is promised; client: one will come
+    bool ticketKept = false;                                             // client: one has come, and stands in the session
 };
 
 // The engine object of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state stands here. Never copied.
@@ -110,6 +111,8 @@ public:
     bool tls13FallbackPending = false;             // a hello from the TLS 1.3 engine waits; cleared by the state machine
     bool fellBackFromTLS13 = false;                // the same fact, never cleared; the downgrade mark of the ServerHello asks this one
     bool stepUpApproved = false;
+    bool newSessionDemanded = false;  // server: nothing is resumed until a full handshake is complete
+    bool keepsNoSession = false;      // the application has ended the session: nothing more goes into the cache, or into a ticket
 
     // Client authentication
     bool clientAuthRequired = false;         // server: no certificate, no connection

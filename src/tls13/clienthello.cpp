@@ -2,6 +2,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
+#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -25,15 +26,13 @@ void tls13ClientHello::findSession() {
     ZvtSSLSession& session = *connection.session;
     connection.peerCertificateBefore = session.peerCertificate;
     session.majorVersion = 3;
-    bool isUsable = connection.context->sidCacheManager->Find(session, true, false);
-    session.newSession = !isUsable;
-    if (isUsable && (isSessionOfOtherHost(connection) || SSLLocalCertificateChangedTester(connection)() != 0)) {
-        isUsable = false;
+    session.newSession = !connection.context->sidCacheManager->Find(session, true, false);
+    if (!session.newSession && (isSessionOfOtherHost(connection) || SSLLocalCertificateChangedTester(connection)() != 0))
         session.forgetResumption(connection.peerCertificateBefore);
-    }
-    if (!isUsable)
+    dropUnfitSession(connection);
+    if (session.newSession)
         session.localCertificateDigest = getLocalCertificateDigest(connection);
-    traceMessage(isUsable ? "Session found in cache" : "Session NOT found in cache");
+    traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
 }
 
 // An older session is offered by its ID, in case the server speaks no TLS 1.3. Otherwise random bytes make the handshake look like a resumption of

@@ -74,6 +74,10 @@ void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
         list.addChild(TLSV13SingleExtension(*kemShare));  // a server that does not know it expects it again, like all the rest
     appendOlder(list);
     appendEnding(list);
+    // The modes stay even when the ticket has gone: strict servers let nothing else vanish.
+    const TLSV13SingleExtension* const modes = owner.d_firstClientHello.extensions.list.find(ExtensionType::pskKeyExchangeModes);
+    if (modes != nullptr && list.find(ExtensionType::pskKeyExchangeModes) == nullptr)
+        list.addChild(TLSV13SingleExtension(*modes));
 }
 
 // ---- Server ----

@@ -185,7 +185,7 @@ private:
     bool isSuiteSettled = false;  // the HelloRetryRequest has named it
 
     bool findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const;
-    bool isUsable(const ZvtSSLSession& found) const;
+    bool isSuiteOffered(const ZvtSSLSession& found) const;
     bool tryIdentity(ZVTASNCBuffer identity, unsigned index);
 };
 

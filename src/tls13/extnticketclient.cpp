@@ -17,7 +17,9 @@ namespace {
 void storeTickets(const SSLHandle& connection, TLSV13ClientSideNewSessionTicket& store) {
     ZvtSSLSession& session = *connection.session;
     session.ticket = store.entries.empty() ? SSLSessionData::secret() : store.encode();
-    connection.context->sidCacheManager->Replace(session, false);
+    ZvtSSLSession cached = session;  // it may have been forgotten, or replaced, since the hello found it
+    if (connection.context->sidCacheManager->Find(cached, false, false) && cached.sessionId == session.sessionId)
+        connection.context->sidCacheManager->Replace(session, false);
 }
 
 // A session may have changed its suite, and with it the hash, since a ticket came. Such tickets are of no use any more.
@@ -31,6 +33,16 @@ TLSV13ClientSideNewSessionTicket takeStore(const SSLHandle& connection) {
     if (std::erase_if(store.entries, [&](const hsSessionTicket& entry) { return entry.resumptionSecret.length != hashLength; }) != 0)
         storeTickets(connection, store);
     return store;
+}
+
+void dropFirstTicket(const SSLHandle& connection) {
+    TLSV13ClientSideNewSessionTicket store;
+    store.decode(connection.session->ticket);
+    if (store.entries.empty())
+        traceMessage("no tickets in store");
+    else
+        store.entries.erase(store.entries.begin());
+    storeTickets(connection, store);
 }
 
 // Milliseconds since the ticket came. A clock that was set back makes it new, not very old.
@@ -98,21 +110,12 @@ void tls13ServerHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
 void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
     ZvtSSLSession& session = *connection.session;
     traceMessage("server did not resume");
-    session.newSession = true;
-    session.serverNameAcknowledged.clear();  // this server has agreed to nothing yet
     const std::scoped_lock lock(environment().ticketKeys.keyLock);
-    if (!session.tls13TicketSession) {  // what stands there is for an older version
-        session.ticket = SSLSessionData::secret();
-        session.ticketSession = false;
-        return;
-    }
-    if (environment().ticketNoReuse)
-        return;
-    TLSV13ClientSideNewSessionTicket store;
-    store.decode(session.ticket);
-    if (store.entries.empty())
-        traceMessage("no tickets in store");
-    else
-        store.entries.erase(store.entries.begin());
-    storeTickets(connection, store);
+    if (session.tls13TicketSession && !environment().ticketNoReuse)
+        dropFirstTicket(connection);
+    // The other tickets stay in the cache, with the certificate of the server that issued them. This server may be another one.
+    session.forgetResumption(connection.peerCertificateBefore);
+    session.ticketSession = false;
+    session.sessionId.clear();
+    session.serverNameAcknowledged.clear();  // it has agreed to nothing yet
 }

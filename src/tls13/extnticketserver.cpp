@@ -5,11 +5,11 @@
 
 #include <algorithm>
 
-#include "certificate/testers.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
+#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
 #include "session/sessionrecord.h"
@@ -50,16 +50,9 @@ bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket&
     return false;
 }
 
-bool tls13ClientHelloPreSharedKey::isUsable(const ZvtSSLSession& found) const {
-    const ZVTBuffer digest = getLocalCertificateDigest(connection);
-    if (!(ZVTASNCBuffer(digest) == ZVTASNCBuffer(found.localCertificateDigest)))
-        return false;
-    if (connection.clientAuthRequired && found.peerCertificate.empty() && !settings().allowUnauthenticatedResume)
-        return false;
+bool tls13ClientHelloPreSharedKey::isSuiteOffered(const ZvtSSLSession& found) const {
     const std::uint32_t suite = getSessionSuite(found);
-    const std::uint8_t bytes[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
-    return GetIsV3CipherIncluded(suite, owner.d_clientHello.cipher_suites.getValue()) && ssl_SelectV3Cipher(connection, {bytes, sizeof bytes}) >= 0 &&
-           (!isSuiteSettled || suite == connection.negotiatedCipher);
+    return GetIsV3CipherIncluded(suite, owner.d_clientHello.cipher_suites.getValue()) && (!isSuiteSettled || suite == connection.negotiatedCipher);
 }
 
 bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned index) {
@@ -71,7 +64,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
 
     ZvtSSLSession found = *connection.session;
     const std::scoped_lock lock(server.ticketKeys.keyLock);
-    if (!findSession(ticket, found) || !isUsable(found))
+    if (!findSession(ticket, found) || !mayResumeFromTicket(connection, found) || !isSuiteOffered(found))
         return false;
     TLSV13MasterSecrets secrets;
     secrets.decode(found.masterSecret);

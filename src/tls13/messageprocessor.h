@@ -90,11 +90,12 @@ public:
     TLS13_MESSAGE_PROCESSOR(tls13NewSessionTicket)
     void decode(TLSV13Handshake& message) override;
     // Leaves it empty when tickets are switched off, or when a key of the application expired at this very moment: the next ticket gets a new one.
-    // Throws 300002 for a session that no ticket can hold.
+    // Likewise for a resumed session that has left the cache, when tickets only name it. Throws 300002 for a session that no ticket can hold.
     void encode(TLSV13Handshake& message) override;
 
 private:
     void keep(TLSV13Handshake& message, std::uint32_t lifetime, TLSV13ClientSideNewSessionTicket& store);
     void addSecret(const zvtsslDissector_96Bits& nonce);
-    ZVTBuffer describeSession();
+    bool refreshSecrets();
+    ZVTBuffer describeSession(const zvtsslDissector_96Bits& nonce);
 };

@@ -92,6 +92,15 @@ void tls13CertificateRequest::decode(TLSV13Handshake& message) {
 
 // ---- Finished ----
 
+// The tickets issued so far stand for the peer as it was then. They may name the session by its ID, so a new certificate makes another session.
+static void partFromEarlierTickets(SSLHandle& connection) {
+    ZvtSSLSession& session = *connection.session;
+    session.masterSecret.clear();
+    if (!session.sessionId.empty())
+        session.generateSessionID();
+    connection.connection->sidValueText.clear();
+}
+
 void tls13Finished::encode(TLSV13Handshake& message) {
     TLSV13Finished finished;
     finished.verify_data.setValue(owner.d_cryptoProcessor->finishedVerify());
@@ -103,6 +112,8 @@ void tls13Finished::decode(TLSV13Handshake& message) {
     if (!equalInConstantTime(message.hs_body.getValue(), owner.d_cryptoProcessor->finishedVerifyDecode()))
         refuse(Alert::decryptError, Code::badMessage);
     if (!owner.d_unprovenPeerCertificate.empty()) {
+        if (!(owner.d_unprovenPeerCertificate == connection.session->peerCertificate))
+            partFromEarlierTickets(connection);
         connection.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
         connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});
     }

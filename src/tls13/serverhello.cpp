@@ -2,6 +2,7 @@
 #include "codec/hellorandom.h"
 #include "codec/numbers.h"
 #include "handshake/hello.h"
+#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -38,7 +39,7 @@ void tls13ServerHello::encode(TLSV13Handshake& message) {
     encodeEcho(hello);
     d_extensions.encode(hello.extensions.list);
     if (connection.session->newSession)
-        setSessionVersion(*connection.session, connection.version);
+        beginSession(connection);
     writeBody(message, HandshakeType::serverHello, hello);
     owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
 }
@@ -117,7 +118,7 @@ void tls13ServerHello::decode(TLSV13Handshake& message) {
     if (hello.legacy_version.getValue() != WireVersion::TLS12)
         refuse(Alert::handshakeFailure, Code::badPeer);
     if (connection.session->newSession)
-        setSessionVersion(*connection.session, connection.version);
+        beginSession(connection);
     finishKeyExchange();
 }
 
@@ -151,7 +152,7 @@ void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
     if (hello.legacy_version.getValue() != WireVersion::TLS12)
         refuse(Alert::handshakeFailure, Code::badPeer);
     if (connection.session->newSession)
-        setSessionVersion(*connection.session, connection.version);
+        beginSession(connection);
     if (connection.connection->settings.pqcDemoNegotiated) {
         zvtsslDissector_Length2ByteVector& share = owner.d_serverKeyShare.key_exchange;
         share.setValue(owner.d_pqcCryptoProcessor->keySchedule.open(share.getValue()));

@@ -1,10 +1,9 @@
 // Session tickets: a server issues them, a client keeps them.
 
-#include <ctime>
-
 #include "cms/base/clock.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "handshake/resumable.h"
 #include "session/sessioncache.h"
 #include "session/sessionrecord.h"
 #include "state/connection.h"
@@ -26,23 +25,44 @@ void demandTicketSize(unsigned length) {
 
 // ---- Server ----
 
+// With forward secrecy all connections of a session share one list of secrets, and the cache has the one that counts: this connection's copy may
+// hold secrets that have been used up. Answers false for a resumed session that has left the cache, which no ticket may bring back.
+bool tls13NewSessionTicket::refreshSecrets() {
+    ZvtSSLSession& session = *connection.session;
+    if (session.masterSecret.empty())  // this is its first ticket
+        return true;
+    ZvtSSLSession cached = session;
+    if (connection.context->sidCacheManager->Find(cached, false, false))
+        session.masterSecret = cached.masterSecret;
+    else if (session.newSession)
+        session.masterSecret.clear();
+    else
+        return false;
+    return true;
+}
+
 // The secret behind the new ticket goes into the session, so that the session brings it back.
 void tls13NewSessionTicket::addSecret(const zvtsslDissector_96Bits& nonce) {
-    EnvironmentHandle& environment = *connection.connection->environment;
-    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    const EnvironmentHandle& environment = *connection.connection->environment;
     TLSV13MasterSecrets secrets(static_cast<unsigned>(environment.sessionTicketNumber) + 1);
     secrets.decode(connection.session->masterSecret);
     secrets.addSecret(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret, nonce);
     connection.session->masterSecret = secrets.encode();
 }
 
-// With forward secrecy the session stays here and the ticket only names it. Otherwise the ticket is the session.
-ZVTBuffer tls13NewSessionTicket::describeSession() {
+// With forward secrecy the session stays here and the ticket only names it. Otherwise the ticket is the session. Empty: there is to be no ticket.
+ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& nonce) {
     EnvironmentHandle& environment = *connection.connection->environment;
     ZvtSSLSession& session = *connection.session;
-    if (!environment.ticketForwardSecrecy)
+    stampExpiryForTicket(connection);
+    if (!environment.ticketForwardSecrecy) {
+        addSecret(nonce);
         return encodeSessionRecord(session);
+    }
     const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    if (!refreshSecrets())
+        return {};
+    addSecret(nonce);
     if (session.sessionId.empty())
         session.generateSessionID();
     connection.context->sidCacheManager->Replace(session, true);
@@ -58,7 +78,6 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     const ZVTKRYAlgorithmFactory* const factory = owner.d_cryptoProcessor->algorithmFactory;
     TLSV13ServerSideNewSessionTicket content(environment.ticketKeys, environment.ticketForwardSecrecy, factory);
     content.ticketNonce = environment.ticketKeys.nextNonce(factory);
-    addSecret(content.ticketNonce);
 
     TLSV13NewSessionTicket ticket;
     ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.ticketKeys.keyLifetime));
@@ -68,7 +87,9 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     content.ticketNonce.getBytes(nonce);
     ticket.ticket_nonce.setValue(std::move(nonce));
 
-    content.sessionData.setValue(describeSession());
+    content.sessionData.setValue(describeSession(content.ticketNonce));
+    if (content.sessionData.length == 0)
+        return;
     demandTicketSize(content.sessionData.length);
     std::uint32_t seconds, milliseconds;
     zvt_getMilliSecTime(seconds, milliseconds);
@@ -91,7 +112,8 @@ void tls13ProtocolProcessor::sendTicket() {
     processor.encode(message);
     if (message.hs_body.getValue().empty())
         processor.encode(message);
-    sendMessage(message);
+    if (!message.hs_body.getValue().empty())
+        sendMessage(message);
 }
 
 void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
@@ -117,8 +139,7 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
     session.ticketSession = session.tls13TicketSession = true;
     if (session.sessionId.empty())
         session.generateSessionID();
-    const auto longest = 2 * static_cast<std::uint32_t>(connection.connection->environment->ticketKeys.keyLifetime);
-    session.expiryTime = std::time(nullptr) + (lifetime != 0 && lifetime < longest ? lifetime : longest);
+    stampExpiryOfTicket(connection, lifetime);
     traceMessage("Add ticket to cache");
     session.majorVersion = 3;
     connection.context->sidCacheManager->Replace(session, true);
@@ -131,6 +152,10 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
     EnvironmentHandle& environment = *connection.connection->environment;
     if (!environment.newSessionTicketEnable) {
         traceMessage("ticket ignored as not enabled");
+        return;
+    }
+    if (connection.keepsNoSession) {
+        traceMessage("ticket ignored as the session was ended");
         return;
     }
     const std::scoped_lock lock(environment.ticketKeys.keyLock);

@@ -41,10 +41,9 @@ TEST(ClientHello, VersionFollowsMaskOrOverride) {
     }
 }
 
-TEST(ClientHello, OffersTheCachedSessionWithItsSuite) {
+TEST(ClientHello, OffersTheCachedSession) {
     HelloEnd client(false);
     ZvtSSLSession cached = makeSession(false);
-    cached.cipherSpec = hex("00000A");
     cached.compressionMethod = 1;
     client.connection->context->sidCacheManager->Insert(cached);
     client.connection->settings.cipherSuite[CipherProtocol::TLSV12] = {0x009C};
@@ -52,19 +51,21 @@ TEST(ClientHello, OffersTheCachedSessionWithItsSuite) {
     ASSERT_GT(client.protocol->SendClientHello(true), 0);
     const auto hello = client.takeSentHello<SSLV3ClientHello>();
     EXPECT_TRUE(hello.session_id.value == hex(sid));
-    EXPECT_TRUE(hello.cipher_suites.value == hex("00ff5600000a009c"));
+    EXPECT_TRUE(hello.cipher_suites.value == hex("00ff5600009c"));
     EXPECT_TRUE(hello.compression_methods.value == hex("0100"));
 }
 
 TEST(ClientHello, OffersNoSessionThatDoesNotFit) {
-    enum Difference { ofTls13, otherCertificate, otherServerName };
-    for (const Difference difference : {ofTls13, otherCertificate, otherServerName}) {
+    enum Difference { ofTls13, otherCertificate, otherServerName, otherSuite };
+    for (const Difference difference : {ofTls13, otherCertificate, otherServerName, otherSuite}) {
         HelloEnd client(false);
         ZvtSSLSession cached = makeSession(false);
         cached.requestedServerName = ZVTBuffer(text("one.example"));
         client.connection->settings.serverNameRequest = ZVTBuffer(text(difference == otherServerName ? "two.example" : "one.example"));
         if (difference == ofTls13)
             cached.minorVersion = 4;
+        else if (difference == otherSuite)
+            client.connection->settings.cipherSuite[CipherProtocol::TLSV12] = {0x009D};
         else if (difference == otherCertificate)
             cached.localCertificateDigest = hex("01");
         client.connection->context->sidCacheManager->Insert(cached);

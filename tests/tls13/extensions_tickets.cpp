@@ -161,6 +161,14 @@ TEST_F(Tickets, vanishWhenTheRetryNeedsAnotherHash) {
     EXPECT_TRUE(server.processor->d_cryptoProcessor->keySchedule.resumptionBinderKey.empty());
 }
 
+TEST_F(Tickets, leaveTheirModesInTheSecondHello) {
+    client.settings().sendEmptyKeyShare = client.environment->ticketNoReuse = true;  // the first hello uses up the only ticket
+    ASSERT_EQ(exchange(), accepted);
+    TLSV13ExtensionList& second = client.processor->d_clientHello.extensions.list;
+    EXPECT_EQ(second.find(ExtensionType::preSharedKey), nullptr);
+    EXPECT_NE(second.find(ExtensionType::pskKeyExchangeModes), nullptr);
+}
+
 TEST_F(Tickets, needAKeyExchange) {
     const TLSV13Handshake hello = changeHello(client.send<tls13ClientHello>(), [](TLSV13ExtensionList& list) {
         list.find(ExtensionType::pskKeyExchangeModes)->extension_data.setValue(hex("0100"));

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "state/handle.h"
+
+// How long a session holds, and when it may be taken up again. The same for all versions and both roles.
+
+// Due in every full handshake once its version is settled. The session's time starts here, and no ticket of an earlier session stays in it.
+void beginSession(SSLHandle& shp);
+
+// Server: due before the session goes into a ticket, which brings its expiry back. No later ticket lets it live longer.
+void stampExpiryForTicket(SSLHandle& shp);
+// Client: the session is kept for as long as its newest ticket is good, within the session's own time. `lifetime` is what the server has
+// announced, 0 for nothing. The caller holds the lock of the ticket keys.
+void stampExpiryOfTicket(SSLHandle& shp, std::uint32_t lifetime);
+
+// Why this connection must neither offer nor resume `session`, as a text for the trace; null when it may. A resumption proves nothing anew, so
+// it has to pass what a full handshake would ask of its result. The session may come from a cache, a ticket or the connection itself; whether
+// its time has run out, caches and the readers of tickets ask by ZvtSSLSession::Valid. A server has settled its version by now.
+const char* findResumptionObstacle(const SSLHandle& shp, const ZvtSSLSession& session);
+bool mayResumeFromTicket(const SSLHandle& shp, ZvtSSLSession& session);  // server: all of that, and it was made with the own certificate at hand
+
+// Client: gives up the session at hand, in the cache too, when there is an obstacle.
+void dropUnfitSession(SSLHandle& shp);

@@ -1,0 +1,341 @@
+// A resumption gives what was proven, for as long as it holds. Here peers come back with sessions that have ended, or that are somebody else's.
+
+#include <ctime>
+#include <map>
+
+#include "engine/line.h"
+#include "session/sessioncache.h"
+#include "state/context.h"
+#include "support/endpoint.h"
+#include "support/process.h"
+
+namespace resumption {
+namespace {
+
+const pki::Identity& person(const std::string& name) {
+    static std::map<std::string, pki::Identity> known;
+    if (!known.contains(name))
+        known.emplace(name, pki::makeLeaf(name, root(), {.toDays = 1}));
+    return known.at(name);
+}
+std::string keysOf(const std::string& name) {
+    return pki::keyring({{person(name), "own"}}, {root()});
+}
+
+Settings operator+(Settings first, const Settings& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+const Settings common{{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}};
+const Settings byId = common + Settings{{ZVT_PROTOCOL_TLSV13, 0}};
+const Settings byTicket = byId + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}};
+const Settings bySealedTicket = common + Settings{{ZVT_PROTOCOL_TLSV13, 1}, {ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}};
+const Settings byNamingTicket = bySealedTicket + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY, 1}};
+const Settings byOneTimeTicket = bySealedTicket + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_NOREUSE, 1}};
+
+EnvironmentHandle& inside(const Environment& environment) {
+    return *HandleRegistry::instance().environment(environment.handle);
+}
+SSLHandle& engineOf(const Connection& connection) {
+    return *HandleRegistry::instance().connection(connection.handle)->sslHandle;
+}
+
+// Both ends after their handshake.
+struct Visit {
+    std::pair<int, int> sockets = socketPair();
+    Connection server, client;
+    int serverCode = -1, clientCode = -1;
+
+    Visit(const Environment& serverSide, const Environment& clientSide, const Settings& ofServer = {}, const Settings& ofClient = {})
+        : server(serverSide, sockets.first, ofServer), client(clientSide, sockets.second, Settings{{ZVT_PEER_ID, std::string("server")}} + ofClient) {
+        std::thread other([&] { serverCode = shakeHands(server); });
+        clientCode = shakeHands(client);
+        other.join();
+    }
+    static int shakeHands(Connection& end) {
+        const int code = end.handshake();
+        if (code != 0)
+            ::shutdown(end.fd, SHUT_RDWR);
+        return code;
+    }
+
+    // Words in both directions: tickets arrive, and what either side has begun is completed. The client may begin with an operation.
+    void talk(int operation = 0) {
+        std::thread other([&] {
+            EXPECT_EQ(server.read(1), "a");
+            EXPECT_OK(server.write("b"));
+            EXPECT_EQ(server.read(1), "c");
+            EXPECT_OK(server.write("d"));
+        });
+        if (operation != 0) {
+            EXPECT_OK(zvt_secure_soc_misc(client.handle, operation));
+        }
+        EXPECT_OK(client.write("a"));
+        EXPECT_EQ(client.read(1), "b");
+        EXPECT_OK(client.write("c"));
+        EXPECT_EQ(client.read(1), "d");
+        other.join();
+    }
+    std::string kind() const { return getEnum(server.handle, ZVT_SID_FIRST) == ZVT_SID_NOT_FIRST ? "resumed" : "full"; }
+    std::string finish() {
+        if (serverCode != 0 || clientCode != 0)
+            return "server " + std::to_string(serverCode) + ", client " + std::to_string(clientCode);
+        talk();
+        return kind();
+    }
+};
+
+struct World {
+    Environment server, client;
+    explicit World(const Settings& settings, int serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH)
+        : server(serverType, keysOf("one.example"), settings), client(ZVT_CLIENT_SESSION, keysOf("alice"), settings) {}
+
+    std::string visit(const Settings& ofServer = {}, const Settings& ofClient = {}) { return Visit(server, client, ofServer, ofClient).finish(); }
+    ZVTSIDCacheManager& clientCache() const { return *inside(client).securityContext->sidCacheManager; }
+    // The client takes up this session again, whatever has happened to it since.
+    void offer(ZvtSSLSession session) const {
+        session.newSession = false;
+        clientCache().Replace(session, false);
+    }
+};
+
+struct Way {
+    const char* name;
+    const Settings* settings;
+    bool needsServerCache;
+};
+class EveryResumption : public testing::TestWithParam<Way> {
+protected:
+    World world{*GetParam().settings};
+};
+INSTANTIATE_TEST_SUITE_P(, EveryResumption,
+                         testing::Values(Way{"Id", &byId, true}, Way{"Ticket", &byTicket, false}, Way{"SealedTicket", &bySealedTicket, false},
+                                         Way{"NamingTicket", &byNamingTicket, true}),
+                         [](const auto& test) { return test.param.name; });
+
+TEST_P(EveryResumption, TellsWhichNameThePeerBears) {
+    Visit first(world.server, world.client);
+    ASSERT_EQ(first.finish(), "full");
+    const Settings pin{{ZVT_HOST_PIN_URI_REFID, std::string("pinned")}, {ZVT_HOST_PIN_CERT_CHAIN, getText(first.client.handle, ZVT_PEER_CERT_CHAIN)}};
+    const std::pair<Settings, std::string> cases[] = {{{{ZVT_HOST_URI_REFID, std::string("one.example")}}, "one.example"},
+                                                      {{{ZVT_HOST_URI_REFID, std::string("two.example")}}, ""},
+                                                      {pin, "pinned"}};
+    for (const auto& [expectation, answer] : cases) {
+        Visit visit(world.server, world.client, {}, expectation);
+        ASSERT_EQ(visit.finish(), "resumed");
+        EXPECT_EQ(getText(visit.client.handle, ZVT_HOST_MATCHED_ID), answer);
+    }
+}
+
+TEST_P(EveryResumption, NeedsItsSuiteInTheOwnList) {
+    const auto only = [](const char* older, const char* newer) {
+        return Settings{{ZVT_TLSV12_CIPHER_SPECS_EX, older}, {ZVT_TLSV13_CIPHER_SPECS_EX, newer}};
+    };
+    const Settings weak = only("TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256", "TLS_AES_128_GCM_SHA256");
+    const Settings strong = only("TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384", "TLS_AES_256_GCM_SHA384");
+    ASSERT_EQ(world.visit(weak, weak), "full");
+    EXPECT_EQ(world.visit(strong, {}), "full");
+    EXPECT_EQ(world.visit({}, weak), "full");
+    EXPECT_EQ(world.visit({}, weak), "resumed");
+}
+
+TEST_P(EveryResumption, KeepsTheEndThatTheFullHandshakeSet) {
+    constexpr int timeout = 250;  // less than the life of a ticket
+    World brief(*GetParam().settings + Settings{{ZVT_V3_SESSION_TIMEOUT, timeout}});
+    Visit first(brief.server, brief.client);
+    ASSERT_EQ(first.finish(), "full");
+    const std::int64_t ends[] = {engineOf(first.server).session->expiryTime, engineOf(first.client).session->expiryTime};
+    inside(brief.server).sslv3SessionTimeout = inside(brief.client).sslv3SessionTimeout = 2 * timeout;  // as good as a later clock
+    Visit second(brief.server, brief.client);
+    ASSERT_EQ(second.finish(), "resumed");
+    EXPECT_EQ(engineOf(second.server).session->expiryTime, ends[0]);
+    EXPECT_EQ(engineOf(second.client).session->expiryTime, ends[1]);
+    for (const std::int64_t end : ends)
+        EXPECT_LE(end, std::time(nullptr) + timeout);
+}
+
+TEST_P(EveryResumption, EndsWithItsTime) {
+    inside(world.server).sslv3SessionTimeout = -1;  // over as soon as it begins
+    ASSERT_EQ(world.visit(), "full");
+    EXPECT_EQ(world.visit(), "full");
+}
+
+TEST_P(EveryResumption, EndsWithThePeersCertificate) {
+    Visit first(world.server, world.client);
+    ASSERT_EQ(first.finish(), "full");
+    ZvtSSLSession session = *engineOf(first.client).session;
+    session.peerCertificate = ZVTBuffer(text(pki::makeLeaf("one.example", root(), {.fromDays = -9, .toDays = -1}).der()));
+    world.offer(session);
+    EXPECT_EQ(world.visit(), "full");
+
+    World patient(*GetParam().settings);
+    inside(patient.server).sslv3SessionTimeout = 10 * 86400;
+    Visit visit(patient.server, patient.client);
+    ASSERT_EQ(visit.finish(), "full");
+    const ZvtSSLSession& ofServer = *engineOf(visit.server).session;
+    EXPECT_EQ(ofServer.expiryTime, ZVTASNx509Certificate(ofServer.peerCertificate).notAfter().getSeconds());
+}
+
+TEST_P(EveryResumption, StaysEndedOnAClient) {
+    for (const int operation : {ZVT_SOC_INVALIDATE_SESSION, ZVT_SOC_FORGET_SESSION}) {
+        for (const bool hasTickets : {false, true}) {
+            Visit visit(world.server, world.client);
+            EXPECT_EQ(visit.kind(), "full") << operation;
+            if (hasTickets)
+                visit.talk();
+            visit.talk(operation);
+            visit.talk(ZVT_SOC_RENEGOTIATE);
+            EXPECT_EQ(zvt_secure_soc_misc(visit.client.handle, ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION) << operation;
+        }
+    }
+    EXPECT_EQ(world.visit(), "full");
+}
+
+TEST_P(EveryResumption, StaysEndedInAServersCache) {
+    for (const int operation : {ZVT_SOC_INVALIDATE_SESSION, ZVT_SOC_FORGET_SESSION}) {
+        Visit visit(world.server, world.client);
+        visit.talk();
+        const ZvtSSLSession kept = *engineOf(visit.client).session;
+        EXPECT_OK(zvt_secure_soc_misc(visit.server.handle, operation));
+        visit.talk(ZVT_SOC_RENEGOTIATE);  // the client tries to undo its logout
+        EXPECT_NE(zvt_secure_soc_misc(visit.server.handle, ZVT_SOC_SEND_TICKET), 0);
+        world.offer(kept);
+        EXPECT_EQ(world.visit(), GetParam().needsServerCache ? "full" : "resumed") << operation;
+    }
+}
+
+TEST_P(EveryResumption, OutlivesNoTicketKey) {
+    Visit first(world.server, world.client);
+    ASSERT_EQ(first.finish(), "full");
+    TicketKeys& keys = inside(world.server).ticketKeys;
+    keys.keyExpiry = std::time(nullptr) - 3 * keys.keyLifetime;
+    EXPECT_EQ(world.visit({}, {{ZVT_PEER_ID, std::string("other")}}), "full");  // its ticket is sealed with a new key
+    EXPECT_EQ(world.visit(), GetParam().needsServerCache ? "resumed" : "full");
+}
+
+// ---- Up to TLS 1.2 ----
+
+TEST(OlderResumption, PutsNoOtherPeerIntoARenegotiation) {
+    for (const Settings* way : {&byId, &byTicket}) {
+        for (const int isChecked : {0, 1}) {
+            World world(*way);
+            inside(world.server).renegotiationPeerIdentityCheck = isChecked;
+            Visit ofAlice(world.server, world.client);
+            ASSERT_EQ(ofAlice.finish(), "full");
+            const Environment bob(ZVT_CLIENT_SESSION, keysOf("bob"), *way);
+            Visit visit(world.server, bob);
+            ASSERT_EQ(visit.finish(), "full");
+            ZvtSSLSession& session = *engineOf(visit.client).session;
+            const ZVTBuffer ownDigest = session.localCertificateDigest;
+            session = *engineOf(ofAlice.client).session;
+            session.localCertificateDigest = ownDigest;
+            visit.talk(ZVT_SOC_RENEGOTIATE);
+            EXPECT_EQ(visit.kind(), isChecked ? "full" : "resumed");
+            EXPECT_TRUE(engineOf(visit.server).session->peerCertificate == text(person(isChecked ? "bob" : "alice").der()));
+            EXPECT_EQ(getText(visit.server.handle, ZVT_PEER_CERT_CHAIN).find(person("bob").der()) != std::string::npos, isChecked == 1);
+        }
+    }
+}
+
+TEST(OlderResumption, DoesNotAnswerTheDemandForANewSession) {
+    World world(byTicket);
+    Visit visit(world.server, world.client);
+    ASSERT_EQ(visit.finish(), "full");
+    const ZVTBuffer secret = engineOf(visit.server).session->masterSecret;
+    EXPECT_OK(zvt_secure_soc_misc(visit.server.handle, ZVT_SOC_RENEGOTIATE_NEW));
+    std::thread other([&] {
+        EXPECT_EQ(visit.server.read(1), "a");
+        EXPECT_OK(visit.server.write("b"));
+    });
+    EXPECT_OK(zvt_secure_soc_misc(visit.client.handle, ZVT_SOC_RENEGOTIATE));
+    EXPECT_OK(visit.client.write("a"));
+    EXPECT_EQ(visit.client.read(1), "b");
+    other.join();
+    EXPECT_FALSE(engineOf(visit.server).session->masterSecret == secret);
+    EXPECT_FALSE(engineOf(visit.server).newSessionDemanded);
+}
+
+TEST(OlderResumption, KeepsTheRenewedTicket) {
+    World world(byTicket);
+    ASSERT_EQ(world.visit(), "full");
+    for (int rotation = 0; rotation < 3; ++rotation) {
+        inside(world.server).ticketKeys.keyExpiry = std::time(nullptr) - 1;
+        EXPECT_EQ(world.visit(), "resumed") << rotation;
+    }
+}
+
+// The client's record of the session is changed; to the client it looks as if the server had changed its mind.
+TEST(OlderResumption, IsRefusedOnOtherTerms) {
+    const Settings withEms{{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, 1}, {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE, 1}};
+    const std::pair<void (*)(ZvtSSLSession&), int> cases[] = {
+        {[](ZvtSSLSession& session) { session.minorVersion = 2; }, ZVT_ERROR_BAD_PEER},
+        {[](ZvtSSLSession& session) { session.extendedMasterSecret = false; }, ZVT_ERROR_BAD_MESSAGE},
+    };
+    const Settings settings = byId + withEms + Settings{{ZVT_PROTOCOL_TLSV11, 1}, {ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_RSA_WITH_AES_128_CBC_SHA"}};
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{pki::makeLeaf("one.example", root(), {.key = pki::KeyKind::RSA}), "own"}}, {root()}),
+                             settings);
+    for (const auto& [change, code] : cases) {
+        World world(settings);
+        Visit first(server, world.client);
+        ASSERT_EQ(first.finish(), "full");
+        ZvtSSLSession session = *engineOf(first.client).session;
+        change(session);
+        world.offer(session);
+        EXPECT_EQ(Visit(server, world.client).clientCode, code);
+    }
+}
+
+// ---- TLS 1.3 ----
+
+TEST(TicketResumption, LeavesTheExtendedMasterSecretOn) {
+    World world(bySealedTicket +
+                Settings{{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, 1}, {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE, 1}});
+    ASSERT_EQ(world.visit(), "full");
+    Visit older(world.server, world.client, {{ZVT_PROTOCOL_TLSV13, 0}});
+    ASSERT_EQ(older.finish(), "full");
+    EXPECT_TRUE(engineOf(older.client).session->extendedMasterSecret);
+}
+
+TEST(TicketResumption, LetsNoFormerServerPassAsTheNewOne) {
+    for (const Settings* way : {&bySealedTicket, &byOneTimeTicket}) {
+        World world(*way + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 2}});
+        const Environment another(ZVT_SERVER_SESSION, keysOf("two.example"), *way + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 1}});
+        ASSERT_EQ(world.visit(), "full");
+        ASSERT_EQ(Visit(another, world.client).finish(), "full");
+        Visit visit(world.server, world.client, {}, {{ZVT_HOST_URI_REFID, std::string("two.example")}});
+        EXPECT_EQ(visit.finish(), "full");
+        EXPECT_EQ(getText(visit.client.handle, ZVT_HOST_MATCHED_ID), "");
+    }
+}
+
+TEST(TicketResumption, LendsNoLaterCertificateToAnEarlierTicket) {
+    World world(byNamingTicket + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}}, ZVT_SERVER_SESSION);
+    Visit visit(world.server, world.client);
+    ASSERT_EQ(visit.finish(), "full");
+    const ZvtSSLSession anonymous = *engineOf(visit.client).session;
+    EXPECT_OK(zvt_secure_soc_misc(visit.server.handle, ZVT_SOC_REQUEST_CERTIFICATE));
+    visit.talk();
+    ASSERT_FALSE(engineOf(visit.server).session->peerCertificate.empty());
+    EXPECT_OK(zvt_secure_soc_misc(visit.server.handle, ZVT_SOC_SEND_TICKET));
+    visit.talk();
+
+    world.offer(anonymous);
+    Visit again(world.server, world.client);
+    ASSERT_EQ(again.finish(), "resumed");
+    EXPECT_TRUE(engineOf(again.server).session->peerCertificate.empty());
+}
+
+TEST(TicketResumption, RevivesNoUsedTicket) {
+    World world(byOneTimeTicket);
+    Visit first(world.server, world.client);
+    ASSERT_EQ(first.finish(), "full");
+    const ZvtSSLSession unused = *engineOf(first.client).session;
+    ASSERT_EQ(world.visit(), "resumed");
+    EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_SEND_TICKET));
+    world.offer(unused);
+    EXPECT_EQ(world.visit(), "full");
+}
+
+}  // namespace
+}  // namespace resumption
