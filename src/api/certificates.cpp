@@ -61,16 +61,16 @@ struct Owner {
 
 }  // namespace
 
-int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain) {
+int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner owner) {
     ZVTSSLSOCLocker locker(&connection);
     const HandshakeVerdict keep(connection);
-    SSLHandle engine(ProtocolMask::TLSV12, &connection, connection.settings.sessionType != ZVT_CLIENT_SESSION);  // runs no handshake
+    const bool isServer = connection.settings.sessionType != ZVT_CLIENT_SESSION;
+    SSLHandle engine(ProtocolMask::TLSV12, &connection, owner == ChainOwner::peer ? isServer : !isServer);  // the judge; runs no handshake
+    beginPeerChain(connection);
     if (!isChain(chain))
         return old2newerr(cms_validateCertChain(engine, chainOfOne(chain)));
-    if (!SSLCertificateValidECPublicKeys(chain, engine)) {
-        traceMessage("SSLCertificateValidECPublicKeyTester test failed");
+    if (!hasNamedCurves(connection, readPeerChain(connection, chain)))
         return ZVT_ERROR_BAD_CERTIFICATE;
-    }
 
     const std::shared_ptr<ZVTValStatusCache> cache = connection.context->valStatusCache;
     constexpr int unknown = -1;
@@ -91,7 +91,7 @@ int zvt_validate_certificate_chain(void* soc, const void* buffer, int length) {
             return ZVT_INVALID_HANDLE;
         if (buffer == nullptr || length <= 0)
             return ZVT_INVALID_PARAMETER;
-        return validateChain(*connection, {buffer, static_cast<unsigned>(length)});
+        return validateChain(*connection, {buffer, static_cast<unsigned>(length)}, ChainOwner::peer);
     });
 }
 

@@ -77,8 +77,9 @@ inline bool isSSLv2(const SSLHandle& engine) {
     return engine.version.major == 2;
 }
 
-// Checks a peer chain on request. Answers a public code.
-int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain);
+// Checks a chain on request, for the role of its owner. Answers a public code.
+enum class ChainOwner { peer, self };
+int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner owner);
 
 // Goes on with the handshake that an event has interrupted.
 int continueHandshake(SecureSocHandle& connection);

@@ -197,7 +197,7 @@ int validateOwnCertificate(SecureSocHandle& connection) {
     }
     if (certificate == nullptr)
         return ZVT_KEY_LABEL_NOT_FOUND;
-    return validateChain(connection, {certificate->value, certificate->length});
+    return validateChain(connection, {certificate->value, certificate->length}, ChainOwner::self);
 }
 
 }  // namespace

@@ -22,19 +22,20 @@
 namespace {
 
 // A key of absurd size would keep the thread busy for long. Those of ML-DSA are long, but have fixed sizes.
-void requireBearableKey(const ZVTASNx509Certificate& certificate) {
+const ZVTASNx509Certificate* findUnbearableKey(const SSLCertificateList& chain) {
     constexpr int longest = 8192;
-    const ZVTKRYKey key(certificate);
-    if (key.getKeySizeInBits() > longest && key.getAlgorithm() != ZVTKRYKey::Dilithium)
-        throwError<ZVTVALException>(Code::badMessage, ZVTASNUtility::getRFC2253String(certificate.subject()));
+    for (unsigned i = 0; i < chain.count(); ++i) {
+        const ZVTKRYKey key(chain.getCertificate(i));
+        if (key.getKeySizeInBits() > longest && key.getAlgorithm() != ZVTKRYKey::Dilithium)
+            return &chain.getCertificate(i);
+    }
+    return nullptr;
 }
 
 ZVTASNCertificateContainer getHelpers(const SSLCertificateList& chain) {
     ZVTASNCertificateContainer helpers;
-    for (unsigned i = 1; i < chain.count(); ++i) {
-        requireBearableKey(chain.getCertificate(i));
+    for (unsigned i = 1; i < chain.count(); ++i)
         helpers.push_back(chain.getCertificate(i));
-    }
     traceMessage(helpers.empty() ? "Helper Certs !Present" : "Helper Certs Present");
     return helpers;
 }
@@ -80,11 +81,9 @@ std::int32_t cms_getCertAge(const SSLHandle& handle, const ZVTASNx509Certificate
     }
 }
 
-// The chain that the application wants to see, in chain form; nothing when it named none.
+// The chain that the application wants to see, in chain form. Its callback is asked even when it named none: it may hold a pin.
 ZVTBuffer selectChain(SSLHandle& handle, const SSLCertificateList& chain, const ZVTASNCertificateContainer& helpers, std::uint32_t kind) {
     switch (kind) {
-        case ZVT_VALIDATION_CHAIN_RECEIVED:
-            return chain.getChain();
         case ZVT_VALIDATION_CHAIN_LEAF:
             return SSLCertificateTruncator(chain).get();
         case ZVT_VALIDATION_CHAIN_BUILT: {
@@ -96,11 +95,66 @@ ZVTBuffer selectChain(SSLHandle& handle, const SSLCertificateList& chain, const 
             return encodeBuiltPath(path);
         }
         default:
-            return {};
+            return chain.getChain();
     }
 }
 
 }  // namespace
+
+void beginPeerChain(SecureSocHandle& connection) {
+    if (connection.d_valManagerPtr)
+        connection.d_valManagerPtr->reset();
+}
+
+void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509Certificate& certificate) {
+    connection.lastValidationError = status;
+    if (!connection.d_valManagerPtr)
+        return;
+    connection.d_valManagerPtr->noteRefusal(status, certificate);
+    keepLog(connection, status);
+}
+
+SSLCertificateList readPeerChain(SecureSocHandle& connection, ZVTASNCBuffer bytes) {
+    try {
+        const SSLCertificateList chain(bytes);
+        const auto longest = static_cast<unsigned>(connection.environment->validationMaxChainLength);
+        for (unsigned i = 0; i < std::min(chain.count(), longest); ++i)  // a handshake refuses a longer one unread
+            chain.getCertificate(i);
+        return chain;
+    } catch (const ZVTException&) {
+        noteChainRefusal(connection, ZVTError::Chain::badEncoding);
+        throw;
+    }
+}
+
+bool hasNamedCurves(SecureSocHandle& connection, const SSLCertificateList& chain) {
+    if (SSLCertificateValidECPublicKeyTester(chain)() != 0)
+        return true;
+    traceMessage("SSLCertificateValidECPublicKeyTester test failed");
+    noteChainRefusal(connection, ZVTError::Chain::incorrectCurve, chain.getCertificate(0));
+    return false;
+}
+
+bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain) {
+    const std::int32_t minimum = connection.settings.minRsaKeySize;
+    if (SSLCertificateMinRSAKeySizeTester(chain, static_cast<std::uint32_t>(minimum))() != 0)
+        return true;
+    traceMessage([&](std::ostream& out) {
+        out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
+            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << ZVTError::Chain::incorrectKeySize << ")";
+    });
+    noteChainRefusal(connection, ZVTError::Chain::incorrectKeySize, chain.getCertificate(0));
+    return false;
+}
+
+ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertificateList& chain) {
+    const SecureSocHandle& connection = *handle.connection;
+    const SSLCertificateList judged =
+        connection.environment->truncatePeerCertChain ? SSLCertificateList(SSLCertificateTruncator(chain).get()) : chain;
+    if (!connection.d_valManagerPtr || judged.empty() || findUnbearableKey(judged) != nullptr)
+        return {};
+    return connection.d_valManagerPtr->getPath(judged.getCertificate(0), getHelpers(judged));
+}
 
 int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int status) {
     zvtsslDissector_Length3ByteVector list;
@@ -121,9 +175,12 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
     return exceptionFrame("cms_validateCertChain", [&] {
         if (handle.clientAuthPassThrough || chain.empty())
             return 0;
+        if (const ZVTASNx509Certificate* const huge = findUnbearableKey(chain)) {
+            noteChainRefusal(*handle.connection, ZVTError::Chain::incorrectKeySize, *huge);
+            throwError<ZVTVALException>(Code::badMessage, ZVTASNUtility::getRFC2253String(huge->subject()));
+        }
         const ZVTASNCertificateContainer helpers = getHelpers(chain);
         const ZVTASNx509Certificate& endEntity = chain.getCertificate(0);
-        requireBearableKey(endEntity);
         if (!handle.isServer)
             handle.stepUpApproved = approveSSLStepUp(endEntity.tbsCertificate());
 
@@ -135,12 +192,8 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
         const CertValidationCallbackRecord& callback = connection.environment->certValidationCallback;
         const bool negotiable =
             status == 0 || status == ZVTError::Chain::unknownCriticalExtension || status == ZVTError::Chain::noListForDistributionPoints;
-        if (callback.validateCertificate != nullptr && negotiable) {
-            const ZVTBuffer shown = selectChain(handle, chain, helpers, callback.invocationMode);
-            if (!shown.empty())
-                return askApplicationAboutChain(handle, shown, status);
-            return status == 0 ? 0 : Code::noCertificate;
-        }
+        if (callback.validateCertificate != nullptr && negotiable)
+            return askApplicationAboutChain(handle, selectChain(handle, chain, helpers, callback.invocationMode), status);
         if (status != 0)
             throwError<ZVTVALException>(status, ZVTASNUtility::getRFC2253String(endEntity.subject()));
         return 0;
@@ -151,7 +204,7 @@ int cms_validateCertChain(SSLHandle& handle, const ZVTASNCBuffer& chain) {
     if (handle.clientAuthPassThrough)
         return 0;
     return exceptionFrame("cms_validateCertChain(SSLHandle &sslH, const ZVTASNCBuffer& certChain)",
-                          [&] { return judgePeerChain(handle, SSLCertificateList(chain)); });
+                          [&] { return judgePeerChain(handle, readPeerChain(*handle.connection, chain)); });
 }
 
 int cms_validateCert(SSLHandle& handle, const ZVTASNCBuffer& certificate) {

@@ -12,13 +12,28 @@ enum class PeerChainRules {
     TLS13,
 };
 
+// Forgets what staples and validations have said about the chain before. It comes first for each chain that arrives.
+void beginPeerChain(SecureSocHandle& connection);
+
+// Tells the application why a chain was refused, where the validator has not: a 575 number, the log and the certificate, if one is to blame.
+void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509Certificate& certificate = {});
+
+// The list with each of its certificates read. Throws for what is no list of certificates, and notes the refusal.
+SSLCertificateList readPeerChain(SecureSocHandle& connection, ZVTASNCBuffer bytes);
+
+// The path from the peer's certificate to a trust anchor, as the validation takes it. Empty when there is none; the validation tells why.
+ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertificateList& chain);
+// The chain, and behind it what its path takes from the own store, below the anchor: leaving a weak certificate out must not help a peer.
+SSLCertificateList completePeerChain(const SSLHandle& handle, const SSLCertificateList& chain);
+
+// Tests that all versions make, and that note their refusal.
+[[nodiscard]] bool hasNamedCurves(SecureSocHandle& connection, const SSLCertificateList& chain);
+[[nodiscard]] bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain);
+
 // Decides how the chain is judged (by the application, by the validator, by an earlier result, on another thread) and answers the verdict. It
 // may throw the events want-validate and want-handshake: the message stays unread then, and the next call goes on from here.
 [[nodiscard]] int validatePeerChain(SSLHandle& handle, const SSLCertificateList& chain, PeerChainRules rules);
 
-// Client, when the server promised an OCSP answer and gave none: judges the chain in peerCertificateChain. -10016 when the certificate insists
-// on the answer; the alert for it is handshake_failure.
-[[nodiscard]] int checkChainWithoutStaple(SSLHandle& handle);
 // The check that validatePeerChain has put off, truncated where the environment says so. A CertificateStatus that was good ends in it too.
 [[nodiscard]] int validateKeptPeerChain(SSLHandle& handle);
 

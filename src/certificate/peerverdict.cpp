@@ -10,7 +10,6 @@
 #include <utility>
 
 #include "certificate/peerchain.h"
-#include "certificate/testers.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
@@ -190,15 +189,17 @@ int validateKeptPeerChain(SSLHandle& handle) {
     return exceptionFrame("validateKeptPeerChain", [&] { return judgeAsConfigured(handle, SSLCertificateList(handle.peerCertificateChain)); });
 }
 
-int checkChainWithoutStaple(SSLHandle& handle) {
-    if (const int verdict = validateKeptPeerChain(handle); verdict != 0)
-        return verdict;
-    if (!handle.connection->environment->tlsFeaturesExtnEnable)
-        return 0;
-    return exceptionFrame("checkChainWithoutStaple", [&] {
-        if (!hasTLSFeatureStatusRequest(ZVTASNx509Certificate(handle.session->peerCertificate)))
-            return 0;
-        traceMessage("Error: ocsp must staple", ZVTTraceMask::failure);
-        return Code::Engine::badPeer;
-    });
+SSLCertificateList completePeerChain(const SSLHandle& handle, const SSLCertificateList& chain) {
+    if (handle.clientAuthPassThrough || isJudgedByApplication(handle))
+        return chain;
+    ZVTASNCertificateContainer omitted = findPeerPath(handle, chain);
+    if (!omitted.empty())
+        omitted.pop_back();
+    for (unsigned i = 0; i < chain.count(); ++i)
+        std::erase(omitted, chain.getCertificate(i));
+    if (omitted.empty())
+        return chain;
+    ZVTBuffer all = chain.getChain();
+    all.append(encodeBuiltPath(omitted));
+    return all;
 }

@@ -60,7 +60,8 @@ int SSLCertificateMinRSAKeySizeTester::operator()() {
         return true;
     for (unsigned i = 0; i < certificateList.count(); ++i) {
         const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
-        if (!(certificate.subjectPublicKeyInfo().algorithm.algorithm == ZVTASNOID::VALUE_RSA))
+        const ZVTASNObjectID& kind = certificate.subjectPublicKeyInfo().algorithm.algorithm;
+        if (!(kind == ZVTASNOID::VALUE_RSA || kind == ZVTASNOID::VALUE_RSASSAPSSSignature))
             continue;
         const auto bits = static_cast<std::uint32_t>(ZVTKRYKey(certificate).getKeySizeInBits());
         if (bits < minKeySize) {
@@ -81,10 +82,6 @@ int SSLCertificateValidECPublicKeyTester::operator()() {
             return false;
     }
     return true;
-}
-
-bool SSLCertificateValidECPublicKeys(const ZVTASNCBuffer& chain, SSLHandle&) {
-    return SSLCertificateValidECPublicKeyTester(chain)() != 0;
 }
 
 int SSLLocalCertificateChangedTester::operator()() {

@@ -56,7 +56,6 @@ public:
     using SSLCertificateAgent::SSLCertificateAgent;
     int operator()() override;
 };
-bool SSLCertificateValidECPublicKeys(const ZVTASNCBuffer& chain, SSLHandle& handle);
 
 // Has the own certificate changed since the session was made? Then it must not be resumed. The session takes the new digest over.
 class SSLLocalCertificateChangedTester : public ZVTAgent {

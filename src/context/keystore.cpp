@@ -7,7 +7,7 @@ namespace {
 
 std::unique_ptr<ZVTDataStore> openPKCS12(const EnvironmentHandle& environment) {
     try {
-        return std::make_unique<ZVTP12DataStore>(environment.keyringFile, environment.keyringPassword);
+        return std::make_unique<ZVTP12DataStore>(environment.keyringFile, environment.keyringPassword, environment.ccEnforceStrongKdb);
     } catch (const ZVTException& exception) {
         if (environment.strictKeyfileErrors && exception.getError() == ZVTError::wrongPKCS12Password)
             throwError<ZVTDBException>(ZVTError::wrongPassword);

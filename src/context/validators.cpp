@@ -15,6 +15,8 @@ void makeValidators(ZVTContext& context, TrustMaterial material, bool useCRLs) {
     validator.checkExtendedKeyUsage = environment.validateExtendedKeyUsage;
     validator.extendedKeyUsageCritical = environment.validateExtendedKeyUsageCritical;
     validator.strictBasicConstraints = environment.strictBasicConstraint;
+    validator.ignorePKIXPolicy = environment.allowIgnorePkixPolicy;
+    validator.maxChainAttempts = environment.validationMaxChainAttempts;
     validator.useOCSP = environment.ocspEnable || !environment.ocspUrl.empty();
     validator.useCRLs = useCRLs;
     if (environment.userInitialPolicySetEnabled && material.initialPolicy)
@@ -25,7 +27,8 @@ void makeValidators(ZVTContext& context, TrustMaterial material, bool useCRLs) {
         validators.push_back(validator);
     validator.kind = ZVTValidator::Kind::PKIX;
     validator.allowNonCriticalBasicConstraints = environment.allowNonCriticalBasicConstraint;
-    validator.ignorePKIXPolicy = environment.allowIgnorePkixPolicy;
+    validator.allowNonCriticalNameConstraints = environment.allowNonCriticalNameConstraints;
+    validator.allowNonCriticalInhibitAnyPolicy = environment.allowNonCriticalInhibitAnyPolicy;
     validators.push_back(validator);
     context.valManager = std::make_shared<ZVTVALManager>(std::move(validators));
 }

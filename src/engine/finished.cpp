@@ -8,7 +8,6 @@
 
 #include <array>
 
-#include "certificate/peerchain.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -134,8 +133,8 @@ int SSLV3Protocol::SendFinished(bool record) {
 }
 
 int SSLV3Protocol::RcvFinished() {
-    if (const int result = checkMissingStaple(); result != 0)
-        return result > 0 ? Code::Engine::certificateRefused : result;
+    if (const int result = shp->certificateStatusDue ? judgeKeptChain() : 0; result != 0)
+        return result;
 
     VerifyData expected;
     std::uint32_t length = 0;
@@ -169,12 +168,4 @@ int SSLV3Protocol::RcvFinished() {
     shp->renegotiating = false;
     shp->handshakeFlight->setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on every record leaves at once
     return ownFinishedDue ? SendFinished(false) : 0;
-}
-
-// A server that has promised an OCSP answer and gave none: its chain was not checked yet, and its certificate may insist on the answer.
-int SSLV3Protocol::checkMissingStaple() {
-    const bool promised = shp->statusRequestAcknowledged || shp->statusRequestV2Acknowledged;
-    if (shp->isServer || !promised || shp->certificateStatusReceived)
-        return 0;
-    return checkChainWithoutStaple(*shp);
 }

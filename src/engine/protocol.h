@@ -158,7 +158,7 @@ public:
     virtual int PeekHandshakeFromSHP(SSLV3Handshake& message);  // leaves it there
     virtual int SendHandshake(SSLV3Handshake& message);
     virtual bool isCurrentSessionID(ZVTASNCBuffer id) const;
-    virtual int checkMissingStaple();  // client, at the server's Finished: an OCSP answer was promised and did not come
+    int judgeKeptChain();  // client: the check that was put off for a promised OCSP answer, when that has come or can no longer come
     virtual void GetHighestEnabledVersion(ProtocolVersion& version) const;
     virtual bool IsBelowHighestVersion(ProtocolVersion version, ProtocolVersion highest) const { return version < highest; }
 };
@@ -203,7 +203,6 @@ public:
     ZVTString getClassName() const override { return "TLSV12Protocol"; }
     ProtocolLevel level() const override { return ProtocolLevel::TLSV12; }
 
-    int RcvCertificate() override;
     int RcvCertificateRequest() override;
     int RcvServerKeyExchange() override;
     int RcvClientKeyExchange() override;

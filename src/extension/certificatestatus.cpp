@@ -2,11 +2,7 @@
 
 #include "certificate/list.h"
 #include "certificate/peerchain.h"
-#include "cms/asn1/utility.h"
-#include "cms/base/errors.h"
-#include "cms/crypto/utility.h"
-#include "cms/trust/ocsp.h"
-#include "cms/trust/validation.h"
+#include "certificate/staples.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "extension/methods.h"
@@ -14,80 +10,6 @@
 #include "state/environment.h"
 
 namespace {
-
-constexpr const char* invalidStatus = "RcvCertificateStatus invalid";
-
-// No alert goes out here: TLS 1.3 sends them in its own way.
-[[noreturn]] void refuseStatus(Alert::Description description, const char* text) {
-    throwError<ZVTSSLException>(Code::Engine::badMessage, text, description);
-}
-
-// Judges answers about the peer's certificates and leaves the good ones as marks for the validation that follows.
-class StapleCheck {
-public:
-    StapleCheck(SSLHandle& handle, const ZVTBuffer& requestExtensions) : shp(handle), chain(handle.peerCertificateChain) {
-        if (!shp.connection->d_valManagerPtr || validators().empty() || chain.empty())
-            refuseStatus(Alert::badCertificateStatusResponse, invalidStatus);
-        if (!requestExtensions.empty())
-            sent = read<ZVTASNx509Extensions>(requestExtensions);
-        for (ZVTValidator& validator : validators())
-            validator.KnownOCSPRevocationResponses.assign(chain.count(), false);
-    }
-
-    unsigned count() const { return chain.count(); }
-
-    void check(unsigned index, ZVTASNCBuffer answer, const char* revokedText) {
-        const ZVTASNx509Certificate& certificate = chain.getCertificate(index);
-        const int result = read<ZVTASNOcspResponse>(answer).validateNotRevoked(certificate, getIssuer(index), sent ? &*sent : nullptr);
-        switch (result) {
-            case 0:
-                for (ZVTValidator& validator : validators())
-                    validator.KnownOCSPRevocationResponses[count() - 1 - index] = true;
-                return;
-            case ZVTError::Chain::revocationUndetermined:
-                traceMessage("ZVTVAL_ERR_REVOCATIONSTATUS_UNDETERMINED", ZVTTraceMask::failure);
-                validators().front().unknownRevocationSubject += ZVTASNUtility::getRFC2253String(certificate.subject());
-                return;
-            case ZVTError::Chain::revoked:
-                refuseStatus(Alert::badCertificate, revokedText);
-            default:
-                refuseStatus(Alert::badCertificateStatusResponse, "ocspResponse.validateNotRevoked failed");
-        }
-    }
-
-private:
-    SSLHandle& shp;
-    SSLCertificateList chain;
-    std::optional<ZVTASNx509Extensions> sent;
-
-    std::vector<ZVTValidator>& validators() const { return shp.connection->d_valManagerPtr->getValidators(); }
-
-    template <class Object>
-    static Object read(ZVTASNCBuffer der) {
-        try {
-            Object object;
-            ZVTASNUtility::setDEREncoding(object, der);
-            return object;
-        } catch (const ZVTException& exception) {
-            exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        }
-        refuseStatus(Alert::badCertificateStatusResponse, invalidStatus);
-    }
-
-    // Who has signed the certificate, as its path to a trust anchor tells. The next certificate of the chain does not: a peer can make a key under
-    // which a signature verifies that is there already, and that key would answer for the peer. Only a chain that leads to no anchor is taken at
-    // its word; the validation judges it anyway.
-    ZVTASNx509Certificate getIssuer(unsigned index) const {
-        ZVTASNCertificateContainer sent, path;  // the anchor first, the certificate itself last
-        for (unsigned i = 1; i < count(); ++i)
-            sent.push_back(chain.getCertificate(i));
-        const ZVTASNx509Certificate& certificate = chain.getCertificate(index);
-        if (shp.connection->d_valManagerPtr->buildChain(certificate, path, &sent) == 0 && !path.empty())
-            return path.size() > 1 ? path[path.size() - 2] : path.front();
-        const ZVTASNx509Certificate& next = chain.getCertificate(index + 1);
-        return ZVTKRYUtility::isSignedBy(certificate, next) ? next : ZVTASNx509Certificate();
-    }
-};
 
 // Until there is a client for OCSP responders, a server staples what the test setting holds.
 ZVTBuffer getTestData(const SSLHandle& shp) {
@@ -99,7 +21,7 @@ ZVTBuffer getTestData(const SSLHandle& shp) {
 namespace TLSExtnMethod {
 
 void CSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
-    StapleCheck(shp, shp.statusRequestExtensions).check(0, status.response.getValue(), "ocspResponse.validateNotRevoked == revoked");
+    StapleCheck(shp, shp.peerCertificateChain, shp.statusRequestExtensions).check(0, status.response.getValue());
 }
 
 void CSR::generateOCSPResponse(TLSV10CertificateStatus& status) {
@@ -109,10 +31,11 @@ void CSR::generateOCSPResponse(TLSV10CertificateStatus& status) {
 
 // From the last answer to the first. An empty one says that the server has none.
 void MCSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
-    StapleCheck staples(shp, shp.multiStatusRequestExtensions);
-    const unsigned answers = status.responses.count(), expected = staples.count() - 1;
+    const SSLCertificateList chain(shp.peerCertificateChain);
+    StapleCheck staples(shp, chain, shp.multiStatusRequestExtensions);
+    const unsigned answers = status.responses.count(), expected = chain.count() - 1;
     if (answers > std::max(1u, expected))  // a server with one certificate may leave its root out
-        refuseStatus(Alert::badCertificateStatusResponse, "RcvCertificateStatus too many entries");
+        throwError<ZVTSSLException>(Code::Engine::badMessage, "RcvCertificateStatus too many entries", Alert::badCertificateStatusResponse);
     if (answers < expected)
         traceMessage("Warning: responselist is not complete", ZVTTraceMask::failure);
     for (unsigned i = answers; i-- != 0;) {
@@ -160,7 +83,6 @@ int TLSV10Protocol::RcvCertificateStatus() {
     const auto refuse = [this](const char* text) { failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, text); };
     if (!shp->statusRequestAcknowledged && !shp->statusRequestV2Acknowledged)
         refuse("RcvCertificateStatus message not expected");
-    shp->certificateStatusReceived = true;
     SSLV3Handshake message;
     GetHandshakeFromSHP(message);
     auto status = TLSExtnMethod::tryDecode<TLSV10CertificateStatus>(message.hs_body.getValue());
@@ -176,6 +98,16 @@ int TLSV10Protocol::RcvCertificateStatus() {
             refuse("MSR not expected");
         TLSExtnMethod::MCSR(shp, this).verifyOCSPResponse(*status);
     }
-    const int verdict = validateKeptPeerChain(*shp);
-    return verdict > 0 ? Code::Engine::certificateRefused : verdict;
+    return judgeKeptChain();
+}
+
+int SSLV3Protocol::judgeKeptChain() {
+    const ZVTASNx509Certificate certificate = SSLCertificateList(shp->peerCertificateChain).getCertificate(0);
+    const bool isStapled = hasGoodStaple(*shp, certificate);  // asked first: the application's callback may have another chain judged
+    if (const int verdict = validateKeptPeerChain(*shp); verdict != 0)
+        return verdict > 0 ? Code::Engine::certificateRefused : verdict;
+    if (!isStapled && insistsOnStaple(*shp, certificate))
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "ocsp must staple");
+    shp->certificateStatusDue = false;
+    return 0;
 }

@@ -51,7 +51,7 @@ ZVTBuffer CSR::getExtensionRequest() {
     shp.statusRequestExtensions = makeRequestExtensions(shp);
     SSLV3Extension_CSR extension;
     extension.request.request_extensions.setValue(shp.statusRequestExtensions);
-    session().statusRequestOffered = true;
+    session().statusRequestOffered = shp.statusRequestSent = true;
     return encodeExtension(extension);
 }
 
@@ -87,7 +87,7 @@ ZVTBuffer MCSR::getExtensionRequest() {
     CertificateStatusRequestItemV2& item = extension.list.addChild(CertificateStatusRequestItemV2());
     item.request_length.set(bothLengths + shp.multiStatusRequestExtensions.getLength());
     item.request_extensions.setValue(shp.multiStatusRequestExtensions);
-    session().statusRequestOffered = true;
+    session().statusRequestOffered = shp.statusRequestSent = true;
     return encodeExtension(extension);
 }
 

@@ -4,6 +4,7 @@
 
 #include "certificate/keys.h"
 #include "certificate/peerchain.h"
+#include "certificate/staples.h"
 #include "certificate/testers.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
@@ -47,18 +48,6 @@ bool mayServeKeyExchange(const SSLHandle& shp, const SSLCertificateList& chain) 
     return true;
 }
 
-bool hasLongKeys(const SSLHandle& shp, const SSLCertificateList& chain) {
-    const std::int32_t minimum = shp.connection->settings.minRsaKeySize;
-    if (minimum == 0 || SSLCertificateMinRSAKeySizeTester(chain, static_cast<std::uint32_t>(minimum))())
-        return true;
-    shp.connection->lastValidationError = ZVTError::Chain::incorrectKeySize;
-    traceMessage([&](std::ostream& out) {
-        out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
-            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << ZVTError::Chain::incorrectKeySize << ")";
-    });
-    return false;
-}
-
 bool fitsTLSV13(const SSLHandle& shp, const SSLCertificateList& chain) {
     const bool enabled = (shp.connection->settings.protocolMask & ProtocolMask::TLSV13) != 0;
     return SSLCertificateTLS13CompliantTester(chain, enabled, shp.connection->environment->strictSigAlg)() != 0;
@@ -100,8 +89,8 @@ bool needsTemporaryKey(const SSLV3Protocol& protocol) {
 
 SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries) {
     try {
-        return entries;
-    } catch (const ZVTException&) {  // an entry that is cut short, or no DER
+        return readPeerChain(*protocol.shp->connection, entries);
+    } catch (const ZVTException&) {  // an entry that is cut short, or no certificate
         protocol.SendAlert(Alert::fatal, Alert::badCertificate);
         throw;
     }
@@ -155,28 +144,63 @@ int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     if (chain.count() > static_cast<unsigned>(shp.connection->environment->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
+        noteChainRefusal(*shp.connection, ZVTError::Chain::invalidChain);
         return Code::noCertificate;
     }
-    if (!fitsTLSV13(shp, chain))
+    if (!fitsTLSV13(shp, chain)) {
+        noteChainRefusal(*shp.connection, ZVTError::Chain::incorrectSignatureAlgorithm, chain.getCertificate(0));
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::noCertificate, "Certificate not Compliant with TLS 1.3");
-    if (!SSLCertificateValidECPublicKeyTester(chain)()) {
-        traceMessage("SSLCertificateValidECPublicKeyTester test failed");
-        return Code::noCertificate;
     }
+    return hasNamedCurves(*shp.connection, chain) ? 0 : Code::noCertificate;
+}
+
+// Before TLS 1.2 no hello names signatures. A list that the application has set holds there too: the peer chooses the version.
+bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateList& chain) {
+    const SSLHandle& shp = *protocol.shp;
+    if (shp.clientAuthPassThrough)
+        return true;
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    SignaturePairs accepted;
+    if (protocol.level() >= ProtocolLevel::TLSV12)
+        accepted = getAcceptedSignaturePairs(environment);
+    else
+        environment.sigAlgList.getSigAlgListValues(accepted);
+    for (unsigned i = 0; i < chain.count(); ++i) {
+        const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
+        traceMessage([&](std::ostream& out) { out << " Checking Signature Alg on: " << ZVTASNUtility::getRFC2253String(certificate.subject()); });
+        if ((!accepted.empty() && !isSignedUnder(certificate, accepted, environment)) || !fitsSuiteB(certificate, environment)) {
+            traceMessage("!goodtogo");
+            noteChainRefusal(*shp.connection, ZVTError::Chain::incorrectCurve, certificate);
+            return false;
+        }
+    }
+    return true;
+}
+
+// What the settings ask of a chain beside its validation. 0 or a negative code.
+int checkSettings(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
+    const SSLHandle& shp = *protocol.shp;
+    const auto refuse = [&](int code) {
+        noteChainRefusal(*shp.connection, ZVTError::Chain::invalidChain, chain.getCertificate(0));
+        return code;
+    };
+    if (!shp.isServer && !mayServeKeyExchange(shp, chain))
+        return refuse(Code::Engine::noCertificate);
+    const SSLCertificateList complete = completePeerChain(shp, chain);
+    if (!hasLongRSAKeys(*shp.connection, complete))
+        return Code::noCertificate;
+    if (const int result = shp.connection->environment->checkPeerCertChain ? checkChainLinks(shp, chain) : 0; result != 0)
+        return refuse(result);
+    if (!hasAcceptedSignatures(protocol, complete))
+        return Code::Engine::badCertificate;
+    if (!shp.certificateStatusDue && insistsOnStaple(shp, chain.getCertificate(0)))
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "ocsp must staple");
     return 0;
 }
 
 // Keeps what later messages and the application ask for. 0 or a negative code.
 int keepPeer(SSLHandle& shp, const SSLCertificateList& chain) {
     shp.peerCertificateChain = chain.getChain();
-    if (!shp.isServer && !mayServeKeyExchange(shp, chain))
-        return Code::Engine::noCertificate;
-    if (!hasLongKeys(shp, chain))
-        return Code::noCertificate;
-    if (shp.connection->environment->checkPeerCertChain) {
-        if (const int result = checkChainLinks(shp, chain); result != 0)
-            return result;
-    }
     shp.peerPublicKey.emplace();
     const int result = cms_getCertPublicKey(chain.getDER(0), *shp.peerPublicKey);
     return result > 0 ? Code::Engine::certificateRefused : result;
@@ -189,7 +213,7 @@ int SSLV3Protocol::SendCertificate() {
     if (cms_getMyCertChain(*shp, own) != 0 || own.empty())
         return sendNoCertificate(*this);
     SSLCertificateList chain(own);
-    if (!hasLongKeys(*shp, chain))
+    if (!hasLongRSAKeys(*shp->connection, chain))
         failWithAlert(*this, Alert::badCertificate, Code::Engine::unusableCertificate, "own RSA key too short");
     if (!fitsTLSV13(*shp, chain))
         failWithAlert(*this, Alert::handshakeFailure, Code::Engine::noCertificate, "Certificate not Compliant with TLS 1.3");
@@ -253,6 +277,7 @@ int SSLV3Protocol::RcvCertificate() {
         return 0;
     }
 
+    beginPeerChain(*shp->connection);
     const SSLCertificateList chain = splitChain(*this, list.value);
     checkIdentity(*this, chain);
     if (const int result = inspectChain(*this, chain); result != 0)
@@ -260,27 +285,11 @@ int SSLV3Protocol::RcvCertificate() {
     shp->session->peerCertificate = ZVTBuffer(chain.getDER(0));
     if (const int result = validatePeerChain(*shp, chain, PeerChainRules::beforeTLS13); result != 0)
         return result < 0 ? result : Code::Engine::certificateRefused;
+    shp->certificateStatusDue = shp->statusRequestAcknowledged || shp->statusRequestV2Acknowledged;
+    if (const int result = checkSettings(*this, chain); result != 0)
+        return result;
     if (const int result = keepPeer(*shp, chain); result != 0)
         return result;
     takeMessage(*this);
     return 0;
-}
-
-int TLSV12Protocol::RcvCertificate() {
-    const int result = SSLV3Protocol::RcvCertificate();
-    if (result < 0 || shp->clientAuthPassThrough || shp->peerCertificateChain.empty())
-        return result;
-    const EnvironmentHandle& environment = *shp->connection->environment;
-    const SignaturePairs accepted = getAcceptedSignaturePairs(environment);
-    const SSLCertificateList chain(shp->peerCertificateChain);
-    for (unsigned i = 0; i < chain.count(); ++i) {
-        const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
-        traceMessage([&](std::ostream& out) { out << " Checking Signature Alg on: " << ZVTASNUtility::getRFC2253String(certificate.subject()); });
-        if (!isSignedUnder(certificate, accepted, environment) || !fitsSuiteB(certificate, environment)) {
-            traceMessage("!goodtogo");
-            shp->connection->lastValidationError = ZVTError::Chain::incorrectCurve;
-            return Code::Engine::badCertificate;
-        }
-    }
-    return result;
 }

@@ -69,7 +69,8 @@ struct HandshakeData {
 
     bool statusRequestAccepted = false, statusRequestV2Accepted = false;          // the peer asked for an OCSP answer and gets one
     bool statusRequestAcknowledged = false, statusRequestV2Acknowledged = false;  // client: the server promised a CertificateStatus
-    bool certificateStatusReceived = false;
+    bool statusRequestSent = false;                                               // this side has asked for a staple
+    bool certificateStatusDue = false;       // client: the server's chain has come, and its check waits for the promised CertificateStatus
     ZVTBuffer statusRequestExtensions;       // OCSP request extensions of the ClientHello alone
     ZVTBuffer multiStatusRequestExtensions;  // the same for status_request_v2
 

@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "certificate/peerchain.h"
+#include "certificate/staples.h"
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
 #include "cms/crypto/utility.h"
+#include "cms/trust/path.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
@@ -63,10 +65,11 @@ void tls13Certificate::takeEmptyList() {
     refuse(Alert::badCertificate, Code::noCertificate);
 }
 
-void tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
+SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
     if (entries.count() > static_cast<unsigned>(connection.connection->environment->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
+        noteChainRefusal(*connection.connection, ZVTError::Chain::invalidChain);
         refuse(Alert::badCertificate, Code::noCertificate);
     }
     zvtsslData chain;
@@ -75,9 +78,15 @@ void tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
     connection.clientCertificateReceived = connection.isServer;
     connection.session->peerCertificate = entries.at(0).cert_data.getValue();
     connection.peerCertificateChain = chain.takeBuffer();
+    return readPeerChain(*connection.connection, connection.peerCertificateChain);
+}
+
+void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
+    TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
+    StapleCheck staples(connection, chain, connection.statusRequestExtensions);
     for (unsigned i = 0; i < entries.count(); ++i) {
         tls13CertificateEntryExtns extensions(&owner, &connection);
-        extensions.setEntry(i);
+        extensions.setEntry(staples, i);
         extensions.decode(entries.at(i).extensions.list);
     }
 }
@@ -90,6 +99,11 @@ int tls13Certificate::validate(const SSLCertificateList& chain) {
     return validatePeerChain(connection, chain, PeerChainRules::TLS13);
 }
 
+void tls13Certificate::refuseChain(int status, const ZVTASNx509Certificate& certificate) {
+    noteChainRefusal(*connection.connection, status, certificate);
+    refuse(Alert::badCertificate, Code::certificateRefused);
+}
+
 // Every certificate is signed by the next one, and the last one leads to an authority in one step.
 void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
     traceMessage("check_peer_cert_chain - on");
@@ -97,7 +111,7 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
     for (unsigned i = 1; i < count; ++i) {
         if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
             traceCertificate("bad peer cert chain at ", i, chain.getCertificate(i), ZVTTraceMask::information);
-            refuse(Alert::badCertificate, Code::certificateRefused);
+            refuseChain(ZVTError::Chain::invalidChain, chain.getCertificate(i));
         }
     }
     const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
@@ -109,23 +123,15 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
                 traceCertificate("Peer supplied cert chain not valid, err = ", static_cast<unsigned>(error), last, ZVTTraceMask::failure);
             else
                 traceCertificate("Bad peer supplied chain length = ", static_cast<unsigned>(path.size()), last, ZVTTraceMask::failure);
-            refuse(Alert::badCertificate, Code::certificateRefused);
+            refuseChain(ZVTError::Chain::invalidChain, last);
         }
     }
     traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
 }
 
 void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) {
-    SecureSocHandle& soc = *connection.connection;
-    const std::int32_t minimum = soc.settings.minRsaKeySize;
-    if (minimum == 0 || SSLCertificateMinRSAKeySizeTester(chain, static_cast<std::uint32_t>(minimum))() != 0)
-        return;
-    soc.lastValidationError = ZVTError::Chain::incorrectKeySize;
-    traceMessage([&](std::ostream& out) {
-        out << "SSLCertificateMinRSAKeySizeTester test failed : " << minimum
-            << "\nZVT_LAST_VALIDATION_ERROR value set to : ZVTVAL_ERROR_INCORRECT_KEYSIZE(" << ZVTError::Chain::incorrectKeySize << ")";
-    });
-    refuse(Alert::badCertificate, code);
+    if (!hasLongRSAKeys(*connection.connection, chain))
+        refuse(Alert::badCertificate, code);
 }
 
 // Whoever signs in TLS 1.3 needs a certificate for digital signatures, whatever the suite.
@@ -135,6 +141,7 @@ void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) 
     if (SSLCertificateKeyUsageTester(chain, SSLCertificateKeyUsageTester::digitalSignature)() != 0)
         return;
     connection.lastReceivedType = HandshakeType::certificate;
+    noteChainRefusal(*connection.connection, ZVTError::Chain::invalidChain, chain.getCertificate(0));
     refuse(Alert::badCertificate, code);
 }
 
@@ -142,21 +149,31 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
     const EnvironmentHandle& environment = *connection.connection->environment;
     if (!connection.isServer)
         checkKeyUsage(chain, Code::certificateRefused);
-    checkKeySizes(chain, Code::certificateRefused);
+    const SSLCertificateList complete = completePeerChain(connection, chain);
+    checkKeySizes(complete, Code::certificateRefused);
     if (environment.checkPeerCertChain)
         checkChainOrder(chain);
     connection.peerPublicKey.emplace();
     if (cms_getCertPublicKey(connection.session->peerCertificate, *connection.peerPublicKey) != 0)
         refuse(Alert::badCertificate, Code::certificateRefused);
-    if (connection.clientAuthPassThrough)
-        return;
+    if (!connection.clientAuthPassThrough)
+        checkSignatures(complete, findPeerPath(connection, chain));
+}
+
+// The lists of schemes may speak of the peer's own certificate alone. A broken hash is refused wherever the path rests on it.
+void tls13Certificate::checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path) {
+    const EnvironmentHandle& environment = *connection.connection->environment;
     std::vector<std::uint32_t> schemes;
     environment.sigSchemesCert.getSigSchemeListValues(schemes);
     if (schemes.empty())
         environment.sigSchemes.getSigSchemeListValues(schemes);
     if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() == 0) {
         traceMessage("tls13CheckCertificateSignatureScheme test failed");
-        refuse(Alert::badCertificate, Code::certificateRefused);
+        refuseChain(ZVTError::Chain::incorrectSignatureAlgorithm, chain.getCertificate(0));
+    }
+    for (std::size_t i = 0; i + 1 < path.size(); ++i) {
+        if (isSignedOverBrokenHash(path[i]))
+            refuseChain(ZVTError::Chain::badSignature, path[i]);
     }
 }
 
@@ -182,15 +199,17 @@ void tls13Certificate::take(TLSV13Certificate& certificate) {
         takeEmptyList();
         return;
     }
-    takeEntries(certificate);
-    const SSLCertificateList chain(connection.peerCertificateChain);
-    if (SSLCertificateValidECPublicKeyTester(chain)() == 0) {
-        traceMessage("SSLCertificateValidECPublicKeyTester test failed");
+    beginPeerChain(*connection.connection);
+    const SSLCertificateList chain = takeEntries(certificate);
+    if (!hasNamedCurves(*connection.connection, chain))
         refuse(Alert::badCertificate, Code::noCertificate);
-    }
+    takeStaples(certificate, chain);
+    const bool lacksStaple = connection.connection->environment->certStatusRequestEnable && !hasGoodStaple(connection, chain.getCertificate(0));
     if (validate(chain) != 0)
         refuse(Alert::badCertificate, Code::certificateRefused);
     checkChain(chain);
+    if (lacksStaple && insistsOnStaple(connection, chain.getCertificate(0)))
+        refuse(Alert::handshakeFailure, Code::Engine::badPeer);
     if (isProvenLater) {
         owner.d_unprovenPeerCertificate = connection.session->peerCertificate;
         owner.d_unprovenPeerChain = connection.peerCertificateChain;

@@ -22,11 +22,14 @@ public:
     void take(TLSV13Certificate& certificate);
 
 private:
-    void takeEntries(TLSV13Certificate& certificate);
+    SSLCertificateList takeEntries(TLSV13Certificate& certificate);
+    void takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain);
     void takeEmptyList();
     int validate(const SSLCertificateList& chain);
     void checkChain(const SSLCertificateList& chain);
     void checkChainOrder(const SSLCertificateList& chain);
+    void checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path);
+    [[noreturn]] void refuseChain(int status, const ZVTASNx509Certificate& certificate);
 
     bool isChainFit(const SSLCertificateList& chain);
     void addEntries(TLSV13Certificate& certificate, const SSLCertificateList& chain);

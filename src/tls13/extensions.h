@@ -141,8 +141,11 @@ public:
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 
-    void setStatusWanted() { d_isStatusWanted = true; }               // before encode: this entry may carry an OCSP answer
-    void setEntry(unsigned index) { d_statusRequest.entry = index; }  // before decode: its place in the chain
+    void setStatusWanted() { d_isStatusWanted = true; }    // before encode: this entry may carry an OCSP answer
+    void setEntry(StapleCheck& staples, unsigned index) {  // before decode: who judges the answers for this chain, and the entry's place in it
+        d_statusRequest.staples = &staples;
+        d_statusRequest.entry = index;
+    }
 
 private:
     bool d_isStatusWanted = false;

@@ -3,6 +3,8 @@
 #include "session/tls13ticket.h"
 #include "tls13/extnprocessor.h"
 
+class StapleCheck;
+
 // One class for each extension and kind of message. `encode` runs on the side that sends the message, `decode` on the other one.
 
 // ---- Versions ----
@@ -260,5 +262,6 @@ public:
     void decode(TLSV13SingleExtension& extension) override;
     void encode(TLSV13SingleExtension& extension) override;
 
-    unsigned entry = 0;  // which certificate of the peer's chain the answer speaks about
+    StapleCheck* staples = nullptr;  // decode needs it
+    unsigned entry = 0;              // which certificate of the peer's chain the answer speaks about
 };

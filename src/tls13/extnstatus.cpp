@@ -1,8 +1,7 @@
 // status_request: one side asks for an OCSP answer about the other's certificate, which comes beside the certificate.
 
-#include "certificate/list.h"
+#include "certificate/staples.h"
 #include "cms/base/trace.h"
-#include "cms/trust/validation.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
@@ -16,38 +15,6 @@ constexpr const char* wrongType = "Extn type was not a status_request type.";
 TLSExtnMethod::CSR makeMethod(SSLHandle& connection) {
     return {&connection, connection.protocolManager->getProtocol().get()};
 }
-
-// An answer is judged for the first certificate of the handle's chain. For another one the chain begins there for a moment, and what was found out
-// about the others stays.
-class ChainFrom {
-public:
-    ChainFrom(SSLHandle& connection, unsigned entry)
-        : d_connection(connection), d_chain(connection.peerCertificateChain), d_validators(connection.connection->d_valManagerPtr->getValidators()) {
-        for (const ZVTValidator& validator : d_validators)
-            d_known.push_back(validator.KnownOCSPRevocationResponses);
-        zvtsslData rest(d_chain);
-        for (unsigned i = 0; i < entry; ++i)
-            zvtsslDissector_Length3ByteVector().decode(rest);
-        connection.peerCertificateChain = rest.readRest();
-    }
-    ~ChainFrom() {
-        d_connection.peerCertificateChain = std::move(d_chain);
-        for (std::size_t i = 0; i < d_validators.size(); ++i) {
-            std::vector<bool>& found = d_validators[i].KnownOCSPRevocationResponses;
-            found.resize(std::max(found.size(), d_known[i].size()));
-            for (std::size_t k = 0; k < d_known[i].size(); ++k)
-                found[k] = found[k] || d_known[i][k];
-        }
-    }
-    ChainFrom(const ChainFrom&) = delete;
-    ChainFrom& operator=(const ChainFrom&) = delete;
-
-private:
-    SSLHandle& d_connection;
-    ZVTBuffer d_chain;
-    std::vector<ZVTValidator>& d_validators;
-    std::vector<std::vector<bool>> d_known;
-};
 
 }  // namespace
 
@@ -69,7 +36,7 @@ void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extensi
     if (!environment().certStatusRequestEnable)
         return;
     extension = TLSV13SingleExtension(ExtensionType::statusRequest, {});
-    connection.session->statusRequestOffered = true;
+    connection.session->statusRequestOffered = connection.statusRequestSent = true;
     present = true;
 }
 
@@ -109,12 +76,7 @@ void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension
 void tls13CertificateEntryStatusRequest::decode(TLSV13SingleExtension& extension) {
     auto answer = read<TLSV13Extension_StatusRequest_CertificateEntry>(extension, wrongType);
     try {
-        if (entry == 0) {
-            makeMethod(connection).verifyOCSPResponse(answer.status);
-        } else {
-            const ChainFrom chain(connection, entry);
-            makeMethod(connection).verifyOCSPResponse(answer.status);
-        }
+        staples->check(entry, answer.status.response.getValue());
     } catch (const ZVTSSLException& failure) {
         failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         if (failure.getExtra() == 0)

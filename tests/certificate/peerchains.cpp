@@ -72,7 +72,7 @@ TEST_F(PeerChain, MalformedInputDoesNotPass) {
     EXPECT_EQ(check(cut), -99);
     EXPECT_EQ(check(ZVTBuffer(text("xx"))), -99);
     EXPECT_NE(check(hex("0000023000")), 0);
-    EXPECT_EQ(site.connection->lastValidationError, 0) << "the validator never saw these";
+    EXPECT_EQ(site.connection->lastValidationError, 575002);
     EXPECT_EQ(check({}), 0) << "callers refuse an empty chain themselves";
 
     site.handle().clientAuthPassThrough = true;
@@ -99,7 +99,10 @@ TEST_F(PeerChain, TheApplicationHasTheLastWord) {
     EXPECT_EQ(verdict(good), 0);
     EXPECT_TRUE(shownChain == chainOf({leaf}));
     askApplication(ZVT_VALIDATION_AFTER_LIBRARY, 0, 0);
-    EXPECT_EQ(verdict(critical), byApplication) << "nobody was asked";
+    EXPECT_EQ(verdict(critical), 0);
+    askApplication(ZVT_VALIDATION_AFTER_LIBRARY, 0, 1);
+    EXPECT_EQ(verdict(good), byApplication) << "it is asked even when it has not said what it wants to see";
+    EXPECT_TRUE(shownChain == good);
 }
 
 TEST_F(PeerChain, TheApplicationMayJudgeAlone) {
@@ -108,7 +111,7 @@ TEST_F(PeerChain, TheApplicationMayJudgeAlone) {
     EXPECT_TRUE(shownChain == bad);
     EXPECT_EQ(shownStatus, ZVT_VALIDATION_BY_APPLICATION);
     site.handle().peerCertificateChain = bad;
-    EXPECT_EQ(checkChainWithoutStaple(site.handle()), 0) << "it has judged already";
+    EXPECT_EQ(validateKeptPeerChain(site.handle()), 0) << "it has judged already";
     applicationAnswer = 1;
     EXPECT_EQ(verdict(good), byApplication);
     site.environment->certValidationCallback.validateCertificate = [](unsigned char*, int) -> int { throw 1; };
@@ -129,13 +132,7 @@ TEST_F(PeerChain, APromisedStaplePutsTheCheckOff) {
     EXPECT_EQ(verdict(bad, PeerChainRules::TLS13), badChain);
 
     site.handle().peerCertificateChain = bad;
-    EXPECT_EQ(checkChainWithoutStaple(site.handle()), badChain);
-    const pki::Identity insists = pki::makeLeaf("a", root, {.extensions = {{"tlsfeature", "status_request"}}});
-    site.handle().peerCertificateChain = chainOf({insists});
-    site.handle().session->peerCertificate = ZVTBuffer(text(insists.der()));
-    EXPECT_EQ(checkChainWithoutStaple(site.handle()), 0) << "the environment does not care";
-    site.environment->tlsFeaturesExtnEnable = true;
-    EXPECT_EQ(checkChainWithoutStaple(site.handle()), -10016);
+    EXPECT_EQ(validateKeptPeerChain(site.handle()), badChain);
 }
 
 TEST_F(PeerChain, OneCertificateAlone) {

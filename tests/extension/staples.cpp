@@ -1,6 +1,7 @@
 // OCSP answers that travel with the Certificate.
 
 #include "certificate/list.h"
+#include "certificate/peerchain.h"
 #include "cms/crypto/utility.h"
 #include "end.h"
 
@@ -29,6 +30,7 @@ protected:
         std::string bytes;
         for (const pki::Identity& identity : chain)
             bytes += withLength(digitsOf(identity.der()));
+        beginPeerChain(*client.connection);
         client.shp().peerCertificateChain = hex(bytes);
         client.session().peerCertificate = ZVTBuffer(text(chain.begin()->der()));
     }

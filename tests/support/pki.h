@@ -28,6 +28,7 @@ struct Options {
     std::vector<std::pair<std::string, std::string>> extensions = {};
     bool breakSignature = false;
     std::shared_ptr<EVP_PKEY> existingKey = {};  // in place of a fresh one
+    int rsaBits = 2048;
 };
 
 // A certificate with its key. Copies share both.
@@ -66,6 +67,7 @@ struct Answer {
     const Identity* signer = nullptr;
     std::string nonce = {};  // its octets; empty: none
     std::string hash = "SHA1";
+    bool namesEnd = true;  // toDays stands in it as nextUpdate
 };
 std::string ocspResponse(const Identity& certificate, const Identity& issuer, const Answer& answer = {});  // DER
 

@@ -1,5 +1,6 @@
 // What a client makes of the extensions in a server's messages.
 
+#include "certificate/staples.h"
 #include "support/pki.h"
 #include "tls13/extensions_side.h"
 
@@ -128,7 +129,12 @@ TEST_F(Hellos, certificateEntriesBringWhatWasAskedFor) {
     client.environment->certStatusRequestEnable = true;
     client.connect();
     client.send<tls13ClientHello>();
-    EXPECT_EQ(judge<tls13CertificateEntryExtns>(client, {"", {{5, "0100000100"}}, 0}), 113);
+    StapleCheck staples(client.shp(), {}, {});
+    tls13CertificateEntryExtns block(client.processor.get(), &client.shp());
+    block.setEntry(staples, 0);
+    TLSV13ExtensionList list;
+    list.addChild(TLSV13SingleExtension(5, hex("0100000100")));
+    EXPECT_EQ(client.outcomeOf([&] { block.decode(list); }), 113);
 }
 
 TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
@@ -150,12 +156,12 @@ TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
         list.addChild(TLSV13SingleExtension()).assign(staple);
         client.connect();
         client.send<tls13ClientHello>();
-        client.shp().peerCertificateChain = ZVTBuffer(ZVTASNCBuffer(chain.getBuffer()));
+        for (ZVTValidator& validator : client.shp().connection->d_valManagerPtr->getValidators())
+            validator.trustPoints = std::make_shared<const ZVTASNCertificateContainer>(1, ZVTASNx509Certificate(text(root.der())));
+        StapleCheck staples(client.shp(), ZVTASNCBuffer(chain.getBuffer()), {});
         tls13CertificateEntryExtns block(client.processor.get(), &client.shp());
-        block.setEntry(entry);
-        const int outcome = client.outcomeOf([&] { block.decode(list); });
-        EXPECT_EQ(client.shp().peerCertificateChain.getLength(), chain.getLength());
-        return outcome;
+        block.setEntry(staples, entry);
+        return client.outcomeOf([&] { block.decode(list); });
     };
     client.environment->certStatusRequestEnable = true;
     EXPECT_EQ(check(0, leaf, middle, pki::Revocation::good), accepted);

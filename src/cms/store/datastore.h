@@ -55,9 +55,10 @@ public:
     ZVTString getClassName() const override { return "ZVTDBDataStore"; }
 };
 
+// With strong set, a private key in the clear is refused.
 class ZVTP12DataStore final : public ZVTDataStore {
 public:
-    ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password);
+    ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password, bool strong = false);
     ZVTString getClassName() const override { return "ZVTP12DataStore"; }
 };
 

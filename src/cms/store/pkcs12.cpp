@@ -48,7 +48,7 @@ struct Password {
 class Reader {
 public:
     template <class Contents>
-    static Contents read(ZVTASNCBuffer file, const ZVTPasswordEncryptor& secret) {
+    static Contents read(ZVTASNCBuffer file, const ZVTPasswordEncryptor& secret, bool strong) {
         ZVTErrorQueueGuard guard;
         ZVTOwned<BIO, BIO_free> input(BIO_new_mem_buf(file.getValue(), cryptoLength(file.getLength())));
         // Made with our context, so that files with old ciphers open too.
@@ -80,14 +80,14 @@ public:
                 if (!bags)
                     refusePassword();
             }
-            walk(bags.get(), password, contents, 0);
+            walk(bags.get(), password, !strong || PKCS7_type_is_encrypted(safe), contents, 0);
         }
         return contents;
     }
 
 private:
     template <class Contents>
-    static void walk(const STACK_OF(PKCS12_SAFEBAG) * bags, const Password& password, Contents& contents, int depth) {
+    static void walk(const STACK_OF(PKCS12_SAFEBAG) * bags, const Password& password, bool takesPlainKeys, Contents& contents, int depth) {
         if (depth > 8)
             throwError<ZVTDBException>(ZVTError::badFormat, "Damaged PKCS#12 file");
         for (int i = 0; i < sk_PKCS12_SAFEBAG_num(bags); ++i) {
@@ -105,6 +105,8 @@ private:
                     }
                     break;
                 case NID_keyBag:
+                    if (!takesPlainKeys)
+                        throwError<ZVTDBException>(ZVTError::wrongPassword, "A private key without a password is not allowed");
                     addKey(PKCS12_SAFEBAG_get0_p8inf(bag), attributes, contents);
                     break;
                 case NID_pkcs8ShroudedKeyBag: {
@@ -116,7 +118,7 @@ private:
                     break;
                 }
                 case NID_safeContentsBag:
-                    walk(PKCS12_SAFEBAG_get0_safes(bag), password, contents, depth + 1);
+                    walk(PKCS12_SAFEBAG_get0_safes(bag), password, takesPlainKeys, contents, depth + 1);
                     break;
             }
         }
@@ -134,6 +136,6 @@ private:
 };
 }  // namespace
 
-ZVTP12DataStore::ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password) {
-    take(Reader::read<Contents>(zvtReadKeyFile(fileName), password));
+ZVTP12DataStore::ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password, bool strong) {
+    take(Reader::read<Contents>(zvtReadKeyFile(fileName), password, strong));
 }

@@ -9,7 +9,8 @@
 
 namespace {
 constexpr std::string_view nonceOID = "1.3.6.1.5.5.7.48.1.2", basicResponseOID = "1.3.6.1.5.5.7.48.1.1";
-constexpr long clockSkew = 300;  // seconds that the clocks of two machines may differ
+constexpr long clockSkew = 300;                 // seconds that the clocks of two machines may differ
+constexpr long greatestAge = 7 * 24 * 60 * 60;  // seconds that a good answer counts when it names no end
 
 using Basic = ZVTOwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 
@@ -79,6 +80,8 @@ int ZVTASNOcspResponse::validateNotRevoked(const ZVTASNx509Certificate& certific
     const bool current = OCSP_check_validity(thisUpdate, nextUpdate, clockSkew, -1) == 1;
     switch (status) {
         case V_OCSP_CERTSTATUS_GOOD:
+            if (current && nextUpdate == nullptr && OCSP_check_validity(thisUpdate, nullptr, clockSkew, greatestAge) != 1)
+                return ZVTError::Chain::revocationUndetermined;
             return current ? ZVTError::Chain::good : ZVTError::Chain::ocspOldButGood;
         case V_OCSP_CERTSTATUS_REVOKED:
             return current ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked;

@@ -3,11 +3,14 @@
 #include <openssl/x509_vfy.h>
 #include <openssl/x509v3.h>
 
+#include <algorithm>
+#include <exception>
 #include <new>
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
+#include "cms/base/trace.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
@@ -32,6 +35,7 @@ struct {
     {X509_V_ERR_INVALID_CA, ZVTError::Chain::issuerIsNoAuthority},
     {X509_V_ERR_PATH_LENGTH_EXCEEDED, ZVTError::Chain::pathTooLong},
     {X509_V_ERR_KEYUSAGE_NO_CERTSIGN, ZVTError::Chain::keyMayNotSign},
+    {X509_V_ERR_CA_CERT_MISSING_KEY_USAGE, ZVTError::Chain::keyMayNotSign},
     {X509_V_ERR_PERMITTED_VIOLATION, ZVTError::Chain::nameNotPermitted},
     {X509_V_ERR_EXCLUDED_VIOLATION, ZVTError::Chain::nameExcluded},
     {X509_V_ERR_CA_BCONS_NOT_CRITICAL, ZVTError::Chain::basicConstraintsNotCritical},
@@ -55,6 +59,7 @@ int statusOf(int error, X509* certificate) {
         if (row.error == error)
             return row.status;
     }
+    traceMessage([&](std::ostream& out) { out << "Certificate path refused: " << X509_verify_cert_error_string(error); }, ZVTTraceMask::failure);
     return ZVTError::Chain::failed;
 }
 
@@ -63,85 +68,224 @@ void freeStack(STACK_OF(X509) * stack) {
 }
 using Stack = ZVTOwned<STACK_OF(X509), freeStack>;
 
-// The certificates that a search may use. Stacks of libcrypto borrow them.
+// The certificates that a search may use.
 class Candidates {
 public:
-    Candidates() : d_stack(sk_X509_new_null()) {}
     void add(const ZVTASNCertificateContainer* certificates) {
         if (certificates == nullptr)
             return;
         for (const ZVTASNx509Certificate& certificate : *certificates) {
-            if (certificate.getX509() == nullptr)
-                continue;
-            d_certificates.push_back(&certificate);
-            if (sk_X509_push(d_stack.get(), certificate.getX509()) == 0)
-                throw std::bad_alloc();
+            if (certificate.getX509() != nullptr)
+                d_certificates.push_back(&certificate);
         }
     }
-    STACK_OF(X509) * stack() const { return d_stack.get(); }
-    const ZVTASNx509Certificate* find(const X509* certificate) const {
+    void remove(const ZVTASNx509Certificate& certificate) {
+        std::erase_if(d_certificates, [&](const ZVTASNx509Certificate* candidate) { return *candidate == certificate; });
+    }
+    Stack lend() const {
+        Stack stack(sk_X509_new_null());
+        if (!stack)
+            throw std::bad_alloc();
         for (const ZVTASNx509Certificate* candidate : d_certificates) {
-            if (candidate->getX509() == certificate)
-                return candidate;
+            if (sk_X509_push(stack.get(), candidate->getX509()) <= 0)
+                throw std::bad_alloc();
         }
-        return nullptr;
+        return stack;
+    }
+    const ZVTASNx509Certificate* find(const X509* certificate) const {
+        const auto found = std::ranges::find(d_certificates, certificate, &ZVTASNx509Certificate::getX509);
+        return found != d_certificates.end() ? *found : nullptr;
+    }
+    bool hasNamesakeOf(const ZVTASNx509Certificate& certificate) const {
+        return std::ranges::any_of(d_certificates, [&](const ZVTASNx509Certificate* candidate) {
+            return X509_subject_name_cmp(candidate->getX509(), certificate.getX509()) == 0 && !(*candidate == certificate);
+        });
     }
 
 private:
-    Stack d_stack;
     std::vector<const ZVTASNx509Certificate*> d_certificates;
 };
 
-// Policies restrict a path only when somebody named them; anyPolicy among them lifts that.
+void addPolicy(X509_VERIFY_PARAM* parameters, const ZVTString& dotted) {
+    ASN1_OBJECT* const identifier = OBJ_txt2obj(dotted.c_str(), 1);
+    if (identifier == nullptr || X509_VERIFY_PARAM_add0_policy(parameters, identifier) != 1) {
+        ASN1_OBJECT_free(identifier);
+        throw std::bad_alloc();
+    }
+}
+
+// Policies restrict a path when the application named some, or when an authority demands one. "Any" must be spelled out: to libcrypto, no
+// policy is the empty set.
 void setPolicies(X509_VERIFY_PARAM* parameters, ZVTASNCBuffer initialPolicy) {
-    if (initialPolicy.empty())
-        return;
+    constexpr const char* anyPolicy = "2.5.29.32.0";
     ZVTASNSequenceOf<ZVTASNPolicyInformation> policies;
-    ZVTASNUtility::setDEREncoding(policies, initialPolicy);
-    for (const ZVTASNPolicyInformation& policy : policies) {
-        if (policy.policyIdentifier == "2.5.29.32.0")
-            return;
-    }
-    for (const ZVTASNPolicyInformation& policy : policies) {
-        ASN1_OBJECT* const identifier = OBJ_txt2obj(policy.policyIdentifier.display().c_str(), 1);
-        if (identifier == nullptr || X509_VERIFY_PARAM_add0_policy(parameters, identifier) != 1)
-            throw std::bad_alloc();  // with one policy less, the set could be empty, and that means any
-    }
+    if (!initialPolicy.empty())
+        ZVTASNUtility::setDEREncoding(policies, initialPolicy);
+    X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_POLICY_CHECK);
+    const auto isAny = [&](const ZVTASNPolicyInformation& policy) { return policy.policyIdentifier == anyPolicy; };
+    if (initialPolicy.empty() || std::any_of(policies.begin(), policies.end(), isAny))
+        return addPolicy(parameters, anyPolicy);
+    for (const ZVTASNPolicyInformation& policy : policies)
+        addPolicy(parameters, policy.policyIdentifier.display());
     X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_EXPLICIT_POLICY);
 }
 
-// Without judging, dates still decide between several issuers that would do, so that the same path comes out; they are no fault then.
 bool isDate(int status) {
     return status >= ZVTError::Chain::badValidityRange && status <= ZVTError::Chain::expired;
 }
 
-struct Errors {
-    struct Noted {
-        int error;
-        X509* certificate;
-    };
-    std::vector<Noted> noted;
-    bool outOfMemory = false;
-};
+int getSignatureHash(X509* certificate) {
+    int hash = NID_undef;
+    OBJ_find_sigid_algs(X509_get_signature_nid(certificate), &hash, nullptr);
+    return hash;
+}
+
+// Older than MD5, and so weak that no setting and no version of the protocol takes them.
+bool isForerunnerOfMD5(int hash) {
+    return hash == NID_md2 || hash == NID_md4;
+}
+
+bool hasNonCritical(X509* certificate, int extension) {
+    const int at = X509_get_ext_by_NID(certificate, extension, -1);
+    return at >= 0 && X509_EXTENSION_get_critical(X509_get_ext(certificate, at)) == 0;
+}
 
 int exDataIndex() {
     static const int index = X509_STORE_CTX_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
     return index;
 }
 
-// Notes every error and goes on: the search would else end at the first, and hide a forged signature behind a harmless finding.
-int noteError(int accepted, X509_STORE_CTX* context) {
-    Errors& errors = *static_cast<Errors*>(X509_STORE_CTX_get_ex_data(context, exDataIndex()));
-    if (accepted != 1) {
+// libcrypto follows the first issuer that fits and never turns back. So a search is a row of attempts, each without a dead end of the one before.
+class Search {
+public:
+    Search(const ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, bool judging)
+        : d_validator(validator), d_endEntity(endEntity), d_judging(judging), d_strict(judging && validator.kind == ZVTValidator::Kind::PKIX) {
+        d_anchors.add(validator.trustPoints.get());
+        d_others.add(helpers);
+        d_others.add(validator.intermediates.get());
+    }
+
+    // Of several failures the first one that reached an anchor is told: it says most about what to mend.
+    ZVTCertificatePath run() {
+        attempt();
+        ZVTCertificatePath best = d_path;
+        for (int attempts = 1; best.fault && attempts < d_validator.maxChainAttempts && dropDeadEnd(); ++attempts) {
+            attempt();
+            if (!d_path.fault || (best.fault->status == ZVTError::Chain::noChain && d_path.fault->status != ZVTError::Chain::noChain))
+                best = d_path;
+        }
+        return best;
+    }
+
+private:
+    const ZVTValidator& d_validator;
+    const ZVTASNx509Certificate& d_endEntity;
+    const bool d_judging, d_strict;
+    Candidates d_anchors, d_others;
+    ZVTCertificatePath d_path;       // of the latest attempt
+    std::exception_ptr d_exception;  // must not fly through libcrypto
+
+    const ZVTASNx509Certificate& ours(const X509* certificate) const {
+        const ZVTASNx509Certificate* found = d_anchors.find(certificate);
+        found = found != nullptr ? found : d_others.find(certificate);
+        return found != nullptr ? *found : d_endEntity;
+    }
+
+    void attempt() {
+        d_path = {};
+        const Stack anchors = d_anchors.lend(), others = d_others.lend();
+        const ZVTOwned<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new_ex(cryptoLibrary(), nullptr));
+        if (!context || X509_STORE_CTX_init(context.get(), nullptr, d_endEntity.getX509(), others.get()) != 1 ||
+            X509_STORE_CTX_set_ex_data(context.get(), exDataIndex(), this) != 1)
+            throw std::bad_alloc();
+        X509_STORE_CTX_set0_trusted_stack(context.get(), anchors.get());
+        X509_STORE_CTX_set_verify_cb(context.get(), onFinding);
+        if (d_strict)
+            X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_X509_STRICT);
+        if (d_judging && !d_validator.ignorePKIXPolicy)
+            setPolicies(X509_STORE_CTX_get0_param(context.get()), d_validator.initialPolicy);
+
+        const int result = X509_verify_cert(context.get());
+        const int lastError = X509_STORE_CTX_get_error(context.get());
+        if (d_exception)
+            std::rethrow_exception(d_exception);
+        if (lastError == X509_V_ERR_OUT_OF_MEM)
+            throw std::bad_alloc();
+        if (result != 1 && !d_path.fault)  // it stopped without asking; its last error may be one that was let pass
+            d_path.fault = {statusOf(X509_V_ERR_UNSPECIFIED, nullptr), d_endEntity};
+
+        const STACK_OF(X509)* const chain = X509_STORE_CTX_get0_chain(context.get());
+        for (int i = 0; i < sk_X509_num(chain); ++i)
+            d_path.certificates.push_back(ours(sk_X509_value(chain, i)));
+        for (std::size_t i = 0; d_judging && !d_path.fault && i < d_path.certificates.size(); ++i) {
+            if (const int status = checkOwnRules(i); status != 0)
+                d_path.fault = {status, d_path.certificates[i]};
+        }
+    }
+
+    static int onFinding(int accepted, X509_STORE_CTX* context) {
+        Search& search = *static_cast<Search*>(X509_STORE_CTX_get_ex_data(context, exDataIndex()));
         try {
-            errors.noted.push_back({X509_STORE_CTX_get_error(context), X509_STORE_CTX_get_current_cert(context)});
-        } catch (const std::bad_alloc&) {
-            errors.outOfMemory = true;
+            return accepted != 0 || search.mayGoOn(context);
+        } catch (...) {
+            search.d_exception = std::current_exception();
             return 0;
         }
     }
-    return 1;
-}
+
+    // What somebody can accept must not hide a forged signature behind it. Anything else ends the attempt, before a stranger's keys and names
+    // cost time.
+    bool mayGoOn(X509_STORE_CTX* context) {
+        const int error = X509_STORE_CTX_get_error(context);
+        X509* const certificate = X509_STORE_CTX_get_current_cert(context);
+        if (error == X509_V_ERR_CA_BCONS_NOT_CRITICAL && d_validator.allowNonCriticalBasicConstraints)
+            return true;
+        if (error == X509_V_ERR_CA_CERT_MISSING_KEY_USAGE && d_anchors.find(certificate) != nullptr)
+            return true;  // ordinary roots have none, and it is the application that gave this one its purpose
+        const ZVTCertificatePath::Finding finding{statusOf(error, certificate), ours(certificate)};
+        if (finding.status == ZVTError::Chain::unknownCriticalExtension) {
+            if (d_judging && !d_path.reservation)
+                d_path.reservation = finding;
+            return true;
+        }
+        if (!d_judging && isDate(finding.status))
+            return true;  // dates still decide between several issuers that would do, so that the same path comes out
+        d_path.fault = finding;
+        return false;
+    }
+
+    // What libcrypto does not ask of a member of the path.
+    int checkOwnRules(std::size_t depth) const {
+        X509* const certificate = d_path.certificates[depth].getX509();
+        const bool isAnchor = depth + 1 == d_path.certificates.size();
+        if (!isAnchor && isForerunnerOfMD5(getSignatureHash(certificate)))
+            return ZVTError::Chain::badSignature;
+        if (depth == 0)
+            return 0;
+        if (d_validator.strictBasicConstraints && X509_check_ca(certificate) != 1)  // else a root of version 1, or without a CA mark, would do
+            return ZVTError::Chain::issuerIsNoAuthority;
+        if (d_strict && !d_validator.allowNonCriticalNameConstraints && hasNonCritical(certificate, NID_name_constraints))
+            return ZVTError::Chain::nameConstraintsNotCritical;
+        if (d_strict && !d_validator.allowNonCriticalInhibitAnyPolicy && hasNonCritical(certificate, NID_inhibit_any_policy))
+            return ZVTError::Chain::inhibitAnyPolicyNotCritical;
+        return 0;
+    }
+
+    // Takes away the last issuer on the way to the fault in whose place another one could stand. A fault found in the end entity, a name
+    // that is not permitted say, may stem from any of them.
+    bool dropDeadEnd() {
+        const ZVTASNCertificateContainer& path = d_path.certificates;
+        const auto blamed = static_cast<std::size_t>(std::ranges::find(path, d_path.fault->certificate) - path.begin());
+        for (std::size_t depth = path.size(); depth-- > 1;) {
+            if ((blamed == 0 || depth <= blamed) && (d_anchors.hasNamesakeOf(path[depth]) || d_others.hasNamesakeOf(path[depth]))) {
+                d_anchors.remove(path[depth]);
+                d_others.remove(path[depth]);
+                return true;
+            }
+        }
+        return false;
+    }
+};
 }  // namespace
 
 ZVTCertificatePath zvtFindPath(const ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers,
@@ -149,57 +293,10 @@ ZVTCertificatePath zvtFindPath(const ZVTValidator& validator, const ZVTASNx509Ce
     ZVTErrorQueueGuard guard;
     if (endEntity.getX509() == nullptr)
         throwError<ZVTVALException>(ZVTError::badArgument, "No certificate to validate");
-    const bool pkix = judging && validator.kind == ZVTValidator::Kind::PKIX;
-    Candidates anchors, others;
-    anchors.add(validator.trustPoints.get());
-    others.add(helpers);
-    others.add(validator.intermediates.get());
+    return Search(validator, endEntity, helpers, judging).run();
+}
 
-    ZVTOwned<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new_ex(cryptoLibrary(), nullptr));
-    Errors errors;
-    if (!context || X509_STORE_CTX_init(context.get(), nullptr, endEntity.getX509(), others.stack()) != 1 ||
-        X509_STORE_CTX_set_ex_data(context.get(), exDataIndex(), &errors) != 1)
-        throw std::bad_alloc();
-    X509_STORE_CTX_set0_trusted_stack(context.get(), anchors.stack());
-    X509_STORE_CTX_set_verify_cb(context.get(), noteError);
-    unsigned long flags = 0;
-    if (!judging)
-        flags |= X509_V_FLAG_IGNORE_CRITICAL;
-    if (pkix)
-        flags |= X509_V_FLAG_X509_STRICT;
-    if (pkix && !validator.ignorePKIXPolicy) {
-        flags |= X509_V_FLAG_POLICY_CHECK;
-        setPolicies(X509_STORE_CTX_get0_param(context.get()), validator.initialPolicy);
-    }
-    X509_STORE_CTX_set_flags(context.get(), flags);
-
-    const int result = X509_verify_cert(context.get());
-    const int lastError = X509_STORE_CTX_get_error(context.get());
-    if (errors.outOfMemory || lastError == X509_V_ERR_OUT_OF_MEM)
-        throw std::bad_alloc();
-    if (result != 1)  // it stopped without asking: nothing is known about the rest of the path, whatever was noted before
-        errors.noted.push_back({lastError != X509_V_OK ? lastError : X509_V_ERR_UNSPECIFIED, nullptr});
-
-    ZVTCertificatePath path;
-    const auto ours = [&](X509* certificate) {
-        const ZVTASNx509Certificate* found = anchors.find(certificate);
-        found = found != nullptr ? found : others.find(certificate);
-        return found != nullptr ? *found : endEntity;
-    };
-    const STACK_OF(X509)* const chain = X509_STORE_CTX_get0_chain(context.get());
-    for (int i = 0; i < sk_X509_num(chain); ++i) {
-        X509* const certificate = sk_X509_value(chain, i);
-        path.certificates.push_back(ours(certificate));
-        // Without the strict checks a root of version 1, or one without a CA mark, may stand at the end.
-        if (judging && validator.strictBasicConstraints && i > 0 && X509_check_ca(certificate) != 1)
-            errors.noted.push_back({X509_V_ERR_INVALID_CA, certificate});
-    }
-    for (const Errors::Noted& noted : errors.noted) {
-        if (noted.error == X509_V_ERR_CA_BCONS_NOT_CRITICAL && validator.allowNonCriticalBasicConstraints)
-            continue;
-        const int status = statusOf(noted.error, noted.certificate);
-        if (judging || !isDate(status))
-            path.findings.push_back({status, noted.certificate != nullptr ? ours(noted.certificate) : endEntity});
-    }
-    return path;
+bool isSignedOverBrokenHash(const ZVTASNx509Certificate& certificate) {
+    const int hash = getSignatureHash(certificate.getX509());
+    return hash == NID_md5 || isForerunnerOfMD5(hash);
 }

@@ -10,11 +10,6 @@
 
 namespace {
 
-// The application may decide to accept these, so they must not stand before anything else.
-bool isNegotiable(int status) {
-    return status == ZVTError::Chain::unknownCriticalExtension || status == ZVTError::Chain::noListForDistributionPoints;
-}
-
 ZVTString subjectOf(const ZVTASNx509Certificate& certificate) {
     return ZVTASNUtility::getRFC2253String(certificate.subject());
 }
@@ -45,36 +40,50 @@ bool namesResponder(const ZVTASNx509Certificate& certificate) {
                        [](const auto& description) { return description.accessMethod == ZVTASNOID::VALUE_PKIX_AD_OCSP; });
 }
 
+// Readers take a value up to the next "[", so a subject must not bring its own.
+void writeLog(ZVTValidator& validator, int status, const ZVTString& subject) {
+    ZVTString entry = "[Error=]" + (status == 0 ? ZVTString("0") : ZVTUtility::getErrorString(status));
+    entry += validator.unknownRevocation ? "[Info=]undetermined[Subject=]" : "[Info=][Subject=]";
+    for (char c : subject) {
+        if (c == '[')
+            entry += "\\5B";
+        else
+            entry += c;
+    }
+    validator.log.push_back(entry + "[");
+}
+
 // One judgement of one validator, in the order in which its findings count.
 class Judgement {
 public:
     Judgement(ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers)
-        : d_validator(validator), d_endEntity(endEntity), d_helpers(helpers), d_path(zvtFindPath(validator, endEntity, helpers, true)) {}
+        : d_validator(validator), d_endEntity(endEntity), d_path(zvtFindPath(validator, endEntity, helpers, true)) {}
 
     int judge() {
         d_validator.unknownRevocation = false;
         d_validator.unknownRevocationSubject.clear();
         d_validator.unknownRevocationSubjectNoAIA.clear();
         d_validator.validationFailSubject.clear();
-        int status = fromPath(false);
+        int status = fromPath(d_path.fault);
         if (status == 0 && d_validator.checkExtendedKeyUsage && !fitsRole(d_validator, d_endEntity))
             status = fail(ZVTError::Chain::wrongExtendedKeyUsage, d_endEntity);
         if (status == 0)
             status = checkRevocation();
         if (status == 0)
-            status = fromPath(true);
+            status = fromPath(d_path.reservation);  // the application may accept it, so it must not stand before anything else
         if (status == 0) {
             for (const ZVTASNx509Certificate& certificate : d_path.certificates)
                 certificate.remember();  // the peer is likely to come again
         }
-        log(status);
+        writeLog(d_validator, status, d_validator.validationFailSubject.empty() ? subjectOf(d_endEntity) : d_validator.validationFailSubject);
         return status;
     }
+
+    const ZVTCertificatePath& getPath() const { return d_path; }
 
 private:
     ZVTValidator& d_validator;
     const ZVTASNx509Certificate& d_endEntity;
-    const ZVTASNCertificateContainer* d_helpers;
     ZVTCertificatePath d_path;
 
     int fail(int status, const ZVTASNx509Certificate& certificate) {
@@ -82,28 +91,24 @@ private:
         return status;
     }
 
-    int fromPath(bool negotiable) {
-        for (const ZVTCertificatePath::Finding& finding : d_path.findings) {
-            if (isNegotiable(finding.status) == negotiable)
-                return fail(finding.status, finding.certificate);
+    int fromPath(const std::optional<ZVTCertificatePath::Finding>& finding) { return finding ? fail(finding->status, finding->certificate) : 0; }
+
+    bool isKnownGood(const ZVTASNx509Certificate& certificate) const {
+        return std::ranges::count(d_validator.KnownOCSPRevocationResponses, certificate) != 0;
+    }
+
+    // Where nobody insists on a status, a staple that gave none is a warning for the application.
+    int warnOfUndeterminedStaples() {
+        for (const ZVTASNx509Certificate& certificate : d_validator.undeterminedStaples) {
+            d_validator.unknownRevocation = true;
+            d_validator.unknownRevocationSubject += subjectOf(certificate);
         }
         return 0;
     }
 
-    // A staple speaks for one certificate of the peer: the end entity is its certificate 0, the helpers follow.
-    bool isKnownGood(const ZVTASNx509Certificate& certificate) const {
-        const std::vector<bool>& known = d_validator.KnownOCSPRevocationResponses;
-        const std::size_t count = known.size(), sent = 1 + (d_helpers != nullptr ? d_helpers->size() : 0);
-        for (std::size_t i = 0; i < std::min(count, sent); ++i) {
-            if (known[count - 1 - i] && certificate == (i == 0 ? d_endEntity : (*d_helpers)[i - 1]))
-                return true;
-        }
-        return false;
-    }
-
     int checkRevocation() {
         if (!d_validator.useOCSP && !d_validator.useCRLs)
-            return 0;
+            return warnOfUndeterminedStaples();
         int status = 0;
         for (std::size_t i = 0; i + 1 < d_path.certificates.size(); ++i) {  // the anchor stands last, and nobody vouches for it
             const ZVTASNx509Certificate& certificate = d_path.certificates[i];
@@ -120,25 +125,12 @@ private:
         }
         return status;
     }
-
-    // Readers take a value up to the next "[", so a subject must not bring its own.
-    void log(int status) {
-        ZVTString subject;
-        for (char c : d_validator.validationFailSubject.empty() ? subjectOf(d_endEntity) : d_validator.validationFailSubject) {
-            if (c == '[')
-                subject += "\\5B";
-            else
-                subject += c;
-        }
-        const ZVTString error = status == 0 ? ZVTString("0") : ZVTUtility::getErrorString(status);
-        d_validator.log.push_back("[Error=]" + error + "[Info=]" + (d_validator.unknownRevocation ? "undetermined" : "") + "[Subject=]" + subject +
-                                  "[");
-    }
 };
 }  // namespace
 
 void ZVTValidator::reset() {
     KnownOCSPRevocationResponses.clear();
+    undeterminedStaples.clear();
     unknownRevocation = false;
     for (ZVTString* text : {&unknownRevocationSubject, &unknownRevocationSubjectNoAIA, &validationFailSubject})
         text->clear();
@@ -156,12 +148,16 @@ std::unique_ptr<ZVTVALManager> ZVTVALManager::create() const {
 void ZVTVALManager::reset() {
     for (ZVTValidator& validator : d_validators)
         validator.reset();
+    d_known = {};
 }
 
 int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers) {
     int first = 0;
     for (ZVTValidator& validator : d_validators) {
-        const int status = Judgement(validator, endEntity, helpers).judge();
+        Judgement judgement(validator, endEntity, helpers);
+        const int status = judgement.judge();
+        if (status == 0)
+            d_known = {endEntity, helpers != nullptr ? *helpers : ZVTASNCertificateContainer(), judgement.getPath().certificates};
         if (status == 0 || status == ZVTError::Chain::revoked)
             return status;
         if (first == 0)
@@ -175,12 +171,36 @@ int ZVTVALManager::buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCe
     int first = 0;
     for (const ZVTValidator& validator : d_validators) {
         ZVTCertificatePath path = zvtFindPath(validator, certificate, helpers, false);
-        if (path.findings.empty()) {
+        if (!path.fault) {
             chain.assign(path.certificates.rbegin(), path.certificates.rend());
             return 0;
         }
         if (first == 0)
-            first = path.findings.front().status;
+            first = path.fault->status;
     }
     return first != 0 ? first : ZVTError::Chain::noValidator;
+}
+
+const ZVTASNCertificateContainer& ZVTVALManager::getPath(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers) {
+    if (d_known.endEntity == endEntity && d_known.helpers == helpers)
+        return d_known.path;
+    KnownPath known{endEntity, helpers, {}};
+    for (const ZVTValidator& validator : d_validators) {
+        if (ZVTCertificatePath path = zvtFindPath(validator, endEntity, &helpers, true); !path.fault) {
+            known.path = std::move(path.certificates);
+            break;
+        }
+    }
+    d_known = std::move(known);
+    return d_known.path;
+}
+
+void ZVTVALManager::noteRefusal(int status, const ZVTASNx509Certificate& certificate) {
+    if (d_validators.empty())
+        return;
+    for (ZVTValidator& validator : d_validators)
+        validator.validationFailSubject.clear();
+    ZVTValidator& first = d_validators.front();
+    first.validationFailSubject = subjectOf(certificate);
+    writeLog(first, status, first.validationFailSubject);
 }

@@ -7,7 +7,7 @@
 
 // One way to judge a path, with what it is asked to check and what its last validation found.
 struct ZVTValidator {
-    enum class Kind { X509, PKIX } kind = Kind::X509;               // PKIX adds the strictness and the policies of RFC 5280
+    enum class Kind { X509, PKIX } kind = Kind::X509;               // PKIX adds the strictness of RFC 5280
     std::shared_ptr<const ZVTASNCertificateContainer> trustPoints;  // self-signed anchors; null: none
     std::shared_ptr<const ZVTASNCertificateContainer> intermediates;
 
@@ -15,16 +15,21 @@ struct ZVTValidator {
     bool peerIsClient = false;
     bool checkExtendedKeyUsage = false, extendedKeyUsageCritical = false;
     bool strictBasicConstraints = false;
-    bool allowNonCriticalBasicConstraints = false, ignorePKIXPolicy = false;  // PKIX only
-    ZVTBuffer initialPolicy;                                                  // certificatePolicies value, empty: any policy
+    bool allowNonCriticalBasicConstraints = false, allowNonCriticalNameConstraints = false, allowNonCriticalInhibitAnyPolicy = false;  // PKIX only
+    bool ignorePKIXPolicy = false;
+    ZVTBuffer initialPolicy;   // certificatePolicies value, empty: any policy
+    int maxChainAttempts = 1;  // so many paths are tried, and one at least
     bool useOCSP = false, useCRLs = false;
 
+    // what staples have said about the chain that is judged next
+    ZVTASNCertificateContainer KnownOCSPRevocationResponses;  // a staple vouched for these
+    ZVTASNCertificateContainer undeterminedStaples;           // these came with one that says nothing
+
     // what the last validation left
-    std::vector<bool> KnownOCSPRevocationResponses;  // entry n-1-i: a staple vouched for the peer's certificate i of n
     bool unknownRevocation = false;
     ZVTString unknownRevocationSubject, unknownRevocationSubjectNoAIA, validationFailSubject;
     std::vector<ZVTString> log;  // "[Error=]0[Info=][Subject=]CN=a["
-    void reset();                // empties this second half
+    void reset();                // forgets staples and findings
 };
 
 // The validators of a context, or of one connection.
@@ -41,7 +46,18 @@ public:
     // The path, with the trust anchor first and the certificate itself last. Dates, critical extensions and revocation are not looked at.
     [[nodiscard]] int buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
                                  const ZVTASNCertificateContainer* helpers = nullptr) const;
+    // The path that validate takes, the end entity first; empty when there is no sound one. Purpose and revocation are not looked at. The answer
+    // is kept: asking again, or after validate, costs nothing.
+    const ZVTASNCertificateContainer& getPath(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers);
+
+    // Records a refusal that was decided elsewhere as the first validator's finding. The certificate may be absent.
+    void noteRefusal(int status, const ZVTASNx509Certificate& certificate);
 
 private:
+    struct KnownPath {
+        ZVTASNx509Certificate endEntity;
+        ZVTASNCertificateContainer helpers, path;
+    };
     std::vector<ZVTValidator> d_validators;
+    KnownPath d_known;
 };

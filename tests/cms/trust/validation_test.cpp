@@ -154,6 +154,84 @@ TEST_F(Validation, StrictnessAndPolicies) {
     EXPECT_EQ(judge(policies, bare), 0);
 }
 
+TEST_F(Validation, BothKindsCheckPolicies) {
+    const Extensions gold = {{"certificatePolicies", "1.2.3.4"}};
+    const auto issued = [&](const pki::Identity& issuer, Extensions extensions) { return pki::makeLeaf("a", issuer, {.extensions = extensions}); };
+    const pki::Identity issuer = pki::makeAuthority(
+        "Demanding", {.extensions = {gold[0], {"policyConstraints", "critical,requireExplicitPolicy:0"}, {"authorityKeyIdentifier", "keyid"}}},
+        &root);
+    for (auto kind : {ZVTValidator::Kind::X509, ZVTValidator::Kind::PKIX}) {
+        ZVTValidator with = trusting(root, kind);
+        EXPECT_EQ(judge(with, issued(issuer, gold), {issuer}), 0);
+        EXPECT_EQ(judge(with, issued(issuer, {}), {issuer}), 575058);
+        with.initialPolicy = hex("300830060604551d2000");  // any
+        EXPECT_EQ(judge(with, issued(issuer, gold), {issuer}), 0);
+        EXPECT_EQ(judge(with, issued(root, {})), 0);
+        with.initialPolicy = hex("3007300506032a0305");  // 1.2.3.5
+        EXPECT_EQ(judge(with, issued(root, gold)), 575058);
+        with.ignorePKIXPolicy = true;
+        EXPECT_EQ(judge(with, issued(issuer, {}), {issuer}), 0);
+    }
+}
+
+TEST_F(Validation, PKIXWantsConstraintsCritical) {
+    const struct {
+        const char *name, *value;
+        bool ZVTValidator::*allow;
+        int status;
+    } rows[] = {
+        {"nameConstraints", "permitted;DNS:a", &ZVTValidator::allowNonCriticalNameConstraints, 575052},
+        {"inhibitAnyPolicy", "1", &ZVTValidator::allowNonCriticalInhibitAnyPolicy, 575069},
+    };
+    for (const auto& row : rows) {
+        const auto judgeWith = [&](const ZVTValidator& with, const std::string& value) {
+            const pki::Identity issuer =
+                pki::makeAuthority("Issuer", {.extensions = {{row.name, value}, {"authorityKeyIdentifier", "keyid"}}}, &root);
+            return judge(with, pki::makeLeaf("a", issuer), {issuer});
+        };
+        ZVTValidator pkix = trusting(root, ZVTValidator::Kind::PKIX);
+        EXPECT_EQ(judgeWith(pkix, row.value), row.status);
+        EXPECT_EQ(judgeWith(pkix, std::string("critical,") + row.value), 0);
+        EXPECT_EQ(judgeWith(validator, row.value), 0);
+        pkix.*row.allow = true;
+        EXPECT_EQ(judgeWith(pkix, row.value), 0);
+    }
+}
+
+TEST_F(Validation, OnlyAnAnchorMayLackItsKeyUsage) {
+    const pki::Identity ordinary = pki::makeAuthority("Ordinary", {.extensions = {{"keyUsage", ""}}});
+    const pki::Identity below = pki::makeAuthority("Below", {.extensions = {{"keyUsage", ""}, {"authorityKeyIdentifier", "keyid"}}}, &ordinary);
+    const ZVTValidator pkix = trusting(ordinary, ZVTValidator::Kind::PKIX);
+    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", ordinary)), 0);
+    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", below), {below}), 575028);
+}
+
+TEST_F(Validation, NoPathRestsOnMD4) {
+    const pki::Identity old = pki::makeAuthority("Old", {.key = pki::KeyKind::RSA, .hash = "MD4"});
+    const pki::Identity weak = pki::makeAuthority("Weak", {.hash = "MD4"}, &old);
+    EXPECT_EQ(judge(trusting(old), pki::makeLeaf("a", old)), 0) << "nothing rests on the anchor's own signature";
+    EXPECT_EQ(judge(trusting(old), pki::makeLeaf("a", weak), {weak}), 575012);
+}
+
+TEST_F(Validation, ADeadEndHidesNoPath) {
+    const pki::Identity stranger = pki::makeAuthority("Stranger");
+    const pki::Identity crossed = pki::makeAuthority("Middle", {.existingKey = middle.key}, &stranger);
+    const pki::Identity forged = pki::makeAuthority("Middle", {.breakSignature = true, .existingKey = middle.key}, &root);
+    validator.maxChainAttempts = 3;
+    EXPECT_EQ(judge(validator, leaf, {crossed, stranger, middle}), 0);
+    EXPECT_EQ(judge(validator, leaf, {crossed, forged, middle}), 0);
+    EXPECT_EQ(judge(validator, leaf, {crossed, stranger}), 575010);
+    EXPECT_EQ(judge(validator, leaf, {crossed, forged}), 575012) << "the attempt that came furthest";
+    validator.maxChainAttempts = 2;
+    EXPECT_NE(judge(validator, leaf, {crossed, forged, middle}), 0);
+
+    validator.intermediates = std::make_shared<const ZVTASNCertificateContainer>(list({middle}));
+    EXPECT_EQ(judge(validator, leaf, {crossed}), 0);
+    EXPECT_EQ(ZVTVALManager({validator}).getPath(ours(leaf), list({crossed})), list({leaf, middle, root}));
+    validator.maxChainAttempts = 0;
+    EXPECT_EQ(judge(validator, leaf), 0) << "one attempt is always made";
+}
+
 TEST_F(Validation, TheFirstThatAcceptsDecides) {
     const pki::Identity other = pki::makeAuthority("Other");
     const ZVTASNCertificateContainer helpers = list({middle});
@@ -210,16 +288,13 @@ TEST_F(Validation, Revocation) {
     EXPECT_EQ(state.unknownRevocationSubjectNoAIA, "CN=localhost");
     EXPECT_EQ(state.log.back(), "[Error=]" + ZVTUtility::getErrorString(575061) + "[Info=]undetermined[Subject=]CN=localhost[");
 
-    state.KnownOCSPRevocationResponses = {false, true};  // the leaf alone
+    state.KnownOCSPRevocationResponses = list({leaf});
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
     EXPECT_EQ(state.unknownRevocationSubject, "CN=Middle");
-    state.KnownOCSPRevocationResponses = {true, true};
+    state.KnownOCSPRevocationResponses = list({leaf, middle});
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), 0);
     EXPECT_FALSE(state.unknownRevocation);
-    // The path takes Middle from elsewhere; the staple was for another certificate that the peer sent in its place.
-    state.intermediates = std::make_shared<const ZVTASNCertificateContainer>(helpers);
-    const ZVTASNCertificateContainer swapped = list({pki::makeAuthority("Elsewhere")});
-    EXPECT_EQ(manager.validate(ours(leaf), &swapped), 575061);
+    EXPECT_EQ(manager.validate(ours(pki::makeLeaf("other", middle)), &helpers), 575061) << "a staple speaks for its own certificate";
 
     state.useOCSP = false;
     state.useCRLs = true;
@@ -243,6 +318,10 @@ TEST_F(Validation, StapledAnswers) {
         {"unknown", 575061, {.status = Revocation::unknown}},
         {"good but old", 575070, {.fromDays = -9, .toDays = -2}},
         {"revoked but old", 575071, {.status = Revocation::revoked, .fromDays = -9, .toDays = -2}},
+        {"without an end", 0, {.fromDays = -6, .namesEnd = false}},
+        {"without an end, and more than a week old", 575061, {.fromDays = -8, .namesEnd = false}},
+        {"as old, but with an end", 0, {.fromDays = -8}},
+        {"revoked long ago, without an end", 575032, {.status = Revocation::revoked, .fromDays = -99, .namesEnd = false}},
         {"signed by a responder", 0, {.signer = &responder}},
         {"signed by a certificate without that purpose", 575012, {.signer = &impostor}},
         {"signed by a stranger", 575012, {.signer = &stranger}},
