@@ -80,8 +80,10 @@ int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
 
 // A peer that has failed the handshake has proved no name, whatever its certificates say.
 void forgetPeerName(SSLHandle& engine, int code) {
-    if (std::ranges::find(pendingEvents, code, &PendingEvent::code) == std::end(pendingEvents))
+    if (std::ranges::find(pendingEvents, code, &PendingEvent::code) == std::end(pendingEvents)) {
         engine.peerCertificateChain.clear();
+        engine.session->peerCertificate.clear();
+    }
 }
 
 // The public code of what the engine has answered. An event is noted in the connection's state, where the next call finds it.

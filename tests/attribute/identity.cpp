@@ -67,9 +67,9 @@ TEST(DistinguishedNames, StandForIdentitiesToo) {
 struct Peer {
     OpenEnvironment env;
     OpenConnection soc{env};
-    std::string chain;
+    std::string chain, leaf;
 
-    explicit Peer(const std::vector<pki::Identity>& certificates) {
+    explicit Peer(const std::vector<pki::Identity>& certificates) : leaf(certificates.empty() ? "" : certificates.front().der()) {
         for (const pki::Identity& identity : certificates) {
             const std::string der = identity.der();
             chain += {static_cast<char>(der.size() >> 16), static_cast<char>(der.size() >> 8), static_cast<char>(der.size())};
@@ -80,6 +80,7 @@ struct Peer {
         for (const std::string& identity : identities)
             EXPECT_EQ(setText(soc.handle, ZVT_HOST_URI_REFID, identity.c_str()), 0);
         soc.connect();
+        soc.get().sslHandle->session->peerCertificate = ZVTBuffer(ZVTASNCBuffer(std::string_view(leaf)));
         soc.get().sslHandle->peerCertificateChain = ZVTBuffer(ZVTASNCBuffer(std::string_view(chain)));
         return read(soc.handle, ZVT_HOST_MATCHED_ID);
     }

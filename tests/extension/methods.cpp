@@ -246,7 +246,7 @@ TEST(ExtendedMasterSecret, ResumptionWithoutItBecomesAFullHandshake) {
 TEST(Resumption, ClientRepeatsWhatTheSessionHas) {
     End client(false);
     client.shp().eccSuitesAllowed = false;
-    client.settings().emsClientEnable = client.settings().etmClientEnable = true;
+    client.settings().etmClientEnable = true;
     ZvtSSLSession& session = client.session();
     session.newSession = false;
     session.signatureAlgorithms = hex("0401");

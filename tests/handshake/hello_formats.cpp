@@ -79,6 +79,8 @@ TEST(V2Hello, HoldsSignalsAndOldSuites) {
 TEST(V2Hello, GivesWayToACachedSession) {
     HelloEnd client(false, ProtocolMask::TLSV10);
     ZvtSSLSession cached = makeSession(false);
+    cached.minorVersion = 1;
+    cached.cipherSpec = hex("00002F");
     client.connection->context->sidCacheManager->Insert(cached);
     ASSERT_GT(client.protocol->SendV2ClientHello(), 0);
     EXPECT_TRUE(client.takeSentHello<SSLV3ClientHello>().session_id.value == cached.sessionId);

@@ -124,7 +124,10 @@ TEST_F(Tickets, thatAreDeclinedTakeTheirHostAlong) {
 
 TEST_F(Tickets, countOnlyWithTheirBinder) {
     const TLSV13Handshake hello = client.send<tls13ClientHello>();
-    const TLSV13Handshake replayed = changeOffer(hello, [](Offer& offer) { offer.binders[0].binder.value.assignAt(0, 0); });
+    const TLSV13Handshake replayed = changeOffer(hello, [](Offer& offer) {
+        auto& binder = offer.binders[0].binder.value;
+        binder.assignAt(0, static_cast<unsigned char>(binder[0] ^ 1));
+    });
     EXPECT_EQ(server.receive<tls13ClientHello>(replayed), accepted);
     EXPECT_TRUE(server.shp().session->newSession);
 
