@@ -13,7 +13,7 @@ define build_and_test
 endef
 
 .NOTPARALLEL:
-.PHONY: all test test-x86 test-sanitize test-address test-thread demo bench install packages packages-x86 packages-bench clean
+.PHONY: all test test-x86 test-sanitize test-address test-thread demo bench fuzz install packages packages-x86 packages-bench packages-fuzz clean
 
 all: packages ## the library and the example programs
 	@mkdir -p build && $(call configure,release)
@@ -41,10 +41,14 @@ bench: packages-bench ## speed, beside OpenSSL
 	@cmake --build --preset release --target bench_compare
 	@build/release/bench/bench_compare
 
+fuzz: packages-fuzz ## hostile input for every target in fuzz/, FUZZ_SECONDS (60) each
+	@mkdir -p build && cmake --preset fuzz -DZVT_FUZZ_SECONDS=$(or $(FUZZ_SECONDS),60) >build/fuzz.log || { cat build/fuzz.log; exit 1; }
+	@cmake --build --preset fuzz
+
 install: all ## to PREFIX, /usr/local when not set
 	@cmake --install build/release --prefix $(PREFIX)
 
-packages packages-x86 packages-bench:
+packages packages-x86 packages-bench packages-fuzz:
 	@scripts/packages $(patsubst packages-%,%,$(filter packages-%,$@))
 
 clean:

@@ -15,11 +15,12 @@
 #include <string.h>
 #include <sys/socket.h>
 #include <sys/time.h>
+#include <time.h>
 #include <unistd.h>
 
 #include "common.h"
 
-enum { maxThreads = 256 };
+enum { maxThreads = 256, handshakeSeconds = 10, idleSeconds = 30, farewellSeconds = 2 };
 
 static void* env;
 static int listener, speaksHttp;
@@ -63,13 +64,29 @@ static void answer_request(void* soc, const char* description) {
         report("answer", code);
 }
 
-/* close() cuts a connection off when there is unread data, and the client may then lose our last bytes. So take what still comes. */
+/* A call that waits longer fails with ZVT_WOULD_BLOCK. Without a limit, a few silent clients would keep all threads for themselves. */
+static void limit_waiting(int fd, int seconds) {
+    struct timeval limit = {seconds, 0};
+    setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
+static time_t steady_seconds(void) {
+    struct timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec;
+}
+
+/* close() cuts a connection off when there is unread data, and the client may then lose our last bytes. So take what still comes, for a while. */
 static void await_end(int fd) {
     char data[4096];
-    struct timeval limit = {2, 0};
-    setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    const time_t deadline = steady_seconds() + farewellSeconds;
+    time_t left;
     shutdown(fd, SHUT_WR);
-    while (recv(fd, data, sizeof data, 0) > 0) {
+    while ((left = deadline - steady_seconds()) > 0) {
+        limit_waiting(fd, (int)left);
+        if (recv(fd, data, sizeof data, 0) <= 0)
+            break;
     }
 }
 
@@ -77,6 +94,7 @@ static void serve(int fd) {
     char description[1024];
     void* soc = NULL;
     int code = zvt_secure_soc_open(env, &soc);
+    limit_waiting(fd, handshakeSeconds);
     if (code == 0)
         code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
     if (code == 0)
@@ -84,6 +102,7 @@ static void serve(int fd) {
     if (code == 0) {
         describe(soc, description, sizeof description);
         printf("%s\n", description);
+        limit_waiting(fd, idleSeconds);
         if (speaksHttp)
             answer_request(soc, description);
         else

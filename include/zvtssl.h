@@ -28,7 +28,11 @@
  * Every function answers 0 for success and else a result code; zvt_strerror and zvt_msgerror turn codes into text.
  * Handles are opaque. A closed or foreign handle is answered with ZVT_INVALID_HANDLE. All functions may be called from
  * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
- * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too.
+ * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too. No function is a
+ * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down.
+ *
+ * A peer that sends thousands of records in a row that carry nothing, such as warnings, ends the call with
+ * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes new keys and tickets without end.
  *
  * The key store above holds the authority that signed the server's certificate. Such a file, and the one that a server needs:
  *
@@ -162,7 +166,8 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 
 /* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. No closing alert is sent: that is
  * ZVT_SOC_SHUTDOWN. The call waits until no other thread is inside the connection; with ZVT_CLOSELOCK_TIMEOUT it may answer
- * ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. */
+ * ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. While it waits without limit, new reads and writes are answered
+ * with ZVT_INVALID_HANDLE. From the connection's own I/O or would-block callback it answers ZVT_INVALID_STATE, and closes nothing. */
 ZVTSSL_API int zvt_secure_soc_close(void** soc);
 
 /* ---- Attributes: handle is an environment before its init, or a connection before its init ---- */

@@ -82,7 +82,7 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
     HandleRegistry& registry = HandleRegistry::instance();
     environment->state = EnvironmentState::closePending;
     traceMessage([&](std::ostream& out) { out << "Number of secure_soc still open: " << environment->openConnections; });
-    registry.removeConnectionsOf(environment.get()).clear();
+    registry.removeConnectionsOf(environment.get());
     environment->agedHandles.finish();
 
     const int contextCode = exceptionFrame("ZVTContext::close", [&] {

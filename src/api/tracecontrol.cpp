@@ -13,6 +13,7 @@ constexpr unsigned everything = 0xFFFFFFFF;
 // These functions leave no entry and exit records: they would be the first and last thing in every trace.
 template <class Work>
 int guardedTraceControl(Work work) {
+    const CancellationDeferred deferred;
     try {
         return work();
     } catch (...) {
@@ -25,6 +26,7 @@ int guardedTraceControl(Work work) {
 void startTraceFromVariable() noexcept {
     if (traceStarted)
         return;
+    const CancellationDeferred deferred;
     try {
         if (ZVTTrace::s_defaultTracePtr->turnOnEnv("ZVT_TRACE_FILE", 0, everything, everything))
             traceStarted = true;

@@ -69,6 +69,8 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             if (badBuffer != 0)
                 return badBuffer;
             Locker locker(connection.get());
+            if (locker.isCloseCertain())  // a reader that always comes back would keep the close waiting
+                return ZVT_INVALID_HANDLE;
             // A failure on another thread can take the engine from the connection while this one waits for the socket.
             const std::shared_ptr<SSLHandle> engine = connection->sslHandle;
             std::optional<ReadingTurn> turn;

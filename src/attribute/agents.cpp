@@ -5,7 +5,7 @@
 #include "state/registry.h"
 
 ZVTTraceCallBackAgent::~ZVTTraceCallBackAgent() {
-    ZVTTrace::s_defaultTracePtr->setAgent(nullptr);
+    ZVTTrace::s_defaultTracePtr->removeAgent(this);
 }
 
 ZVTBuffer ZVTTraceCallBackAgent::filterBuffer(const ZVTBuffer& record) {
@@ -21,7 +21,7 @@ ZVTBuffer ZVTTraceCallBackAgent::filterBuffer(const ZVTBuffer& record) {
 
 ZVTYCAPCallBackAgent::~ZVTYCAPCallBackAgent() {
     inert = true;
-    ZVTTrace::s_defaultTracePtr->setYCAPAgent(nullptr);
+    ZVTTrace::s_defaultTracePtr->removeYCAPAgent(this);
 }
 
 int ZVTYCAPCallBackAgent::operator()() {

@@ -69,23 +69,23 @@ void traceBytes(std::string_view bytes) {
     });
 }
 
-void traceValue(int id, const char* buffer, int length) {
-    if (buffer == nullptr || contains(untracedWhenSet, id) || !ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, ZVTTraceMask::information))
-        return;
-    const std::string_view bytes(buffer, length > 0 ? static_cast<std::size_t>(length) : std::strlen(buffer));
-    if (id == ZVT_PEER_ID)
-        traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(ZVTASNCBuffer(bytes)); });
-    else if (!bytes.empty())
-        traceBytes(bytes);
-    traceMessage([&](std::ostream& out) { out << "in_buf_size size: " << length << "\n calculated size: " << bytes.size(); });
-}
-
 BufferValue makeValue(const char* buffer, int length) {
     if (buffer == nullptr)
         return {nullptr, {}};
     if (length < 0)
         throwError<ZVTSSLException>(ZVT_ATTRIBUTE_INVALID_LENGTH, "ATTRIBUTE_INVALID_LENGTH");
     return {buffer, std::string_view(buffer, length != 0 ? static_cast<std::size_t>(length) : std::strlen(buffer))};
+}
+
+void traceValue(int id, const char* buffer, int length) {
+    if (buffer == nullptr || contains(untracedWhenSet, id) || !ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, ZVTTraceMask::information))
+        return;
+    const std::string_view bytes = length < 0 ? std::string_view() : makeValue(buffer, length).bytes;
+    if (id == ZVT_PEER_ID)
+        traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(ZVTASNCBuffer(bytes)); });
+    else if (!bytes.empty())
+        traceBytes(bytes);
+    traceMessage([&](std::ostream& out) { out << "in_buf_size size: " << length << "\n calculated size: " << bytes.size(); });
 }
 
 const BufferAttribute* findBuffer(int id) {

@@ -22,14 +22,22 @@ void traceRecord(ZVTASNCBuffer record) {
     });
 }
 
-std::vector<ZVTFastBuffer>& spares() {
-    thread_local std::vector<ZVTFastBuffer> buffers;
-    return buffers;
+// Null once the thread's objects are destroyed: exit handlers and destructors may still write after that.
+std::vector<ZVTFastBuffer>* spares() {
+    thread_local bool isGone = false;
+    struct Pool {
+        std::vector<ZVTFastBuffer> buffers;
+        ~Pool() { isGone = true; }
+    };
+    if (isGone)
+        return nullptr;
+    thread_local Pool pool;
+    return &pool.buffers;
 }
 
 void recycle(ZVTFastBuffer&& record) {
-    if (spares().size() < sparesKept)
-        spares().push_back(std::move(record));
+    if (std::vector<ZVTFastBuffer>* const pool = spares(); pool != nullptr && pool->size() < sparesKept)
+        pool->push_back(std::move(record));
 }
 
 // Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
@@ -53,10 +61,11 @@ void OutputQueue::append(ZVTFastBuffer&& record) {
 }
 
 ZVTFastBuffer OutputQueue::takeSpare() {
-    if (spares().empty())
+    std::vector<ZVTFastBuffer>* const pool = spares();
+    if (pool == nullptr || pool->empty())
         return {};
-    ZVTFastBuffer spare = std::move(spares().back());
-    spares().pop_back();
+    ZVTFastBuffer spare = std::move(pool->back());
+    pool->pop_back();
     return spare;
 }
 

@@ -2,10 +2,11 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <sys/select.h>
 
 #include <cerrno>
-#include <cstdlib>
+#include <chrono>
+#include <ctime>
+#include <optional>
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
@@ -58,25 +59,46 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
     return Outcome::failed;
 }
 
+using Clock = std::chrono::steady_clock;
+
+// When a transfer found its socket blocked for the first time.
+struct FirstWait {
+    Clock::time_point exact = Clock::now();
+    std::time_t forCallback = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
+};
+
+// 0 as soon as the socket is ready, -1 when the time is up.
+int S_IOWouldBlock(int fd, SocketDirection direction, Clock::time_point deadline) {
+    pollfd socket{fd, static_cast<short>(direction == SocketDirection::write ? POLLOUT : POLLIN), 0};
+    for (;;) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+        if (left <= 0)
+            return -1;
+        const int ready = poll(&socket, 1, static_cast<int>(left));
+        if (ready >= 0 || errno != EINTR)
+            return ready > 0 ? 0 : -1;
+    }
+}
+
 // 0: try again. Else what the caller answers.
-int waitForSocket(SecureSocHandle& connection, SocketDirection direction, std::time_t start, std::uint32_t length, std::uint32_t done) {
+int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const FirstWait& start, std::uint32_t length, std::uint32_t done) {
     const int fd = connection.fd;
     if (connection.settings.skioTimeout > 0) {
         traceMessage("skwouldblock_timeout");
-        if (fd < 0 || fd >= FD_SETSIZE) {
-            traceMessage([&](std::ostream& out) { out << "FD: " << fd << " is greater than " << FD_SETSIZE; });
+        if (fd < 0) {
             traceMessage([&](std::ostream& out) { out << "FD: " << fd << " is less than 0"; });
             return Code::Engine::ioFailed;
         }
-        const auto timeout = static_cast<std::uint32_t>(connection.settings.skioTimeout);
+        const Clock::time_point deadline = start.exact + std::chrono::milliseconds(connection.settings.skioTimeout);
         ConnectionLockFreed freed(connection);
-        return S_IOWouldBlock(fd, direction, start, timeout);
+        return S_IOWouldBlock(fd, direction, deadline);
     }
     if (const auto callback = connection.settings.ioCallbacks.ioWouldBlock) {
         traceMessage("skwouldblock");
         ConnectionLockFreed freed(connection);
         try {
-            const int answer = callback(&connection, fd, static_cast<int>(direction), start, static_cast<int>(length), static_cast<int>(done));
+            const int answer =
+                callback(&connection, fd, static_cast<int>(direction), start.forCallback, static_cast<int>(length), static_cast<int>(done));
             return answer < 0 ? answer : 0;
         } catch (...) {
             return -1;
@@ -102,17 +124,6 @@ bool isReadyToWrite(const SecureSocHandle& connection) {
     return connection.fd <= 0 || poll(&socket, 1, 0) != 0;  // the callbacks know more than a descriptor that is none
 }
 
-int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::uint32_t timeout) {
-    fd_set set;
-    FD_ZERO(&set);
-    FD_SET(fd, &set);
-    timeval oneSecond{1, 0};
-    const bool forWrite = direction == SocketDirection::write;
-    select(fd + 1, forWrite ? nullptr : &set, forWrite ? &set : nullptr, nullptr, &oneSecond);
-    const std::int64_t elapsed = std::int64_t{std::time(nullptr)} - start;
-    return std::llabs(elapsed) * 1000 > timeout ? -1 : 0;
-}
-
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
                     Waiting waiting) {
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
@@ -123,7 +134,7 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
         throwRecord(Code::wrongState, "");
     };
     demandEngine();  // a callback may have closed the connection, and its descriptor may be somebody else's by now
-    std::time_t start = 0;
+    std::optional<FirstWait> start;
     for (;;) {
         const Outcome outcome = callSocket(connection, direction, bytes, length, done);
         demandEngine();
@@ -135,9 +146,9 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
             return Code::Engine::ioFailed;
         if (waiting == Waiting::never)
             return Code::wouldBlock;
-        if (start == 0)
-            start = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
-        const int answer = waitForSocket(connection, direction, start, length, done);
+        if (!start)
+            start = FirstWait();
+        const int answer = waitForSocket(connection, direction, *start, length, done);
         demandEngine();
         if (answer != 0)
             return answer;

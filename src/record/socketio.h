@@ -1,7 +1,5 @@
 #pragma once
 
-#include <ctime>
-
 #include "state/connection.h"
 #include "state/handle.h"
 #include "state/lock.h"
@@ -43,9 +41,6 @@ int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting = W
 
 // OutputQueue::drain with a choice, and without an event: a blocked socket answers -30.
 int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting);
-
-// Waits up to a second for the socket. 0 while time remains, -1 after that.
-int S_IOWouldBlock(int fd, SocketDirection direction, std::time_t start, std::uint32_t timeout);
 
 bool isUsingIoEvents(const SecureSocHandle& connection);
 bool isBlocking(const SecureSocHandle& connection);  // no events, and a descriptor that waits

@@ -12,20 +12,24 @@ double AgedHandleQueue::now() {
 }
 
 void AgedHandleQueue::push(std::shared_ptr<SecureSocHandle> connection, double expiry) {
+    std::list<Entry> fresh;
+    try {
+        fresh.push_back({std::move(connection), expiry});
+    } catch (const std::bad_alloc&) {
+        return;  // it is destroyed at once, then
+    }
     const std::lock_guard guard(d_mutex);
     if (!d_finished)
-        d_entries.push_back({std::move(connection), expiry});
+        d_entries.splice(d_entries.end(), fresh);
 }
 
 void AgedHandleQueue::deleteAgedHandles() {
-    std::deque<Entry> aged;
+    std::list<Entry> aged;
     const double start = now();
     {
         const std::lock_guard guard(d_mutex);
-        while (!d_entries.empty() && d_entries.front().expiry < start) {
-            aged.push_back(std::move(d_entries.front()));
-            d_entries.pop_front();
-        }
+        while (!d_entries.empty() && d_entries.front().expiry < start)
+            aged.splice(aged.end(), d_entries, d_entries.begin());
     }
     for (Entry& entry : aged) {
         traceMessage("delete aged handle");
@@ -34,7 +38,7 @@ void AgedHandleQueue::deleteAgedHandles() {
 }
 
 void AgedHandleQueue::finish() {
-    std::deque<Entry> all;
+    std::list<Entry> all;
     const std::lock_guard guard(d_mutex);
     all.swap(d_entries);
     d_finished = true;

@@ -2,7 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -39,7 +39,7 @@ private:
         double expiry = 0;
     };
     mutable std::mutex d_mutex;
-    std::deque<Entry> d_entries;
+    std::list<Entry> d_entries;  // taking entries out needs no memory: a close must work without any
     bool d_finished = false;
 };
 

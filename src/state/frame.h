@@ -1,5 +1,7 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <utility>
 
 #include "cms/base/exception.h"
@@ -35,6 +37,18 @@ void traceCallbackAddress(const void* address) noexcept;
 // "New error[ 5 ] trace entry - ZVT_INVALID_STATE"; writes nothing for 0.
 void traceNewError(int publicCode, const char* prefix = nullptr) noexcept;
 
+// Cancelling a thread unwinds its stack, which neither libcrypto nor a half-written record survives. The request waits until the export is over.
+class CancellationDeferred {
+public:
+    CancellationDeferred() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &d_before); }
+    ~CancellationDeferred() { pthread_setcancelstate(d_before, nullptr); }
+    CancellationDeferred(const CancellationDeferred&) = delete;
+    CancellationDeferred& operator=(const CancellationDeferred&) = delete;
+
+private:
+    int d_before = PTHREAD_CANCEL_ENABLE;
+};
+
 // Which exports write the "New error" record.
 enum class Failures { silent, traced };
 
@@ -42,6 +56,7 @@ enum class Failures { silent, traced };
 // reference from the HandleRegistry first and the locker after it.
 template <class Work>
 int guardedCall(const char* name, Failures failures, Work&& work) {
+    const CancellationDeferred deferred;
     try {
         TraceFunctionGuard guard(ZVTTraceMask::library, name);
         const int code = std::forward<Work>(work)();

@@ -1,8 +1,6 @@
 #include "state/lock.h"
 
 #include <algorithm>
-#include <chrono>
-#include <thread>
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
@@ -22,18 +20,28 @@ void enterAlone(std::atomic<int>& inside) {
 }  // namespace
 
 void ZVTSSLSOCMutex::unlockForIO() {
-    ++d_inIO;
-    try {
-        unlock();
-    } catch (...) {
-        --d_inIO;
-        throw;
-    }
+    d_inIO.push_back(std::this_thread::get_id());
+    unlock_nothrow();
 }
 
 void ZVTSSLSOCMutex::relockAfterIO() {
     lock();
-    --d_inIO;
+    d_inIO.erase(std::ranges::find(d_inIO, std::this_thread::get_id()));
+    if (d_inIO.empty())
+        d_endOfIO.notify_all();
+}
+
+bool ZVTSSLSOCMutex::isThisThreadInIO() const {
+    return std::ranges::find(d_inIO, std::this_thread::get_id()) != d_inIO.end();
+}
+
+bool ZVTSSLSOCMutex::awaitEndOfIO(std::optional<std::chrono::milliseconds> limit) {
+    const auto isOver = [this] { return !isInIO(); };
+    if (limit)
+        return d_endOfIO.wait_for(*this, *limit, isOver);
+    d_closeIsCertain = true;
+    d_endOfIO.wait(*this, isOver);
+    return true;
 }
 
 ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection) : d_connection(connection), d_mutex(nullptr) {
@@ -61,27 +69,18 @@ ZVTSSLSOCLocker::~ZVTSSLSOCLocker() {
 
 bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTSSLSOCLocker::wantCloseLock");
-    constexpr int pause = 100;
-    d_closeLockWanted = true;
-    if (!d_mutex->isInIO())
-        return true;
-
-    const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
-    traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");
-    const int tries = milliseconds == -1 ? 0 : std::max(1, milliseconds / pause);
-    for (int i = 0; withoutLimit || i < tries; ++i) {
-        if (!d_mutex->isInIO())
-            return true;
-        d_mutex->unlock();
-        std::this_thread::sleep_for(std::chrono::milliseconds(pause));
-        d_mutex->lock();
-        if (!tagReads(d_connection->tag, connectionTag)) {  // another close was faster
-            d_closeLockWanted = false;
+    if (d_mutex->isThisThreadInIO())
+        throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from the connection's own I/O callback");
+    if (d_mutex->isInIO()) {
+        const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
+        traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");
+        if (milliseconds == -1 || !d_mutex->awaitEndOfIO(withoutLimit ? std::nullopt : std::optional(std::chrono::milliseconds(milliseconds))))
+            return false;
+        if (!tagReads(d_connection->tag, connectionTag))  // another close was faster
             throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
-        }
     }
-    d_closeLockWanted = false;
-    return false;
+    d_closeLockWanted = true;
+    return true;
 }
 
 void ZVTSSLSOCLocker::invalidateHandle() {

@@ -1,5 +1,11 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
+#include <optional>
+#include <thread>
+#include <vector>
+
 #include "cms/base/mutex.h"
 #include "state/forward.h"
 
@@ -8,10 +14,18 @@ class ZVTSSLSOCMutex : public ZVTMutex {
 public:
     virtual void unlockForIO();
     virtual void relockAfterIO();
-    virtual bool isInIO() const { return d_inIO != 0; }
+    virtual bool isInIO() const { return !d_inIO.empty(); }
+    bool isThisThreadInIO() const;
+
+    // For a close. Gives the lock back until nobody is in I/O; false when the time is up before.
+    bool awaitEndOfIO(std::optional<std::chrono::milliseconds> limit);
+    bool isCloseCertain() const { return d_closeIsCertain; }  // one waits without limit
 
 private:
-    int d_inIO = 0;  // threads between the two calls above; changed under the lock alone
+    // All changed under the lock alone.
+    std::vector<std::thread::id> d_inIO;  // threads between unlockForIO and relockAfterIO
+    std::condition_variable_any d_endOfIO;
+    bool d_closeIsCertain = false;
 };
 
 // Takes the place of the lock when the application serialises its calls itself.
@@ -34,7 +48,9 @@ public:
     ZVTSSLSOCLocker(const ZVTSSLSOCLocker&) = delete;
     ZVTSSLSOCLocker& operator=(const ZVTSSLSOCLocker&) = delete;
     virtual ~ZVTSSLSOCLocker();
+    // 0 waits without limit, -1 not at all. Throws 5 in an I/O callback of this connection, which would wait for itself.
     virtual bool wantCloseLock(int milliseconds);
+    bool isCloseCertain() const { return d_mutex->isCloseCertain(); }
     virtual void invalidateHandle();
 
 protected:

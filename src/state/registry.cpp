@@ -58,24 +58,20 @@ void HandleRegistry::Table<Object>::remove(const void* handle) {
 
 template <class Object>
 template <class Condition>
-std::vector<std::shared_ptr<Object>> HandleRegistry::Table<Object>::removeIf(Condition condition) {
-    std::vector<std::shared_ptr<Object>> removed;
+void HandleRegistry::Table<Object>::removeIf(Condition condition) {
+    Objects removed;  // destroyed after the locks are free
     for (Part& part : d_parts) {
         const std::lock_guard guard(part.mutex);
-        for (auto entry = part.objects.begin(); entry != part.objects.end();) {
-            if (condition(*entry->second)) {
-                removed.push_back(std::move(entry->second));
-                entry = part.objects.erase(entry);
-            } else {
-                ++entry;
-            }
+        for (auto next = part.objects.begin(); next != part.objects.end();) {
+            const auto entry = next++;
+            if (condition(*entry->second))
+                removed.insert(part.objects.extract(entry));
         }
     }
-    return removed;
 }
 
-std::vector<std::shared_ptr<SecureSocHandle>> HandleRegistry::removeConnectionsOf(const EnvironmentHandle* environment) {
-    return d_connections.removeIf([&](const SecureSocHandle& connection) { return connection.environment.get() == environment; });
+void HandleRegistry::removeConnectionsOf(const EnvironmentHandle* environment) {
+    d_connections.removeIf([&](const SecureSocHandle& connection) { return connection.environment.get() == environment; });
 }
 
 template class HandleRegistry::Table<EnvironmentHandle>;

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <mutex>
-#include <unordered_map>
-#include <vector>
 
 #include "state/forward.h"
 
@@ -20,8 +19,8 @@ public:
     void add(const std::shared_ptr<SecureSocHandle>& connection) { d_connections.add(connection); }
     void remove(const EnvironmentHandle* environment) { d_environments.remove(environment); }
     void remove(const SecureSocHandle* connection) { d_connections.remove(connection); }
-    // Takes out whatever is still open there. The caller lets go of it.
-    std::vector<std::shared_ptr<SecureSocHandle>> removeConnectionsOf(const EnvironmentHandle* environment);
+    // Takes out whatever is still open there, and lets go of it. Needs no memory.
+    void removeConnectionsOf(const EnvironmentHandle* environment);
 
 private:
     // Every call of the interface looks here first, so the handles are spread over many small tables: threads that work on different
@@ -33,12 +32,13 @@ private:
         void add(const std::shared_ptr<Object>& object);
         void remove(const void* handle);
         template <class Condition>
-        std::vector<std::shared_ptr<Object>> removeIf(Condition condition);
+        void removeIf(Condition condition);
 
     private:
+        using Objects = std::map<const void*, std::shared_ptr<Object>>;
         struct alignas(64) Part {
             mutable std::mutex mutex;
-            std::unordered_map<const void*, std::shared_ptr<Object>> objects;
+            Objects objects;
         };
         std::array<Part, 64> d_parts;
 

@@ -129,12 +129,12 @@ void ZVTBuffer::append(ZVTASNCBuffer bytes) {
     if (length > d_capacity) {  // the old storage lives until the bytes are copied: they may come from it
         ZVTBuffer old;
         old.d_sensitive = d_sensitive;
-        old.d_length = d_length;
         const unsigned capacity = std::max({length, d_capacity + d_capacity / 2, 32U});
         std::unique_ptr<unsigned char[]> storage(new unsigned char[capacity]);
         if (d_length != 0)
             std::memcpy(storage.get(), d_bytes.get(), d_length);
         old.d_bytes = std::exchange(d_bytes, std::move(storage));
+        old.d_length = d_length;
         d_capacity = capacity;
         std::memcpy(d_bytes.get() + d_length, bytes.getValue(), bytes.getLength());
     } else {

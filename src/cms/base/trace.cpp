@@ -22,14 +22,14 @@ class AgentGate {
 public:
     void set(Agent* agent) {
         std::unique_lock lock(d_mutex);
-        const std::shared_ptr<Visit> old = std::exchange(d_current, agent != nullptr ? std::make_shared<Visit>(agent) : nullptr);
-        if (old == nullptr)
-            return;
-        const unsigned own = t_inside == old.get() ? 1 : 0;  // an agent may remove itself
-        old->count -= own;
-        d_left.notify_all();
-        d_left.wait(lock, [&] { return old->count == 0; });
-        old->count += own;
+        replace(agent != nullptr ? std::make_shared<Visit>(agent) : nullptr, lock);
+    }
+    void remove(const Agent* agent) {
+        std::unique_lock lock(d_mutex);
+        if (d_current != nullptr && d_current->agent == agent)
+            replace(nullptr, lock);
+        else  // whoever has replaced it may still wait for threads inside it
+            d_left.wait(lock, [&] { return d_replacing == 0 || t_inside != nullptr; });
     }
 
     // What the agent causes in its own thread does not come back to it.
@@ -65,7 +65,22 @@ private:
     std::mutex d_mutex;
     std::condition_variable d_left;
     std::shared_ptr<Visit> d_current;
+    unsigned d_replacing = 0;
     static thread_local const Visit* t_inside;
+
+    void replace(std::shared_ptr<Visit> next, std::unique_lock<std::mutex>& lock) {
+        const std::shared_ptr<Visit> old = std::exchange(d_current, std::move(next));
+        if (old == nullptr)
+            return;
+        const unsigned own = t_inside == old.get() ? 1 : 0;  // an agent may remove itself
+        old->count -= own;
+        ++d_replacing;
+        d_left.notify_all();
+        d_left.wait(lock, [&] { return old->count == 0; });
+        --d_replacing;
+        d_left.notify_all();
+        old->count += own;
+    }
 };
 template <class Agent>
 thread_local const typename AgentGate<Agent>::Visit* AgentGate<Agent>::t_inside = nullptr;
@@ -206,6 +221,14 @@ void ZVTTrace::setFilter(unsigned component, unsigned level) {
 
 void ZVTTrace::setAgent(ZVTAgent* agent) {
     output().agent.set(agent);
+}
+
+void ZVTTrace::removeAgent(const ZVTAgent* agent) {
+    output().agent.remove(agent);
+}
+
+void ZVTTrace::removeYCAPAgent(const ZVTInertYCAPCallBackAgent* agent) {
+    output().failureAgent.remove(agent);
 }
 
 void ZVTTrace::setYCAPAgent(ZVTInertYCAPCallBackAgent* agent) {

@@ -46,6 +46,9 @@ public:
     // Both return only when no other thread is inside the old agent. Null removes.
     void setAgent(ZVTAgent* agent);
     void setYCAPAgent(ZVTInertYCAPCallBackAgent* agent);
+    // The same for an agent that goes away. Another one, which has taken its place, stays.
+    void removeAgent(const ZVTAgent* agent);
+    void removeYCAPAgent(const ZVTInertYCAPCallBackAgent* agent);
 
 private:
     std::atomic<bool> d_on{false};
@@ -86,7 +89,10 @@ void traceMessage(Build&& build, unsigned level = ZVTTraceMask::information, con
     ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
     if (!tracer.wants(ZVTTraceMask::library, level))
         return;
-    std::ostringstream text;
-    build(text);
-    tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text.str());
+    try {
+        std::ostringstream text;
+        build(text);
+        tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text.str());
+    } catch (const std::bad_alloc&) {  // the record is lost, and the work goes on
+    }
 }

@@ -47,6 +47,11 @@ bool ZVTTraceFile::openFile(int flags) {
 }
 
 void ZVTTraceFile::startNext() {
+    struct stat status;
+    if (::lstat(d_name.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) {
+        d_sizeLimit = 0;  // a device, a pipe or a link is not ours to rename or to empty
+        return;
+    }
     close();
     const auto older = [this](unsigned number) { return number == 0 ? d_name : d_name + '.' + std::to_string(number); };
     unsigned last = 0;

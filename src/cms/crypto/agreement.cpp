@@ -18,7 +18,7 @@ bool isFips(ZVTKRYUtility::Factory f) {
 }
 
 Number toNumber(ZVTASNCBuffer bytes) {
-    return Number(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr));
+    return Number(checkAllocated(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr)));
 }
 
 ZVTHandle<EVP_PKEY_CTX> keygenContext(ZVTHandle<EVP_PKEY_CTX> context) {
@@ -33,11 +33,11 @@ ZVTHandle<EVP_PKEY_CTX> keygenContext(EVP_PKEY* group, bool fips) {
 
 // An odd prime and a base between 1 and p-1 is what can be asked cheaply; the derivation checks the rest.
 ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
-    const Number p = toNumber(group.prime.getUnsigned()), g = toNumber(group.base.getUnsigned()), last(BN_dup(p.get()));
+    const Number p = toNumber(group.prime.getUnsigned()), g = toNumber(group.base.getUnsigned()), last(checkAllocated(BN_dup(p.get())));
     BN_sub_word(last.get(), 1);
     EVP_PKEY* key = nullptr;
     if (BN_is_odd(p.get()) && !BN_is_zero(g.get()) && !BN_is_one(g.get()) && BN_cmp(g.get(), last.get()) < 0) {
-        ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free> parameters(OSSL_PARAM_BLD_new());
+        ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free> parameters(checkAllocated(OSSL_PARAM_BLD_new()));
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
         ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));

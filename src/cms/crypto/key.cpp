@@ -47,7 +47,7 @@ using Parameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
 using Number = ZVTOwned<BIGNUM, BN_free>;
 
 Number toNumber(ZVTASNCBuffer bytes) {
-    return Number(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr));
+    return Number(checkAllocated(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr)));
 }
 
 ZVTHandle<EVP_PKEY> publicFromData(const char* type, const Parameters& parameters) {
@@ -64,7 +64,7 @@ ZVTHandle<EVP_PKEY> publicFromData(const char* type, const Parameters& parameter
 ZVTHandle<EVP_PKEY> decodeCurve(const ZVTCurve& curve, ZVTASNCBuffer value) {
     if (curve.group == nullptr)
         return ZVTHandle<EVP_PKEY>(EVP_PKEY_new_raw_public_key_ex(cryptoLibrary(), curve.type, nullptr, value.getValue(), value.getLength()));
-    Parameters parameters(OSSL_PARAM_BLD_new());
+    Parameters parameters(checkAllocated(OSSL_PARAM_BLD_new()));
     OSSL_PARAM_BLD_push_utf8_string(parameters.get(), OSSL_PKEY_PARAM_GROUP_NAME, curve.group, 0);
     OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, value.getValue(), value.getLength());
     return publicFromData(curve.type, parameters);
@@ -74,7 +74,7 @@ ZVTHandle<EVP_PKEY> decodeRSA(ZVTASNCBuffer value) {
     ZVTASNRSAPublicKey rsa;
     ZVTASNUtility::setDEREncoding(rsa, value);
     const Number n = toNumber(rsa.modulus.getUnsigned()), e = toNumber(rsa.publicExponent.getUnsigned());
-    Parameters parameters(OSSL_PARAM_BLD_new());
+    Parameters parameters(checkAllocated(OSSL_PARAM_BLD_new()));
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_RSA_N, n.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_RSA_E, e.get());
     return publicFromData("RSA", parameters);
@@ -92,7 +92,7 @@ ZVTHandle<EVP_PKEY> decodeDH(const ZVTASNAlgorithmID& algorithm, ZVTASNCBuffer v
         number = integer.getUnsigned();
     }
     const Number p = toNumber(prime), g = toNumber(group.base.getUnsigned()), y = toNumber(number);
-    Parameters parameters(OSSL_PARAM_BLD_new());
+    Parameters parameters(checkAllocated(OSSL_PARAM_BLD_new()));
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, y.get());

@@ -6,6 +6,7 @@
 #include <openssl/evp.h>
 
 #include <memory>
+#include <new>
 
 #include "cms/base/exception.h"
 #include "cms/base/library.h"
@@ -20,6 +21,14 @@ struct ZVTFreeWith {
 };
 template <class T, auto free>
 using ZVTOwned = std::unique_ptr<T, ZVTFreeWith<free>>;
+
+// For the makers of libcrypto that fail for lack of memory alone.
+template <class T>
+T* checkAllocated(T* object) {
+    if (object == nullptr)
+        throw std::bad_alloc();
+    return object;
+}
 
 // Leaves the thread's error queue as it was: the application may use libcrypto too.
 class ZVTErrorQueueGuard {

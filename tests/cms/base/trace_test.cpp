@@ -78,6 +78,15 @@ TEST_F(Trace, theNewestFilesAreKept) {
     EXPECT_FALSE(fs::exists(file + ".2"));
 }
 
+TEST_F(Trace, onlyRegularFilesAreRotated) {
+    fs::create_symlink("/dev/null", file);
+    ASSERT_TRUE(start(100, 2));
+    for (int i = 0; i < 6; ++i)
+        tracer.write("x.cpp", 1, 0x40, 1, std::string(60, 'x'));
+    EXPECT_TRUE(fs::is_symlink(file));
+    EXPECT_FALSE(fs::exists(file + ".1"));
+}
+
 TEST_F(Trace, saysWhetherItIsOn) {
     EXPECT_FALSE(tracer.turnOn(0, 0x40, 1, (folder / "missing" / "trace.txt").c_str(), 0, 1));
     EXPECT_FALSE(tracer.isOn());

@@ -1,0 +1,159 @@
+#include "support/application.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "support/memoryend.h"
+#include "support/pki.h"
+#include "support/setting.h"
+
+namespace {
+
+using Role = FuzzedApplication::Role;
+
+Settings only(int version, Settings more = {}) {
+    for (const int other : {ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_TLSV10, ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13})
+        more.push_back({other, other == version});
+    return more;
+}
+
+// The low bits of an input's first byte choose a row, the high ones the rest.
+const Settings versions[] = {
+    {{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_PROTOCOL_TLSV13, 1}},
+    only(ZVT_PROTOCOL_TLSV13, {{ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE, 1}, {ZVT_TLSV13_MIDDLEBOXMODE, 1}}),
+    only(ZVT_PROTOCOL_TLSV12, {{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256"}}),
+    only(ZVT_PROTOCOL_TLSV12, {{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256"}, {ZVT_SSL_DH_PARAMS_EPHEMERAL, 1}}),
+    only(ZVT_PROTOCOL_TLSV11),
+    only(ZVT_PROTOCOL_TLSV10),
+    only(ZVT_PROTOCOL_SSLV3),
+};
+enum Choice : unsigned char { versionBits = 0x1F, withExtensions = 0x20, withClientCertificate = 0x40, withoutEvents = 0x80 };
+
+const Settings extensions = {
+    {ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}, {ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}, {ZVT_SSL_EXTN_ALPN, "h2,http/1.1"}};
+
+constexpr std::pair<char, int> commands[] = {{'T', ZVT_SOC_SEND_TICKET},
+                                             {'C', ZVT_SOC_REQUEST_CERTIFICATE},
+                                             {'R', ZVT_SOC_RENEGOTIATE},
+                                             {'N', ZVT_SOC_RENEGOTIATE_NEW},
+                                             {'S', ZVT_SOC_SHUTDOWN}};
+
+void require(int code, const char* what) {
+    if (code == 0)
+        return;
+    std::fprintf(stderr, "%s: %s\n", what, zvt_strerror(code));
+    std::abort();
+}
+
+// Each input gets its own, so that none depends on the sessions of another.
+class Environment {
+public:
+    Environment(Role role, unsigned char choice, const std::string& keyring) {
+        const int serverType = choice & withClientCertificate ? ZVT_SERVER_SESSION_WITH_CL_AUTH : ZVT_SERVER_SESSION;
+        require(zvt_environment_open(&d_handle), "open");
+        apply({{ZVT_SESSION_TYPE, role == Role::server ? serverType : ZVT_CLIENT_SESSION},
+               {ZVT_KEYRING_DATA, keyring},
+               {ZVT_KEYRING_LABEL, "own"},
+               {ZVT_USE_IO_EVENTS_HANDSHAKE, (choice & withoutEvents) == 0}});
+        apply(versions[(choice & versionBits) % std::size(versions)]);
+        if (choice & withExtensions)
+            apply(extensions);
+        require(zvt_environment_init(d_handle), "init");
+    }
+    ~Environment() { require(zvt_environment_close(&d_handle), "close"); }
+    Environment(const Environment&) = delete;
+    Environment& operator=(const Environment&) = delete;
+
+    void connect(MemoryEnd& end) const {
+        require(end.open(d_handle), "connection");
+        require(Setting{ZVT_PEER_ID, "peer"}.apply(end.handle), "peer id");
+    }
+
+private:
+    void* d_handle = nullptr;
+
+    void apply(const Settings& settings) const {
+        for (const Setting& setting : settings)
+            require(setting.apply(d_handle), "setting");
+    }
+};
+
+// Reads and obeys for as long as there are data.
+void serve(MemoryEnd& end) {
+    for (std::string data; end.read(data) == 0; data.clear()) {
+        for (const auto& [letter, operation] : commands) {
+            if (data.front() == letter)
+                end.operate(operation);
+        }
+        if (data.front() == 'E')
+            end.write("echo " + data);
+    }
+}
+
+std::string loadKeyring(const std::filesystem::path& file) {
+    if (!std::filesystem::exists(file)) {
+        const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});
+        std::ofstream(file) << pki::keyring({{pki::makeLeaf("localhost", root, {.key = pki::KeyKind::RSA}), "own"}}, {root});
+    }
+    std::ostringstream text;
+    text << std::ifstream(file).rdbuf();
+    return text.str();
+}
+
+}  // namespace
+
+FuzzedApplication::FuzzedApplication(Role role, const std::filesystem::path& corpus)
+    : d_role(role), d_keyring(loadKeyring(corpus.string() + ".pem")) {
+    for (unsigned version = 0; version < std::size(versions); ++version) {
+        for (const unsigned options : {0, int{withExtensions}, withExtensions | withClientCertificate}) {
+            const auto choice = static_cast<unsigned char>(version | options);
+            std::ofstream(corpus / ("honest-" + std::to_string(choice)), std::ios::binary) << choice << recordHonestPeer(choice);
+        }
+    }
+}
+
+void FuzzedApplication::run(std::string_view input) const {
+    constexpr int mostConnections = 3;
+    if (input.empty())
+        return;
+    const Environment environment(d_role, static_cast<unsigned char>(input.front()), d_keyring);
+    std::string rest(input.substr(1));
+    for (int count = 0; count < mostConnections && !rest.empty(); ++count) {
+        MemoryEnd end;
+        environment.connect(end);
+        end.input = rest;
+        end.isInputOver = true;
+        if (end.handshake() == 0)
+            serve(end);
+        rest = end.input;
+    }
+}
+
+// A full handshake with every command behind it, then a resumed one.
+std::string FuzzedApplication::recordHonestPeer(unsigned char choice) const {
+    constexpr int rounds = 4;  // enough for a handshake
+    const Environment ownSide(d_role, choice, d_keyring), peerSide(d_role == server ? client : server, choice, d_keyring);
+    std::string heard;
+    for (const std::string_view script : {"ETCRES", "ES"}) {
+        MemoryEnd own, peer;
+        ownSide.connect(own);
+        peerSide.connect(peer);
+        const auto exchange = [&](auto step) {
+            for (int round = 0; round < rounds; ++round) {
+                heard += peer.output;
+                peer.deliverTo(own);
+                step(own);
+                own.deliverTo(peer);
+                step(peer);
+            }
+        };
+        exchange([](MemoryEnd& end) { end.handshake(); });
+        for (const char letter : script) {
+            require(peer.write({&letter, 1}), "honest peer");
+            exchange(serve);
+        }
+    }
+    return heard;
+}

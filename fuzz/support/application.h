@@ -1,0 +1,27 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+// A whole application of the library, whose peer is the fuzzer. An input is
+//
+//     one byte that chooses the settings | all that the peer sends, with the text of protected records in the clear
+//
+// What is left when a connection has ended goes to the next one, which may resume the session. The first letter of the peer's application data
+// tells the application what to do: renegotiate, ask for a certificate, shut down and so on.
+class FuzzedApplication {
+public:
+    enum Role { client, server };
+
+    // Records what an honest peer sends under each choice of settings into the folder, as the fuzzer's first inputs. The keys are kept beside
+    // it: inputs hold certificates, and mean the same in the next run.
+    FuzzedApplication(Role role, const std::filesystem::path& corpus);
+
+    void run(std::string_view input) const;
+
+private:
+    Role d_role;
+    std::string d_keyring;
+
+    std::string recordHonestPeer(unsigned char choice) const;
+};

@@ -1,0 +1,43 @@
+// No fuzzer finds a valid MAC or signature, so it would never get past the change of keys. In the fuzz programs, and nowhere else, the linker puts
+// these functions in the place of libcrypto's: ciphers change nothing, every proof holds, and chance always says the same. The library's own code
+// is the one that is shipped.
+
+#include <openssl/evp.h>
+
+#include <cstring>
+
+extern "C" {
+
+int __wrap_EVP_CipherUpdate(EVP_CIPHER_CTX*, unsigned char* out, int* written, const unsigned char* in, int length) {
+    if (out != nullptr && in != nullptr)
+        std::memmove(out, in, static_cast<std::size_t>(length));
+    *written = length;
+    return 1;
+}
+
+int __wrap_EVP_CipherFinal_ex(EVP_CIPHER_CTX*, unsigned char*, int* written) {
+    *written = 0;
+    return 1;
+}
+
+int __real_EVP_CIPHER_CTX_ctrl(EVP_CIPHER_CTX* context, int command, int number, void* pointer);
+int __wrap_EVP_CIPHER_CTX_ctrl(EVP_CIPHER_CTX* context, int command, int number, void* pointer) {
+    if (command != EVP_CTRL_AEAD_GET_TAG)
+        return __real_EVP_CIPHER_CTX_ctrl(context, command, number, pointer);
+    std::memset(pointer, 0, static_cast<std::size_t>(number));
+    return 1;
+}
+
+int __wrap_EVP_DigestVerify(EVP_MD_CTX*, const unsigned char*, std::size_t, const unsigned char*, std::size_t) {
+    return 1;
+}
+
+int __wrap_CRYPTO_memcmp(const void*, const void*, std::size_t) {
+    return 0;
+}
+
+int __wrap_RAND_bytes_ex(OSSL_LIB_CTX*, unsigned char* bytes, std::size_t count, unsigned) {
+    std::memset(bytes, 'R', count);
+    return 1;
+}
+}

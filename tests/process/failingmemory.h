@@ -1,0 +1,12 @@
+#pragma once
+
+// Lets one allocation of this thread fail: the one with the given number, counted from 0 while the object lives. Those of libcrypto count too.
+class FailingAllocation {
+public:
+    explicit FailingAllocation(long number);
+    ~FailingAllocation();
+    FailingAllocation(const FailingAllocation&) = delete;
+    FailingAllocation& operator=(const FailingAllocation&) = delete;
+
+    bool hasFailed() const;
+};

@@ -1,0 +1,87 @@
+// Each allocation fails in turn. The application gets a code, and can still close what it has opened.
+
+#include "process/ends.h"
+#include "process/failingmemory.h"
+#include "support/memoryend.h"
+
+namespace {
+
+// The whole life of two connections. The first code that is not 0.
+int converse(const Environment& clientSide, const Environment& serverSide, MemoryEnd& client, MemoryEnd& server, std::string& received) {
+    int code = 0;
+    const auto went = [&](int result) { return (code = result) == 0; };
+    if (went(client.open(clientSide.handle)) && went(server.open(serverSide.handle)) && went(shakeHandsInMemory(client, server)) &&
+        went(client.write("data")) && went(client.operate(ZVT_SOC_SHUTDOWN))) {
+        client.deliverTo(server);
+        if (went(server.read(received)) && went(client.close()))
+            went(server.close());
+    }
+    return code;
+}
+
+class WithoutMemory : public ::testing::TestWithParam<int> {};
+
+TEST_P(WithoutMemory, aConnectionAnswersWithACode) {
+    constexpr std::size_t roomOnTheWire = 16384;
+    const Settings settings = speaking(GetParam(), {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    long refusals = 0;
+    for (long number = -1;; ++number) {  // -1: what is made once for a process is made undisturbed
+        MemoryEnd client, server;
+        for (std::string* wire : {&client.input, &client.output, &server.input, &server.output})
+            wire->reserve(roomOnTheWire);
+        std::string received;
+        int code = 0;
+        bool hasFailed = false;
+        {
+            const FailingAllocation failure(number);
+            code = converse(clientSide, serverSide, client, server, received);
+            hasFailed = failure.hasFailed();
+        }
+        ASSERT_TRUE(code != 0 || received == "data") << number;
+        ASSERT_OK(client.close()) << number;
+        ASSERT_OK(server.close()) << number;
+        refusals += code == ZVT_INSUFFICIENT_STORAGE;
+        if (!hasFailed) {
+            EXPECT_OK(code);
+            break;
+        }
+    }
+    EXPECT_GT(refusals, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Versions, WithoutMemory, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
+
+int closedEnvironments = 0;
+void countClose(void*) {
+    ++closedEnvironments;
+}
+
+TEST(EnvironmentWithoutMemory, isClosedAllTheSame) {
+    for (const bool isDelayed : {false, true}) {
+        for (long number = 0, hasFailed = true; hasFailed; ++number) {
+            void *environment = nullptr, *first = nullptr, *second = nullptr;
+            ASSERT_OK(zvt_environment_open(&environment));
+            ASSERT_OK((Setting{ZVT_KEYRING_DATA, keyringOfBothEnds()}.apply(environment)));
+            ASSERT_OK(zvt_attribute_set_callback(environment, ZVT_ENVIRONMENT_CLOSE_CALLBACK, reinterpret_cast<void*>(countClose)));
+            if (isDelayed) {
+                ASSERT_OK(zvt_attribute_set_enum(environment, ZVT_ENVIRONMENT_CLOSE_OPTIONS, ZVT_DELAYED_ENVIRONMENT_CLOSE));
+            }
+            ASSERT_OK(zvt_environment_init(environment));
+            ASSERT_OK(zvt_secure_soc_open(environment, &first));
+            closedEnvironments = 0;
+            {
+                const FailingAllocation failure(number);
+                if (zvt_secure_soc_open(environment, &second) == 0) {
+                    EXPECT_EQ(zvt_secure_soc_close(&second), 0);
+                }
+                zvt_environment_close(&environment);
+                zvt_secure_soc_close(&first);
+                hasFailed = failure.hasFailed();
+            }
+            ASSERT_EQ(closedEnvironments, 1) << number;
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,133 @@
+// What applications do to a library from the side: cancel its threads, close its connections under it, call it while the process ends.
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <sys/resource.h>
+
+#include <semaphore>
+#include <thread>
+
+#include "process/ends.h"
+#include "support/process.h"
+
+namespace {
+
+std::function<void()> beforeRead;  // of the client's socket
+int blockedReads = 0;
+int readAfterHook(int fd, char* buffer, int length, void*) {
+    if (beforeRead)
+        beforeRead();
+    if (blockedReads > 0 && blockedReads--)
+        return ZVT_IO_WOULD_BLOCK;
+    return static_cast<int>(::read(fd, buffer, static_cast<std::size_t>(length)));
+}
+
+struct Survival : ::testing::Test {
+    const Environment serverSide{ZVT_SERVER_SESSION, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV12)};
+    const Environment clientSide{ZVT_CLIENT_SESSION, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV12)};
+    const std::pair<int, int> sockets = socketPair();
+    Connection server{serverSide, sockets.first}, client{clientSide, sockets.second};
+
+    void connect() {
+        IoCallbackRecord callbacks{readAfterHook, nullptr, nullptr, nullptr, nullptr};
+        ASSERT_OK(zvt_attribute_set_callback(client.handle, ZVT_IO_CALLBACK, &callbacks));
+        std::thread other([&] { EXPECT_OK(server.handshake()); });
+        EXPECT_OK(client.handshake());
+        other.join();
+    }
+    void TearDown() override { beforeRead = nullptr; }
+};
+
+TEST_F(Survival, aCancelledThreadFinishesItsCall) {
+    connect();
+    ASSERT_OK(server.write("x"));
+    beforeRead = [] { pthread_cancel(pthread_self()); };
+    int code = -1, state = PTHREAD_CANCEL_DISABLE;
+    std::thread([&] {
+        code = client.readCode();
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state);
+    }).join();
+    EXPECT_OK(code);
+    EXPECT_EQ(state, PTHREAD_CANCEL_ENABLE);
+}
+
+TEST_F(Survival, aCloseFromTheOwnCallbackIsRefused) {
+    connect();
+    ASSERT_OK(server.write("x"));
+    beforeRead = [&] { EXPECT_EQ(zvt_secure_soc_close(&client.handle), ZVT_INVALID_STATE); };
+    EXPECT_EQ(client.read(1), "x");
+    EXPECT_OK(zvt_secure_soc_close(&client.handle));
+}
+
+TEST_F(Survival, aWaitingCloseLetsNoNewTransferIn) {
+    connect();
+    void* const handle = client.handle;
+    std::counting_semaphore<> isReading(0);
+    beforeRead = [&] { isReading.release(); };
+    char byte = 0;
+    std::thread reader([&] {
+        int count = 0;
+        EXPECT_OK(zvt_secure_soc_read(handle, &byte, 1, &count));
+        EXPECT_EQ(zvt_secure_soc_read(handle, &byte, 1, &count), ZVT_INVALID_HANDLE);
+    });
+    isReading.acquire();
+    std::thread closer([&] { EXPECT_OK(zvt_secure_soc_close(&client.handle)); });
+    for (int written = 0; zvt_secure_soc_write(handle, "", 0, &written) != ZVT_INVALID_HANDLE;)
+        std::this_thread::yield();
+    EXPECT_OK(server.write("x"));
+    reader.join();
+    closer.join();
+    EXPECT_EQ(byte, 'x');
+}
+
+TEST_F(Survival, theTimeOutWaitsForDescriptorsOfAnyNumber) {
+    constexpr int anHour = 3'600'000;
+    rlimit limit{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &limit);
+    if (const int high = fcntl(client.fd, F_DUPFD, FD_SETSIZE); high >= 0)
+        ::close(std::exchange(client.fd, high));
+    ASSERT_OK(zvt_attribute_set_numeric_value(client.handle, ZVT_FD, client.fd));
+    ASSERT_OK(zvt_attribute_set_numeric_value(client.handle, ZVT_SKIO_TIMEOUT, anHour));
+    connect();
+    ASSERT_OK(server.write("x"));
+    blockedReads = 1;
+    EXPECT_EQ(client.read(1), "x");
+}
+
+// Objects of a thread go in the reverse order of their making, as those of the main thread go before its exit handlers run.
+TEST_F(Survival, aThreadMayWriteWhileItEnds) {
+    connect();
+    struct Farewell {
+        Connection& connection;
+        ~Farewell() { EXPECT_OK(connection.write("bye")); }
+    };
+    std::thread([&] {
+        thread_local const Farewell farewell{client};
+        EXPECT_OK(client.write("hi "));
+    }).join();
+    EXPECT_EQ(server.read(6), "hi bye");
+}
+
+std::string traced;
+void collectTrace(void*, const char* text, int length) {
+    traced.append(text, static_cast<std::size_t>(length));
+}
+
+TEST(TraceHook, outlivesOtherEnvironmentsAndSeesNoBytesOfABadLength) {
+    void *older = nullptr, *newer = nullptr;
+    for (void** environment : {&older, &newer}) {
+        ASSERT_OK(zvt_environment_open(environment));
+        ASSERT_OK(zvt_attribute_set_callback(*environment, ZVT_TRACE_HOOK, reinterpret_cast<void*>(collectTrace)));
+    }
+    ASSERT_OK(zvt_environment_close(&older));
+    traced.clear();
+    EXPECT_EQ(zvt_attribute_set_buffer(newer, ZVT_KEYRING_LABEL, "foreign", -1), ZVT_ATTRIBUTE_INVALID_LENGTH);
+    EXPECT_NE(traced.find("in_buf_size size: -1"), std::string::npos);
+    EXPECT_EQ(traced.find("foreign"), std::string::npos);
+    EXPECT_OK(zvt_environment_close(&newer));
+    zvt_start_trace(nullptr, 0, 0);
+}
+
+}  // namespace
