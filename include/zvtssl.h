@@ -741,53 +741,71 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME 349 /* seconds */
 #define ZVT_VALSTATUSCACHE_STATS 298                   /* read-only */
 
-/* ---- Revocation: OCSP ---- */
-#define ZVT_OCSP_ENABLE 426 /* ask the responder that the certificate names */
-#define ZVT_OCSP_URL 221    /* ask this one */
-#define ZVT_OCSP_CHECK_AIA_FIRST 493
-#define ZVT_OCSP_RETRIEVE_VIA_GET 435
-#define ZVT_OCSP_GET_VIA_HEADER 499
-#define ZVT_OCSP_NONCE_CHECK_ENABLE 427
-#define ZVT_OCSP_NONCE_GENERATION_ENABLE 428
-#define ZVT_OCSP_NONCE_SIZE 324
-#define ZVT_OCSP_REQUEST_SIGKEYLABEL 222
-#define ZVT_OCSP_REQUEST_SIGALG 313
-#define ZVT_OCSP_MAX_RESPONSE_SIZE 315
-#define ZVT_OCSP_MAX_FOLLOWS 355
-#define ZVT_OCSP_TIMEOUT 318 /* seconds */
-#define ZVT_OCSP_CLIENT_CACHE_SIZE 326
-#define ZVT_OCSPCACHE_STATS 290 /* read-only */
-#define ZVT_OCSP_PROXY_SERVER_NAME 223
-#define ZVT_OCSP_PROXY_SERVER_PORT 312
+/* ---- Revocation: OCSP ----
+ * Nothing is asked unless a setting says so, and nothing for a chain that leads to no trusted root. Then every certificate below the root is
+ * checked, from the top down, with responders and with lists where both are on, and the handshake waits for the answers.
+ *   Any source says "revoked": refused, with ZVTVAL_ERROR_REVOKED_CERT as the last validation error.
+ *   A source is named and gives no usable answer: refused, with ZVTVAL_ERROR_REVOCATIONSTATUS_UNDETERMINED or one of the two codes for lists
+ *   below. ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT names the certificate, and the trace tells the reason.
+ *   Neither the certificate nor a setting names a source: accepted, with a warning in ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS and the
+ *   certificate's name in ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA.
+ * An answer or a list without a next update counts for seven days. Clocks may differ by 5 minutes. A good staple takes the place of the
+ * responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. Proxies in the process environment are not
+ * used. All settings of these three sections belong to the environment; switches are off and texts empty unless said otherwise. */
+#define ZVT_OCSP_ENABLE 426                  /* ask the responders that the certificate names; http addresses alone */
+#define ZVT_OCSP_URL 221                     /* ask this one about every certificate; http or https */
+#define ZVT_OCSP_CHECK_AIA_FIRST 493         /* with both: the certificate's first. The next is asked when one does not know */
+#define ZVT_OCSP_RETRIEVE_VIA_GET 435        /* GET in place of POST */
+#define ZVT_OCSP_GET_VIA_HEADER 499          /* a GET by libcurl also has the request, in base64, in the header OCSP-Request */
+#define ZVT_OCSP_NONCE_CHECK_ENABLE 427      /* send a nonce, and refuse a responder's answer without it */
+#define ZVT_OCSP_NONCE_GENERATION_ENABLE 428 /* send a nonce, and refuse an answer with another one */
+#define ZVT_OCSP_NONCE_SIZE 324              /* bytes, default 0, which means 8 */
+#define ZVT_OCSP_REQUEST_SIGKEYLABEL 222     /* the own key that signs requests; they go unsigned when there is no such key */
+#define ZVT_OCSP_REQUEST_SIGALG 313          /* for an RSA key: 0 (default) and 2 SHA-1, 1 MD5. Other keys sign with SHA-256 */
+#define ZVT_OCSP_MAX_RESPONSE_SIZE 315       /* bytes, 100 or more, default 20480 */
+#define ZVT_OCSP_MAX_FOLLOWS 355             /* 2 to 10: so many redirects to http are followed, for lists too; else none */
+#define ZVT_OCSP_TIMEOUT 318                 /* seconds, default 30, 0 without limit: how long one responder may take in all */
+#define ZVT_OCSP_CLIENT_CACHE_SIZE 326       /* default 0: so many answers are kept until their next update */
+#define ZVT_OCSPCACHE_STATS 290              /* read-only: "size=8 entries=1 hits=3 misses=1 expired=0"; nothing without a cache */
+#define ZVT_OCSP_PROXY_SERVER_NAME 223       /* an HTTP proxy for responders */
+#define ZVT_OCSP_PROXY_SERVER_PORT 312       /* default 0, which means 80 */
 
-/* ---- Revocation: lists ---- */
-#define ZVT_URI_CDP_DISABLE 429 /* do not fetch lists from the addresses in certificates */
-#define ZVT_HTTP_CDP_MAX_RESPONSE_SIZE 316
-#define ZVT_HTTP_CDP_TIMEOUT 319
-#define ZVT_HTTP_CONNECT_TIMEOUT 336
-#define ZVT_HTTP_POLL_ENABLE 4001
-#define ZVT_HTTP_PROXY_SERVER_NAME 225
-#define ZVT_HTTP_PROXY_SERVER_PORT 317
-#define ZVT_HTTP_CRL_CACHE_SIZE 327
-#define ZVT_CRL_CACHE_SIZE 309
-#define ZVT_CRL_CACHE_ENTRY_LIFETIME 308
-#define ZVT_CRLCACHE_SOURCES 289 /* read-only */
-#define ZVT_LIBCURLNAME 2016
+/* ---- Revocation: lists ----
+ * ZVT_LDAP_SERVER turns lists on; "URI" does so without a directory. They are sought at the certificate's distribution points, then under the
+ * issuer's name in the directories, until one covers the certificate. It must be a complete list in DER that the issuer has signed itself:
+ * indirect lists, delta lists and lists for some reasons only do not count. Without one the error is ZVTVAL_ERROR_NO_AVAILABLE_CRL_DATASOURCE
+ * when no directory answered or no address could be used, else ZVTVAL_ERROR_NO_CRLS_FOR_CRL_DIST_PTS. With named directories alone, http
+ * addresses are only used when OCSP is on, or ZVT_LIBCURLNAME or ZVT_CURL_CALLBACK is set. */
+#define ZVT_URI_CDP_DISABLE 429            /* do not fetch lists from the addresses in certificates */
+#define ZVT_HTTP_CDP_MAX_RESPONSE_SIZE 316 /* bytes, 100 or more, default 204800 */
+#define ZVT_HTTP_CDP_TIMEOUT 319           /* seconds, default 30, 0 without limit: how long one address may take in all */
+#define ZVT_HTTP_CONNECT_TIMEOUT 336       /* seconds, default 0 for libcurl's own limit: how long connecting may take, to responders too */
+#define ZVT_HTTP_POLL_ENABLE 4001          /* default on: closing the environment ends HTTP transfers at once; off: within a second */
+#define ZVT_HTTP_PROXY_SERVER_NAME 225     /* an HTTP proxy for lists */
+#define ZVT_HTTP_PROXY_SERVER_PORT 317     /* default 0, which means 80 */
+#define ZVT_HTTP_CRL_CACHE_SIZE 327        /* default 0: so many lists from http addresses are kept until their next update */
+#define ZVT_CRL_CACHE_SIZE 309             /* the same for directory entries; default 0, which means 32 when the next one is set */
+#define ZVT_CRL_CACHE_ENTRY_LIFETIME 308   /* seconds, default 0 without limit: these are kept no longer */
+#define ZVT_CRLCACHE_SOURCES 289           /* read-only: a line for each of the two caches, or "cache unused." */
+#define ZVT_LIBCURLNAME 2016 /* libcurl 7.85 or later; empty: the system's. Loaded when needed, or init fails with ZVT_ERROR_LOAD_ZVTLIB */
 
-/* ---- Revocation: directories ---- */
-#define ZVT_LDAP_SERVER 209
-#define ZVT_LDAP_SERVER_PORT 303
-#define ZVT_LDAP_SERVER_VERSION 314
-#define ZVT_LDAP_SERVER_INDEX 306 /* one more than there are: begins another server */
-#define ZVT_LDAP_USER 210
-#define ZVT_LDAP_USER_PW 211
-#define ZVT_LDAP_DRIVER_PATH 219
-#define ZVT_LDAP_REQUIRED_AT_INIT 412
-#define ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD 307
-#define ZVT_LDAP_CONNECT_TIMEOUT 343
-#define ZVT_LDAP_SEARCH_TIMEOUT 340
-#define ZVT_INHIBIT_LDAP_CRL 4012
-#define ZVT_TRACE_FULL_CRL 4018
+/* ---- Revocation: directories ----
+ * Servers are asked in the order in which they were named; the settings from the port to the driver, the time-outs and ZVT_TRACE_FULL_CRL
+ * belong to the last one so far. The server "URI" stands for those in the ldap addresses of certificates, which then get its user and password;
+ * without it, the entries in such addresses are sought in the named directories. */
+#define ZVT_LDAP_SERVER 209                       /* a host, or "URI" */
+#define ZVT_LDAP_SERVER_PORT 303                  /* default 389 */
+#define ZVT_LDAP_SERVER_VERSION 314               /* 2 (default) or 3; most directories want 3 */
+#define ZVT_LDAP_SERVER_INDEX 306                 /* one more than there are: begins another server */
+#define ZVT_LDAP_USER 210                         /* a distinguished name; empty: anonymous */
+#define ZVT_LDAP_USER_PW 211                      /* it travels in the clear. A directory that refuses it fails init */
+#define ZVT_LDAP_DRIVER_PATH 219                  /* OpenLDAP's libldap; empty: the system's. Loaded as libcurl is */
+#define ZVT_LDAP_REQUIRED_AT_INIT 412             /* on: init fails with ZVT_ERROR_LDAP unless a named directory answers */
+#define ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD 307 /* seconds, 0 to 86400, for which a dead server is left alone; default 300, 0 for a single one */
+#define ZVT_LDAP_CONNECT_TIMEOUT 343              /* seconds for connection and login; default 0: as the next */
+#define ZVT_LDAP_SEARCH_TIMEOUT 340               /* seconds; default 0: without limit, and ZVT_HTTP_CDP_TIMEOUT for "URI" */
+#define ZVT_INHIBIT_LDAP_CRL 4012                 /* fetch no lists from directories */
+#define ZVT_TRACE_FULL_CRL 4018                   /* the trace shows the bytes of this server's lists */
 
 /* ---- Tokens and accelerators ---- */
 #define ZVT_PKCS11_DRIVER_PATH 213
@@ -1142,7 +1160,8 @@ typedef void (*zvt_ycapCallback)(void* env);
 
 /* ---- Services that the application provides ---- */
 
-/* Function. Opens the connection to a directory. *size is the size of the record; result1 and result2 are the answers. */
+/* Function. Called before each connection to a directory, at init and on the threads of handshakes, with the server that is about to be opened.
+ * Unless it answers 0, that server counts as dead. *size is the size of the record; result1 and result2 have no effect. */
 #define ZVT_LDAP_INIT 808
 
 typedef struct LdapInitRecord {
@@ -1155,7 +1174,10 @@ typedef struct LdapInitRecord {
 
 typedef int (*zvt_ldapInitCallback)(void* env, LdapInitRecord* record, int* size);
 
-/* Function. One HTTP transfer. It is called twice: with a null buffer it stores the answer's length, then it fills the buffer. */
+/* Function. Makes the HTTP transfers for revocation in place of libcurl, on any thread and on several at once; time-outs and redirects are its
+ * own affair. request1 is the URL, request2 the proxy as host:port or empty, requestFlag 1 for POST, request3 the content type, request4 the body
+ * in base64. It is called twice: with a null buffer it stores the answer's length, then it fills the buffer and may lower the length. It stores
+ * the HTTP status in *resultCode, where only 200 counts, and answers 0 unless the transfer failed. */
 #define ZVT_CURL_CALLBACK 820
 typedef int (*zvt_curlCallback)(void* env, const char* request1, const char* request2, int requestFlag, const char* request3, const char* request4,
                                 char* buffer, int* length, int* resultCode);

@@ -1,5 +1,6 @@
 #include "attribute/agents.h"
 
+#include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "state/environment.h"
 #include "state/registry.h"
@@ -35,32 +36,30 @@ int ZVTYCAPCallBackAgent::operator()() {
     return 0;
 }
 
-int ZVTCURLCallBackAgent::getSecondResult(int* result) {
-    if (result != nullptr)
-        *result = secondResult;
-    return secondResult;
-}
-
-int ZVTCURLCallBackAgent::transfer(char* buffer, int& length) {
-    return callback(environment, request1.c_str(), request2.c_str(), requestFlag, request3.c_str(), request4.c_str(), buffer, &length, &resultCode);
-}
-
-int ZVTCURLCallBackAgent::operator()() {
-    if (inert) {
-        traceMessage("ZVTCURLCallBackAgent is inert");
-        return 0;
-    }
+int ZVTCURLCallBackAgent::call(Transfer& transfer, unsigned char* buffer, int& length) const {
     try {
-        int length = lengthHint;
-        if (const int failure = transfer(nullptr, length); failure != 0 || length <= 0)
-            return failure;
-        ZVTString answer(static_cast<std::size_t>(length), '\0');
-        const int failure = transfer(answer.data(), length);
-        if (failure == 0 && length > 0)
-            response = std::move(answer);
-        return failure;
+        return callback(environment, transfer.request1.c_str(), transfer.request2.c_str(), transfer.requestFlag, transfer.request3.c_str(),
+                        transfer.request4.c_str(), reinterpret_cast<char*>(buffer), &length, &transfer.resultCode);
     } catch (...) {
         traceMessage("Caught exception from HTTP callback");
-        return 0;
+        return ZVTError::callbackThrew;
     }
+}
+
+int ZVTCURLCallBackAgent::operator()(Transfer& transfer) const {
+    int announced = 0;
+    if (const int failure = call(transfer, nullptr, announced); failure != 0 || announced <= 0)
+        return failure;
+    if (announced > transfer.maxLength)
+        return ZVTError::outOfRange;
+    ZVTBuffer answer;
+    answer.resize(static_cast<unsigned>(announced));
+    int length = announced;
+    if (const int failure = call(transfer, answer.getValue(), length); failure != 0)
+        return failure;
+    if (length < 0 || length > announced)
+        return ZVTError::outOfRange;
+    answer.truncate(static_cast<unsigned>(length));
+    transfer.response = std::move(answer);
+    return 0;
 }

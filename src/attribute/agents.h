@@ -32,25 +32,15 @@ private:
     const EnvironmentHandle* environment;
 };
 
-// One HTTP transfer by the application: the first call tells the length of the answer, the second one fills it in. The caller empties
-// `response` before and takes an empty one for a failure.
+// An HTTP transfer in two calls: the first tells the length of the answer, the second fills it in and may make it shorter.
 class ZVTCURLCallBackAgent final : public ZVTCURLAgent {
 public:
-    ZVTCURLCallBackAgent(void* owner, zvt_curlCallback function) : environment(owner) { setCallback(function); }
-    using ZVTAgent::operator();
-    int operator()() override;
-    int getSecondResult(int* result) override;
-    int getStatus() override { return status; }
-    void setCallback(zvt_curlCallback function) {
-        callback = function;
-        inert = function == nullptr;
-    }
+    ZVTCURLCallBackAgent(void* owner, zvt_curlCallback function) : environment(owner), callback(function) {}
+    int operator()(Transfer& transfer) const override;
 
 private:
     void* environment;
-    zvt_curlCallback callback = nullptr;
-    bool inert = true;
-    int status = 0, secondResult = 0;
+    zvt_curlCallback callback;
 
-    int transfer(char* buffer, int& length);
+    int call(Transfer& transfer, unsigned char* buffer, int& length) const;
 };

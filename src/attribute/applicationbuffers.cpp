@@ -21,16 +21,13 @@ int getDirectoryText(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// "URI" stands for the servers that certificates name. Only the exact word switches that on, and nothing switches it off.
 int setDirectoryServer(Target& target, const BufferValue& value) {
     constexpr std::size_t longest = 511;
-    constexpr std::string_view uri = "URI";
+    constexpr std::string_view uri = LDAPServerEntry::namedByCertificates;
     if (value.bytes.size() > longest)
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
     const bool isUri = value.text().compare_ignorecase(uri) == 0;
     target.environment->ldapServers.current().server = isUri ? ZVTString(uri) : value.text();
-    if (value.bytes == uri)
-        target.environment->ldapServerIsUri = true;
     return ZVT_OK;
 }
 

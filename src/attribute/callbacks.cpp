@@ -138,7 +138,7 @@ int setFailureHook(const Target& target, void* function) {
 int setTransferCallback(const Target& target, void* function) {
     Env& environment = *target.environment;
     environment.curlCallback = reinterpret_cast<zvt_curlCallback>(function);
-    environment.curlAgent = std::make_shared<ZVTCURLCallBackAgent>(&environment, environment.curlCallback);
+    environment.curlAgent = function != nullptr ? std::make_shared<ZVTCURLCallBackAgent>(&environment, environment.curlCallback) : nullptr;
     return ZVT_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include "attribute/buffers.h"
 #include "cms/base/trace.h"
+#include "cms/revocation/responders.h"
 #include "codec/tls13transcript.h"
 #include "codec/transcript.h"
 #include "engine/protocolmanager.h"
@@ -112,8 +113,8 @@ ZVTString getSessionStatistics(const ZVTContext& context) {
 ZVTString getValidationStatistics(const ZVTContext& context) {
     return context.valStatusCache ? context.valStatusCache->GetStats() : ZVTString();
 }
-ZVTString getOcspStatistics(const ZVTContext&) {
-    return {};  // no OCSP client keeps a cache yet
+ZVTString getOcspStatistics(const ZVTContext& context) {
+    return context.ocspClient ? context.ocspClient->getStatistics() : ZVTString();
 }
 
 int getFailureReport(Target&, BufferAnswer& answer) {

@@ -3,6 +3,7 @@
 #include "attribute/buffers.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "cms/revocation/listsource.h"
 #include "codec/exceptions.h"
 #include "state/context.h"
 #include "state/states.h"
@@ -220,11 +221,12 @@ int getImplementationMap(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// No source of revocation lists keeps a cache yet.
 int getCrlCacheSources(Target& target, BufferAnswer& answer) {
-    if (!getContext(target))
+    const auto context = getContext(target);
+    if (!context)
         return ZVT_INVALID_STATE;
-    answer.keep(ZVTString("cache unused."), BufferAnswer::Count::textAndNul);
+    const ZVTString text = context->listSource ? context->listSource->getStatistics() : ZVTString();
+    answer.keep(text.empty() ? ZVTString("cache unused.") : text, BufferAnswer::Count::textAndNul);
     return ZVT_OK;
 }
 

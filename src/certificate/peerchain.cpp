@@ -69,16 +69,12 @@ int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTAS
     return status;
 }
 
-// For how many seconds the verdict may be used again: not beyond the end of the certificate. Negative when that has passed.
-std::int32_t cms_getCertAge(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
-    const std::int32_t lifetime = handle.connection->environment->validationStatusCacheEntryLifetime;
-    try {
-        const std::int64_t left = certificate.notAfter().getSeconds() - ZVTVariantTime::now().getSeconds();
-        return static_cast<std::int32_t>(std::clamp<std::int64_t>(left, std::numeric_limits<std::int32_t>::min(), lifetime));
-    } catch (const ZVTException& exception) {
-        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        return lifetime;
-    }
+// For how many seconds the last verdict may be used again. 0 or less: not at all.
+std::int32_t cms_getCertAge(const SecureSocHandle& connection) {
+    const ZVTVerdictLife& life = connection.d_valManagerPtr->getVerdictLife();
+    const std::int64_t left = life.isAboutTheChain ? life.until - ZVTVariantTime::now().getSeconds() : 0;
+    return static_cast<std::int32_t>(
+        std::clamp<std::int64_t>(left, std::numeric_limits<std::int32_t>::min(), connection.environment->validationStatusCacheEntryLifetime));
 }
 
 // The chain that the application wants to see, in chain form. Its callback is asked even when it named none: it may hold a pin.
@@ -186,8 +182,7 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
 
         const int status = judge(handle, endEntity, &helpers, chain.getChain());
         SecureSocHandle& connection = *handle.connection;
-        if (connection.context->valQueue && connection.context->valStatusCache)
-            connection.validationMaxAge = cms_getCertAge(handle, endEntity);
+        connection.validationMaxAge = cms_getCertAge(connection);
 
         const CertValidationCallbackRecord& callback = connection.environment->certValidationCallback;
         const bool negotiable =

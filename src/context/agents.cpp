@@ -4,8 +4,7 @@
 #include "cms/base/trace.h"
 
 int ZVTLDAPInitCallBackAgent::operator()() {
-    const LDAPServerEntry& server = d_environment.ldapServers.current();
-    LdapInitRecord record{0, server.server.c_str(), server.port, 0, 0};
+    LdapInitRecord record{0, d_server.c_str(), d_port, 0, 0};
     int size = sizeof record;
     try {
         d_status = d_environment.ldapInitCallback(&d_environment, &record, &size);

@@ -6,9 +6,9 @@
 // Callbacks of the application that directory clients and crypto providers make. Whatever these throw is traced, and the call answers 571017.
 // The function is looked up at each call; the results kept are those of the last call that returned.
 
-class ZVTLDAPInitCallBackAgent : public ZVTAgent {  // (808), once for each server that is about to be opened
+class ZVTLDAPInitCallBackAgent : public ZVTAgent {  // (808), made for the server that is about to be opened
 public:
-    explicit ZVTLDAPInitCallBackAgent(EnvironmentHandle& owner) : d_environment(owner) {}
+    ZVTLDAPInitCallBackAgent(EnvironmentHandle& owner, const ZVTString& server, int port) : d_environment(owner), d_server(server), d_port(port) {}
     using ZVTAgent::operator();
     int operator()() override;
     int getFirstResult() override { return d_firstResult; }
@@ -17,6 +17,8 @@ public:
 
 private:
     EnvironmentHandle& d_environment;
+    ZVTString d_server;
+    int d_port;
     int d_status = 0, d_firstResult = 0, d_secondResult = 0;
 };
 

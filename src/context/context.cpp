@@ -5,27 +5,25 @@
 #include "cms/base/trace.h"
 #include "cms/crypto/pkcs11.h"
 #include "cms/crypto/utility.h"
-#include "context/revocation.h"
 #include "context/steps.h"
 #include "state/environment.h"
 #include "state/validation.h"
 
 ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::ZVTContext(ctor)");
-    makeRevocationClients(*this);
     attachAccelerators(*this);
     connectToken(*this);
     attachDefaultProvider(*this);
     makeSessionCaches(*this);
-    const bool useCRLs = useDirectories(*this);
+    makeListSource(*this);
 
     TrustMaterial material;
     if (const std::unique_ptr<ZVTDataStore> store = openKeyStore(owner))
         material = walkDB(*this, *store);
-    makeValidators(*this, std::move(material), useCRLs);
+    makeOcspClient(*this);
+    makeValidators(*this, std::move(material));
     for (const std::unique_ptr<ZVTKeyRecord>& key : keyVector)
         key->init_dataStore(valManager.get(), &algorithmFactory);
-    setOCSPRequestSigning(*this);
 }
 
 ZVTContext::~ZVTContext() = default;
@@ -33,6 +31,7 @@ ZVTContext::~ZVTContext() = default;
 // Calls that are under way may still use everything here, so nothing is released before the last of them lets the context go.
 void ZVTContext::close() {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::~ZVTContext(dtor)");
+    transfers.request_stop();
     traceMessage(
         [&](std::ostream& out) {
             out << "getLastImplHandlerMap\n";

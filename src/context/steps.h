@@ -20,10 +20,9 @@ struct TrustMaterial {
 void attachAccelerators(ZVTContext& context);
 void connectToken(ZVTContext& context);
 void attachDefaultProvider(ZVTContext& context);
-void makeRevocationClients(ZVTContext& context);
-bool useDirectories(ZVTContext& context);  // true: revocation lists are asked for
+void makeListSource(ZVTContext& context);
 void makeSessionCaches(ZVTContext& context);
 std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: keys stand in a store of the platform
 TrustMaterial walkDB(ZVTContext& context, const ZVTDataStore& store);
-void makeValidators(ZVTContext& context, TrustMaterial material, bool useCRLs);
-void setOCSPRequestSigning(ZVTContext& context);
+void makeOcspClient(ZVTContext& context);  // after the walk: one of the keys may sign its requests
+void makeValidators(ZVTContext& context, TrustMaterial material);

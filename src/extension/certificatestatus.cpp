@@ -1,6 +1,7 @@
 // The CertificateStatus message: OCSP answers that a server staples to its Certificate.
 
 #include "certificate/list.h"
+#include "certificate/ownstaples.h"
 #include "certificate/peerchain.h"
 #include "certificate/staples.h"
 #include "codec/codes.h"
@@ -11,7 +12,7 @@
 
 namespace {
 
-// Until there is a client for OCSP responders, a server staples what the test setting holds.
+// What the test setting holds is stapled in place of real answers.
 ZVTBuffer getTestData(const SSLHandle& shp) {
     return ZVTBuffer(ZVTASNCBuffer(std::string_view(shp.connection->environment->testOcspResponseData)));
 }
@@ -24,9 +25,11 @@ void CSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
     StapleCheck(shp, shp.peerCertificateChain, shp.statusRequestExtensions).check(0, status.response.getValue());
 }
 
-void CSR::generateOCSPResponse(TLSV10CertificateStatus& status) {
+void CSR::generateOCSPResponse(TLSV10CertificateStatus& status, const ZVTBuffer& requestExtensions) {
     if (const ZVTBuffer data = getTestData(shp); !data.empty())
         status.response.setValue(data);
+    else if (const std::vector<ZVTBuffer> staples = fetchOwnStaples(shp, requestExtensions, 1); !staples.empty())
+        status.response.setValue(staples.front());
 }
 
 // From the last answer to the first. An empty one says that the server has none.
@@ -47,6 +50,10 @@ void MCSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
 void MCSR::generateOCSPResponse(TLSV10CertificateStatus& status) {
     constexpr unsigned most = 2;
     zvtsslData data(getTestData(shp));
+    if (data.getRemaining() == 0) {
+        for (const ZVTBuffer& staple : fetchOwnStaples(shp, shp.multiStatusRequestExtensions, SIZE_MAX))
+            status.responses.addChild(zvtsslDissector_Length3ByteVector()).setValue(staple);
+    }
     for (unsigned i = 0; i < most && data.getRemaining() != 0; ++i) {
         zvtsslDissector_Length2ByteVector answer;
         answer.decode(data);
@@ -68,7 +75,7 @@ int TLSV10Protocol::SendCertificateStatus() {
     if (shp->statusRequestAccepted) {
         status.status_type.set(StatusType::ocsp);
         status.response.setValue(standby);
-        TLSExtnMethod::CSR(shp, this).generateOCSPResponse(status);
+        TLSExtnMethod::CSR(shp, this).generateOCSPResponse(status, shp->statusRequestExtensions);
     } else {
         status.status_type.set(StatusType::ocspMulti);
         TLSExtnMethod::MCSR(shp, this).generateOCSPResponse(status);

@@ -148,7 +148,7 @@ public:
     // and sends none, so that TLS 1.3 can use it too. The chain itself is to be validated next.
     void verifyOCSPResponse(TLSV10CertificateStatus& status);
     // Puts an answer for the own certificate into the message, or leaves the message as it is.
-    void generateOCSPResponse(TLSV10CertificateStatus& status);
+    void generateOCSPResponse(TLSV10CertificateStatus& status, const ZVTBuffer& requestExtensions);
 };
 
 class EC_NC : public Method<ExtensionType::supportedGroups> {

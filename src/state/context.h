@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <stop_token>
 #include <vector>
 
 #include "cms/base/agent.h"
@@ -40,10 +41,9 @@ public:
     std::shared_ptr<ZVTPKCS11Token> tokenStore;
     ZVTString tokenLabel;
     std::shared_ptr<ZVTVALManager> valManager;  // maker of the connections' d_valManagerPtr
-    ZVTPrioritySet<std::shared_ptr<ZVTDataSource>> revocationSourcesCopy;
-    std::shared_ptr<ZVTOcspClient> ocspClient;
-    std::shared_ptr<ZVTOcspCache> ocspCache;
-    std::shared_ptr<ZVTHttpCRLClient> crlClient;
+    std::stop_source transfers;                 // a stop ends what the next two have under way, from any thread
+    std::shared_ptr<ZVTOcspClient> ocspClient;  // null unless the settings ask for it, like the next
+    std::shared_ptr<ZVTListSource> listSource;
     std::unique_ptr<ZVTSIDCacheManager> sidCacheManager;  // always there
     std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null unless validationStatusCacheSize is not 0
     std::shared_ptr<ZVTValQueue> valQueue;                // null unless also useValidationEvents
@@ -63,6 +63,6 @@ public:
     std::vector<ZVTString> GetSupportedKeysList(const std::vector<ZVTString>& authorities) const;
     void selftestKRY();  // throws when an algorithm gives a wrong answer
 
-    // context: carry callbacks of the application to directory clients and providers; null when not set
-    std::shared_ptr<ZVTAgent> ldapInitAgent, qorSetAgent, qorGetAgent;
+    // context: carry callbacks of the application to providers; null when not set
+    std::shared_ptr<ZVTAgent> qorSetAgent, qorGetAgent;
 };

@@ -44,6 +44,8 @@ private:
 };
 
 struct LDAPServerEntry {
+    static constexpr std::string_view namedByCertificates = "URI";  // in place of a server
+
     ZVTString server, user, driverPath;
     ZVTBuffer password;
     int port = 389;
@@ -104,17 +106,14 @@ public:
     ZVTString dhParamsLabel, dssParamsLabel, preSharedKeyLabel;  // (285, 286, 287)
     std::optional<ZVTASNDHParms> dhParams;
     std::optional<ZVTASNDssParms> dssParams;
-    ZVTBuffer preSharedKey;            // marked sensitive
-    ZVTString ocspRequestSigKeyLabel;  // (222)
-    std::optional<ZVTKRYKey> ocspSigningKey;
-    std::optional<ZVTASNAlgorithmID> ocspSigningAlgorithm;
+    ZVTBuffer preSharedKey;                   // marked sensitive
+    ZVTString ocspRequestSigKeyLabel;         // (222)
     ZVTKRYAttachInfo::MSCNG mscngAttachInfo;  // (249 to 251, 460)
     ZVTString userInitialPolicySet;           // (270)
     bool userInitialPolicySetEnabled = false;
     ZVTString ocspUrl, ocspProxyServerName, httpProxyServerName, libcurlName;  // (221, 223, 225, 2016)
     ZVTString testOcspResponseData;                                            // test keyword of 246
     LDAPServerList ldapServers;                                                // (209 to 211, 219, 303, 306, 314, 340, 343, 4018)
-    bool ldapServerIsUri = false;                                              // 209 was "URI"
 
     TicketKeys ticketKeys;  // always under its keyLock
 

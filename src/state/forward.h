@@ -8,10 +8,8 @@ class ZVTRSATempKeyPair;      // certificate: the 512-bit pair of the export sui
 class SSLProtocolManager;     // engine
 class ZVTValService;          // validation
 class zvtThreadPool;          // validation
-class ZVTOcspClient;          // context: revocation sources
-class ZVTOcspCache;
-class ZVTHttpCRLClient;
-class ZVTDataSource;
+class ZVTOcspClient;          // cms: revocation sources
+class ZVTListSource;
 class ZVTPKCS11Token;
 class GetterStorage;  // attribute: texts and arrays that getters hand out
 

@@ -68,7 +68,8 @@ void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension
         return;
     TLSV13Extension_StatusRequest_CertificateEntry answer;
     answer.status.status_type.set(StatusType::ocsp);
-    makeMethod(connection).generateOCSPResponse(answer.status);
+    makeMethod(connection)
+        .generateOCSPResponse(answer.status, connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions);
     if (answer.status.response.length != 0)
         write(extension, answer);
 }

@@ -14,10 +14,6 @@ TEST(Directory, UriIsAKeyword) {
     EXPECT_EQ(read(env.handle, ZVT_LDAP_SERVER), text(std::string(511, 'a')));
     EXPECT_EQ(setText(env.handle, ZVT_LDAP_SERVER, "uri"), 0);
     EXPECT_EQ(read(env.handle, ZVT_LDAP_SERVER), text("URI"));
-    EXPECT_FALSE(env.get().ldapServerIsUri);
-    setText(env.handle, ZVT_LDAP_SERVER, "URI");
-    setText(env.handle, ZVT_LDAP_SERVER, "host");
-    EXPECT_TRUE(env.get().ldapServerIsUri);
     setText(env.handle, ZVT_LDAP_USER_PW, "secret");
     EXPECT_TRUE(env.get().ldapServers.current().password.isSensitiveData());
 }

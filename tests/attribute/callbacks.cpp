@@ -138,23 +138,25 @@ int fetch(void*, const char*, const char*, int, const char* how, const char*, ch
         return 0;
     }
     std::memcpy(buffer, "answer", 6);
-    *length = 4;
+    *length = std::strcmp(how, "grown") == 0 ? 11 : 4;
     return std::strcmp(how, "fail") == 0 ? 7 : 0;
 }
 
 TEST(Agents, TransferInTwoCalls) {
     struct {
         const char* how;
-        int result;
+        int maxLength, result;
         ZVTString response;
-    } const rows[] = {{"", 0, ZVTString("answer\0\0\0\0", 10)}, {"empty", 0, ""}, {"fail", 7, ""}, {"throw", 0, ""}};
+    } const rows[] = {{"", 10, 0, "answ"}, {"throw", 10, ZVTError::callbackThrew, ""}, {"empty", 10, 0, ""},
+                      {"fail", 10, 7, ""}, {"grown", 20, ZVTError::outOfRange, ""},    {"too large", 9, ZVTError::outOfRange, ""}};
+    const ZVTCURLCallBackAgent agent(nullptr, fetch);
     for (const auto& row : rows) {
-        ZVTCURLCallBackAgent agent(nullptr, fetch);
-        agent.request3 = row.how;
-        EXPECT_EQ(agent(), row.result) << row.how;
-        EXPECT_EQ(agent.response, row.response) << row.how;
+        ZVTCURLAgent::Transfer transfer;
+        transfer.request3 = row.how;
+        transfer.maxLength = row.maxLength;
+        EXPECT_EQ(agent(transfer), row.result) << row.how;
+        EXPECT_EQ(ZVTString(transfer.response), row.response) << row.how;
     }
-    EXPECT_EQ(ZVTCURLCallBackAgent(nullptr, nullptr)(), 0);
 }
 
 int count(const cms_cert_data_elem_t* elements, int number, int id) {

@@ -1,7 +1,6 @@
 // Settings that shape the context: providers, revocation, validators, callbacks.
 
 #include "context/agents.h"
-#include "context/revocation.h"
 #include "place.h"
 
 namespace {
@@ -27,20 +26,34 @@ TEST(ContextSettings, WhatIsNotThereIsRefused) {
         {"BSAFE", [](EnvironmentHandle& e) { e.baseCryptoLibrary = ZVT_BASE_CRYPTO_RSA; }, ZVTError::notSupported},
         {"LDAP version",
          [](EnvironmentHandle& e) {
-             e.ldapServers.current().server = "ldap.example";
+             e.ldapServers.current().server = "127.0.0.1";
              e.ldapServers.current().version = 4;
          },
          ZVTError::badArgument},
         {"LDAP required",
          [](EnvironmentHandle& e) {
-             e.ldapServers.current().server = "ldap.example";
+             e.ldapServers.current().server = "127.0.0.1";
              e.ldapRequiredAtInit = ZVT_INIT_CRL_LDAP_REQUIRED_ON;
          },
          ZVTError::noDirectory},
+        {"libcurl",
+         [](EnvironmentHandle& e) {
+             e.ocspEnable = true;
+             e.libcurlName = "missing.so";
+         },
+         ZVTError::libraryNotLoaded},
+        {"libcurl that nothing needs", [](EnvironmentHandle& e) { e.libcurlName = "missing.so"; }, 0},
+        {"LDAP driver that is none",
+         [](EnvironmentHandle& e) {
+             e.ldapServers.current().server = "127.0.0.1";
+             e.ldapServers.current().driverPath = "libz.so.1";
+         },
+         ZVTError::libraryNotLoaded},
         {"accelerator", [](EnvironmentHandle& e) { e.ncipherAcceleratorMode = ZVT_ACCELERATOR_NCIPHER_NF_ON; }, 0},
     };
     for (const Setting& row : cases) {
         Place place(trustStore());
+        place.environment->ldapServers.current().port = 1;  // nobody listens there
         row.change(*place.environment);
         EXPECT_EQ(place.errorOfBuild(), row.result) << row.what;
     }
@@ -49,21 +62,22 @@ TEST(ContextSettings, WhatIsNotThereIsRefused) {
 TEST(ContextSettings, RevocationThatCannotBeAskedRefusesPeers) {
     constexpr Setting cases[] = {
         {"nothing asked", [](EnvironmentHandle&) {}, 0},
-        {"LDAP", [](EnvironmentHandle& e) { e.ldapServers.current().server = "ldap.example"; }, 575044},
+        {"LDAP", [](EnvironmentHandle& e) { e.ldapServers.current().server = "127.0.0.1"; }, 575044},
         {"LDAP, second server without a name",
          [](EnvironmentHandle& e) {
-             e.ldapServers.current().server = "ldap.example";
+             e.ldapServers.current().server = "127.0.0.1";
              e.ldapServers.setIndex(2);
          },
          575044},
-        {"OCSP", [](EnvironmentHandle& e) { e.ocspEnable = true; }, 575061},
-        {"responder", [](EnvironmentHandle& e) { e.ocspUrl = "http://ocsp.example"; }, 575061},
+        {"OCSP, and no responder named", [](EnvironmentHandle& e) { e.ocspEnable = true; }, 0},
+        {"responder", [](EnvironmentHandle& e) { e.ocspUrl = "http://127.0.0.1:1"; }, 575061},
         {"PKIX alone", [](EnvironmentHandle& e) { e.pkixCertValidationMode = true; }, 0},
         {"extended key usage", [](EnvironmentHandle& e) { e.validateExtendedKeyUsage = true; }, 575062},
     };
     const pki::Identity peer = pki::makeLeaf("peer", root(), {.extensions = {{"extendedKeyUsage", "clientAuth"}}});
     for (const Setting& row : cases) {
         Place place(trustStore());
+        place.environment->ldapServers.current().port = 1;  // nobody listens there
         row.change(*place.environment);
         EXPECT_EQ(place.build().valManager->create()->validate(toCertificate(peer)), row.result) << row.what;
     }
@@ -89,20 +103,6 @@ TEST(ContextSettings, AcceleratorsThatFailAreSwitchedOff) {
     }
 }
 
-TEST(ContextSettings, ClientsForRevocationDataKnowTheirSettings) {
-    Place place(trustStore());
-    place.environment->httpProxyServerName = "proxy";
-    place.environment->httpProxyPort = 3128;
-    const ZVTContext& context = place.build();
-    EXPECT_EQ(context.ocspClient->getSettings().libraryName, ZVTHttpClient::noLibrary);
-    EXPECT_EQ(context.ocspClient->getSettings().maxResponseSize, 20480);
-    EXPECT_EQ(context.crlClient->getSettings().proxyHost, "proxy");
-    EXPECT_EQ(errorOf([&] { context.crlClient->transfer("http://crl.example"); }), ZVTError::notSupported);
-
-    place.environment->ocspUrl = "http://ocsp.example";
-    EXPECT_EQ(place.build().ocspClient->getSettings().libraryName, "");
-}
-
 TEST(ContextSettings, InitialPolicyReachesEveryValidator) {
     const pki::Identity policy = pki::makeAuthority("Policy", {.extensions = {{"certificatePolicies", "1.2.3.4"}}});
     Place place(pki::keyring({}, {policy}));
@@ -114,33 +114,19 @@ TEST(ContextSettings, InitialPolicyReachesEveryValidator) {
     }
 }
 
-TEST(ContextSettings, KeyThatSignsOCSPRequests) {
-    Place place(pki::keyring({{pki::makeLeaf("signer", root(), {.key = pki::KeyKind::RSA}), "signer"}}, {root()}));
-    place.environment->ocspRequestSigKeyLabel = "signer";
-    place.build();
-    ASSERT_TRUE(place.environment->ocspSigningKey);
-    EXPECT_EQ(place.environment->ocspSigningKey->getAlgorithm(), ZVTKRYKey::RSA);
-    EXPECT_TRUE(place.environment->ocspSigningAlgorithm->algorithm == "1.2.840.113549.1.1.5");
-}
-
 TEST(ContextSettings, SelfTestPasses) {
     Place place(trustStore());
     EXPECT_NO_THROW(place.build().selftestKRY());
 }
 
-// The server named last stands in the record, whichever one is opened.
 TEST(ContextAgents, LDAPCallbackLeavesItsResults) {
     EnvironmentHandle environment;
-    environment.ldapServers.current().server = "first";
-    environment.ldapServers.setIndex(2);
-    environment.ldapServers.current().server = "second";
-    environment.ldapServers.current().port = 636;
-    ZVTLDAPInitCallBackAgent agent(environment);
+    ZVTLDAPInitCallBackAgent agent(environment, "second", 636);
 
     environment.ldapInitCallback = [](void* env, LdapInitRecord* record, int* size) {
         record->result2 = 5;
         record->result1 = 9;
-        const bool complete = static_cast<EnvironmentHandle*>(env)->ldapServers.getIndex() == 2 && *size == int{sizeof *record};
+        const bool complete = static_cast<EnvironmentHandle*>(env)->ldapServers.getIndex() == 1 && *size == int{sizeof *record};
         return complete && record->server == ZVTString("second") && record->port == 636 ? 7 : 0;
     };
     EXPECT_EQ(agent(), 7);

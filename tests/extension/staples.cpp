@@ -4,6 +4,7 @@
 #include "certificate/peerchain.h"
 #include "cms/crypto/utility.h"
 #include "end.h"
+#include "support/fixedsource.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ protected:
         show({keys.one, keys.root});
         client.shp().statusRequestAcknowledged = client.shp().statusRequestV2Acknowledged = true;
         for (ZVTValidator& validator : client.connection->d_valManagerPtr->getValidators())
-            validator.useOCSP = true;  // so that the answer matters
+            validator.responders = deadResponder();  // so that the answer matters
     }
     // "" or alert and code; a code that is answered stands alone
     std::string receive(const std::string& body) {
@@ -88,7 +89,7 @@ TEST_F(Staples, WithoutAStatusTheChainDecides) {
                       "30030A0106"),
               undetermined);
     for (ZVTValidator& validator : client.connection->d_valManagerPtr->getValidators())
-        validator.useOCSP = false;
+        validator.responders = nullptr;
     EXPECT_EQ(receive("01"
                       "000005"
                       "30030A0106"),

@@ -27,12 +27,17 @@ public:
     int operator()() override { return 0; }
 };
 
-// One HTTP transfer, done by the application.
-class ZVTCURLAgent : public ZVTAgent {
+// Has the application make HTTP transfers. Each has a state of its own, so all threads may use one agent.
+class ZVTCURLAgent {
 public:
-    using ZVTAgent::operator();
-    ZVTString request1, request2, request3, request4, response;
-    bool requestFlag = false;
-    int resultCode = 0;
-    int lengthHint = 0;
+    struct Transfer {
+        ZVTString request1, request2;  // URL; proxy as host:port, or empty
+        bool requestFlag = false;      // POST
+        ZVTString request3, request4;  // content type; body in base64
+        int maxLength = 0;             // of the response
+        ZVTBuffer response = {};
+        int resultCode = 0;  // HTTP status
+    };
+    virtual ~ZVTCURLAgent() = default;
+    virtual int operator()(Transfer& transfer) const = 0;  // 0: the last two members hold the answer
 };

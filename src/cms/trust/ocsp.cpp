@@ -2,15 +2,15 @@
 
 #include <openssl/ocsp.h>
 
+#include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
+#include "cms/trust/freshness.h"
 
 namespace {
 constexpr std::string_view nonceOID = "1.3.6.1.5.5.7.48.1.2", basicResponseOID = "1.3.6.1.5.5.7.48.1.1";
-constexpr long clockSkew = 300;                 // seconds that the clocks of two machines may differ
-constexpr long greatestAge = 7 * 24 * 60 * 60;  // seconds that a good answer counts when it names no end
 
 using Basic = ZVTOwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 
@@ -35,15 +35,46 @@ OCSP_SINGLERESP* findAnswer(OCSP_BASICRESP* response, X509* certificate, X509* i
     return nullptr;
 }
 
-bool hasOtherNonce(OCSP_BASICRESP* response, const ZVTASNx509Extensions* sent) {
+int checkNonce(OCSP_BASICRESP* response, const ZVTASNx509Extensions* sent, bool required) {
     const ZVTASNx509Extension* const own = sent != nullptr ? ZVTASNUtility::getExtension(*sent, nonceOID) : nullptr;
+    if (own == nullptr)
+        return 0;
     const int at = OCSP_BASICRESP_get_ext_by_NID(response, NID_id_pkix_OCSP_Nonce, -1);
-    if (own == nullptr || at < 0)
-        return false;
+    if (at < 0)
+        return required ? ZVTError::Chain::ocspMissingNonce : 0;
     const ASN1_OCTET_STRING* const theirs = X509_EXTENSION_get_data(OCSP_BASICRESP_get_ext(response, at));
-    return !(ZVTASNCBuffer(ASN1_STRING_get0_data(theirs), static_cast<unsigned>(ASN1_STRING_length(theirs))) == ZVTASNCBuffer(own->extnValue));
+    const ZVTASNCBuffer returned(ASN1_STRING_get0_data(theirs), static_cast<unsigned>(ASN1_STRING_length(theirs)));
+    return returned == ZVTASNCBuffer(own->extnValue) ? 0 : ZVTError::Chain::ocspWrongNonce;
+}
+
+ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
+    ASN1_GENERALIZEDTIME *thisUpdate = nullptr, *nextUpdate = nullptr;
+    const int status = OCSP_single_get0_status(answer, nullptr, nullptr, &thisUpdate, &nextUpdate);
+    const ZVTFreshness dates(thisUpdate, nextUpdate);
+    const bool current = dates.hasBegun() && !dates.hasEnded();
+    const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // by our rule, not by its own words
+    if (status == V_OCSP_CERTSTATUS_REVOKED)
+        return {current || hasAged ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked, dates.getUntil()};
+    if (status == V_OCSP_CERTSTATUS_GOOD && !hasAged)
+        return {current ? ZVTError::Chain::good : ZVTError::Chain::ocspOldButGood, dates.getUntil()};
+    return {ZVTError::Chain::revocationUndetermined};
 }
 }  // namespace
+
+std::vector<ZVTString> zvtGetResponderAddresses(const ZVTASNx509Certificate& certificate) {
+    const ZVTASNx509Extension* const extension = ZVTASNUtility::getExtension(certificate.extensions(), ZVTASNOID::VALUE_AuthorityInfoAccess);
+    if (extension == nullptr)
+        return {};
+    ZVTASNSequenceOf<ZVTASNAccessDescription> descriptions;
+    ZVTASNCBuffer value = extension->extnValue;
+    descriptions.read(value);  // what stands before a damaged entry still counts
+    std::vector<ZVTString> addresses;
+    for (const ZVTASNAccessDescription& description : descriptions) {
+        if (description.accessMethod == ZVTASNOID::VALUE_PKIX_AD_OCSP)
+            addresses.emplace_back(ZVTASNCBuffer(*description.accessLocation.uniformResourceIdentifier));
+    }
+    return addresses;
+}
 
 ZVTASNx509Extensions ZVTASNOcspRequest::generateRequestExtensions(const ZVTKRYAlgorithmFactory* f) const {
     ZVTASNx509Extensions extensions;
@@ -55,37 +86,25 @@ ZVTASNx509Extensions ZVTASNOcspRequest::generateRequestExtensions(const ZVTKRYAl
     return extensions;
 }
 
-int ZVTASNOcspResponse::validateNotRevoked(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
-                                           const ZVTASNx509Extensions* sent) const {
+ZVTRevocationAnswer ZVTASNOcspResponse::getAnswer(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                                                  const ZVTASNx509Extensions* sent, bool requireNonce) const {
     ZVTErrorQueueGuard guard;
     if (!responseBytes.is_present() || !responseStatus.is_present() || responseStatus.getNumber() != 0 ||
         !(responseBytes->responseType == basicResponseOID))
-        return ZVTError::Chain::revocationUndetermined;
+        return {ZVTError::Chain::revocationUndetermined};
     if (certificate.getX509() == nullptr || issuer.getX509() == nullptr)
-        return ZVTError::Chain::ocspNotAnswered;
+        return {ZVTError::Chain::ocspNotAnswered};
     const ZVTASNCBuffer content = responseBytes->response;
     const unsigned char* at = content.getValue();
     const Basic response(d2i_OCSP_BASICRESP(nullptr, &at, static_cast<long>(content.getLength())));
     if (!response)
-        return ZVTError::Chain::badEncoding;
+        return {ZVTError::Chain::badEncoding};
     if (!isSignedFor(response.get(), issuer.getX509()))
-        return ZVTError::Chain::badSignature;
+        return {ZVTError::Chain::badSignature};
     OCSP_SINGLERESP* const answer = findAnswer(response.get(), certificate.getX509(), issuer.getX509());
     if (answer == nullptr)
-        return ZVTError::Chain::ocspNotAnswered;
-    if (hasOtherNonce(response.get(), sent))
-        return ZVTError::Chain::ocspWrongNonce;
-    ASN1_GENERALIZEDTIME *thisUpdate = nullptr, *nextUpdate = nullptr;
-    const int status = OCSP_single_get0_status(answer, nullptr, nullptr, &thisUpdate, &nextUpdate);
-    const bool current = OCSP_check_validity(thisUpdate, nextUpdate, clockSkew, -1) == 1;
-    switch (status) {
-        case V_OCSP_CERTSTATUS_GOOD:
-            if (current && nextUpdate == nullptr && OCSP_check_validity(thisUpdate, nullptr, clockSkew, greatestAge) != 1)
-                return ZVTError::Chain::revocationUndetermined;
-            return current ? ZVTError::Chain::good : ZVTError::Chain::ocspOldButGood;
-        case V_OCSP_CERTSTATUS_REVOKED:
-            return current ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked;
-        default:
-            return ZVTError::Chain::revocationUndetermined;
-    }
+        return {ZVTError::Chain::ocspNotAnswered};
+    if (const int fault = checkNonce(response.get(), sent, requireNonce); fault != 0)
+        return {fault};
+    return readAnswer(answer);
 }

@@ -2,6 +2,10 @@
 
 #include "cms/asn1/certificate.h"
 #include "cms/crypto/factory.h"
+#include "cms/trust/revocation.h"
+
+// The responders that a certificate names, in its order. A place that is no URI has an empty text.
+std::vector<ZVTString> zvtGetResponderAddresses(const ZVTASNx509Certificate& certificate);
 
 class ZVTASNOcspRequestCertID : public ZVTASNSequence {
 public:
@@ -78,7 +82,12 @@ public:
     // 0 good, 575032 revoked, 575061 undetermined, and another 575 number for a bad answer. sent: the extensions of the request, when one
     // was made; an answer without a nonce is fine, because staples are made in advance.
     [[nodiscard]] int validateNotRevoked(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
-                                         const ZVTASNx509Extensions* sent = nullptr) const;
+                                         const ZVTASNx509Extensions* sent = nullptr) const {
+        return getAnswer(certificate, issuer, sent, false).status;
+    }
+    // The same with its end. requireNonce: one that was sent must come back.
+    [[nodiscard]] ZVTRevocationAnswer getAnswer(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                                                const ZVTASNx509Extensions* sent, bool requireNonce) const;
 
 protected:
     Fields fields() const override { return {&responseStatus, &responseBytes}; }

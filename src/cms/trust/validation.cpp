@@ -6,6 +6,7 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
 #include "cms/base/utility.h"
+#include "cms/trust/ocsp.h"
 #include "cms/trust/path.h"
 
 namespace {
@@ -29,15 +30,25 @@ bool fitsRole(const ZVTValidator& validator, const ZVTASNx509Certificate& certif
     });
 }
 
-bool namesResponder(const ZVTASNx509Certificate& certificate) {
-    const ZVTASNx509Extension* const extension = ZVTASNUtility::getExtension(certificate.extensions(), ZVTASNOID::VALUE_AuthorityInfoAccess);
-    if (extension == nullptr)
-        return false;
-    ZVTASNSequenceOf<ZVTASNAccessDescription> descriptions;
-    ZVTASNCBuffer value = extension->extnValue;
-    descriptions.read(value);  // what stands before a damaged entry still counts
-    return std::any_of(descriptions.begin(), descriptions.end(),
-                       [](const auto& description) { return description.accessMethod == ZVTASNOID::VALUE_PKIX_AD_OCSP; });
+// Of two findings about revocation the one that counts. A missing list comes last, because the application may accept that.
+int graver(int first, int second) {
+    const bool yields = first == 0 || first == ZVTError::Chain::noListForDistributionPoints || second == ZVTError::Chain::revoked;
+    return second != 0 && yields ? second : first;
+}
+
+// When time alone could change a verdict on these certificates.
+std::int64_t getNextDate(const ZVTASNCertificateContainer& certificates) {
+    const std::int64_t now = ZVTVariantTime::now().getSeconds();
+    std::int64_t next = ZVTRevocationAnswer::noEnd;
+    try {
+        for (const ZVTASNx509Certificate& certificate : certificates) {
+            const std::int64_t from = certificate.notBefore().getSeconds();
+            next = std::min(next, from > now ? from : certificate.notAfter().getSeconds());
+        }
+    } catch (const ZVTASNException&) {
+        return now;
+    }
+    return next;
 }
 
 // Readers take a value up to the next "[", so a subject must not bring its own.
@@ -56,8 +67,9 @@ void writeLog(ZVTValidator& validator, int status, const ZVTString& subject) {
 // One judgement of one validator, in the order in which its findings count.
 class Judgement {
 public:
-    Judgement(ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers)
-        : d_validator(validator), d_endEntity(endEntity), d_path(zvtFindPath(validator, endEntity, helpers, true)) {}
+    Judgement(ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers,
+              ZVTRevocationQuestions& questions)
+        : d_validator(validator), d_questions(questions), d_endEntity(endEntity), d_path(zvtFindPath(validator, endEntity, helpers, true)) {}
 
     int judge() {
         d_validator.unknownRevocation = false;
@@ -69,6 +81,8 @@ public:
             status = fail(ZVTError::Chain::wrongExtendedKeyUsage, d_endEntity);
         if (status == 0)
             status = checkRevocation();
+        if (status == ZVTError::Chain::noListForDistributionPoints && d_path.reservation)
+            status = ZVTError::Chain::noListSource;  // an application that accepts one of the two must not get the other with it
         if (status == 0)
             status = fromPath(d_path.reservation);  // the application may accept it, so it must not stand before anything else
         if (status == 0) {
@@ -83,6 +97,7 @@ public:
 
 private:
     ZVTValidator& d_validator;
+    ZVTRevocationQuestions& d_questions;
     const ZVTASNx509Certificate& d_endEntity;
     ZVTCertificatePath d_path;
 
@@ -106,24 +121,44 @@ private:
         return 0;
     }
 
+    // From the anchor down, which stands last and for which nobody vouches: the addresses in a certificate are only called once its issuer has
+    // passed.
     int checkRevocation() {
-        if (!d_validator.useOCSP && !d_validator.useCRLs)
+        if (!d_validator.responders && !d_validator.lists)
             return warnOfUndeterminedStaples();
+        const ZVTASNCertificateContainer& path = d_path.certificates;
         int status = 0;
-        for (std::size_t i = 0; i + 1 < d_path.certificates.size(); ++i) {  // the anchor stands last, and nobody vouches for it
-            const ZVTASNx509Certificate& certificate = d_path.certificates[i];
-            if (isKnownGood(certificate))
-                continue;
-            if (status == 0) {
-                status = fail(d_validator.useCRLs ? static_cast<int>(ZVTError::Chain::noListSource) : ZVTError::Chain::revocationUndetermined,
-                              certificate);
-                d_validator.unknownRevocation = true;
-                d_validator.unknownRevocationSubject = subjectOf(certificate);
-            }
-            if (d_validator.unknownRevocationSubjectNoAIA.empty() && !namesResponder(certificate))
-                d_validator.unknownRevocationSubjectNoAIA = subjectOf(certificate);
+        for (std::size_t i = path.size(); i > 1 && (status == 0 || status == ZVTError::Chain::noListForDistributionPoints); --i) {
+            const ZVTASNx509Certificate& certificate = path[i - 2];
+            const std::optional<int> found = askSources(certificate, path[i - 1]);
+            if (found ? *found != 0 && *found != ZVTError::Chain::revoked : status == 0)
+                noteUnknownStatus(certificate);
+            if (found.value_or(0) != 0)
+                status = fail(*found, certificate);
         }
         return status;
+    }
+
+    // Nothing when no source is named for the certificate. A good staple takes the place of the responders, not of the lists.
+    std::optional<int> askSources(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
+        std::optional<int> status;
+        const auto ask = [&](ZVTRevocationSource* source) {
+            if (source != nullptr && status != ZVTError::Chain::revoked && source->isNamedFor(certificate))
+                status = graver(status.value_or(0), d_questions.ask(*source, certificate, issuer));
+        };
+        if (isKnownGood(certificate))
+            status = 0;
+        else
+            ask(d_validator.responders.get());
+        ask(d_validator.lists.get());
+        return status;
+    }
+
+    void noteUnknownStatus(const ZVTASNx509Certificate& certificate) {
+        d_validator.unknownRevocation = true;
+        d_validator.unknownRevocationSubject = subjectOf(certificate);
+        if (zvtGetResponderAddresses(certificate).empty())
+            d_validator.unknownRevocationSubjectNoAIA = subjectOf(certificate);
     }
 };
 }  // namespace
@@ -152,10 +187,16 @@ void ZVTVALManager::reset() {
 }
 
 int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers) {
+    d_life = {};
+    ZVTRevocationQuestions questions;
+    std::int64_t nextDate = ZVTRevocationAnswer::noEnd;
     int first = 0;
     for (ZVTValidator& validator : d_validators) {
-        Judgement judgement(validator, endEntity, helpers);
+        d_life.isAboutTheChain = false;  // should the judgement throw
+        Judgement judgement(validator, endEntity, helpers, questions);
         const int status = judgement.judge();
+        nextDate = std::min(nextDate, getNextDate(judgement.getPath().certificates));
+        d_life = {std::min(nextDate, questions.getUntil()), questions.areAllAnswered() && validator.KnownOCSPRevocationResponses.empty()};
         if (status == 0)
             d_known = {endEntity, helpers != nullptr ? *helpers : ZVTASNCertificateContainer(), judgement.getPath().certificates};
         if (status == 0 || status == ZVTError::Chain::revoked)

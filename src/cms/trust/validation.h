@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "cms/asn1/certificate.h"
+#include "cms/trust/revocation.h"
 
 // One way to judge a path, with what it is asked to check and what its last validation found.
 struct ZVTValidator {
@@ -17,9 +18,9 @@ struct ZVTValidator {
     bool strictBasicConstraints = false;
     bool allowNonCriticalBasicConstraints = false, allowNonCriticalNameConstraints = false, allowNonCriticalInhibitAnyPolicy = false;  // PKIX only
     bool ignorePKIXPolicy = false;
-    ZVTBuffer initialPolicy;   // certificatePolicies value, empty: any policy
-    int maxChainAttempts = 1;  // so many paths are tried, and one at least
-    bool useOCSP = false, useCRLs = false;
+    ZVTBuffer initialPolicy;                                 // certificatePolicies value, empty: any policy
+    int maxChainAttempts = 1;                                // so many paths are tried, and one at least
+    std::shared_ptr<ZVTRevocationSource> responders, lists;  // asked in this order; null: not at all
 
     // what staples have said about the chain that is judged next
     ZVTASNCertificateContainer KnownOCSPRevocationResponses;  // a staple vouched for these
@@ -30,6 +31,13 @@ struct ZVTValidator {
     ZVTString unknownRevocationSubject, unknownRevocationSubjectNoAIA, validationFailSubject;
     std::vector<ZVTString> log;  // "[Error=]0[Info=][Subject=]CN=a["
     void reset();                // forgets staples and findings
+};
+
+// For how long the outcome of a validation may be used again.
+struct ZVTVerdictLife {
+    std::int64_t until = 0;  // seconds since the epoch: the end of the first certificate, OCSP answer or list that it rested on
+    // False when the chain was not judged by itself: a source gave no usable answer, a staple took the place of one, or validate threw.
+    bool isAboutTheChain = false;
 };
 
 // The validators of a context, or of one connection.
@@ -43,6 +51,7 @@ public:
     // 0 or a 575 number. helpers are the further certificates that the peer sent, in its order. The first validator that answers 0
     // settles it, a revoked certificate ends the walk, otherwise the first validator's number stands.
     [[nodiscard]] int validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers = nullptr);
+    const ZVTVerdictLife& getVerdictLife() const { return d_life; }  // of the last validate
     // The path, with the trust anchor first and the certificate itself last. Dates, critical extensions and revocation are not looked at.
     [[nodiscard]] int buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
                                  const ZVTASNCertificateContainer* helpers = nullptr) const;
@@ -60,4 +69,5 @@ private:
     };
     std::vector<ZVTValidator> d_validators;
     KnownPath d_known;
+    ZVTVerdictLife d_life;
 };

@@ -5,6 +5,7 @@
 #include "cms/trust/ocsp.h"
 #include "cms/trust/validation.h"
 #include "support/bytes.h"
+#include "support/fixedsource.h"
 #include "support/pki.h"
 
 namespace {
@@ -279,28 +280,52 @@ TEST_F(Validation, ChainsTakeTheRenewedAuthority) {
 
 TEST_F(Validation, Revocation) {
     const ZVTASNCertificateContainer helpers = list({middle});
-    validator.useOCSP = true;
+    validator.responders = deadResponder();
     ZVTVALManager manager({validator});
     ZVTValidator& state = manager.getValidators()[0];
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
     EXPECT_TRUE(state.unknownRevocation);
-    EXPECT_EQ(state.unknownRevocationSubject, "CN=localhost");
-    EXPECT_EQ(state.unknownRevocationSubjectNoAIA, "CN=localhost");
-    EXPECT_EQ(state.log.back(), "[Error=]" + ZVTUtility::getErrorString(575061) + "[Info=]undetermined[Subject=]CN=localhost[");
-
-    state.KnownOCSPRevocationResponses = list({leaf});
-    EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
     EXPECT_EQ(state.unknownRevocationSubject, "CN=Middle");
+    EXPECT_EQ(state.unknownRevocationSubjectNoAIA, "CN=Middle");
+    EXPECT_EQ(state.log.back(), "[Error=]" + ZVTUtility::getErrorString(575061) + "[Info=]undetermined[Subject=]CN=Middle[");
+
+    state.KnownOCSPRevocationResponses = list({middle});
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
+    EXPECT_EQ(state.unknownRevocationSubject, "CN=localhost");
     state.KnownOCSPRevocationResponses = list({leaf, middle});
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), 0);
     EXPECT_FALSE(state.unknownRevocation);
     EXPECT_EQ(manager.validate(ours(pki::makeLeaf("other", middle)), &helpers), 575061) << "a staple speaks for its own certificate";
 
-    state.useOCSP = false;
-    state.useCRLs = true;
+    state.lists = answering(ZVTError::Chain::revoked);
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), ZVTError::Chain::revoked) << "and not for the lists";
+
+    state.responders = nullptr;
+    state.lists = answering(ZVTError::Chain::noListSource);
     manager.reset();
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), ZVTError::Chain::noListSource);
     EXPECT_EQ(manager.validate(ours(root)), 0) << "nobody vouches for an anchor";
+}
+
+TEST_F(Validation, AVerdictEndsWithTheFirstThingItRestsOn) {
+    const pki::Identity brief = pki::makeAuthority("Brief", {.toDays = 2}, &root), below = pki::makeLeaf("below", brief);
+    const ZVTASNCertificateContainer helpers = list({brief});
+    const std::int64_t endOfBrief = ours(brief).notAfter().getSeconds();
+    const auto life = [&] {
+        ZVTVALManager manager({validator});
+        (void)manager.validate(ours(below), &helpers);
+        return manager.getVerdictLife().isAboutTheChain ? manager.getVerdictLife().until : -1;
+    };
+    EXPECT_EQ(life(), endOfBrief);
+    validator.responders = answering(0, endOfBrief - 10);
+    EXPECT_EQ(life(), endOfBrief - 10);
+    validator.lists = answering(ZVTError::Chain::revoked, endOfBrief - 20);
+    EXPECT_EQ(life(), endOfBrief - 20);
+    validator.lists = answering(ZVTError::Chain::noListSource);
+    EXPECT_EQ(life(), -1);
+    validator.lists = nullptr;
+    validator.KnownOCSPRevocationResponses = list({below});
+    EXPECT_EQ(life(), -1);
 }
 
 TEST_F(Validation, StapledAnswers) {

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <string_view>
+
+#include "cms/base/text.h"
+
+// Whether the address begins with this scheme, in any case, and "://", and holds nothing that could end a line of a request.
+bool isAddressOf(std::string_view scheme, const ZVTString& address);

@@ -1,0 +1,54 @@
+#include "cms/revocation/directories.h"
+
+#include <algorithm>
+
+#include "cms/base/exception.h"
+#include "cms/base/trace.h"
+
+namespace {
+
+std::chrono::seconds choosePeriod(int period, std::size_t servers) {
+    if (period != LDAPDataSource::usualPeriod)
+        return std::chrono::seconds(period);
+    return std::chrono::minutes(servers > 1 ? 5 : 0);
+}
+
+}  // namespace
+
+LDAPDataSource::LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod)
+    : d_servers(std::move(servers)), d_period(choosePeriod(reconnectionPeriod, d_servers.size())) {}
+
+std::vector<ZVTEncodedList> LDAPDataSource::getLists(const ZVTString& entry, Clock::time_point now) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "getCRLs");
+    const std::size_t start = getStart(now), none = d_servers.size();
+    if (start == none)
+        throwError<ZVTDIRException>(ZVTError::directoriesFailed, "Ran out of LDAP servers to query.");
+    std::size_t alive = none;
+    std::vector<ZVTEncodedList> lists;
+    for (std::size_t i = start; i < d_servers.size() && lists.empty(); ++i) {
+        try {
+            lists = d_servers[i].getLists(entry);
+            alive = std::min(alive, i);
+        } catch (const ZVTException& failure) {
+            failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        }
+    }
+    noteAlive(start, alive, std::max(now, Clock::now()));
+    if (alive == none)
+        throwError<ZVTDIRException>(ZVTError::directoriesFailed, "Ran out of LDAPservers to query.");
+    return lists;
+}
+
+std::size_t LDAPDataSource::getStart(Clock::time_point now) {
+    const std::lock_guard lock(d_mutex);
+    return d_period.count() == 0 || now >= d_retryTime ? 0 : d_position;
+}
+
+// The period runs from the failure of the first server, and later failures do not make it longer.
+void LDAPDataSource::noteAlive(std::size_t start, std::size_t alive, Clock::time_point now) {
+    const std::lock_guard lock(d_mutex);
+    if (start == 0)
+        d_retryTime = now + d_period;
+    if (start == 0 || start == d_position)  // else another thread knows something newer
+        d_position = alive;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <chrono>
+#include <mutex>
+
+#include "cms/revocation/ldap.h"
+
+// Directories that stand in for each other. Questions go to the first that is alive; those before it are left alone for the reconnection
+// period, and so are all when none is. One that answers "nothing here" is alive, and the next one is asked too.
+class LDAPDataSource {
+public:
+    using Clock = std::chrono::steady_clock;
+    static constexpr int usualPeriod = -1;  // five minutes, or none for a single server
+
+    LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod);  // one at least; s
+
+    // None: nobody has one. Throws 576004 when nobody is alive.
+    std::vector<ZVTEncodedList> getLists(const ZVTString& entry, Clock::time_point now = Clock::now());
+    std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const { return d_servers.front().parseAddress(url); }
+
+private:
+    const std::vector<ZVTDIRManager> d_servers;
+    const std::chrono::seconds d_period;
+    std::mutex d_mutex;          // for the next two; free during a question
+    std::size_t d_position = 0;  // the first that was alive; their number when none was
+    Clock::time_point d_retryTime;
+
+    std::size_t getStart(Clock::time_point now);
+    void noteAlive(std::size_t start, std::size_t alive, Clock::time_point now);
+};

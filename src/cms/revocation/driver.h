@@ -1,0 +1,25 @@
+#pragma once
+
+#include <initializer_list>
+
+#include "cms/base/text.h"
+
+// A library that is loaded when a setting needs it, so that other programs do not depend on it. It is never unloaded: such libraries leave
+// threads and exit handlers behind. All failures throw 571011.
+class ZVTDriver {
+public:
+    ZVTDriver(const ZVTString& path, std::initializer_list<const char*> usualNames);  // these are tried when the path is empty
+
+    template <class Function>
+    Function* get(const char* name) const {
+        return reinterpret_cast<Function*>(find(name));
+    }
+
+private:
+    void* d_library = nullptr;
+
+    void* find(const char* name) const;
+};
+
+// In a struct that begins with `ZVTDriver driver`: a member that points to the function of its name.
+#define ZVT_DRIVER_FUNCTION(name) decltype(::name)* const name = driver.get<decltype(::name)>(#name)

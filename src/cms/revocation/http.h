@@ -1,0 +1,46 @@
+#pragma once
+
+#include <memory>
+#include <stop_token>
+
+#include "cms/base/agent.h"
+
+struct ZVTHttpSettings {
+    std::shared_ptr<const ZVTCURLAgent> agent;  // the application's own transfers; null: libcurl's
+    ZVTString libraryName;                      // empty: the system's libcurl
+    int maxResponseSize = 0;                    // bytes
+    int timeout = 0, connectTimeout = 0;        // s, 0: none; the first is for the whole transfer, with its redirects
+    int maxFollows = 0;                         // redirects
+    bool poll = true;                           // a stop wakes the transfer; else it looks for one every second
+    ZVTString proxy;                            // host:port; empty: none
+    std::stop_token stop;                       // ends the transfers that are under way, and all later ones
+};
+
+struct ZVTHttpRequest {
+    ZVTString url;
+    ZVTString contentType = {};
+    ZVTBuffer body = {};    // empty: GET
+    ZVTString header = {};  // one more line, or empty
+};
+
+struct ZVTHttpResponse {
+    long status = 0;
+    ZVTBuffer body;
+};
+
+class ZVTCurl;
+
+// Fetches revocation data. All threads may use it at once: each transfer has a state and a connection of its own.
+class ZVTHttpClient {
+public:
+    explicit ZVTHttpClient(ZVTHttpSettings settings);  // throws 571011 when libcurl is needed and cannot be loaded
+
+    // The body of an answer with status 200. Everything else throws 575061 with the reason as its message.
+    ZVTBuffer fetch(const ZVTHttpRequest& request) const;
+
+private:
+    ZVTHttpSettings d_settings;
+    std::shared_ptr<const ZVTCurl> d_curl;  // null with an agent
+
+    ZVTHttpResponse askApplication(const ZVTHttpRequest& request) const;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "cms/revocation/points.h"
+
+typedef struct X509_crl_st X509_CRL;
+
+// A list as it came from the network.
+struct ZVTEncodedList {
+    ZVTBuffer der;
+    bool isAuthorityList = false;  // a directory has filed it as one about authorities alone
+};
+
+// A complete revocation list that has proven current and the issuer's own. Copies share it, and all threads may read it.
+class ZVTRevocationList {
+public:
+    ZVTRevocationList(const ZVTEncodedList& encoded, const ZVTASNx509Certificate& issuer);  // throws the 575 number of what is wrong with it
+
+    std::int64_t getUntil() const { return d_until; }  // seconds since the epoch
+    // Both are for certificates of that issuer.
+    bool covers(const ZVTASNx509Certificate& certificate) const;  // it would be listed, were it revoked
+    bool lists(const ZVTASNx509Certificate& certificate) const;   // a binary search
+
+private:
+    std::shared_ptr<X509_CRL> d_list;
+    std::int64_t d_until = 0;
+    bool d_coversAuthorities = true, d_coversEndEntities = true;
+    std::optional<ZVTListPlaces> d_points;  // it is only for certificates that name one of these
+
+    void checkSigner(X509* issuer) const;
+    void checkExtensions() const;
+    void readDates();
+    void readScope();
+};

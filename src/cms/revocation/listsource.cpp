@@ -1,0 +1,116 @@
+#include "cms/revocation/listsource.h"
+
+#include <algorithm>
+
+#include "cms/base/exception.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "cms/revocation/address.h"
+
+namespace {
+
+bool isOnTheWeb(const ZVTListPlace& place) {
+    return place.kind == ZVTListPlace::Kind::address && isAddressOf("http", place.name);
+}
+
+bool isInDirectory(const ZVTListPlace& place) {
+    return place.kind == ZVTListPlace::Kind::entry || (place.kind == ZVTListPlace::Kind::address && isAddressOf("ldap", place.name));
+}
+
+void traceListFailure(const ZVTListPlace& place, const ZVTString& reason) {
+    traceMessage([&](std::ostream& out) { out << "Revocation list at " << place.name << ": " << reason; }, ZVTTraceMask::failure);
+}
+
+}  // namespace
+
+ZVTListSource::ZVTListSource(ZVTListSettings settings)
+    : d_settings(std::move(settings)), d_httpCache(d_settings.httpCacheSize), d_ldapCache(d_settings.ldapCacheSize) {}
+
+ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
+    ZVTRevocationAnswer answer{ZVTError::Chain::noListSource};
+    for (const ZVTListPlace& place : getPlaces(certificate)) {
+        if (canAsk(place))
+            answer = askAt(place, certificate, issuer);
+        if (answer.isKnown())
+            break;
+    }
+    return answer;
+}
+
+ZVTString ZVTListSource::getStatistics() const {
+    ZVTString text;
+    if (d_ldapCache.isOn())
+        text += "CRL cache via LDAP server: " + d_ldapCache.getStatistics();
+    if (d_httpCache.isOn())
+        text += "CRL cache via CDP URI:     " + d_httpCache.getStatistics();
+    return text;
+}
+
+// A place that the settings switch off is not named. One that we merely cannot ask is, and so the certificate does not pass unchecked.
+ZVTListPlaces ZVTListSource::getPlaces(const ZVTASNx509Certificate& certificate) const {
+    ZVTListPlaces places = zvtGetDistributionPoints(certificate);
+    if (const ZVTListPlace entry = zvtGetIssuerEntry(certificate); d_settings.directories && std::ranges::count(places, entry) == 0)
+        places.push_back(entry);
+    std::erase_if(places, [&](const ZVTListPlace& place) {
+        return (!d_settings.useAddresses && place.kind == ZVTListPlace::Kind::address) || (!d_settings.useLDAP && isInDirectory(place));
+    });
+    return places;
+}
+
+bool ZVTListSource::canAsk(const ZVTListPlace& place) const {
+    if (isOnTheWeb(place))
+        return d_settings.http.has_value();
+    return isInDirectory(place) && (d_settings.directories || (d_settings.namedServers && place.kind == ZVTListPlace::Kind::address));
+}
+
+ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
+    // Lists are verified before they are kept, so they are kept for one issuer.
+    const std::string key = ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + place.name;
+    ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_httpCache : d_ldapCache;
+    const auto published = cache.get(key, [&] { return fetch(place, issuer); });
+    if (std::ranges::any_of(published->lists, [&](const ZVTRevocationList& list) { return list.lists(certificate); }))
+        return {ZVTError::Chain::revoked, published->until};
+    if (std::ranges::any_of(published->lists, [&](const ZVTRevocationList& list) { return list.covers(certificate); }))
+        return {ZVTError::Chain::good, published->until};
+    traceListFailure(place, "none covers the certificate");
+    cache.forget(key);  // a wrong list must not keep the right one out until its next update
+    return {published->directoriesDown ? ZVTError::Chain::noListSource : ZVTError::Chain::noListForDistributionPoints};
+}
+
+ZVTListSource::Published ZVTListSource::fetch(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer) const {
+    Published published;
+    std::vector<ZVTEncodedList> encoded;
+    try {
+        encoded = download(place);
+    } catch (const ZVTException& failure) {
+        traceListFailure(place, failure.getMessage());
+        published.directoriesDown = isInDirectory(place);
+    }
+    for (const ZVTEncodedList& list : encoded) {
+        try {
+            published.lists.emplace_back(list, issuer);
+        } catch (const ZVTException& failure) {
+            traceListFailure(place, failure.getMessage());
+        }
+    }
+    if (published.lists.empty())
+        return published;
+    published.until = std::ranges::min(published.lists, {}, &ZVTRevocationList::getUntil).getUntil();
+    if (isInDirectory(place) && d_settings.ldapCacheLifetime != 0)
+        published.until = std::min(published.until, ZVTVariantTime::now().getSeconds() + d_settings.ldapCacheLifetime);
+    return published;
+}
+
+std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place) const {
+    if (isOnTheWeb(place))
+        return {{d_settings.http->fetch({place.name})}};
+    if (place.kind == ZVTListPlace::Kind::entry)
+        return d_settings.directories->getLists(place.name);
+    const auto& named = d_settings.namedServers;
+    const std::optional<ZVTDirectoryAddress> address = named ? named->parseAddress(place.name) : d_settings.directories->parseAddress(place.name);
+    if (address && named && !address->server.empty())
+        return named->at(*address).getLists(address->entry);
+    if (address && d_settings.directories)
+        return d_settings.directories->getLists(address->entry);
+    return {};
+}

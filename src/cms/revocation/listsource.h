@@ -1,0 +1,45 @@
+#pragma once
+
+#include <optional>
+
+#include "cms/revocation/cache.h"
+#include "cms/revocation/directories.h"
+#include "cms/revocation/http.h"
+#include "cms/trust/revocation.h"
+
+struct ZVTListSettings {
+    bool useAddresses = true;                     // those that certificates name
+    bool useLDAP = true;                          // off: no list comes from a directory
+    std::optional<ZVTHttpClient> http;            // for http addresses
+    std::optional<ZVTDIRManager> namedServers;    // for the servers in ldap addresses; none: their entries are sought in the next
+    std::unique_ptr<LDAPDataSource> directories;  // of the settings; may be null
+    std::size_t httpCacheSize = 0, ldapCacheSize = 0;
+    int ldapCacheLifetime = 0;  // s; 0: as long as the list counts
+};
+
+// Looks a certificate up in the revocation lists of its issuer: at its distribution points, then under the issuer's name in the directories,
+// until a place has a list that covers it. Without one the answer is 575044 when directories were down or there was no way to ask, else 575040.
+class ZVTListSource final : public ZVTRevocationSource {
+public:
+    explicit ZVTListSource(ZVTListSettings settings);
+
+    bool isNamedFor(const ZVTASNx509Certificate& certificate) const override { return !getPlaces(certificate).empty(); }
+    ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) override;
+
+    ZVTString getStatistics() const;  // empty without a cache
+
+private:
+    struct Published {  // what one place has
+        std::vector<ZVTRevocationList> lists;
+        std::int64_t until = 0;
+        bool directoriesDown = false;
+    };
+    const ZVTListSettings d_settings;
+    ZVTFetchCache<Published> d_httpCache, d_ldapCache;
+
+    ZVTListPlaces getPlaces(const ZVTASNx509Certificate& certificate) const;
+    bool canAsk(const ZVTListPlace& place) const;
+    ZVTRevocationAnswer askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer);
+    Published fetch(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer) const;
+    std::vector<ZVTEncodedList> download(const ZVTListPlace& place) const;
+};

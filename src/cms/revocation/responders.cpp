@@ -1,0 +1,85 @@
+#include "cms/revocation/responders.h"
+
+#include <algorithm>
+
+#include "cms/asn1/utility.h"
+#include "cms/base/exception.h"
+#include "cms/base/trace.h"
+#include "cms/base/utility.h"
+#include "cms/crypto/utility.h"
+#include "cms/revocation/address.h"
+#include "cms/revocation/ocsprequest.h"
+
+namespace {
+
+// The three characters of base64 that mean something else in a path.
+ZVTString escapeForPath(const ZVTString& base64) {
+    ZVTString path;
+    for (const char c : base64) {
+        if (c == '+' || c == '/' || c == '=')
+            path += '%' + ZVTUtility::binaryToHexString(ZVTASNCBuffer(&c, 1));
+        else
+            path += c;
+    }
+    return path;
+}
+
+}  // namespace
+
+ZVTOcspClient::ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http)
+    : d_settings(std::move(settings)), d_http(std::move(http)), d_cache(d_settings.cacheSize) {}
+
+bool ZVTOcspClient::isNamedFor(const ZVTASNx509Certificate& certificate) const {
+    return !d_settings.url.empty() || (d_settings.useAIA && !zvtGetResponderAddresses(certificate).empty());
+}
+
+ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
+    return getResponse(certificate, issuer, {});
+}
+
+ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                                                   const ZVTASNx509Extensions& peersExtensions) {
+    if (peersExtensions.is_present())
+        return askInTurn(certificate, issuer, peersExtensions);
+    const ZVTString key(ZVTASNUtility::getDEREncoding(zvtGetOcspCertID(certificate, issuer)));
+    return *d_cache.get(key, [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings)); });
+}
+
+ZVTString ZVTOcspClient::getStatistics() const {
+    return d_cache.isOn() ? d_cache.getStatistics() : ZVTString();
+}
+
+std::vector<ZVTString> ZVTOcspClient::getResponders(const ZVTASNx509Certificate& certificate) const {
+    std::vector<ZVTString> urls;
+    if (d_settings.useAIA)
+        urls = zvtGetResponderAddresses(certificate);
+    std::erase_if(urls, [&](const ZVTString& url) { return !isAddressOf("http", url) || url == d_settings.url; });
+    if (!d_settings.url.empty())
+        urls.insert(d_settings.checkAIAFirst ? urls.end() : urls.begin(), d_settings.url);
+    return urls;
+}
+
+ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                                                 const ZVTASNx509Extensions& extensions) const {
+    for (const ZVTString& url : getResponders(certificate)) {
+        try {
+            const ZVTBuffer der = d_http.fetch(wrap(url, zvtMakeOcspRequest(zvtGetOcspCertID(certificate, issuer), extensions, d_settings)));
+            ZVTASNOcspResponse response;
+            ZVTASNUtility::setDEREncoding(response, der);
+            const ZVTRevocationAnswer answer = response.getAnswer(certificate, issuer, &extensions, d_settings.checkNonce);
+            if (answer.isKnown())
+                return {answer, der};
+            throwError(answer.status, ZVTUtility::getErrorString(answer.status));
+        } catch (const ZVTException& failure) {
+            traceMessage([&](std::ostream& out) { out << "OCSP responder " << url << ": " << failure.getMessage(); }, ZVTTraceMask::failure);
+        }
+    }
+    return {{ZVTError::Chain::revocationUndetermined, 0}, {}};
+}
+
+ZVTHttpRequest ZVTOcspClient::wrap(const ZVTString& url, const ZVTBuffer& request) const {
+    if (d_settings.usePost)
+        return {.url = url, .contentType = "application/ocsp-request", .body = request};
+    const ZVTString base64(ZVTKRYUtility::encodeData_BASE64(request));
+    return {.url = url + (url.ends_with('/') ? "" : "/") + escapeForPath(base64), .header = d_settings.getViaHeader ? "OCSP-Request: " + base64 : ""};
+}

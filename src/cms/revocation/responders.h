@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "cms/revocation/cache.h"
+#include "cms/revocation/http.h"
+#include "cms/trust/ocsp.h"
+#include "cms/trust/revocation.h"
+
+struct ZVTOcspSettings {
+    struct Signer {
+        ZVTKRYKey key;
+        ZVTASNx509Certificate certificate;
+        bool withMD5 = false;  // an RSA key only; else SHA-1
+    };
+
+    ZVTString url;                               // the responder for all certificates; empty: none
+    bool useAIA = false, checkAIAFirst = false;  // the responders that a certificate names; before that one
+    bool usePost = true, getViaHeader = false;
+    bool generateNonce = false, checkNonce = false;
+    int nonceSize = 0;  // 0: the usual one
+    std::size_t cacheSize = 0;
+    std::optional<Signer> signer;
+    ZVTKRYAlgorithmFactory factory;
+};
+
+// Asks OCSP responders, one after the other until one knows the certificate.
+class ZVTOcspClient final : public ZVTRevocationSource {
+public:
+    ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http);
+
+    bool isNamedFor(const ZVTASNx509Certificate& certificate) const override;
+    ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) override;
+
+    struct Response : ZVTRevocationAnswer {
+        ZVTBuffer der;  // as the responder has signed it
+    };
+    // For a staple. What a peer wants in the request makes the response one for that peer alone, which the cache does not see.
+    Response getResponse(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& peersExtensions);
+
+    ZVTString getStatistics() const;  // empty without a cache
+
+private:
+    const ZVTOcspSettings d_settings;
+    const ZVTHttpClient d_http;
+    ZVTFetchCache<Response> d_cache;
+
+    std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
+    Response askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions) const;
+    ZVTHttpRequest wrap(const ZVTString& url, const ZVTBuffer& request) const;
+};

@@ -1,0 +1,97 @@
+#include "cms/revocation/socket.h"
+
+#include <fcntl.h>
+#include <netdb.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+#include <memory>
+#include <utility>
+
+#include "cms/base/exception.h"
+
+ZVTDeadline::ZVTDeadline(int seconds) {
+    if (seconds > 0)
+        d_end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+}
+
+int ZVTDeadline::getMillisecondsLeft() const {
+    if (!d_end)
+        return -1;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(*d_end - std::chrono::steady_clock::now());
+    return static_cast<int>(std::clamp<std::int64_t>(left.count(), 0, std::numeric_limits<int>::max()));
+}
+
+ZVTDirectorySocket::ZVTDirectorySocket(const ZVTString& host, int port, const ZVTDeadline& deadline, std::stop_token stop) : d_stop(std::move(stop)) {
+    addrinfo wanted{}, *found = nullptr;
+    wanted.ai_socktype = SOCK_STREAM;
+    if (port <= 0 || port > std::numeric_limits<std::uint16_t>::max())
+        throwError<ZVTDIRException>(ZVTError::noDirectory, "No such port");
+    if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found); error != 0)
+        throwError<ZVTDIRException>(ZVTError::noDirectory, gai_strerror(error));
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
+    for (const addrinfo* address = found; address != nullptr && !d_stop.stop_requested(); address = address->ai_next) {
+        if (tryAddress(*address, deadline))
+            return;
+    }
+    throwError<ZVTDIRException>(ZVTError::noDirectory, "No connection");
+}
+
+ZVTDirectorySocket::~ZVTDirectorySocket() {
+    close(d_fd);
+}
+
+bool ZVTDirectorySocket::tryAddress(const addrinfo& address, const ZVTDeadline& deadline) {
+    d_fd = socket(address.ai_family, address.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, address.ai_protocol);
+    if (d_fd < 0)
+        return false;
+    int error = 0;
+    socklen_t size = sizeof error;
+    const bool begun = connect(d_fd, address.ai_addr, address.ai_addrlen) == 0 || errno == EINPROGRESS;
+    if (begun && waitFor(POLLOUT, deadline) && getsockopt(d_fd, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0)
+        return true;
+    close(std::exchange(d_fd, -1));
+    return false;
+}
+
+int ZVTDirectorySocket::duplicate() const {
+    const int fd = fcntl(d_fd, F_DUPFD_CLOEXEC, 0);
+    if (fd < 0)
+        throwError<ZVTDIRException>(ZVTError::noDirectory, "No descriptor left");
+    return fd;
+}
+
+void ZVTDirectorySocket::waitForInput(const ZVTDeadline& deadline) const {
+    if (!waitFor(POLLIN, deadline))
+        throwError<ZVTDIRException>(ZVTError::noDirectory, "No answer in time");
+}
+
+// The deadline counts even while bytes keep coming.
+bool ZVTDirectorySocket::waitFor(short events, const ZVTDeadline& deadline) const {
+    const std::stop_callback wake(d_stop, [this] { shutdown(d_fd, SHUT_RDWR); });
+    pollfd wanted{d_fd, events, 0};
+    for (int left = deadline.getMillisecondsLeft(); left != 0; left = deadline.getMillisecondsLeft()) {
+        const int ready = poll(&wanted, 1, left);
+        if (ready > 0 || (ready < 0 && errno != EINTR))
+            return ready > 0 && !d_stop.stop_requested();
+    }
+    return false;
+}
+
+ZVTBrokenPipeGuard::ZVTBrokenPipeGuard() {
+    sigemptyset(&d_signal);
+    sigaddset(&d_signal, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &d_signal, &d_before);
+}
+
+ZVTBrokenPipeGuard::~ZVTBrokenPipeGuard() {
+    if (sigismember(&d_before, SIGPIPE) == 1)
+        return;
+    const timespec atOnce{};
+    sigtimedwait(&d_signal, nullptr, &atOnce);
+    pthread_sigmask(SIG_UNBLOCK, &d_signal, nullptr);
+}

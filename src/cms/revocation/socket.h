@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <csignal>
+#include <optional>
+#include <stop_token>
+
+#include "cms/base/text.h"
+
+struct addrinfo;
+
+class ZVTDeadline {
+public:
+    explicit ZVTDeadline(int seconds);  // from now; 0: never
+    int getMillisecondsLeft() const;    // as poll takes them
+
+private:
+    std::optional<std::chrono::steady_clock::time_point> d_end;
+};
+
+// A TCP connection to a directory that does not block, and whose waits end with a deadline or a stop. Failures throw 576002.
+class ZVTDirectorySocket {
+public:
+    ZVTDirectorySocket(const ZVTString& host, int port, const ZVTDeadline& deadline, std::stop_token stop);
+    ~ZVTDirectorySocket();
+    ZVTDirectorySocket(const ZVTDirectorySocket&) = delete;
+    ZVTDirectorySocket& operator=(const ZVTDirectorySocket&) = delete;
+
+    int duplicate() const;  // a descriptor that the caller closes
+    void waitForInput(const ZVTDeadline& deadline) const;
+
+private:
+    int d_fd = -1;
+    std::stop_token d_stop;
+
+    bool tryAddress(const addrinfo& address, const ZVTDeadline& deadline);
+    bool waitFor(short events, const ZVTDeadline& deadline) const;
+};
+
+// While it lives, a write of this thread to a closed connection fails and does not end the process.
+class ZVTBrokenPipeGuard {
+public:
+    ZVTBrokenPipeGuard();
+    ~ZVTBrokenPipeGuard();
+    ZVTBrokenPipeGuard(const ZVTBrokenPipeGuard&) = delete;
+    ZVTBrokenPipeGuard& operator=(const ZVTBrokenPipeGuard&) = delete;
+
+private:
+    sigset_t d_signal, d_before;
+};

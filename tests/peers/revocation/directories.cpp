@@ -1,0 +1,188 @@
+// Revocation lists in directories: slapd, and servers that only pretend to be one.
+
+#include "cms/revocation/directories.h"
+
+#include <fstream>
+
+#include "cms/base/exception.h"
+#include "peers/revocation/judge.h"
+#include "peers/revocation/slapd.h"
+
+namespace {
+
+class Directories : public testing::Test {
+protected:
+    const pki::Identity peer = pki::makeLeaf("peer", testRoot());
+    const std::string emptyList = pki::revocationList(testRoot()), listWithPeer = pki::revocationList(testRoot(), {.revoked = {peer}});
+    const Settings second = {{ZVT_LDAP_SERVER_INDEX, 2}};
+
+    void SetUp() override {
+        if (!Slapd::isThere())
+            GTEST_SKIP() << "scripts/packages has not unpacked slapd";
+    }
+
+    static int codeOfInit(const Settings& settings, zvt_ldapInitCallback callback = nullptr) {
+        void* environment = nullptr;
+        EXPECT_OK(zvt_environment_open(&environment));
+        for (const Setting& setting : settings + Settings{{ZVT_KEYRING_DATA, Authority::get().trust}})
+            EXPECT_OK(setting.apply(environment));
+        if (callback != nullptr) {
+            EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_LDAP_INIT, reinterpret_cast<void*>(callback)));
+        }
+        const int code = zvt_environment_init(environment);
+        zvt_environment_close(&environment);
+        return code;
+    }
+
+    static std::string traceOf(const std::function<void()>& action) {
+        const pki::Folder folder;
+        zvt_start_trace(folder.path("trace").c_str(), ZVT_TRACE_COMPONENT_SSL, ZVT_TRACE_LEVEL_INFORMATION | ZVT_TRACE_LEVEL_FAILURE);
+        action();
+        zvt_stop_trace();
+        std::ifstream file(folder.path("trace"));
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+};
+
+TEST_F(Directories, ListsAndAuthorityListsByTheNameOfTheIssuer) {
+    const Family family([](const std::string&) { return pki::Options(); });
+    const Slapd slapd({{"Test Root", "", pki::revocationList(testRoot(), {.revoked = {family.fallen}})},
+                       {"middle", pki::revocationList(family.middle, {.revoked = {family.revoked}})},
+                       {"fallen", pki::revocationList(family.fallen)}});
+    family.expectVerdicts(slapd.settings());
+    EXPECT_EQ(Judge(slapd.settings()).reasonFor(peer), noListCode) << "an authority list says nothing about an end entity";
+    EXPECT_EQ(Judge(slapd.settings() + Settings{{ZVT_INHIBIT_LDAP_CRL, 1}}).meet(family.revoked, {family.middle}).code, 0);
+}
+
+TEST_F(Directories, AddressesInCertificates) {
+    const int port = freePort();
+    const Family family([&](const std::string& issuer) {
+        return namingList("ldap://127.0.0.1:" + std::to_string(port) + "/cn=of%20" + issuer + "?certificateRevocationList;binary");
+    });
+    const pki::Identity hostless = pki::makeLeaf("hostless", testRoot(), namingList("ldap:///cn=of%20root"));
+    const Slapd slapd({{"of root", pki::revocationList(testRoot(), {.revoked = {family.fallen, hostless}})},
+                       {"of middle", pki::revocationList(family.middle, {.revoked = {family.revoked}})},
+                       {"of fallen", pki::revocationList(family.fallen)}},
+                      "", port);
+    family.expectVerdicts(followingPoints + Settings{{ZVT_LDAP_SERVER_VERSION, 3}});
+    EXPECT_EQ(Judge(slapd.settings()).reasonFor(hostless), revokedCode);
+}
+
+TEST_F(Directories, NamesAreEscaped) {
+    const pki::Identity odd = pki::makeAuthority("x,cn=*)(+", {}, &testRoot()), below = pki::makeLeaf("below", odd);
+    const Slapd slapd({{"Test Root", emptyList}, {"x\\2Ccn\\3D*)(\\2B", pki::revocationList(odd, {.revoked = {below}})}});
+    EXPECT_EQ(Judge(slapd.settings()).meet(below, {odd}).reason, revokedCode);
+}
+
+TEST_F(Directories, FailOverToTheSecondAndBack) {
+    Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}});
+    const Settings both = one.settings() + second + two.settings();
+    const Judge patient(both), eager(both + Settings{{ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD, 0}});
+    const auto reasons = [&] { return std::pair(patient.reasonFor(peer), eager.reasonFor(peer)); };
+    EXPECT_EQ(reasons(), std::pair(0, 0));
+    one.stop();
+    EXPECT_EQ(reasons(), std::pair(revokedCode, revokedCode));
+    two.stop();
+    EXPECT_EQ(reasons(), std::pair(noSourceCode, noSourceCode));
+    one.start();
+    EXPECT_EQ(reasons(), std::pair(noSourceCode, 0));
+}
+
+TEST_F(Directories, TheFirstIsAskedAgainAfterThePeriod) {
+    Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}});
+    const auto at = [](const Slapd& slapd) {
+        ZVTDIRConnectInfo info;
+        info.server = "127.0.0.1";
+        info.port = slapd.port();
+        return ZVTDIRManager(info);
+    };
+    LDAPDataSource source({at(one), at(two)}, 3600);
+    const auto listIn = [&](int minutes) {
+        return ZVTString(source.getLists("CN=Test Root", LDAPDataSource::Clock::now() + std::chrono::minutes(minutes)).at(0).der);
+    };
+    one.stop();
+    EXPECT_EQ(listIn(0), listWithPeer);
+    one.start();
+    EXPECT_EQ(listIn(40), listWithPeer);
+    EXPECT_EQ(listIn(61), emptyList);
+    EXPECT_EQ(listIn(62), emptyList);
+}
+
+TEST_F(Directories, OneThatHasNothingIsAlive) {
+    const pki::Identity middle = pki::makeAuthority("middle", {}, &testRoot()), lost = pki::makeAuthority("lost", {}, &testRoot());
+    const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}, {"middle", pki::revocationList(middle)}});
+    const Judge judge(one.settings() + second + two.settings() + Settings{{ZVT_LDAP_SERVER_INDEX, 3}});  // the last has no name
+    EXPECT_EQ(judge.meet(pki::makeLeaf("a", lost), {lost}).reason, noListCode);
+    EXPECT_EQ(judge.meet(pki::makeLeaf("b", middle), {middle}).warning, 0);
+    EXPECT_EQ(judge.meet(peer).warning, 0);
+}
+
+TEST_F(Directories, TheCacheSparesTheDirectory) {
+    Slapd slapd({{"Test Root", listWithPeer}});
+    const Judge judge(slapd.settings() + Settings{{ZVT_CRL_CACHE_ENTRY_LIFETIME, 3600}}), without(slapd.settings());
+    EXPECT_EQ(judge.reasonFor(peer), revokedCode);
+    slapd.stop();
+    EXPECT_EQ(judge.reasonFor(pki::makeLeaf("other", testRoot())), 0);
+    EXPECT_STREQ(getText(judge.handle, ZVT_CRLCACHE_SOURCES).c_str(), "CRL cache via LDAP server: size=32 entries=1 hits=1 misses=1 expired=0\n");
+    EXPECT_EQ(without.reasonFor(peer), noSourceCode);
+}
+
+TEST_F(Directories, LoginAndVersion) {
+    const Slapd slapd({{"Test Root", listWithPeer}}, "allow bind_v2\naccess to * by users read by * auth");
+    const Settings user = slapd.settings() + Settings{{ZVT_LDAP_USER, Slapd::user}}, right = {{ZVT_LDAP_USER_PW, Slapd::password}};
+    const std::string trace = traceOf([&] { EXPECT_EQ(Judge(user + right + Settings{{ZVT_TRACE_FULL_CRL, 1}}).reasonFor(peer), revokedCode); });
+    EXPECT_EQ(trace.find(Slapd::password), std::string::npos);
+    EXPECT_EQ(Judge(user + right + Settings{{ZVT_LDAP_SERVER_VERSION, 2}}).reasonFor(peer), revokedCode);
+    EXPECT_EQ(Judge(slapd.settings()).reasonFor(peer), noListCode);
+    EXPECT_EQ(codeOfInit(user + Settings{{ZVT_LDAP_USER_PW, "wrong"}}), ZVT_ERROR_LDAP_INVALID_CREDENTIALS);
+}
+
+TEST_F(Directories, InitTellsWhichOneItOpensAndHowThatWent) {
+    const Slapd slapd({{"Test Root", emptyList}});
+    const Settings dead = {{ZVT_LDAP_SERVER, "localhost"}, {ZVT_LDAP_SERVER_PORT, 1}, {ZVT_LDAP_REQUIRED_AT_INIT, ZVT_INIT_CRL_LDAP_REQUIRED_ON}};
+    static std::string opened;
+    opened.clear();
+    const zvt_ldapInitCallback note = [](void*, LdapInitRecord* record, int*) {
+        opened += record->server + (":" + std::to_string(record->port)) + " ";
+        return 0;
+    };
+    const std::string trace = traceOf([&] { EXPECT_EQ(codeOfInit(dead + second + slapd.settings(), note), 0); });
+    EXPECT_EQ(opened, "localhost:1 127.0.0.1:" + std::to_string(slapd.port()) + " ");
+    EXPECT_LT(trace.find(".  connection failed"), trace.find(".  connection succeed"));
+    EXPECT_NE(trace.find(".  connection succeed"), std::string::npos);
+    EXPECT_EQ(codeOfInit(dead), ZVT_ERROR_LDAP);
+    EXPECT_EQ(codeOfInit(dead + second + slapd.settings(), [](void*, LdapInitRecord*, int*) { return 1; }), ZVT_ERROR_LDAP);
+}
+
+TEST(FalseDirectories, NoneHoldsAQuestionBeyondTheTimeOut) {
+    using namespace std::string_literals;
+    const std::string loggedIn = "\x30\x0C\x02\x01\x01\x61\x07\x0A\x01\x00\x04\x00\x04\x00"s,
+                      emptyEntry = "\x30\x09\x02\x01\x02\x64\x04\x04\x00\x30\x00"s, forNobody = "\x30\x09\x02\x01\x63\x64\x04\x04\x00\x30\x00"s;
+    const struct {
+        const char* what;
+        std::string start, again;
+        int pause;  // ms
+    } rows[] = {{"silent", "", "", 1000},
+                {"silent after the login", loggedIn, "", 1000},
+                {"dripping", loggedIn + "\x30\x82\x10\x00\x02\x01\x02\x64"s, "0", 500},
+                {"entries without end", loggedIn, emptyEntry, 0},
+                {"messages for nobody without end", loggedIn, forNobody, 0},
+                {"too large", loggedIn + "\x30\x84\x7F\xFF\xFF\xF0"s, std::string(4096, '0'), 0},
+                {"garbage", "HTTP/1.1 400 Bad Request\r\n\r\n", "", 1000}};
+    for (const auto& row : rows) {
+        const Listener listener;
+        const std::jthread server([&] {
+            const WebServer::Request client{listener.accept(), {}, {}, {}, {}};
+            for (bool open = client.send(row.start); open && !client.waitForClose(row.pause);)
+                open = client.send(row.again);
+            close(client.fd);
+        });
+        ZVTDIRConnectInfo info;
+        info.server = "127.0.0.1";
+        info.port = listener.port();
+        info.searchTimeout = 1;
+        EXPECT_THROW(ZVTDIRManager(info).getLists("CN=a"), ZVTDIRException) << row.what;
+    }
+}
+
+}  // namespace
