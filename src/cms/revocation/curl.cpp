@@ -1,6 +1,5 @@
 #include "cms/revocation/curl.h"
 
-#define CURL_DISABLE_TYPECHECK  // its macros would stand in the way of the pointers to the functions
 #include <curl/curl.h>
 
 #include <algorithm>

@@ -33,6 +33,22 @@ TEST(StoppedTransfers, HTTP) {
     }
 }
 
+TEST(StoppedTransfers, ClosingTheEnvironmentStopsThem) {
+    void *environment = nullptr, *connection = nullptr;
+    ASSERT_OK(zvt_environment_open(&environment));
+    const WebServer responder([environment](const WebServer::Request& request) {
+        void* handle = environment;
+        EXPECT_OK(zvt_environment_close(&handle));
+        EXPECT_TRUE(request.waitForClose(patienceSeconds * 1000));
+    });
+    for (const Setting& setting : Settings{{ZVT_KEYRING_DATA, Authority::get().trust}, {ZVT_OCSP_URL, responder.url()}, {ZVT_OCSP_TIMEOUT, 0}})
+        EXPECT_OK(setting.apply(environment));
+    ASSERT_OK(zvt_environment_init(environment));
+    ASSERT_OK(zvt_secure_soc_open(environment, &connection));
+    const std::string der = Authority::get().p256.der();
+    EXPECT_NE(zvt_validate_certificate_chain(connection, der.data(), static_cast<int>(der.size())), 0);
+}
+
 TEST(StoppedTransfers, LDAP) {
     expectStopped([](int port, std::stop_token stop) {
         ZVTDIRConnectInfo info;
