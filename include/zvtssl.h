@@ -807,16 +807,30 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_INHIBIT_LDAP_CRL 4012                 /* fetch no lists from directories */
 #define ZVT_TRACE_FULL_CRL 4018                   /* the trace shows the bytes of this server's lists */
 
-/* ---- Tokens and accelerators ---- */
-#define ZVT_PKCS11_DRIVER_PATH 213
-#define ZVT_PKCS11_TOKEN_LABEL 214
-#define ZVT_PKCS11_TOKEN_PWD 215
+/* ---- Tokens and accelerators (environment) ----
+ *
+ * With a driver, a token's label and its PIN, the RSA and EC keys on that token that have a certificate become own keys named "token:label",
+ * and never leave it. Its other certificates complete chains, and its self-signed ones ARE TRUSTED like those of the key store, which is
+ * still needed. zvt_environment_init answers
+ *   429  no such file, or no driver          431  the driver has no slots        430  no token of this label, also when all slots are empty
+ *   432  the PIN is wrong, locked or missing 440  the driver or the token failed 441  the token reports a fault of its own
+ * A certificate without its key is no key: ZVT_ERROR_BAD_KEYFILE_LABEL. While the token is away, handshakes that need it fail with 431; when it
+ * is back, the library logs in again. A PIN that is refused is forgotten, never tried twice: 432 once, then 440 until a new login.
+ * A login holds for the whole process. The driver must be fit for threads, and is finalised only if the library has initialised it. Initialise
+ * the environment after a fork, not before. Keys that want their PIN for every use (CKA_ALWAYS_AUTHENTICATE) cannot be used. */
+#define ZVT_PKCS11_DRIVER_PATH 213 /* text: the driver's shared library; alone, it serves ZVT_PKCS11_CALLBACK and the accelerator mode */
+#define ZVT_PKCS11_TOKEN_LABEL 214 /* text: the token whose keys and certificates are taken at init */
+#define ZVT_PKCS11_TOKEN_PWD 215   /* text, write-only: its PIN, held enciphered; leave it out for a reader with a keypad */
+/* Write-only, all off at first; values below. Sends work to the first token that has the mechanism: AES-CBC, AES-GCM and 3DES; plain digests;
+ * random bytes; the DH and P-curve keys of one handshake. libcrypto does what the token declines. ZVT_FACTORY_IMPL_MAP tells who does what. */
 #define ZVT_PKCS11_ACCELERATOR_MODE 417
-#define ZVT_PKCS11_ONLY_TRUSTED 431
+#define ZVT_PKCS11_ONLY_TRUSTED 431 /* default off: of the token's self-signed certificates, trust only those with CKA_TRUSTED */
+/* Default on: for RSA key transport the token decrypts raw where it can, and the padding is judged here in constant time. Otherwise the token
+ * judges it: the peer gets the same alert at the same place, but the time taken may tell. */
 #define ZVT_PKCS11_RSAPADDING_PROTECTION_ENABLE 434
-#define ZVT_PKCS11_USE_MECH_DIRECT 4057
-#define ZVT_PKCS11_FORCE_CACHE_TOKEN_INFO 4058
-#define ZVT_ACCELERATOR_RAINBOW_CS 408
+#define ZVT_PKCS11_USE_MECH_DIRECT 4057        /* default off: use mechanisms without asking the token whether it has them */
+#define ZVT_PKCS11_FORCE_CACHE_TOKEN_INFO 4058 /* default off: ask the token once about each mechanism, not before each use */
+#define ZVT_ACCELERATOR_RAINBOW_CS 408         /* no effect, as the next: there are no drivers for these cards, and init switches them off */
 #define ZVT_ACCELERATOR_NCIPHER_NF 409
 
 /* ---- Key stores of Windows ---- */
@@ -833,6 +847,10 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* ---- Rules of authorities, and the cryptography beneath ---- */
 #define ZVT_FIPS_MODE_PROCESSING 415
 #define ZVT_SSL_FIPS_MODE_PROCESSING 420
+/* On: ciphers, digests, signatures, key agreement, key derivation and random numbers come from libcrypto's FIPS provider, set up by
+ * fipsmodule.cnf in libcrypto's directory (`openssl fipsinstall`); without it init answers 207. It has no MD5, so use TLS 1.2 or 1.3, and
+ * no ChaCha20: ZVT_FIPS_MODE_PROCESSING switches this on and also drops such suites. The ordinary provider still opens key files, seals
+ * passwords and stored sessions, and checks the signatures of revocation data. */
 #define ZVT_QOR_FIPS_MODE_PROCESSING 421
 #define ZVT_NIST_SP800_131A_MODE 477
 #define ZVT_NIST_DES_FIPS_DEPRECATION 433
@@ -1121,10 +1139,14 @@ typedef void (*zvt_validationDoneCallback)(void* soc, void* userData);
 typedef void (*zvt_certExpiryCallback)(void* handle, const char* label);
 typedef void (*zvt_certPendingExpiryCallback)(void* handle, const char* label, int days);
 
-/* Record (environment or connection). Asks for a token to be inserted, and for the PIN of the token with this label. */
+/* Record (environment or connection). Client: with a loginPrompt, the keys of all tokens are added to ZVT_DATA_ACCEPTABLE_KEY_LABELS before the
+ * client-certificate callback. insertPrompt (may be null) is called for an empty slot, loginPrompt for a token that needs its PIN: write it to
+ * `pin`, with its NUL, in at most ZVT_PKCS11_PIN_SIZE bytes. The buffer comes empty, or holding ZVT_PKCS11_PIN_REFUSED after a wrong PIN, and is
+ * wiped afterwards. The login lasts until the token is pulled or the environment is closed. */
 #define ZVT_PKCS11_CALLBACK 803
 #define ZVT_PKCS11_PROMPT_DONE 1501 /* any other answer skips the token */
 #define ZVT_PKCS11_PIN_SIZE 100
+#define ZVT_PKCS11_PIN_REFUSED "0xFFFFFFFF"
 typedef int (*zvt_insertPrompt)(void* soc);
 typedef int (*zvt_loginPrompt)(const char* tokenLabel, char* pin, void* soc);
 
@@ -1182,7 +1204,8 @@ typedef int (*zvt_ldapInitCallback)(void* env, LdapInitRecord* record, int* size
 typedef int (*zvt_curlCallback)(void* env, const char* request1, const char* request2, int requestFlag, const char* request3, const char* request4,
                                 char* buffer, int* length, int* resultCode);
 
-/* Functions. Settings of the crypto provider. */
+/* Functions. Init calls the first before it attaches the crypto provider and the second after, both with 0. libcrypto has no use for their answers.
+ */
 #define ZVT_QOR_ATTR_SET 810
 #define ZVT_QOR_ATTR_GET 815
 typedef int (*zvt_qorAttrSetCallback)(int value);

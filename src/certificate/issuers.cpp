@@ -1,5 +1,7 @@
 // A server asks for a certificate and names the authorities it trusts: the application chooses the key.
 
+#include <algorithm>
+
 #include "certificate/keys.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
@@ -32,6 +34,16 @@ StrListPtr toList(const std::vector<ZVTString>& texts) {
     for (const ZVTString& text : texts)
         list.reset(ssl_strListAppend(list.release(), text));
     return list;
+}
+
+// The keys of the environment's own token are met twice, and named once.
+std::vector<ZVTString> findUsableKeys(SSLHandle& handle, const std::vector<ZVTString>& authorities) {
+    std::vector<ZVTString> labels = handle.context->GetSupportedKeysList(authorities);
+    for (const ZVTString& name : findTokenKeys(handle)) {
+        if (std::ranges::find(labels, name) == labels.end())
+            labels.push_back(name);
+    }
+    return labels;
 }
 
 // While the flag is set, the application may name another key.
@@ -81,7 +93,7 @@ int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names) {
             return 0;
         const std::vector<ZVTString> authorities = readNames(names);
         connection.acceptableCaNames = toList(authorities);
-        connection.acceptableKeyLabels = toList(handle.context->GetSupportedKeysList(authorities));
+        connection.acceptableKeyLabels = toList(findUsableKeys(handle, authorities));
 
         handle.localKeyRecord = nullptr;
         const int answer = askApplication(connection);

@@ -22,6 +22,8 @@ int cms_getMyPrivateKeySizeInBit(const SSLHandle& handle, std::int32_t& bits);  
 // Client: lets the application choose its key for the authorities that the server named (u16 length and DER for each, no total). Call it for
 // every request, also when it names none. -4: the application ends the handshake.
 int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names);
+// Client: adds the keys of all tokens to the connection's own, with the help of its prompts. Answers their names as it meets them, repeats included.
+std::vector<ZVTString> findTokenKeys(SSLHandle& handle);
 
 int cms_validatePassword(ZVTContext& context, const ZVTString& label, const ZVTString& password);
 

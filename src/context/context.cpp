@@ -3,7 +3,6 @@
 #include "state/context.h"
 
 #include "cms/base/trace.h"
-#include "cms/crypto/pkcs11.h"
 #include "cms/crypto/utility.h"
 #include "context/steps.h"
 #include "state/environment.h"
@@ -20,6 +19,7 @@ ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner) {
     TrustMaterial material;
     if (const std::unique_ptr<ZVTDataStore> store = openKeyStore(owner))
         material = walkDB(*this, *store);
+    walkToken(*this, material);
     makeOcspClient(*this);
     makeValidators(*this, std::move(material));
     for (const std::unique_ptr<ZVTKeyRecord>& key : keyVector)

@@ -1,18 +1,13 @@
 // Where the algorithms of a context come from.
 
 #include "cms/base/trace.h"
-#include "cms/crypto/pkcs11.h"
+#include "codec/numbers.h"
 #include "context/agents.h"
 #include "context/steps.h"
 
 namespace {
 
 constexpr int fipsNotSupported = ZVT_ERROR_FIPS_NOT_SUPPORTED;
-
-void traceFailure(const ZVTException& exception, const char* during) {
-    exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-    traceMessage([&](std::ostream& out) { out << "Error: " << exception.getError() << during; }, ZVTTraceMask::failure);
-}
 
 struct Accelerator {
     ZVTKRYAttachInfo::Kind kind;
@@ -38,6 +33,11 @@ bool isWanted(const EnvironmentHandle& environment, const Accelerator& accelerat
 
 }  // namespace
 
+void traceProviderFailure(const ZVTException& exception, const char* during) {
+    exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+    traceMessage([&](std::ostream& out) { out << "Error: " << exception.getError() << during; }, ZVTTraceMask::failure);
+}
+
 void attachAccelerators(ZVTContext& context) {
     EnvironmentHandle& environment = *context.environment;
     context.algorithmFactory.setTDEAKeyCheck(environment.tdeaKeyCheck);
@@ -47,24 +47,12 @@ void attachAccelerators(ZVTContext& context) {
         try {
             context.algorithmFactory.attachImpl(accelerator.kind);
         } catch (const ZVTException& exception) {
-            traceFailure(exception, accelerator.failure);
+            traceProviderFailure(exception, accelerator.failure);
             environment.*accelerator.mode = accelerator.off;
             environment.*accelerator.defaulted = false;
             if (exception.getError() != ZVTError::notSupported)
                 throw;
         }
-    }
-}
-
-void connectToken(ZVTContext& context) {
-    const ZVTString& driver = context.environment->pkcs11DriverPath;
-    if (driver.empty())
-        return;
-    try {
-        context.pkcs11Manager = ZVTPKCS11Manager::connectPKCS11(driver);
-    } catch (const ZVTException& exception) {
-        traceFailure(exception, " connecting to PKCS11 driver");
-        throw;
     }
 }
 
@@ -76,17 +64,23 @@ void attachDefaultProvider(ZVTContext& context) {
     if (environment.qorAttrGetCallback != nullptr)
         context.qorGetAgent = std::make_shared<ZVTQORGetCallBackAgent>(environment);
 
+    if (context.qorSetAgent)
+        (*context.qorSetAgent)();
+
     ZVTKRYAlgorithmFactory& factory = context.algorithmFactory;
     if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_ON) {
         traceMessage("Loading QOR library with FIPS support as default crypto provider");
         try {
             factory.attachImpl(ZVTKRYAttachInfo::QORFIPS);
         } catch (const ZVTException& exception) {
-            traceFailure(exception, " while attaching QOR library with FIPS support enabled");
+            traceProviderFailure(exception, " while attaching QOR library with FIPS support enabled");
             if (exception.getError() != ZVTError::notSupported && exception.getError() != ZVTError::missingObject)
                 throw;
             throwError(fipsNotSupported, "Fips not supported");
         }
+        // A hello must not promise what the provider lacks. X448 goes with X25519.
+        environment.supportedGroups.remove(NamedGroup::x25519);
+        environment.supportedGroupsAllowed.remove(NamedGroup::x25519);
     } else if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_OFF) {
         traceMessage("Loading QOR library with FIPS support OFF as default crypto provider");
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
@@ -97,4 +91,6 @@ void attachDefaultProvider(ZVTContext& context) {
         traceMessage("Loading QOR library with both Non FIPS and FIPS as default crypto providers");
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
     }
+    if (context.qorGetAgent)
+        (*context.qorGetAgent)();
 }

@@ -17,6 +17,8 @@ struct TrustMaterial {
     std::optional<ZVTASNx509Extension> initialPolicy;
 };
 
+void traceProviderFailure(const ZVTException& exception, const char* during);
+
 void attachAccelerators(ZVTContext& context);
 void connectToken(ZVTContext& context);
 void attachDefaultProvider(ZVTContext& context);
@@ -24,5 +26,6 @@ void makeListSource(ZVTContext& context);
 void makeSessionCaches(ZVTContext& context);
 std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: keys stand in a store of the platform
 TrustMaterial walkDB(ZVTContext& context, const ZVTDataStore& store);
-void makeOcspClient(ZVTContext& context);  // after the walk: one of the keys may sign its requests
+void walkToken(ZVTContext& context, TrustMaterial& material);  // adds to what the key store has given
+void makeOcspClient(ZVTContext& context);                      // after the walk: one of the keys may sign its requests
 void makeValidators(ZVTContext& context, TrustMaterial material);

@@ -4,12 +4,34 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "cms/token/token.h"
 #include "context/steps.h"
 #include "state/validation.h"
 
 namespace {
 
 using namespace ZVTASNUtility;
+
+void traceItem(const char* what, const ZVTStoreItem& item) {
+    traceMessage([&](std::ostream& out) { out << what << item.label; });
+    traceMessage([&](std::ostream& out) { out << "Subject = " << getRFC2253String(item.certificate.subject()); });
+}
+
+void traceMissingKey(const EnvironmentHandle& environment, const ZVTString& label) {
+    if (!label.empty() && label == environment.connectionSettings.keyLabel)
+        traceMessage([&](std::ostream& out) { out << "ERROR:ZVT_KEYRING_LABEL:\"" << label << "\": has no private key for SSL"; });
+}
+
+// A CertificateRequest has room for 65535 bytes, the length of the list included. A name that does not fit is left out.
+void nameAuthority(ZVTContext& context, const ZVTBuffer& name) {
+    constexpr std::size_t longestList = 65533;
+    const unsigned length = name.getLength();
+    if (std::size_t{context.caNameList.getLength()} + 2 + length > longestList)
+        return;
+    context.caNameList.append(static_cast<unsigned char>(length >> 8));
+    context.caNameList.append(static_cast<unsigned char>(length));
+    context.caNameList.append(name);
+}
 
 class StoreWalk {
 public:
@@ -110,8 +132,7 @@ private:
 
     void takeCertificate(const ZVTCertItem& item) {
         traceItem("ZVTContext::walkDB() walking label - ", item);
-        if (!item.label.empty() && item.label == d_environment.connectionSettings.keyLabel)
-            traceMessage([&](std::ostream& out) { out << "ERROR:ZVT_KEYRING_LABEL:\"" << item.label << "\": has no private key for SSL"; });
+        traceMissingKey(d_environment, item.label);
         if (!item.trusted)
             return;
         reportExpiry(item);
@@ -136,32 +157,16 @@ private:
         d_context.keyVector.push_back(std::make_unique<ZVTKeyRecord>(item, item.label, d_environment.keyringPassword));
     }
 
-    static void traceItem(const char* what, const ZVTStoreItem& item) {
-        traceMessage([&](std::ostream& out) { out << what << item.label; });
-        traceMessage([&](std::ostream& out) { out << "Subject = " << getRFC2253String(item.certificate.subject()); });
-    }
-
     bool isWithinValidity(const ZVTASNx509Certificate& certificate) const {
         return ZVTVariantTime::compare(certificate.notBefore(), d_now) <= 0 && ZVTVariantTime::compare(d_now, certificate.notAfter()) <= 0;
     }
 
     void trust(const ZVTStoreItem& item) {
-        nameAuthority(getDEREncoding(item.certificate.subject()));
+        nameAuthority(d_context, getDEREncoding(item.certificate.subject()));
         const bool isAnchor = ZVTKRYUtility::isSelfSigned(item.certificate, &d_context.algorithmFactory);
         (isAnchor ? d_found.trustPoints : d_found.intermediates).push_back(item.certificate);
         if (isAnchor)
             traceMessage([&](std::ostream& out) { out << "trustPoint - " << item.label; });
-    }
-
-    // A CertificateRequest has room for 65535 bytes, the length of the list included. A name that does not fit is left out.
-    void nameAuthority(const ZVTBuffer& name) {
-        constexpr std::size_t longestList = 65533;
-        const unsigned length = name.getLength();
-        if (std::size_t{d_context.caNameList.getLength()} + 2 + length > longestList)
-            return;
-        d_context.caNameList.append(static_cast<unsigned char>(length >> 8));
-        d_context.caNameList.append(static_cast<unsigned char>(length));
-        d_context.caNameList.append(name);
     }
 
     void reportExpiry(const ZVTStoreItem& item) const {
@@ -176,8 +181,38 @@ private:
     }
 };
 
+// Few tools set a token's mark of trust, so it only counts when the application says so.
+void takeTokenCertificate(const ZVTContext& context, const ZVTStoreItem& item, TrustMaterial& material) {
+    const bool isTrusted = item.trusted || !context.environment->pkcs11OnlyTrusted;
+    if (!isTrusted)
+        traceMessage("TrustedCertificate = false");
+    const bool isAnchor = isTrusted && ZVTKRYUtility::isSelfSigned(item.certificate, &context.algorithmFactory);
+    (isAnchor ? material.trustPoints : material.intermediates).push_back(item.certificate);
+    if (isAnchor)
+        traceMessage([&](std::ostream& out) { out << "p11 trustPoint - " << item.label; });
+}
+
 }  // namespace
 
 TrustMaterial walkDB(ZVTContext& context, const ZVTDataStore& store) {
     return StoreWalk(context, store).run();
+}
+
+void walkToken(ZVTContext& context, TrustMaterial& material) {
+    if (!context.tokenStore)
+        return;
+    ZVTPKCS11Token::Items items = context.tokenStore->getItems();
+    for (const ZVTCertItem& item : items.certificates) {
+        traceItem("ZVTContext::walkDB() p11 walking label - ", item);
+        traceMissingKey(*context.environment, context.tokenStore->nameOf(item));
+        nameAuthority(context, getDEREncoding(item.certificate.subject()));
+        takeTokenCertificate(context, item, material);
+    }
+    for (ZVTKeyCertItem& item : items.keys) {
+        item.label = context.tokenStore->nameOf(item);
+        traceItem("ZVTContext::walkDB() p11 key - ", item);
+        context.keyVector.push_back(std::make_unique<ZVTKeyRecord>(item, item.label));
+        takeTokenCertificate(context, item, material);
+    }
+    context.lastKeyIndex = static_cast<std::int32_t>(context.keyVector.size()) - 1;
 }

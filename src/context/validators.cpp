@@ -15,6 +15,7 @@ void makeValidators(ZVTContext& context, TrustMaterial material) {
     validator.strictBasicConstraints = environment.strictBasicConstraint;
     validator.ignorePKIXPolicy = environment.allowIgnorePkixPolicy;
     validator.maxChainAttempts = environment.validationMaxChainAttempts;
+    validator.fipsFactory = context.algorithmFactory.isFips() ? &context.algorithmFactory : nullptr;
     validator.responders = context.ocspClient;
     validator.lists = context.listSource;
     if (environment.userInitialPolicySetEnabled && material.initialPolicy)

@@ -54,7 +54,7 @@ ZVTBuffer makePremaster(const SSLHandle& shp) {
 ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted) {
     ZVTBuffer premaster = makePremaster(shp);  // on every call, before the message is looked at
     const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
-    const bool givesWholeBlock = privateKey.getFormat() == ZVTKRYKey::pkcs8 && !factory.isFips();
+    const bool givesWholeBlock = ZVTKRYUtility::offersDecryptData_RSA(privateKey, &factory);
     ZVTBuffer block;
     block.setSensitiveData();
     try {
@@ -62,7 +62,7 @@ ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZV
             block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails for what everybody can see, like a wrong length
         else
             block = wrapContent(ZVTKRYUtility::decryptData_RSAPKCS(privateKey, encrypted, &factory));
-    } catch (const ZVTException&) {
+    } catch (const ZVTKRYException&) {  // a key that is out of reach fails in another way, before it has seen the message
         ZVTBuffer nothing;
         nothing.resize(premasterLength);
         block = wrapContent(nothing);  // judged like any other: version 0.0 never passes

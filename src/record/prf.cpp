@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "cms/base/memory.h"
+#include "cms/crypto/fips.h"
 #include "codec/codes.h"
 #include "record/codes.h"
 
@@ -64,6 +65,10 @@ void P_Hash(std::span<std::uint8_t> out, ZVTASNCBuffer label, ZVTASNCBuffer seed
 
 void computePRF(ProtocolLevel level, std::uint32_t prfHash, const ZVTKRYAlgorithmFactory& factory, std::span<std::uint8_t> out, ZVTASNCBuffer secret,
                 ZVTASNCBuffer label, ZVTASNCBuffer seed1, ZVTASNCBuffer seed2) {
+    if (level == ProtocolLevel::TLSV12 && factory.isFips()) {
+        fipsComputePRF(prfHash == CipherSpec::prfSHA384 ? "SHA384" : "SHA256", secret, {label, seed1, seed2}, out);
+        return;
+    }
     if (level == ProtocolLevel::TLSV12) {
         std::unique_ptr<ZVTKRYDigestAlgorithm> hmac;
         if (prfHash == CipherSpec::prfSHA256)

@@ -33,13 +33,12 @@ public:
     ZVTKRYCompositeAlgorithmFactory algorithmFactory;   // makes every algorithm object
     ZVTKRYAlgorithmFactory* providerFactory = nullptr;  // attached provider, may be null
     ZVTKeyVector keyVector;                             // all own keys, key store first
-    std::int32_t lastKeyIndex = -1;                     // last key of the store; -1 none
+    std::int32_t lastKeyIndex = -1;                     // -1 none
     std::uint32_t defaultKeyIndex = noKey;
     ZVTBuffer caNameList;  // names for CertificateRequest: u16 length and DER for each, no total
     std::shared_ptr<ZVTPKCS11Manager> pkcs11Manager;
     std::int32_t pkcs11SlotCount = 0;
     std::shared_ptr<ZVTPKCS11Token> tokenStore;
-    ZVTString tokenLabel;
     std::shared_ptr<ZVTVALManager> valManager;  // maker of the connections' d_valManagerPtr
     std::stop_source transfers;                 // a stop ends what the next two have under way, from any thread
     std::shared_ptr<ZVTOcspClient> ocspClient;  // null unless the settings ask for it, like the next

@@ -163,5 +163,5 @@ void tls13CryptoProcessor::genHelloRandom(TLSV13Random& random) {
 }
 
 ZVTBuffer tls13CryptoProcessor::genPrivateRandomBytes(unsigned count) {
-    return ZVTKRYUtility::generateRandomData(count);
+    return ZVTKRYUtility::generateRandomData(count, algorithmFactory);
 }

@@ -28,7 +28,7 @@ ZVTHandle<EVP_PKEY_CTX> keygenContext(ZVTHandle<EVP_PKEY_CTX> context) {
 }
 
 ZVTHandle<EVP_PKEY_CTX> keygenContext(EVP_PKEY* group, bool fips) {
-    return keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(), group, providerQuery(fips))));
+    return keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), group, providerQuery(fips))));
 }
 
 // An odd prime and a base between 1 and p-1 is what can be asked cheaply; the derivation checks the rest.
@@ -41,12 +41,57 @@ ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
         ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));
-        ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), "DH", providerQuery(fips)));
+        ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), "DH", providerQuery(fips)));
         if (list && context && EVP_PKEY_fromdata_init(context.get()) == 1)
             EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_KEY_PARAMETERS, list.get());
     }
     checkCrypto<ZVTKRYException>(key != nullptr, ZVTError::badPeerKey, "Unusable Diffie-Hellman group");
     return ZVTHandle<EVP_PKEY>(key);
+}
+
+using KeyParameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
+
+// A pair out of an accelerator's numbers. The parameters hold its group and its public value already.
+ZVTHandle<EVP_PKEY> importPair(const char* type, const KeyParameters& parameters, ZVTASNCBuffer privateValue, bool fips) {
+    const ZVTOwned<BIGNUM, BN_clear_free> secret(BN_secure_new());  // so that the copy in the list is wiped too
+    if (!secret || BN_bin2bn(privateValue.getValue(), cryptoLength(privateValue.getLength()), secret.get()) == nullptr ||
+        OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PRIV_KEY, secret.get()) != 1)
+        return nullptr;
+    const ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));
+    const ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), type, providerQuery(fips)));
+    EVP_PKEY* key = nullptr;
+    if (list && context && EVP_PKEY_fromdata_init(context.get()) == 1)
+        EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_KEYPAIR, list.get());
+    return ZVTHandle<EVP_PKEY>(key);
+}
+
+ZVTHandle<EVP_PKEY> generateOnDevice(const ZVTKRYAccelerator& device, const ZVTASNECParameters& curve, bool fips) {
+    const auto numbers = device.generate(curve);
+    const KeyParameters parameters(numbers ? OSSL_PARAM_BLD_new() : nullptr);
+    if (!parameters)
+        return nullptr;
+    OSSL_PARAM_BLD_push_utf8_string(parameters.get(), OSSL_PKEY_PARAM_GROUP_NAME, findCurve(curve)->group, 0);
+    OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, numbers->publicValue.getValue(), numbers->publicValue.getLength());
+    return importPair("EC", parameters, numbers->privateValue, fips);
+}
+
+ZVTHandle<EVP_PKEY> generateOnDevice(const ZVTKRYAccelerator& device, const ZVTASNDHParms& group, bool fips) {
+    const auto numbers = device.generate(group);
+    const KeyParameters parameters(numbers ? OSSL_PARAM_BLD_new() : nullptr);
+    if (!parameters)
+        return nullptr;
+    const Number p = toNumber(group.prime.getUnsigned()), g = toNumber(group.base.getUnsigned()), y = toNumber(numbers->publicValue);
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
+    OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, y.get());
+    return importPair("DH", parameters, numbers->privateValue, fips);
+}
+
+template <class Group>
+ZVTKRYPublicKeyGenAlgorithm::OnDevice onDevice(std::shared_ptr<const ZVTKRYAccelerator> device, const Group& group, bool fips) {
+    if (!device)
+        return {};
+    return [=] { return generateOnDevice(*device, group, fips); };
 }
 
 // What the import of libcrypto lets pass: points in other forms, infinity among them, and the DH values 0, 1 and p-1, which give the secret away.
@@ -69,8 +114,8 @@ bool isSound(const ZVTKRYKey& peer) {
 
 ZVTKRYKeyPair ZVTKRYPublicKeyGenAlgorithm::generate() {
     ZVTErrorQueueGuard guard;
-    EVP_PKEY* key = nullptr;
-    checkCrypto<ZVTKRYException>(EVP_PKEY_generate(d_context.get(), &key) == 1, ZVTError::cryptoFailed, "Key generation failed");
+    EVP_PKEY* key = d_onDevice ? d_onDevice().release() : nullptr;
+    checkCrypto<ZVTKRYException>(key != nullptr || EVP_PKEY_generate(d_context.get(), &key) == 1, ZVTError::cryptoFailed, "Key generation failed");
     EVP_PKEY_up_ref(key);  // both halves stand on the same object
     ZVTHandle<EVP_PKEY> forPublic(key), forPrivate(key);
     return {ZVTKRYKey(ZVTKRYKey::publicKey, std::move(forPublic)), ZVTKRYKey(ZVTKRYKey::privateKey, std::move(forPrivate))};
@@ -83,7 +128,7 @@ ZVTKRYKey ZVTKRYPublicKeyComputeAlgorithm::compute(const ZVTKRYKey& ownPrivate) 
         throwError<ZVTKRYException>(ZVTError::badKey, "No private key to agree with");
     if (!isSound(d_peer))
         throwError<ZVTKRYException>(ZVTError::badPeerKey, "The peer's public value was refused");
-    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(), own, providerQuery(d_fips)));
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(d_fips), own, providerQuery(d_fips)));
     checkCrypto<ZVTKRYException>(context && EVP_PKEY_derive_init(context.get()) == 1, ZVTError::badKey, "This key cannot agree on a secret");
     // DH secrets lose their leading zeros, as TLS up to 1.2 wants them: the padding of libcrypto stays off.
     ZVTBuffer secret;
@@ -103,7 +148,7 @@ Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_DH_PublicKeyGenAl
     ZVTErrorQueueGuard guard;
     ZVTHandle<EVP_PKEY_CTX> context = keygenContext(importGroup(group, d_fips).get(), d_fips);
     checkCrypto<ZVTKRYException>(context != nullptr, ZVTError::badPeerKey, "Unusable Diffie-Hellman group");
-    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context));
+    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context), onDevice(d_accelerator, group, d_fips));
 }
 
 Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGenAlgorithm(const ZVTASNECParameters& parameters) const {
@@ -112,10 +157,12 @@ Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGe
     if (curve == nullptr || (d_fips && !curve->fips))
         return nullptr;
     ZVTHandle<EVP_PKEY_CTX> context =
-        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), curve->type, providerQuery(d_fips))));
+        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(d_fips), curve->type, providerQuery(d_fips))));
     if (!context || (curve->group != nullptr && EVP_PKEY_CTX_set_group_name(context.get(), curve->group) != 1))
         return nullptr;
-    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context));
+    // Tokens disagree on how X25519 and X448 are written, so these stay with libcrypto.
+    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context),
+                                                         onDevice(curve->group != nullptr ? d_accelerator : nullptr, parameters, d_fips));
 }
 
 Made<ZVTKRYPublicKeyComputeAlgorithm> ZVTKRYAlgorithmFactory::make_DH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const {
@@ -131,7 +178,7 @@ ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_RSA(int bits, Factory f) {
     if (bits < 512 || bits > 16384)
         throwError<ZVTKRYException>(ZVTError::badArgument, "RSA keys have 512 to 16384 bits");
     ZVTHandle<EVP_PKEY_CTX> context =
-        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), "RSA", providerQuery(isFips(f)))));
+        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(isFips(f)), "RSA", providerQuery(isFips(f)))));
     checkCrypto<ZVTKRYException>(context && EVP_PKEY_CTX_set_rsa_keygen_bits(context.get(), bits) == 1, ZVTError::cryptoFailed, "RSA key generation");
     return ZVTKRYPublicKeyGenAlgorithm(std::move(context)).generate();
 }
@@ -140,7 +187,7 @@ ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_DH(int bits, Factory f) {
     ZVTErrorQueueGuard guard;
     if (bits < 512 || bits > 10000)
         throwError<ZVTKRYException>(ZVTError::badArgument, "Diffie-Hellman groups have 512 to 10000 bits");
-    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), "DH", providerQuery(isFips(f))));
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(isFips(f)), "DH", providerQuery(isFips(f))));
     for (int known : {2048, 3072, 4096, 6144, 8192}) {
         if (bits != known)
             continue;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <functional>
 #include <span>
 
+#include "cms/crypto/accelerator.h"
 #include "cms/crypto/handles.h"
 #include "cms/crypto/key.h"
 
@@ -18,18 +20,21 @@ public:
     void processInPlace(std::span<unsigned char> data);  // starts from the IV given at making
     ZVTBuffer update(ZVTASNCBuffer data);
     ZVTBuffer process(ZVTASNCBuffer data);
+    void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
 
 protected:
     ZVTKRYCipherAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, ZVTASNCBuffer key, ZVTASNCBuffer iv, bool decrypts);
 
 private:
     ZVTHandle<EVP_CIPHER_CTX> d_context;
+    ZVTKRYAcceleratedCipher d_device;
     ZVTBuffer d_key;  // kept for ciphers without an IV, which can only start anew from their key
     ZVTBuffer d_iv;
     unsigned d_blockSize;
     bool d_decrypts;
 
     void restart();
+    bool updateOnDevice(std::span<unsigned char> data);
     ZVTBuffer copyOf(ZVTASNCBuffer data) const;
 };
 class ZVTKRYEncryptionAlgorithm : public ZVTKRYCipherAlgorithm {
@@ -46,12 +51,14 @@ class ZVTKRYAEADEncryptionAlgorithm {
 public:
     ZVTKRYAEADEncryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst);
     unsigned getTagLength() const { return d_tagLength; }
+    void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
     // The text becomes ciphertext, the tag fills the last getTagLength() bytes.
     void seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad);
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // ciphertext, then tag
 
 private:
     ZVTHandle<EVP_CIPHER_CTX> d_context;
+    ZVTKRYAcceleratedCipher d_device;
     unsigned d_tagLength;
     bool d_lengthFirst;  // CCM has to know the length of the text before anything else
 };
@@ -59,12 +66,14 @@ class ZVTKRYAEADDecryptionAlgorithm {
 public:
     ZVTKRYAEADDecryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst);
     unsigned getTagLength() const { return d_tagLength; }
+    void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
     // False for what is forged or shorter than a tag; the text is wiped then.
     [[nodiscard]] bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // throws 572003
 
 private:
     ZVTHandle<EVP_CIPHER_CTX> d_context;
+    ZVTKRYAcceleratedCipher d_device;
     unsigned d_tagLength;
     bool d_lengthFirst;
 };
@@ -110,11 +119,14 @@ private:
 
 class ZVTKRYPublicKeyGenAlgorithm {
 public:
-    ZVTKRYPublicKeyGenAlgorithm(ZVTHandle<EVP_PKEY_CTX> context) : d_context(std::move(context)) {}
+    using OnDevice = std::function<ZVTHandle<EVP_PKEY>()>;  // null when the device declines
+    ZVTKRYPublicKeyGenAlgorithm(ZVTHandle<EVP_PKEY_CTX> context, OnDevice onDevice = {})
+        : d_context(std::move(context)), d_onDevice(std::move(onDevice)) {}
     ZVTKRYKeyPair generate();
 
 private:
     ZVTHandle<EVP_PKEY_CTX> d_context;
+    OnDevice d_onDevice;
 };
 class ZVTKRYPublicKeyComputeAlgorithm {
 public:

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "cms/base/memory.h"
 #include "cms/crypto/algorithms.h"
 #include "cms/crypto/libcrypto.h"
@@ -17,10 +19,24 @@ ZVTKRYCipherAlgorithm::ZVTKRYCipherAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, 
 void ZVTKRYCipherAlgorithm::updateInPlace(std::span<unsigned char> data) {
     if (data.size() % d_blockSize != 0)
         throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Not a whole number of cipher blocks");
+    if (d_device && !data.empty() && updateOnDevice(data))
+        return;
     int written = 0;
     if (!data.empty() && (EVP_CipherUpdate(d_context.get(), data.data(), &written, data.data(), cryptoLength(data.size())) != 1 ||
                           static_cast<std::size_t>(written) != data.size()))
         throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Cipher failed");
+}
+
+// The chain of blocks is kept in libcrypto's context, so that it can take over at any record.
+bool ZVTKRYCipherAlgorithm::updateOnDevice(std::span<unsigned char> data) {
+    unsigned char iv[EVP_MAX_IV_LENGTH], nextIV[EVP_MAX_IV_LENGTH];
+    const unsigned char* const lastBlock = data.last(d_blockSize).data();
+    std::copy_n(lastBlock, d_blockSize, nextIV);
+    if (EVP_CIPHER_CTX_get_updated_iv(d_context.get(), iv, d_blockSize) != 1 || !d_device.crypt(data, {iv, d_blockSize}))
+        return false;
+    if (EVP_CipherInit_ex2(d_context.get(), nullptr, nullptr, d_decrypts ? nextIV : lastBlock, -1, nullptr) != 1)
+        throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Cipher failed");
+    return true;
 }
 
 void ZVTKRYCipherAlgorithm::restart() {
@@ -77,6 +93,8 @@ ZVTKRYAEADEncryptionAlgorithm::ZVTKRYAEADEncryptionAlgorithm(ZVTHandle<EVP_CIPHE
 void ZVTKRYAEADEncryptionAlgorithm::seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
     if (nonce.getLength() != nonceLength || textAndTag.size() < d_tagLength || textAndTag.size() > longestRecord || aad.getLength() > longestRecord)
         throwError<ZVTKRYException>(ZVTError::badArgument, "Nonce or text of a wrong length");
+    if (d_device.crypt(textAndTag, nonce, aad, d_tagLength))
+        return;
     const std::size_t length = textAndTag.size() - d_tagLength;
     unsigned char* const text = textAndTag.data();
     unsigned char* const tag = text + length;
@@ -105,6 +123,8 @@ bool ZVTKRYAEADDecryptionAlgorithm::open(ZVTASNCBuffer nonce, std::span<unsigned
     bool opened = false;
     if (nonce.getLength() == nonceLength && textAndTag.size() >= d_tagLength && textAndTag.size() <= longestRecord &&
         aad.getLength() <= longestRecord) {
+        if (d_device.crypt(textAndTag, nonce, aad, d_tagLength))
+            return true;
         ERR_set_mark();
         const std::size_t length = textAndTag.size() - d_tagLength;
         unsigned char* const text = textAndTag.data();

@@ -104,7 +104,7 @@ private:
 class ProviderHMAC final : public Engine {
 public:
     ProviderHMAC(const EVP_MD* digest, ZVTASNCBuffer key, bool fips) : d_length(static_cast<unsigned>(EVP_MD_get_size(digest))) {
-        ZVTOwned<EVP_MAC, EVP_MAC_free> mac(EVP_MAC_fetch(cryptoLibrary(), "HMAC", providerQuery(fips)));
+        ZVTOwned<EVP_MAC, EVP_MAC_free> mac(EVP_MAC_fetch(cryptoLibrary(fips), "HMAC", providerQuery(fips)));
         d_context.reset(mac ? EVP_MAC_CTX_new(mac.get()) : nullptr);
         char* name = const_cast<char*>(EVP_MD_get0_name(digest));
         OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, name, 0), OSSL_PARAM_construct_end()};
@@ -130,6 +130,31 @@ private:
     unsigned d_length;
 };
 
+// The data is collected, so that a session of the device is held only for a moment and libcrypto can still step in at the end.
+class DeviceDigest final : public Engine {
+public:
+    DeviceDigest(int hash, std::shared_ptr<const ZVTKRYAccelerator> device, std::unique_ptr<Engine> spare)
+        : d_hash(hash), d_device(std::move(device)), d_spare(std::move(spare)) {
+        d_data.setSensitiveData();
+    }
+    unsigned length() const override { return d_spare->length(); }
+    void start() override { d_data.clear(); }
+    void absorb(ZVTASNCBuffer data) override { d_data.append(data); }
+    void finish(unsigned char* value) override {
+        if (!d_device->digest(d_hash, d_data, {value, length()})) {
+            d_spare->absorb(d_data);
+            d_spare->finish(value);
+        }
+        start();
+    }
+
+private:
+    int d_hash;
+    std::shared_ptr<const ZVTKRYAccelerator> d_device;
+    std::unique_ptr<Engine> d_spare;
+    ZVTBuffer d_data;
+};
+
 template <class... Key>
 std::unique_ptr<Engine> plainEngine(int hash, Key... key) {
     switch (hash) {
@@ -145,13 +170,20 @@ std::unique_ptr<Engine> plainEngine(int hash, Key... key) {
             return nullptr;
     }
 }
-}  // namespace
 
-std::unique_ptr<Engine> Engine::digest(int hash, bool fips) {
+std::unique_ptr<Engine> softwareDigest(int hash, bool fips) {
     if (!fips)
         return plainEngine(hash);
     const EVP_MD* digest = fetchedDigest(hash, true);
     return digest != nullptr ? std::make_unique<ProviderDigest>(digest) : nullptr;
+}
+}  // namespace
+
+std::unique_ptr<Engine> Engine::digest(int hash, bool fips, const std::shared_ptr<const ZVTKRYAccelerator>& device) {
+    std::unique_ptr<Engine> engine = softwareDigest(hash, fips);
+    if (engine && device && device->takesDigest(hash))
+        return std::make_unique<DeviceDigest>(hash, device, std::move(engine));
+    return engine;
 }
 
 std::unique_ptr<Engine> Engine::hmac(int hash, ZVTASNCBuffer key, bool fips) {

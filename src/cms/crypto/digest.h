@@ -11,6 +11,7 @@ public:
     virtual void absorb(ZVTASNCBuffer data) = 0;
     virtual void finish(unsigned char* value) = 0;  // and starts anew
 
-    static std::unique_ptr<Engine> digest(int hash, bool fips);  // hash numbers as in make_SignatureAlgorithm; null when not offered
+    // Hash numbers as in make_SignatureAlgorithm; null when not offered.
+    static std::unique_ptr<Engine> digest(int hash, bool fips, const std::shared_ptr<const ZVTKRYAccelerator>& device);
     static std::unique_ptr<Engine> hmac(int hash, ZVTASNCBuffer key, bool fips);
 };

@@ -1,6 +1,8 @@
 #include "cms/crypto/factory.h"
 
+#include <openssl/kdf.h>
 #include <openssl/provider.h>
+#include <openssl/rand.h>
 
 #include <array>
 
@@ -39,7 +41,7 @@ Fetched fetchAll(bool fips) {
     ZVTErrorQueueGuard guard;
     Fetched fetched{};
     for (std::size_t i = 0; i < cipherCount; ++i)
-        fetched[i] = EVP_CIPHER_fetch(cryptoLibrary(), ciphers[i].name, providerQuery(fips));
+        fetched[i] = EVP_CIPHER_fetch(cryptoLibrary(fips), ciphers[i].name, providerQuery(fips));
     return fetched;
 }
 
@@ -123,13 +125,50 @@ Made<Algorithm> makeAEAD(int algorithm, Mode mode, const ZVTKRYKey& key, int tag
 Made<ZVTKRYDigestAlgorithm> makeDigest(std::unique_ptr<ZVTKRYDigestAlgorithm::Engine> engine) {
     return engine ? std::make_unique<ZVTKRYDigestAlgorithm>(std::move(engine)) : nullptr;
 }
+
+// Hands the work of a cipher to the accelerator, if that takes its kind.
+template <class Algorithm>
+Made<Algorithm> accelerated(Made<Algorithm> algorithm, const std::shared_ptr<const ZVTKRYAccelerator>& device, const ZVTKRYKey& key, Mode mode) {
+    using Cipher = ZVTKRYAccelerator::Cipher;
+    constexpr bool decrypts = std::is_same_v<Algorithm, ZVTKRYDecryptionAlgorithm> || std::is_same_v<Algorithm, ZVTKRYAEADDecryptionAlgorithm>;
+    const int kind = key.getAlgorithm();
+    const Cipher cipher = mode == Mode::gcm ? Cipher::AES_GCM : kind == ZVTKRYKey::AES ? Cipher::AES_CBC : Cipher::TDEA_CBC;
+    if (algorithm && device && (kind == ZVTKRYKey::AES || kind == ZVTKRYKey::TDEA) && device->takes(cipher))
+        algorithm->accelerate({device, cipher, key.getKeyBlob(), decrypts});
+    return algorithm;
+}
+
+// Asks for an algorithm just as its users do, and notes who answers.
+template <auto fetch, auto providerOf, auto release>
+void addHandler(std::map<ZVTString, ZVTString>& handlers, const char* shown, const char* name, bool fips) {
+    if (auto* const algorithm = fetch(cryptoLibrary(fips), name, providerQuery(fips))) {
+        handlers[shown] = OSSL_PROVIDER_get0_name(providerOf(algorithm));
+        release(algorithm);
+    }
+}
+
+void addOtherHandlers(std::map<ZVTString, ZVTString>& handlers, bool fips) {
+    ZVTErrorQueueGuard guard;
+    for (const char* name : {"RSA", "DSA", "ECDSA"})
+        addHandler<EVP_SIGNATURE_fetch, EVP_SIGNATURE_get0_provider, EVP_SIGNATURE_free>(handlers, name, name, fips);
+    for (const char* name : {"DH", "ECDH"})
+        addHandler<EVP_KEYEXCH_fetch, EVP_KEYEXCH_get0_provider, EVP_KEYEXCH_free>(handlers, name, name, fips);
+    for (const auto& [shown, name] : {std::pair{"DH-KEYGEN", "DH"}, {"EC-KEYGEN", "EC"}})
+        addHandler<EVP_KEYMGMT_fetch, EVP_KEYMGMT_get0_provider, EVP_KEYMGMT_free>(handlers, shown, name, fips);
+    if (EVP_RAND_CTX* const generator = RAND_get0_public(cryptoLibrary(fips)))
+        handlers["RANDOM"] = OSSL_PROVIDER_get0_name(EVP_RAND_get0_provider(EVP_RAND_CTX_get0_rand(generator)));
+    if (!fips)  // these three are then made here, out of the hashes
+        return;
+    addHandler<EVP_MAC_fetch, EVP_MAC_get0_provider, EVP_MAC_free>(handlers, "HMAC", "HMAC", fips);
+    for (const char* name : {"HKDF", "TLS1-PRF"})
+        addHandler<EVP_KDF_fetch, EVP_KDF_get0_provider, EVP_KDF_free>(handlers, name, name, fips);
+}
 }  // namespace
 
 ZVTKRYAlgorithmFactory* ZVTKRYAlgorithmFactory::attachImpl(ZVTKRYAttachInfo::Kind kind) {
     ZVTErrorQueueGuard guard;
     if (kind == ZVTKRYAttachInfo::QORFIPS) {
-        static const bool loaded = OSSL_PROVIDER_load(cryptoLibrary(), "fips") != nullptr;
-        if (!loaded)
+        if (!loadFipsProvider())
             throwError<ZVTKRYException>(ZVTError::notSupported, "libcrypto has no FIPS provider here");
         d_fips = true;
     } else if (kind != ZVTKRYAttachInfo::QOR) {
@@ -157,21 +196,24 @@ std::map<ZVTString, ZVTString> ZVTKRYAlgorithmFactory::getLastImplHandlerMap() c
         if (const EVP_MD* digest = fetchedDigest(++hash, d_fips))
             add(name, EVP_MD_get0_provider(digest));
     }
+    addOtherHandlers(handlers, d_fips);
+    if (d_accelerator)
+        d_accelerator->describe(handlers);
     return handlers;
 }
 
 Made<ZVTKRYEncryptionAlgorithm> ZVTKRYAlgorithmFactory::make_EncryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv) const {
-    return makeCipher<ZVTKRYEncryptionAlgorithm>(key, iv, d_fips, d_tdeaKeyCheck);
+    return accelerated(makeCipher<ZVTKRYEncryptionAlgorithm>(key, iv, d_fips, d_tdeaKeyCheck), d_accelerator, key, Mode::cbc);
 }
 Made<ZVTKRYDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_DecryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv) const {
-    return makeCipher<ZVTKRYDecryptionAlgorithm>(key, iv, d_fips, d_tdeaKeyCheck);
+    return accelerated(makeCipher<ZVTKRYDecryptionAlgorithm>(key, iv, d_fips, d_tdeaKeyCheck), d_accelerator, key, Mode::cbc);
 }
 
 Made<ZVTKRYAEADEncryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESGCM_EncryptionAlgorithm(const ZVTKRYKey& key) const {
-    return makeAEAD<ZVTKRYAEADEncryptionAlgorithm>(ZVTKRYKey::AES, Mode::gcm, key, 16, d_fips);
+    return accelerated(makeAEAD<ZVTKRYAEADEncryptionAlgorithm>(ZVTKRYKey::AES, Mode::gcm, key, 16, d_fips), d_accelerator, key, Mode::gcm);
 }
 Made<ZVTKRYAEADDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESGCM_DecryptionAlgorithm(const ZVTKRYKey& key) const {
-    return makeAEAD<ZVTKRYAEADDecryptionAlgorithm>(ZVTKRYKey::AES, Mode::gcm, key, 16, d_fips);
+    return accelerated(makeAEAD<ZVTKRYAEADDecryptionAlgorithm>(ZVTKRYKey::AES, Mode::gcm, key, 16, d_fips), d_accelerator, key, Mode::gcm);
 }
 Made<ZVTKRYAEADEncryptionAlgorithm> ZVTKRYAlgorithmFactory::make_CHACHA20POLY1305_EncryptionAlgorithm(const ZVTKRYKey& key) const {
     return makeAEAD<ZVTKRYAEADEncryptionAlgorithm>(ZVTKRYKey::ChaCha20, Mode::poly1305, key, 16, d_fips);
@@ -188,7 +230,7 @@ Made<ZVTKRYAEADDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESCCM_Decrypti
 
 #define ZVT_MAKE_DIGEST(name, hash)                                                                                   \
     Made<ZVTKRYDigestAlgorithm> ZVTKRYAlgorithmFactory::make_##name##_DigestAlgorithm() const {                       \
-        return makeDigest(ZVTKRYDigestAlgorithm::Engine::digest(hash, d_fips));                                       \
+        return makeDigest(ZVTKRYDigestAlgorithm::Engine::digest(hash, d_fips, d_accelerator));                        \
     }                                                                                                                 \
     Made<ZVTKRYDigestAlgorithm> ZVTKRYAlgorithmFactory::make_##name##_KeyedDigestAlgorithm(ZVTASNCBuffer key) const { \
         return makeDigest(ZVTKRYDigestAlgorithm::Engine::hmac(hash, key, d_fips));                                    \

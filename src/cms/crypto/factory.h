@@ -24,7 +24,9 @@ class ZVTKRYAlgorithmFactory {
 public:
     // QOR always succeeds. QORFIPS restricts this factory to the FIPS provider, and throws 571004 when there is none; so do the others.
     ZVTKRYAlgorithmFactory* attachImpl(ZVTKRYAttachInfo::Kind kind);  // this factory, not to be freed
-    void setTDEAKeyCheck(bool on) { d_tdeaKeyCheck = on; }            // refuses 3DES keys with two equal parts
+    void attachImpl(std::shared_ptr<const ZVTKRYAccelerator> device) { d_accelerator = std::move(device); }
+    const ZVTKRYAccelerator* getAccelerator() const { return d_accelerator.get(); }  // null: none
+    void setTDEAKeyCheck(bool on) { d_tdeaKeyCheck = on; }                           // refuses 3DES keys with two equal parts
     bool isFips() const { return d_fips; }
     std::map<ZVTString, ZVTString> getLastImplHandlerMap() const;  // "AES-GCM" -> "default"
 
@@ -62,6 +64,7 @@ public:
     Made<ZVTKRYDecompressionAlgorithm> make_deflate_DecompressionAlgorithm() const;
 
 private:
+    std::shared_ptr<const ZVTKRYAccelerator> d_accelerator;
     bool d_fips = false;
     bool d_tdeaKeyCheck = false;
 };

@@ -276,6 +276,7 @@ struct ZVTKRYKey::State {
     mutable std::atomic<bool> hasBlob{false}, hasHandle{false};
     mutable ZVTBuffer blob;
     mutable ZVTHandle<EVP_PKEY> handle;
+    std::shared_ptr<const ZVTKRYPrivateKey> onToken;
 
     State(int type_, int algorithm_, int format_) : type(type_), algorithm(algorithm_), format(format_) { blob.setSensitiveData(type != publicKey); }
 
@@ -333,6 +334,19 @@ ZVTKRYKey::ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle) {
     state->handle = std::move(handle);
     state->hasHandle = true;
     d_state = state;
+}
+
+ZVTKRYKey::ZVTKRYKey(const ZVTKRYKey& publicHalf, std::shared_ptr<const ZVTKRYPrivateKey> onToken) {
+    auto state = std::make_shared<State>(privateKey, publicHalf.getAlgorithm(), token);
+    if (EVP_PKEY* const shared = publicHalf.getHandle(); shared != nullptr && EVP_PKEY_up_ref(shared) == 1)
+        state->handle.reset(shared);
+    state->onToken = std::move(onToken);
+    state->hasBlob = state->hasHandle = true;
+    d_state = state;
+}
+
+std::shared_ptr<const ZVTKRYPrivateKey> ZVTKRYKey::getTokenKey() const {
+    return d_state ? d_state->onToken : nullptr;
 }
 
 bool ZVTKRYKey::empty() const {

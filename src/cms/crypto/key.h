@@ -5,6 +5,8 @@
 #include "cms/asn1/certificate.h"
 #include "cms/crypto/handles.h"
 
+class ZVTKRYPrivateKey;
+
 // A key of any kind. It is a value: copies share the key behind it, which never changes, so all threads may use it.
 class ZVTKRYKey {
 public:
@@ -31,7 +33,8 @@ public:
     explicit ZVTKRYKey(const ZVTASNSubjectPublicKeyInfo& spki);
     explicit ZVTKRYKey(const ZVTASNx509Certificate& certificate);  // its public key, which was decoded with it
     explicit ZVTKRYKey(const ZVTASNPrivateKeyInfo& info);
-    ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle);  // type: publicKey or privateKey
+    ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle);                                          // type: publicKey or privateKey
+    ZVTKRYKey(const ZVTKRYKey& publicHalf, std::shared_ptr<const ZVTKRYPrivateKey> onToken);  // its handle is that of the public half
 
     bool empty() const;
     int getType() const;
@@ -44,8 +47,11 @@ public:
     EVP_PKEY* getHandle() const;
 
 private:
+    friend class ZVTKRYPrivateKey;
     struct State;
     std::shared_ptr<const State> d_state;
+
+    std::shared_ptr<const ZVTKRYPrivateKey> getTokenKey() const;  // null for a key in memory
 };
 
 class ZVTKRYKeyPair {

@@ -34,7 +34,7 @@ Digests fetchDigests(bool fips) {
     Digests digests{};
     int hash = 0;
     for (const char* name : {"MD5", "SHA1", "SHA2-224", "SHA2-256", "SHA2-384", "SHA2-512"})
-        digests[static_cast<std::size_t>(++hash)] = EVP_MD_fetch(cryptoLibrary(), name, providerQuery(fips));
+        digests[static_cast<std::size_t>(++hash)] = EVP_MD_fetch(cryptoLibrary(fips), name, providerQuery(fips));
     return digests;
 }
 }  // namespace

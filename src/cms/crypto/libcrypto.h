@@ -10,6 +10,7 @@
 
 #include "cms/base/exception.h"
 #include "cms/base/library.h"
+#include "cms/crypto/fips.h"
 #include "cms/crypto/handles.h"
 
 template <auto free>

@@ -5,6 +5,7 @@
 
 #include "cms/asn1/utility.h"
 #include "cms/crypto/libcrypto.h"
+#include "cms/crypto/privatekey.h"
 #include "cms/crypto/utility.h"
 
 namespace {
@@ -38,17 +39,20 @@ EVP_PKEY* dilithiumKey(const ZVTKRYKey& key, Factory f) {
     return usableKey(key);
 }
 
-// RSA pads as PKCS#1 v1.5 unless PSS parameters are given.
-struct Pss {
-    ZVTString hash, maskHash;
-    int saltLength = 0;
+using Pss = ZVTKRYPrivateKey::Pss;
 
-    explicit Pss(const ZVTASNRSASSAPssParms& parms) { ZVTASNUtility::readPSSParams(parms, hash, maskHash, saltLength); }
-    bool apply(EVP_PKEY_CTX* context) const {
-        return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) == 1 && EVP_PKEY_CTX_set_rsa_pss_saltlen(context, saltLength) == 1 &&
-               EVP_PKEY_CTX_set_rsa_mgf1_md_name(context, maskHash.c_str(), nullptr) == 1;
-    }
-};
+Pss readPss(const ZVTASNRSASSAPssParms& parms) {
+    Pss pss;
+    ZVTASNUtility::readPSSParams(parms, pss.hash, pss.maskHash, pss.saltLength);
+    return pss;
+}
+
+// RSA pads as PKCS#1 v1.5 unless PSS parameters are given.
+bool applyPss(const Pss* pss, EVP_PKEY_CTX* context) {
+    return pss == nullptr ||
+           (EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) == 1 && EVP_PKEY_CTX_set_rsa_pss_saltlen(context, pss->saltLength) == 1 &&
+            EVP_PKEY_CTX_set_rsa_mgf1_md_name(context, pss->maskHash.c_str(), nullptr) == 1);
+}
 
 // For one signature: libcrypto would else finish a copy, so that more data could follow.
 ZVTHandle<EVP_MD_CTX> contextForOne() {
@@ -66,9 +70,8 @@ ZVTBuffer sign(EVP_PKEY* key, const char* digest, View data, bool fips, const Ps
     signature.resize(static_cast<unsigned>(EVP_PKEY_get_size(key)));  // at most
     std::size_t length = signature.getLength();
     checkCrypto<ZVTKRYException>(
-        context && EVP_DigestSignInit_ex(context.get(), &options, digest, cryptoLibrary(), providerQuery(fips), key, nullptr) == 1 &&
-            (pss == nullptr || pss->apply(options)) &&
-            EVP_DigestSign(context.get(), signature.getValue(), &length, data.getValue(), data.getLength()) == 1,
+        context && EVP_DigestSignInit_ex(context.get(), &options, digest, cryptoLibrary(fips), providerQuery(fips), key, nullptr) == 1 &&
+            applyPss(pss, options) && EVP_DigestSign(context.get(), signature.getValue(), &length, data.getValue(), data.getLength()) == 1,
         ZVTError::cryptoFailed, "Signing failed");
     signature.truncate(static_cast<unsigned>(length));
     return signature;
@@ -79,20 +82,25 @@ bool verify(EVP_PKEY* key, const char* digest, View data, View signature, bool f
     const ZVTHandle<EVP_MD_CTX> context = contextForOne();
     EVP_PKEY_CTX* options = nullptr;
     checkCrypto<ZVTKRYException>(
-        context && EVP_DigestVerifyInit_ex(context.get(), &options, digest, cryptoLibrary(), providerQuery(fips), key, nullptr) == 1 &&
-            (pss == nullptr || pss->apply(options)),
+        context && EVP_DigestVerifyInit_ex(context.get(), &options, digest, cryptoLibrary(fips), providerQuery(fips), key, nullptr) == 1 &&
+            applyPss(pss, options),
         ZVTError::badKey, "The key cannot verify this signature");
     return !signature.empty() && EVP_DigestVerify(context.get(), signature.getValue(), signature.getLength(), data.getValue(), data.getLength()) == 1;
 }
 
-// One RSA operation of libcrypto with its padding; all of them answer a result of at most the key's length.
-template <class Initialise, class Operation>
-ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, Factory f, int failure, Initialise initialise, Operation operation) {
-    ZVTErrorQueueGuard guard;
-    EVP_PKEY* const handle = usableKey(key);
+const ZVTKRYKey& rsaKey(const ZVTKRYKey& key) {
+    usableKey(key);
     if (key.getAlgorithm() != ZVTKRYKey::RSA)
         throwError<ZVTKRYException>(ZVTError::badKey, "Not an RSA key");
-    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(), handle, providerQuery(orDefault(f).isFips())));
+    return key;
+}
+
+// One RSA operation of libcrypto with its padding; all of them answer a result of at most the key's length.
+template <class Initialise, class Operation>
+ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, bool fips, int failure, Initialise initialise, Operation operation) {
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* const handle = rsaKey(key).getHandle();
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), handle, providerQuery(fips)));
     checkCrypto<ZVTKRYException>(context && initialise(context.get()) == 1 && EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) == 1,
                                  ZVTError::badKey, "The key does not serve this operation");
     ZVTBuffer result;
@@ -104,10 +112,49 @@ ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, Factory f, int fa
     result.truncate(static_cast<unsigned>(length));
     return result;
 }
+
+// A certificate is verified in the library context in which it was read, so it is read once more.
+bool verifyUnderFips(const ZVTASNx509Certificate& certificate, EVP_PKEY* issuerKey) {
+    const unsigned char* at = certificate.getDER().getValue();
+    X509* again = X509_new_ex(cryptoLibrary(true), providerQuery(true));
+    const bool isRead = again != nullptr && d2i_X509(&again, &at, static_cast<long>(certificate.getDER().getLength())) != nullptr;
+    const ZVTOwned<X509, X509_free> owned(again);
+    return isRead && X509_verify(again, issuerKey) == 1;
+}
+
+class MemoryKey final : public ZVTKRYPrivateKey {
+public:
+    explicit MemoryKey(const ZVTKRYKey& key) : d_key(key) {}
+
+    ZVTBuffer sign(const char* hash, const Pss* pss, View data, bool fips) const override { return ::sign(usableKey(d_key), hash, data, fips, pss); }
+    ZVTBuffer signUnhashed(View data, bool fips) const override {
+        return runRSA(d_key, RSA_PKCS1_PADDING, data, fips, ZVTError::cryptoFailed, EVP_PKEY_sign_init, EVP_PKEY_sign);
+    }
+    ZVTBuffer decrypt(View data, bool fips) const override {
+        return runRSA(d_key, RSA_PKCS1_PADDING, data, fips, ZVTError::badPadding, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
+    }
+    bool offersWholeBlock(bool fips) const override { return !fips; }
+    ZVTBuffer decryptWholeBlock(View data, bool fips) const override {
+        return runRSA(d_key, RSA_NO_PADDING, data, fips, ZVTError::cryptoFailed, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
+    }
+    bool belongsTo(const ZVTKRYKey& publicKey, bool) const override {
+        ZVTErrorQueueGuard guard;
+        return EVP_PKEY_eq(usableKey(publicKey), usableKey(d_key)) == 1;
+    }
+
+private:
+    ZVTKRYKey d_key;
+};
 }  // namespace
 
+std::shared_ptr<const ZVTKRYPrivateKey> ZVTKRYPrivateKey::of(const ZVTKRYKey& key) {
+    if (std::shared_ptr<const ZVTKRYPrivateKey> onToken = key.getTokenKey())
+        return onToken;
+    return std::make_shared<MemoryKey>(key);
+}
+
 ZVTBuffer ZVTKRYSignatureAlgorithm::sign(ZVTASNCBuffer data) {
-    return ::sign(usableKey(d_key), EVP_MD_get0_name(d_digest), data, d_fips);
+    return ZVTKRYPrivateKey::of(d_key)->sign(EVP_MD_get0_name(d_digest), nullptr, data, d_fips);
 }
 
 bool ZVTKRYVerificationAlgorithm::verify(ZVTASNCBuffer data, ZVTASNCBuffer signature) {
@@ -151,16 +198,19 @@ bool verifyWith(int hash, int signature, const ZVTKRYKey& key, View data, View v
 namespace ZVTKRYUtility {
 ZVTBuffer encryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f) {
     if (key.getType() == ZVTKRYKey::privateKey)
-        return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::cryptoFailed, EVP_PKEY_sign_init, EVP_PKEY_sign);
-    return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::cryptoFailed, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt);
+        return ZVTKRYPrivateKey::of(rsaKey(key))->signUnhashed(data, orDefault(f).isFips());
+    return runRSA(key, RSA_PKCS1_PADDING, data, orDefault(f).isFips(), ZVTError::cryptoFailed, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt);
 }
 ZVTBuffer decryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f) {
     if (key.getType() == ZVTKRYKey::privateKey)
-        return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::badPadding, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
-    return runRSA(key, RSA_PKCS1_PADDING, data, f, ZVTError::badPadding, EVP_PKEY_verify_recover_init, EVP_PKEY_verify_recover);
+        return ZVTKRYPrivateKey::of(rsaKey(key))->decrypt(data, orDefault(f).isFips());
+    return runRSA(key, RSA_PKCS1_PADDING, data, orDefault(f).isFips(), ZVTError::badPadding, EVP_PKEY_verify_recover_init, EVP_PKEY_verify_recover);
 }
 ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f) {
-    return runRSA(key, RSA_NO_PADDING, data, f, ZVTError::cryptoFailed, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
+    return ZVTKRYPrivateKey::of(rsaKey(key))->decryptWholeBlock(data, orDefault(f).isFips());
+}
+bool offersDecryptData_RSA(const ZVTKRYKey& key, Factory f) {
+    return ZVTKRYPrivateKey::of(key)->offersWholeBlock(orDefault(f).isFips());
 }
 
 ZVTBuffer signData_MD5WithRSA(const ZVTKRYKey& key, View data, Factory f) {
@@ -189,11 +239,11 @@ bool verifyData_ECDSAWithSHA512(const ZVTKRYKey& key, View data, View signature,
 }
 
 ZVTBuffer signData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parms, View data, Factory f) {
-    const Pss pss(parms);
-    return sign(keyForSignature(1, key), pss.hash.c_str(), data, orDefault(f).isFips(), &pss);
+    const Pss pss = readPss(parms);
+    return ZVTKRYPrivateKey::of(rsaKey(key))->sign(pss.hash.c_str(), &pss, data, orDefault(f).isFips());
 }
 bool verifyData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parms, View data, View signature, Factory f) {
-    const Pss pss(parms);
+    const Pss pss = readPss(parms);
     return verify(keyForSignature(1, key), pss.hash.c_str(), data, signature, orDefault(f).isFips(), &pss);
 }
 
@@ -204,18 +254,17 @@ bool verifyData_SHA256WithDilithium(const ZVTKRYKey& key, View data, View signat
     return verify(dilithiumKey(key, f), nullptr, digestData_SHA256(data, f), signature, false);
 }
 
-bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory) {
-    ZVTErrorQueueGuard guard;
-    return EVP_PKEY_eq(usableKey(pair.getPublicKey()), usableKey(pair.getPrivateKey())) == 1;
+bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f) {
+    return ZVTKRYPrivateKey::of(pair.getPrivateKey())->belongsTo(pair.getPublicKey(), orDefault(f).isFips());
 }
 
-bool isSignedBy(const ZVTASNx509Certificate& subject, const ZVTASNx509Certificate& issuer, Factory) {
+bool isSignedBy(const ZVTASNx509Certificate& subject, const ZVTASNx509Certificate& issuer, Factory f) {
     ZVTErrorQueueGuard guard;
     X509 *const signedOne = subject.getX509(), *const signer = issuer.getX509();
     if (signedOne == nullptr || signer == nullptr || X509_NAME_cmp(X509_get_issuer_name(signedOne), X509_get_subject_name(signer)) != 0)
         return false;
     EVP_PKEY* const key = X509_get0_pubkey(signer);
-    return key != nullptr && X509_verify(signedOne, key) == 1;
+    return key != nullptr && (orDefault(f).isFips() ? verifyUnderFips(subject, key) : X509_verify(signedOne, key) == 1);
 }
 bool isSelfSigned(const ZVTASNx509Certificate& certificate, Factory f) {
     return isSignedBy(certificate, certificate, f);

@@ -1,6 +1,7 @@
 #include "cms/crypto/utility.h"
 
 #include <openssl/rand.h>
+#include <openssl/sha.h>
 
 #include <bit>
 
@@ -88,13 +89,17 @@ bool selftestKRY(const ZVTKRYAlgorithmFactory& factory) {
            verifyData_ECDSAWithSHA256(pair.getPublicKey(), text, signData_ECDSAWithSHA256(pair.getPrivateKey(), text, &factory), &factory);
 }
 
-ZVTBuffer generateRandomData(unsigned count, Factory) {
+ZVTBuffer generateRandomData(unsigned count, Factory f) {
     ZVTErrorQueueGuard guard;
     ZVTBuffer bytes;
     bytes.setSensitiveData();  // most of it becomes keys
     bytes.resize(count);
-    checkCrypto<ZVTKRYException>(count == 0 || RAND_bytes_ex(cryptoLibrary(), bytes.getValue(), count, 0) == 1, ZVTError::randomFailed,
-                                 "No random bytes");
+    const ZVTKRYAccelerator* const device = orDefault(f).getAccelerator();
+    if (count == 0 || (device != nullptr && device->random(bytes.span())))
+        return bytes;
+    // Who has no factory may be working for any environment, so the strictest in the process counts.
+    const bool fips = f != nullptr ? f->isFips() : isFipsProviderLoaded();
+    checkCrypto<ZVTKRYException>(RAND_bytes_ex(cryptoLibrary(fips), bytes.getValue(), count, 0) == 1, ZVTError::randomFailed, "No random bytes");
     return bytes;
 }
 
@@ -166,15 +171,19 @@ ZVTBuffer digestData_SHA384(View key, View data, Factory f) {
 }
 
 ZVTBuffer HKDF_Extract_HMACSHA256(View salt, View ikm, Factory f) {
-    return digestData_SHA256(salt, ikm, f);
+    return orDefault(f).isFips() ? fipsExtractHKDF("SHA256", salt, ikm, SHA256_DIGEST_LENGTH) : digestData_SHA256(salt, ikm, f);
 }
 ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f) {
-    return digestData_SHA384(salt, ikm, f);
+    return orDefault(f).isFips() ? fipsExtractHKDF("SHA384", salt, ikm, SHA384_DIGEST_LENGTH) : digestData_SHA384(salt, ikm, f);
 }
 ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f) {
+    if (orDefault(f).isFips())
+        return fipsExpandHKDF("SHA256", prk, info, length);
     return expand(&ZVTKRYAlgorithmFactory::make_SHA256_KeyedDigestAlgorithm, prk, info, length, f);
 }
 ZVTBuffer HKDF_Expand_HMACSHA384(View prk, View info, unsigned length, Factory f) {
+    if (orDefault(f).isFips())
+        return fipsExpandHKDF("SHA384", prk, info, length);
     return expand(&ZVTKRYAlgorithmFactory::make_SHA384_KeyedDigestAlgorithm, prk, info, length, f);
 }
 

@@ -12,6 +12,7 @@
 #include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/libcrypto.h"
+#include "cms/crypto/utility.h"
 
 namespace {
 struct {
@@ -259,6 +260,9 @@ private:
         X509* const certificate = d_path.certificates[depth].getX509();
         const bool isAnchor = depth + 1 == d_path.certificates.size();
         if (!isAnchor && isForerunnerOfMD5(getSignatureHash(certificate)))
+            return ZVTError::Chain::badSignature;
+        const ZVTKRYAlgorithmFactory* const fips = d_validator.fipsFactory;
+        if (!isAnchor && fips != nullptr && !ZVTKRYUtility::isSignedBy(d_path.certificates[depth], d_path.certificates[depth + 1], fips))
             return ZVTError::Chain::badSignature;
         if (depth == 0)
             return 0;

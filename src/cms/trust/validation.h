@@ -6,6 +6,8 @@
 #include "cms/asn1/certificate.h"
 #include "cms/trust/revocation.h"
 
+class ZVTKRYAlgorithmFactory;
+
 // One way to judge a path, with what it is asked to check and what its last validation found.
 struct ZVTValidator {
     enum class Kind { X509, PKIX } kind = Kind::X509;               // PKIX adds the strictness of RFC 5280
@@ -21,6 +23,7 @@ struct ZVTValidator {
     ZVTBuffer initialPolicy;                                 // certificatePolicies value, empty: any policy
     int maxChainAttempts = 1;                                // so many paths are tried, and one at least
     std::shared_ptr<ZVTRevocationSource> responders, lists;  // asked in this order; null: not at all
+    const ZVTKRYAlgorithmFactory* fipsFactory = nullptr;     // in FIPS mode: the signatures of a path must pass there too
 
     // what staples have said about the chain that is judged next
     ZVTASNCertificateContainer KnownOCSPRevocationResponses;  // a staple vouched for these

@@ -9,7 +9,6 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/memory_probe.h"
-#include "cms/crypto/pkcs11.h"
 #include "cms/crypto/utility.h"
 #include "cms/store/datastore.h"
 #include "support/bytes.h"
@@ -388,7 +387,6 @@ TEST(Secrets, SealedMemory) {
 TEST(LaterSteps, SayThatTheyAreMissing) {
     ZVTKRYAlgorithmFactory factory;
     EXPECT_EQ(factory.make_Kyber_KEMAlgorithm(ZVTASNKyberParms(768)), nullptr);
-    EXPECT_EQ(errorOf([] { return ZVTPKCS11Manager::connectPKCS11("/usr/lib/driver.so"); }), ZVTError::driverNotLoaded);
     for (auto kind : {ZVTKRYAttachInfo::BSAFE, ZVTKRYAttachInfo::NCIPHER, ZVTKRYAttachInfo::RAINBOW})
         EXPECT_EQ(errorOf([&] { return factory.attachImpl(kind); }), ZVTError::notSupported);
     EXPECT_EQ(factory.attachImpl(ZVTKRYAttachInfo::QOR), &factory);

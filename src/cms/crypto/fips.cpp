@@ -1,0 +1,103 @@
+#include "cms/crypto/fips.h"
+
+#include <openssl/conf.h>
+#include <openssl/core_names.h>
+#include <openssl/kdf.h>
+#include <openssl/provider.h>
+
+#include <atomic>
+#include <string>
+
+#include "cms/crypto/libcrypto.h"
+
+namespace {
+
+std::atomic<OSSL_LIB_CTX*> fipsLibrary{nullptr};
+
+// Of the system's configuration, only the module's own section is applied: its checksum, and the checks chosen at its installation.
+bool configureFipsModule(OSSL_LIB_CTX* library) {
+    const char* const folder = OPENSSL_info(OPENSSL_INFO_CONFIG_DIR);
+    if (folder == nullptr)
+        return false;
+    const std::string text = std::string(".include ") + folder +
+                             "/fipsmodule.cnf\n"
+                             "[default]\nzvt = zvt_modules\n"
+                             "[zvt_modules]\nproviders = zvt_providers\n"
+                             "[zvt_providers]\nfips = fips_sect\n";
+    const ZVTOwned<BIO, BIO_free> source(BIO_new_mem_buf(text.data(), cryptoLength(text.size())));
+    const ZVTOwned<CONF, NCONF_free> settings(NCONF_new_ex(library, nullptr));
+    long badLine = 0;
+    return source && settings && NCONF_load_bio(settings.get(), source.get(), &badLine) == 1 && CONF_modules_load(settings.get(), "zvt", 0) == 1;
+}
+
+// The base provider computes nothing: it encodes and decodes keys.
+OSSL_LIB_CTX* makeFipsLibrary() {
+    ZVTErrorQueueGuard guard;
+    ZVTOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> library(OSSL_LIB_CTX_new());
+    const bool loaded = library && configureFipsModule(library.get()) && OSSL_PROVIDER_load(library.get(), "fips") != nullptr &&
+                        OSSL_PROVIDER_load(library.get(), "base") != nullptr;
+    return loaded ? library.release() : nullptr;
+}
+
+OSSL_PARAM octetsParameter(const char* name, ZVTASNCBuffer bytes) {
+    static unsigned char none;  // empty values need an address too
+    return OSSL_PARAM_construct_octet_string(name, bytes.empty() ? &none : const_cast<unsigned char*>(bytes.getValue()), bytes.getLength());
+}
+
+OSSL_PARAM hashParameter(const char* hash) {
+    return OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, const_cast<char*>(hash), 0);
+}
+
+void deriveWith(const char* name, const OSSL_PARAM* parameters, std::span<unsigned char> out) {
+    ZVTErrorQueueGuard guard;
+    const ZVTOwned<EVP_KDF, EVP_KDF_free> function(EVP_KDF_fetch(cryptoLibrary(true), name, providerQuery(true)));
+    const ZVTOwned<EVP_KDF_CTX, EVP_KDF_CTX_free> context(function ? EVP_KDF_CTX_new(function.get()) : nullptr);
+    checkCrypto<ZVTKRYException>(context && (out.empty() || EVP_KDF_derive(context.get(), out.data(), out.size(), parameters) == 1),
+                                 ZVTError::cryptoFailed, name);
+}
+
+ZVTBuffer deriveWithHKDF(int mode, const char* hash, ZVTASNCBuffer secret, OSSL_PARAM saltOrInfo, unsigned length) {
+    const OSSL_PARAM parameters[] = {OSSL_PARAM_construct_int(OSSL_KDF_PARAM_MODE, &mode), hashParameter(hash),
+                                     octetsParameter(OSSL_KDF_PARAM_KEY, secret), saltOrInfo, OSSL_PARAM_construct_end()};
+    ZVTBuffer derived;
+    derived.setSensitiveData();
+    derived.resize(length);
+    deriveWith(OSSL_KDF_NAME_HKDF, parameters, derived.span());
+    return derived;
+}
+
+}  // namespace
+
+bool loadFipsProvider() {
+    static const bool loaded = (fipsLibrary = makeFipsLibrary()) != nullptr;
+    return loaded;
+}
+
+bool isFipsProviderLoaded() {
+    return fipsLibrary != nullptr;
+}
+
+OSSL_LIB_CTX* cryptoLibrary(bool fips) {
+    if (!fips)
+        return cryptoLibrary();
+    if (!isFipsProviderLoaded())  // null would stand for the application's context
+        throwError<ZVTKRYException>(ZVTError::notSupported, "The FIPS provider is not loaded");
+    return fipsLibrary;
+}
+
+ZVTBuffer fipsExtractHKDF(const char* hash, ZVTASNCBuffer salt, ZVTASNCBuffer secret, unsigned hashLength) {
+    return deriveWithHKDF(EVP_KDF_HKDF_MODE_EXTRACT_ONLY, hash, secret, octetsParameter(OSSL_KDF_PARAM_SALT, salt), hashLength);
+}
+
+ZVTBuffer fipsExpandHKDF(const char* hash, ZVTASNCBuffer secret, ZVTASNCBuffer info, unsigned length) {
+    return deriveWithHKDF(EVP_KDF_HKDF_MODE_EXPAND_ONLY, hash, secret, octetsParameter(OSSL_KDF_PARAM_INFO, info), length);
+}
+
+void fipsComputePRF(const char* hash, ZVTASNCBuffer secret, std::initializer_list<ZVTASNCBuffer> seeds, std::span<unsigned char> out) {
+    ZVTBuffer seed;
+    for (const ZVTASNCBuffer part : seeds)
+        seed.append(part);
+    const OSSL_PARAM parameters[] = {hashParameter(hash), octetsParameter(OSSL_KDF_PARAM_SECRET, secret), octetsParameter(OSSL_KDF_PARAM_SEED, seed),
+                                     OSSL_PARAM_construct_end()};
+    deriveWith(OSSL_KDF_NAME_TLS1_PRF, parameters, out);
+}

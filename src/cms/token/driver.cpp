@@ -1,0 +1,102 @@
+#include "cms/token/driver.h"
+
+#include <dlfcn.h>
+
+#include <map>
+#include <mutex>
+#include <sstream>
+
+namespace {
+
+struct DriverUse {
+    unsigned users = 0;
+    bool initialisedHere = false;
+};
+struct LoadedDrivers {
+    std::mutex lock;
+    std::map<const CK_FUNCTION_LIST*, DriverUse> uses;  // two paths may lead to one driver
+};
+
+// Never destroyed: environments may outlive the statics.
+LoadedDrivers& loadedDrivers() {
+    static LoadedDrivers* const drivers = new LoadedDrivers;
+    return *drivers;
+}
+
+// A driver stays in memory for good: many leave threads or exit handlers behind.
+const CK_FUNCTION_LIST* loadDriver(const ZVTString& path) {
+    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    if (library == nullptr)
+        throwError<ZVTPKCS11Exception>(ZVTError::driverNotLoaded, dlerror());
+    const auto getFunctions = reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList"));
+    dlclose(library);
+    CK_FUNCTION_LIST* functions = nullptr;
+    if (getFunctions == nullptr || getFunctions(&functions) != CKR_OK || functions == nullptr)
+        throwError<ZVTPKCS11Exception>(ZVTError::driverNotLoaded, "No PKCS#11 driver: " + path);
+    return functions;
+}
+
+int errorOfDriver(CK_RV result) {
+    if (meansTokenIsGone(result))
+        return ZVTError::noToken;
+    switch (result) {
+        case CKR_USER_NOT_LOGGED_IN:
+            return ZVTError::loginNeeded;
+        case CKR_PIN_INCORRECT:
+        case CKR_PIN_INVALID:
+        case CKR_PIN_LEN_RANGE:
+        case CKR_PIN_EXPIRED:
+        case CKR_PIN_LOCKED:
+            return ZVTError::pinRefused;
+        case CKR_DEVICE_ERROR:
+            return ZVTError::tokenBroken;
+        default:
+            return ZVTError::tokenFailed;
+    }
+}
+
+}  // namespace
+
+ZVTPKCS11Driver::ZVTPKCS11Driver(const ZVTString& path) : d_functions(loadDriver(path)) {
+    const std::scoped_lock lock(loadedDrivers().lock);
+    DriverUse& use = loadedDrivers().uses[d_functions];
+    if (use.users == 0) {
+        CK_C_INITIALIZE_ARGS arguments{};
+        arguments.flags = CKF_OS_LOCKING_OK;
+        const CK_RV result = d_functions->C_Initialize(&arguments);
+        use.initialisedHere = result != CKR_CRYPTOKI_ALREADY_INITIALIZED;
+        if (use.initialisedHere)
+            checkDriver(result, "C_Initialize");
+    }
+    ++use.users;
+}
+
+ZVTPKCS11Driver::~ZVTPKCS11Driver() {
+    const std::scoped_lock lock(loadedDrivers().lock);
+    DriverUse& use = loadedDrivers().uses.at(d_functions);
+    if (--use.users == 0 && use.initialisedHere)
+        d_functions->C_Finalize(nullptr);
+}
+
+std::vector<CK_SLOT_ID> ZVTPKCS11Driver::getSlots() const {
+    constexpr CK_ULONG spare = 8;  // for readers that are plugged in between the two calls
+    CK_ULONG number = 0;
+    checkDriver(d_functions->C_GetSlotList(CK_FALSE, nullptr, &number), "C_GetSlotList");
+    std::vector<CK_SLOT_ID> slots(number += spare);
+    checkDriver(d_functions->C_GetSlotList(CK_FALSE, slots.data(), &number), "C_GetSlotList");
+    slots.resize(std::min<std::size_t>(number, slots.size()));
+    return slots;
+}
+
+bool meansTokenIsGone(CK_RV result) {
+    return result == CKR_TOKEN_NOT_PRESENT || result == CKR_DEVICE_REMOVED || result == CKR_SLOT_ID_INVALID || result == CKR_SESSION_CLOSED ||
+           result == CKR_SESSION_HANDLE_INVALID;
+}
+
+void checkDriver(CK_RV result, const char* call, const char* file, int line) {
+    if (result == CKR_OK)
+        return;
+    std::ostringstream text;
+    text << call << " answered 0x" << std::hex << result;
+    throwError<ZVTPKCS11Exception>(errorOfDriver(result), text.str(), 0, file, line);
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+// The lowest part of the way to a token. Only the sources of this folder include it, and with it the declarations of PKCS#11.
+
+#include <p11-kit/pkcs11.h>
+
+#include <memory>
+#include <vector>
+
+#include "cms/base/exception.h"
+
+// A driver, loaded and initialised. It is one for the whole process, as PKCS#11 wants it: the last of these objects finalises it, unless
+// somebody else had initialised it.
+class ZVTPKCS11Driver {
+public:
+    explicit ZVTPKCS11Driver(const ZVTString& path);  // 577003 for what is no driver
+    ~ZVTPKCS11Driver();
+    ZVTPKCS11Driver(const ZVTPKCS11Driver&) = delete;
+    ZVTPKCS11Driver& operator=(const ZVTPKCS11Driver&) = delete;
+
+    const CK_FUNCTION_LIST* functions() const { return d_functions; }
+    std::vector<CK_SLOT_ID> getSlots() const;  // empty ones too
+
+private:
+    const CK_FUNCTION_LIST* d_functions;
+};
+
+bool meansTokenIsGone(CK_RV result);
+// Throws a ZVTPKCS11Exception unless the call has succeeded.
+void checkDriver(CK_RV result, const char* call, const char* file = __builtin_FILE(), int line = __builtin_LINE());
+
+// The texts of PKCS#11 fill their fields with blanks. Some drivers end them with a NUL all the same.
+template <std::size_t size>
+ZVTString unpadded(const unsigned char (&field)[size]) {
+    std::string text(field, field + size);
+    text.erase(std::min(text.find('\0'), size));
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text;
+}
+
+// Templates and input only point to what the caller holds. The driver does not write there, though its declarations allow it.
+inline CK_BYTE* driverInput(ZVTASNCBuffer bytes) {
+    static CK_BYTE none;  // drivers refuse a null pointer, also for no bytes
+    return bytes.empty() ? &none : const_cast<CK_BYTE*>(bytes.getValue());
+}
+inline CK_ATTRIBUTE bytesAttribute(CK_ATTRIBUTE_TYPE type, ZVTASNCBuffer bytes) {
+    return {type, driverInput(bytes), bytes.getLength()};
+}
+template <CK_ULONG number>
+CK_ATTRIBUTE numberAttribute(CK_ATTRIBUTE_TYPE type) {
+    static CK_ULONG held = number;
+    return {type, &held, sizeof held};
+}
+inline CK_ATTRIBUTE flagAttribute(CK_ATTRIBUTE_TYPE type, bool on) {
+    static CK_BBOOL yes = CK_TRUE, no = CK_FALSE;
+    return {type, on ? &yes : &no, sizeof yes};
+}

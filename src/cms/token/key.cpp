@@ -1,0 +1,165 @@
+// Private keys that never leave their token. Data is hashed here and only the digest is sent, which is what every token can sign.
+
+#include "cms/token/key.h"
+
+#include "cms/asn1/utility.h"
+#include "cms/crypto/algorithms.h"
+#include "cms/crypto/libcrypto.h"
+#include "cms/crypto/privatekey.h"
+#include "cms/token/hashes.h"
+#include "cms/token/session.h"
+
+namespace {
+
+class DigestInfo : public ZVTASNSequence {
+public:
+    ZVTASNAlgorithmID algorithm;
+    ZVTASNOctetString digest;
+
+protected:
+    Fields fields() const override { return {&algorithm, &digest}; }
+};
+
+class ECDSASignature : public ZVTASNSequence {
+public:
+    ZVTASNInteger r, s;
+
+protected:
+    Fields fields() const override { return {&r, &s}; }
+};
+
+const ZVTPKCS11Hash& findTokenHash(const char* name, bool fips) {
+    for (const ZVTPKCS11Hash& hash : tokenHashes) {
+        if (const EVP_MD* const digest = fetchedDigest(hash.number, fips); digest != nullptr && EVP_MD_is_a(digest, name) == 1)
+            return hash;
+    }
+    throwError<ZVTKRYException>(ZVTError::notOffered, "No provider offers this hash");
+}
+
+ZVTBuffer digestOf(const ZVTPKCS11Hash& hash, ZVTASNCBuffer data, bool fips) {
+    ZVTErrorQueueGuard guard;
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    checkCrypto<ZVTKRYException>(EVP_Digest(data.getValue(), data.getLength(), digest, &length, fetchedDigest(hash.number, fips), nullptr) == 1,
+                                 ZVTError::cryptoFailed, "Digest");
+    return ZVTBuffer(length, digest);
+}
+
+ZVTBuffer encodeDigestInfo(const ZVTPKCS11Hash& hash, ZVTASNCBuffer digest) {
+    ZVTASNNull null;
+    null.set();
+    DigestInfo info;
+    info.algorithm = ZVTASNAlgorithmID(hash.oid, ZVTASNUtility::getDEREncoding(null));
+    info.digest = digest;
+    return ZVTASNUtility::getDEREncoding(info);
+}
+
+// A token answers the two numbers side by side, in equal lengths.
+ZVTBuffer encodeECDSASignature(ZVTASNCBuffer numbers) {
+    const unsigned half = numbers.getLength() / 2;
+    ECDSASignature signature;
+    signature.r = ZVTASNInteger::fromUnsigned(numbers.sub(0, half));
+    signature.s = ZVTASNInteger::fromUnsigned(numbers.sub(half, half));
+    return ZVTASNUtility::getDEREncoding(signature);
+}
+
+class TokenKey final : public ZVTKRYPrivateKey {
+public:
+    TokenKey(std::shared_ptr<const ZVTPKCS11Token> token, const ZVTPKCS11ObjectName& name, const ZVTKRYKey& publicKey)
+        : d_token(std::move(token)),
+          d_name(name),
+          d_isRSA(publicKey.getAlgorithm() == ZVTKRYKey::RSA),
+          d_length(static_cast<unsigned>(EVP_PKEY_get_bits(publicKey.getHandle()) + 7) / 8) {}
+
+    ZVTBuffer sign(const char* hashName, const Pss* pss, ZVTASNCBuffer data, bool fips) const override {
+        const ZVTPKCS11Hash& hash = findTokenHash(hashName, fips);
+        ZVTBuffer digest = digestOf(hash, data, fips);
+        if (!d_isRSA) {
+            digest.truncate(std::min(digest.getLength(), d_length));  // ECDSA uses no more, and some cards refuse more
+            return encodeECDSASignature(signWith({CKM_ECDSA, nullptr, 0}, digest));
+        }
+        if (pss == nullptr)
+            return signUnhashed(encodeDigestInfo(hash, digest), fips);
+        CK_RSA_PKCS_PSS_PARAMS padding{hash.mechanism, findTokenHash(pss->maskHash.c_str(), fips).maskFunction,
+                                       static_cast<CK_ULONG>(pss->saltLength)};
+        return signWith({CKM_RSA_PKCS_PSS, &padding, sizeof padding}, digest);
+    }
+    ZVTBuffer signUnhashed(ZVTASNCBuffer data, bool) const override { return signWith({CKM_RSA_PKCS, nullptr, 0}, data); }
+
+    ZVTBuffer decrypt(ZVTASNCBuffer data, bool) const override { return decryptWith(CKM_RSA_PKCS, data); }
+    bool offersWholeBlock(bool) const override { return d_token->getOptions().rsaSafeGuard && d_token->offers(CKM_RSA_X_509, CKF_DECRYPT); }
+    ZVTBuffer decryptWholeBlock(ZVTASNCBuffer data, bool) const override { return widened(decryptWith(CKM_RSA_X_509, data)); }
+
+    // The numbers of the key are hidden, but its signatures tell.
+    bool belongsTo(const ZVTKRYKey& publicKey, bool fips) const override {
+        const ZVTASNCBuffer probe(std::string_view("Does this key belong to its certificate?"));
+        const EVP_MD* const hash = fetchedDigest(findTokenHash("SHA256", fips).number, fips);
+        return ZVTKRYVerificationAlgorithm(hash, publicKey, fips).verify(probe, sign("SHA256", nullptr, probe, fips));
+    }
+
+private:
+    const std::shared_ptr<const ZVTPKCS11Token> d_token;
+    const ZVTPKCS11ObjectName d_name;
+    const bool d_isRSA;
+    const unsigned d_length;  // of the modulus, or of the order of the curve
+
+    ZVTBuffer signWith(CK_MECHANISM mechanism, ZVTASNCBuffer input) const {
+        ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
+        checkDriver(begin(session, session->C_SignInit, mechanism), "C_SignInit");
+        ZVTBuffer signature;
+        checkDriver(session.finish(session->C_Sign, input, signature), "C_Sign");
+        return d_isRSA ? ZVTBuffer(ZVTASNCBuffer(widened(signature))) : signature;
+    }
+
+    // Drivers have many names for bad padding. Once the token has seen the input, every failure is the same one and takes the same way.
+    ZVTBuffer decryptWith(CK_MECHANISM_TYPE type, ZVTASNCBuffer data) const {
+        const ZVTBuffer input = widened(data);
+        ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
+        checkDriver(begin(session, session->C_DecryptInit, {type, nullptr, 0}), "C_DecryptInit");
+        ZVTBuffer clear;
+        clear.setSensitiveData();
+        if (session.finish(session->C_Decrypt, input, clear) != CKR_OK)
+            throwError<ZVTKRYException>(ZVTError::badPadding, "RSA operation failed");
+        return clear;
+    }
+
+    // Peers and drivers may leave out leading zeros.
+    ZVTBuffer widened(ZVTASNCBuffer number) const {
+        if (number.getLength() > d_length)
+            throwError<ZVTKRYException>(ZVTError::badPadding, "Longer than the RSA key");
+        ZVTBuffer wide;
+        wide.setSensitiveData();
+        wide.resize(d_length - number.getLength());
+        wide.append(number);
+        return wide;
+    }
+
+    // A session remembers the handle. A new login, or a key that was replaced, may have made it void.
+    CK_RV begin(ZVTPKCS11Session& session, CK_C_SignInit initialise, CK_MECHANISM mechanism) const {
+        CK_OBJECT_HANDLE& object = session.knownKeys()[d_name];
+        if (object != CK_INVALID_HANDLE) {
+            const CK_RV result = initialise(session.handle(), &mechanism, object);
+            if (result != CKR_KEY_HANDLE_INVALID && result != CKR_OBJECT_HANDLE_INVALID)
+                return result;
+        }
+        object = findKey(session);
+        return initialise(session.handle(), &mechanism, object);
+    }
+
+    CK_OBJECT_HANDLE findKey(const ZVTPKCS11Session& session) const {
+        const CK_ATTRIBUTE name = d_name.id.empty() ? bytesAttribute(CKA_LABEL, d_name.label) : bytesAttribute(CKA_ID, d_name.id);
+        const std::vector<CK_OBJECT_HANDLE> found = session.find({numberAttribute<CKO_PRIVATE_KEY>(CKA_CLASS), name});
+        if (found.empty())
+            throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The key is no longer on the token");
+        return found.front();
+    }
+};
+
+}  // namespace
+
+ZVTKRYKey makeTokenKey(std::shared_ptr<const ZVTPKCS11Token> token, const ZVTPKCS11ObjectName& name, const ZVTKRYKey& publicKey) {
+    const int algorithm = publicKey.getAlgorithm();
+    if ((algorithm != ZVTKRYKey::RSA && algorithm != ZVTKRYKey::EC) || publicKey.getHandle() == nullptr)
+        return {};
+    return ZVTKRYKey(publicKey, std::make_shared<TokenKey>(std::move(token), name, publicKey));
+}

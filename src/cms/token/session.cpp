@@ -1,0 +1,209 @@
+#include "cms/token/session.h"
+
+#include <tuple>
+
+namespace {
+
+std::pair<ZVTString, ZVTString> identityOf(const CK_TOKEN_INFO& token) {
+    return {unpadded(token.label), unpadded(token.serialNumber)};
+}
+
+struct KnownTokens {
+    std::mutex lock;
+    std::map<std::tuple<const CK_FUNCTION_LIST*, CK_SLOT_ID, std::pair<ZVTString, ZVTString>>, std::weak_ptr<ZVTPKCS11SessionPool>> pools;
+};
+
+}  // namespace
+
+// ---- The pool ----
+
+std::shared_ptr<ZVTPKCS11SessionPool> ZVTPKCS11SessionPool::forTokenIn(CK_SLOT_ID slot, const std::shared_ptr<ZVTPKCS11Driver>& driver) {
+    CK_TOKEN_INFO token{};
+    checkDriver(driver->functions()->C_GetTokenInfo(slot, &token), "C_GetTokenInfo");
+    if ((token.flags & CKF_TOKEN_INITIALIZED) == 0)
+        throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The token has not been set up");
+
+    static KnownTokens* const known = new KnownTokens;  // never destroyed: threads may outlive the statics
+    const std::scoped_lock lock(known->lock);
+    std::erase_if(known->pools, [](const auto& entry) { return entry.second.expired(); });
+    std::weak_ptr<ZVTPKCS11SessionPool>& entry = known->pools[{driver->functions(), slot, identityOf(token)}];
+    std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
+    if (!pool)
+        entry = pool = std::make_shared<ZVTPKCS11SessionPool>(driver, slot, token);
+    return pool;
+}
+
+ZVTPKCS11SessionPool::ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driver, CK_SLOT_ID slot, const CK_TOKEN_INFO& token)
+    : d_driver(std::move(driver)), d_functions(*d_driver->functions()), d_identity(identityOf(token)), d_firstSlot(slot), d_tokenFlags(token.flags) {}
+
+// The login ends with the last session of the process. Logging out would also end that of the application.
+ZVTPKCS11SessionPool::~ZVTPKCS11SessionPool() {
+    for (Open& session : d_idle) {
+        if (isAlive(session))
+            d_functions.C_CloseSession(session.handle);
+    }
+}
+
+ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::take() {
+    for (;;) {
+        Sessions session = takeIdleOrOpen();
+        if (isAlive(session.front()))
+            return session;
+        const bool wasUsed = session.front().wasUsed;
+        session.clear();
+        giveBack(session);
+        if (!wasUsed)
+            throwError<ZVTPKCS11Exception>(ZVTError::noToken, "The token has gone: " + getLabel());
+    }
+}
+
+ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen() {
+    std::unique_lock lock(d_poolLock);
+    while (d_idle.empty()) {
+        Sessions fresh(1);
+        Open& session = fresh.front();
+        session.slot = findSlot();
+        const CK_RV result = d_functions.C_OpenSession(session.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session.handle);
+        if (result == CKR_SESSION_COUNT && d_lent != 0) {  // cards have few sessions
+            d_givenBack.wait(lock);
+            continue;
+        }
+        checkDriver(result, "C_OpenSession");
+        d_idle.splice(d_idle.begin(), fresh);
+    }
+    Sessions taken;
+    taken.splice(taken.begin(), d_idle, d_idle.begin());
+    ++d_lent;
+    return taken;
+}
+
+void ZVTPKCS11SessionPool::giveBack(Sessions& session) noexcept {
+    const std::scoped_lock lock(d_poolLock);
+    for (Open& each : session)
+        each.wasUsed = true;
+    d_idle.splice(d_idle.begin(), session);
+    --d_lent;
+    d_givenBack.notify_all();
+}
+
+// Sessions die when their token is pulled. Also notes whether the user is logged in.
+bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
+    CK_SESSION_INFO state{};
+    if (d_functions.C_GetSessionInfo(session.handle, &state) != CKR_OK) {
+        d_functions.C_CloseSession(session.handle);
+        return false;
+    }
+    session.isLoggedIn = state.state == CKS_RO_USER_FUNCTIONS || state.state == CKS_RW_USER_FUNCTIONS;
+    return state.slotID == session.slot;  // else the handle is somebody else's by now
+}
+
+CK_SLOT_ID ZVTPKCS11SessionPool::findSlot() const {
+    const auto holdsToken = [&](CK_SLOT_ID slot) {
+        CK_TOKEN_INFO token{};
+        return d_functions.C_GetTokenInfo(slot, &token) == CKR_OK && identityOf(token) == d_identity;
+    };
+    if (holdsToken(d_firstSlot))
+        return d_firstSlot;
+    for (const CK_SLOT_ID slot : d_driver->getSlots()) {
+        if (holdsToken(slot))
+            return slot;
+    }
+    throwError<ZVTPKCS11Exception>(ZVTError::noToken, "The token is not there: " + getLabel());
+}
+
+// ---- The login ----
+
+void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepPin) {
+    const ZVTBuffer clear = pin.getPassword();
+    if (clear.empty() && (d_tokenFlags & CKF_LOGIN_REQUIRED) == 0)
+        return;
+    const ZVTPKCS11Session session(*this);
+    const std::scoped_lock lock(d_loginLock);
+    const CK_RV result = sendPin(session.d_open.front(), clear);
+    if (result == CKR_USER_ALREADY_LOGGED_IN) {  // the token has not looked at this PIN
+        if (d_pin.hasPassword() && !equalInConstantTime(d_pin.getPassword(), clear))
+            throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token is logged in with another PIN");
+        return;
+    }
+    checkDriver(result, "C_Login");
+    if (keepPin || d_pin.hasPassword())
+        d_pin.setPassword(clear);
+}
+
+// A token that was away has forgotten the login. A PIN that fails now is dropped, whatever the driver calls the failure: tokens lock.
+void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
+    if (session.isLoggedIn)
+        return;
+    const std::scoped_lock lock(d_loginLock);
+    if (!d_pin.hasPassword()) {
+        if ((d_tokenFlags & CKF_LOGIN_REQUIRED) == 0)
+            return;
+        throwError<ZVTPKCS11Exception>(ZVTError::loginNeeded, "The token needs its PIN: " + getLabel());
+    }
+    const CK_RV result = sendPin(session, d_pin.getPassword());
+    if (result == CKR_OK || result == CKR_USER_ALREADY_LOGGED_IN)
+        return;
+    if (!meansTokenIsGone(result))
+        d_pin.clear();
+    checkDriver(result, "C_Login");
+}
+
+// Without a PIN, a reader with a keypad asks for it. Any other would count a failed try, so it is not asked.
+CK_RV ZVTPKCS11SessionPool::sendPin(const Open& session, ZVTASNCBuffer pin) const {
+    if (pin.empty() && (d_tokenFlags & CKF_PROTECTED_AUTHENTICATION_PATH) == 0)
+        return CKR_PIN_LEN_RANGE;
+    return d_functions.C_Login(session.handle, CKU_USER, pin.empty() ? nullptr : driverInput(pin), pin.getLength());
+}
+
+// ---- One session ----
+
+ZVTPKCS11Session::ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login) : ZVTPKCS11Session(pool) {
+    if (login == Login::needed)
+        pool.restoreLogin(d_open.front());
+}
+
+std::vector<CK_OBJECT_HANDLE> ZVTPKCS11Session::find(std::vector<CK_ATTRIBUTE> wanted) const {
+    checkDriver((*this)->C_FindObjectsInit(handle(), wanted.data(), wanted.size()), "C_FindObjectsInit");
+    struct Search {
+        const ZVTPKCS11Session& session;
+        ~Search() { session->C_FindObjectsFinal(session.handle()); }
+    } const search{*this};
+
+    std::vector<CK_OBJECT_HANDLE> objects;
+    for (;;) {
+        CK_OBJECT_HANDLE object = CK_INVALID_HANDLE;
+        CK_ULONG found = 0;
+        checkDriver((*this)->C_FindObjects(handle(), &object, 1, &found), "C_FindObjects");
+        if (found == 0)
+            return objects;
+        objects.push_back(object);
+    }
+}
+
+ZVTBuffer ZVTPKCS11Session::read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const {
+    constexpr CK_ULONG longestAttribute = 1 << 20;
+    ZVTBuffer bytes;
+    bytes.setSensitiveData();
+    CK_ATTRIBUTE attribute{type, nullptr, 0};
+    const CK_RV result = (*this)->C_GetAttributeValue(handle(), object, &attribute, 1);
+    if (result == CKR_ATTRIBUTE_TYPE_INVALID || result == CKR_ATTRIBUTE_SENSITIVE)
+        return bytes;
+    checkDriver(result, "C_GetAttributeValue");
+    if (attribute.ulValueLen == 0 || attribute.ulValueLen > longestAttribute)
+        return bytes;
+    bytes.resize(static_cast<unsigned>(attribute.ulValueLen));
+    attribute.pValue = bytes.getValue();
+    checkDriver((*this)->C_GetAttributeValue(handle(), object, &attribute, 1), "C_GetAttributeValue");
+    bytes.truncate(static_cast<unsigned>(std::min<CK_ULONG>(attribute.ulValueLen, bytes.getLength())));
+    return bytes;
+}
+
+// An output that is too short would leave the operation open, so there is room for the longest signature, digest or tag beyond the input.
+CK_RV ZVTPKCS11Session::finish(CK_C_Sign operation, ZVTASNCBuffer input, ZVTBuffer& output) const {
+    constexpr unsigned longestSignature = 2048;
+    output.resize(input.getLength() + longestSignature);
+    CK_ULONG length = output.getLength();
+    const CK_RV result = operation(handle(), driverInput(input), input.getLength(), output.getValue(), &length);
+    output.truncate(static_cast<unsigned>(std::min<CK_ULONG>(length, output.getLength())));
+    return result;
+}

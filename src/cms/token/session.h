@@ -1,0 +1,90 @@
+#pragma once
+
+#include <condition_variable>
+#include <list>
+#include <map>
+#include <mutex>
+
+#include "cms/crypto/secrets.h"
+#include "cms/token/driver.h"
+
+// What finds an object again. Its handle would not: a token that has been away gives out new ones.
+struct ZVTPKCS11ObjectName {
+    ZVTBuffer id, label;
+    bool operator<(const ZVTPKCS11ObjectName& other) const { return id == other.id ? label < other.label : id < other.id; }
+};
+
+// The sessions with one token, and its login. A login holds for the whole process, so all environments share this object.
+//
+// A token is known by its label and serial number, not by its slot: when it comes back it is found wherever it is, and another token in its
+// place is never sent its PIN.
+class ZVTPKCS11SessionPool {
+public:
+    static std::shared_ptr<ZVTPKCS11SessionPool> forTokenIn(CK_SLOT_ID slot, const std::shared_ptr<ZVTPKCS11Driver>& driver);  // 577008: none
+    ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driver, CK_SLOT_ID slot, const CK_TOKEN_INFO& token);
+    ~ZVTPKCS11SessionPool();
+
+    const ZVTString& getLabel() const { return d_identity.first; }
+    bool hasRandomGenerator() const { return (d_tokenFlags & CKF_RNG) != 0; }
+    void login(const ZVTPasswordEncryptor& pin, bool keepPin);
+
+private:
+    friend class ZVTPKCS11Session;
+    using Identity = std::pair<ZVTString, ZVTString>;
+    struct Open {
+        CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
+        CK_SLOT_ID slot = 0;
+        bool wasUsed = false, isLoggedIn = false;
+        std::map<ZVTPKCS11ObjectName, CK_OBJECT_HANDLE> keys;  // handles are worth nothing once their session has died
+    };
+    using Sessions = std::list<Open>;  // a session moves from list to list, so giving it back cannot fail
+
+    const std::shared_ptr<ZVTPKCS11Driver> d_driver;
+    const CK_FUNCTION_LIST& d_functions;
+    const Identity d_identity;
+    const CK_SLOT_ID d_firstSlot;
+    const CK_FLAGS d_tokenFlags;
+
+    std::mutex d_poolLock;
+    std::condition_variable d_givenBack;
+    Sessions d_idle;
+    unsigned d_lent = 0;
+
+    std::mutex d_loginLock;
+    ZVTPasswordEncryptor d_pin;  // only one that the token has accepted
+
+    Sessions take();
+    void giveBack(Sessions& session) noexcept;
+    Sessions takeIdleOrOpen();
+    bool isAlive(Open& session) const;
+    CK_SLOT_ID findSlot() const;
+    void restoreLogin(Open& session);
+    CK_RV sendPin(const Open& session, ZVTASNCBuffer pin) const;
+};
+
+// A session of the pool, for one operation of one thread.
+class ZVTPKCS11Session {
+public:
+    enum class Login { unneeded, needed };
+    ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login);  // 577008 without the token, 577007 when nobody has given its PIN
+    ~ZVTPKCS11Session() { d_pool.giveBack(d_open); }
+    ZVTPKCS11Session(const ZVTPKCS11Session&) = delete;
+    ZVTPKCS11Session& operator=(const ZVTPKCS11Session&) = delete;
+
+    const CK_FUNCTION_LIST* operator->() const { return &d_pool.d_functions; }
+    CK_SESSION_HANDLE handle() const { return d_open.front().handle; }
+    CK_SLOT_ID slot() const { return d_open.front().slot; }
+    std::map<ZVTPKCS11ObjectName, CK_OBJECT_HANDLE>& knownKeys() { return d_open.front().keys; }
+
+    std::vector<CK_OBJECT_HANDLE> find(std::vector<CK_ATTRIBUTE> wanted) const;
+    ZVTBuffer read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const;  // marked sensitive; empty when the object has none, or hides it
+    // The one call of an operation that has been begun: C_Sign, C_Decrypt and their like. The session is free for another afterwards.
+    CK_RV finish(CK_C_Sign operation, ZVTASNCBuffer input, ZVTBuffer& output) const;
+
+private:
+    friend class ZVTPKCS11SessionPool;
+    explicit ZVTPKCS11Session(ZVTPKCS11SessionPool& pool) : d_pool(pool), d_open(pool.take()) {}
+
+    ZVTPKCS11SessionPool& d_pool;
+    ZVTPKCS11SessionPool::Sessions d_open;
+};

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "cms/crypto/accelerator.h"
+#include "cms/store/datastore.h"
+
+class ZVTPKCS11Driver;
+class ZVTPKCS11SessionPool;
+
+// Hardware modules and smart cards, reached through their PKCS#11 drivers. All threads may share these objects. What fails throws a
+// ZVTPKCS11Exception: 577008 without a token, 577007 without a login, 577014 for a refused PIN.
+
+struct ZVTPKCS11Options {
+    bool rsaSafeGuard = true;  // RSA is decrypted raw where the token can, so that it never judges a peer's padding
+    bool mechDirect = false;   // mechanisms are used without asking whether the token has them
+    bool forceCache = false;   // the token is asked once about each mechanism, not before each use
+};
+
+class ZVTPKCS11Token : public std::enable_shared_from_this<ZVTPKCS11Token> {
+public:
+    struct Items {
+        std::vector<ZVTCertItem> certificates;  // those without a key
+        std::vector<ZVTKeyCertItem> keys;       // RSA and EC keys that have a certificate
+    };
+    enum class Pin { keep, forget };  // a PIN that is kept, enciphered, logs in again when the token has been away
+
+    ZVTPKCS11Token(std::shared_ptr<ZVTPKCS11SessionPool> sessions, ZVTPKCS11Options options) : d_sessions(std::move(sessions)), d_options(options) {}
+
+    const ZVTString& getLabel() const;
+    ZVTString nameOf(const ZVTStoreItem& item) const { return getLabel() + ":" + item.label; }  // as the application names a key
+    void login(const ZVTPasswordEncryptor& pin, Pin afterwards) const;
+    Items getItems() const;
+
+    // For the keys and the accelerator of this folder
+    ZVTPKCS11SessionPool& getSessions() const { return *d_sessions; }
+    const ZVTPKCS11Options& getOptions() const { return d_options; }
+    bool offers(unsigned long mechanism, unsigned long purpose) const;  // false also while the token is away
+    bool offersRandom() const;
+
+private:
+    const std::shared_ptr<ZVTPKCS11SessionPool> d_sessions;
+    const ZVTPKCS11Options d_options;
+    mutable std::mutex d_lock;
+    mutable std::map<unsigned long, unsigned long> d_purposes;  // of the mechanisms that were asked about, with forceCache
+};
+
+// A driver as one environment uses it. Tokens that it has handed out stay logged in for as long as it lives.
+class ZVTPKCS11Manager {
+public:
+    using SlotId = unsigned long;
+    struct Description {
+        ZVTString version, library, manufacturer;
+    };
+
+    static std::unique_ptr<ZVTPKCS11Manager> connectPKCS11(const ZVTString& path, ZVTPKCS11Options options = {});  // 577003: no driver
+    ZVTPKCS11Manager(std::shared_ptr<ZVTPKCS11Driver> driver, ZVTPKCS11Options options) : d_driver(std::move(driver)), d_options(options) {}
+
+    Description describe() const;
+    std::vector<SlotId> getSlots() const;  // as they are now, empty ones too
+    std::shared_ptr<ZVTPKCS11Token> getToken(SlotId slot);
+
+private:
+    const std::shared_ptr<ZVTPKCS11Driver> d_driver;
+    const ZVTPKCS11Options d_options;
+    std::mutex d_lock;
+    std::map<SlotId, std::shared_ptr<ZVTPKCS11Token>> d_tokens;
+};
+
+struct ZVTPKCS11Work {
+    bool ciphers = false, digests = false, random = false, keyGeneration = false;
+};
+// Sends such work to the first of the tokens that has the mechanism.
+std::shared_ptr<const ZVTKRYAccelerator> makeTokenAccelerator(std::vector<std::shared_ptr<ZVTPKCS11Token>> tokens, ZVTPKCS11Work work);

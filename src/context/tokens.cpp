@@ -1,0 +1,94 @@
+// The PKCS#11 driver of a context: the token that holds its keys, and those that take work off libcrypto.
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "cms/token/token.h"
+#include "context/steps.h"
+
+namespace {
+
+using Tokens = std::vector<std::shared_ptr<ZVTPKCS11Token>>;
+
+std::unique_ptr<ZVTPKCS11Manager> connectDriver(const EnvironmentHandle& environment) {
+    try {
+        return ZVTPKCS11Manager::connectPKCS11(environment.pkcs11DriverPath, {.rsaSafeGuard = environment.pkcs11RsaPaddingProtection,
+                                                                              .mechDirect = environment.pkcs11UseMechDirect,
+                                                                              .forceCache = environment.pkcs11ForceCacheTokenInfo});
+    } catch (const ZVTException& exception) {
+        traceProviderFailure(exception, " connecting to PKCS11 driver");
+        throw;
+    }
+}
+
+void traceDriver(const ZVTContext& context) {
+    if (!ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, ZVTTraceMask::information))
+        return;
+    const ZVTPKCS11Manager::Description driver = context.pkcs11Manager->describe();
+    traceMessage([&](std::ostream& out) { out << "PKCS11 DLL Name: " << context.environment->pkcs11DriverPath; });
+    traceMessage([&](std::ostream& out) { out << "PKCS11 Version: " << driver.version; });
+    traceMessage([&](std::ostream& out) { out << "PKCS11 Library Description: " << driver.library; });
+    traceMessage([&](std::ostream& out) { out << "PKCS11 Manufacturer: " << driver.manufacturer; });
+    traceMessage([&](std::ostream& out) { out << "PKCS11 Slot Count: " << context.pkcs11SlotCount; });
+}
+
+// Slots that are empty, or whose token cannot be read, are passed over.
+Tokens findTokens(ZVTPKCS11Manager& manager, const std::vector<ZVTPKCS11Manager::SlotId>& slots) {
+    Tokens tokens;
+    for (const ZVTPKCS11Manager::SlotId slot : slots) {
+        try {
+            tokens.push_back(manager.getToken(slot));
+        } catch (const ZVTPKCS11Exception& exception) {
+            if (exception.getError() == ZVTError::noToken)
+                continue;
+            exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+            traceMessage("token getLabel", ZVTTraceMask::failure);
+        }
+    }
+    return tokens;
+}
+
+// A PIN that has failed is forgotten, or a second initialisation would spend another of the token's few tries on it.
+void logIn(const ZVTPKCS11Token& token, ZVTPasswordEncryptor& pin) {
+    try {
+        token.login(pin, ZVTPKCS11Token::Pin::keep);
+    } catch (const ZVTPKCS11Exception& exception) {
+        if (exception.getError() != ZVTError::noToken)
+            pin.clear();
+        throw;
+    }
+}
+
+// The named token moves to the front: it is the first to be asked for other work too.
+void openNamedToken(ZVTContext& context, Tokens& tokens) {
+    EnvironmentHandle& environment = *context.environment;
+    if (context.pkcs11SlotCount == 0)
+        throwError(ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT, "PKCS11 token not present");
+    const auto named = std::ranges::find(tokens, environment.pkcs11TokenLabel, &ZVTPKCS11Token::getLabel);
+    if (named == tokens.end())
+        throwError(ZVT_ERROR_PKCS11_TOKEN_LABELMISMATH, "PKCS11 token label mismatch");
+    context.tokenStore = *named;
+    logIn(*context.tokenStore, environment.pkcs11TokenPassword);
+    std::rotate(tokens.begin(), named, named + 1);
+}
+
+}  // namespace
+
+void connectToken(ZVTContext& context) {
+    const EnvironmentHandle& environment = *context.environment;
+    if (environment.pkcs11DriverPath.empty())
+        return;
+    context.pkcs11Manager = connectDriver(environment);
+    const std::vector<ZVTPKCS11Manager::SlotId> slots = context.pkcs11Manager->getSlots();
+    context.pkcs11SlotCount = static_cast<std::int32_t>(slots.size());
+    traceDriver(context);
+
+    Tokens tokens = findTokens(*context.pkcs11Manager, slots);
+    if (!environment.pkcs11TokenLabel.empty())
+        openNamedToken(context, tokens);
+    const ZVTPKCS11Work work{.ciphers = environment.pkcs11SymmetricCipher,
+                             .digests = environment.pkcs11Digest,
+                             .random = environment.pkcs11RandomDataGen,
+                             .keyGeneration = environment.pkcs11PublicKeyGen};
+    context.algorithmFactory.attachImpl(makeTokenAccelerator(std::move(tokens), work));
+}

@@ -1,0 +1,120 @@
+#include "drivers/front.h"
+
+#include <dlfcn.h>
+#include <p11-kit/pkcs11.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <vector>
+
+namespace {
+
+constexpr CK_SLOT_ID emptySlot = 0x7FFFFFF0;
+
+FrontControls controls;
+CK_FUNCTION_LIST* behind;
+CK_FUNCTION_LIST front;
+
+std::vector<CK_SLOT_ID> slotsBehind() {
+    std::vector<CK_SLOT_ID> slots(16);
+    CK_ULONG number = slots.size();
+    slots.resize(behind->C_GetSlotList(CK_TRUE, slots.data(), &number) == CKR_OK ? number : 0);
+    return slots;
+}
+
+CK_RV getSlotList(CK_BBOOL, CK_SLOT_ID* list, CK_ULONG* number) {
+    std::vector<CK_SLOT_ID> slots = controls.noSlots ? std::vector<CK_SLOT_ID>() : slotsBehind();
+    if (controls.endsWithEmptySlot)
+        slots.push_back(emptySlot);
+    if (list != nullptr)
+        std::copy_n(slots.begin(), std::min<std::size_t>(*number, slots.size()), list);
+    *number = slots.size();
+    return CKR_OK;
+}
+
+CK_RV getTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* token) {
+    return controls.tokenIsAway || slot == emptySlot ? CKR_TOKEN_NOT_PRESENT : behind->C_GetTokenInfo(slot, token);
+}
+
+CK_RV getMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* answer) {
+    ++controls.mechanismQuestions;
+    return controls.lacksRawRSA && type == CKM_RSA_X_509 ? CKR_MECHANISM_INVALID : behind->C_GetMechanismInfo(slot, type, answer);
+}
+
+CK_RV openSession(CK_SLOT_ID slot, CK_FLAGS flags, void* application, CK_NOTIFY notify, CK_SESSION_HANDLE* session) {
+    if (controls.sessionLimit != 0 && controls.sessions >= controls.sessionLimit)
+        return CKR_SESSION_COUNT;
+    ++controls.sessions;
+    return behind->C_OpenSession(slot, flags, application, notify, session);
+}
+
+CK_RV logIn(CK_SESSION_HANDLE session, CK_USER_TYPE user, CK_BYTE* pin, CK_ULONG length) {
+    ++controls.logins;
+    return controls.refusesPins ? CKR_PIN_INCORRECT : behind->C_Login(session, user, pin, length);
+}
+
+CK_RV decryptInit(CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
+    controls.rawDecryptions += mechanism->mechanism == CKM_RSA_X_509;
+    return behind->C_DecryptInit(session, mechanism, key);
+}
+
+CK_RV sign(CK_SESSION_HANDLE session, CK_BYTE* data, CK_ULONG length, CK_BYTE* signature, CK_ULONG* room) {
+    static std::mutex mutex;
+    static std::condition_variable arrived;
+    std::unique_lock lock(mutex);
+    if (controls.signersToMeet != 0) {
+        ++controls.signersMet;
+        arrived.notify_all();
+        if (!arrived.wait_for(lock, std::chrono::minutes(2), [] { return controls.signersMet >= controls.signersToMeet; }))
+            return CKR_FUNCTION_FAILED;
+    }
+    return behind->C_Sign(session, data, length, signature, room);
+}
+
+// Counts the calls that succeed.
+template <auto function, auto counter, class... Arguments>
+CK_RV counted(Arguments... arguments) {
+    const CK_RV result = (behind->*function)(arguments...);
+    controls.*counter += result == CKR_OK;
+    return result;
+}
+
+bool standInFront() {
+    void* const library = dlopen(ZVT_SOFTHSM, RTLD_NOW);
+    if (library == nullptr || reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList"))(&behind) != CKR_OK)
+        return false;
+    front = *behind;
+    front.C_GetSlotList = getSlotList;
+    front.C_GetTokenInfo = getTokenInfo;
+    front.C_GetMechanismInfo = getMechanismInfo;
+    front.C_OpenSession = openSession;
+    front.C_Login = logIn;
+    front.C_DecryptInit = decryptInit;
+    front.C_Sign = sign;
+    front.C_Finalize = counted<&CK_FUNCTION_LIST::C_Finalize, &FrontControls::finalisations>;
+    front.C_Encrypt = counted<&CK_FUNCTION_LIST::C_Encrypt, &FrontControls::encryptions>;
+    front.C_Digest = counted<&CK_FUNCTION_LIST::C_Digest, &FrontControls::digests>;
+    front.C_GenerateRandom = counted<&CK_FUNCTION_LIST::C_GenerateRandom, &FrontControls::randoms>;
+    front.C_GenerateKeyPair = counted<&CK_FUNCTION_LIST::C_GenerateKeyPair, &FrontControls::keyPairs>;
+    return true;
+}
+
+}  // namespace
+
+FrontControls* frontControls() {
+    return &controls;
+}
+
+void frontPullToken() {
+    controls.tokenIsAway = true;
+    for (const CK_SLOT_ID slot : slotsBehind())
+        behind->C_CloseAllSessions(slot);
+}
+
+__attribute__((visibility("default"))) CK_RV C_GetFunctionList(CK_FUNCTION_LIST** list) {
+    static const bool ready = standInFront();
+    *list = &front;
+    return ready ? CKR_OK : CKR_GENERAL_ERROR;
+}

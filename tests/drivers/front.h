@@ -1,0 +1,16 @@
+#pragma once
+
+#include <atomic>
+
+// A PKCS#11 driver that stands in front of SoftHSM2. It counts what passes, and plays the troubles that a file on a disk never has.
+struct FrontControls {
+    std::atomic<bool> noSlots, tokenIsAway, endsWithEmptySlot, refusesPins, lacksRawRSA;
+    std::atomic<int> sessionLimit;   // 0: none
+    std::atomic<int> signersToMeet;  // signatures wait until so many have begun
+    std::atomic<int> logins, finalisations, sessions, signersMet, rawDecryptions, mechanismQuestions, encryptions, digests, randoms, keyPairs;
+};
+
+extern "C" {
+__attribute__((visibility("default"))) FrontControls* frontControls();
+__attribute__((visibility("default"))) void frontPullToken();  // its sessions and its login end
+}

@@ -1,0 +1,81 @@
+#include "peers/token.h"
+
+#include <dlfcn.h>
+
+#include <fstream>
+
+namespace {
+
+void runTokenTool(const Arguments& arguments) {
+    Process tool(arguments);
+    tool.closeInput();
+    EXPECT_EQ(tool.wait(), 0) << tool.output();
+}
+
+}  // namespace
+
+const SoftToken& SoftToken::get() {
+    static const SoftToken instance;
+    return instance;
+}
+
+SoftToken::SoftToken() : d_folder(ZVT_TOKEN_FOLDER "/token-" + std::to_string(getpid())) {
+    std::filesystem::remove_all(d_folder);
+    std::filesystem::create_directories(d_folder + "/tokens");
+    std::ofstream(d_folder + "/softhsm2.conf") << "directories.tokendir = " << d_folder << "/tokens\nlog.level = ERROR\n";
+    setenv("SOFTHSM2_CONF", (d_folder + "/softhsm2.conf").c_str(), 1);
+    runTokenTool({"softhsm2-util", "--init-token", "--free", "--label", "tok", "--pin", pin, "--so-pin", pin});
+
+    const Authority& authority = Authority::get();
+    const pki::Identity issuer = pki::makeAuthority("Token Issuer", {}, &authority.root);
+    const pki::Identity rsa = pki::makeLeaf("localhost", issuer, {.key = pki::KeyKind::RSA}), p256 = pki::makeLeaf("localhost", issuer);
+    add("issuer", issuer);
+    add("rsa", rsa, &rsa);
+    add("p256", p256, &p256);
+    add("client", authority.client, &authority.client);
+    add("mismatch", authority.p256, &p256);
+    add("lonely", authority.rsa);
+    add("unmarked", unmarked);
+    add("marked", marked, nullptr, {"--so-login", "--mark-trusted"});
+}
+
+SoftToken::~SoftToken() {
+    std::error_code ignored;
+    std::filesystem::remove_all(d_folder, ignored);
+}
+
+// softhsm2-util makes keys sensitive and not extractable.
+void SoftToken::add(const std::string& label, const pki::Identity& certificate, const pki::Identity* key, const Arguments& more) {
+    const std::string id = std::to_string(10 + d_objects++), file = d_folder + "/object.pem";
+    if (key != nullptr) {
+        std::ofstream(file) << key->keyPEM();
+        runTokenTool({"softhsm2-util", "--import", file, "--no-public-key", "--token", "tok", "--label", label, "--id", id, "--pin", pin});
+    }
+    std::ofstream(file) << certificate.certificatePEM();
+    runTokenTool(Arguments{"p11tool", "--provider", ZVT_SOFTHSM_OF_TOOLS, "--set-pin", pin, "--set-so-pin", pin, "--write", "--load-certificate",
+                           file, "--no-mark-private", "--label", label, "--id", id} +
+                 more + Arguments{"pkcs11:token=tok"});
+}
+
+void TokenTest::SetUp() {
+    if (!std::filesystem::exists(ZVT_SOFTHSM))
+        GTEST_SKIP() << "There is no SoftHSM2 for this build: " ZVT_SOFTHSM;
+    SoftToken::get();
+    front = reinterpret_cast<decltype(&frontControls)>(driverFunction("frontControls"))();
+    std::construct_at(front);
+}
+
+void* TokenTest::driverFunction(const char* name) {
+    static void* const driver = dlopen(ZVT_FRONT_DRIVER, RTLD_NOW);
+    return dlsym(driver, name);
+}
+
+void TokenTest::pullToken() {
+    reinterpret_cast<decltype(&frontPullToken)>(driverFunction("frontPullToken"))();
+}
+
+std::pair<int, int> TokenTest::connect(const Environment& client, const Environment& server) {
+    const auto [one, other] = socketPair();
+    Connection clientEnd(client, one), serverEnd(server, other);
+    return shakeHands(clientEnd, serverEnd);
+}

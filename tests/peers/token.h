@@ -1,0 +1,39 @@
+#pragma once
+
+#include "drivers/front.h"
+#include "peers/programs.h"
+
+// A SoftHSM2 token "tok", filled once for all tests by the usual tools:
+//   rsa, p256   servers' keys, issued by an authority whose certificate is on the token alone
+//   client      a client's key               mismatch   a certificate with the key of another
+//   lonely      a certificate without key    marked, unmarked   roots with and without CKA_TRUSTED
+struct SoftToken {
+    static constexpr const char* pin = "sesame-4711";
+    pki::Identity marked = pki::makeAuthority("Marked Root"), unmarked = pki::makeAuthority("Unmarked Root");
+
+    static const SoftToken& get();
+
+private:
+    SoftToken();
+    ~SoftToken();
+    void add(const std::string& label, const pki::Identity& certificate, const pki::Identity* key = nullptr, const Arguments& more = {"--login"});
+
+    std::string d_folder;
+    int d_objects = 0;
+};
+
+// The token is reached through the tests' own driver, which begins each test without troubles and with its counters at 0.
+class TokenTest : public ::testing::Test {
+protected:
+    void SetUp() override;
+
+    static Settings driverOnly() { return {{ZVT_PKCS11_DRIVER_PATH, ZVT_FRONT_DRIVER}}; }
+    static Settings loggedIn() { return driverOnly() + Settings{{ZVT_PKCS11_TOKEN_LABEL, "tok"}, {ZVT_PKCS11_TOKEN_PWD, SoftToken::pin}}; }
+    static Settings withKey(const std::string& label) { return loggedIn() + Settings{{ZVT_KEYRING_LABEL, "tok:" + label}}; }
+    static void* driverFunction(const char* name);
+    static void pullToken();
+    static std::pair<int, int> connect(const Environment& client, const Environment& server);  // the codes of both
+
+    const Authority& authority = Authority::get();
+    static inline FrontControls* front = nullptr;
+};
