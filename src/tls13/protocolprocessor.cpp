@@ -97,7 +97,6 @@ int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
 
 void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
-    d_connection->closedForSending = true;
     try {
         if (!d_alertProcessor->isAlertSent())  // else an earlier call was blocked, and this one finishes it
             d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));

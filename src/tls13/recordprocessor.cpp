@@ -137,6 +137,7 @@ void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t des
     const std::uint8_t alert[] = {level, description};
     seal(ContentType::alert, {alert, sizeof alert});
     d_alertSent = true;
+    d_connection->closedForSending |= description == Alert::closeNotify;
 }
 
 void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {

@@ -46,6 +46,13 @@ TEST_P(Writes, ABlockedOneArrivesOnce) {
     EXPECT_EQ(server.received, "one,two");
 }
 
+TEST_P(Writes, OneBehindTheAnswerToAClosingAlertDoesNotHideTheClose) {
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
+    wire.down.onWrite = [&] { std::thread([&] { EXPECT_EQ(server.write("too late"), ZVT_ERROR_SSL_CLOSED); }).join(); };
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_FALSE(wire.down.onWrite);
+}
+
 TEST(OlderWrites, ATimeOutIsAFailureOfTheTransport) {
     Wire wire({false, Events::off});
     int (*const giveUp)(void*, int, int, time_t, int, int) = [](void*, int, int, time_t, int, int) { return -1; };
