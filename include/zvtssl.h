@@ -161,7 +161,7 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_SEND_TICKET 104         /* TLS 1.3 server: send a session ticket */
 #define ZVT_SOC_REQUEST_CERTIFICATE 105 /* TLS 1.3 server: ask for a client certificate now */
 #define ZVT_SOC_IS_SESSION_CACHED 106   /* 0, or ZVT_INVALID_SESSION */
-#define ZVT_SOC_VALIDATE_OWN_CERT 107   /* check the certificate of the connection's key label */
+#define ZVT_SOC_VALIDATE_OWN_CERT 107   /* check the certificate of the connection's key label, for the connection's own role */
 #define ZVT_SOC_UNEXPECTED_FAILURE 108  /* a failure report, for tests of the report's way */
 
 /* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. No closing alert is sent: that is
@@ -560,8 +560,9 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_PRE_SHARED_KEY_LABEL 287
 
 /* ---- Who the peer must be ---- */
-#define ZVT_HOST_URI_REFID 255                       /* a name that the peer may bear; each call adds one */
-#define ZVT_HOST_MATCHED_ID 256                      /* read-only: which of them its certificate holds, resumed too; empty: none */
+#define ZVT_HOST_URI_REFID 255  /* a name that the peer may bear; each call adds one */
+#define ZVT_HOST_MATCHED_ID 256 /* read-only: which of them its certificate holds, resumed too; empty: none */
+/* A host matches only within the DNS name constraints of the certificate's path, and no wildcard matches an IP address. */
 #define ZVT_HOST_PIN_URI_REFID 257                   /* pins the next chain to this name */
 #define ZVT_HOST_PIN_CERT_CHAIN 258                  /* that chain, as ZVT_PEER_CERT_CHAIN gives it */
 #define ZVT_PEER_CERT_CHAIN 239                      /* read-only: each certificate in DER behind its length in three bytes */
@@ -609,7 +610,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ALLOWED_DTLSV10_CIPHERS 296
 
 /* ---- Signatures and groups: names separated by commas ---- */
-#define ZVT_SSL_EXTN_SIGALG 245         /* TLS 1.2: offered; setting it switches TLS 1.2 on */
+#define ZVT_SSL_EXTN_SIGALG 245         /* TLS 1.2: offered; setting it switches TLS 1.2 on, and binds certificates in older versions too */
 #define ZVT_SSL_EXTN_SIGALG_ALLOWED 284 /* accepted */
 #define ZVT_SSL_EXTN_SIGALG_SELECT_ALL 483
 #define ZVT_ALLOWED_SIGALG 2010 /* read-only: names to choose from */
@@ -627,7 +628,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED 2006
 #define ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE 4031
 #define ZVT_TLSV12_SAFE_CURVES_ENABLE 4046
-#define ZVT_MIN_RSA_KEY_SIZE 335
+#define ZVT_MIN_RSA_KEY_SIZE 335 /* environment; bits of each RSA or RSA-PSS key that is sent, or on the peer's path below the anchor */
 
 /* ---- Sessions and tickets ---- */
 #define ZVT_PEER_ID 217            /* names the peer, up to 16 bytes: a client only resumes sessions when it is set */
@@ -712,23 +713,23 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT 224
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA 252
 #define ZVT_VALIDATION_LOG 248
-#define ZVT_PKIX_CERT_VALIDATION_MODE 422
-#define ZVT_VALIDATION_USER_INITIAL_POLICY_SET 270
-#define ZVT_VALIDATION_MAX_CHAIN_LEN 344
-#define ZVT_VALIDATION_MAX_CHAIN_ATTEMPTS 345
+#define ZVT_PKIX_CERT_VALIDATION_MODE 422          /* environment; default off: chains must meet all demands of RFC 5280 */
+#define ZVT_VALIDATION_USER_INITIAL_POLICY_SET 270 /* environment; label of a certificate: a chain must hold one of its policies */
+#define ZVT_VALIDATION_MAX_CHAIN_LEN 344           /* environment; default 35: certificates that a peer may send */
+#define ZVT_VALIDATION_MAX_CHAIN_ATTEMPTS 345      /* environment; default 10: paths tried where issuers share a name; one at least */
 #define ZVT_CHECK_PEER_CERT_CHAIN 488
 #define ZVT_TRUNCATE_PEER_CERTCHAIN 4043
 #define ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE 430
 #define ZVT_VALIDATE_EXTENDEDKEYUSAGE_CRITICAL 4008
 #define ZVT_STRICT_EE_KEYUSAGE_CHECK 478
 #define ZVT_STRICT_BASIC_CONSTRAINT 489
-#define ZVT_BINARY_DN_MATCHING_ENABLE 441
-#define ZVT_TLS_FEATURES_EXTN_ENABLE 4013
-#define ZVT_ALLOW_NONCRITICALBASICCONSTRAINT 432
+#define ZVT_BINARY_DN_MATCHING_ENABLE 441        /* no effect: names are always compared without regard to case and string type */
+#define ZVT_TLS_FEATURES_EXTN_ENABLE 4013        /* environment; once a staple is asked for, a must-staple certificate needs a good one */
+#define ZVT_ALLOW_NONCRITICALBASICCONSTRAINT 432 /* environment; PKIX mode, like the next two: an issuer need not mark it critical */
 #define ZVT_ALLOW_NONCRITICALINHIBITANYPOLICY 4021
 #define ZVT_ALLOW_NONCRITICAL_NAME_CONSTRAINTS 4049
-#define ZVT_ALLOW_IGNORESYMANTECCAPOLICY 4023
-#define ZVT_ALLOW_IGNOREPKIXPOLICY 4040
+#define ZVT_ALLOW_IGNORESYMANTECCAPOLICY 4023 /* no effect: no authority has rules of its own */
+#define ZVT_ALLOW_IGNOREPKIXPOLICY 4040       /* environment; in every mode: policies are not checked, not even the application's */
 #define ZVT_ALLOW_RSASSAPSS_CERTIFICATES 4010
 #define ZVT_ALLOW_SHA3_CERTIFICATES 4015
 #define ZVT_ALLOW_NONSTANDARD_ECCERT 4000
@@ -986,7 +987,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_CC_MODE_ENFORCE_STRONG_PWD_OFF 560
 #define ZVT_CC_MODE_DISABLE_PKCS11_ON 561
 #define ZVT_CC_MODE_DISABLE_PKCS11_OFF 562
-#define ZVT_CC_MODE_ENFORCE_STRONG_KDB_ON 563
+#define ZVT_CC_MODE_ENFORCE_STRONG_KDB_ON 563 /* a PEM or PKCS#12 file with a private key in the clear is refused */
 #define ZVT_CC_MODE_ENFORCE_STRONG_KDB_OFF 564
 #define ZVT_CC_MODE_STRICT_BASIC_CONST_ON 565
 #define ZVT_CC_MODE_STRICT_BASIC_CONST_OFF 566
@@ -1117,7 +1118,7 @@ typedef int (*zvt_validateCertificate)(unsigned char* chain, int status);
 
 #define ZVT_VALIDATION_BY_APPLICATION 900 /* validationMode: the library does not judge, status is 900 */
 #define ZVT_VALIDATION_AFTER_LIBRARY 901
-#define ZVT_VALIDATION_CHAIN_RECEIVED 950 /* invocationMode: the chain as the peer sent it */
+#define ZVT_VALIDATION_CHAIN_RECEIVED 950 /* invocationMode: the chain as the peer sent it; any unknown value means this */
 #define ZVT_VALIDATION_CHAIN_BUILT 951    /* as the library built it */
 #define ZVT_VALIDATION_CHAIN_LEAF 952     /* the peer's own certificate alone */
 

@@ -5,6 +5,7 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/utility.h"
+#include "cms/trust/constraints.h"
 #include "state/frame.h"
 #include "zvtssl.h"
 
@@ -65,13 +66,32 @@ int matchDirectoryName(const ZVTASNx500Name& entry, const ZVTString& identity) {
     }
 }
 
-int matchAddress(ZVTASNCBuffer entry, const ZVTString& identity) {
+bool isAddress(const ZVTString& identity) {
     ZVTBuffer address;
-    const int error = ZVTUtility::parseIpAddress(identity, address);
-    return error != 0 ? error : address.compare(entry);
+    return ZVTUtility::parseIpAddress(identity, address) == 0;
+}
+
+// An address has no labels for a wildcard and no scheme in front of its first colon. Its very text as a DNS name is an old habit.
+int matchAddress(const ZVTASNGeneralName& entry, const ZVTString& identity, const ZVTBuffer& address) {
+    if (entry.iPAddress.is_present())
+        return address.compare(*entry.iPAddress);
+    return entry.dNSName.is_present() ? textOf(*entry.dNSName).compare_ignorecase(identity) : noMatch;
+}
+
+// Of "scheme:host" or "scheme://user@host:port/path".
+std::string_view getHostOfURI(std::string_view uri) {
+    uri.remove_prefix(uri.find(':') + 1);
+    if (uri.starts_with("//"))
+        uri.remove_prefix(2);
+    uri = uri.substr(0, uri.find_first_of("/?#;"));
+    if (const std::size_t user = uri.rfind('@'); user != std::string_view::npos)
+        uri.remove_prefix(user + 1);
+    return uri.substr(0, uri.find(':'));
 }
 
 int compareEntry(const ZVTASNGeneralName& entry, const ZVTString& identity) {
+    if (ZVTBuffer address; ZVTUtility::parseIpAddress(identity, address) == 0)
+        return matchAddress(entry, identity, address);
     if (entry.otherName.is_present())
         return matchOtherName(*entry.otherName, identity);
     if (entry.rfc822Name.is_present())
@@ -83,7 +103,7 @@ int compareEntry(const ZVTASNGeneralName& entry, const ZVTString& identity) {
     if (entry.uniformResourceIdentifier.is_present())
         return URIname(textOf(*entry.uniformResourceIdentifier)).match(URIname(identity));
     if (entry.iPAddress.is_present())
-        return matchAddress(*entry.iPAddress, identity);
+        return noMatch;
     if (entry.registeredID.is_present())
         return entry.registeredID->display().compare(identity);
     return unsupportedForm("matchSanId: no match " + std::to_string(entry.selected()));
@@ -110,6 +130,20 @@ int matchSanId(const ZVTASNGeneralName& entry, const ZVTString& identity, ZVTStr
     if (result == 0)
         matched = identity;
     return result;
+}
+
+bool matchesCommonName(const ZVTString& name, const ZVTString& identity) {
+    return name.compare_ignorecase(identity) == 0 || (!isAddress(identity) && DNSname(name).match(DNSname(identity)) == 0);
+}
+
+bool isIdentityPermitted(ZVTASNCBuffer hostConstraints, const ZVTString& identity) {
+    if (hostConstraints.empty() || isAddress(identity))
+        return true;
+    if (identity.find(':') != ZVTString::npos) {
+        const ZVTString host(getHostOfURI(identity));
+        return host.find('.') == ZVTString::npos || isAddress(host) || isHostPermitted(hostConstraints, host);  // a URN names no host
+    }
+    return identity.find_first_of("@= ") != ZVTString::npos || isHostPermitted(hostConstraints, DNSSRVname(identity).getName());
 }
 
 ZVTString getDNString(const ZVTASNx500Name& name, std::string_view type) {

@@ -32,5 +32,12 @@ public:
 // Does an alternative name of a certificate stand for this identity? 0, and it is stored in `matched`; anything else means no.
 int matchSanId(const ZVTASNGeneralName& entry, const ZVTString& identity, ZVTString& matched);
 
+// The same for the common name of a certificate without alternative names.
+bool matchesCommonName(const ZVTString& name, const ZVTString& identity);
+
+// May a path with these constraints (see getHostConstraints) stand for the identity? They bind a host, also one in a URI or behind a service
+// label, and leave addresses, mailboxes and the names of persons alone.
+bool isIdentityPermitted(ZVTASNCBuffer hostConstraints, const ZVTString& identity);
+
 // All values of one attribute type in a distinguished name, joined by " + " within one of its parts and by ", " between them.
 ZVTString getDNString(const ZVTASNx500Name& name, std::string_view type);

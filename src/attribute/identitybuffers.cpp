@@ -171,7 +171,7 @@ int matchAlternativeNames(const ZVTASNx509Extension& extension, const std::vecto
 ZVTString matchCommonName(const ZVTASNx509Certificate& certificate, const std::vector<ZVTString>& identities) {
     const ZVTString name = getDNString(certificate.subject(), ZVTASNOID::VALUE_CommonName);
     for (const ZVTString& identity : identities) {
-        if (DNSname(name).match(DNSname(identity)) == 0 || name.compare_ignorecase(identity) == 0)
+        if (matchesCommonName(name, identity))
             return identity;
     }
     return {};
@@ -201,16 +201,18 @@ int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
     }
 
     const ZVTASNx509Certificate certificate(engine.session->peerCertificate);
+    std::vector<ZVTString> identities = settings.hostUriRefIds;
+    std::erase_if(identities, [&](const ZVTString& identity) { return !isIdentityPermitted(engine.session->peerHostConstraints, identity); });
     ZVTString matched;
     bool hasAlternativeNames = false;
     for (const ZVTASNx509Extension& extension : certificate.extensions()) {
         if (!(extension.extnID == ZVTASNOID::VALUE_SubjectAlternativeName) || !matched.empty())
             continue;
         hasAlternativeNames = true;
-        if (const int code = matchAlternativeNames(extension, settings.hostUriRefIds, matched); code != ZVT_OK)
+        if (const int code = matchAlternativeNames(extension, identities, matched); code != ZVT_OK)
             return code;
     }
-    answer.keep(hasAlternativeNames ? matched : matchCommonName(certificate, settings.hostUriRefIds));
+    answer.keep(hasAlternativeNames ? matched : matchCommonName(certificate, identities));
     return ZVT_OK;
 }
 

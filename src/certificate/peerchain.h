@@ -12,7 +12,7 @@ enum class PeerChainRules {
     TLS13,
 };
 
-// Forgets what staples and validations have said about the chain before. It comes first for each chain that arrives.
+// Forgets what staples and validations have said about the chain before. Due at each full handshake, and for each chain that arrives.
 void beginPeerChain(SecureSocHandle& connection);
 
 // Tells the application why a chain was refused, where the validator has not: a 575 number, the log and the certificate, if one is to blame.
@@ -25,6 +25,8 @@ SSLCertificateList readPeerChain(SecureSocHandle& connection, ZVTASNCBuffer byte
 ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertificateList& chain);
 // The chain, and behind it what its path takes from the own store, below the anchor: leaving a weak certificate out must not help a peer.
 SSLCertificateList completePeerChain(const SSLHandle& handle, const SSLCertificateList& chain);
+// What limits the hosts that the peer may stand for. Empty, too, where the library does not judge the chain.
+ZVTBuffer findHostConstraints(const SSLHandle& handle, const SSLCertificateList& chain);
 
 // Tests that all versions make, and that note their refusal.
 [[nodiscard]] bool hasNamedCurves(SecureSocHandle& connection, const SSLCertificateList& chain);

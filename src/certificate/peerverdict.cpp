@@ -12,6 +12,7 @@
 #include "certificate/peerchain.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "cms/trust/constraints.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "state/connection.h"
@@ -36,6 +37,10 @@ int judgeAsConfigured(SSLHandle& handle, const SSLCertificateList& chain) {
 bool isJudgedByApplication(const SSLHandle& handle) {
     const CertValidationCallbackRecord& callback = handle.connection->environment->certValidationCallback;
     return callback.validateCertificate != nullptr && callback.validationMode == ZVT_VALIDATION_BY_APPLICATION;
+}
+
+ZVTASNCertificateContainer findJudgedPath(const SSLHandle& handle, const SSLCertificateList& chain) {
+    return handle.clientAuthPassThrough || isJudgedByApplication(handle) ? ZVTASNCertificateContainer() : findPeerPath(handle, chain);
 }
 
 int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain) {
@@ -190,9 +195,7 @@ int validateKeptPeerChain(SSLHandle& handle) {
 }
 
 SSLCertificateList completePeerChain(const SSLHandle& handle, const SSLCertificateList& chain) {
-    if (handle.clientAuthPassThrough || isJudgedByApplication(handle))
-        return chain;
-    ZVTASNCertificateContainer omitted = findPeerPath(handle, chain);
+    ZVTASNCertificateContainer omitted = findJudgedPath(handle, chain);
     if (!omitted.empty())
         omitted.pop_back();
     for (unsigned i = 0; i < chain.count(); ++i)
@@ -202,4 +205,8 @@ SSLCertificateList completePeerChain(const SSLHandle& handle, const SSLCertifica
     ZVTBuffer all = chain.getChain();
     all.append(encodeBuiltPath(omitted));
     return all;
+}
+
+ZVTBuffer findHostConstraints(const SSLHandle& handle, const SSLCertificateList& chain) {
+    return getHostConstraints(findJudgedPath(handle, chain));
 }

@@ -201,6 +201,7 @@ int checkSettings(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
 // Keeps what later messages and the application ask for. 0 or a negative code.
 int keepPeer(SSLHandle& shp, const SSLCertificateList& chain) {
     shp.peerCertificateChain = chain.getChain();
+    shp.session->peerHostConstraints = findHostConstraints(shp, chain);
     shp.peerPublicKey.emplace();
     const int result = cms_getCertPublicKey(chain.getDER(0), *shp.peerPublicKey);
     return result > 0 ? Code::Engine::certificateRefused : result;

@@ -80,11 +80,6 @@ bool isSessionOfOtherHost(const SSLHandle& shp) {
     return true;
 }
 
-void resetValidators(SSLHandle& shp) {
-    if (ZVTVALManager* const validators = shp.connection->d_valManagerPtr.get())
-        validators->reset();
-}
-
 void keepHelloHash(SSLHandle& shp) {
     shp.client_server_hello_hash = ZVTKRYUtility::digestData_SHA256(shp.handshakeBuffer, &shp.context->algorithmFactory);
 }

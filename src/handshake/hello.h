@@ -37,8 +37,6 @@ int checkSuiteB(SSLHandle& shp, const LocalKey& key);
 // Client: servers of several names can share one address, and their ticket keys. A session with one of them must not stand in for another.
 bool isSessionOfOtherHost(const SSLHandle& shp);
 
-void resetValidators(SSLHandle& shp);  // before every full handshake: findings about an earlier chain say nothing about the next
-
 // Long-term support signs the hash of both hellos in place of the randoms. Due when the transcript holds just these two.
 void keepHelloHash(SSLHandle& shp);
 

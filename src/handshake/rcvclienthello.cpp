@@ -3,6 +3,7 @@
 //   new       ServerHello, Certificate, ServerKeyExchange, CertificateRequest, ServerHelloDone
 //   resumed   ServerHello, ChangeCipherSpec, Finished
 
+#include "certificate/peerchain.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "handshake/clienthello.h"
@@ -119,6 +120,6 @@ int SSLV3Protocol::RcvClientHello() {
     }
     traceMessage("New session");
     session.masterSecret.clear();
-    resetValidators(*shp);
+    beginPeerChain(*shp->connection);
     return sendFirstFlight(*this);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "certificate/peerchain.h"
 #include "codec/codes.h"
 #include "codec/hellorandom.h"
 #include "codec/numbers.h"
@@ -164,7 +165,7 @@ int SSLV3Protocol::RcvServerHello() {
     if (shp->session->newSession) {
         traceMessage("New session");
         shp->session->masterSecret.clear();
-        resetValidators(*shp);
+        beginPeerChain(*shp->connection);
         return 0;
     }
     traceMessage("Resuming session");

@@ -36,6 +36,7 @@ void forEachField(Record& record, Session& session, F f) {
     f(record.requestedServerName, session.requestedServerName);
     f(record.tls13TicketSession, session.tls13TicketSession);
     f(record.localCertificateDigest, session.localCertificateDigest);
+    f(record.peerHostConstraints, session.peerHostConstraints);
 }
 
 struct ToRecord {
@@ -110,7 +111,8 @@ Fields ZVTASNSSLSessionData::fields() const {
             &longTermSupport,
             &requestedServerName,
             &tls13TicketSession,
-            &localCertificateDigest};
+            &localCertificateDigest,
+            &peerHostConstraints};
 }
 
 bool ZVTASNSSLSessionData::setSession(const ZvtSSLSession& session) {

@@ -37,6 +37,7 @@ public:
     Field<ZVTASNOctetString, 23> requestedServerName = OPTIONAL;
     Field<ZVTASNBoolean, 24> tls13TicketSession;
     Field<ZVTASNOctetString, 25> localCertificateDigest = OPTIONAL;
+    Field<ZVTASNOctetString, 26> peerHostConstraints = OPTIONAL;
 
     ZVTASNSSLSessionData();
 

@@ -210,6 +210,7 @@ void tls13Certificate::take(TLSV13Certificate& certificate) {
     checkChain(chain);
     if (lacksStaple && insistsOnStaple(connection, chain.getCertificate(0)))
         refuse(Alert::handshakeFailure, Code::Engine::badPeer);
+    (isProvenLater ? owner.d_unprovenHostConstraints : connection.session->peerHostConstraints) = findHostConstraints(connection, chain);
     if (isProvenLater) {
         owner.d_unprovenPeerCertificate = connection.session->peerCertificate;
         owner.d_unprovenPeerChain = connection.peerCertificateChain;

@@ -116,6 +116,7 @@ void tls13Finished::decode(TLSV13Handshake& message) {
             partFromEarlierTickets(connection);
         connection.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
         connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});
+        connection.session->peerHostConstraints = std::exchange(owner.d_unprovenHostConstraints, {});
     }
     announcePeerCertificate();
 }

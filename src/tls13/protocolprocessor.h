@@ -59,7 +59,7 @@ public:
     std::shared_ptr<tls13FlightProcessor> d_flightProcessor;
     std::shared_ptr<tls13PQCCryptoProcessor> d_pqcCryptoProcessor;
 
-    bool d_sendCCS = false;                       // send one dummy ChangeCipherSpec
+    bool d_sendCCS = false;  // send one dummy ChangeCipherSpec
 
     // Post-quantum mode, from a Certificate with two chains until its CertificateVerify. No key: the messages of that direction are plain.
     ZVTKeyRecord* d_ownPqcKeyRecord = nullptr;
@@ -91,7 +91,7 @@ public:
     // tls13-messages
     TLSV13Handshake d_receivedClientHello;  // server: the current one as it came; binders are checked over it
     // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
-    ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain;
+    ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain, d_unprovenHostConstraints;
 
     // tls13-extensions
     bool d_serverNameMatched = false;                      // server: the present ClientHello names a host of ours

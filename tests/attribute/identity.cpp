@@ -102,7 +102,13 @@ TEST(MatchedIdentity, ComesFromTheCertificatesNames) {
         {"x", "IP:10.0.0.1", {"10.0.0.2"}, text("")},
         {"x", "URI:alpha:h.b.c", {"beta:h.b.c"}, text("beta:h.b.c")},
         {"x", "email:me@b.c", {"ME@b.c"}, text("ME@b.c")},
-        {"x", "RID:1.2.3.4", {"1.2.3.4"}, text("1.2.3.4")},
+        {"x", "RID:1.2.3.4.5", {"1.2.3.4.5"}, text("1.2.3.4.5")},
+        {"x", "RID:1.2.3.4", {"1.2.3.4"}, text("")},  // an address is matched by an address, or by its very text
+        {"x", "DNS:*.0.0.1", {"10.0.0.1"}, text("")},
+        {"*.0.0.1", "", {"10.0.0.1"}, text("")},
+        {"x", "URI:x:db8::1", {"2001:db8::1"}, text("")},
+        {"x", "DNS:10.0.0.1", {"10.0.0.1"}, text("10.0.0.1")},
+        {"10.0.0.1", "", {"10.0.0.1"}, text("10.0.0.1")},
         {"x", "otherName:1.3.6.1.5.5.7.8.7;IA5STRING:_one.b.c", {"_two.b.c"}, text("_two.b.c")},
         {"x", "otherName:1.2.3;UTF8:b.c,DNS:b.c", {"b.c"}, text("b.c")},
     };

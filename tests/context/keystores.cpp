@@ -69,6 +69,9 @@ TEST(KeyStores, FailuresSayWhatIsWrong) {
         {"keyring, wrong password", sealed, "wrong", false, false, ZVTError::wrongPassword},
         {"keyring, right password", sealed, "secret", false, true, 0},
         {"keyring, open key in a strong store", open, "secret", false, true, ZVTError::wrongPassword},
+        {"PKCS#12, open key", pki::openPKCS12(root()), "secret", false, false, 0},
+        {"PKCS#12, open key in a strong store", pki::openPKCS12(root()), "secret", false, true, ZVTError::wrongPassword},
+        {"PKCS#12, sealed key in a strong store", p12, "secret", false, true, 0},
         {"neither", "Hello", "secret", false, false, ZVTError::badFormat},
         {"empty", "", "secret", false, false, ZVTError::badFormat},
     };

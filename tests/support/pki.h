@@ -56,6 +56,7 @@ struct Entry {
 };
 // The bytes of a PKCS#12 file, which `openssl pkcs12` reads too. legacy: with RC2 and 3DES, as old programs wrote it.
 std::string pkcs12(const std::vector<Entry>& keys, const std::vector<Identity>& others, const std::string& password, bool legacy = false);
+std::string openPKCS12(const Identity& identity);  // with nothing enciphered and no MAC
 // A PEM keyring with the same content. With a password the keys are enciphered.
 std::string keyring(const std::vector<Entry>& keys, const std::vector<Identity>& others, const std::string& password = {});
 

@@ -140,8 +140,9 @@ TEST_F(Hellos, certificateEntriesBringWhatWasAskedFor) {
 TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
     const pki::Identity root = pki::makeAuthority("Root"), middle = pki::makeAuthority("Middle", {}, &root),
                         leaf = pki::makeLeaf("localhost", middle);
+    const pki::Identity madeUp = pki::makeAuthority("Middle", {.existingKey = pki::makeKeyForSignature(leaf, middle)});
     zvtsslData chain;
-    for (const pki::Identity* identity : {&leaf, &middle, &root}) {
+    for (const pki::Identity* identity : {&leaf, &middle, &root, &leaf, &madeUp}) {
         zvtsslDissector_Length3ByteVector certificate;
         certificate.setValue(text(identity->der()));
         certificate.encode(chain);
@@ -169,4 +170,6 @@ TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
     EXPECT_EQ(check(1, middle, root, pki::Revocation::good), accepted);
     EXPECT_EQ(check(1, middle, root, pki::Revocation::revoked), 42);
     EXPECT_EQ(check(1, leaf, middle, pki::Revocation::good), 113);
+    EXPECT_EQ(check(3, leaf, madeUp, pki::Revocation::good), 113) << "shown again, it has the same issuer";
+    EXPECT_EQ(check(4, leaf, madeUp, pki::Revocation::revoked), accepted) << "what is no part of the path is not looked at";
 }

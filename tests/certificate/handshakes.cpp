@@ -1,0 +1,210 @@
+// What the settings promise about a chain, in whole handshakes of each version.
+
+#include <thread>
+
+#include "support/endpoint.h"
+#include "support/process.h"
+
+namespace {
+
+using Extensions = std::vector<std::pair<std::string, std::string>>;
+
+const pki::Identity& rsaRoot() {
+    static const pki::Identity identity = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});
+    return identity;
+}
+// All share one key, which takes long to make.
+pki::Identity makeServer(const pki::Identity& issuer, Extensions extensions = {}, const std::string& name = "localhost") {
+    static const auto key = pki::makeAuthority("Key", {.key = pki::KeyKind::RSA}).key;
+    return pki::makeLeaf(name, issuer, {.extensions = std::move(extensions), .existingKey = key});
+}
+
+Settings operator+(Settings first, const Settings& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+// Both ends after their handshake.
+class Meeting {
+public:
+    Meeting(const Environment& clients, const Environment& servers, const Settings& ofClient = {})
+        : Meeting(clients, servers, ofClient, socketPair()) {}
+
+    Connection client, server;
+    int code = -1, serverCode = -1;
+
+    int reason() const { return zvt_get_last_validation_error(client.handle); }
+    std::string text(int id) const { return getText(client.handle, id).c_str(); }
+    int number(int id) const {
+        int value = -1;
+        EXPECT_OK(zvt_attribute_get_numeric_value(client.handle, id, &value));
+        return value;
+    }
+
+private:
+    static int shakeHands(Connection& end) {
+        const int result = end.handshake();
+        if (result != 0)
+            shutdown(end.fd, SHUT_RDWR);
+        return result;
+    }
+    Meeting(const Environment& clients, const Environment& servers, const Settings& ofClient, std::pair<int, int> sockets)
+        : client(clients, sockets.first, ofClient), server(servers, sockets.second) {
+        std::thread serving([&] { serverCode = shakeHands(server); });
+        code = shakeHands(client);
+        serving.join();
+    }
+};
+
+class JudgedChain : public testing::TestWithParam<int> {
+protected:
+    static bool isTLS13() { return GetParam() == 13; }
+    static Settings version() {
+        return {{ZVT_PROTOCOL_TLSV13, isTLS13()}, {ZVT_PROTOCOL_TLSV12, GetParam() == 12}, {ZVT_PROTOCOL_TLSV11, GetParam() == 11}};
+    }
+
+    static Environment makeClients(const Settings& settings = {}, std::vector<pki::Identity> store = {}) {
+        store.push_back(rsaRoot());
+        return {ZVT_CLIENT_SESSION, pki::keyring({}, store), Settings{{ZVT_PROTOCOL_TLSV13, isTLS13()}} + settings};
+    }
+    static Environment makeServers(const pki::Identity& own, std::vector<pki::Identity> store = {}, const Settings& settings = {}) {
+        store.push_back(rsaRoot());
+        return {ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, store), settings + version()};
+    }
+    static Environment makeStaplers(const pki::Identity& own, const std::string& answer) {
+        Settings settings = asking + Settings{{ZVT_OCSP_ENABLE, ZVT_TRUE}};
+        return {ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {rsaRoot()}),
+                settings + version() + Settings{{ZVT_USER_ENVPTR, "ZVT_TEST_OCSP_RESPONSEDATA" + answer}}};
+    }
+
+    static inline const Settings asking = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, ZVT_TRUE}};
+    static inline const Settings withoutChain = {{ZVT_USER_ENVPTR, "ZVT_CERTIFICATEMESSAGE_NOCHAIN"}};
+    static inline const std::string unauthorized = "\x30\x03\x0A\x01\x06";
+};
+INSTANTIATE_TEST_SUITE_P(TLS, JudgedChain, testing::Values(11, 12, 13), testing::PrintToStringParamName());
+
+TEST_P(JudgedChain, ACertificateThatInsistsOnAStapleNeedsAGoodOne) {
+    const pki::Identity own = makeServer(rsaRoot(), {{"tlsfeature", "status_request"}});
+    const Settings features = {{ZVT_TLS_FEATURES_EXTN_ENABLE, ZVT_TRUE}};
+    const Environment clients = makeClients(asking + features);
+    for (const bool promises : {false, true}) {
+        const Environment servers = promises ? makeStaplers(own, unauthorized) : makeServers(own);
+        const Meeting meeting(clients, servers);
+        EXPECT_EQ(meeting.code, ZVT_ERROR_BAD_PEER) << promises;
+        EXPECT_EQ(meeting.reason(), 575061);
+    }
+    EXPECT_EQ(Meeting(clients, makeStaplers(own, pki::ocspResponse(own, rsaRoot()))).code, 0);
+    EXPECT_EQ(Meeting(makeClients(asking), makeServers(own)).code, 0) << "the feature is off";
+    EXPECT_EQ(Meeting(makeClients(features), makeServers(own)).code, 0) << "no staple was asked for";
+}
+
+TEST_P(JudgedChain, WhatAStapleSaysIsTold) {
+    const pki::Identity own = makeServer(rsaRoot());
+    const Environment clients = makeClients(asking), silent = makeStaplers(own, unauthorized),
+                      revoked = makeStaplers(own, pki::ocspResponse(own, rsaRoot(), {.status = pki::Revocation::revoked}));
+    const Meeting refused(clients, revoked);
+    EXPECT_NE(refused.code, 0);
+    EXPECT_EQ(refused.reason(), 575032);
+    EXPECT_EQ(refused.text(ZVT_VALIDATIONFAIL_SUBJECT), "CN=localhost");
+    EXPECT_NE(refused.text(ZVT_VALIDATION_LOG).find("REVOKED"), std::string::npos);
+
+    const Meeting warned(clients, silent);
+    EXPECT_EQ(warned.code, 0);
+    EXPECT_EQ(warned.text(ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT), "CN=localhost");
+    EXPECT_NE(warned.number(ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS), 0);
+}
+
+TEST_P(JudgedChain, AStapleCountsForOneChain) {
+    const pki::Identity own = makeServer(rsaRoot());
+    const Environment clients = makeClients(asking + Settings{{ZVT_OCSP_ENABLE, ZVT_TRUE}}),
+                      servers = makeStaplers(own, pki::ocspResponse(own, rsaRoot()));
+    const Meeting meeting(clients, servers);
+    ASSERT_EQ(meeting.code, 0);
+    for (const std::string& der : {makeServer(rsaRoot()).der(), own.der()}) {
+        EXPECT_NE(zvt_validate_certificate_chain(meeting.client.handle, der.data(), static_cast<int>(der.size())), 0);
+        EXPECT_EQ(meeting.reason(), 575061);
+    }
+}
+
+TEST_P(JudgedChain, AStrangersStapleIsNotLookedAt) {
+    const pki::Identity stranger = pki::makeAuthority("Stranger"), own = makeServer(stranger);
+    const Environment clients = makeClients(asking);
+    const Environment servers(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {stranger}),
+                              asking + version() + Settings{{ZVT_OCSP_ENABLE, ZVT_TRUE}, {ZVT_USER_ENVPTR, "ZVT_TEST_OCSP_RESPONSEDATAnonsense"}});
+    EXPECT_EQ(Meeting(clients, servers).reason(), 575010);
+}
+
+TEST_P(JudgedChain, LeavingAWeakIssuerOutDoesNotHelp) {
+    const pki::Identity small = pki::makeAuthority("Small", {.key = pki::KeyKind::RSAPSS, .rsaBits = 1024}, &rsaRoot());
+    const pki::Identity below = pki::makeAuthority("Below", {}, &small);
+    const Environment servers = makeServers(makeServer(below), {small, below}, withoutChain + Settings{{ZVT_MIN_RSA_KEY_SIZE, 1024}});
+    const Environment clients = makeClients({{ZVT_MIN_RSA_KEY_SIZE, 2048}}, {small, below});
+    const Meeting meeting(clients, servers);
+    EXPECT_NE(meeting.code, 0);
+    EXPECT_EQ(meeting.reason(), 575073);
+}
+
+TEST_P(JudgedChain, NoVersionEscapesTheSignatureList) {
+    const pki::Identity weak = pki::makeAuthority("Weak", {.hash = "MD5"}, &rsaRoot());
+    const Environment servers = makeServers(makeServer(weak), {weak}, withoutChain);
+    const Environment clients = makeClients(isTLS13() ? Settings() : Settings{{ZVT_NIST_SP800_131A_MODE, ZVT_TRUE}}, {weak});
+    const Meeting meeting(clients, servers);
+    EXPECT_EQ(meeting.code, ZVT_ERROR_BAD_CERT);
+    EXPECT_EQ(meeting.reason(), isTLS13() ? 575012 : 575072);
+    EXPECT_EQ(meeting.text(ZVT_VALIDATIONFAIL_SUBJECT), "CN=Weak");
+    EXPECT_EQ(Meeting(clients, makeServers(makeServer(rsaRoot()))).code, 0);
+}
+
+TEST_P(JudgedChain, TooLongAListHasItsReason) {
+    const Environment clients = makeClients({{ZVT_VALIDATION_MAX_CHAIN_LEN, 1}}), servers = makeServers(makeServer(rsaRoot()));
+    EXPECT_EQ(Meeting(clients, servers).reason(), 575031);
+}
+
+TEST_P(JudgedChain, AConstrainedAuthoritySpeaksForItsOwnHostsAlone) {
+    const pki::Identity corp = pki::makeAuthority(
+        "Corp", {.extensions = {{"nameConstraints", "critical,permitted;DNS:corp.example,excluded;DNS:vault.corp.example"}}}, &rsaRoot());
+    const struct {
+        const char *subject, *alternativeNames, *identity;
+        bool matches;
+    } rows[] = {
+        {"*.bank.example", "", "www.bank.example", false},
+        {"*.evilcorp.example", "", "www.evilcorp.example", false},
+        {"x", "URI:x:www.bank.example", "www.bank.example", false},
+        {"x", "URI:https://www.bank.example/a", "https://www.bank.example/a", false},
+        {"x", "email:www.bank.example", "www.bank.example", false},
+        {"x", "otherName:1.3.6.1.5.5.7.8.7;IA5STRING:_ldap.bank.example", "_ldap.bank.example", false},
+        {"x", "DNS:*.corp.example", "VAULT.corp.example", false},
+        {"x", "DNS:*.corp.example", "www.CORP.example", true},
+        {"x", "URI:https://www.corp.example:8443/a", "https://www.corp.example:8443/a", true},
+        {"x", "email:me@bank.example", "me@bank.example", true},
+        {"x", "IP:10.0.0.1", "10.0.0.1", true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.identity);
+        const Settings tickets = {{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, ZVT_TRUE}};
+        const Environment clients = makeClients(tickets),
+                          servers = makeServers(makeServer(corp, {{"subjectAltName", row.alternativeNames}}, row.subject), {corp}, tickets);
+        for (const bool resumes : {false, true}) {
+            Meeting meeting(clients, servers, {{ZVT_HOST_URI_REFID, row.identity}, {ZVT_PEER_ID, "server"}});
+            ASSERT_EQ(meeting.code, 0);
+            ASSERT_EQ(getEnum(meeting.client.handle, ZVT_SID_FIRST), resumes ? ZVT_SID_NOT_FIRST : ZVT_SID_IS_FIRST);
+            EXPECT_EQ(meeting.text(ZVT_HOST_MATCHED_ID), row.matches ? row.identity : "") << resumes;
+            ASSERT_OK(meeting.server.write("x"));  // tickets come before it
+            meeting.client.read(1);
+        }
+    }
+}
+
+TEST(OwnCertificate, IsJudgedInTheOwnRole) {
+    const auto judge = [](int role, const char* purpose) {
+        const Environment environment(role, pki::keyring({{makeServer(rsaRoot(), {{"extendedKeyUsage", purpose}}), "own"}}, {rsaRoot()}),
+                                      {{ZVT_KEYRING_LABEL, "own"}, {ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE, ZVT_TRUE}});
+        return zvt_secure_soc_misc(Connection(environment, dup(STDERR_FILENO)).handle, ZVT_SOC_VALIDATE_OWN_CERT);
+    };
+    EXPECT_EQ(judge(ZVT_SERVER_SESSION, "serverAuth"), 0);
+    EXPECT_EQ(judge(ZVT_SERVER_SESSION, "clientAuth"), ZVT_ERROR_CERT_VALIDATION);
+    EXPECT_EQ(judge(ZVT_CLIENT_SESSION, "clientAuth"), 0);
+    EXPECT_EQ(judge(ZVT_CLIENT_SESSION, "serverAuth"), ZVT_ERROR_CERT_VALIDATION);
+}
+
+}  // namespace
