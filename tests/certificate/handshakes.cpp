@@ -115,12 +115,13 @@ TEST_P(JudgedChain, WhatAStapleSaysIsTold) {
 }
 
 TEST_P(JudgedChain, AStapleCountsForOneChain) {
-    const pki::Identity own = makeServer(rsaRoot());
+    const Extensions deadResponder = {{"authorityInfoAccess", "OCSP;URI:http://127.0.0.1:1/"}};
+    const pki::Identity own = makeServer(rsaRoot(), deadResponder);
     const Environment clients = makeClients(asking + Settings{{ZVT_OCSP_ENABLE, ZVT_TRUE}}),
                       servers = makeStaplers(own, pki::ocspResponse(own, rsaRoot()));
     const Meeting meeting(clients, servers);
     ASSERT_EQ(meeting.code, 0);
-    for (const std::string& der : {makeServer(rsaRoot()).der(), own.der()}) {
+    for (const std::string& der : {makeServer(rsaRoot(), deadResponder).der(), own.der()}) {
         EXPECT_NE(zvt_validate_certificate_chain(meeting.client.handle, der.data(), static_cast<int>(der.size())), 0);
         EXPECT_EQ(meeting.reason(), 575061);
     }
