@@ -110,7 +110,14 @@ ZVTSSL_API int zvt_secure_soc_open(void* env, void** soc);
  * Non-blocking descriptors need ZVT_USE_IO_EVENTS_HANDSHAKE on the environment. Then ZVT_EVENT_IO_WANT_READ and
  * ZVT_EVENT_IO_WANT_WRITE mean: wait for the descriptor and call again. ZVT_EVENT_WANT_VALIDATE and
  * ZVT_EVENT_WANT_HANDSHAKE mean: call again once the peer's chain has been checked. Without that switch an interrupted
- * handshake answers ZVT_WOULD_BLOCK and cannot be taken up again. */
+ * handshake answers ZVT_WOULD_BLOCK and cannot be taken up again.
+ *
+ * All that the getters tell of the peer (certificate, chain, matched name, session, server name, application protocol, cipher
+ * suite) is of the last complete handshake; before the first they tell nothing. Only the callbacks that judge a chain or choose
+ * a client certificate see a peer that has yet to prove itself.
+ *
+ * A failure is final. After a handshake that failed, or a fatal alert of either side, this call, transfers and operations
+ * answer ZVT_INVALID_STATE; the alert attributes can still be read. Close the handle. */
 ZVTSSL_API int zvt_secure_soc_init(void* soc);
 
 /* Reads up to size bytes into buffer and stores their number in *count. With a null buffer nothing is read and *count tells
@@ -533,7 +540,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED 4005
 #define ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED 486
 #define ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED 4017
-#define ZVT_TLS_ALERT_VALUE 330 /* last alert: description * 256 + level; 0 none */
+#define ZVT_TLS_ALERT_VALUE 330 /* last alert received, like the next: description * 256 + level; 0 none */
 #define ZVT_TLS_ALERT_VALUE_RECEIVED 353
 #define ZVT_TLS_ALERT_VALUE_SENT 354
 

@@ -70,6 +70,17 @@ inline bool isHandshakePending(const SecureSocHandle& connection) {
 inline bool isInterruption(int code) {
     return code == Code::wouldBlock || std::ranges::find(pendingEvents, code, &PendingEvent::code) != std::end(pendingEvents);
 }
+inline bool isFailure(int code) {
+    return code != 0 && !isInterruption(code);
+}
+
+// A failure is final. Once a handshake has failed, or a fatal alert has gone either way, no call on the connection moves data, shakes hands or
+// answers 0. The getters still tell what happened.
+inline void endConnection(SecureSocHandle& connection) {
+    connection.hasEnded = true;
+    if (connection.sslHandle)
+        connection.sslHandle->hasFailed = true;
+}
 
 // Whether the protocol in use is TLS 1.3. Throws when the handshake has not chosen one.
 bool isTLS13(const SSLHandle& engine);

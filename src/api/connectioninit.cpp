@@ -78,14 +78,6 @@ int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
     return runEngine([&] { return engine.protocolManager->ReHandshake(); });
 }
 
-// A peer that has failed the handshake has proved no name, whatever its certificates say.
-void forgetPeerName(SSLHandle& engine, int code) {
-    if (std::ranges::find(pendingEvents, code, &PendingEvent::code) == std::end(pendingEvents)) {
-        engine.peerCertificateChain.clear();
-        engine.session->peerCertificate.clear();
-    }
-}
-
 // The public code of what the engine has answered. An event is noted in the connection's state, where the next call finds it.
 int settleOutcome(SecureSocHandle& connection, int code) {
     if (code == 0) {
@@ -101,12 +93,35 @@ int settleOutcome(SecureSocHandle& connection, int code) {
 
 int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     if (code == 0)
-        code = stepUp(connection, engine);
-    if (code == 0)
-        connection.sidValueText = engine.session->getSessionIDBase64();
-    else
-        forgetPeerName(engine, code);
+        code = engine.hasFailed ? Code::wrongState : stepUp(connection, engine);
+    if (isFailure(code)) {
+        endConnection(connection);
+        if (!engine.renegotiating)
+            engine.provenPeer.reset();  // a first handshake can still fail behind the peer's Finished
+    }
     return settleOutcome(connection, code);
+}
+
+// Answers an internal code.
+int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
+    const EnvironmentHandle& environment = *connection.environment;
+    settlePeerId(connection);
+    const ZVTBuffer peerId = sessionPeerId(connection.peerId);
+    traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(peerId); });
+    engine.session = std::make_unique<ZvtSSLSession>(engine.isServer, peerId);
+
+    const HandshakeMode::Value mode = handshakeModeOf(connection.settings);
+    engine.clientAuthPassThrough = engine.isServer ? mode != HandshakeMode::server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
+                                                   : environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
+    if (connection.d_valManagerPtr) {
+        for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators())
+            validator.peerIsClient = engine.isServer;
+    }
+    if (const int code = chooseOwnKey(connection, engine, mode); code != 0)
+        return code;
+    engine.md5Context = connection.context->algorithmFactory.make_MD5_DigestAlgorithm();
+    engine.sha1Context = connection.context->algorithmFactory.make_SHA1_DigestAlgorithm();
+    return engine.protocolManager->Handshake(mode);
 }
 
 int startHandshake(SecureSocHandle& connection) {
@@ -114,7 +129,6 @@ int startHandshake(SecureSocHandle& connection) {
     SecureSocSettings& settings = connection.settings;
     const EnvironmentHandle& environment = *connection.environment;
     connection.state = ConnectionState::running;
-    connection.sidValueText.clear();
 
     std::uint32_t protocols = usableProtocols(settings, environment);
     if (protocols == 0) {
@@ -128,24 +142,8 @@ int startHandshake(SecureSocHandle& connection) {
 
     const std::shared_ptr<SSLHandle> engine = SSLHandle::Create(protocols, &connection, settings.sessionType != ZVT_CLIENT_SESSION);
     connection.sslHandle = engine;
-    settlePeerId(connection);
-    const ZVTBuffer peerId = sessionPeerId(connection.peerId);
-    traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(peerId); });
-    engine->session = std::make_unique<ZvtSSLSession>(engine->isServer, peerId);
-
-    const HandshakeMode::Value mode = handshakeModeOf(settings);
-    engine->clientAuthPassThrough = engine->isServer ? mode != HandshakeMode::server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
-                                                     : environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
-    if (connection.d_valManagerPtr) {
-        for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators())
-            validator.peerIsClient = engine->isServer;
-    }
-    if (const int code = chooseOwnKey(connection, *engine, mode); code != 0)
-        return old2newerr(code);
-    engine->md5Context = connection.context->algorithmFactory.make_MD5_DigestAlgorithm();
-    engine->sha1Context = connection.context->algorithmFactory.make_SHA1_DigestAlgorithm();
-
-    return finishHandshake(connection, *engine, runEngine([&] { return engine->protocolManager->Handshake(mode); }));
+    connection.sentAlert = connection.receivedAlert = std::nullopt;  // those of an engine before this one
+    return finishHandshake(connection, *engine, runEngine([&] { return runFirstHandshake(connection, *engine); }));
 }
 
 }  // namespace
@@ -203,7 +201,7 @@ int continueHandshake(SecureSocHandle& connection) {
     const char* const event = connection.state == wantValidate ? "Validate" : connection.state == wantHandshake ? "Handshake" : "IO";
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     traceMessage([&](std::ostream& out) { out << event << " Event continue" << (engine ? "" : " with bad state - state destroyed elsewhere"); });
-    if (!engine)
+    if (!engine || connection.hasEnded)  // a failed engine may still owe its alert and its code
         return ZVT_INVALID_STATE;
     const bool inChainCheck = connection.state == wantValidate || connection.state == wantHandshake;
     const int code = runEngine([&] { return engine->protocolManager->Handshake(); });
@@ -223,6 +221,7 @@ int zvt_secure_soc_init(void* soc) {
             return runOperation(*connection, connection->sslHandle->interruptedOperation);
         if (isHandshakePending(*connection))
             return continueHandshake(*connection);
-        return startHandshake(*connection);
+        const bool hasFailed = connection->hasEnded || (connection->sslHandle && connection->sslHandle->hasFailed);
+        return hasFailed ? ZVT_INVALID_STATE : startHandshake(*connection);
     });
 }

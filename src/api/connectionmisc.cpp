@@ -145,6 +145,9 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
         engine.interruptedOperation = operation.id;
     else if (isRepeated || code == 0)
         engine.interruptedOperation = 0;
+    const bool hasRenegotiationFailed = isFailure(code) && engine.renegotiating && old2newerr(code) != ZVT_ERROR_IO;
+    if (hasRenegotiationFailed || engine.hasFailed)
+        endConnection(connection);
     if (code == Code::Engine::peerClosed && connection.sslHandle.get() == &engine)
         connection.sslHandle.reset();  // as after a read: a later one would wait for a closing alert that has been taken
     return code;
@@ -208,7 +211,7 @@ int runOperation(SecureSocHandle& connection, int id) {
         return code;
     const OnlyWriter writer(connection);
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
-    if (!engine)
+    if (!engine || engine->hasFailed)
         return ZVT_INVALID_STATE;
     if (engine->closedForSending && !(isRepeated && id == ZVT_SOC_SHUTDOWN))
         return ZVT_ERROR_SSL_CLOSED;

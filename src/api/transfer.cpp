@@ -21,14 +21,17 @@ std::uint8_t* bytes(char* buffer) {
 
 // Before TLS 1.3: decrypted application data that has not been delivered.
 std::uint32_t waitingBytes(const SSLHandle& engine) {
-    const bool mayBeData = engine.recordHeader[0] == ContentType::applicationData || engine.state == state_Connect;
-    return mayBeData && !engine.recordHeaderPresent ? engine.recordLength : 0;
+    const bool isData = engine.recordHeader[0] == ContentType::applicationData;
+    return isData && !engine.recordHeaderPresent ? engine.recordLength : 0;
 }
 
 // A failure that ends the connection: its keys and data go at once.
 void dropEngine(SecureSocHandle& connection, const std::shared_ptr<SSLHandle>& engine) {
-    if (connection.sslHandle == engine)
-        connection.sslHandle.reset();
+    if (connection.sslHandle != engine)
+        return;
+    if (engine->hasFailed)
+        endConnection(connection);
+    connection.sslHandle.reset();
 }
 
 // What came of the engine's work.
@@ -76,7 +79,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             std::optional<ReadingTurn> turn;
             if (engine && std::is_same_v<Locker, ZVTSSLSOCReadLocker>)
                 turn.emplace(*engine);
-            if (!engine || connection->sslHandle != engine)
+            if (!engine || connection->sslHandle != engine || engine->hasFailed)
                 return ZVT_INVALID_STATE;
             try {
                 return settleTransfer(*connection, engine, work(*engine), *count);

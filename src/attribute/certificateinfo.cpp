@@ -4,7 +4,6 @@
 #include "attribute/target.h"
 #include "certificate/information.h"
 #include "certificate/keys.h"
-#include "engine/renegotiation.h"
 #include "state/frame.h"
 #include "state/handle.h"
 #include "state/states.h"
@@ -18,10 +17,9 @@ struct Elements {
 
 // Made at the first request and again when a renegotiation has brought another certificate.
 int describePeer(const Target& target, Elements elements) {
-    const SSLHandle& engine = *target.connection->sslHandle;
-    if (!engine.session || engine.session->peerCertificate.empty() || !isPeerProven(engine))
+    const ZVTBuffer& certificate = getReportedPeer(*target.connection->sslHandle).certificate;
+    if (certificate.empty())
         return ZVT_OK;
-    const ZVTBuffer& certificate = engine.session->peerCertificate;
     GetterStorage& storage = getGetterStorage(target);
     const std::lock_guard lock(storage.lock);
     auto known = std::find_if(storage.peerCertificates.begin(), storage.peerCertificates.end(),
@@ -51,9 +49,15 @@ int describeOwn(const Target& target, Elements elements) {
     return error == 0 ? ZVT_OK : old2newerr(error);
 }
 
+// An operation that waits to be taken up again does not hide a peer that is known.
+bool isRunning(const SecureSocHandle& connection) {
+    const SSLHandle* const engine = connection.sslHandle.get();
+    return engine != nullptr && (connection.state == ConnectionState::running || engine->provenPeer || connection.peerInQuestion != nullptr);
+}
+
 bool isRunning(const Target& target) {
     if (target.isConnection())
-        return target.connection->sslHandle && target.connection->state == ConnectionState::running;
+        return isRunning(*target.connection);
     return target.environment->state == EnvironmentState::initialised && target.environment->securityContext;
 }
 

@@ -119,7 +119,7 @@ ZVTString toHex(std::uint32_t number, int width) {
 
 // Two digits hold the low byte only: what later suites need ZVT_CONNECT_CIPHER_SPEC_EX tells.
 int getConnectCipher(const SSLHandle& engine, BufferAnswer& answer) {
-    const std::uint32_t code = engine.negotiatedCipher;
+    const std::uint32_t code = getReportedPeer(engine).suite;
     const ZVTString text = toHex(code & 0xFF, engine.version.major == sslV2Major ? 1 : 2);
     if ((code & 0xFF00) != 0)
         traceMessage([&](std::ostream& out) { out << text << " Warning, response overflow: " << toHex(code, 4); });
@@ -128,10 +128,11 @@ int getConnectCipher(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 int getConnectCipherName(const SSLHandle& engine, BufferAnswer& answer) {
+    const std::uint32_t suite = getReportedPeer(engine).suite;
     ZVTConstString name;
     if (engine.version.major == sslV2Major)
-        answer.keep(toHex(engine.negotiatedCipher, 1));
-    else if (CipherSuite::getCipherSpecName(engine.negotiatedCipher, name))
+        answer.keep(toHex(suite, 1));
+    else if (suite != 0 && CipherSuite::getCipherSpecName(suite, name))
         answer.keep(ZVTUtility::toUpper(name.substr(0)));
     return ZVT_OK;
 }

@@ -36,29 +36,21 @@ int fromSettings(const SecureSocHandle& connection, int& value) {
     return ZVT_OK;
 }
 
-int getSidFirst(const SecureSocHandle& connection, int& value) {
-    if (!connection.sslHandle || !connection.sslHandle->session)
-        return ZVT_INVALID_STATE;
-    value = connection.sslHandle->session->newSession ? ZVT_SID_IS_FIRST : ZVT_SID_NOT_FIRST;
-    return ZVT_OK;
+int getSidFirst(const SSLHandle& engine) {
+    return getReportedPeer(engine).isResumed ? ZVT_SID_NOT_FIRST : ZVT_SID_IS_FIRST;
 }
 
-int getEncryptThenMac(const SSLHandle& engine) {
-    return engine.etmNegotiated;
-}
-int getExtendedMasterSecret(const SSLHandle& engine) {
-    return engine.emsNegotiated;
-}
-int getLongTermSupport(const SSLHandle& engine) {
-    return engine.ltsOffered && engine.ltsNegotiated;
+template <bool PeerRecord::*term>
+int isAgreed(const SSLHandle& engine) {
+    return getReportedPeer(engine).*term;
 }
 
 constexpr auto queries = sortedById(std::to_array<ConnectionQuery>({
     {ZVT_PROTOCOL_USED, fromEngine<getProtocolUsed>},
-    {ZVT_SID_FIRST, getSidFirst},
-    {ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, fromEngine<getEncryptThenMac>},
-    {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, fromEngine<getExtendedMasterSecret>},
-    {ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED, fromEngine<getLongTermSupport>},
+    {ZVT_SID_FIRST, fromEngine<getSidFirst>},
+    {ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, fromEngine<isAgreed<&PeerRecord::encryptThenMac>>},
+    {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, fromEngine<isAgreed<&PeerRecord::extendedMasterSecret>>},
+    {ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED, fromEngine<isAgreed<&PeerRecord::longTermSupport>>},
     {ZVT_PQCDEMO_FALLBACK, fromSettings<&SecureSocSettings::pqcDemoFallback>},
     {ZVT_PQCDEMO_NEGOTIATED, fromSettings<&SecureSocSettings::pqcDemoNegotiated>},
     {ZVT_PQCDEMO_CERTFALLBACK, fromSettings<&SecureSocSettings::pqcDemoCertFallback>},

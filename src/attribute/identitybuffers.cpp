@@ -6,7 +6,6 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/utility.h"
-#include "engine/renegotiation.h"
 #include "state/frame.h"
 #include "state/handle.h"
 
@@ -68,11 +67,11 @@ std::string_view viewOf(ZVTASNCBuffer bytes) {
     return {reinterpret_cast<const char*>(bytes.getValue()), bytes.getLength()};
 }
 
-// Servers alone tell which name was asked for.
+// Servers alone tell which name was asked for. That is the client's wish and proves nothing, so the log of a failed handshake may have it too.
 int getRequestedServerName(const SSLHandle& engine, BufferAnswer& answer) {
     if (!engine.isServer)
         return ZVT_ATTRIBUTE_INVALID_ID;
-    const std::string_view name = withoutNul(engine.serverName);
+    const std::string_view name = withoutNul(engine.provenPeer ? getReportedPeer(engine).requestedServerName : engine.serverName);
     if (name.empty())
         return ZVT_ERROR_NO_RESULT;
     answer.keep(ZVTString(name));
@@ -80,9 +79,7 @@ int getRequestedServerName(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 int getServerName(const SSLHandle& engine, BufferAnswer& answer) {
-    std::string_view name = engine.session ? withoutNul(viewOf(engine.session->serverNameAcknowledged)) : std::string_view();
-    if (name.empty())
-        name = withoutNul(engine.connection->serverNameText);
+    const std::string_view name = withoutNul(viewOf(getReportedPeer(engine).serverName));
     if (!name.empty())
         answer.keep(ZVTString(name));
     return ZVT_OK;
@@ -102,24 +99,18 @@ int getPeerId(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// Both texts come from the session with a NUL at the end.
 int getSessionId(const SSLHandle& engine, BufferAnswer& answer) {
-    ZVTString& text = engine.connection->sidValueText;
-    if (text.empty() && engine.session)
-        text = engine.session->getSessionIDBase64();
-    answer.keep(ZVTString(withoutNul(text)));
+    answer.keep(ZVTString(withoutNul(getReportedPeer(engine).sessionId)));
     return ZVT_OK;
 }
 int getSessionPeerId(const SSLHandle& engine, BufferAnswer& answer) {
-    const ZVTString text = engine.session ? engine.session->getPeerIDBase64() : ZVTString();
-    if (!text.empty())
+    if (const ZVTString& text = getReportedPeer(engine).sessionPeerId; !text.empty())
         answer.keep(ZVTString(withoutNul(text)));
     return ZVT_OK;
 }
 
 int getPeerChain(const SSLHandle& engine, BufferAnswer& answer) {
-    if (isPeerProven(engine))
-        answer.keep(engine.peerCertificateChain);
+    answer.keep(getReportedPeer(engine).chain);
     return ZVT_OK;
 }
 
@@ -193,16 +184,17 @@ const ZVTString* findPinnedIdentity(const Soc& settings, ZVTASNCBuffer chain, ZV
 int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "matchServerId");
     const Soc& settings = engine.connection->settings;
-    if (!engine.session || engine.session->peerCertificate.empty() || !isPeerProven(engine))
+    const PeerRecord& peer = getReportedPeer(engine);
+    if (peer.certificate.empty())
         return ZVT_CERTIFICATE_NOT_AVAILABLE;
-    if (const ZVTString* const pinned = findPinnedIdentity(settings, engine.peerCertificateChain, engine.session->peerCertificate)) {
+    if (const ZVTString* const pinned = findPinnedIdentity(settings, peer.chain, peer.certificate)) {
         answer.keep(*pinned);
         return ZVT_OK;
     }
 
-    const ZVTASNx509Certificate certificate(engine.session->peerCertificate);
+    const ZVTASNx509Certificate certificate(peer.certificate);
     std::vector<ZVTString> identities = settings.hostUriRefIds;
-    std::erase_if(identities, [&](const ZVTString& identity) { return !isIdentityPermitted(engine.session->peerHostConstraints, identity); });
+    std::erase_if(identities, [&](const ZVTString& identity) { return !isIdentityPermitted(peer.hostConstraints, identity); });
     ZVTString matched;
     bool hasAlternativeNames = false;
     for (const ZVTASNx509Extension& extension : certificate.extensions()) {

@@ -71,10 +71,10 @@ int getAllowed(Target&, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-template <std::optional<ZVTBuffer> SSLHandle::*protocol>
+template <std::optional<ZVTBuffer> PeerRecord::*protocol>
 int getSelected(const SSLHandle& engine, BufferAnswer& answer) {
-    if (engine.*protocol)
-        answer.keep(*(engine.*protocol));
+    if (const std::optional<ZVTBuffer>& name = getReportedPeer(engine).*protocol)
+        answer.keep(*name);
     return ZVT_OK;
 }
 
@@ -93,8 +93,8 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 
     {ZVT_SSL_EXTN_ALPN, EC, EC, setProtocols<&SecureSocSettings::alpnList>, getProtocols<&SecureSocSettings::alpnList>},
     {ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION, EC, EC, setProtocols<&SecureSocSettings::npnList>, getProtocols<&SecureSocSettings::npnList>},
-    {ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&SSLHandle::selectedALPNProtocol>>},
-    {ZVT_SSL_EXTN_SELECTED_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&SSLHandle::selectedNextProtocol>>},
+    {ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&PeerRecord::alpnProtocol>>},
+    {ZVT_SSL_EXTN_SELECTED_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&PeerRecord::nextProtocol>>},
 }));
 
 }  // namespace

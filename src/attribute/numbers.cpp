@@ -160,10 +160,10 @@ constexpr auto specials = sortedById(std::to_array<SpecialValue>({
     {ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, E, E, setTicketKeyLifetime, getTicketKeyLifetime},
 }));
 
-// Both directions share one record of the last alert.
-template <bool SecureSocHandle::*happened>
+template <std::optional<AlertRecord> SecureSocHandle::*direction>
 int getAlert(const SecureSocHandle& connection, int& value) {
-    value = connection.*happened ? static_cast<int>(connection.lastAlertDescription * 256 + connection.lastAlertLevel) : 0;
+    const std::optional<AlertRecord>& alert = connection.*direction;
+    value = alert ? static_cast<int>(alert->description * 256 + alert->level) : 0;
     return ZVT_OK;
 }
 
@@ -187,9 +187,9 @@ constexpr auto queries = sortedById(std::to_array<ConnectionQuery>({
          return ZVT_OK;
      }},
     {ZVT_MTU, getMtu},
-    {ZVT_TLS_ALERT_VALUE, getAlert<&SecureSocHandle::alertReceived>},
-    {ZVT_TLS_ALERT_VALUE_RECEIVED, getAlert<&SecureSocHandle::alertReceived>},
-    {ZVT_TLS_ALERT_VALUE_SENT, getAlert<&SecureSocHandle::alertSent>},
+    {ZVT_TLS_ALERT_VALUE, getAlert<&SecureSocHandle::receivedAlert>},
+    {ZVT_TLS_ALERT_VALUE_RECEIVED, getAlert<&SecureSocHandle::receivedAlert>},
+    {ZVT_TLS_ALERT_VALUE_SENT, getAlert<&SecureSocHandle::sentAlert>},
 }));
 
 int setNumber(Target& target, int id, int value) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "certificate/keys.h"
+#include "certificate/peerinquestion.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
@@ -58,8 +59,10 @@ private:
     SecureSocHandle& d_connection;
 };
 
-int askApplication(SecureSocHandle& connection) {
+int askApplication(const SSLHandle& handle) {
+    SecureSocHandle& connection = *handle.connection;
     const ClientCertCallbackScope scope(connection);
+    const PeerInQuestion server(handle, handle.peerCertificateChain);
     traceMessage("Invoking client cert callback");
     int answer = 0;
     try {
@@ -96,7 +99,7 @@ int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names) {
         connection.acceptableKeyLabels = toList(findUsableKeys(handle, authorities));
 
         handle.localKeyRecord = nullptr;
-        const int answer = askApplication(connection);
+        const int answer = askApplication(handle);
         if (answer == ZVT_ERROR_NO_CERTIFICATE)
             return 0;
         if (answer != 0) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "certificate/peerinquestion.h"
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
@@ -158,6 +159,7 @@ int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int s
     zvtsslData bytes;
     list.encode(bytes);
     ZVTBuffer copy = bytes.getBuffer();
+    const PeerInQuestion shown(handle, chain);
     int answer = 0;
     try {
         answer = handle.connection->environment->certValidationCallback.validateCertificate(copy.getValue(), status);

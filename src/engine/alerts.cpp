@@ -5,6 +5,7 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "codec/records.h"
+#include "engine/messageorder.h"
 #include "engine/protocol.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -52,15 +53,11 @@ void failWithAlert(SSLProtocol& protocol, Alert::Description description, int co
 
 int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) {
     traceAlert(alertLevel, description);
-    SecureSocHandle& connection = *shp->connection;
-    connection.alertSent = true;
-    connection.lastAlertLevel = alertLevel;
-    connection.lastAlertDescription = description;
+    shp->noteSentAlert(alertLevel, description);
     const std::uint8_t body[] = {alertLevel, description};
     shp->closedForSending |= description == Alert::closeNotify;
     if (alertLevel != Alert::fatal)
         return SSL_Write(body, sizeof body, ContentType::alert);
-    shp->hasFailed = true;
     // The connection ends for another reason, which the caller reports: a socket that does not take the alert must not hide it.
     try {
         return SSL_Write(body, sizeof body, ContentType::alert);
@@ -89,10 +86,8 @@ int SSLV3Protocol::ProcessAlertMsg() {
     traceAlert(alertLevel, description);
 
     SecureSocHandle& connection = *shp->connection;
-    const bool closeAnswered = connection.alertSent && connection.lastAlertDescription == Alert::closeNotify;
-    connection.alertReceived = true;
-    connection.lastAlertLevel = alertLevel;
-    connection.lastAlertDescription = description;
+    const bool closeAnswered = connection.sentAlert && connection.sentAlert->description == Alert::closeNotify;
+    shp->noteReceivedAlert(alertLevel, description);
 
     if (description == Alert::closeNotify) {
         try {
@@ -105,10 +100,11 @@ int SSLV3Protocol::ProcessAlertMsg() {
     }
     if (alertLevel == Alert::warning) {
         traceMessage("Alert_Warning message received", ZVTTraceMask::failure);
+        if (description == Alert::noRenegotiation && MessageOrder::isServerHelloDue(*shp))  // no hello will come
+            failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "Renegotiation refused by the server.");
         // An SSLv3 client without a certificate says so by an alert. It counts while the server waits for the answer to its request, and at
         // no other time: it must not excuse a client that has shown a certificate from proving that it holds the key.
-        const bool awaited = shp->isServer && shp->version == ProtocolVersion{3, 0} && shp->certificateRequested &&
-                             shp->lastSentType == HandshakeType::serverHelloDone && shp->lastReceivedType == HandshakeType::clientHello;
+        const bool awaited = shp->version == ProtocolVersion{3, 0} && MessageOrder::isClientCertificateDue(*shp);
         if (description == Alert::noCertificate && awaited) {
             shp->lastReceivedType = HandshakeType::certificate;
             shp->certificateOwed = false;

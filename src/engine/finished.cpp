@@ -160,6 +160,7 @@ int SSLV3Protocol::RcvFinished() {
     if (isKeyChangeDeferred(*shp))
         changeWriteKeys(*this);
     ChangeState(state_Connect);
+    provePeer(*shp);
     cacheSession(*shp);
     if (nextProtocolDue) {
         if (const int result = SendNextProtocol(true); result < 0)

@@ -2,6 +2,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/handshake.h"
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "record/flight.h"
 #include "state/connection.h"
@@ -26,6 +27,20 @@ void SSLHandle::Reset() {
     HandshakeData& data = *this;
     data = HandshakeData{};
     handshakeFlight->reset();
+}
+
+void SSLHandle::noteSentAlert(std::uint32_t level, std::uint32_t description) {
+    connection->sentAlert = AlertRecord{level, description};
+    if (level != Alert::warning && description != Alert::closeNotify)
+        hasFailed = true;
+}
+
+// TLS 1.3 knows no warnings but that of the close, whatever the level says.
+void SSLHandle::noteReceivedAlert(std::uint32_t level, std::uint32_t description) {
+    connection->receivedAlert = AlertRecord{level, description};
+    const bool isWarning = level == Alert::warning && !protocolManager->getProtocol()->isVersionId(VersionId::TLS13);
+    if (!isWarning && description != Alert::closeNotify)
+        hasFailed = true;
 }
 
 void SSLHandle::setCurrentRecord(const SSLV3Record& record) {

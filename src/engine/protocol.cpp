@@ -63,8 +63,10 @@ int SSLV3Protocol::PeekHandshakeFromSHP(SSLV3Handshake& message) {
 int SSLV3Protocol::GetHandshakeFromSHP(SSLV3Handshake& message) {
     const int length = PeekHandshakeFromSHP(message);
     SaveV3Msg(false, shp->recordData, length);
-    // A ServerKeyExchange leaves no mark: the order checks look past it.
-    if (const std::uint8_t type = shp->recordData[0]; type != HandshakeType::serverKeyExchange)
+    const std::uint8_t type = shp->recordData[0];
+    shp->receivedTypes.set(type);
+    // The order checks look past a ServerKeyExchange.
+    if (type != HandshakeType::serverKeyExchange)
         shp->lastReceivedType = type;
     shp->recordLength = 0;
     return length;

@@ -19,10 +19,14 @@ constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
 
 // SSLv3 knows no warning that says "no renegotiation".
 [[noreturn]] void refuse(SSLV3Protocol& protocol, const char* text) {
-    if (protocol.shp->version == ProtocolVersion{3, 0})
-        protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
-    else
-        protocol.SendAlert(Alert::warning, Alert::noRenegotiation);
+    try {
+        if (protocol.shp->version == ProtocolVersion{3, 0})
+            protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
+        else
+            protocol.SendAlert(Alert::warning, Alert::noRenegotiation);
+    } catch (const ZVTSSLIOEventException&) {
+        traceMessage("no_renegotiation could not be sent");  // the refusal stands all the same
+    }
     throwError<ZVTSSLException>(Code::Engine::badMessage, text);
 }
 
@@ -52,10 +56,8 @@ void callCipherReset(SSLHandle& shp) {
 
 }  // namespace
 
-bool isPeerProven(const SSLHandle& shp) {
-    // A client's hello may name a session that the server then declines: there the certificate counts from its message on.
-    const bool isReplaced = shp.isServer || shp.peerPublicKey;
-    return !shp.renegotiating || !isReplaced || shp.session->peerCertificate == shp.peerCertificateBefore;
+bool isPeerChanging(const SSLHandle& shp) {
+    return shp.renegotiating && shp.provenPeer && !(shp.session->peerCertificate == shp.provenPeer->certificate);
 }
 
 int answerHelloRequest(SSLV3Protocol& protocol) {
@@ -120,7 +122,6 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
     const bool certificateRequested = shp.certificateRequested;
     shp.Reset();
     shp.certificateRequested = certificateRequested;
-    shp.clientCertificateReceived = false;
     shp.renegotiating = true;
     shp.renegotiationScsvReceived = false;
     const int result = protocol.RcvClientHello();
@@ -154,6 +155,8 @@ int SSLV3Protocol::SendHelloRequest() {
 }
 
 int SSLV3Protocol::ReHandshake() {
+    if (shp->hasFailed)
+        return Code::wrongState;
     if (shp->state > state_Connect)  // the one that is under way serves
         return shp->isServer ? 0 : driveHandshake(*this);
     if (shp->isServer)

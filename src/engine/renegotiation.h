@@ -11,6 +11,6 @@ int answerRenegotiationHello(SSLV3Protocol& protocol);  // server
 // inside or application data stand in the way.
 int driveHandshake(SSLV3Protocol& protocol);
 
-// False while a renegotiation has put another certificate into the session, of a chain or a resumed session, and the peer has not yet proved that
-// it is its own. Until then nothing may be taken or reported in that name.
-bool isPeerProven(const SSLHandle& shp);
+// True while a renegotiation has put another certificate into the session, of a chain or a resumed session, and the peer has not yet proved that
+// it is its own. Data that come then belong to neither name.
+bool isPeerChanging(const SSLHandle& shp);

@@ -5,6 +5,8 @@
 // 1: the hellos are on their way. 2: this side has sent its ChangeCipherSpec. 3: the peer's has come. 4: application data flows. A renegotiation
 // runs from 4 through 5, 6 and 7, which are 1, 2 and 3 with application data flowing on, and ends in 4.
 
+#include "engine/statemachine.h"
+
 #include <string>
 
 #include "cms/base/trace.h"
@@ -13,6 +15,7 @@
 #include "codec/handshake.h"
 #include "codec/numbers.h"
 #include "engine/alerts.h"
+#include "engine/messageorder.h"
 #include "engine/protocol.h"
 #include "engine/protocolmanager.h"
 #include "engine/renegotiation.h"
@@ -95,7 +98,7 @@ int takeClientHello(const Step& step) {
 int takeServerHello(const Step& step) {
     step.shp.tls13FallbackPending = false;
     const ProtocolVersion chosen = getHelloVersion(step);
-    if (chosen.major != 3 || step.shp.lastSentType != clientHello)
+    if (chosen.major != 3)
         step.reject("Server hello expected, but version major does not match.");
     // A minor version beyond these reaches the protocol manager, which finds no match.
     constexpr std::uint32_t bits[] = {ProtocolMask::SSLV3, ProtocolMask::TLSV10, ProtocolMask::TLSV11, ProtocolMask::TLSV12};
@@ -105,8 +108,6 @@ int takeServerHello(const Step& step) {
     return continueWithAgreedVersion(step, &SSLProtocol::RcvServerHello, "Error in RcvServerHello");
 }
 
-// A second hello in the middle of a handshake is what an SSLv3 client may send to start over. On any other connection it would let whoever
-// sits on the wire push both sides down to SSLv3.
 int restartWithClientHello(const Step& step) {
     SSLHandle& shp = step.shp;
     const bool certificateRequested = shp.certificateRequested;
@@ -115,7 +116,6 @@ int restartWithClientHello(const Step& step) {
     step.protocol.ChangeState(state_Initial);
     shp.certificateRequested = certificateRequested;
     // What the client has shown so far it has not proved, so the new hello must not resume it.
-    shp.clientCertificateReceived = false;
     shp.session->forgetResumption(shp.peerCertificateBefore);
     return requireSuccess(step, step.protocol.RcvClientHello(), "RcvClientHello bad return.");
 }
@@ -132,8 +132,6 @@ int takeServerCertificate(const Step& step) {
 
 int takeClientCertificate(const Step& step) {
     SSLHandle& shp = step.shp;
-    if (!shp.certificateRequested)
-        shp.unrequestedCertificate = true;
     shp.clientCertificateReceived = true;
     const int result = step.protocol.RcvCertificate();
     if (result >= 0)
@@ -173,38 +171,10 @@ int takeFinished(const Step& step) {
 }
 
 int takeNextProtocol(const Step& step) {
-    if (step.shp.renegotiating || step.protocol.level() == ProtocolLevel::SSLV3)
-        step.reject("Unable to process V3 finished.");
     return requireSuccess(step, step.protocol.RcvNextProtocol(), "RcvNextProtocol bad return.");
 }
 
 // ---- What may come when, and what takes it ----
-
-bool always(const SSLHandle&) {
-    return true;
-}
-bool lastReceived(const SSLHandle& shp, std::initializer_list<std::uint8_t> types) {
-    for (const std::uint8_t type : types) {
-        if (shp.lastReceivedType == type)
-            return true;
-    }
-    return false;
-}
-bool afterServerCertificate(const SSLHandle& shp) {
-    return shp.pendingCipherSpec.withoutCertificate() || lastReceived(shp, {certificate, certificateStatus});
-}
-// One for each handshake: what the server has sent under the first must not count under the second.
-bool isFirstServerHello(const SSLHandle& shp) {
-    return !lastReceived(shp, {serverHello, certificate, certificateRequest, certificateStatus});
-}
-// Suites without certificates prove none, so a certificate shown there could be anybody's.
-bool isServerCertificateDue(const SSLHandle& shp) {
-    return !shp.pendingCipherSpec.withoutCertificate() && lastReceived(shp, {serverHello});
-}
-bool isClientCertificateDue(const SSLHandle& shp) {
-    return !shp.pendingCipherSpec.withoutCertificate() && lastReceived(shp, {clientHello}) &&
-           (!shp.certificateRequested || shp.lastSentType == serverHelloDone);
-}
 
 enum Role { client, server };
 
@@ -214,65 +184,50 @@ struct MessageRule {
     std::uint8_t type;
     bool (*inOrder)(const SSLHandle&);
     int (*run)(const Step&);
-    const char* refusal;  // for a message out of order
+    const char* refusal = nullptr;  // for a message out of order; null: that of the state
 };
 
 constexpr MessageRule messageRules[] = {
-    {state_Initial, client, helloRequest, always,
+    {state_Initial, client, helloRequest, MessageOrder::isFirstMessage,
      [](const Step& s) {
          s.shp.recordLength = 0;
          return s.protocol.SendClientHello(true);
-     },
-     ""},
-    {state_Initial, server, clientHello, always, takeClientHello, ""},
+     }},
+    {state_Initial, server, clientHello, MessageOrder::isFirstMessage, takeClientHello},
 
-    {state_Negotiate, client, helloRequest, always, dropHelloRequest, ""},
-    {state_Negotiate, client, serverHello, isFirstServerHello, takeServerHello, "Unable to recognize data sent to client."},
-    {state_Negotiate, client, certificate, isServerCertificateDue, takeServerCertificate, "Server certificate processing failed"},
-    {state_Negotiate, client, certificateStatus, [](const SSLHandle& h) { return lastReceived(h, {certificate}); }, takeCertificateStatus,
+    {state_Negotiate, client, helloRequest, MessageOrder::isHelloSent, dropHelloRequest},
+    {state_Negotiate, client, serverHello, MessageOrder::isServerHelloDue, takeServerHello},
+    {state_Negotiate, client, certificate, MessageOrder::isServerCertificateDue, takeServerCertificate, "Server certificate processing failed"},
+    {state_Negotiate, client, certificateStatus, MessageOrder::isCertificateStatusDue, takeCertificateStatus,
      "Server send unexpected SSL_V3_CERTIFICATESTATUS mesg"},
-    {state_Negotiate, client, serverKeyExchange, [](const SSLHandle& h) { return afterServerCertificate(h) && !h.keyHolder; },
+    {state_Negotiate, client, serverKeyExchange, MessageOrder::isServerIntroduced,
      [](const Step& s) { return requireSuccess(s, s.protocol.RcvServerKeyExchange(), "RcvServerKeyExchange bad return."); },
      "Server key exchange processing failed"},
-    {state_Negotiate, client, certificateRequest, afterServerCertificate,
+    {state_Negotiate, client, certificateRequest, MessageOrder::isServerIntroduced,
      [](const Step& s) { return requireSuccess(s, s.protocol.RcvCertificateRequest(), "RcvCertificateRequest bad return."); },
      "Certificate request processing failed"},
-    {state_Negotiate, client, serverHelloDone,
-     [](const SSLHandle& h) { return h.certificateRequested ? lastReceived(h, {certificateRequest}) : afterServerCertificate(h); },
+    {state_Negotiate, client, serverHelloDone, MessageOrder::isServerHelloDoneDue,
      [](const Step& s) { return requireSuccess(s, s.protocol.RcvServerDone(), "Server hello done expected, but negative rc"); },
      "Certificate processing failed"},
 
-    {state_Negotiate, server, clientHello,
-     [](const SSLHandle& h) {
-         return h.version == ProtocolVersion{3, 0};
-     },
-     restartWithClientHello, "Unable to recognize data sent to server."},
-    {state_Negotiate, server, certificate, isClientCertificateDue, takeClientCertificate,
+    {state_Negotiate, server, clientHello, MessageOrder::mayStartOver, restartWithClientHello},
+    {state_Negotiate, server, certificate, MessageOrder::isClientCertificateDue, takeClientCertificate,
      "V3 certificate being processed but an unexpected message appeared."},
-    {state_Negotiate, server, clientKeyExchange,
-     [](const SSLHandle& h) {
-         // Suites without certificates ask for none, whatever the settings say.
-         const bool certificateDue = (h.certificateRequested && !h.pendingCipherSpec.withoutCertificate()) || h.unrequestedCertificate;
-         if (certificateDue && !h.clientAuthRequired)
-             return lastReceived(h, {certificate});
-         return h.lastSentType == serverHelloDone && lastReceived(h, {clientHello, certificate});
-     },
-     takeClientKeyExchange, "V3 client key exchange occurring but an unexpected message appeared."},
-    {state_Negotiate, server, certificateVerify,
-     [](const SSLHandle& h) {
-         return lastReceived(h, {clientKeyExchange}) && ((h.certificateRequested && h.certificateOwed) || h.unrequestedCertificate);
-     },
+    {state_Negotiate, server, clientKeyExchange, MessageOrder::isClientKeyExchangeDue, takeClientKeyExchange,
+     "V3 client key exchange occurring but an unexpected message appeared."},
+    {state_Negotiate, server, certificateVerify, MessageOrder::isCertificateVerifyDue,
      [](const Step& s) { return requireSuccess(s, s.protocol.RcvCertificateVerify(), "RcvCertificateVerify bad return."); },
      "Certificate Verification failed."},
 
-    {state_ChangeCipherSpecPending, client, newSessionTicket, always, [](const Step& s) { return s.protocol.RcvNewSessionTicket(); }, ""},
+    {state_ChangeCipherSpecPending, client, newSessionTicket, MessageOrder::isServerFlightOver,
+     [](const Step& s) { return s.protocol.RcvNewSessionTicket(); }},
 
-    {state_FinishedPending, client, finished, always, takeFinished, ""},
-    {state_FinishedPending, server, finished, always, takeFinished, ""},
-    {state_FinishedPending, server, nextProtocol, always, takeNextProtocol, ""},
+    {state_FinishedPending, client, finished, MessageOrder::isServerFinishedDue, takeFinished},
+    {state_FinishedPending, server, nextProtocol, MessageOrder::isNextProtocolDue, takeNextProtocol},
+    {state_FinishedPending, server, finished, MessageOrder::isClientFinishedDue, takeFinished},
 
-    {state_Connect, client, helloRequest, always, [](const Step& s) { return answerHelloRequest(s.protocol); }, ""},
-    {state_Connect, server, clientHello, always, [](const Step& s) { return answerRenegotiationHello(s.protocol); }, ""},
+    {state_Connect, client, helloRequest, MessageOrder::isEstablished, [](const Step& s) { return answerHelloRequest(s.protocol); }},
+    {state_Connect, server, clientHello, MessageOrder::isEstablished, [](const Step& s) { return answerRenegotiationHello(s.protocol); }},
 };
 
 // What is answered to everything that has no rule.
@@ -291,23 +246,20 @@ const char* getRefusal(HandshakeState state, Role role) {
     }
 }
 
-int takeHandshakeMessage(const Step& step, HandshakeState state) {
-    const Role role = step.shp.isServer ? server : client;
-    const std::uint8_t type = step.shp.recordData[0];
-    for (const MessageRule& rule : messageRules) {
-        if (rule.state != state || rule.role != role || rule.type != type)
-            continue;
-        if (!rule.inOrder(step.shp))
-            step.reject(rule.refusal);
-        return rule.run(step);
-    }
-    step.reject(getRefusal(state, role));
+// A renegotiation obeys the rules of a first handshake.
+HandshakeState getRulingState(const SSLHandle& shp) {
+    return static_cast<HandshakeState>(shp.state > state_Connect ? shp.state - state_Connect : shp.state);
+}
+
+// Each message comes once in a handshake. A ClientHello is the start of another one.
+bool isRepeated(const SSLHandle& shp, std::uint8_t type) {
+    return type != clientHello && shp.receivedTypes[type];
 }
 
 int takeApplicationData(const Step& step) {
-    if (step.shp.state == state_ConnectedNegotiate && step.buffer == nullptr)
+    if (step.shp.state != state_Connect && step.buffer == nullptr)
         throw ZVTSSLIOWantReadEventException();  // the application has to read before the renegotiation can go on
-    if (!isPeerProven(step.shp))
+    if (isPeerChanging(step.shp))
         step.reject("Application data of a peer that has yet to prove its certificate.");
     const int count = step.protocol.SSL_Read(step.buffer, step.capacity);
     step.done = count != Code::Engine::emptyRecord;
@@ -329,6 +281,21 @@ const char* getContentRefusal(HandshakeState state) {
 
 }  // namespace
 
+int takeHandshakeMessage(SSLV3Protocol& protocol, std::uint8_t* buffer, int capacity, bool& done) {
+    const Step step{protocol, *protocol.shp, buffer, capacity, done};
+    const HandshakeState state = getRulingState(step.shp);
+    const Role role = step.shp.isServer ? server : client;
+    const std::uint8_t type = step.shp.recordData[0];
+    for (const MessageRule& rule : messageRules) {
+        if (rule.state != state || rule.role != role || rule.type != type)
+            continue;
+        if (isRepeated(step.shp, type) || !rule.inOrder(step.shp))
+            step.reject(rule.refusal != nullptr ? rule.refusal : getRefusal(state, role));
+        return rule.run(step);
+    }
+    step.reject(getRefusal(state, role));
+}
+
 void SSLV3Protocol::ChangeState(std::uint32_t requested) {
     const std::int8_t next = requested < std::size(transitions[0]) ? transitions[shp->state][requested] : std::int8_t{-1};
     if (next >= 0)
@@ -340,8 +307,7 @@ void SSLV3Protocol::ChangeState(std::uint32_t requested) {
 
 int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {
     const Step step{*this, *shp, buffer, capacity, done};
-    const auto current = static_cast<HandshakeState>(shp->state);
-    const HandshakeState state = current > state_Connect ? static_cast<HandshakeState>(current - state_Connect) : current;
+    const HandshakeState state = getRulingState(*shp);
 
     switch (shp->recordHeader[0]) {
         case ContentType::handshake: {
@@ -352,14 +318,14 @@ int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) 
                 done = true;
                 return length == 0 ? Code::Engine::peerClosed : length;
             }
-            return takeHandshakeMessage(step, state);
+            return takeHandshakeMessage(*this, buffer, capacity, done);
         }
         case ContentType::changeCipherSpec:
             if (state != state_ChangeCipherSpecPending)
                 step.reject(getContentRefusal(state));
             return RcvChangeCipherSpec();
         case ContentType::applicationData:
-            if (current >= state_Connect)
+            if (shp->state >= state_Connect)
                 return takeApplicationData(step);
             [[fallthrough]];
         default:

@@ -33,7 +33,10 @@ void ALPN::parseExtensionReply(ZVTASNCBuffer extension) {
     const auto choice = decode<SSLV3Extension_ALPN>(extension, "ALPN Not valid");
     if (choice.protocolNames.empty())
         refuse(Alert::decodeError, "ALPN Not valid");
-    shp.selectedALPNProtocol = bytesOf(choice.protocolNames.front());
+    const std::string_view name = choice.protocolNames.front();
+    if (std::ranges::none_of(settings().alpnList.getAPIList(), [name](std::string_view offered) { return offered == name; }))
+        refuse(Alert::illegalParameter, "ALPN Reply not offered");
+    shp.selectedALPNProtocol = bytesOf(name);
     shp.alpnNegotiated = true;
 }
 

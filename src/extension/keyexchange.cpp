@@ -48,6 +48,9 @@ ZVTBuffer SA::getExtensionRequest() {
             ZVTSigAlgList::getSecureSigAlgListValues(pairs);
         sent = encodePairs(pairs);
     }
+    shp.offeredSignatureAlgorithms.clear();
+    for (unsigned i = 0; i + 1 < sent.getLength(); i += 2)
+        shp.offeredSignatureAlgorithms.emplace_back(sent[i], sent[i + 1]);
     zvtsslDissector_Length2ByteVector list;
     list.setValue(sent);
     return encodeExtension(type, encodeExtension(list));

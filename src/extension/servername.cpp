@@ -34,7 +34,7 @@ void SNI::parseExtensionReply(ZVTASNCBuffer extension) {
         refuse(Alert::decodeError, "SN Length Not valid must be zero data");
     if (offered.newSession)
         offered.serverNameCritical = settings().serverNameRequestCritical;
-    offered.serverNameAcknowledged = name;
+    offered.serverNameAcknowledged = shp.agreedServerName = name;
 }
 
 // The first name of the list; clients send one. Empty: the list is.
@@ -90,7 +90,7 @@ ZVTBuffer SNI::selectKeys(const ZVTBuffer& name, const ZVTBuffer& previousName) 
             refuse(Alert::unrecognizedName, "SN Name not found when critical");
         return {};
     }
-    session().serverNameAcknowledged = name;
+    session().serverNameAcknowledged = shp.agreedServerName = name;
     settings().keyLabelList.clear();
     for (const ZVTConstString& label : labels) {
         settings().keyLabelList.push_back(label);

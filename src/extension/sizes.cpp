@@ -33,6 +33,7 @@ void MFL::takeSize(ZVTASNCBuffer extension, const char* badLength) {
     if (code < 1 || code > std::size(fragmentSizes))
         refuse(Alert::illegalParameter, "MFL Not valid");
     session().maxFragmentLength = fragmentSizes[code - 1];
+    shp.fragmentLengthAgreed = true;
     traceMessage([&](std::ostream& out) { out << "MFL set to : " << session().maxFragmentLength; });
 }
 

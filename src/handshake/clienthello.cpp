@@ -68,6 +68,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
     const ZVTBuffer message(shp.recordLength, shp.recordData);
     protocol.SaveV3Msg(false, message.getValue(), static_cast<int>(message.getLength()));
+    shp.receivedTypes.set(HandshakeType::clientHello);
     shp.lastReceivedType = HandshakeType::clientHello;
     shp.recordLength = 0;
     traceMessage([&](std::ostream& out) { out << "V2 Client Hello: " << ZVTUtility::hexdump(message); }, ZVTTraceMask::dump);

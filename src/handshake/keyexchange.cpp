@@ -119,7 +119,7 @@ void deriveMasterSecret(SSLV3Protocol& protocol, ZVTASNCBuffer premaster) {
 
 int continueAfterClientKey(SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
-    if ((shp.certificateRequested && shp.certificateOwed) || shp.unrequestedCertificate)
+    if (shp.certificateRequested && shp.certificateOwed)
         return 0;
     return enterChangeCipherSpec(protocol);
 }

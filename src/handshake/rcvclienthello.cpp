@@ -21,7 +21,9 @@ ZVTBuffer answerExtensions(SSLV3Protocol& protocol, const ClientHelloOffer& offe
     const SSLHandle& shp = *protocol.shp;
     if (!offer.extensions.empty())
         return protocol.parseRequestExtensions(offer.extensions);
-    if (!shp.renegotiation_protected && shp.renegotiationScsvReceived)
+    if (shp.renegotiation_protected)  // the first hello of some other client, spliced in
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "No RI Extension received when in RI protected mode");
+    if (shp.renegotiationScsvReceived)
         return protocol.parseRequestExtensions({emptyRenegotiationInfo, sizeof emptyRenegotiationInfo});
     return {};
 }

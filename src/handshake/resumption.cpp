@@ -17,12 +17,6 @@ void continueWithFullHandshake(SSLHandle& shp, const char* reason) {
     shp.session->forgetResumption(shp.peerCertificateBefore);
 }
 
-// A renegotiation may resume the session of another peer. That has its certificate, but no chain.
-void dropChainOfOtherPeer(SSLHandle& shp) {
-    if (!shp.peerCertificateChain.empty() && !(SSLCertificateList(shp.peerCertificateChain).getDER(0) == ZVTASNCBuffer(shp.session->peerCertificate)))
-        shp.peerCertificateChain.clear();
-}
-
 // The application may ask for a certificate where the session that comes back has none.
 void askForSessionType(SSLHandle& shp) {
     SecureSocSettings& settings = shp.connection->settings;
@@ -48,12 +42,22 @@ void askForSessionType(SSLHandle& shp) {
     continueWithFullHandshake(shp, "Session type changed by the application, Full handshake");
 }
 
+// Anybody can name a session or show a ticket that was seen on the wire. One that is not resumed lends the new session nothing.
+void dropBorrowedNames(SSLHandle& shp) {
+    ZvtSSLSession& session = *shp.session;
+    session.peerId = shp.peerIdBefore;
+    session.serverNameAcknowledged = shp.agreedServerName;
+    if (!shp.fragmentLengthAgreed)
+        session.maxFragmentLength = SSLSessionData().maxFragmentLength;
+}
+
 }  // namespace
 
 void findOfferedSession(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
     ZvtSSLSession& session = *shp.session;
     shp.peerCertificateBefore = session.peerCertificate;
+    shp.peerIdBefore = session.peerId;
 
     // Without a master secret the current session is one that a handshake has only begun.
     if (protocol.isCurrentSessionID(offer.sessionId) && !session.masterSecret.empty()) {
@@ -104,6 +108,7 @@ void settleResumption(SSLV3Protocol& protocol) {
     ZvtSSLSession& session = *shp.session;
     session.encryptThenMac = shp.etmNegotiated;  // resumed or not, records follow what this ServerHello says
     if (session.newSession) {
+        dropBorrowedNames(shp);
         session.extendedMasterSecret = shp.emsNegotiated;
         session.longTermSupport = shp.ltsNegotiated;
         session.compressionMethod = shp.pendingCompression;
@@ -116,5 +121,4 @@ void settleResumption(SSLV3Protocol& protocol) {
         failWithAlert(protocol, Alert::handshakeFailure, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
                       "Did not get EMS extension from Client when resuming EMS handshake");
     shp.pendingCompression = session.compressionMethod;
-    dropChainOfOtherPeer(shp);
 }

@@ -16,7 +16,13 @@ namespace {
 void findCachedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     session.majorVersion = 3;
-    session.newSession = !shp.context->sidCacheManager->Find(session, true, false);
+    ZvtSSLSession found = session;
+    // Another server may have been met under the same peer ID since. A renegotiation stays with the one at hand.
+    const bool isFound =
+        shp.context->sidCacheManager->Find(found, true, false) && (!shp.renegotiating || found.peerCertificate == session.peerCertificate);
+    if (isFound)
+        session = std::move(found);
+    session.newSession = !isFound;
     traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
     // The secrets and tickets of TLS 1.3 serve no older version.
     if (!session.newSession && (session.minorVersion > 3 || session.tls13TicketSession)) {

@@ -188,8 +188,14 @@ void checkSignature(TLSV12Protocol& protocol, const KeyExchangeKind& kind, zvtss
     TLSV12DigitallySignedStruct proof;
     readFields(protocol, [&] { proof.decode(body); });
     const std::uint32_t hash = proof.algorithm.hash.get(), signature = proof.algorithm.signature.get();
-    // An RSA key may also answer with a scheme of TLS 1.3: the same hello has offered them.
-    const bool isPss = hash == HashCode::ofScheme && kind.signature == SignatureCode::RSA;
+    const SSLHandle& shp = *protocol.shp;
+    const bool isPss = hash == HashCode::ofScheme;  // an RSA key may answer with a scheme of TLS 1.3, where the same hello has offered them
+    const ZVTASNx509Certificate certificate(shp.session->peerCertificate);
+    if ((isPss ? std::uint32_t{SignatureCode::RSA} : signature) != kind.signature ||
+        getSignatureCode(certificate.subjectPublicKeyInfo().algorithm) != kind.signature)
+        failWithAlert(protocol, Alert::illegalParameter, Code::Engine::badPeer, "signature does not fit the cipher suite");
+    if (std::ranges::find(shp.offeredSignatureAlgorithms, SignaturePair(hash, signature)) == shp.offeredSignatureAlgorithms.end())
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "signature algorithm was not offered");
     if (!(isPss ? protocol.verifyRSAPSSSignedData(content, proof.signature.value, hash, signature)
                 : protocol.verifySignedData(content, proof.signature.value, hash, signature)))
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, " hash did not match");

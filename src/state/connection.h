@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "cms/trust/validation.h"
@@ -21,6 +22,10 @@ struct StrListOwner {
     void operator()(ssl_strList* list) const { ssl_strListFree(list); }
 };
 using StrListPtr = std::unique_ptr<ssl_strList, StrListOwner>;
+
+struct AlertRecord {
+    std::uint32_t level, description;
+};
 
 // A connection: what an application's secure-socket handle points to. Never copied: others point to it.
 class SecureSocHandle {
@@ -47,11 +52,10 @@ public:
     std::int32_t fd = 0;                  // (300)
     std::shared_ptr<ZVTBuffer> userData;  // (200); its data pointer, or null, is the last argument of the I/O callbacks
     ZVTBuffer peerId;                     // at most 16 bytes (217)
-    ZVTString sidValueText;               // base64 session ID (212)
-    ZVTString serverNameText;             // name agreed in TLS 1.3
 
-    bool alertReceived = false, alertSent = false;
-    std::uint32_t lastAlertLevel = 0, lastAlertDescription = 0;  // one pair for both directions (330, 353, 354)
+    std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one of each direction (330 and 353, 354)
+    bool hasEnded = false;                                // a call has reported a failure that is final; outlives the engine
+    const PeerRecord* peerInQuestion = nullptr;           // while a certificate callback runs
 
     std::unique_ptr<ZVTVALManager> d_valManagerPtr;    // the connection's own validators and their findings
     std::vector<ZVTString> validationLog;              // (346, 248)

@@ -13,6 +13,7 @@ class ZVTListSource;
 class ZVTPKCS11Token;
 class GetterStorage;  // attribute: texts and arrays that getters hand out
 
+struct PeerRecord;
 class SSLHandle;
 class SecureSocHandle;
 class EnvironmentHandle;

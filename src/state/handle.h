@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <bitset>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -17,6 +18,7 @@
 #include "session/session.h"
 #include "state/cipherspec.h"
 #include "state/forward.h"
+#include "state/peer.h"
 #include "state/states.h"
 
 class zvtsslDissector;
@@ -52,20 +54,31 @@ public:
     static ZVTFastBuffer takeSpare();
 };
 
-// What one handshake leaves behind. SSLHandle::Reset assigns it anew before the next one.
+// What lasts one handshake. SSLHandle::Reset assigns it anew before the next one.
 struct HandshakeData {
+    std::bitset<256> receivedTypes;                       // the messages taken so far, by their type
+    std::uint8_t lastSentType = 0, lastReceivedType = 0;  // 0: none yet
+    CipherSpec pendingCipherSpec;                         // negotiated, not yet in force
+
+    // What the peer claims. The application is told of it when the handshake is complete: see PeerRecord
+    ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total
     std::optional<ZVTKRYKey> peerPublicKey;  // from the peer's certificate
+    bool clientCertificateReceived = false;  // server: a non-empty one came
+    ZVTBuffer agreedServerName;              // by these hellos; a session that was looked up may hold another
+    bool fragmentLengthAgreed = false;       // likewise
 
     bool certificateRequested = false;  // server: it asks for a certificate; client: a CertificateRequest was accepted
     bool certificateOwed = false;       // a client certificate is to come; with the flag above, a CertificateVerify follows
 
-    ZVTFastBuffer handshakeBuffer;  // the transcript: every message of this handshake, sent and received, in order
+    ZVTFastBuffer handshakeBuffer;       // the transcript: every message of this handshake, sent and received, in order
+    ZVTFastBuffer postFinishedMessages;  // a NewSessionTicket that enters the transcript after the client's Finished
 
     ZVTBuffer clientExtendedRandom, serverExtendedRandom;  // appended to the randoms for the master secret
     std::optional<ZVTKRYKey> keyHolder;                    // ephemeral; server: own private key; client: the server's public key
     std::vector<std::uint32_t> sharedList;                 // server: groups both sides have, client's order
     std::vector<std::pair<std::uint32_t, std::uint32_t>> peerSignatureAlgorithms;       // server: (hash, signature) of the ClientHello
     std::vector<std::pair<std::uint32_t, std::uint32_t>> certificateRequestAlgorithms;  // client: those of the CertificateRequest
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> offeredSignatureAlgorithms;    // client: those of its hello, schemes of TLS 1.3 included
 
     bool statusRequestAccepted = false, statusRequestV2Accepted = false;          // the peer asked for an OCSP answer and gets one
     bool statusRequestAcknowledged = false, statusRequestV2Acknowledged = false;  // client: the server promised a CertificateStatus
@@ -79,6 +92,8 @@ struct HandshakeData {
     bool ltsOffered = false, ltsNegotiated = false;
     bool ticketExtensionReceived = false, clientTicketExpected = false;  // server: a ticket is promised; client: one will come
     bool ticketKept = false;                                             // client: one has come, and stands in the session
+    bool npnExtensionSent = false, npnReplyReceived = false;
+    bool alpnRequested = false, alpnNegotiated = false;
 };
 
 // The engine object of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state stands here. Never copied.
@@ -102,7 +117,7 @@ public:
     std::uint32_t state = state_Initial;     // changed by ChangeState
     std::unique_ptr<ZvtSSLSession> session;  // set before the first handshake, reused by a renegotiation
     ZVTKeyRecord* localKeyRecord = nullptr;  // own key, in the key vector of context or connection
-    ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total
+    std::optional<PeerRecord> provenPeer;    // of the last complete handshake; set by provePeer alone
     bool closedForSending = false;           // this side sent its closing alert
     bool renegotiating = false;
     bool hasRenegotiated = false;          // from the first renegotiation on; never cleared
@@ -116,14 +131,10 @@ public:
     bool keepsNoSession = false;      // the application has ended the session: nothing more goes into the cache, or into a ticket
 
     // Client authentication
-    bool clientAuthRequired = false;         // server: no certificate, no connection
-    bool clientCertificateReceived = false;  // server: a non-empty one came
-    bool unrequestedCertificate = false;     // server: one came unasked
-    bool clientAuthPassThrough = false;      // chain checks answer 0 at once
+    bool clientAuthRequired = false;     // server: no certificate, no connection
+    bool clientAuthPassThrough = false;  // chain checks answer 0 at once
 
     // Messages and input
-    ZVTFastBuffer postFinishedMessages;  // a NewSessionTicket that enters the transcript after the client's Finished
-    std::uint8_t lastSentType = 0, lastReceivedType = 0;
     zvtsslData handshakeMessages;  // received handshake bytes not yet cut into messages
     std::array<std::uint8_t, 5> recordHeader{};
     bool recordHeaderPresent = false;
@@ -139,7 +150,6 @@ public:
 
     // Record protection
     Direction read, write;
-    CipherSpec pendingCipherSpec;  // negotiated, not yet in force
     std::uint32_t pendingCompression = 0;
     KeyMaterial keyMaterial;
     std::uint32_t negotiatedCipher = 0;                              // the two-byte suite; SSLv2: the kind
@@ -158,10 +168,14 @@ public:
     std::uint32_t paddingLength = 200;                   // length of the ClientHello so far, for the padding extension
     std::unique_ptr<ZVTKRYDigestAlgorithm> helloDigest;  // over both hellos, for long-term support and DHE_PSK
     ZVTBuffer client_server_hello_hash;
-    ZVTString serverName;                                     // name from the peer, ending with ONE counted NUL
-    bool npnExtensionSent = false, npnReplyReceived = false;  // client; both survive a renegotiation
-    bool alpnRequested = false, alpnNegotiated = false;
+    ZVTString serverName;                                                 // name from the peer, ending with ONE counted NUL
     std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // none is not the same as empty
+
+    // A failure is final: after a fatal alert of either side, or a handshake that was given up, nothing more is taken from the peer or sent to it.
+    bool hasFailed = false;
+    // Every alert of every version is noted by one of these.
+    void noteSentAlert(std::uint32_t level, std::uint32_t description);
+    void noteReceivedAlert(std::uint32_t level, std::uint32_t description);
 
     virtual void Reset();                                      // before each new handshake
     virtual void setCurrentRecord(const SSLV3Record& record);  // both append to handshakeMessages
@@ -183,7 +197,6 @@ public:
 
     // engine
     std::vector<ZVTFastBuffer> pendingData;  // application data accepted while a non-blocking handshake runs
-    bool hasFailed = false;                  // this side has sent a fatal alert or given up: nothing more is taken from the peer, or sent in its name
 
     // record
     std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state runs on for the life of the connection
@@ -192,5 +205,6 @@ public:
 
     // handshake: what stood in the session before a cached session or a ticket took its place
     ZVTBuffer peerCertificateBefore;  // for ZvtSSLSession::forgetResumption
+    ZVTBuffer peerIdBefore;           // server: put back when the session found is not resumed
     ZVTBuffer resumedServerName;      // server: the name inside the session found, before the hello's own server_name is read
 };

@@ -43,10 +43,7 @@ int tls13AlertProcessor::alertToError(const SSLV3Alert& alert) const {
     return isKnown ? row->code : Code::Engine::otherFatalAlert;
 }
 
-void tls13AlertProcessor::note(const SSLV3Alert& alert) {
-    SecureSocHandle& connection = *d_connection->connection;
-    connection.lastAlertLevel = alert.level.get();
-    connection.lastAlertDescription = alert.description.get();
+void tls13AlertProcessor::trace(const SSLV3Alert& alert) {
     traceMessage([&](std::ostream& out) {
         out << "Alert Level:Description (hex) " << std::hex << std::setw(2) << alert.level.get() << ":" << alert.description.get() << " : "
             << alert.getDescriptionString();
@@ -63,8 +60,8 @@ void tls13AlertProcessor::decode(ZVTASNCBuffer fragment) {
 }
 
 void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
-    d_connection->connection->alertReceived = true;
-    note(alert);
+    d_connection->noteReceivedAlert(alert.level.get(), alert.description.get());
+    trace(alert);
     if (alert.description.get() == Alert::closeNotify)
         answerClose(alert);
     if (!isReceiveAllowed())
@@ -101,8 +98,8 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
     d_closing = d_closing || alert.description.get() == Alert::closeNotify;
     d_refused = !d_closing;
     d_alertSent = true;
-    d_connection->connection->alertSent = true;
-    note(alert);
+    d_connection->noteSentAlert(alert.level.get(), alert.description.get());
+    trace(alert);
     d_owner->getRecordProcessor()->queuedWriteAlert(static_cast<std::uint8_t>(alert.level.get()), static_cast<std::uint8_t>(alert.description.get()));
     throwError<ZVTSSLException>(Code::alertQueued, "alert", d_error);
 }

@@ -32,6 +32,6 @@ private:
     bool d_alertReceived = false, d_closing = false, d_alertSent = false, d_refused = false;
     int d_error = 0;
 
-    void note(const SSLV3Alert& alert);
+    static void trace(const SSLV3Alert& alert);
     [[noreturn]] void answerClose(const SSLV3Alert& alert);
 };

@@ -41,7 +41,7 @@ void tls13ClientHelloServerNameIndicator::encode(TLSV13SingleExtension& extensio
 // Loads every key once, to see that it can be used. Which one answers is chosen when the client's signature schemes are known.
 void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const std::vector<ZVTConstString>& labels) {
     owner.d_serverNameMatched = true;
-    connection.session->serverNameAcknowledged = ZVTBuffer(ZVTASNCBuffer(std::string_view(name)));
+    connection.session->serverNameAcknowledged = connection.agreedServerName = ZVTBuffer(ZVTASNCBuffer(std::string_view(name)));
     settings().keyLabelList.clear();
     for (const ZVTConstString& label : labels) {
         traceMessage([&](std::ostream& out) { out << "Setting Label: " << std::string_view(label); });
@@ -85,7 +85,6 @@ void tls13ClientHelloServerNameIndicator::decode(TLSV13SingleExtension& extensio
 void tls13EncryptedExtensionsServerNameIndicator::encode(TLSV13SingleExtension& extension) {
     if (!owner.d_serverNameMatched)
         return;
-    connection.connection->serverNameText = connection.serverName;
     extension = TLSV13SingleExtension(ExtensionType::serverName, {});
     present = true;
 }
@@ -98,9 +97,8 @@ void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& 
         refuse(Alert::unsupportedExtension, Code::badMessage);
     if (!extension.extension_data.getValue().empty())
         refuse(Alert::decodeError, Code::badMessage);
-    connection.session->serverNameAcknowledged = name;
+    connection.session->serverNameAcknowledged = connection.agreedServerName = name;
     connection.session->serverNameCritical = settings().serverNameRequestCritical;
-    connection.connection->serverNameText = ZVTString(ZVTASNCBuffer(name));
     present = true;
 }
 

@@ -47,6 +47,9 @@ void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) 
     if (offer.schemes.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Signature scheme list from api was empty");
     addOlderPairs(connection, offer.schemes);
+    connection.offeredSignatureAlgorithms.clear();
+    for (const Scheme& scheme : offer.schemes)  // for a server that answers with TLS 1.2
+        connection.offeredSignatureAlgorithms.emplace_back(scheme.get() >> 8, scheme.get() & 0xFF);
     write(extension, offer);
 }
 

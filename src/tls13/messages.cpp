@@ -98,7 +98,6 @@ static void partFromEarlierTickets(SSLHandle& connection) {
     session.masterSecret.clear();
     if (!session.sessionId.empty())
         session.generateSessionID();
-    connection.connection->sidValueText.clear();
 }
 
 void tls13Finished::encode(TLSV13Handshake& message) {
@@ -118,6 +117,7 @@ void tls13Finished::decode(TLSV13Handshake& message) {
         connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});
         connection.session->peerHostConstraints = std::exchange(owner.d_unprovenHostConstraints, {});
     }
+    provePeer(connection);
     announcePeerCertificate();
 }
 

@@ -91,6 +91,7 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     if (content.sessionData.length == 0)
         return;
     demandTicketSize(content.sessionData.length);
+    noteSessionId(connection);
     std::uint32_t seconds, milliseconds;
     zvt_getMilliSecTime(seconds, milliseconds);
     content.issuedSeconds.set(seconds);
@@ -180,6 +181,7 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
         return;
     try {
         keep(message, ticket.ticket_lifetime.get(), store);
+        noteSessionId(connection);
     } catch (const std::exception&) {
         traceMessage("ticket ignored as unrecognized");
     }

@@ -120,16 +120,6 @@ TEST(Connection, NobodyElseTransfersDuringAHandshake) {
     EXPECT_EQ(zvt_secure_soc_write(connection.handle, data, 4, &count), 0);
 }
 
-TEST(Connection, PublishesTheSessionIdAfterTheHandshake) {
-    OpenEnvironment environment;
-    OpenConnection connection(environment);
-    connection.connect();
-    connection.get().sslHandle->session->sessionId = ZVTBuffer(3, "abc");
-    connection.get().state = 3;
-    EXPECT_EQ(zvt_secure_soc_init(connection.handle), 0);
-    EXPECT_EQ(connection.get().sidValueText, ZVTString("YWJj", 5));
-}
-
 TEST(Connection, OffersWhatFitsItsSettings) {
     using Settings = SecureSocSettings;
     using Environment = EnvironmentHandle;

@@ -101,6 +101,7 @@ TEST(Transfer, PeekLeavesTheData) {
     ScriptedProtocol& protocol = connection.connect();
     SSLHandle& engine = *connection.get().sslHandle;
     engine.state = 4;
+    engine.recordHeader[0] = 23;
     // As the engine does: a record is opened in place, and delivery moves the pointer on.
     protocol.receive = [&](std::uint8_t* buffer, int size) {
         if (engine.recordLength == 0) {

@@ -261,8 +261,10 @@ TEST(ConnectionQueries, TellWhatWasAgreed) {
     }
     EXPECT_EQ(enumOf(soc.handle, ZVT_SID_FIRST), ZVT_SID_IS_FIRST);
     engine.session->newSession = false;
+    provePeer(engine);
     EXPECT_EQ(enumOf(soc.handle, ZVT_SID_FIRST), ZVT_SID_NOT_FIRST);
     engine.emsNegotiated = true;
+    provePeer(engine);
     EXPECT_EQ(enumOf(soc.handle, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED), 1);
     EXPECT_EQ(enumOf(soc.handle, ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED), 0);
 }

@@ -82,6 +82,8 @@ struct Peer {
         soc.connect();
         soc.get().sslHandle->session->peerCertificate = ZVTBuffer(ZVTASNCBuffer(std::string_view(leaf)));
         soc.get().sslHandle->peerCertificateChain = ZVTBuffer(ZVTASNCBuffer(std::string_view(chain)));
+        soc.get().sslHandle->session->newSession = !chain.empty();
+        provePeer(*soc.get().sslHandle);
         return read(soc.handle, ZVT_HOST_MATCHED_ID);
     }
 };
@@ -159,7 +161,7 @@ TEST(ServerNames, MapToKeyLabels) {
     EXPECT_TRUE(settings.serverNameKeyMap.isEmpty());
 }
 
-TEST(ServerNames, AreToldAfterTheHellos) {
+TEST(ServerNames, AreToldAfterTheHandshake) {
     const OpenEnvironment env;
     const OpenConnection client(env), server(env);
     client.connect(false);
@@ -169,7 +171,9 @@ TEST(ServerNames, AreToldAfterTheHellos) {
     server.get().sslHandle->serverName = "a.b.c\0"s;
     EXPECT_EQ(read(server.handle, ZVT_SSL_EXTN_SERVERNAME_REQUEST), text("a.b.c"));
     EXPECT_EQ(read(client.handle, ZVT_SSL_EXTN_SERVERNAME), nothing);
-    client.get().sslHandle->session->serverNameAcknowledged = ZVTBuffer(5, "a.b.c");
+    client.get().sslHandle->agreedServerName = ZVTBuffer(5, "a.b.c");
+    EXPECT_EQ(read(client.handle, ZVT_SSL_EXTN_SERVERNAME), nothing);
+    provePeer(*client.get().sslHandle);
     EXPECT_EQ(read(client.handle, ZVT_SSL_EXTN_SERVERNAME), text("a.b.c"));
 }
 
@@ -182,9 +186,10 @@ TEST(SessionIdentity, IsToldInBase64) {
     soc.connect();
     EXPECT_EQ(read(soc.handle, ZVT_SID_VALUE), text(""));
     soc.get().sslHandle->session->sessionId = ZVTBuffer(3, "abc");
+    provePeer(*soc.get().sslHandle);
     EXPECT_EQ(read(soc.handle, ZVT_SID_VALUE), text("YWJj"));
     soc.get().sslHandle->session->sessionId = ZVTBuffer(3, "xyz");
-    EXPECT_EQ(read(soc.handle, ZVT_SID_VALUE), text("YWJj"));  // until the next init
+    EXPECT_EQ(read(soc.handle, ZVT_SID_VALUE), text("YWJj"));  // until the next handshake is complete
     EXPECT_EQ(read(soc.handle, ZVT_SSL_EXTN_SESSIONTICKET_ID), text("MDEyMzQ1Njc4OWFiY2RlZg=="));
 }
 

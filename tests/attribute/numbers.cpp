@@ -62,9 +62,7 @@ TEST(Numbers, AlertsAreToldByDirection) {
     const OpenEnvironment env;
     const OpenConnection soc(env);
     SecureSocHandle& connection = soc.get();
-    connection.lastAlertLevel = 2;
-    connection.lastAlertDescription = 40;
-    connection.alertSent = true;
+    connection.sentAlert = AlertRecord{2, 40};
     EXPECT_EQ(numberOf(soc.handle, ZVT_TLS_ALERT_VALUE_SENT), 10242);
     EXPECT_EQ(numberOf(soc.handle, ZVT_TLS_ALERT_VALUE_RECEIVED), 0);
     EXPECT_EQ(numberOf(soc.handle, ZVT_TLS_ALERT_VALUE), 0);

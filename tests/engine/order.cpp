@@ -29,7 +29,7 @@ public:
     }
     int Receive(std::uint8_t*, int) override { return 0; }
     int SendAlert(std::uint8_t, std::uint8_t description) override {
-        this->shp->connection->lastAlertDescription = description;
+        this->shp->noteSentAlert(Alert::fatal, description);
         return 2;
     }
     int RcvClientHello() override { return take(); }
@@ -59,6 +59,11 @@ public:
     }
     ~End() { connection->sslHandle.reset(); }
 
+    void hasReceived(Type type) const {
+        shp->lastReceivedType = type;
+        shp->receivedTypes[type] = type != none;
+    }
+
     // "taken", or the alert.
     template <class Version>
     std::string give(std::uint8_t type, std::uint8_t record = 22) {
@@ -74,7 +79,7 @@ public:
         try {
             protocol->StateMachine(buffer, sizeof buffer, done);
         } catch (const ZVTException&) {
-            return std::to_string(connection->lastAlertDescription);
+            return std::to_string(connection->sentAlert.value().description);
         }
         return protocol->hasTaken || shp->recordLength == 0 ? "taken" : "left";
     }
@@ -100,7 +105,6 @@ struct Case {
 TEST(MessageOrder, Client) {
     const Case cases[] = {
         {RSA, none, serverHello, taken},
-        {RSA, finished, serverHello, taken},  // a renegotiation
         {RSA, none, certificate, refused},
         {RSA, serverHello, certificate, taken},
         {RSA, certificate, certificate, refused},
@@ -119,6 +123,10 @@ TEST(MessageOrder, Client) {
         {ECDHE, certificate, serverHello, refused},
         {ECDHE, certificateRequest, serverHello, refused},
         // Nothing in these suites proves that a certificate is the sender's own.
+        {PSK, none, serverKeyExchange, refused},  // the suite is not known yet
+        {PSK, none, certificateRequest, refused},
+        {PSK, none, serverHelloDone, refused},
+        {PSK, certificateRequest, certificateRequest, refused},
         {PSK, serverHello, serverKeyExchange, taken},
         {PSK, serverHello, serverHelloDone, taken},
         {PSK, serverHello, certificate, refused},
@@ -128,7 +136,7 @@ TEST(MessageOrder, Client) {
         End client(false, {3, 3});
         client.shp->state = 1;
         client.shp->lastSentType = clientHello;
-        client.shp->lastReceivedType = row.lastReceived;
+        client.hasReceived(row.lastReceived);
         client.shp->pendingCipherSpec.Kea = row.kea;
         EXPECT_EQ(client.give<TLSV12Protocol>(row.type), row.outcome)
             << int(row.type) << " after " << int(row.lastReceived) << ", key exchange " << row.kea;
@@ -148,6 +156,7 @@ TEST(MessageOrder, Server) {
     const ServerCase cases[] = {
         {RSA, nothing, clientHello, clientKeyExchange, taken},
         {RSA, nothing, clientHello, clientHello, refused},
+        {RSA, nothing, clientHello, certificate, refused},
         {RSA, nothing, clientHello, certificateVerify, refused},
         {RSA, nothing, clientKeyExchange, certificateVerify, refused},
         {RSA, asked, clientHello, clientKeyExchange, refused},
@@ -169,7 +178,7 @@ TEST(MessageOrder, Server) {
         SSLHandle& shp = *server.shp;
         shp.state = 1;
         shp.lastSentType = serverHelloDone;
-        shp.lastReceivedType = row.lastReceived;
+        server.hasReceived(row.lastReceived);
         shp.pendingCipherSpec.Kea = row.kea;
         shp.certificateRequested = row.demand != nothing;
         shp.certificateOwed = shp.certificateRequested && row.kea != PSK;
@@ -194,6 +203,7 @@ TEST(MessageOrder, EndOfTheHandshake) {
         {true, 2, 22, newSessionTicket, refused},
         {true, 3, 22, finished, taken},
         {false, 3, 22, nextProtocol, refused},
+        {true, 3, 22, nextProtocol, refused},  // the hellos have not agreed on it
         {true, 3, 23, none, refused},
         {true, 4, 22, finished, refused},
         {true, 4, 20, none, refused},
@@ -202,6 +212,7 @@ TEST(MessageOrder, EndOfTheHandshake) {
     for (const auto& row : cases) {
         End end(row.isServer, {3, 3});
         end.shp->state = row.state;
+        end.hasReceived(row.isServer ? clientKeyExchange : serverHelloDone);
         EXPECT_EQ(end.give<TLSV12Protocol>(row.type, row.record), row.outcome)
             << int(row.type) << " in state " << row.state << (row.isServer ? ", server" : ", client");
     }
@@ -220,7 +231,7 @@ TEST(MessageOrder, NoCertificateAlert) {
         SSLHandle& shp = *server.shp;
         shp.state = 1;
         shp.lastSentType = serverHelloDone;
-        shp.lastReceivedType = row.lastReceived;
+        server.hasReceived(row.lastReceived);
         shp.certificateRequested = shp.certificateOwed = shp.clientCertificateReceived = true;
         std::uint8_t warning[] = {1, 41};
         shp.recordData = warning;

@@ -69,11 +69,11 @@ std::string End::answer(std::string_view hello) {
 }
 
 std::string End::refused(const std::function<void()>& call) {
-    connection->alertSent = false;
+    connection->sentAlert.reset();
     const int code = errorOf([&] { return call(), 0; });
     if (code == 0)
         return {};
-    return (connection->alertSent ? std::to_string(connection->lastAlertDescription) : "no alert") + " " + std::to_string(code);
+    return (connection->sentAlert ? std::to_string(connection->sentAlert.value().description) : "no alert") + " " + std::to_string(code);
 }
 
 void End::startHandshake() {

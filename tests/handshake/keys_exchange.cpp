@@ -151,6 +151,7 @@ TEST(KeyExchange, RsaKeyMaySignWithPss) {
         message.append(ZVTKRYUtility::signData_RSASSAPSS(pair.server.key->GetPrivateKey(),
                                                          ZVTASNRSASSAPssParms(ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32), content));
         pair.client.receive(message);
+        pair.client.shp->offeredSignatureAlgorithms = {{HashCode::ofScheme, scheme}};
         EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), scheme == 0x07 ? -10016 : 0);
     }
 }

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "cms/store/datastore.h"
+#include "handshake/signatures.h"
 
 const pki::Identity& testAuthority() {
     static const pki::Identity authority = pki::makeAuthority("Test Root");
@@ -51,6 +52,7 @@ KeyParty::KeyParty(bool isServer, ProtocolVersion version) : environment(std::ma
     shp = std::make_shared<SSLHandle>(ProtocolMask::TLSV12, connection.get(), isServer);
     shp->session = std::make_unique<ZvtSSLSession>(isServer);
     shp->version = shp->helloVersion = version;
+    shp->offeredSignatureAlgorithms = getAcceptedSignaturePairs(*environment);
     connection->sslHandle = shp;
 }
 

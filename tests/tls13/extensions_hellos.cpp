@@ -182,7 +182,7 @@ TEST_F(Hellos, serverNameBringsTheKeysOfItsHost) {
             return std::to_string(outcome);
         const TLSV13Handshake encrypted = server.send<tls13EncryptedExtensions>();
         EXPECT_EQ(client.receive<tls13EncryptedExtensions>(encrypted), accepted);
-        const bool isAcknowledged = !client.connection->serverNameText.empty();
+        const bool isAcknowledged = !client.shp().agreedServerName.empty();
         return std::string(server.shp().localKeyRecord->label) + (isAcknowledged ? " acknowledged" : "");
     };
     EXPECT_EQ(visit("WWW.example"), "rsa acknowledged");

@@ -1,0 +1,61 @@
+#include "state/peer.h"
+
+#include "state/connection.h"
+#include "state/handle.h"
+
+namespace {
+
+const PeerRecord& getProvenPeer(const SSLHandle& engine) {
+    static const PeerRecord* const nobody = new PeerRecord;  // never destroyed: exit handlers may still ask
+    return engine.provenPeer ? *engine.provenPeer : *nobody;
+}
+
+// A session that was looked up and then not resumed leaves nothing in the one that this handshake has made.
+void settleSession(SSLHandle& engine) {
+    ZvtSSLSession& session = *engine.session;
+    if (session.newSession && engine.peerCertificateChain.empty()) {
+        session.peerCertificate = getProvenPeer(engine).certificate;
+        session.peerHostConstraints = getProvenPeer(engine).hostConstraints;
+    }
+    // TLS 1.3 agrees on the name in every handshake, the older versions once for a session.
+    if (session.newSession || engine.version == ProtocolVersion{3, 4})
+        session.serverNameAcknowledged = engine.agreedServerName;
+}
+
+}  // namespace
+
+PeerRecord getClaimedPeer(const SSLHandle& engine) {
+    const ZvtSSLSession& session = *engine.session;
+    return {.certificate = session.peerCertificate,
+            .chain = engine.peerCertificateChain,
+            .hostConstraints = session.peerHostConstraints,
+            .isResumed = !session.newSession,
+            .sessionId = session.getSessionIDBase64(),
+            .sessionPeerId = session.getPeerIDBase64(),
+            .requestedServerName = engine.serverName,
+            .serverName = session.newSession ? engine.agreedServerName : session.serverNameAcknowledged,
+            .nextProtocol = engine.selectedNextProtocol,
+            .alpnProtocol = engine.selectedALPNProtocol,
+            .suite = engine.negotiatedCipher,
+            .encryptThenMac = engine.etmNegotiated,
+            .extendedMasterSecret = engine.emsNegotiated,
+            .longTermSupport = engine.ltsOffered && engine.ltsNegotiated};
+}
+
+void provePeer(SSLHandle& engine) {
+    settleSession(engine);
+    PeerRecord peer = getClaimedPeer(engine);
+    if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.certificate == before.certificate)
+        peer.chain = before.chain;  // the same peer, which had no need to show it again
+    engine.provenPeer = std::move(peer);
+}
+
+void noteSessionId(SSLHandle& engine) {
+    if (engine.provenPeer)
+        engine.provenPeer->sessionId = engine.session->getSessionIDBase64();
+}
+
+const PeerRecord& getReportedPeer(const SSLHandle& engine) {
+    const PeerRecord* const inQuestion = engine.connection->peerInQuestion;
+    return inQuestion != nullptr ? *inQuestion : getProvenPeer(engine);
+}

@@ -1,0 +1,329 @@
+// Peers that do more than lie at one message: they start over, bring what they have seen on the wire, or answer what nobody has offered.
+
+#include "engine/duel.h"
+#include "handshake/messages.h"
+#include "session/sessioncache.h"
+#include "state/validation.h"
+
+namespace {
+
+std::vector<pki::Entry> keyOf(const std::string& name) {
+    return {{rsaIdentity(name), "own"}};
+}
+
+// ---- Names that were not proved ----
+
+// Shows a certificate, starts over, and finishes without one.
+class Restarter : public SSLV3Protocol {
+public:
+    using SSLV3Protocol::SSLV3Protocol;
+    int RcvServerDone() override {
+        if (std::exchange(d_hasRestarted, true)) {
+            shp->localKeyRecord = nullptr;
+            return SSLV3Protocol::RcvServerDone();
+        }
+        takeMessage(*this);
+        SendCertificate();
+        shp->Reset();
+        ChangeState(state_Initial);
+        return SendClientHello(false);
+    }
+
+private:
+    bool d_hasRestarted = false;
+};
+
+TEST(Tricks, ACertificateBeforeASecondHelloIsForgotten) {
+    const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::SSLV3, keyOf("server")),
+        client(ZVT_CLIENT_SESSION, ProtocolMask::SSLV3, keyOf("victim"));
+    client.get().renegotiationIndicationEnable = false;
+    Duel duel(server, client);
+    duel.honest.connection().settings.hostUriRefIds = {"victim"};
+    duel.beforeFirstRead = [&] { duel.speakAs<Restarter>(); };
+    ASSERT_EQ(duel.shakeHands(), 0);
+    const Answers told(duel.honest.handle);
+    EXPECT_EQ(told.certificate + told.chain + told.matchedName, "");
+}
+
+TEST(Tricks, AHelloRequestBringsNoOtherServer) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    const Site liar(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("liar")), victim(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("victim"));
+    Duel duel(client, liar);
+    duel.honest.connection().peerId = ZVTBuffer(text("shared"));
+    ASSERT_EQ(duel.shakeHands(), 0);
+    const Answers before(duel.honest.handle);
+    Duel elsewhere(client, victim);
+    elsewhere.honest.connection().peerId = ZVTBuffer(text("shared"));
+    ASSERT_EQ(elsewhere.shakeHands(), 0);
+
+    client.get().useIoEventsHandshake = false;  // or the request is ignored
+    duel.say(ContentType::handshake, hex("00000000"));
+    duel.say(ContentType::applicationData, text("words"));
+    EXPECT_EQ(duel.honest.receive(), "words");
+    EXPECT_EQ(Answers(duel.honest.handle), before);
+}
+
+TEST(Tricks, DataInARenegotiationKeepTheirSession) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    Duel victim(server, client);
+    ASSERT_EQ(victim.shakeHands(), 0);
+    Duel duel(server, client);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    const Answers before(duel.honest.handle);
+    {
+        const ZVTSSLSOCLocker lock(&duel.other.connection());
+        duel.other.engine().session->sessionId = victim.other.engine().session->sessionId;
+        duel.other.engine().session->newSession = false;
+        ASSERT_GT(duel.protocol().SendClientHello(false), 0);
+    }
+    duel.say(ContentType::applicationData, text("words"));
+    duel.takeTurn();
+    EXPECT_EQ(duel.heard, "words");
+    EXPECT_EQ(Answers(duel.honest.handle), before);
+}
+
+TEST(Tricks, ADeclinedTicketLendsNothing) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("thief"));
+    server.get().sessionTicketEnable = client.get().sessionTicketEnable = true;
+    server.get().connectionSettings.serverNameKeyMap.add("secret.example", "own");
+    client.get().maxFragmentSize = 512;
+    Duel victim(server, client);
+    victim.other.connection().settings.serverNameRequest = ZVTBuffer(text("secret.example"));
+    ASSERT_EQ(victim.shakeHands(), 0);
+    const Answers owner(victim.honest.handle);
+    ASSERT_EQ(owner.serverName, "secret.example");
+
+    Duel duel(server, client);
+    duel.other.connection().peerId = ZVTBuffer(text("the sixteen byte"));
+    ZvtSSLSession stolen = *victim.other.engine().session;
+    stolen.peerId = duel.other.connection().peerId;
+    stolen.rehash();
+    stolen.requestedServerName = stolen.serverNameAcknowledged = {};
+    stolen.maxFragmentLength = 16384;
+    ASSERT_TRUE(client.get().securityContext->sidCacheManager->Insert(stolen));
+    duel.honest.connection().settings.sessionType = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL;  // which the ticket cannot satisfy
+    ASSERT_EQ(duel.shakeHands(), 0);
+    const Answers thief(duel.honest.handle);
+    EXPECT_FALSE(thief.isResumed);
+    EXPECT_NE(thief.ticketId, owner.ticketId);
+    EXPECT_EQ(thief.serverName, "");
+    EXPECT_EQ(duel.honest.engine().session->maxFragmentLength, 16384u);
+}
+
+TEST(Tricks, ANameIsToldOnlyWhereThisHandshakeAgreedIt) {
+    for (const std::uint32_t protocol : {ProtocolMask::TLSV12, ProtocolMask::TLSV13}) {
+        const Site server(ZVT_SERVER_SESSION, protocol, keyOf("server")), client(ZVT_CLIENT_SESSION, protocol, {});
+        server.get().newSessionTicketEnable = client.get().newSessionTicketEnable = true;
+        server.get().connectionSettings.serverNameKeyMap.add("a.example", "own");
+        for (const auto& [asked, told] : {std::pair("a.example", "a.example"), {"b.example", ""}}) {
+            Duel duel(server, client);
+            duel.other.connection().peerId = ZVTBuffer(text("shared"));
+            duel.other.connection().settings.serverNameRequest = ZVTBuffer(text(asked));
+            ASSERT_EQ(duel.shakeHands(), 0);
+            EXPECT_EQ(Answers(duel.honest.handle).serverName, told) << protocol;
+            EXPECT_EQ(Answers(duel.other.handle).serverName, told) << protocol;
+            duel.other.receive();  // the tickets
+        }
+    }
+}
+
+// ---- What honest ends are told ----
+
+void* asking = nullptr;
+Answers inCallback;
+
+TEST(Reports, CallbacksSeeTheCertificateInQuestion) {
+    for (const std::uint32_t protocol : {ProtocolMask::TLSV12, ProtocolMask::TLSV13}) {
+        const Site client(ZVT_CLIENT_SESSION, protocol, {}), server(ZVT_SERVER_SESSION, protocol, keyOf("server"));
+        client.get().certValidationCallback.invocationMode = ZVT_VALIDATION_CHAIN_RECEIVED;
+        client.get().certValidationCallback.validateCertificate = [](auto*, auto) {
+            inCallback = Answers(asking);
+            return 1;
+        };
+        Duel duel(client, server);
+        duel.honest.connection().settings.hostUriRefIds = {"server"};
+        asking = duel.honest.handle;
+        inCallback = {};
+        EXPECT_NE(duel.shakeHands(), 0);
+        EXPECT_EQ(inCallback.matchedName, "server");
+        EXPECT_TRUE(inCallback.certificate == rsaIdentity("server").der());
+        EXPECT_EQ(Answers(asking), Answers());
+    }
+}
+
+TEST(Reports, TheReadyCallbackSeesTheCertificateWithoutBlocking) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV13, {}), server(ZVT_SERVER_SESSION, ProtocolMask::TLSV13, keyOf("server"));
+    client.get().peerCertReadyCallbackSet = true;
+    client.get().peerCertReadyAgent = std::make_shared<ZVTPeerCertReadyCallbackAgent>([](void* soc, void*) { inCallback = Answers(soc); });
+    Duel duel(client, server);
+    inCallback = {};
+    ASSERT_EQ(duel.shakeHands(), 0);
+    EXPECT_TRUE(inCallback.certificate == rsaIdentity("server").der());
+}
+
+TEST(Reports, ARenegotiationRenewsTheSessionId) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    Duel duel(server, client);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    const Answers before(duel.honest.handle);
+    ASSERT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
+    const Answers after(duel.honest.handle);
+    EXPECT_NE(after.sessionId, before.sessionId);
+    EXPECT_EQ(after.sessionId, Answers(duel.other.handle).sessionId);
+    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), 0);  // only asks for one
+    EXPECT_EQ(Answers(duel.honest.handle), after);
+}
+
+// Sends data in the place of its ChangeCipherSpec.
+class Talker : public TLSV12Protocol {
+public:
+    using TLSV12Protocol::TLSV12Protocol;
+    int SendChangeCipherSpec() override { return SSL_Write(text("words").getValue(), 5, ContentType::applicationData); }
+};
+
+TEST(Reports, ARenegotiationIsNotDoneWithoutTheFinished) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}), server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server"));
+    Duel duel(client, server);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    duel.speakAs<Talker>();
+    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
+    duel.isEstablished = false;  // init takes the handshake up
+    duel.other.receive();
+    duel.takeTurn();
+    EXPECT_FALSE(duel.isEstablished);
+    EXPECT_EQ(duel.honest.receive(), "words");
+}
+
+// ---- Answers to what was not offered ----
+
+class BareHello : public TLSV12Protocol {
+public:
+    using TLSV12Protocol::TLSV12Protocol;
+    ZVTBuffer getRequestExtensions() override { return {}; }
+};
+
+TEST(Offers, AProtectedConnectionTakesNoBareHello) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    Duel duel(server, client);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    duel.speakAs<BareHello>();
+    duel.other.engine().renegotiation_protected = client.get().renegotiationIndicationEnable = false;
+    EXPECT_NE(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
+    EXPECT_EQ(duel.honestCode, ZVT_ERROR_BAD_MESSAGE);
+    EXPECT_EQ(duel.getAlertSent(), Alert::handshakeFailure);
+}
+
+// A server that meddles with its own state before it sends a message.
+class Meddler : public TLSV12Protocol {
+public:
+    using Change = void (*)(SSLHandle&);
+    Meddler(SSLHandle* handle, SSLProtocolManager* owner, Change change, ZVTBuffer reply)
+        : TLSV12Protocol(handle, owner), d_change(change), d_reply(std::move(reply)) {}
+    ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block) override {
+        const ZVTBuffer own = TLSV12Protocol::parseRequestExtensions(block);
+        return d_reply.empty() ? own : d_reply;
+    }
+    int SendCertificate() override {
+        d_change(*shp);
+        return SSLV3Protocol::SendCertificate();
+    }
+
+private:
+    Change d_change;
+    ZVTBuffer d_reply;
+};
+
+TEST(Offers, AClientTakesOnlyWhatItHasOffered) {
+    const struct {
+        const char* name;
+        Meddler::Change change;
+        const char* extensions;
+        int alert;
+    } rows[] = {
+        {"honest", [](SSLHandle&) {}, "", 0},
+        {"protocol h3", [](SSLHandle&) {}, "0009001000050003026833", Alert::illegalParameter},
+        {"SHA-1",
+         [](SSLHandle& shp) {
+             shp.peerSignatureAlgorithms = {{HashCode::SHA1, SignatureCode::RSA}};
+         },
+         "", Alert::handshakeFailure},
+        {"ECDSA in an RSA suite",
+         [](SSLHandle& shp) {
+             shp.localKeyRecord = shp.context->GetKeyByLabel("curve", true);
+             shp.pendingCipherSpec.Kea = CipherSpec::ECDHE_ECDSA;
+         },
+         "", Alert::illegalParameter},
+    };
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12 | ProtocolMask::TLSV13, {});
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{rsaIdentity("server"), "own"}, {pki::makeLeaf("server", root()), "curve"}});
+    client.get().connectionSettings.alpnList.setAPIList({"h2"});
+    server.get().connectionSettings.keyLabel = "own";
+    server.get().connectionSettings.cipherSuite[CipherProtocol::TLSV12] = {signedRsaSuite};
+    for (const auto& row : rows) {
+        Duel duel(client, server);
+        duel.beforeFirstRead = [&] { duel.speakAs<Meddler>(row.change, hex(row.extensions)); };
+        EXPECT_EQ(duel.shakeHands() == 0, row.alert == 0) << row.name;
+        EXPECT_EQ(duel.getAlertSent(), row.alert) << row.name;
+    }
+}
+
+// ---- Failures ----
+
+TEST(Failures, AnInitWithoutAKeyLeavesNoWayIn) {
+    const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, ProtocolMask::TLSV12, keyOf("server")),
+        client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    Duel duel(server, client);
+    duel.honest.connection().settings.keyLabel = "missing";
+    EXPECT_NE(duel.shakeHands(), 0);
+    expectEnded(duel.honest.handle);
+}
+
+TEST(Failures, AFatalAlertOfThePeerIsFinal) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}), server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server"));
+    Duel duel(client, server);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    duel.say(ContentType::alert, hex("0228"));
+    duel.say(ContentType::applicationData, text("words"));
+    EXPECT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), ZVT_ERROR_SOCKET_CLOSED);
+    expectEnded(duel.honest.handle);
+}
+
+TEST(Failures, ARefusedRenegotiationEndsTheCall) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}), server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server"));
+    Duel duel(client, server);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    duel.say(ContentType::alert, hex("0164"));
+    EXPECT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), ZVT_ERROR_BAD_PEER);
+    EXPECT_EQ(duel.getAlertSent(), Alert::handshakeFailure);
+    expectEnded(duel.honest.handle);
+}
+
+TEST(Failures, ARefusalStandsWhenItsAlertBlocks) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    Duel duel(server, client);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    server.get().allowRenegotiation = server.get().allowAbbreviatedRenegotiation = server.get().allowOnlyExtendedRenegotiation = false;
+    duel.honest.connection().settings.ioCallbacks.ioWrite = [](int, char*, int, void*) {
+        errno = EWOULDBLOCK;
+        return -1;
+    };
+    zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE);
+    EXPECT_EQ(duel.honestCode, ZVT_ERROR_BAD_MESSAGE);
+    expectEnded(duel.honest.handle);
+}
+
+TEST(Failures, ACutStreamIsNoCleanClose) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}), server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server"));
+    Duel duel(client, server);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    duel.say(ContentType::alert, hex("0170"));
+    duel.takeTurn();
+    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_SHUTDOWN), 0);
+    duel.cut();
+    duel.takeTurn();
+    int received = 0;
+    EXPECT_EQ(zvt_attribute_get_numeric_value(duel.honest.handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &received), 0);
+    EXPECT_EQ(received, 0x7001);
+}
+
+}  // namespace
