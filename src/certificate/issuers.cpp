@@ -62,7 +62,7 @@ private:
 int askApplication(const SSLHandle& handle) {
     SecureSocHandle& connection = *handle.connection;
     const ClientCertCallbackScope scope(connection);
-    const PeerInQuestion server(handle, handle.peerCertificateChain);
+    const PeerInQuestion server(handle, handle.peerCertificateChain, handle.session ? handle.session->peerHostConstraints : ZVTBuffer());
     traceMessage("Invoking client cert callback");
     int answer = 0;
     try {

@@ -153,13 +153,13 @@ ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertif
     return connection.d_valManagerPtr->getPath(judged.getCertificate(0), getHelpers(judged));
 }
 
-int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int status) {
+int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int status, const ZVTBuffer& hostConstraints) {
     zvtsslDissector_Length3ByteVector list;
     list.setValue(ZVTBuffer(chain));
     zvtsslData bytes;
     list.encode(bytes);
     ZVTBuffer copy = bytes.getBuffer();
-    const PeerInQuestion shown(handle, chain);
+    const PeerInQuestion shown(handle, chain, hostConstraints);
     int answer = 0;
     try {
         answer = handle.connection->environment->certValidationCallback.validateCertificate(copy.getValue(), status);
@@ -190,7 +190,8 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
         const bool negotiable =
             status == 0 || status == ZVTError::Chain::unknownCriticalExtension || status == ZVTError::Chain::noListForDistributionPoints;
         if (callback.validateCertificate != nullptr && negotiable)
-            return askApplicationAboutChain(handle, selectChain(handle, chain, helpers, callback.invocationMode), status);
+            return askApplicationAboutChain(handle, selectChain(handle, chain, helpers, callback.invocationMode), status,
+                                            findHostConstraints(handle, chain));
         if (status != 0)
             throwError<ZVTVALException>(status, ZVTASNUtility::getRFC2253String(endEntity.subject()));
         return 0;

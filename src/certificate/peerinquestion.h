@@ -11,7 +11,7 @@
 // runs under the connection's lock, so no other thread sees that. Without a chain the getters answer as ever.
 class PeerInQuestion {
 public:
-    PeerInQuestion(const SSLHandle& engine, const SSLCertificateList& chain)
+    PeerInQuestion(const SSLHandle& engine, const SSLCertificateList& chain, const ZVTBuffer& hostConstraints)
         : d_connection(*engine.connection), d_before(d_connection.peerInQuestion) {
         if (chain.empty())
             return;
@@ -19,6 +19,7 @@ public:
             d_peer = getClaimedPeer(engine);
         d_peer.certificate = ZVTBuffer(chain.getDER(0));
         d_peer.chain = chain.getChain();
+        d_peer.hostConstraints = hostConstraints;
         d_connection.peerInQuestion = &d_peer;
     }
     ~PeerInQuestion() { d_connection.peerInQuestion = d_before; }

@@ -2,6 +2,8 @@
 
 #include <thread>
 
+#include "state/environment.h"
+#include "state/registry.h"
 #include "support/endpoint.h"
 #include "support/process.h"
 
@@ -194,6 +196,27 @@ TEST_P(JudgedChain, AConstrainedAuthoritySpeaksForItsOwnHostsAlone) {
             meeting.client.read(1);
         }
     }
+}
+
+TEST_P(JudgedChain, TheConstraintsHoldInsideTheValidationCallback) {
+    const pki::Identity corp = pki::makeAuthority("Corp", {.extensions = {{"nameConstraints", "critical,permitted;DNS:corp.example"}}}, &rsaRoot());
+    const Environment clients = makeClients(), servers = makeServers(makeServer(corp, {{"subjectAltName", ""}}, "*.bank.example"), {corp});
+    static void* asker;
+    static std::string matched;
+    matched = "never asked";
+    const auto askForName = [](unsigned char*, int) {
+        matched = getText(asker, ZVT_HOST_MATCHED_ID);
+        return 0;
+    };
+    HandleRegistry::instance().environment(clients.handle)->certValidationCallback = {askForName, ZVT_VALIDATION_AFTER_LIBRARY,
+                                                                                      ZVT_VALIDATION_CHAIN_LEAF};
+    const auto [first, second] = socketPair();
+    Connection client(clients, first, {{ZVT_HOST_URI_REFID, "www.bank.example"}}), server(servers, second);
+    asker = client.handle;
+    std::thread serving([&] { EXPECT_OK(server.handshake()); });
+    EXPECT_OK(client.handshake());
+    serving.join();
+    EXPECT_EQ(matched, "");
 }
 
 TEST(OwnCertificate, IsJudgedInTheOwnRole) {
