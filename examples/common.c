@@ -1,5 +1,6 @@
 #include "common.h"
 
+#include <poll.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -141,6 +142,16 @@ void* open_environment(const struct settings* settings, int sessionType) {
     if (env != NULL)
         zvt_environment_close(&env);
     return NULL;
+}
+
+/* This thread has nothing else to do, so it just asks again. A loop with many connections waits for ZVT_VALIDATION_DONE_CALLBACK. */
+int shake_hands(void* soc) {
+    int code;
+    while ((code = zvt_secure_soc_init(soc)) == ZVT_EVENT_WANT_VALIDATE || code == ZVT_EVENT_WANT_HANDSHAKE) {
+        if (code == ZVT_EVENT_WANT_VALIDATE)
+            poll(NULL, 0, 1);
+    }
+    return code;
 }
 
 const char* text_of(void* soc, int attribute) {

@@ -25,6 +25,9 @@ void* open_environment(const struct settings* settings, int sessionType);
 /* Prints the name and meaning of a result code, behind the place where it came up. */
 void report(const char* place, int code);
 
+/* zvt_secure_soc_init, which waits while the library's workers check the chain (ZVT_USE_VALIDATION_EVENTS). */
+int shake_hands(void* soc);
+
 /* Looks up a text attribute of a connection; empty when it has none. Valid until the next call for the connection. */
 const char* text_of(void* soc, int attribute);
 

@@ -96,7 +96,7 @@ static int is_server_named(void* soc, const char* name) {
 static int handshake(void* soc, int fd, const char* name) {
     char line[1024];
     int code;
-    while (is_event(code = zvt_secure_soc_init(soc)))
+    while (is_event(code = shake_hands(soc)))
         wait_for(fd, code);
     if (code != 0) {
         int reason = zvt_get_last_validation_error(soc); /* tells more, when the certificate was the matter */

@@ -98,7 +98,7 @@ static void serve(int fd) {
     if (code == 0)
         code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
     if (code == 0)
-        code = zvt_secure_soc_init(soc);
+        code = shake_hands(soc);
     if (code == 0) {
         describe(soc, description, sizeof description);
         printf("%s\n", description);

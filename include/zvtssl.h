@@ -741,13 +741,32 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ALLOW_SHA3_CERTIFICATES 4015
 #define ZVT_ALLOW_NONSTANDARD_ECCERT 4000
 
-/* ---- Chain checks away from the handshake's thread ---- */
-#define ZVT_USE_VALIDATION_EVENTS 4032
-#define ZVT_VALIDATION_SERVICE_ENABLE 4033
-#define ZVT_VALIDATION_SERVICE_MAXTHREADS 347
-#define ZVT_VALIDATION_STATUS_CACHE_SIZE 348
-#define ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME 349 /* seconds */
-#define ZVT_VALSTATUSCACHE_STATS 298                   /* read-only */
+/* ---- Chain checks away from the handshake's thread ----
+ *
+ * With a cache, the events and the service switched on, a handshake queues the peer's chain for the library's workers:
+ *
+ *     switch (zvt_secure_soc_init(soc)) {
+ *     case ZVT_EVENT_WANT_VALIDATE:   go on with other connections; call again after ZVT_VALIDATION_DONE_CALLBACK
+ *     case ZVT_EVENT_WANT_HANDSHAKE:  the chain is good; call again at once
+ *     case ZVT_EVENT_IO_WANT_READ:    as always
+ *     }
+ *
+ * A read answers the same two events in a renegotiation. The callback comes once for each queued chain, unless the connection is
+ * closed or a call has taken the verdict before. It runs on a worker, with that connection's lock held: let it wake your loop, by a pipe for
+ * example, and take no lock in it that you hold while you call the library. It may close its connection. zvt_environment_close waits for it.
+ *
+ * Without the service, ZVT_ENV_VALIDATE_QUEUED does the workers' job on a thread of yours. If nobody does, the next call checks the chain itself
+ * and no callback comes; before TLS 1.3 it then answers ZVT_EVENT_WANT_VALIDATE in place of ZVT_EVENT_WANT_HANDSHAKE.
+ *
+ * These are checked inside the handshake all the same: chains under ZVT_CERT_VALIDATION_CALLBACK or ZVT_TRUNCATE_PEER_CERTCHAIN, the answer to
+ * ZVT_SOC_REQUEST_CERTIFICATE, and before TLS 1.3 the chain of a server which has promised a staple. */
+#define ZVT_USE_VALIDATION_EVENTS 4032        /* environment; switch, off at first: a handshake stops for the check of a chain */
+#define ZVT_VALIDATION_SERVICE_ENABLE 4033    /* environment; switch, off at first: workers check the chains; needs the events and a cache */
+#define ZVT_VALIDATION_SERVICE_MAXTHREADS 347 /* environment; 1 to 32, default 2: how many workers; they do not survive a fork */
+#define ZVT_VALIDATION_STATUS_CACHE_SIZE 348  /* environment; 0 or more, default 0: about so many verdicts are kept; 0: none, and no queue */
+/* A verdict ends sooner with a certificate, OCSP answer or list that it rests on. Until it ends, a revocation goes unnoticed. */
+#define ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME 349 /* environment; seconds, 0 to 86400, default 3600: how long a verdict is kept */
+#define ZVT_VALSTATUSCACHE_STATS 298                   /* environment; read-only text: the cache's hits and misses */
 
 /* ---- Revocation: OCSP ----
  * Nothing is asked unless a setting says so, and nothing for a chain that leads to no trusted root. Then every certificate below the root is

@@ -19,6 +19,7 @@ struct Task {
     std::string suite;     // as the standard writes it: TLS_AES_128_GCM_SHA256
     bool resumes = false;  // every handshake but the first takes up the session before it: by session ID in TLS 1.2, by ticket in TLS 1.3
     Exchange exchange = Exchange::direct;
+    bool cachesVerdicts = false;  // this library alone: the client checks a chain once
 };
 
 // Both ends of one connection, driven in turn by the calling thread. Failures throw std::runtime_error.

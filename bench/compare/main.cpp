@@ -80,6 +80,17 @@ void comparePostQuantum(const std::string& title) {
     std::printf("%-46s %10.0f   %.2f times the cost of our own with a HelloRetryRequest\n", title.c_str(), 1 / seconds[0], seconds[0] / seconds[1]);
 }
 
+void compareStatusCache(const std::string& title) {
+    const auto make = [](bool caches) {
+        return makeZVT({.version = Version::TLS13, .key = pki::KeyKind::P256, .suite = aes, .cachesVerdicts = caches},
+                       identitiesOf(pki::KeyKind::P256));
+    };
+    const std::unique_ptr<Library> caching = make(true), ordinary = make(false);
+    Wire wire;
+    const std::vector<double> seconds = measure({[&] { establish(*caching, wire); }, [&] { establish(*ordinary, wire); }});
+    std::printf("%-46s %10.0f   %.0f us less than our own without the cache\n", title.c_str(), 1 / seconds[0], (seconds[1] - seconds[0]) * 1e6);
+}
+
 void compareTransfers(const std::string& title, const Task& task, int length) {
     Contestants contestants(task);
     Wire wires[2];
@@ -169,6 +180,8 @@ std::vector<Row> makeRows() {
     };
     for (const auto& row : handshakes)
         rows.push_back({row.title, [&title = row.title, task = row.task, name = std::string(row.title)] { compareHandshakes(name, task); }});
+    const std::string cached = "Handshakes/s, TLS 1.3, P-256, cached verdict";
+    rows.push_back({cached, [=] { compareStatusCache(cached); }});
     const std::string postQuantum = "Handshakes/s, TLS 1.3, P-256, post-quantum";
     rows.push_back({postQuantum, [=] { comparePostQuantum(postQuantum); }});
     const struct {

@@ -48,6 +48,8 @@ public:
         };
         for (const auto& row : switches)
             check(zvt_attribute_set_enum(d_handle, row.id, row.value), "zvt_attribute_set_enum");
+        if (task.cachesVerdicts)
+            check(zvt_attribute_set_numeric_value(d_handle, ZVT_VALIDATION_STATUS_CACHE_SIZE, 100), "status cache");
         if (task.exchange == Exchange::retried)
             check(zvt_attribute_set_enum(d_handle, ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE, ZVT_TRUE), "no key share");
         if (task.exchange == Exchange::postQuantum)

@@ -1,34 +1,14 @@
-#include <utility>
-
 #include "api/connectioncalls.h"
 #include "certificate/keys.h"
 #include "certificate/peerchain.h"
+#include "certificate/verdicts.h"
 #include "codec/certificate.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/registry.h"
 #include "state/states.h"
-#include "state/validation.h"
 
 namespace {
-
-// A handshake may be waiting for the verdict on its own peer: a check on request must not pass for it.
-class HandshakeVerdict {
-public:
-    explicit HandshakeVerdict(SecureSocHandle& connection)
-        : d_connection(connection), d_ready(connection.validationResultReady), d_chain(connection.validationResultChain) {}
-    HandshakeVerdict(const HandshakeVerdict&) = delete;
-    HandshakeVerdict& operator=(const HandshakeVerdict&) = delete;
-    ~HandshakeVerdict() {
-        d_connection.validationResultReady = d_ready;
-        d_connection.validationResultChain = std::move(d_chain);
-    }
-
-private:
-    SecureSocHandle& d_connection;
-    bool d_ready;
-    ZVTBuffer d_chain;
-};
 
 bool isChain(ZVTASNCBuffer bytes) {
     try {
@@ -63,7 +43,6 @@ struct Owner {
 
 int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner owner) {
     ZVTSSLSOCLocker locker(&connection);
-    const HandshakeVerdict keep(connection);
     const bool isServer = connection.settings.sessionType != ZVT_CLIENT_SESSION;
     SSLHandle engine(ProtocolMask::TLSV12, &connection, owner == ChainOwner::peer ? isServer : !isServer);  // the judge; runs no handshake
     beginPeerChain(connection);
@@ -71,16 +50,7 @@ int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner o
         return old2newerr(cms_validateCertChain(engine, chainOfOne(chain)));
     if (!hasNamedCurves(connection, readPeerChain(connection, chain)))
         return ZVT_ERROR_BAD_CERTIFICATE;
-
-    const std::shared_ptr<ZVTValStatusCache> cache = connection.context->valStatusCache;
-    constexpr int unknown = -1;
-    int status = cache ? cache->getValidationStatus(chain) : unknown;
-    if (status == unknown) {
-        status = cms_validateCertChain(engine, chain);
-        if (cache)
-            cache->cacheValidationStatus(status, chain, connection.validationMaxAge);
-    }
-    return old2newerr(status);
+    return old2newerr(judgeThroughCache(engine, SSLCertificateList(chain)));
 }
 
 int zvt_validate_certificate_chain(void* soc, const void* buffer, int length) {

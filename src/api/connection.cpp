@@ -1,9 +1,11 @@
 #include "state/connection.h"
 #include "api/environmentcalls.h"
 #include "codec/exceptions.h"
+#include "state/context.h"
 #include "state/frame.h"
 #include "state/registry.h"
 #include "state/states.h"
+#include "state/validation.h"
 
 namespace {
 
@@ -17,6 +19,8 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
         ZVTSSLSOCLocker locker(connection.get());
         if (!locker.wantCloseLock(connection->environment->closeLockTimeout))
             throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
+        if (connection->awaitedChain && connection->context->valQueue)
+            connection->context->valQueue->pop(connection.get());
         HandleRegistry::instance().remove(connection.get());
         locker.invalidateHandle();
         return ZVT_OK;

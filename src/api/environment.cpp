@@ -86,9 +86,11 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
     environment->agedHandles.finish();
 
     const int contextCode = exceptionFrame("ZVTContext::close", [&] {
-        const std::lock_guard life(environment->lifeLock);
-        if (environment->securityContext)
-            environment->securityContext->close();
+        std::unique_lock life(environment->lifeLock);
+        const std::shared_ptr<ZVTContext> context = environment->securityContext;
+        life.unlock();
+        if (context)
+            context->close();
         return 0;
     });
 

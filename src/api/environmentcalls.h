@@ -17,8 +17,5 @@ ZVTString findFileVersion(std::string_view info);
 // Applies the ZVT_ variables through the public setters. What a setter refuses is left out.
 void zvt_envvar(EnvironmentHandle& environment);
 
-// Checks the peer chains that wait in the environment's queue, on this thread, and tells their connections.
-void validateQueued(const std::shared_ptr<EnvironmentHandle>& environment);
-
 // Starts the trace that ZVT_TRACE_FILE asks for, unless one has been started already.
 void startTraceFromVariable() noexcept;

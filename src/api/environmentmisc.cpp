@@ -9,6 +9,7 @@
 #include "state/frame.h"
 #include "state/registry.h"
 #include "state/states.h"
+#include "validation/service.h"
 
 namespace {
 
@@ -58,7 +59,8 @@ int zvt_environment_misc(void** env, int operation) {
             case ZVT_ENV_RESET:
                 return resetEnvironment(environment, env);
             case ZVT_ENV_VALIDATE_QUEUED:
-                validateQueued(environment);
+                if (const std::shared_ptr<ZVTValQueue>& queue = environment->securityContext->valQueue)
+                    ZVTValService{queue}();
                 return ZVT_OK;
             case ZVT_ENV_UNEXPECTED_FAILURE:
                 throw ZVT_INVALID_STATE;

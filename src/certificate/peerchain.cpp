@@ -3,7 +3,6 @@
 #include "certificate/peerchain.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "certificate/peerinquestion.h"
 #include "certificate/testers.h"
@@ -56,7 +55,7 @@ void keepLog(SecureSocHandle& connection, int status) {
     connection.validationLog.push_back(entry);
 }
 
-int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTASNCBuffer chain) {
+int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers) {
     SecureSocHandle& connection = *handle.connection;
     if (!connection.d_valManagerPtr)
         throwError(ZVTError::missingObject, "no validation manager");
@@ -65,17 +64,7 @@ int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTAS
     const int status = connection.d_valManagerPtr->validate(endEntity, helpers);
     keepLog(connection, status);
     connection.lastValidationError = status;
-    connection.validationResultChain = ZVTKRYUtility::digestData_SHA256(chain);
-    connection.validationResultReady = true;
     return status;
-}
-
-// For how many seconds the last verdict may be used again. 0 or less: not at all.
-std::int32_t cms_getCertAge(const SecureSocHandle& connection) {
-    const ZVTVerdictLife& life = connection.d_valManagerPtr->getVerdictLife();
-    const std::int64_t left = life.isAboutTheChain ? life.until - ZVTVariantTime::now().getSeconds() : 0;
-    return static_cast<std::int32_t>(
-        std::clamp<std::int64_t>(left, std::numeric_limits<std::int32_t>::min(), connection.environment->validationStatusCacheEntryLifetime));
 }
 
 // The chain that the application wants to see, in chain form. Its callback is asked even when it named none: it may hold a pin.
@@ -182,9 +171,8 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
         if (!handle.isServer)
             handle.stepUpApproved = approveSSLStepUp(endEntity.tbsCertificate());
 
-        const int status = judge(handle, endEntity, &helpers, chain.getChain());
+        const int status = judge(handle, endEntity, &helpers);
         SecureSocHandle& connection = *handle.connection;
-        connection.validationMaxAge = cms_getCertAge(connection);
 
         const CertValidationCallbackRecord& callback = connection.environment->certValidationCallback;
         const bool negotiable =
@@ -209,7 +197,7 @@ int cms_validateCert(SSLHandle& handle, const ZVTASNCBuffer& certificate) {
     return exceptionFrame("cms_validateCert", [&] {
         if (handle.clientAuthPassThrough)
             return 0;
-        if (const int status = judge(handle, ZVTASNx509Certificate(certificate), nullptr, certificate); status != 0)
+        if (const int status = judge(handle, ZVTASNx509Certificate(certificate), nullptr); status != 0)
             throwError<ZVTVALException>(status);
         return 0;
     });

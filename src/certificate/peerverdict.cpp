@@ -10,8 +10,8 @@
 #include <utility>
 
 #include "certificate/peerchain.h"
+#include "certificate/verdicts.h"
 #include "cms/base/trace.h"
-#include "cms/crypto/utility.h"
 #include "cms/trust/constraints.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -25,8 +25,6 @@
 #include "state/validation.h"
 
 namespace {
-
-constexpr int unknown = -1;  // answer of the status cache
 
 int judgeAsConfigured(SSLHandle& handle, const SSLCertificateList& chain) {
     if (handle.connection->environment->truncatePeerCertChain)
@@ -43,130 +41,85 @@ ZVTASNCertificateContainer findJudgedPath(const SSLHandle& handle, const SSLCert
     return handle.clientAuthPassThrough || isJudgedByApplication(handle) ? ZVTASNCertificateContainer() : findPeerPath(handle, chain);
 }
 
-int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain) {
-    const std::shared_ptr<ZVTValStatusCache> cache = handle.context->valStatusCache;
-    if (!cache)
-        return judgePeerChain(handle, chain);
-    int verdict = cache->getValidationStatus(chain.getChain());
-    if (verdict == unknown) {
-        verdict = judgePeerChain(handle, chain);
-        cache->cacheValidationStatus(verdict, chain.getChain(), handle.connection->validationMaxAge);
-    }
-    return verdict;
-}
-
 // ---- Validation events ----
 //
-//   first call:  the chain goes into the queue                    -> want-validate,  state 5
-//   state 5:     a verdict is there, or is reached on this thread  -> want-handshake, state 6
-//                none yet                                         -> want-validate,  state 5
-//   state 6:     go on
+//   first call:     the chain goes into the queue                     -> want-validate
+//   wantValidate:   a verdict is there, or is reached on this thread  -> want-handshake
+//                   somebody else is at it                            -> want-validate
+//   wantHandshake:  go on
 //
-// Whatever refuses the chain ends the handshake at once. A verdict counts for the very chain it was reached on.
+// Whatever refuses the chain ends the handshake at once. A verdict counts for the very request it was reached on.
 class AwaitedVerdict {
 public:
     AwaitedVerdict(SSLHandle& handle, const SSLCertificateList& chain, PeerChainRules rules)
-        : d_handle(handle),
-          d_connection(*handle.connection),
-          d_queue(handle.context->valQueue),
-          d_cache(handle.context->valStatusCache),
-          d_chain(chain),
-          d_digest(ZVTKRYUtility::digestData_SHA256(chain.getChain())),
-          d_rules(rules) {}
+        : d_handle(handle), d_connection(*handle.connection), d_queue(handle.context->valQueue.get()), d_chain(chain), d_rules(rules) {}
 
     int get() {
-        if (d_connection.state == ConnectionState::wantHandshake && isOwnVerdict()) {
-            d_connection.state = ConnectionState::running;
-            forgetVerdict();
-            return 0;
-        }
-        return d_connection.state == ConnectionState::wantValidate ? continueWaiting() : begin();
+        const std::shared_ptr<AwaitedChain> request = d_connection.awaitedChain;
+        if (!request || request->chain != d_chain.getChain())
+            return begin();
+        if (!request->verdict)
+            return judgeHere(*request);
+        if (request->verdict->code == 0 && !request->isAnnounced)
+            announce<ZVTSSLIOWantHandshakeEventException>(*request);
+        return end(*request->verdict);
     }
 
 private:
     SSLHandle& d_handle;
     SecureSocHandle& d_connection;
-    std::shared_ptr<ZVTValQueue> d_queue;
-    std::shared_ptr<ZVTValStatusCache> d_cache;
+    ZVTValQueue* d_queue;
     const SSLCertificateList& d_chain;
-    ZVTBuffer d_digest;
     PeerChainRules d_rules;
 
-    bool canQueue() const { return d_queue && d_cache; }
-    bool hasService() const { return d_connection.environment->validationServiceEnable && d_handle.context->threadPool; }
-    bool isOwnVerdict() const { return ZVTASNCBuffer(d_connection.validationResultChain) == ZVTASNCBuffer(d_digest); }
-    void forgetVerdict() {
-        d_connection.validationResultReady = false;
-        d_connection.validationResultChain.clear();
-    }
-    void enqueue() {
-        if (std::shared_ptr<SecureSocHandle> self = HandleRegistry::instance().connection(&d_connection))
-            d_queue->push({std::move(self), d_chain.getChain()});
+    // A chain that is known to be good is queued like any other: the application may be waiting for its callback.
+    int begin() {
+        std::optional<ChainVerdict> known = findCachedVerdict(d_handle, d_chain.getChain());
+        if (known && known->code != 0)
+            return end(*known);
+        withdraw();
+        auto request = std::make_shared<AwaitedChain>(d_chain.getChain(), std::make_shared<const ZVTVALManager>(*d_connection.d_valManagerPtr),
+                                                      std::move(known));
+        if (d_queue != nullptr)
+            d_queue->push({HandleRegistry::instance().connection(&d_connection), request});
+        d_connection.awaitedChain = std::move(request);
+        wait();
     }
 
-    [[noreturn]] void wantValidation() {
+    int judgeHere(AwaitedChain& request) {
+        if (d_queue != nullptr && (d_handle.context->threadPool || d_queue->pop(&d_connection).isEmpty()))
+            wait();
+        const std::optional<ChainVerdict> known = findCachedVerdict(d_handle, request.chain);
+        request.verdict = known ? *known : reachVerdict(d_handle, d_chain);
+        if (request.verdict->code != 0)
+            return end(*request.verdict);
+        if (d_queue != nullptr && !known && d_rules == PeerChainRules::beforeTLS13)
+            announce<ZVTSSLIOWantValidateEventException>(request);  // applications of these versions are told so once more
+        announce<ZVTSSLIOWantHandshakeEventException>(request);
+    }
+
+    [[noreturn]] void wait() {
         d_connection.state = ConnectionState::wantValidate;
         throw ZVTSSLIOWantValidateEventException();
     }
-    void finish() {
+
+    template <class Event>
+    [[noreturn]] void announce(AwaitedChain& request) {
+        request.isAnnounced = true;
         d_connection.state = ConnectionState::wantHandshake;
-        d_connection.validationResultReady = false;
-        d_connection.validationResultChain = d_digest;
-    }
-    int settle(int verdict) {
-        if (d_queue)
-            d_queue->pop(&d_connection);  // a request that is left would keep the connection alive
-        if (verdict != 0)
-            return verdict;
-        finish();
-        throw ZVTSSLIOWantHandshakeEventException();
+        throw Event();
     }
 
-    int begin() {
-        forgetVerdict();
-        if (canQueue()) {
-            const int known = d_cache->getValidationStatus(d_chain.getChain());
-            if (known != unknown && known != 0)
-                return known;
-            if (known == unknown)
-                enqueue();
-        }
-        wantValidation();
+    int end(const ChainVerdict& verdict) {
+        if (verdict.code == 0)
+            d_connection.state = ConnectionState::running;
+        withdraw();
+        return adoptVerdict(d_handle, verdict);
     }
 
-    int continueWaiting() {
-        if (!canQueue())
-            return settle(judgePeerChain(d_handle, d_chain));
-        if (d_connection.validationResultReady && isOwnVerdict()) {
-            const int verdict = toCode(d_connection.lastValidationError);
-            d_cache->cacheValidationStatus(verdict, d_chain.getChain(), d_connection.validationMaxAge);
-            return settle(verdict);
-        }
-        if (const int known = d_cache->getValidationStatus(d_chain.getChain()); known != unknown)
-            return settle(known);
-        if (hasService())
-            wantValidation();
-        if (d_queue->pop(&d_connection).isEmpty()) {
-            // Another thread has taken the request. Should its verdict be lost, the next call finds this one.
-            enqueue();
-            wantValidation();
-        }
-        return judgeRequest();
-    }
-
-    int judgeRequest() {
-        const int verdict = judgePeerChain(d_handle, d_chain);
-        d_cache->cacheValidationStatus(verdict, d_chain.getChain(), d_connection.validationMaxAge);
-        if (verdict != 0 || d_rules == PeerChainRules::TLS13)
-            return settle(verdict);
-        finish();
-        throw ZVTSSLIOWantValidateEventException();  // before TLS 1.3, applications are told so once more
-    }
-
-    // The validator's own number, as the application sees it, becomes the code that a check on this thread answers.
-    static int toCode(int status) {
-        constexpr int firstNumber = 575000;
-        return status < firstNumber ? status : cms_exceptionToError(ZVTVALException(__FILE__, __LINE__, status, {}));
+    void withdraw() {
+        if (std::exchange(d_connection.awaitedChain, nullptr) && d_queue != nullptr)
+            d_queue->pop(&d_connection);
     }
 };
 

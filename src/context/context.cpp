@@ -7,6 +7,23 @@
 #include "context/steps.h"
 #include "state/environment.h"
 #include "state/validation.h"
+#include "validation/pool.h"
+
+namespace {
+
+void makeValidationServices(ZVTContext& context) {
+    const EnvironmentHandle& environment = *context.environment;
+    if (environment.validationStatusCacheSize == 0)
+        return;
+    context.valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(environment.validationStatusCacheSize));
+    if (!environment.connectionSettings.useValidationEvents)
+        return;
+    context.valQueue = std::make_shared<ZVTValQueue>();
+    if (environment.validationServiceEnable)
+        context.threadPool = std::make_shared<zvtThreadPool>(context.valQueue, environment.validationServiceMaxThreads);
+}
+
+}  // namespace
 
 ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::ZVTContext(ctor)");
@@ -24,6 +41,7 @@ ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner) {
     makeValidators(*this, std::move(material));
     for (const std::unique_ptr<ZVTKeyRecord>& key : keyVector)
         key->init_dataStore(valManager.get(), &algorithmFactory);
+    makeValidationServices(*this);
 }
 
 ZVTContext::~ZVTContext() = default;
@@ -31,7 +49,11 @@ ZVTContext::~ZVTContext() = default;
 // Calls that are under way may still use everything here, so nothing is released before the last of them lets the context go.
 void ZVTContext::close() {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::~ZVTContext(dtor)");
+    if (valQueue)
+        valQueue->close();
     transfers.request_stop();
+    if (threadPool)
+        threadPool->stopAll();
     traceMessage(
         [&](std::ostream& out) {
             out << "getLastImplHandlerMap\n";
@@ -39,10 +61,6 @@ void ZVTContext::close() {
                 out << algorithm << "   " << provider << '\n';
         },
         ZVTTraceMask::failure);
-    if (valQueue) {
-        while (!valQueue->pop().isEmpty()) {  // each entry holds a connection, and that one holds the context
-        }
-    }
 }
 
 void ZVTContext::selftestKRY() {

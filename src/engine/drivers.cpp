@@ -63,7 +63,7 @@ int SSLV3Protocol::ServerHandshake() {
 int SSLV3Protocol::Handshake() {
     if (shp->version.major == 2)
         return refuse("Not allowed for V2");
-    if (!shp->isUsingNonBlockingHandshakes())
+    if (!shp->isUsingNonBlockingHandshakes() && !shp->connection->awaitedChain)
         return refuse("Not enabled");
     const int waiting = shp->connection->state;
     if (waiting < ConnectionState::wantRead || waiting > ConnectionState::wantHandshake)

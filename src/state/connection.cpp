@@ -8,9 +8,8 @@ SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::
     : environment(std::move(owner)),
       context(std::move(securityContext)),
       settings(environment->connectionSettings),
-      d_valManagerPtr(context->valManager ? context->valManager->create() : nullptr),
-      validationMaxAge(environment->validationStatusCacheEntryLifetime) {
-    if (environment->useSocMutex)
+      d_valManagerPtr(context->valManager ? context->valManager->create() : nullptr) {
+    if (environment->useSocMutex || context->threadPool)  // the application cannot keep the workers out
         lock = std::make_unique<ZVTSSLSOCMutex>();
     else
         lock = std::make_unique<ZVTSSLSOCMutexInert>();

@@ -60,9 +60,7 @@ public:
     std::unique_ptr<ZVTVALManager> d_valManagerPtr;    // the connection's own validators and their findings
     std::vector<ZVTString> validationLog;              // (346, 248)
     std::atomic<std::int32_t> lastValidationError{0};  // (311); read without the lock
-    bool validationResultReady = false;                // that result waits to be taken up by the handshake
-    ZVTBuffer validationResultChain;                   // SHA-256 of the chain that it speaks about
-    std::int32_t validationMaxAge = 0;                 // seconds a status may be cached (349)
+    std::shared_ptr<AwaitedChain> awaitedChain;        // with validation events: from want-validate until the handshake goes on
 
     StrListPtr acceptableKeyLabels, acceptableCaNames;  // answers to 720 and 721 during callback 802
     bool inClientCertCallback = false;

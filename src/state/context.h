@@ -27,7 +27,9 @@ public:
     ZVTContext(const ZVTContext&) = delete;
     ZVTContext& operator=(const ZVTContext&) = delete;
     ~ZVTContext();
-    void close();  // what can fail while tearing down; call it before the last reference goes
+    // Drops the waiting chains, ends transfers and waits for the workers. Call it before the last reference goes, and hold no lock: their callbacks
+    // may need any.
+    void close();
 
     EnvironmentHandle* environment;
     ZVTKRYCompositeAlgorithmFactory algorithmFactory;   // makes every algorithm object
@@ -47,7 +49,6 @@ public:
     std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null unless validationStatusCacheSize is not 0
     std::shared_ptr<ZVTValQueue> valQueue;                // null unless also useValidationEvents
     std::shared_ptr<zvtThreadPool> threadPool;            // null unless also validationServiceEnable
-    std::shared_ptr<ZVTValService> valService;
 
     // 512-bit key of the export suites, new after 300 s. Both are read and written together under the lock.
     ZVTMutex tempKeyMutex;

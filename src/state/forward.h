@@ -6,7 +6,6 @@ class KRYContext;             // record: a cipher with its key set once
 class TLSV10HandshakeFlight;  // record: outgoing messages of one flight
 class ZVTRSATempKeyPair;      // certificate: the 512-bit pair of the export suites
 class SSLProtocolManager;     // engine
-class ZVTValService;          // validation
 class zvtThreadPool;          // validation
 class ZVTOcspClient;          // cms: revocation sources
 class ZVTListSource;
@@ -21,5 +20,6 @@ class ZVTContext;
 class ZVTKeyRecord;
 class ZVTValQueue;
 class ZVTValStatusCache;
+struct AwaitedChain;
 class ZVTValidationDoneCallbackAgent;
 class ZVTPeerCertReadyCallbackAgent;

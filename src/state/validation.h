@@ -1,45 +1,100 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <sstream>
 
 #include "cms/asn1/time.h"
 #include "cms/base/agent.h"
 #include "cms/base/buffer.h"
 #include "cms/base/text.h"
+#include "cms/base/trace.h"
+#include "cms/trust/validation.h"
+#include "session/cache.h"
 #include "state/forward.h"
 #include "zvtssl.h"
 
-// One peer chain that waits to be checked.
+// The outcome of one check of a chain, with all that a connection tells about it afterwards.
+struct ChainVerdict {
+    int code = 0;    // what the check answers: 0 accepts
+    int reason = 0;  // the last validation error
+    bool stepUpApproved = false;
+    ZVTString logEntry;
+    std::shared_ptr<const ZVTVALManager> findings;  // the path and the subjects to blame; null when the check did not get that far
+};
+
+// A chain whose verdict a handshake waits for. It is read and written under the lock of that connection.
+struct AwaitedChain {
+    ZVTBuffer chain;
+    std::shared_ptr<const ZVTVALManager> validators;  // with what the staples of this chain have said
+    std::optional<ChainVerdict> verdict;
+    bool isAnnounced = false;  // the handshake has told the application of a good verdict
+};
+
 struct ZVTValQueueEntry {
     std::shared_ptr<SecureSocHandle> connection;
-    ZVTBuffer chain;
+    std::shared_ptr<AwaitedChain> request;
 
     bool isEmpty() const { return connection == nullptr; }
 };
 
-// Chains that wait to be checked away from the thread of their handshake. Defined in src/validation/.
+// Chains that wait to be checked away from the thread of their handshake.
 class ZVTValQueue {
 public:
-    void push(ZVTValQueueEntry entry);
-    ZVTValQueueEntry pop();  // the oldest; an empty entry when there is none
+    void push(ZVTValQueueEntry entry);  // a closed queue drops it
+    ZVTValQueueEntry pop();             // the oldest; an empty entry when there is none
     ZVTValQueueEntry pop(const SecureSocHandle* connection);
+    // Waits until an entry is there. False: the queue is closed.
+    bool waitForEntry();
+    // Drops all entries: each holds a connection, and that one the context whose queue this is.
+    void close();
 
 private:
     std::mutex d_mutex;
-    std::deque<ZVTValQueueEntry> d_entries;
+    std::condition_variable d_changed;
+    std::list<ZVTValQueueEntry> d_entries;
+    bool d_isClosed = false;
 };
 
-// Remembers the results of chain checks. Defined in src/validation/.
+// Remembers verdicts for a while. A chain that is good for a server need not be good for a client, so the role belongs to the key.
 class ZVTValStatusCache {
 public:
-    virtual ~ZVTValStatusCache() = default;
-    virtual int getValidationStatus(ZVTASNCBuffer chain) = 0;  // -1 not known, 0 valid, else the code
-    virtual void cacheValidationStatus(int status, ZVTASNCBuffer chain, int maxAge) = 0;
-    virtual ZVTString GetStats() = 0;
+    explicit ZVTValStatusCache(std::uint32_t capacity);
+    std::optional<ChainVerdict> getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient);
+    // For maxAge seconds; nothing is stored for 0 or less, for an empty chain, or over a verdict that still holds.
+    void cacheValidationStatus(const ChainVerdict& verdict, ZVTASNCBuffer chain, bool peerIsClient, std::int64_t maxAge);
+    ZVTString GetStats() const { return d_store.getStatistics(); }
+
+private:
+    struct ZVTValStatusCacheEntry {
+        ZVTBuffer digest;
+        ChainVerdict verdict = {};
+        std::int64_t expiry = 0;
+
+        std::uint32_t Hash() const;
+        bool Compare(const ZVTValStatusCacheEntry& other) const { return digest == other.digest; }
+        bool Valid() const;
+    };
+    ZVTBuffer getDigest(ZVTASNCBuffer chain, bool peerIsClient) const;
+
+    ZVTTLRUCache<ZVTValStatusCacheEntry> d_store;
+    ZVTBuffer d_salt;  // a peer cannot aim its chains at one place of the store
 };
+
+// An information record of the trace component that the queue, the cache and the service share.
+template <class... Parts>
+void traceValidationService(const Parts&... parts) {
+    ZVTTrace& trace = *ZVTTrace::s_defaultTracePtr;
+    if (!trace.wants(ZVTTraceMask::validationService, ZVTTraceMask::information))
+        return;
+    std::ostringstream text;
+    (text << ... << parts);
+    trace.write(__FILE__, __LINE__, ZVTTraceMask::validationService, ZVTTraceMask::information, text.str().c_str());
+}
 
 // The agents below carry callbacks of an application; whatever these throw is traced and goes no further. They are defined in
 // src/certificate/.

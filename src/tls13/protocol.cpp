@@ -13,7 +13,7 @@
 
 namespace {
 
-// Runs an operation of the processor. An event answers its code when the application has asked for events, else "would block".
+// Runs an operation of the processor. An event of the socket answers its code when the application has asked for events, else "would block".
 template <class Work>
 int answer(bool hasEvents, Work&& work) {
     try {
@@ -23,7 +23,8 @@ int answer(bool hasEvents, Work&& work) {
         return exception.getError();
     } catch (const ZVTSSLIOEventException& event) {
         event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-        return hasEvents ? event.getCode() : Code::wouldBlock;
+        const bool isOfTheSocket = event.getCode() == Code::wantRead || event.getCode() == Code::wantWrite;
+        return isOfTheSocket && !hasEvents ? Code::wouldBlock : event.getCode();
     }
 }
 

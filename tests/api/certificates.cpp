@@ -28,10 +28,6 @@ TEST(CertificateCalls, ValidateAChainOnRequest) {
     EXPECT_NE(validate("no certificate"), 0);
     EXPECT_EQ(validate(""), ZVT_INVALID_PARAMETER);
     EXPECT_EQ(zvt_validate_certificate_chain(environment.handle, good.data(), 1), ZVT_INVALID_HANDLE);
-
-    // A handshake that waits for the verdict on its own peer finds none here.
-    EXPECT_FALSE(connection.get().validationResultReady);
-    EXPECT_TRUE(connection.get().validationResultChain.empty());
 }
 
 TEST(CertificateCalls, RefuseWhatTheyCannotFind) {

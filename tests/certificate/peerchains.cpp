@@ -57,8 +57,6 @@ TEST_F(PeerChain, IsRefusedUnlessItLeadsToATrustPoint) {
     for (const auto& row : cases) {
         EXPECT_EQ(check(row.chain), row.code) << row.reason;
         EXPECT_EQ(site.connection->lastValidationError, row.reason);
-        EXPECT_TRUE(site.connection->validationResultReady);
-        EXPECT_TRUE(site.connection->validationResultChain == ZVTKRYUtility::digestData_SHA256(row.chain));
     }
     ASSERT_EQ(site.connection->validationLog.size(), std::size(cases));
     EXPECT_EQ(site.connection->validationLog.front(), "[Error=]0[Info=][Subject=]CN=localhost[");
@@ -147,27 +145,14 @@ TEST_F(PeerChain, OneCertificateAlone) {
     EXPECT_EQ(key.getKeySizeInBits(), 256);
 }
 
-// ---- Status cache and validation events ----
+// ---- Validation events ----
 
-class FakeCache : public ZVTValStatusCache {
-public:
-    std::map<ZVTBuffer, int> known;
-    int maxAge = 0;
-    int getValidationStatus(ZVTASNCBuffer chain) override {
-        const auto found = known.find(ZVTBuffer(chain));
-        return found != known.end() ? found->second : -1;
+struct AwaitedChains : PeerChain {
+    AwaitedChains() {
+        site.context().valStatusCache = std::make_shared<ZVTValStatusCache>(100);
+        site.context().valQueue = std::make_shared<ZVTValQueue>();
+        site.connection->settings.useValidationEvents = true;
     }
-    void cacheValidationStatus(int status, ZVTASNCBuffer chain, int age) override {
-        known[ZVTBuffer(chain)] = status;
-        maxAge = age;
-    }
-    ZVTString GetStats() override { return {}; }
-};
-
-struct RememberedChain : PeerChain {
-    const std::shared_ptr<FakeCache> cache = std::make_shared<FakeCache>();
-    RememberedChain() { site.context().valStatusCache = cache; }
-
     // The event that a call ends with, or its verdict.
     int step(const ZVTBuffer& chain, PeerChainRules rules = PeerChainRules::TLS13) {
         try {
@@ -176,59 +161,25 @@ struct RememberedChain : PeerChain {
             return event.getPublicCode();
         }
     }
-    void useEvents() {
-        site.connection->settings.useValidationEvents = true;
-        site.connection->state = 2;
-        site.context().valQueue = std::make_shared<ZVTValQueue>();
-    }
 };
 
-TEST_F(RememberedChain, AVerdictServesAgain) {
-    EXPECT_EQ(verdict(good), 0);
-    EXPECT_EQ(verdict(bad), badChain);
-    EXPECT_EQ(cache->known.at(good), 0);
-    EXPECT_EQ(cache->known.at(bad), badChain);
-    cache->known[good] = 77;
-    EXPECT_EQ(verdict(good), 77) << "without a new check";
-    cache->known.clear();
-    site.handle().clientAuthPassThrough = true;
-    EXPECT_EQ(verdict(bad), 0);
-    EXPECT_TRUE(cache->known.empty()) << "accepted unseen is no verdict";
-}
-
-TEST_F(RememberedChain, EventsWithoutAService) {
-    useEvents();
+TEST_F(AwaitedChains, AVerdictCountsForItsOwnChainAndOnce) {
     EXPECT_EQ(step(good), 552);
-    EXPECT_EQ(site.connection->state, 5);
     EXPECT_EQ(step(good), 553);
-    EXPECT_EQ(site.connection->state, 6);
-    EXPECT_EQ(step(good), 0);
-    EXPECT_EQ(site.connection->state, 2);
-    EXPECT_GT(cache->maxAge, 0);
-
-    cache->known.clear();
-    EXPECT_EQ(step(good, PeerChainRules::beforeTLS13), 552);
-    EXPECT_EQ(step(good, PeerChainRules::beforeTLS13), 552) << "judged on this thread";
-    EXPECT_EQ(step(good, PeerChainRules::beforeTLS13), 0);
-    EXPECT_EQ(step(bad), 552);
+    EXPECT_EQ(step(bad), 552) << "an accepted chain does not open the door for the next one";
     EXPECT_EQ(step(bad), badChain);
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_EQ(step(good), 552);
+        EXPECT_EQ(step(good), 553);
+        EXPECT_EQ(step(good), 0);
+    }
+    EXPECT_TRUE(site.context().valQueue->pop().isEmpty());
 }
 
-TEST_F(RememberedChain, AVerdictFromElsewhereCountsForItsOwnChain) {
-    useEvents();
-    EXPECT_EQ(step(bad), 552);
-    EXPECT_FALSE(site.context().valQueue->pop(site.connection.get()).isEmpty());
-    site.connection->lastValidationError = 0;
-    site.connection->validationResultReady = true;
-    site.connection->validationResultChain = ZVTKRYUtility::digestData_SHA256(good);
-    EXPECT_EQ(step(bad), 552) << "the good verdict is that of another chain";
-    site.connection->lastValidationError = 575010;
-    site.connection->validationResultChain = ZVTKRYUtility::digestData_SHA256(bad);
-    EXPECT_EQ(step(bad), badChain);
-
-    site.connection->state = 6;
-    site.connection->validationResultChain = ZVTKRYUtility::digestData_SHA256(good);
-    EXPECT_NE(step(bad), 0) << "neither does an accepted chain open the door for the next one";
+TEST_F(AwaitedChains, WhatIsAcceptedUnseenIsNoVerdict) {
+    site.handle().clientAuthPassThrough = true;
+    EXPECT_EQ(step(bad), 0);
+    EXPECT_FALSE(site.context().valStatusCache->getValidationStatus(bad, site.handle().isServer));
 }
 
 }  // namespace

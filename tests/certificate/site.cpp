@@ -24,5 +24,5 @@ Site::Site(const std::string& keyring, bool isServer, const std::string& passwor
 
 Site::~Site() {
     HandleRegistry::instance().remove(connection.get());
-    context().valQueue.reset();  // waiting requests hold the connection
+    context().close();  // waiting requests hold the connection
 }

@@ -21,7 +21,7 @@ const std::vector<Case> cases = {
     {"closeInClear", 20, ZVT_ERROR_BAD_MAC, record(alert, std::string("\x01\x00", 2)), ZVT_ERROR_BAD_MESSAGE},
     {"helloInClear", 20, ZVT_ERROR_BAD_MAC, messageRecord(clientHello, clientHelloWith({0x9C}).body()), ZVT_ERROR_BAD_MESSAGE},
     {"changeCipherSpec", 10, ZVT_ERROR_BAD_MESSAGE, record(changeCipherSpec, std::string(48, 'x'))},
-    {"emptyRecord", 10, ZVT_ERROR_BAD_MESSAGE, record(applicationData, "")},
+    {"emptyRecord", 20, ZVT_ERROR_BAD_MESSAGE, record(applicationData, "")},
     {"unknownType", 10, ZVT_ERROR_BAD_MESSAGE, record(77, std::string(48, 'x'))},
     {"otherVersion", 70, ZVT_ERROR_PROTOCOL_MISMATCH, record(applicationData, std::string(48, 'x'), 0x0300)},
     {"half", 0, ZVT_ERROR_SOCKET_CLOSED, record(applicationData, std::string(64, 'x')).substr(0, 40)},

@@ -11,16 +11,17 @@ TEST(ValidationQueue, GivesTheOldestOrThatOfAConnection) {
     place.build();
     const auto connect = [&] { return std::make_shared<SecureSocHandle>(place.environment, place.context); };
     const auto a = connect(), b = connect(), c = connect();
+    const auto request = std::make_shared<AwaitedChain>();
     ZVTValQueue queue;
     EXPECT_TRUE(queue.pop().isEmpty());
     for (const auto& connection : {a, b, a})
-        queue.push({connection, ZVTBuffer(text("chain"))});
+        queue.push({connection, request});
     EXPECT_TRUE(queue.pop(c.get()).isEmpty());
     EXPECT_EQ(queue.pop(b.get()).connection, b);
     EXPECT_TRUE(queue.pop(b.get()).isEmpty());
     EXPECT_EQ(queue.pop().connection, a);
     EXPECT_EQ(a.use_count(), 2);  // here and in the queue
-    EXPECT_EQ(queue.pop().chain, text("chain"));
+    EXPECT_EQ(queue.pop().request, request);
     EXPECT_TRUE(queue.pop().isEmpty());
 }
 
@@ -31,6 +32,7 @@ TEST(ValidationQueue, ClosedContextLetsGoOfConnections) {
     const auto connection = std::make_shared<SecureSocHandle>(place.environment, place.context);
     place.context->valQueue->push({connection, {}});
     place.context->close();
+    place.context->valQueue->push({connection, {}});
     EXPECT_EQ(connection.use_count(), 1);
 }
 

@@ -184,6 +184,13 @@ void ZVTVALManager::reset() {
     for (ZVTValidator& validator : d_validators)
         validator.reset();
     d_known = {};
+    d_life = {};
+}
+
+bool ZVTVALManager::hasStaples() const {
+    return std::ranges::any_of(d_validators, [](const ZVTValidator& validator) {
+        return !validator.KnownOCSPRevocationResponses.empty() || !validator.undeterminedStaples.empty();
+    });
 }
 
 int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers) {

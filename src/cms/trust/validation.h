@@ -50,6 +50,7 @@ public:
     std::unique_ptr<ZVTVALManager> create() const;                       // for one connection: own validators, shared certificates
     std::vector<ZVTValidator>& getValidators() { return d_validators; }  // in the order they are asked
     void reset();                                                        // every validator
+    bool hasStaples() const;                                             // whether staples have said anything since
 
     // 0 or a 575 number. helpers are the further certificates that the peer sent, in its order. The first validator that answers 0
     // settles it, a revoked certificate ends the walk, otherwise the first validator's number stands.

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+
+#include "certificate/list.h"
+#include "state/validation.h"
+
+// Verdicts that are reached at one time or on one thread, and used at another. Only the library's own opinion of a chain as such is cached: not
+// what a staple, the application's callback or a pass-through had a part in.
+
+std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& handle, ZVTASNCBuffer chain);
+// Judges on this thread, and caches the verdict for as long as it holds. An empty chain is refused.
+ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain);
+// The connection now looks as if it had judged the chain itself. Answers the verdict's code.
+[[nodiscard]] int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict);
+
+[[nodiscard]] int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain);

@@ -1,0 +1,46 @@
+#include <cstring>
+
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "state/validation.h"
+
+namespace {
+constexpr std::uint32_t hitsBeforeProtection = 2;
+constexpr unsigned saltLength = 32;
+}  // namespace
+
+std::uint32_t ZVTValStatusCache::ZVTValStatusCacheEntry::Hash() const {
+    std::uint32_t hash = 0;
+    std::memcpy(&hash, digest.getValue(), sizeof hash);
+    return hash;
+}
+
+bool ZVTValStatusCache::ZVTValStatusCacheEntry::Valid() const {
+    return ZVTVariantTime::now().getSeconds() < expiry;
+}
+
+ZVTValStatusCache::ZVTValStatusCache(std::uint32_t capacity)
+    : d_store(capacity, hitsBeforeProtection), d_salt(ZVTKRYUtility::generateRandomData(saltLength)) {}
+
+ZVTBuffer ZVTValStatusCache::getDigest(ZVTASNCBuffer chain, bool peerIsClient) const {
+    ZVTBuffer key = d_salt;
+    key.append(static_cast<unsigned char>(peerIsClient));
+    return ZVTKRYUtility::digestData_SHA256(key, chain);
+}
+
+std::optional<ChainVerdict> ZVTValStatusCache::getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient) {
+    ZVTValStatusCacheEntry entry{getDigest(chain, peerIsClient)};
+    const bool isKnown = d_store.Find(entry, true, false);
+    traceValidationService(isKnown ? "Cache entry found for requested item" : "Entry not cached.");
+    return isKnown ? std::optional(std::move(entry.verdict)) : std::nullopt;
+}
+
+void ZVTValStatusCache::cacheValidationStatus(const ChainVerdict& verdict, ZVTASNCBuffer chain, bool peerIsClient, std::int64_t maxAge) {
+    if (maxAge <= 0 || chain.empty())
+        return;
+    ZVTValStatusCacheEntry entry{getDigest(chain, peerIsClient), verdict, ZVTVariantTime::now().getSeconds() + maxAge};
+    if (d_store.Find(entry, false, false))
+        return;
+    traceValidationService("Caching single entry with age ", maxAge);
+    d_store.Insert(entry);
+}

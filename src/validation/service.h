@@ -1,0 +1,17 @@
+#pragma once
+
+#include "state/validation.h"
+
+// Judges the chains that wait in a queue, on the calling thread. Any number of threads may do so at once.
+//
+//   handshake: want-validate --> queue --> worker, or ZVT_ENV_VALIDATE_QUEUED --> verdict into the connection, callback
+//
+// Each request of a connection that is still open ends with a verdict and one callback. What goes wrong on the way refuses the chain.
+class ZVTValService {
+public:
+    explicit ZVTValService(std::shared_ptr<ZVTValQueue> queue) : d_queue(std::move(queue)) {}
+    void operator()() const;  // until the queue is empty
+
+private:
+    std::shared_ptr<ZVTValQueue> d_queue;
+};
