@@ -5,6 +5,13 @@
 #include <stdlib.h>
 #include <string.h>
 
+int wants_help(int argc, char** argv) {
+    for (int i = 1; i < argc; i++)
+        if (strcmp(argv[i], "--help") == 0)
+            return 1;
+    return 0;
+}
+
 int take_option(struct settings* settings, const char* name, const char* value) {
     if (strcmp(name, "--keyring") == 0)
         settings->keyring = value;
@@ -66,6 +73,21 @@ static int set_protocols(void* env, const char* list) {
     return code;
 }
 
+/* What a fresh environment leaves out. */
+static int set_checks(void* env) {
+    static const struct {
+        int attribute, value;
+    } checks[] = {
+        {ZVT_SERVER_AUTH_TYPE, ZVT_SERVER_AUTH_FULL},      /* whatever the variable of that name says */
+        {ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE, ZVT_TRUE},  /* a certificate for mail is none for TLS */
+        {ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK, ZVT_TRUE}, /* the peer stays the one whose name was compared */
+    };
+    int code = 0;
+    for (size_t i = 0; i < sizeof checks / sizeof *checks && code == 0; i++)
+        code = zvt_attribute_set_enum(env, checks[i].attribute, checks[i].value);
+    return code;
+}
+
 /* "enum:4003=1" */
 static int set_attribute(void* env, const char* text) {
     char kind[8];
@@ -119,6 +141,8 @@ void* open_environment(const struct settings* settings, int sessionType) {
         code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, ZVT_TRUE);
     if (code == 0)
         code = zvt_attribute_set_buffer(env, ZVT_TLSV12_CIPHER_SPECS_EX, suites, 0);
+    if (code == 0)
+        code = set_checks(env);
     if (code == 0) {
         place = "--protocols";
         code = set_protocols(env, protocols);

@@ -16,6 +16,9 @@ struct settings {
     int attributeCount;
 };
 
+/* Is --help on the command line? */
+int wants_help(int argc, char** argv);
+
 /* Takes one option of the command line. 0: it is none of these. */
 int take_option(struct settings* settings, const char* name, const char* value);
 

@@ -214,6 +214,10 @@ int main(int argc, char** argv) {
     int again = 0, input = STDIN_FILENO, good = 1, code;
     void* env;
 
+    if (wants_help(argc, argv)) {
+        printf("%s", usage);
+        return 0;
+    }
     for (int i = 3; i < argc; i += 2) {
         const char* value = argv[i + 1];
         if (value != NULL && strcmp(argv[i], "--ca") == 0) {

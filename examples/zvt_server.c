@@ -187,6 +187,21 @@ static void run(int threads) {
         pthread_join(workers[i], NULL);
 }
 
+/* Init succeeds without a usable key, and every handshake would fail as if the client were at fault. */
+static int has_usable_key(const struct settings* settings) {
+    cms_cert_data_elem_t* items = NULL;
+    int count = 0;
+    const int code = zvt_get_cert_by_label(env, text_of(env, ZVT_KEYRING_LABEL), &items, &count);
+    if (code == 0 || (code == ZVT_ERROR_BAD_KEYFILE_LABEL && settings->attributeCount > 0)) /* --attribute can name keys in other ways */
+        return 1;
+    report(settings->keyring, code);
+    if (code == ZVT_ERROR_CERT_VALIDATION)
+        fprintf(stderr, "The server's own chain is incomplete or not valid: the file needs the certificates of its authorities, up to the root.\n");
+    else if (code == ZVT_ERROR_BAD_KEYFILE_LABEL)
+        fprintf(stderr, "The file needs a key with its certificate, under the --label if one is given. --trace FILE tells what was passed over.\n");
+    return 0;
+}
+
 static const char usage[] =
     "zvt_server --keyring FILE [--port N] [--password TEXT | --stash FILE] [--label TEXT] [--protocols tls1.2,tls1.3]\n"
     "           [--client-auth none|request|require] [--reply echo|http] [--attribute KIND:ID=VALUE]... [--threads N] [--trace FILE]\n"
@@ -205,6 +220,10 @@ int main(int argc, char** argv) {
     struct settings settings = {0};
     int port = 0, threads = 8, type = ZVT_SERVER_SESSION, code;
 
+    if (wants_help(argc, argv)) {
+        printf("%s", usage);
+        return 0;
+    }
     for (int i = 1; i < argc; i += 2) {
         const char* value = argv[i + 1];
         int known = value != NULL;
@@ -235,7 +254,7 @@ int main(int argc, char** argv) {
     code = zvt_environment_init(env);
     if (code != 0)
         report(settings.keyring, code);
-    else if (listen_on(port))
+    else if (has_usable_key(&settings) && listen_on(port))
         run(threads);
     else
         code = 1;

@@ -2,31 +2,56 @@
  * zvtssl.h - TLS for C and C++ programs.
  *
  * Open an environment, configure it, initialise it. Then open one secure socket for each connection, hand it a connected
- * descriptor, and read and write through it:
+ * descriptor, and read and write through it. A client that is safe to copy, with <string.h>:
  *
- *     void *env = NULL, *soc = NULL;
- *     int count = 0;
+ *     #define TRY(call) (code = code != 0 ? code : (call))
  *
- *     zvt_environment_open(&env);
- *     zvt_attribute_set_enum(env, ZVT_SESSION_TYPE, ZVT_CLIENT_SESSION);
- *     zvt_attribute_set_enum(env, ZVT_PROTOCOL_TLSV12, ZVT_TRUE);
- *     zvt_attribute_set_enum(env, ZVT_PROTOCOL_TLSV13, ZVT_TRUE);
- *     zvt_attribute_set_buffer(env, ZVT_KEYRING_FILE, "trust.p12", 0);
- *     zvt_attribute_set_buffer(env, ZVT_KEYRING_PW, "secret", 0);
- *     zvt_environment_init(env);
+ *     int greet(int fd, const char* host) {
+ *         void *env = NULL, *soc = NULL;
+ *         const char* name = NULL;
+ *         int code = 0, count = 0;
  *
- *     zvt_secure_soc_open(env, &soc);
- *     zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
- *     zvt_secure_soc_init(soc);
- *     zvt_secure_soc_write(soc, "hello\n", 6, &count);
- *     zvt_secure_soc_close(&soc);
- *     zvt_environment_close(&env);
+ *         TRY(zvt_environment_open(&env));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_SSLV2, ZVT_PROTOCOL_SSLV2_OFF));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_SSLV3_OFF));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_TLSV10, ZVT_FALSE));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_TLSV11, ZVT_FALSE));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_TLSV12, ZVT_TRUE));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_TLSV13, ZVT_TRUE));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_SERVER_AUTH_TYPE, ZVT_SERVER_AUTH_FULL));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE, ZVT_TRUE));
+ *         TRY(zvt_attribute_set_enum(env, ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK, ZVT_TRUE));
+ *         TRY(zvt_attribute_set_buffer(env, ZVT_KEYRING_FILE, "root.pem", 0));
+ *         TRY(zvt_environment_init(env));
  *
- * Switch on TLS 1.2, TLS 1.3 or both, as above: a fresh environment only offers the versions before them, which few peers
- * still answer.
+ *         TRY(zvt_secure_soc_open(env, &soc));
+ *         TRY(zvt_attribute_set_numeric_value(soc, ZVT_FD, fd));
+ *         TRY(zvt_attribute_set_buffer(soc, ZVT_SSL_EXTN_SERVERNAME_REQUEST, host, (int)strlen(host) + 1));
+ *         TRY(zvt_attribute_set_buffer(soc, ZVT_HOST_URI_REFID, host, 0));
+ *         TRY(zvt_secure_soc_init(soc));
+ *         TRY(zvt_attribute_get_buffer(soc, ZVT_HOST_MATCHED_ID, &name, &count));
+ *         TRY(count > 0 && strcmp(name, host) == 0 ? 0 : ZVT_ERROR_BAD_CERT);
+ *         TRY(zvt_secure_soc_write(soc, "hello\n", 6, &count));
+ *         TRY(zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN));
+ *
+ *         zvt_secure_soc_close(&soc);
+ *         zvt_environment_close(&env);
+ *         return code;
+ *     }
+ *
+ * Using it safely. The defaults are those that old programs rely on, so a new one does as above:
+ *   Versions       SSL 3.0, TLS 1.0 and TLS 1.1 are on at first, TLS 1.2 and 1.3 off. Set each of them.
+ *   Variables      ZVT_ variables of the process change the defaults, even to checking no chain: see zvt_environment_open.
+ *   The name       A handshake succeeds with every good certificate, whoever's it is. Compare the name.
+ *   Trust          Every self-signed certificate in the key store is trusted, also the root of the own key.
+ *   Purposes       Not checked at first, and neither is revocation.
+ *   Renegotiation  A peer may change its certificate in the middle of a connection, unless that is forbidden.
+ *   Cipher suites  Before TLS 1.3, those without forward secrecy come first. Name your own, and do so after any mode.
+ *   The end        Only ZVT_TLS_ALERT_VALUE_RECEIVED tells a clean close from a stream that was cut.
  *
  * Every function answers 0 for success and else a result code; zvt_strerror and zvt_msgerror turn codes into text.
- * Handles are opaque. A closed or foreign handle is answered with ZVT_INVALID_HANDLE. All functions may be called from
+ * Handles are opaque, and an unknown one is answered with ZVT_INVALID_HANDLE. But the value of a closed handle soon comes back as
+ * that of a new one, and a late call then acts on somebody else's connection: let no thread keep it. All functions may be called from
  * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
  * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too. No function is a
  * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down.
@@ -34,10 +59,9 @@
  * A peer that sends thousands of records in a row that carry nothing, such as warnings, ends the call with
  * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes new keys and tickets without end.
  *
- * The key store above holds the authority that signed the server's certificate. Such a file, and the one that a server needs:
+ * root.pem above holds the root of the server's chain. The key store that the server needs, with ZVT_KEYRING_PW for its password:
  *
- *     openssl pkcs12 -export -nokeys -in ca.pem -out trust.p12
- *     openssl pkcs12 -export -inkey server.key -in server.pem -certfile ca.pem -name server -out server.p12
+ *     openssl pkcs12 -export -inkey server.key -in server.pem -certfile root.pem -name server -out server.p12
  *
  * Contents: functions, result codes, attributes, values, callbacks, certificate information.
  */
@@ -77,11 +101,27 @@ typedef struct ssl_strList {
 /* ---- Environments ---- */
 
 /* Makes an environment with its defaults and the settings found in the process's ZVT_ variables, and stores its handle in
- * *env. Give it back with zvt_environment_close. */
+ * *env. Give it back with zvt_environment_close.
+ *
+ * What the program sets afterwards overrules a variable; ZVT_ENV_RESET undoes them all. A set-user-ID program reads none. They bear the name
+ * of their attribute, or the one in brackets. Without the ZVT_ in front:
+ *   A text or number   KEYRING_FILE, KEYRING_PW, KEYRING_STASH_FILE (KEYRING_STASH), KEYRING_LABEL (KEY_LABEL), PKCS11_DRIVER_PATH,
+ *                      V2_ and V3_CIPHER_SPECS, V2_ and V3_SESSION_TIMEOUT, V2_ and V3_SIDCACHE_SIZE, OCSP_URL, OCSP_NONCE_SIZE (from 9),
+ *                      OCSP_ and HTTP_CDP_MAX_RESPONSE_SIZE, OCSP_ and HTTP_PROXY_SERVER_NAME and _PORT, CRL_CACHE_SIZE,
+ *                      CRL_CACHE_ENTRY_LIFETIME, LDAP_SERVER, LDAP_SERVER_PORT (LDAP_PORT), LDAP_SERVER_VERSION (LDAP_VERSION), LDAP_USER,
+ *                      LDAP_USER_PW (LDAP_PASSWORD), LDAP_FAILOVER_RECONNECTION_PERIOD, QOR_TRNG_SELECTION (TRNG_SETTING)
+ *   A value's name     SERVER_AUTH_TYPE, which with ZVT_SERVER_AUTH_PASSTHRU LETS EVERY SERVER PASS; ENVIRONMENT_CLOSE_OPTIONS,
+ *                      LDAP_REQUIRED_AT_INIT
+ *   ON or OFF          PROTOCOL_SSLV2 (CIPHER_V2), PROTOCOL_SSLV3 (CIPHER_V3), PROTOCOL_TLSV1, NO_RENEGOTIATION, USE_SOC_MUTEX,
+ *                      ALLOW_ABBREVIATED_RENEGOTIATION, PKIX_CERT_VALIDATION_MODE, OCSP_RETRIEVE_VIA_GET, and the two ACCELERATOR_ ones
+ *   On, if it exists   OCSP_ENABLE, OCSP_NONCE_CHECK_ENABLE, OCSP_NONCE_GENERATION_ENABLE, STRICTCHECK_CBCPADBYTES and its _SSL,
+ *                      BINARY_DN_MATCHING_ENABLE, TRACE_FULL_CRL
+ *   Others             OCSP_GET_VIA_HEADER=true, T61_AS_LATIN1=YES or NO; TRACE_FILE=name starts a full trace into that file */
 ZVTSSL_API int zvt_environment_open(void** env);
 
 /* Reads the keys and makes the environment ready for connections. Settings are fixed from here on. After a failure they can
- * be mended and the call repeated, but the password must be given again: it is forgotten at the end of every call. */
+ * be mended and the call repeated, but the password must be given again: it is forgotten at the end of every call, except for
+ * the copy that reading ZVT_KEYRING_PW has made. An own key that cannot be used fails no init: zvt_get_cert_by_label tells. */
 ZVTSSL_API int zvt_environment_init(void* env);
 
 /* Closes the environment and sets *env to null. Close its connections first. With ZVT_DELAYED_ENVIRONMENT_CLOSE the call
@@ -104,8 +144,10 @@ ZVTSSL_API int zvt_environment_misc_ex(void** env, int operation, const void* bu
 /* Makes a connection of an initialised environment and stores its handle in *soc. Give it back with zvt_secure_soc_close. */
 ZVTSSL_API int zvt_secure_soc_open(void* env, void** soc);
 
-/* Runs the handshake over the descriptor set as ZVT_FD. 0 means that the peer's certificates are in order; which of the names
- * given as ZVT_HOST_URI_REFID the peer bears, ZVT_HOST_MATCHED_ID tells.
+/* Runs the handshake over the descriptor set as ZVT_FD. 0 means that the peer's chain is in order, unless pass-through is set, by
+ * the program or by a variable, or a client has sent none where none is required. It does not mean that the peer is the right one: compare
+ * ZVT_HOST_MATCHED_ID. Do not call again after 0: that begins another handshake, in the clear, in the middle of the stream. A signal whose
+ * handler lacks SA_RESTART ends a blocking handshake with ZVT_ERROR_IO.
  *
  * Non-blocking descriptors need ZVT_USE_IO_EVENTS_HANDSHAKE on the environment. Then ZVT_EVENT_IO_WANT_READ and
  * ZVT_EVENT_IO_WANT_WRITE mean: wait for the descriptor and call again. ZVT_EVENT_WANT_VALIDATE and
@@ -121,8 +163,11 @@ ZVTSSL_API int zvt_secure_soc_open(void* env, void** soc);
 ZVTSSL_API int zvt_secure_soc_init(void* soc);
 
 /* Reads up to size bytes into buffer and stores their number in *count. With a null buffer nothing is read and *count tells
- * how many bytes wait inside the library. ZVT_ERROR_SOCKET_CLOSED: the peer has closed the connection. After that, and after
- * most other failures, all that is left to do is zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE.
+ * how many bytes wait inside the library.
+ *
+ * ZVT_ERROR_SOCKET_CLOSED stands for the peer's closing alert, for a fatal alert, and for a stream that was cut. All data have come only
+ * if ZVT_TLS_ALERT_VALUE_RECEIVED is 1 then. After that, and after most other failures, all that is left to do is
+ * zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE.
  *
  * A read also runs the handshakes that come after the first. It answers ZVT_EVENT_IO_WANT_WRITE when there is nothing to read and
  * the peer waits for bytes of this side: read again once the descriptor is ready for either. */
@@ -160,12 +205,15 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_USE_SECOND_KEY 98 /* take the key labelled "second" as own key; ZVT_ERROR_BAD_KEYFILE_LABEL: none, nothing changes */
 /* After 99 or 101 a TLS 1.3 client keeps no further tickets, and 104 answers ZVT_INVALID_SESSION. Tickets that a server has issued before
  * survive both, unless they only name a session in its cache (ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY). */
-#define ZVT_SOC_INVALIDATE_SESSION 99   /* this session will not be resumed */
-#define ZVT_SOC_RENEGOTIATE 100         /* new handshake; TLS 1.3: new keys */
-#define ZVT_SOC_FORGET_SESSION 101      /* take the session out of the cache */
-#define ZVT_SOC_SHUTDOWN 102            /* send the closing alert; reading stays possible */
-#define ZVT_SOC_RENEGOTIATE_NEW 103     /* new handshake with a new session; TLS 1.3: new keys */
-#define ZVT_SOC_SEND_TICKET 104         /* TLS 1.3 server: send a session ticket */
+#define ZVT_SOC_INVALIDATE_SESSION 99 /* this session will not be resumed */
+/* On a server, 100 and 103 only send a request. The client may ignore it and go on under the old keys and identity. */
+#define ZVT_SOC_RENEGOTIATE 100     /* new handshake; TLS 1.3: new keys */
+#define ZVT_SOC_FORGET_SESSION 101  /* take the session out of the cache */
+#define ZVT_SOC_SHUTDOWN 102        /* send the closing alert; reading stays possible */
+#define ZVT_SOC_RENEGOTIATE_NEW 103 /* new handshake with a new session; TLS 1.3: new keys */
+#define ZVT_SOC_SEND_TICKET 104     /* TLS 1.3 server: send a session ticket */
+/* For 105, 0 means "sent" and proves nothing: the client may ignore it and send data. Its answer is taken inside a read. An empty one leaves
+ * the former certificate; another replaces it, despite ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK. ZVT_PEER_CERT_READY_CALLBACK tells of a proof. */
 #define ZVT_SOC_REQUEST_CERTIFICATE 105 /* TLS 1.3 server: ask for a client certificate now */
 #define ZVT_SOC_IS_SESSION_CACHED 106   /* 0, or ZVT_INVALID_SESSION */
 #define ZVT_SOC_VALIDATE_OWN_CERT 107   /* check the certificate of the connection's key label, for the connection's own role */
@@ -183,7 +231,8 @@ ZVTSSL_API int zvt_secure_soc_close(void** soc);
 ZVTSSL_API int zvt_attribute_set_buffer(void* handle, int id, const char* buffer, int length);
 
 /* Stores in *buffer where the value lies, and in *length how long it is. The bytes belong to the library: copy what you need,
- * the next call may replace them. */
+ * the next call for this attribute and handle may replace them, also another thread's. Threads that read the same attribute of an
+ * environment must take turns, the copying included. */
 ZVTSSL_API int zvt_attribute_get_buffer(void* handle, int id, const char** buffer, int* length);
 
 ZVTSSL_API int zvt_attribute_set_enum(void* handle, int id, int value);
@@ -208,14 +257,17 @@ ZVTSSL_API int zvt_attribute_get_data(void* soc, int id, void** result);
 
 /* ---- Certificates and keys ---- */
 
-/* Describes the certificate of an own key, as zvt_attribute_get_cert_info does. The array belongs to the library. */
+/* Describes the certificate of an own key, as zvt_attribute_get_cert_info does; an empty label means the default key. The array belongs to the
+ * library. ZVT_ERROR_CERT_VALIDATION: the key is there, but its chain is not, or is not in order. */
 ZVTSSL_API int zvt_get_cert_by_label(void* handle, const char* label, cms_cert_data_elem_t** elements, int* count);
 
-/* Checks a chain as the handshake would: certificates in DER, each behind its length in three bytes, the peer's own first.
- * A single certificate in DER will do as well. */
+/* Checks the path of a chain: certificates in DER, each behind its length in three bytes, the peer's own first. A single certificate in DER
+ * will do as well. A handshake checks more: ZVT_MIN_RSA_KEY_SIZE, ZVT_VALIDATION_MAX_CHAIN_LEN, the lists of signatures,
+ * ZVT_STRICT_EE_KEYUSAGE_CHECK and ZVT_CHECK_PEER_CERT_CHAIN are left out here. */
 ZVTSSL_API int zvt_validate_certificate_chain(void* soc, const void* buffer, int length);
 
-/* Answers the result of the connection's last chain check itself, not a result code: 0 good, else why not. */
+/* Answers why the library refused the connection's last chain, not a result code. 0 is no proof of a good one: it is also the answer when
+ * nothing was checked, as under pass-through, and after the application's callback has refused. */
 ZVTSSL_API int zvt_get_last_validation_error(void* soc);
 
 /* 0 when this is the password of the key store that the key came from, else ZVT_ERROR_BAD_KEYFILE_PASSWORD or another code. */
@@ -328,7 +380,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ERROR_PKCS11_DEVICE_SEVERE 441
 
 /* ---- The connection ended ---- */
-#define ZVT_ERROR_SOCKET_CLOSED 420 /* the peer closed it, or sent a fatal alert */
+#define ZVT_ERROR_SOCKET_CLOSED 420 /* the peer closed it or sent a fatal alert, or the stream was cut */
 #define ZVT_ERROR_SSL_CLOSED 503    /* this side closed it for sending */
 #define ZVT_ERROR_IO 406
 #define ZVT_ERROR_TIMEOUT 302
@@ -478,268 +530,347 @@ ZVTSSL_API int zvt_stop_trace(void);
  * Attributes
  *
  * The number tells the kind: 200 to 299 and 2000 to 2099 are buffers, 300 to 399 numbers, 400 to 499 and 4000 to 4099 enums.
- * Switches take ZVT_TRUE and ZVT_FALSE unless a section of values names others. "Read-only" attributes only have a getter.
+ *
+ * Each line begins with the handle that takes the attribute; the other one answers ZVT_ATTRIBUTE_INVALID_ID. With "both", a connection starts
+ * with its environment's value. "Read-only" attributes have no setter, "write-only" ones no getter. A default of "on" or "off" marks a switch,
+ * which takes ZVT_TRUE and ZVT_FALSE; one that is a name takes that name's group in the section of values. Buffers are texts, and empty at
+ * first, unless said otherwise.
  * ================================================================================================================== */
 
 /* ---- The connection ---- */
-#define ZVT_FD 300                              /* socket descriptor */
-#define ZVT_USER_DATA 200                       /* bytes for the application's I/O callbacks */
-#define ZVT_USER_ENVPTR 246                     /* a pointer of the application, kept with the environment; give a length above 0 */
-#define ZVT_SKIO_TIMEOUT 310                    /* longest wait for a blocked descriptor in ms, before TLS 1.3; 0 none */
-#define ZVT_CLOSELOCK_TIMEOUT 331               /* how long a close waits for other threads, in ms; 0 no limit, -1 not at all */
-#define ZVT_USE_IO_EVENTS 473                   /* report a blocked read or write as an event */
-#define ZVT_USE_IO_EVENTS_HANDSHAKE 494         /* the same for handshakes too: what non-blocking descriptors need */
-#define ZVT_USE_SOC_MUTEX 424                   /* each connection has a lock */
-#define ZVT_USE_SESSION_PROTECTION_IO 425       /* that lock is free while the descriptor is read or written */
-#define ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS 4041 /* own I/O functions that wait up to 90 seconds */
-#define ZVT_ALERTSPECIFIC_ERROR 467             /* a fatal alert of the peer answers a code of its own, not ZVT_ERROR_SOCKET_CLOSED */
-#define ZVT_ENVIRONMENT_CLOSE_OPTIONS 411
+#define ZVT_FD 300        /* connection; default 0: the socket's descriptor */
+#define ZVT_USER_DATA 200 /* connection; bytes, at any time: the callbacks get the address of their copy as userData */
+/* Set it with a length above 0. Its getter leaves *length alone, and for anything but an environment answers 0 and stores nothing. */
+#define ZVT_USER_ENVPTR 246       /* environment; a pointer of the application: it is kept, not the bytes behind it */
+#define ZVT_SKIO_TIMEOUT 310      /* both; ms, 0 or more, default 0: how long to wait for a blocked descriptor; not with TLS 1.3 on */
+#define ZVT_CLOSELOCK_TIMEOUT 331 /* environment; ms, default 0: how long a close waits for other threads; 0 no limit, -1 not at all */
+#define ZVT_USE_IO_EVENTS 473     /* environment; default off: a blocked read or write answers an event */
+/* Non-blocking descriptors need this. Such a client drops a server's request to renegotiate without a word: see "Renegotiation". */
+#define ZVT_USE_IO_EVENTS_HANDSHAKE 494         /* environment; default off: the same for handshakes; sets the one above too */
+#define ZVT_USE_SOC_MUTEX 424                   /* environment; default ZVT_USE_SOC_MUTEX_ON: connections have a lock, which threads need */
+#define ZVT_USE_SESSION_PROTECTION_IO 425       /* both; default ZVT_USE_SESSION_PROTECTION_IO_ON: that lock is free during socket calls */
+#define ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS 4041 /* both; default off: installs I/O functions that wait up to 90 s; off leaves them in */
+#define ZVT_ALERTSPECIFIC_ERROR 467             /* environment; default off: a peer's fatal alert has its own code, not ZVT_ERROR_SOCKET_CLOSED */
+#define ZVT_ENVIRONMENT_CLOSE_OPTIONS 411       /* environment; default ZVT_NORMAL_ENVIRONMENT_CLOSE: see zvt_environment_close */
 
 /* ---- Role and authentication ---- */
-#define ZVT_SESSION_TYPE 402 /* client or server */
-#define ZVT_CLIENT_AUTH_TYPE 401
-#define ZVT_SERVER_AUTH_TYPE 410
-#define ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE 4035 /* TLS 1.3: certificate requests after the handshake */
-#define ZVT_CLIENT_DEFAULT_CERT_ENABLE 4056
-#define ZVT_CERTREQ_DNLIST_ENABLE 457     /* server: name the accepted authorities */
-#define ZVT_CERTIFICATEMESSAGE_NOROOT 462 /* leave the root out of the own chain */
-#define ZVT_ALLOW_UNAUTHENTICATED_RESUME 423
+#define ZVT_SESSION_TYPE 402     /* both; default ZVT_CLIENT_SESSION: client or server, and what a server asks of its clients */
+#define ZVT_CLIENT_AUTH_TYPE 401 /* environment; default ZVT_CLIENT_AUTH_FULL: whether a server checks the chains of clients */
+/* The variable of the same name can switch the check off from outside: set ZVT_SERVER_AUTH_FULL in every client. */
+#define ZVT_SERVER_AUTH_TYPE 410                     /* environment; default ZVT_SERVER_AUTH_FULL: whether a client checks the server's chain */
+#define ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE 4035 /* both; default off: a TLS 1.3 client allows ZVT_SOC_REQUEST_CERTIFICATE */
+#define ZVT_CLIENT_DEFAULT_CERT_ENABLE 4056          /* both; default off: a client with no label and no default key uses a token's only key */
+#define ZVT_CERTREQ_DNLIST_ENABLE 457                /* environment; default on: a server that asks for a certificate names its authorities */
+#define ZVT_CERTIFICATEMESSAGE_NOROOT 462            /* both; default off: the own chain is sent without its root */
+/* On: a server that requires a client certificate resumes sessions that have none. */
+#define ZVT_ALLOW_UNAUTHENTICATED_RESUME 423 /* environment; default ZVT_ALLOW_UNAUTHENTICATED_RESUME_OFF */
 
-/* ---- Protocol versions ---- */
-#define ZVT_PROTOCOL_SSLV2 403
-#define ZVT_PROTOCOL_SSLV3 404
-#define ZVT_PROTOCOL_TLSV1 407 /* TLS 1.0 */
-#define ZVT_PROTOCOL_TLSV10 436
-#define ZVT_PROTOCOL_TLSV11 437
-#define ZVT_PROTOCOL_TLSV12 438
-#define ZVT_PROTOCOL_TLSV13 4030
-#define ZVT_PROTOCOL_DTLSV10 474
-#define ZVT_PROTOCOL_DTLSV12 475
-#define ZVT_SSLV2HELLO_ENABLE 439         /* client opens in the format of SSLv2 */
-#define ZVT_SSLV2HELLO_SERVER_ENABLE 4011 /* server accepts that format */
-#define ZVT_STRICT_CLIENT_VERSION_CHECK 468
-#define ZVT_FALLBACK_SCSV_CLIENT 496
-#define ZVT_FALLBACK_SCSV_SERVER 495
-#define ZVT_TLS_EXTN_SUPPORTEDVERSION_CLIENT_ENABLE 4050
-#define ZVT_TLS_EXTN_SUPPORTEDVERSION_SERVER_ENABLE 4051
-#define ZVT_TLSV13_MIDDLEBOXMODE 4034
-
-/* ---- What was agreed (read-only, after the handshake) ---- */
-#define ZVT_CONNECT_SEC_TYPE 208 /* protocol version: "TLSV13", "TLSV12", "TLSV11", "TLSV0" for TLS 1.0, "SSLV3" */
-#define ZVT_PROTOCOL_USED 405
-#define ZVT_CONNECT_CIPHER_SPEC_EX 244 /* name of the cipher suite */
-#define ZVT_CONNECT_CIPHER_SPEC 207    /* the low byte of its number, two hexadecimal digits */
-#define ZVT_CONNECT_COMPRESSION 247
-#define ZVT_TLS_EXTN_SUPPORTED_GROUP_USED 2009
-#define ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS 2007
-#define ZVT_TLS_EXTN_SIG_SCHEME_USED 2012
-#define ZVT_TLS_EXTN_SIG_SCHEME_PEER_USED 2013
-#define ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL 277
-#define ZVT_SSL_EXTN_SELECTED_PROTOCOL 260 /* through NPN */
-#define ZVT_SSL_EXTN_SERVERNAME 234
-#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED 4005
-#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED 486
-#define ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED 4017
-#define ZVT_TLS_ALERT_VALUE 330 /* last alert received, like the next: description * 256 + level; 0 none */
-#define ZVT_TLS_ALERT_VALUE_RECEIVED 353
-#define ZVT_TLS_ALERT_VALUE_SENT 354
-
-/* ---- Own keys ----
+/* ---- Protocol versions ----
  *
- * A key store is a PKCS#12 file or a PEM keyring: PRIVATE KEY, ENCRYPTED PRIVATE KEY and CERTIFICATE blocks in any order. A key
- * needs its certificate and those of its authorities up to the root. Certificates without a key are the authorities that peers
- * are checked against. The label of a key is its friendly name, which "openssl pkcs12 -export -name" gives it, or else the common
- * name of its certificate. "openssl pkcs12 -in keys.p12 -out keys.pem" turns the one kind of file into the other. */
-#define ZVT_KEYRING_FILE 201
-#define ZVT_KEYRING_DATA 272 /* a PEM keyring as text, instead of a file */
-#define ZVT_KEYRING_PW 202
-#define ZVT_KEYRING_PW_EX 288      /* read-only: copies the password into the caller's buffer */
-#define ZVT_KEYRING_STASH_FILE 204 /* file with the password on its first line; nobody else may be able to read it */
-#define ZVT_KEYRING_LABEL 203      /* which key to use; the default key when not set */
-#define ZVT_KEYRING_LABEL_EX 263   /* several keys for several kinds of peers, separated by commas; see also ZVT_PQCDEMO_ENABLE */
-#define ZVT_FILTER_BY_EXTENDEDKEYUSAGE 2015
-#define ZVT_STRICT_KEYFILE_ERRORS 476
-#define ZVT_CERT_PENDING_EXPIRY_DAYS 338
-#define ZVT_SSL_DH_PARAMS_LABEL 285
-#define ZVT_SSL_DH_PARAMS_MINIMUM_BITS 342
-#define ZVT_SSL_DH_PARAMS_EPHEMERAL 4009
-#define ZVT_SSL_DSS_PARAMS_LABEL 286
-#define ZVT_SSL_PRE_SHARED_KEY_LABEL 287
+ * A fresh environment speaks SSL 3.0, TLS 1.0 and TLS 1.1, and switching TLS 1.2 on takes none of them away. A version without a cipher suite
+ * is not spoken, and neither version of SSL beside TLS 1.3. */
+#define ZVT_PROTOCOL_SSLV2 403              /* both; default ZVT_PROTOCOL_SSLV2_ON: SSL 2.0, which has no cipher until one is named */
+#define ZVT_PROTOCOL_SSLV3 404              /* both; default ZVT_PROTOCOL_SSLV3_ON: SSL 3.0 */
+#define ZVT_PROTOCOL_TLSV1 407              /* both; default ZVT_PROTOCOL_TLSV1_ON: an older name of the next */
+#define ZVT_PROTOCOL_TLSV10 436             /* both; default on: TLS 1.0 */
+#define ZVT_PROTOCOL_TLSV11 437             /* both; default on: TLS 1.1 */
+#define ZVT_PROTOCOL_TLSV12 438             /* both; default off: TLS 1.2 */
+#define ZVT_PROTOCOL_TLSV13 4030            /* both; default off: TLS 1.3 */
+#define ZVT_PROTOCOL_DTLSV10 474            /* environment, write-only; off at first: DTLS 1.0; switches all versions for streams off */
+#define ZVT_PROTOCOL_DTLSV12 475            /* environment, write-only; off at first: DTLS 1.2, likewise */
+#define ZVT_SSLV2HELLO_ENABLE 439           /* environment; default on: a client opens in SSL 2.0's format, unless TLS 1.2 or an extension is on */
+#define ZVT_SSLV2HELLO_SERVER_ENABLE 4011   /* environment; default on: a server accepts that format, unless TLS 1.3 is on */
+#define ZVT_STRICT_CLIENT_VERSION_CHECK 468 /* environment; default off: from TLS 1.1 on, an RSA premaster must bear the version offered */
+#define ZVT_FALLBACK_SCSV_CLIENT 496        /* environment; default off: a client tells that it tries again with a lower version (RFC 7507) */
+#define ZVT_FALLBACK_SCSV_SERVER 495        /* environment; default off: a server refuses such a client when it has a higher version */
+#define ZVT_TLS_EXTN_SUPPORTEDVERSION_CLIENT_ENABLE 4050 /* both; default off: a client without TLS 1.3 sends supported_versions */
+#define ZVT_TLS_EXTN_SUPPORTEDVERSION_SERVER_ENABLE 4051 /* both; default on: a server without TLS 1.3 heeds that list */
+#define ZVT_TLSV13_MIDDLEBOXMODE 4034 /* environment; default on: TLS 1.3 sends a session ID and ChangeCipherSpec, for old firewalls */
 
-/* ---- Who the peer must be ---- */
-#define ZVT_HOST_URI_REFID 255  /* a name that the peer may bear; each call adds one */
-#define ZVT_HOST_MATCHED_ID 256 /* read-only: which of them its certificate holds, resumed too; empty: none */
-/* A host matches only within the DNS name constraints of the certificate's path, and no wildcard matches an IP address. */
-#define ZVT_HOST_PIN_URI_REFID 257                   /* pins the next chain to this name */
-#define ZVT_HOST_PIN_CERT_CHAIN 258                  /* that chain, as ZVT_PEER_CERT_CHAIN gives it */
-#define ZVT_PEER_CERT_CHAIN 239                      /* read-only: each certificate in DER behind its length in three bytes */
-#define ZVT_SSL_EXTN_SERVERNAME_REQUEST 230          /* client: host name to ask for, its NUL counted */
-#define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST 231 /* the same, and no connection when the server does not acknowledge it */
-#define ZVT_SSL_EXTN_SERVERNAME_REQUEST_ONRESUME 4020
-#define ZVT_SSL_EXTN_SERVERNAME_LIST 232 /* server: host name, NUL, key label, NUL; each call adds one */
-#define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_LIST 233
+/* ---- What was agreed: ask after the handshake ---- */
+#define ZVT_CONNECT_SEC_TYPE 208       /* connection, read-only; "TLSV13", "TLSV12", "TLSV11", "TLSV0", "SSLV3", "SSLV2", "DTLSV12", "DTLSV10" */
+#define ZVT_PROTOCOL_USED 405          /* connection, read-only; the same as a ZVT_PROTOCOL_USED_ value */
+#define ZVT_CONNECT_CIPHER_SPEC_EX 244 /* connection, read-only; the name of the cipher suite */
+#define ZVT_CONNECT_CIPHER_SPEC 207    /* connection, read-only; the low byte of its number, two hexadecimal digits */
+#define ZVT_CONNECT_COMPRESSION 247    /* connection, read-only; "NONE" or "DEFLATE" */
+#define ZVT_TLS_EXTN_SUPPORTED_GROUP_USED 2009            /* connection, read-only; the group of the key exchange; "NONE" before TLS 1.3 */
+#define ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS 2007           /* connection, read-only; the groups that the peer named; one NUL before TLS 1.3 */
+#define ZVT_TLS_EXTN_SIG_SCHEME_USED 2012                 /* connection, read-only; what this side signed with; "NONE" before TLS 1.3 */
+#define ZVT_TLS_EXTN_SIG_SCHEME_PEER_USED 2013            /* connection, read-only; the same for the peer */
+#define ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL 277           /* connection, read-only; the application protocol; null without one */
+#define ZVT_SSL_EXTN_SELECTED_PROTOCOL 260                /* connection, read-only; the same through NPN */
+#define ZVT_SSL_EXTN_SERVERNAME 234                       /* connection, read-only; the host name that the server acknowledged; null without one */
+#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED 4005 /* connection, read-only; ZVT_TRUE: the extended master secret is in use */
+#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED 486        /* connection, read-only; ZVT_TRUE: encrypt-then-MAC is in use */
+#define ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED 4017    /* connection, read-only; always ZVT_FALSE: that extension cannot be switched on */
+#define ZVT_TLS_ALERT_VALUE_RECEIVED 353                  /* connection, read-only; the last alert received: description * 256 + level; 0 none */
+#define ZVT_TLS_ALERT_VALUE 330                           /* connection, read-only; the same */
+#define ZVT_TLS_ALERT_VALUE_SENT 354                      /* connection, read-only; the last alert sent, in the same form */
 
-/* ---- Application protocols ---- */
-#define ZVT_SSL_EXTN_ALPN 276 /* names, separated by commas */
-#define ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION 259
-
-/* ---- Cipher suites: _EX takes names separated by commas, the others numbers as text ----
+/* ---- Own keys, and whom to trust ----
  *
- * A server takes the first suite of its own list that the client offers too. The TLS 1.2 list starts with RSA key transport: put
- * ECDHE suites in front where recorded connections must stay secret even if the server's key becomes known. */
-#define ZVT_TLSV13_CIPHER_SPECS_EX 2008
-#define ZVT_TLSV12_CIPHER_SPECS_EX 243
-#define ZVT_TLSV11_CIPHER_SPECS_EX 242
-#define ZVT_TLSV10_CIPHER_SPECS_EX 241
-#define ZVT_V3_CIPHER_SPECS_EX 240
-#define ZVT_DTLSV12_CIPHER_SPECS_EX 262
-#define ZVT_DTLSV10_CIPHER_SPECS_EX 261
-#define ZVT_TLSV12_TLSV11_TLSV10_CIPHER_SPECS 278 /* names, for several versions at once */
-#define ZVT_TLS12_TLS11_TLS10_CIPHER_SPECS 265
-#define ZVT_DTLSV12_DTLSV10_CIPHER_SPECS 279
-#define ZVT_DTLS12_DTLS10_CIPHER_SPECS 266
-#define ZVT_TLSV12_CIPHER_SPECS 238
-#define ZVT_TLSV11_CIPHER_SPECS 237
-#define ZVT_TLSV10_CIPHER_SPECS 236
-#define ZVT_TLSV2_CIPHER_SPECS 229 /* older names of the three above */
-#define ZVT_TLSV1_CIPHER_SPECS 228
-#define ZVT_TLSV0_CIPHER_SPECS 227
-#define ZVT_TLS_CIPHER_SPECS 218 /* TLS 1.0 */
-#define ZVT_V3_CIPHER_SPECS 206
-#define ZVT_V2_CIPHER_SPECS 205
-#define ZVT_ALLOWED_TLSV13_CIPHERS 299 /* read-only: names to choose from, here and below */
-#define ZVT_ALLOWED_TLSV12_CIPHERS 295
-#define ZVT_ALLOWED_TLSV11_CIPHERS 294
-#define ZVT_ALLOWED_TLSV10_CIPHERS 293
-#define ZVT_ALLOWED_SSLV3_CIPHERS 292
-#define ZVT_ALLOWED_SSLV2_CIPHERS 291
-#define ZVT_ALLOWED_DTLSV12_CIPHERS 297
-#define ZVT_ALLOWED_DTLSV10_CIPHERS 296
+ * A key store is a PKCS#12 file or a PEM keyring: PRIVATE KEY, ENCRYPTED PRIVATE KEY and CERTIFICATE blocks in any order, and DH PARAMETERS and
+ * PRE-SHARED KEY where suites need them. Other blocks are passed over, and only the trace tells: "RSA PRIVATE KEY" and "EC PRIVATE KEY" too,
+ * which "openssl pkey" converts. "openssl pkcs12 -in keys.p12 -out keys.pem" turns the one kind of file into the other.
+ *
+ * A key needs its certificate and those of its authorities up to the root. Its label is its friendly name, which "openssl pkcs12 -export -name"
+ * gives it, or else the common name of its certificate. The default key is the first.
+ *
+ * EVERY SELF-SIGNED CERTIFICATE IN THE STORE IS TRUSTED, and nothing else: a store with just an issuing authority refuses everybody. That includes
+ * an own self-signed certificate, and the root that the own key needs: with a public one, all its customers pass client authentication.
+ * In a keyring, these lines may stand before a block; they count only when they are indented under the first:
+ *
+ *     Bag Attributes
+ *         friendlyName: web
+ *         default: yes         this is the default key
+ *         trusted: no          peers are not checked against this certificate */
+#define ZVT_KEYRING_FILE 201 /* environment; the key store's file; init needs this or the next */
+#define ZVT_KEYRING_DATA 272 /* environment; a PEM keyring itself, in place of a file */
+#define ZVT_KEYRING_PW 202   /* environment; the store's password. Reading it leaves a clear copy until the environment is closed */
+/* *buffer and *length go in as the caller's buffer and its capacity; *length comes out as the password's, which gets no NUL. Without a
+ * password, as after init, the call answers 0 and changes neither. */
+#define ZVT_KEYRING_PW_EX 288 /* environment, read-only; copies the password out, and keeps no copy */
+/* It must belong to this user or to root. Its group may read it; nobody else may read it, and only its owner write it. */
+#define ZVT_KEYRING_STASH_FILE 204 /* environment; a file with the password on its first line, used when none is set */
+#define ZVT_KEYRING_LABEL 203      /* both; which key to use; empty: the default key, in a client too */
+/* Labels are separated by commas or blanks. Each call appends, and "NONE" empties the list. A server's list overrules ZVT_KEYRING_LABEL, also
+ * one set on a connection: there, set "NONE" first. See also ZVT_PQCDEMO_ENABLE. */
+#define ZVT_KEYRING_LABEL_EX 263            /* both; several keys, of which the one that suits the peer is used */
+#define ZVT_FILTER_BY_EXTENDEDKEYUSAGE 2015 /* both; dotted OIDs, appended likewise: of keys with one label, prefer one for all of them */
+#define ZVT_STRICT_KEYFILE_ERRORS 476       /* environment; default off: a bad stash file and a wrong PKCS#12 password get exact codes */
+#define ZVT_CERT_PENDING_EXPIRY_DAYS 338    /* both; days, 1 or more, default 30: how early ZVT_CERT_PENDING_EXPIRY_CALLBACK warns */
+#define ZVT_SSL_DH_PARAMS_LABEL 285         /* environment, write-only; the DH PARAMETERS for a server's DHE suites; empty: the unnamed ones */
+#define ZVT_SSL_DH_PARAMS_MINIMUM_BITS 342  /* environment; 1024 or more, default 2048: the smallest DHE prime, own or a server's */
+#define ZVT_SSL_DH_PARAMS_EPHEMERAL 4009    /* environment, write-only; off at first: init provides parameters of that size itself */
+#define ZVT_SSL_DSS_PARAMS_LABEL 286        /* environment, write-only; no effect: DSA PARAMETERS are read, but no suite uses them */
+#define ZVT_SSL_PRE_SHARED_KEY_LABEL 287    /* environment, write-only; the PRE-SHARED KEY for PSK suites, of 16 bytes or more */
 
-/* ---- Signatures and groups: names separated by commas ---- */
-#define ZVT_SSL_EXTN_SIGALG 245         /* TLS 1.2: offered; setting it switches TLS 1.2 on, and binds certificates in older versions too */
-#define ZVT_SSL_EXTN_SIGALG_ALLOWED 284 /* accepted */
-#define ZVT_SSL_EXTN_SIGALG_SELECT_ALL 483
-#define ZVT_ALLOWED_SIGALG 2010 /* read-only: names to choose from */
-#define ZVT_STRICT_SIGALG 466
-#define ZVT_TLS_EXTN_SIG_SCHEME 2001 /* TLS 1.3: offered, for handshakes */
-#define ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED 2002
-#define ZVT_TLS_EXTN_SIG_SCHEME_CERT 2003 /* the same for certificates */
-#define ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED 2004
-#define ZVT_TLS_EXTN_SIG_SCHEME_SELECT_ALL 4025
-#define ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED_SELECT_ALL 4026
-#define ZVT_TLS_EXTN_SIG_SCHEME_CERT_SELECT_ALL 4027
-#define ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED_SELECT_ALL 4028
-#define ZVT_ALLOWED_SIG_SCHEME 2011 /* read-only: names to choose from */
-#define ZVT_TLS_EXTN_SUPPORTED_GROUPS 2005
-#define ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED 2006
-#define ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE 4031
-#define ZVT_TLSV12_SAFE_CURVES_ENABLE 4046
-#define ZVT_MIN_RSA_KEY_SIZE 335 /* environment; bits of each RSA or RSA-PSS key that is sent, or on the peer's path below the anchor */
+/* ---- Who the peer must be ----
+ *
+ * No handshake fails over a name. Give the name, and after the handshake compare ZVT_HOST_MATCHED_ID with it.
+ *
+ * Names are sought among the certificate's alternative names, and in its common name when it has none at all. Case does not count, nor does the
+ * scheme of a URI. A star stands for any part of the first label, however short the rest: "*.com" matches bank.com. A host matches only within
+ * the DNS name constraints of the certificate's path, and no wildcard matches an IP address.
+ *
+ * A pin restricts nothing: other chains still match by their names. And a pinned chain answers its pin's name, even one that nobody asked for. */
+#define ZVT_HOST_URI_REFID 255      /* both, write-only; a name that the peer may bear; each call adds one, "NONE" removes all */
+#define ZVT_HOST_MATCHED_ID 256     /* connection, read-only; the name that matches, in a resumed session too; empty: none */
+#define ZVT_HOST_PIN_URI_REFID 257  /* both, write-only; the name that the next chain shall stand for; "NONE" removes all pins */
+#define ZVT_HOST_PIN_CERT_CHAIN 258 /* both, write-only; that chain, as ZVT_PEER_CERT_CHAIN gives it */
+#define ZVT_PEER_CERT_CHAIN 239     /* connection, read-only; each certificate in DER behind its length in three bytes */
 
-/* ---- Sessions and tickets ---- */
-#define ZVT_PEER_ID 217            /* names the peer, up to 16 bytes: a client only resumes sessions when it is set */
-#define ZVT_SID_VALUE 212          /* read-only: session ID in Base64 */
-#define ZVT_SID_FIRST 406          /* read-only: was this a full handshake? */
-#define ZVT_V2_SESSION_TIMEOUT 301 /* seconds */
-/* Seconds from the full handshake until a session is resumed no more, by tickets neither; the end of the peer's certificate comes first.
- * 0: no cache, and a day for sessions in tickets. */
-#define ZVT_V3_SESSION_TIMEOUT 302
-#define ZVT_V2_SIDCACHE_SIZE 304
-#define ZVT_V3_SIDCACHE_SIZE 305
-#define ZVT_SIDCACHE_BUCKETS 339
-#define ZVT_SIDCACHE_STATS 281                    /* read-only */
-#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE 480     /* tickets in all versions */
-#define ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE 4039 /* tickets of TLS 1.3, which resumes sessions in no other way */
-#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE_EPHEMERAL 490
-#define ZVT_SSL_EXTN_SESSIONTICKET_KEY 271
-#define ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL 274
-#define ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME 337 /* seconds */
-#define ZVT_SSL_EXTN_SESSIONTICKET_NAME 275
-#define ZVT_SSL_EXTN_SESSIONTICKET_ID 280 /* read-only */
-#define ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE 341
-#define ZVT_SSL_EXTN_SESSIONTICKET_NUMBER 352 /* TLS 1.3: tickets after a handshake */
-#define ZVT_SSL_EXTN_SESSIONTICKET_NOREUSE 4036
-#define ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY 4038
-#define ZVT_SSL_EXTN_SESSIONTICKET_RESUMEFORWARDSECRECY 4037
+/* ---- Server names (SNI) ---- */
+#define ZVT_SSL_EXTN_SERVERNAME_REQUEST 230           /* both; client: the host to ask for, its NUL counted. A server's connection reads it here */
+#define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST 231  /* both, write-only; the same, and the server must acknowledge it */
+#define ZVT_SSL_EXTN_SERVERNAME_REQUEST_ONRESUME 4020 /* both; default on: before TLS 1.3, a client that resumes asks again */
+/* Each call adds one entry, and "NONE" removes all. Replacing the certificate of such a host does not end its sessions: change the ticket key
+ * too, and empty the application's cache. Neither list refuses a client that names no host: it gets the default key. */
+#define ZVT_SSL_EXTN_SERVERNAME_LIST 232          /* both, write-only; server: host name, NUL, key label, NUL */
+#define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_LIST 233 /* both, write-only; the same, and other names are refused; the last call decides */
 
-/* ---- Other hello extensions ---- */
-#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE 4003 /* off at first; some servers refuse TLS 1.2 without it */
-#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE 4002
-#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CRITICAL 4004
-#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE 485
-#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_SERVER_ENABLE 484
-#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_CRITICAL 4014
-#define ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE 440 /* OCSP stapling */
-#define ZVT_SSL_EXTN_MULTIPLECERTSTATUSREQ_ENABLE 479
-#define ZVT_SSL_EXTN_MAXFRAGMENT_SIZE 321
-#define ZVT_SSL_EXTN_PADDING_ENABLE 487
-#define ZVT_SSL_EXTN_TCA_ENABLE 491 /* trusted authorities */
-#define ZVT_SSL_EXTN_TCA_ID 273
-#define ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE 322
-#define ZVT_SSL_EXTN_EXTENDEDRANDOM_CRITICAL_SIZE 323
-#define ZVT_SSL_EXTN_LONG_TERM_SUPPORT 4016
-#define ZVT_SSL_EXTN_LONG_TERM_SUPPORT_CRITICAL 4019
+/* ---- Application protocols ----
+ *
+ * Names, separated by commas, the best first. There are seven: h2, stun.nat-discovery, stun.turn, http/1.1, spdy/1, spdy/2 and spdy/3. Any other,
+ * such as h3 or imap, answers ZVT_INVALID_PARAMETER. */
+#define ZVT_SSL_EXTN_ALPN 276                      /* both; ALPN. A server with a list refuses a client that offers only others */
+#define ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION 259 /* both; NPN, before TLS 1.3; the last four names alone */
 
-/* ---- Renegotiation ---- */
-#define ZVT_NO_RENEGOTIATION 442
-#define ZVT_ALLOW_ANY_RENEGOTIATION 446 /* the opposite */
-#define ZVT_ALLOW_ABBREVIATED_RENEGOTIATION 443
-#define ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION 447
-#define ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK 453
-#define ZVT_EXTENDED_RENEGOTIATION_INDICATION_ENABLE 448
-#define ZVT_EXTENDED_RENEGOTIATION_INDICATION_SCSV 449
-#define ZVT_EXTENDED_RENEGOTIATION_INDICATION_RIEXTN 450
-#define ZVT_EXTENDED_RENEGOTIATION_CRITICAL_CLIENT 451
-#define ZVT_EXTENDED_RENEGOTIATION_CRITICAL_SERVER 452
+/* ---- Cipher suites ----
+ *
+ * Each version has its list: read it to see the default. An empty text or "NONE" empties it, which switches the version off. A server takes the
+ * first suite of its own list that the client offers too. The lists before TLS 1.3 start with RSA key transport and hold triple DES: name ECDHE
+ * suites where recorded connections must stay secret even if the server's key becomes known. "Modes" below replace all these lists. */
+#define ZVT_TLSV13_CIPHER_SPECS_EX 2008 /* both; names, separated by commas, for TLS 1.3; at first AES-GCM and ChaCha20 */
+#define ZVT_TLSV12_CIPHER_SPECS_EX 243  /* both; names for TLS 1.2; at first RSA, then ECDHE, with AES-GCM and CBC */
+#define ZVT_TLSV11_CIPHER_SPECS_EX 242  /* both; names for TLS 1.1; at first RSA with AES-CBC and triple DES, as the next two */
+#define ZVT_TLSV10_CIPHER_SPECS_EX 241  /* both; names for TLS 1.0 */
+#define ZVT_V3_CIPHER_SPECS_EX 240      /* both; names for SSL 3.0 */
+#define ZVT_DTLSV12_CIPHER_SPECS_EX 262 /* both; names for DTLS 1.2; at first those of TLS 1.2 */
+#define ZVT_DTLSV10_CIPHER_SPECS_EX 261 /* both; names for DTLS 1.0; at first those of TLS 1.1 */
+/* Of these names each version takes those that it knows. Any others, "default" too, are dropped, and the call answers 0 all the same. */
+#define ZVT_TLSV12_TLSV11_TLSV10_CIPHER_SPECS 278 /* both, write-only; names for SSL 3.0 to TLS 1.2 at once */
+#define ZVT_TLS12_TLS11_TLS10_CIPHER_SPECS 265    /* both, write-only; the same */
+#define ZVT_DTLSV12_DTLSV10_CIPHER_SPECS 279      /* both, write-only; names for both versions of DTLS at once */
+#define ZVT_DTLS12_DTLS10_CIPHER_SPECS 266        /* both, write-only; the same */
+/* The same lists as codes: two hexadecimal digits for each suite, and nothing between them. Suites with longer numbers, like C02F, have none. */
+#define ZVT_TLSV12_CIPHER_SPECS 238     /* both; default "9C9D3C3D2F350A": codes for TLS 1.2 */
+#define ZVT_TLSV11_CIPHER_SPECS 237     /* both; default "2F350A": codes for TLS 1.1 */
+#define ZVT_TLSV10_CIPHER_SPECS 236     /* both; default "2F350A": codes for TLS 1.0 */
+#define ZVT_TLSV2_CIPHER_SPECS 229      /* both; an older name of ZVT_TLSV12_CIPHER_SPECS */
+#define ZVT_TLSV1_CIPHER_SPECS 228      /* both; an older name of ZVT_TLSV11_CIPHER_SPECS */
+#define ZVT_TLSV0_CIPHER_SPECS 227      /* both; an older name of ZVT_TLSV10_CIPHER_SPECS */
+#define ZVT_TLS_CIPHER_SPECS 218        /* both; another one */
+#define ZVT_V3_CIPHER_SPECS 206         /* both; default "2F350A": codes for SSL 3.0 */
+#define ZVT_V2_CIPHER_SPECS 205         /* both; default "": codes for SSL 2.0, one digit each */
+#define ZVT_ALLOWED_TLSV13_CIPHERS 299  /* environment, read-only; the names to choose from for TLS 1.3 */
+#define ZVT_ALLOWED_TLSV12_CIPHERS 295  /* environment, read-only; for TLS 1.2. From here on they include broken suites */
+#define ZVT_ALLOWED_TLSV11_CIPHERS 294  /* environment, read-only; for TLS 1.1 */
+#define ZVT_ALLOWED_TLSV10_CIPHERS 293  /* environment, read-only; for TLS 1.0 */
+#define ZVT_ALLOWED_SSLV3_CIPHERS 292   /* environment, read-only; for SSL 3.0 */
+#define ZVT_ALLOWED_SSLV2_CIPHERS 291   /* environment, read-only; for SSL 2.0 */
+#define ZVT_ALLOWED_DTLSV12_CIPHERS 297 /* environment, read-only; for DTLS 1.2 */
+#define ZVT_ALLOWED_DTLSV10_CIPHERS 296 /* environment, read-only; for DTLS 1.0 */
+
+/* ---- Signatures: names, separated by commas ----
+ *
+ * THE PEER IS BOUND BY THE LISTS THAT THIS SIDE OFFERS: ZVT_SSL_EXTN_SIGALG, ZVT_TLS_EXTN_SIG_SCHEME and ZVT_TLS_EXTN_SIG_SCHEME_CERT. Those that
+ * end in _ALLOWED only limit what this side signs with and shows. */
+/* Empty, it stands for RSA and ECDSA with SHA-2, and SHA-1 too. Setting it switches TLS 1.2 on, and binds certificates in older versions too. */
+#define ZVT_SSL_EXTN_SIGALG 245                   /* environment; default "": offered in TLS 1.2 */
+#define ZVT_SSL_EXTN_SIGALG_ALLOWED 284           /* environment; own signatures in TLS 1.2; at first that same set */
+#define ZVT_SSL_EXTN_SIGALG_SELECT_ALL 483        /* environment, write-only; ZVT_TRUE fills the offered list with that set, ZVT_FALSE empties it */
+#define ZVT_ALLOWED_SIGALG 2010                   /* environment, read-only; the names to choose from for these lists */
+#define ZVT_STRICT_SIGALG 466                     /* environment; default off: the whole own chain must suit the peer's list, not just its first */
+#define ZVT_TLS_EXTN_SIG_SCHEME 2001              /* environment; offered in TLS 1.3; at first RSA, RSA-PSS and ECDSA with SHA-256 to SHA-512 */
+#define ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED 2002      /* environment; own signatures in TLS 1.3; at first the same */
+#define ZVT_TLS_EXTN_SIG_SCHEME_CERT 2003         /* environment; default "": offered for certificates; empty: as for the handshake */
+#define ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED 2004 /* environment; signatures on own certificates; at first as for own signatures */
+/* ZVT_TRUE fills the list of that name with all schemes, SHA-1 included. */
+#define ZVT_TLS_EXTN_SIG_SCHEME_SELECT_ALL 4025              /* environment, write-only; ZVT_FALSE: back to the default */
+#define ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED_SELECT_ALL 4026      /* environment, write-only; ZVT_FALSE: back to the default */
+#define ZVT_TLS_EXTN_SIG_SCHEME_CERT_SELECT_ALL 4027         /* environment, write-only; ZVT_FALSE: empty */
+#define ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED_SELECT_ALL 4028 /* environment, write-only; ZVT_FALSE: back to the default */
+#define ZVT_ALLOWED_SIG_SCHEME 2011                          /* environment, read-only; the names to choose from for TLS 1.3 */
+
+/* ---- Groups and key sizes ----
+ *
+ * The two lists do nothing unless TLS 1.3 is switched on. They take names, separated by commas: ZVT_TLS_SUPPORTED_GROUP_ followed by
+ * ECDHE_X25519, ECDHE_SECP256R1, ECDHE_SECP384R1, ECDHE_SECP521R1, ECDHE_X448, which is the default of both, or FFDHE2048 to FFDHE8192. */
+#define ZVT_TLS_EXTN_SUPPORTED_GROUPS 2005         /* environment; the groups that a client offers */
+#define ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED 2006 /* environment; the groups that a server accepts */
+#define ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE 4031     /* both; default off: a TLS 1.3 client lets the server choose first, for a round trip */
+#define ZVT_TLSV12_SAFE_CURVES_ENABLE 4046         /* both; default off: TLS 1.2 may use X25519 and X448 even without TLS 1.3 */
+/* It holds for each RSA or RSA-PSS key that the peer sends or has on its path below the anchor. Until it is set, TLS 1.3 demands 2048. */
+#define ZVT_MIN_RSA_KEY_SIZE 335 /* environment; bits, 0 or more, default 0: the smallest RSA key of a peer */
+
+/* ---- Sessions and tickets ----
+ *
+ * A resumed session is not judged again: no chain is checked, and ZVT_CERT_VALIDATION_CALLBACK is not called. So environments that share a ticket
+ * key, or a cache of the application, share each other's clients: share only among those that judge clients alike. */
+#define ZVT_PEER_ID 217            /* connection; up to 16 bytes that name the server: a client only resumes when it is set */
+#define ZVT_SID_VALUE 212          /* connection, read-only; the session ID in Base64 */
+#define ZVT_SID_FIRST 406          /* connection, read-only; ZVT_SID_IS_FIRST after a full handshake, else ZVT_SID_NOT_FIRST */
+#define ZVT_V2_SESSION_TIMEOUT 301 /* environment; seconds, 0 to 100, default 100: how long a session of SSL 2.0 lasts */
+/* Counted from the full handshake, for tickets too; the end of the peer's certificate comes first. 0: no cache, and a day for tickets. */
+#define ZVT_V3_SESSION_TIMEOUT 302                /* environment; seconds, 0 to 86400, default 86400: how long any later session lasts */
+#define ZVT_V2_SIDCACHE_SIZE 304                  /* environment; 0 to 2047, default 256: how many sessions of SSL 2.0 are kept */
+#define ZVT_V3_SIDCACHE_SIZE 305                  /* environment; 0 or more, default 512: how many later ones are kept */
+#define ZVT_SIDCACHE_BUCKETS 339                  /* environment; 0 or more, default 0: divides that cache into so many parts, for many threads */
+#define ZVT_SIDCACHE_STATS 281                    /* environment, read-only; after init: the cache's figures, for people */
+#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE 480     /* environment; default off: tickets in all versions; sets the next one too */
+#define ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE 4039 /* environment; default off: tickets in TLS 1.3, which resumes in no other way */
+#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE_EPHEMERAL 490 /* environment; default off: before TLS 1.3, tickets for DHE and ECDHE suites too */
+/* A server makes its own ticket keys. Several servers share one with the next three, which may be set at any time. A key that was set is replaced
+ * by a random one after its lifetime: set the next one before then. The getters, after init, make up a new value that is not in use yet. */
+#define ZVT_SSL_EXTN_SESSIONTICKET_KEY 271                   /* environment; 64 bytes: the key that seals tickets */
+#define ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL 274          /* environment, write-only; an own RSA key, for which that key is wrapped both ways */
+#define ZVT_SSL_EXTN_SESSIONTICKET_NAME 275                  /* environment; 16 bytes: the key's name, which stands in each ticket */
+#define ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME 337          /* environment; seconds, 1 to 86400, default 300, at any time: how long a key seals */
+#define ZVT_SSL_EXTN_SESSIONTICKET_ID 280                    /* connection, read-only; the peer ID under which the session is kept, in Base64 */
+#define ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE 341              /* environment; bytes, default 8192: a client ignores larger tickets */
+#define ZVT_SSL_EXTN_SESSIONTICKET_NUMBER 352                /* environment; 0 to 16, default 2: tickets after a full handshake of TLS 1.3 */
+#define ZVT_SSL_EXTN_SESSIONTICKET_NOREUSE 4036              /* environment; default off: a TLS 1.3 ticket serves once; switches the next on */
+#define ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY 4038       /* environment; default off: TLS 1.3 tickets only name a session in the cache */
+#define ZVT_SSL_EXTN_SESSIONTICKET_RESUMEFORWARDSECRECY 4037 /* environment; default on: no effect */
+
+/* ---- Other hello extensions ----
+ *
+ * A _CRITICAL switch refuses a peer without the extension, but ONLY TOGETHER WITH THE _ENABLE OF THE OWN ROLE. Alone it does nothing. */
+/* The extended master secret (RFC 7627). Some servers refuse TLS 1.2 without it; a client that offers it speaks no SSL. */
+#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE 4003 /* both; default off: a client offers it */
+#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE 4002 /* both; default on: a server agrees to it */
+#define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CRITICAL 4004      /* both; default off: where enabled, it is required before TLS 1.3 */
+#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE 485        /* both; default off: a client offers encrypt-then-MAC for CBC (RFC 7366) */
+#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_SERVER_ENABLE 484        /* both; default on: a server agrees to it */
+#define ZVT_SSL_EXTN_ENCRYPTTHENMAC_CRITICAL 4014            /* both; default off: where enabled, it is required before TLS 1.3 */
+#define ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE 440                /* environment; default off: OCSP staples are asked for and given */
+#define ZVT_SSL_EXTN_MULTIPLECERTSTATUSREQ_ENABLE 479        /* environment; default off: the same for whole chains, before TLS 1.3 */
+/* 512, 1024, 2048 or 4096. 16384 asks for nothing, and reads back as 0. */
+#define ZVT_SSL_EXTN_MAXFRAGMENT_SIZE 321    /* environment; bytes, default 0: before TLS 1.3, a client asks for records so small */
+#define ZVT_SSL_EXTN_PADDING_ENABLE 487      /* environment; default off: a client pads its hello (RFC 7685), a server checks that */
+#define ZVT_SSL_EXTN_TCA_ENABLE 491          /* both; default off: before TLS 1.3, a client names its roots, for the server's choice of key */
+#define ZVT_SSL_EXTN_TCA_ID 273              /* environment, write-only; how: "PRE_AGREED" (at first), "KEY_SHA1", "X509_NAME", "CERT_SHA1" */
+#define ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE 322 /* environment; 0 or more, default 0: further random bytes in hellos before TLS 1.3 */
+#define ZVT_SSL_EXTN_EXTENDEDRANDOM_CRITICAL_SIZE 323 /* environment; 0 or more, default 0: the same number, and the peer must agree */
+#define ZVT_SSL_EXTN_LONG_TERM_SUPPORT 4016           /* both; default off: no effect, it stays off */
+#define ZVT_SSL_EXTN_LONG_TERM_SUPPORT_CRITICAL 4019  /* both; default off: on, a server refuses every client before TLS 1.3 */
+
+/* ---- Renegotiation, before TLS 1.3 ----
+ *
+ * At first a peer may renegotiate if it does so securely (RFC 5746). That happens inside a read, and the peer may then show any other valid
+ * certificate, after its name was compared: ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK stops that. The first of the next three switches that is on
+ * decides, so ZVT_NO_RENEGOTIATION ALONE STOPS NOTHING: to refuse all, switch ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION off as well.
+ *
+ * A client with ZVT_USE_IO_EVENTS_HANDSHAKE drops a server's request without an alert, whatever is set here. A server that asks for a
+ * certificate in this way waits in vain. */
+#define ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION 447        /* environment; default on: secure renegotiation is allowed, and no other */
+#define ZVT_ALLOW_ABBREVIATED_RENEGOTIATION 443          /* environment; default off: a server allows that, and any that resumes the session */
+#define ZVT_ALLOW_ANY_RENEGOTIATION 446                  /* environment; default off: every renegotiation is allowed, the insecure one too */
+#define ZVT_NO_RENEGOTIATION 442                         /* environment; default on: the opposite of the one above, and no more */
+#define ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK 453        /* environment; default off: the peer must keep its certificate */
+#define ZVT_EXTENDED_RENEGOTIATION_INDICATION_ENABLE 448 /* environment; default on: this side announces secure renegotiation */
+#define ZVT_EXTENDED_RENEGOTIATION_INDICATION_SCSV 449   /* environment; default on: a client does so with the signalling suite */
+#define ZVT_EXTENDED_RENEGOTIATION_INDICATION_RIEXTN 450 /* environment; default off: a client does so with the extension */
+#define ZVT_EXTENDED_RENEGOTIATION_CRITICAL_CLIENT 451   /* environment; default off: a client refuses servers that do not announce it */
+#define ZVT_EXTENDED_RENEGOTIATION_CRITICAL_SERVER 452   /* environment; default off: a server refuses such clients */
 
 /* ---- Records ---- */
-#define ZVT_MAX_SSL_MESSAGE_SIZE 320
-#define ZVT_DEFLATE_ENABLE 444
-#define ZVT_DEFLATE_DISABLE 445
-#define ZVT_CLIENT_DEFLATE_ENABLE 469
-#define ZVT_SERVER_DEFLATE_ENABLE 470
-#define ZVT_TLS_CBCPROTECTION_METHOD 329
-#define ZVT_STRICTCHECK_CBCPADBYTES 471
-#define ZVT_STRICTCHECK_CBCPADBYTES_SSL 472
-#define ZVT_PADDINGCHECK_PROTECT_MAXSIZE 350
-#define ZVT_PADDING_PROTECT_MAXSIZE 351
-#define ZVT_ENFORCE_RC4_RESTRICTION 482
-#define ZVT_ENFORCE_TDEA_RESTRICTION 463
-#define ZVT_ENFORCE_GCM_RESTRICTION 498
-#define ZVT_ENFORCE_GCM_RESTRICTION_EX 4024
-#define ZVT_RESTRICTED_PROCESSING_OPTION 419
-#define ZVT_MTU 333              /* read-only: bytes that one record or datagram of the connection holds */
-#define ZVT_DTLS_PMTU 334        /* path MTU of datagram connections */
-#define ZVT_UNEXPECTED_DATA 2014 /* read-only */
+#define ZVT_MAX_SSL_MESSAGE_SIZE 320 /* environment; bytes, 0 or more, default 131072: the longest handshake message of a peer */
+/* Compression, before TLS 1.3. It lets an attacker who can add to the data guess the secrets beside them. */
+#define ZVT_CLIENT_DEFLATE_ENABLE 469 /* environment; default off: a client offers it */
+#define ZVT_DEFLATE_ENABLE 444        /* environment; default off: the same */
+#define ZVT_SERVER_DEFLATE_ENABLE 470 /* environment; default off: a server agrees to it */
+#define ZVT_DEFLATE_DISABLE 445       /* environment; default on: the opposite of the one above */
+/* Against chosen plaintext in SSL 3.0 and TLS 1.0. 0 nothing; 1 an empty record first; 2 one byte first; 3 the same but for the first write. */
+#define ZVT_TLS_CBCPROTECTION_METHOD 329     /* environment; 0 to 3, default 0: how writes under CBC are split */
+#define ZVT_STRICTCHECK_CBCPADBYTES 471      /* environment; default on: in TLS, every byte of CBC padding is checked */
+#define ZVT_STRICTCHECK_CBCPADBYTES_SSL 472  /* environment; default off: in SSL 3.0 too, whose peers may pad with anything */
+#define ZVT_PADDING_PROTECT_MAXSIZE 351      /* environment; bytes, 0 to 16384, default 0: TLS 1.3 pads shorter data to this length */
+#define ZVT_PADDINGCHECK_PROTECT_MAXSIZE 350 /* environment; 0 to 16384, default 0: records up to this size are unpadded in constant time */
+/* Before TLS 1.3, a key that has done so much ends the connection with ZVT_ERROR_BYTECOUNT_EXHAUSTED. */
+#define ZVT_ENFORCE_RC4_RESTRICTION 482      /* environment; default off: 2^26 records of RC4 */
+#define ZVT_ENFORCE_TDEA_RESTRICTION 463     /* environment; default off: 32 GiB of triple DES */
+#define ZVT_ENFORCE_GCM_RESTRICTION 498      /* environment; default off: 2^32 records of AES-GCM */
+#define ZVT_ENFORCE_GCM_RESTRICTION_EX 4024  /* environment; default off: 2^24.5 of them, with ZVT_CIPHER_HIGHWATER_CALLBACK before */
+#define ZVT_RESTRICTED_PROCESSING_OPTION 419 /* environment, write-only; no effect; values below */
+#define ZVT_MTU 333                          /* connection, read-only; after the handshake: the bytes that one record or datagram holds */
+#define ZVT_DTLS_PMTU 334                    /* both; bytes, default -1, which means not set: the path MTU of datagram connections */
 
-/* ---- Checks of the peer's chain ---- */
-#define ZVT_LAST_VALIDATION_ERROR 311 /* read-only, as the next four */
-#define ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS 346
-#define ZVT_VALIDATIONFAIL_SUBJECT 235
-#define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT 224
-#define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA 252
-#define ZVT_VALIDATION_LOG 248
-#define ZVT_PKIX_CERT_VALIDATION_MODE 422          /* environment; default off: chains must meet all demands of RFC 5280 */
-#define ZVT_VALIDATION_USER_INITIAL_POLICY_SET 270 /* environment; label of a certificate: a chain must hold one of its policies */
-#define ZVT_VALIDATION_MAX_CHAIN_LEN 344           /* environment; default 35: certificates that a peer may send */
-#define ZVT_VALIDATION_MAX_CHAIN_ATTEMPTS 345      /* environment; default 10: paths tried where issuers share a name; one at least */
-#define ZVT_CHECK_PEER_CERT_CHAIN 488
-#define ZVT_TRUNCATE_PEER_CERTCHAIN 4043
-#define ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE 430
-#define ZVT_VALIDATE_EXTENDEDKEYUSAGE_CRITICAL 4008
-#define ZVT_STRICT_EE_KEYUSAGE_CHECK 478
-#define ZVT_STRICT_BASIC_CONSTRAINT 489
-#define ZVT_BINARY_DN_MATCHING_ENABLE 441        /* no effect: names are always compared without regard to case and string type */
-#define ZVT_TLS_FEATURES_EXTN_ENABLE 4013        /* environment; once a staple is asked for, a must-staple certificate needs a good one */
-#define ZVT_ALLOW_NONCRITICALBASICCONSTRAINT 432 /* environment; PKIX mode, like the next two: an issuer need not mark it critical */
-#define ZVT_ALLOW_NONCRITICALINHIBITANYPOLICY 4021
-#define ZVT_ALLOW_NONCRITICAL_NAME_CONSTRAINTS 4049
-#define ZVT_ALLOW_IGNORESYMANTECCAPOLICY 4023 /* no effect: no authority has rules of its own */
-#define ZVT_ALLOW_IGNOREPKIXPOLICY 4040       /* environment; in every mode: policies are not checked, not even the application's */
-#define ZVT_ALLOW_RSASSAPSS_CERTIFICATES 4010
-#define ZVT_ALLOW_SHA3_CERTIFICATES 4015
-#define ZVT_ALLOW_NONSTANDARD_ECCERT 4000
+/* ---- Checks of the peer's chain ----
+ *
+ * A chain must lead to a trusted root, with good signatures, dates, authority marks and name constraints. What the certificate is meant for is
+ * not looked at unless a switch below says so: one for mail alone passes as a server's. Nor is its name: see "Who the peer must be". */
+#define ZVT_LAST_VALIDATION_ERROR 311                    /* connection, read-only; what zvt_get_last_validation_error answers */
+#define ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS 346 /* connection, read-only; the same, or what was wrong with a chain that passed */
+#define ZVT_VALIDATIONFAIL_SUBJECT 235                   /* connection, read-only; the subject of the certificate that was refused */
+#define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT 224          /* connection, read-only; of the one whose source of revocation gave no answer */
+#define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA 252    /* connection, read-only; of the one that names no such source */
+#define ZVT_VALIDATION_LOG 248                           /* connection; what each check found, for people. Setting "NONE" empties it, at any time */
+#define ZVT_PKIX_CERT_VALIDATION_MODE 422                /* environment; default ZVT_PKIX_CERT_VALIDATION_MODE_OFF: on, all of RFC 5280 is demanded */
+/* The label of a certificate in the key store. A LABEL THAT NAMES NONE SWITCHES THE CHECK OFF, and only the trace tells. If that certificate is
+ * self-signed, it is trusted like any other. */
+#define ZVT_VALIDATION_USER_INITIAL_POLICY_SET 270 /* environment, write-only; a chain must hold one of that certificate's policies */
+#define ZVT_VALIDATION_MAX_CHAIN_LEN 344           /* environment; 0 or more, default 35: how many certificates a peer may send */
+#define ZVT_VALIDATION_MAX_CHAIN_ATTEMPTS 345      /* environment; 0 or more, default 10: paths tried where issuers share a name; one at least */
+#define ZVT_CHECK_PEER_CERT_CHAIN 488              /* environment; default off: each certificate sent must have signed the one before it */
+#define ZVT_TRUNCATE_PEER_CERTCHAIN 4043           /* environment; default off: only a peer's first certificate counts; the store has the rest */
+/* These two look at the peer's own certificate alone: an authority that is restricted to mail can still issue servers. */
+#define ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE 430    /* environment; default off: if it names purposes, the peer's role must be one */
+#define ZVT_VALIDATE_EXTENDEDKEYUSAGE_CRITICAL 4008 /* environment; default off: it must name purposes; needs the one above */
+#define ZVT_STRICT_EE_KEYUSAGE_CHECK 478            /* environment; default off: the peer's key usage must allow what the handshake does */
+#define ZVT_STRICT_BASIC_CONSTRAINT 489             /* environment; default off: a root too must be marked as an authority */
+#define ZVT_BINARY_DN_MATCHING_ENABLE 441           /* environment; default off: no effect, names are compared without case and string type */
+#define ZVT_TLS_FEATURES_EXTN_ENABLE 4013           /* environment; default off: when staples are asked for, must-staple needs a good one */
+/* In PKIX mode, an issuer need not mark this extension as critical: */
+#define ZVT_ALLOW_NONCRITICALBASICCONSTRAINT 432    /* environment; default off: basic constraints */
+#define ZVT_ALLOW_NONCRITICALINHIBITANYPOLICY 4021  /* environment; default off: inhibit anyPolicy */
+#define ZVT_ALLOW_NONCRITICAL_NAME_CONSTRAINTS 4049 /* environment; default off: name constraints */
+#define ZVT_ALLOW_IGNORESYMANTECCAPOLICY 4023       /* environment; default off: no effect, no authority has rules of its own */
+#define ZVT_ALLOW_IGNOREPKIXPOLICY 4040             /* environment; default off: policies are not checked, not even the application's */
+#define ZVT_ALLOW_RSASSAPSS_CERTIFICATES 4010       /* environment; default off: in TLS 1.2's lists, RSA covers certificates signed with PSS */
+#define ZVT_ALLOW_SHA3_CERTIFICATES 4015            /* environment; default off: in the lists of signatures, SHA-2 covers SHA-3 on certificates */
+#define ZVT_ALLOW_NONSTANDARD_ECCERT 4000           /* environment; default off: no effect, it stays off */
 
 /* ---- Chain checks away from the handshake's thread ----
  *
@@ -760,15 +891,16 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * These are checked inside the handshake all the same: chains under ZVT_CERT_VALIDATION_CALLBACK or ZVT_TRUNCATE_PEER_CERTCHAIN, the answer to
  * ZVT_SOC_REQUEST_CERTIFICATE, and before TLS 1.3 the chain of a server which has promised a staple. */
-#define ZVT_USE_VALIDATION_EVENTS 4032        /* environment; switch, off at first: a handshake stops for the check of a chain */
-#define ZVT_VALIDATION_SERVICE_ENABLE 4033    /* environment; switch, off at first: workers check the chains; needs the events and a cache */
+#define ZVT_USE_VALIDATION_EVENTS 4032        /* both; default off: a handshake stops for the check of a chain */
+#define ZVT_VALIDATION_SERVICE_ENABLE 4033    /* environment; default off: workers check the chains; needs the events and a cache */
 #define ZVT_VALIDATION_SERVICE_MAXTHREADS 347 /* environment; 1 to 32, default 2: how many workers; they do not survive a fork */
 #define ZVT_VALIDATION_STATUS_CACHE_SIZE 348  /* environment; 0 or more, default 0: about so many verdicts are kept; 0: none, and no queue */
 /* A verdict ends sooner with a certificate, OCSP answer or list that it rests on. Until it ends, a revocation goes unnoticed. */
 #define ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME 349 /* environment; seconds, 0 to 86400, default 3600: how long a verdict is kept */
-#define ZVT_VALSTATUSCACHE_STATS 298                   /* environment; read-only text: the cache's hits and misses */
+#define ZVT_VALSTATUSCACHE_STATS 298                   /* environment, read-only; after init: the cache's hits and misses */
 
 /* ---- Revocation: OCSP ----
+ *
  * Nothing is asked unless a setting says so, and nothing for a chain that leads to no trusted root. Then every certificate below the root is
  * checked, from the top down, with responders and with lists where both are on, and the handshake waits for the answers.
  *   Any source says "revoked": refused, with ZVTVAL_ERROR_REVOKED_CERT as the last validation error.
@@ -778,63 +910,68 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   certificate's name in ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA.
  * An answer or a list without a next update counts for seven days. Clocks may differ by 5 minutes. A good staple takes the place of the
  * responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. Proxies in the process environment are not
- * used. All settings of these three sections belong to the environment; switches are off and texts empty unless said otherwise. */
-#define ZVT_OCSP_ENABLE 426                  /* ask the responders that the certificate names; http addresses alone */
-#define ZVT_OCSP_URL 221                     /* ask this one about every certificate; http or https */
-#define ZVT_OCSP_CHECK_AIA_FIRST 493         /* with both: the certificate's first. The next is asked when one does not know */
-#define ZVT_OCSP_RETRIEVE_VIA_GET 435        /* GET in place of POST */
-#define ZVT_OCSP_GET_VIA_HEADER 499          /* a GET by libcurl also has the request, in base64, in the header OCSP-Request */
-#define ZVT_OCSP_NONCE_CHECK_ENABLE 427      /* send a nonce, and refuse a responder's answer without it */
-#define ZVT_OCSP_NONCE_GENERATION_ENABLE 428 /* send a nonce, and refuse an answer with another one */
-#define ZVT_OCSP_NONCE_SIZE 324              /* bytes, default 0, which means 8 */
-#define ZVT_OCSP_REQUEST_SIGKEYLABEL 222     /* the own key that signs requests; they go unsigned when there is no such key */
-#define ZVT_OCSP_REQUEST_SIGALG 313          /* for an RSA key: 0 (default) and 2 SHA-1, 1 MD5. Other keys sign with SHA-256 */
-#define ZVT_OCSP_MAX_RESPONSE_SIZE 315       /* bytes, 100 or more, default 20480 */
-#define ZVT_OCSP_MAX_FOLLOWS 355             /* 2 to 10: so many redirects to http are followed, for lists too; else none */
-#define ZVT_OCSP_TIMEOUT 318                 /* seconds, default 30, 0 without limit: how long one responder may take in all */
-#define ZVT_OCSP_CLIENT_CACHE_SIZE 326       /* default 0: so many answers are kept until their next update */
-#define ZVT_OCSPCACHE_STATS 290              /* read-only: "size=8 entries=1 hits=3 misses=1 expired=0"; nothing without a cache */
-#define ZVT_OCSP_PROXY_SERVER_NAME 223       /* an HTTP proxy for responders */
-#define ZVT_OCSP_PROXY_SERVER_PORT 312       /* default 0, which means 80 */
+ * used. */
+#define ZVT_OCSP_ENABLE 426           /* environment; default off: ask the responders that the certificate names; http addresses alone */
+#define ZVT_OCSP_URL 221              /* environment; ask this one about every certificate; http or https */
+#define ZVT_OCSP_CHECK_AIA_FIRST 493  /* environment, write-only; off at first: with both, the certificate's are asked first */
+#define ZVT_OCSP_RETRIEVE_VIA_GET 435 /* environment; default off: GET in place of POST */
+#define ZVT_OCSP_GET_VIA_HEADER 499   /* environment; default off: libcurl's GET also has the request in the header OCSP-Request */
+/* The next two concern responders alone: staples are taken without a nonce. */
+#define ZVT_OCSP_NONCE_CHECK_ENABLE 427      /* environment; default off: send a nonce, and refuse an answer without it */
+#define ZVT_OCSP_NONCE_GENERATION_ENABLE 428 /* environment; default off: send a nonce, and refuse an answer with another one */
+#define ZVT_OCSP_NONCE_SIZE 324              /* environment; bytes, 0 or more, default 0, which means 8: the length of a nonce */
+#define ZVT_OCSP_REQUEST_SIGKEYLABEL 222     /* environment; the own key that signs requests; they go unsigned when there is no such key */
+#define ZVT_OCSP_REQUEST_SIGALG 313          /* environment; 0 to 2, default 0: an RSA key signs with MD5 for 1, else SHA-1; others SHA-256 */
+#define ZVT_OCSP_MAX_RESPONSE_SIZE 315       /* environment; bytes, 100 or more, default 20480: the longest answer */
+#define ZVT_OCSP_MAX_FOLLOWS 355             /* environment; default 0: if between 2 and 10, so many redirects to http are followed; lists too */
+#define ZVT_OCSP_TIMEOUT 318                 /* environment; seconds, 0 or more, default 30: how long one responder may take; 0 no limit */
+#define ZVT_OCSP_CLIENT_CACHE_SIZE 326       /* environment; 0 or more, default 0: so many answers are kept until their next update */
+#define ZVT_OCSPCACHE_STATS 290              /* environment, read-only; "size=8 entries=1 hits=3 misses=1 expired=0"; null without a cache */
+#define ZVT_OCSP_PROXY_SERVER_NAME 223       /* environment; an HTTP proxy for responders */
+#define ZVT_OCSP_PROXY_SERVER_PORT 312       /* environment; default 0, which means 80: its port */
 
 /* ---- Revocation: lists ----
+ *
  * ZVT_LDAP_SERVER turns lists on; "URI" does so without a directory. They are sought at the certificate's distribution points, then under the
  * issuer's name in the directories, until one covers the certificate. It must be a complete list in DER that the issuer has signed itself:
  * indirect lists, delta lists and lists for some reasons only do not count. Without one the error is ZVTVAL_ERROR_NO_AVAILABLE_CRL_DATASOURCE
  * when no directory answered or no address could be used, else ZVTVAL_ERROR_NO_CRLS_FOR_CRL_DIST_PTS. With named directories alone, http
  * addresses are only used when OCSP is on, or ZVT_LIBCURLNAME or ZVT_CURL_CALLBACK is set. */
-#define ZVT_URI_CDP_DISABLE 429            /* do not fetch lists from the addresses in certificates */
-#define ZVT_HTTP_CDP_MAX_RESPONSE_SIZE 316 /* bytes, 100 or more, default 204800 */
-#define ZVT_HTTP_CDP_TIMEOUT 319           /* seconds, default 30, 0 without limit: how long one address may take in all */
-#define ZVT_HTTP_CONNECT_TIMEOUT 336       /* seconds, default 0 for libcurl's own limit: how long connecting may take, to responders too */
-#define ZVT_HTTP_POLL_ENABLE 4001          /* default on: closing the environment ends HTTP transfers at once; off: within a second */
-#define ZVT_HTTP_PROXY_SERVER_NAME 225     /* an HTTP proxy for lists */
-#define ZVT_HTTP_PROXY_SERVER_PORT 317     /* default 0, which means 80 */
-#define ZVT_HTTP_CRL_CACHE_SIZE 327        /* default 0: so many lists from http addresses are kept until their next update */
-#define ZVT_CRL_CACHE_SIZE 309             /* the same for directory entries; default 0, which means 32 when the next one is set */
-#define ZVT_CRL_CACHE_ENTRY_LIFETIME 308   /* seconds, default 0 without limit: these are kept no longer */
-#define ZVT_CRLCACHE_SOURCES 289           /* read-only: a line for each of the two caches, or "cache unused." */
-#define ZVT_LIBCURLNAME 2016 /* libcurl 7.85 or later; empty: the system's. Loaded when needed, or init fails with ZVT_ERROR_LOAD_ZVTLIB */
+#define ZVT_URI_CDP_DISABLE 429            /* environment; default off: do not fetch lists from the addresses in certificates */
+#define ZVT_HTTP_CDP_MAX_RESPONSE_SIZE 316 /* environment; bytes, 100 or more, default 204800: the longest list over HTTP */
+#define ZVT_HTTP_CDP_TIMEOUT 319           /* environment; seconds, 0 or more, default 30: how long one address may take; 0 no limit */
+#define ZVT_HTTP_CONNECT_TIMEOUT 336       /* environment; seconds, 0 or more, default 0, libcurl's limit: for connecting, to responders too */
+#define ZVT_HTTP_POLL_ENABLE 4001          /* environment; default on: closing the environment ends transfers at once; off: within a second */
+#define ZVT_HTTP_PROXY_SERVER_NAME 225     /* environment; an HTTP proxy for lists */
+#define ZVT_HTTP_PROXY_SERVER_PORT 317     /* environment; default 0, which means 80: its port */
+#define ZVT_HTTP_CRL_CACHE_SIZE 327        /* environment; 0 or more, default 0: so many lists from HTTP are kept until their next update */
+#define ZVT_CRL_CACHE_SIZE 309             /* environment; 0 or more, default 0, or 32 when the next is set: the same for directory entries */
+#define ZVT_CRL_CACHE_ENTRY_LIFETIME 308   /* environment; seconds, 0 or more, default 0 for no limit: these are kept no longer */
+#define ZVT_CRLCACHE_SOURCES 289           /* environment, read-only; a line for each of the two caches, or "cache unused." */
+/* It is loaded only when a setting needs it. If that fails, init answers ZVT_ERROR_LOAD_ZVTLIB. */
+#define ZVT_LIBCURLNAME 2016 /* environment; the file of libcurl 7.85 or later; empty: the system's */
 
 /* ---- Revocation: directories ----
+ *
  * Servers are asked in the order in which they were named; the settings from the port to the driver, the time-outs and ZVT_TRACE_FULL_CRL
  * belong to the last one so far. The server "URI" stands for those in the ldap addresses of certificates, which then get its user and password;
  * without it, the entries in such addresses are sought in the named directories. */
-#define ZVT_LDAP_SERVER 209                       /* a host, or "URI" */
-#define ZVT_LDAP_SERVER_PORT 303                  /* default 389 */
-#define ZVT_LDAP_SERVER_VERSION 314               /* 2 (default) or 3; most directories want 3 */
-#define ZVT_LDAP_SERVER_INDEX 306                 /* one more than there are: begins another server */
-#define ZVT_LDAP_USER 210                         /* a distinguished name; empty: anonymous */
-#define ZVT_LDAP_USER_PW 211                      /* it travels in the clear. A directory that refuses it fails init */
-#define ZVT_LDAP_DRIVER_PATH 219                  /* OpenLDAP's libldap; empty: the system's. Loaded as libcurl is */
-#define ZVT_LDAP_REQUIRED_AT_INIT 412             /* on: init fails with ZVT_ERROR_LDAP unless a named directory answers */
-#define ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD 307 /* seconds, 0 to 86400, for which a dead server is left alone; default 300, 0 for a single one */
-#define ZVT_LDAP_CONNECT_TIMEOUT 343              /* seconds for connection and login; default 0: as the next */
-#define ZVT_LDAP_SEARCH_TIMEOUT 340               /* seconds; default 0: without limit, and ZVT_HTTP_CDP_TIMEOUT for "URI" */
-#define ZVT_INHIBIT_LDAP_CRL 4012                 /* fetch no lists from directories */
-#define ZVT_TRACE_FULL_CRL 4018                   /* the trace shows the bytes of this server's lists */
+#define ZVT_LDAP_SERVER 209           /* environment; a host, or "URI" */
+#define ZVT_LDAP_SERVER_PORT 303      /* environment; default 389: its port */
+#define ZVT_LDAP_SERVER_VERSION 314   /* environment; default 2: the version of LDAP; most directories want 3 */
+#define ZVT_LDAP_SERVER_INDEX 306     /* environment, write-only; one more than there are: begins another server */
+#define ZVT_LDAP_USER 210             /* environment; a distinguished name; empty: anonymous */
+#define ZVT_LDAP_USER_PW 211          /* environment; its password, which travels in the clear. A directory that refuses it fails init */
+#define ZVT_LDAP_DRIVER_PATH 219      /* environment; OpenLDAP's libldap; empty: the system's. Loaded as libcurl is */
+#define ZVT_LDAP_REQUIRED_AT_INIT 412 /* environment; default ZVT_INIT_CRL_LDAP_REQUIRED_OFF: on, init needs a directory that answers */
+/* Until it is set: 300 seconds, and 0 for a single server. */
+#define ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD 307 /* environment; seconds, 0 to 86400, default -1: how long a dead server is left alone */
+#define ZVT_LDAP_CONNECT_TIMEOUT 343              /* environment; seconds, 0 or more, default 0, as the next: for connection and login */
+#define ZVT_LDAP_SEARCH_TIMEOUT 340               /* environment; seconds, 0 or more, default 0: no limit, and ZVT_HTTP_CDP_TIMEOUT for "URI" */
+#define ZVT_INHIBIT_LDAP_CRL 4012                 /* environment; default off: fetch no lists from directories */
+#define ZVT_TRACE_FULL_CRL 4018                   /* environment; default off: the trace shows the bytes of this server's lists */
 
-/* ---- Tokens and accelerators (environment) ----
+/* ---- Tokens and accelerators ----
  *
  * With a driver, a token's label and its PIN, the RSA and EC keys on that token that have a certificate become own keys named "token:label",
  * and never leave it. Its other certificates complete chains, and its self-signed ones ARE TRUSTED like those of the key store, which is
@@ -845,58 +982,69 @@ ZVTSSL_API int zvt_stop_trace(void);
  * is back, the library logs in again. A PIN that is refused is forgotten, never tried twice: 432 once, then 440 until a new login.
  * A login holds for the whole process. The driver must be fit for threads, and is finalised only if the library has initialised it. Initialise
  * the environment after a fork, not before. Keys that want their PIN for every use (CKA_ALWAYS_AUTHENTICATE) cannot be used. */
-#define ZVT_PKCS11_DRIVER_PATH 213 /* text: the driver's shared library; alone, it serves ZVT_PKCS11_CALLBACK and the accelerator mode */
-#define ZVT_PKCS11_TOKEN_LABEL 214 /* text: the token whose keys and certificates are taken at init */
-#define ZVT_PKCS11_TOKEN_PWD 215   /* text, write-only: its PIN, held enciphered; leave it out for a reader with a keypad */
-/* Write-only, all off at first; values below. Sends work to the first token that has the mechanism: AES-CBC, AES-GCM and 3DES; plain digests;
- * random bytes; the DH and P-curve keys of one handshake. libcrypto does what the token declines. ZVT_FACTORY_IMPL_MAP tells who does what. */
-#define ZVT_PKCS11_ACCELERATOR_MODE 417
-#define ZVT_PKCS11_ONLY_TRUSTED 431 /* default off: of the token's self-signed certificates, trust only those with CKA_TRUSTED */
-/* Default on: for RSA key transport the token decrypts raw where it can, and the padding is judged here in constant time. Otherwise the token
- * judges it: the peer gets the same alert at the same place, but the time taken may tell. */
-#define ZVT_PKCS11_RSAPADDING_PROTECTION_ENABLE 434
-#define ZVT_PKCS11_USE_MECH_DIRECT 4057        /* default off: use mechanisms without asking the token whether it has them */
-#define ZVT_PKCS11_FORCE_CACHE_TOKEN_INFO 4058 /* default off: ask the token once about each mechanism, not before each use */
-#define ZVT_ACCELERATOR_RAINBOW_CS 408         /* no effect, as the next: there are no drivers for these cards, and init switches them off */
-#define ZVT_ACCELERATOR_NCIPHER_NF 409
+#define ZVT_PKCS11_DRIVER_PATH 213 /* environment; the driver's library; alone, it serves ZVT_PKCS11_CALLBACK and the accelerator mode */
+#define ZVT_PKCS11_TOKEN_LABEL 214 /* environment; the token whose keys and certificates are taken at init */
+#define ZVT_PKCS11_TOKEN_PWD 215   /* environment, write-only; its PIN, held enciphered; leave it out for a reader with a keypad */
+/* Sends work to the first token that has the mechanism: AES-CBC, AES-GCM and 3DES; plain digests; random bytes; the DH and P-curve keys of one
+ * handshake. libcrypto does what the token declines. ZVT_FACTORY_IMPL_MAP tells who does what. */
+#define ZVT_PKCS11_ACCELERATOR_MODE 417 /* environment, write-only; values below, all off at first */
+#define ZVT_PKCS11_ONLY_TRUSTED 431     /* environment; default off: of its self-signed certificates, trust only those with CKA_TRUSTED */
+/* For RSA key transport the token decrypts raw where it can. Otherwise the token judges the padding: the peer gets the same alert at the same
+ * place, but the time taken may tell. */
+#define ZVT_PKCS11_RSAPADDING_PROTECTION_ENABLE 434 /* environment; default on: the padding is judged here, in constant time */
+#define ZVT_PKCS11_USE_MECH_DIRECT 4057             /* environment; default off: use mechanisms without asking the token whether it has them */
+#define ZVT_PKCS11_FORCE_CACHE_TOKEN_INFO 4058      /* environment; default off: ask once about each mechanism, not before each use */
+/* There are no drivers for these cards, and init switches them off. */
+#define ZVT_ACCELERATOR_RAINBOW_CS 408 /* environment; default ZVT_ACCELERATOR_RAINBOW_CS_OFF: no effect */
+#define ZVT_ACCELERATOR_NCIPHER_NF 409 /* environment; default ZVT_ACCELERATOR_NCIPHER_NF_OFF: no effect */
 
-/* ---- Key stores of Windows ---- */
-#define ZVT_USE_WINDOWS_CERT_STORE 4059
-#define ZVT_MSCAPI_ENABLE 461
-#define ZVT_MSCAPI_CSP_NAME 253
-#define ZVT_CSP_NAME 216
-#define ZVT_MSCNG_ENABLE 459
-#define ZVT_MSCNG_CRYPTO_PROVIDER 249
-#define ZVT_MSCNG_STORAGE_PROVIDER 250
-#define ZVT_MSCNG_PIN 251
-#define ZVT_MSCNG_SMARTCARD_SELECT 460
+/* ---- Key stores of Windows: there are none here ---- */
+#define ZVT_USE_WINDOWS_CERT_STORE 4059 /* environment; default off: no effect */
+#define ZVT_MSCAPI_ENABLE 461           /* environment; default off: no effect, but that init does not insist on a key store */
+#define ZVT_MSCNG_ENABLE 459            /* environment; default off: the same */
+#define ZVT_MSCAPI_CSP_NAME 253         /* neither; always answers ZVT_ATTRIBUTE_INVALID_ID */
+#define ZVT_CSP_NAME 216                /* neither; always answers ZVT_ATTRIBUTE_INVALID_ID */
+#define ZVT_MSCNG_CRYPTO_PROVIDER 249   /* environment; no effect */
+#define ZVT_MSCNG_STORAGE_PROVIDER 250  /* environment; no effect */
+#define ZVT_MSCNG_PIN 251               /* environment; no effect */
+#define ZVT_MSCNG_SMARTCARD_SELECT 460  /* environment; default off: no effect */
 
-/* ---- Rules of authorities, and the cryptography beneath ---- */
-#define ZVT_FIPS_MODE_PROCESSING 415
-#define ZVT_SSL_FIPS_MODE_PROCESSING 420
+/* ---- Modes: the rules of authorities ----
+ *
+ * SET THESE FIRST, and the own lists after them. All but ZVT_FIPS_MODE_PROCESSING and ZVT_QOR_FIPS_MODE_PROCESSING replace the cipher lists,
+ * also those that were narrowed or emptied. Outside Suite B the new ones start with RSA key transport, and any mode after ZVT_TDEA_OFF may bring
+ * triple DES back. Switching a mode off gives nothing back. */
+#define ZVT_FIPS_MODE_PROCESSING 415     /* environment; default ZVT_FIPS_MODE_PROCESSING_OFF: the provider below, approved suites, no SSL */
+#define ZVT_SSL_FIPS_MODE_PROCESSING 420 /* environment; default ZVT_SSL_FIPS_MODE_PROCESSING_OFF: approved lists and groups, no SSL */
 /* On: ciphers, digests, signatures, key agreement, key derivation and random numbers come from libcrypto's FIPS provider, set up by
  * fipsmodule.cnf in libcrypto's directory (`openssl fipsinstall`); without it init answers 207. It has no MD5, so use TLS 1.2 or 1.3, and
  * no ChaCha20: ZVT_FIPS_MODE_PROCESSING switches this on and also drops such suites. The ordinary provider still opens key files, seals
  * passwords and stored sessions, and checks the signatures of revocation data. */
-#define ZVT_QOR_FIPS_MODE_PROCESSING 421
-#define ZVT_NIST_SP800_131A_MODE 477
-#define ZVT_NIST_DES_FIPS_DEPRECATION 433
-#define ZVT_SSL_SUITEB_MODE_PROCESSING 454
-#define ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING 455
-#define ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING 456
-#define ZVT_CC_MODE_CONTROL 418
-#define ZVT_CRYPTOTEST_ENABLE 458 /* self test at init */
-#define ZVT_BASE_CRYPTO_LIBRARY 416
-#define ZVT_AES_SUPPORT 413 /* read-only */
-#define ZVT_TDEA_KEYCHECK 464
-#define ZVT_TDEA_OFF 4052
-#define ZVT_VACCINATE 497
-#define ZVT_QOR_PRNG_SELECTION 325
-#define ZVT_QOR_TRNG_SELECTION 328
-#define ZVT_QOR_NUM_RNG_SELECTION 332
-#define ZVT_QOR_AESNI_DISABLE 465
-#define ZVT_QOR_NOLOAD_N 4006
-#define ZVT_QOR_NOLOAD_C 4007
+#define ZVT_QOR_FIPS_MODE_PROCESSING 421 /* environment; default 0, which is off: the FIPS provider; values below */
+/* Approved lists, TLS 1.2 on and SSL off, signatures with SHA-2 alone, ZVT_STRICT_SIGALG, and RSA keys of 2048 bits or more. */
+#define ZVT_NIST_SP800_131A_MODE 477 /* environment; default off: NIST SP 800-131A */
+/* Suite B (RFC 6460) switches TLS 1.2 on and the older versions off. It binds TLS 1.2 alone: TLS 1.3 MUST STAY OFF. */
+#define ZVT_SSL_SUITEB_MODE_PROCESSING 454        /* environment; default off: ECDHE, ECDSA and AES-GCM in both strengths */
+#define ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING 455 /* environment; default off: its level of 128 bits */
+#define ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING 456 /* environment; default off: its level of 192 bits, with P-384 and AES-256 */
+#define ZVT_TDEA_OFF 4052                         /* environment, write-only; ZVT_TRUE: the approved lists, without triple DES */
+/* SP 800-131A and ZVT_TDEA_OFF, PKIX mode, the extended master secret, encrypt-then-MAC, padded hellos, the checks of key usage and of a
+ * renegotiating peer, the limits and key check of GCM and triple DES, and the self test. TLS 1.0 and 1.1 stay on. */
+#define ZVT_VACCINATE 497       /* environment, write-only; ZVT_TRUE: all of these at once */
+#define ZVT_CC_MODE_CONTROL 418 /* environment, write-only; Common Criteria: values below, all off at first */
+
+/* ---- The cryptography beneath ---- */
+#define ZVT_CRYPTOTEST_ENABLE 458         /* environment; default off: init tests the algorithms */
+#define ZVT_BASE_CRYPTO_LIBRARY 416       /* environment; default ZVT_BASE_CRYPTO_SYSTEM_DEFAULT: libcrypto; with _RSA, init fails */
+#define ZVT_AES_SUPPORT 413               /* environment, read-only; always ZVT_AES_SUPPORT_ON */
+#define ZVT_TDEA_KEYCHECK 464             /* environment; default off: the three parts of a triple DES key must differ */
+#define ZVT_NIST_DES_FIPS_DEPRECATION 433 /* environment; default off: no effect */
+#define ZVT_QOR_PRNG_SELECTION 325        /* environment; 0 or more, default 0: no effect, random numbers are libcrypto's */
+#define ZVT_QOR_TRNG_SELECTION 328        /* environment; 0 to 5, default 0: no effect */
+#define ZVT_QOR_NUM_RNG_SELECTION 332     /* environment; 1 to 256, default 0: no effect */
+#define ZVT_QOR_AESNI_DISABLE 465         /* environment; default off: no effect */
+#define ZVT_QOR_NOLOAD_N 4006             /* environment; default off: no effect */
+#define ZVT_QOR_NOLOAD_C 4007             /* environment; default off: no effect */
 
 /* ---- The post-quantum mode ----
  *
@@ -909,23 +1057,25 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * A side whose ZVT_KEYRING_LABEL_EX holds exactly two labels proves itself with both keys: the first a classical one, the second of ML-DSA.
  * The certificates must have the same subject and the same issuer name, and the serial number of one must be the SHA-256 of the other's
- * DER. The peer checks both chains, each with its own events and callbacks; what it tells its application is of the classical one.
- */
-#define ZVT_PQCDEMO_ENABLE 4042 /* environment; default ZVT_FALSE. Switches TLS 1.3 on, with TLS_AES_256_GCM_SHA384 alone, and 1.0 to 1.2 off */
-/* These four are read-only, on a connection after its handshake. One that was resumed has no certificates: the last two read ZVT_FALSE. */
-#define ZVT_PQCDEMO_NEGOTIATED 4045        /* both ends are in the mode */
-#define ZVT_PQCDEMO_FALLBACK 4044          /* client that is not in the mode: the server's hello bears the mark */
-#define ZVT_PQCDEMO_CERTFALLBACK 4047      /* in the mode, but one side or both sent a single chain, or an empty one */
-#define ZVT_PQCDEMO_PQCCERTNEGOTIATED 4048 /* one side or both signed with ML-DSA; with 4047 off, each side that sent a certificate sent two */
+ * DER. The peer checks both chains, each with its own events and callbacks; what it tells its application is of the classical one. */
+#define ZVT_PQCDEMO_ENABLE 4042 /* environment; default off: switches TLS 1.3 on, with TLS_AES_256_GCM_SHA384 alone, and 1.0 to 1.2 off */
+/* Ask these four after the handshake. One that was resumed has no certificates: the last two read ZVT_FALSE. */
+#define ZVT_PQCDEMO_NEGOTIATED 4045   /* connection, read-only; both ends are in the mode */
+#define ZVT_PQCDEMO_FALLBACK 4044     /* connection, read-only; client that is not in the mode: the server's hello bears the mark */
+#define ZVT_PQCDEMO_CERTFALLBACK 4047 /* connection, read-only; in the mode, but one side or both sent a single chain, or an empty one */
+/* With the one above false, each side that sent a certificate sent two. */
+#define ZVT_PQCDEMO_PQCCERTNEGOTIATED 4048 /* connection, read-only; one side or both signed with ML-DSA */
 
 /* ---- The library, and texts for people ---- */
-#define ZVT_VERSION_NUMBER 220 /* read-only, as the next two */
-#define ZVT_SSL_LIB_PATH 254
-#define ZVT_FACTORY_IMPL_MAP 226
-#define ZVT_USERTRACEMESSAGE 264 /* writes a text to the trace */
-#define ZVT_HANDSHAKE_TRANSCRIPT 282
-#define ZVT_HANDSHAKE_TRANSCRIPT_TEXT 283
-#define ZVT_T61_AS_LATIN1 414
+#define ZVT_VERSION_NUMBER 220            /* environment, read-only; the version of the library in use */
+#define ZVT_SSL_LIB_PATH 254              /* environment, read-only; the file that it was loaded from */
+#define ZVT_FACTORY_IMPL_MAP 226          /* environment, read-only; after init: a line for each algorithm used, with its provider */
+#define ZVT_UNEXPECTED_DATA 2014          /* both, read-only; the report of an unexpected failure: see ZVT_YCAP_CALLBACK */
+#define ZVT_USERTRACEMESSAGE 264          /* both, write-only; writes a text to the trace; on a connection at any time */
+#define ZVT_HANDSHAKE_TRANSCRIPT 282      /* connection; the bytes of the handshake's messages. Before TLS 1.3, setting it empties them */
+#define ZVT_HANDSHAKE_TRANSCRIPT_TEXT 283 /* connection; the same, taken apart for people. Setting it has no effect */
+/* This one changes the whole process, whichever environment it is set on. */
+#define ZVT_T61_AS_LATIN1 414 /* environment; default ZVT_T61_AS_LATIN1_ON: Teletex strings in names are read as Latin-1 */
 
 /* ====================================================================================================================
  * Values of the enum attributes
@@ -1005,21 +1155,21 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_T61_AS_LATIN1_OFF 543
 
 /* ZVT_CC_MODE_CONTROL: one call for each */
-#define ZVT_CC_MODE_DISABLE_STASH_FILE_ON 555
+#define ZVT_CC_MODE_DISABLE_STASH_FILE_ON 555 /* ZVT_KEYRING_STASH_FILE is not read */
 #define ZVT_CC_MODE_DISABLE_STASH_FILE_OFF 556
-#define ZVT_CC_MODE_FIPS_ON 557
+#define ZVT_CC_MODE_FIPS_ON 557 /* the FIPS provider, approved lists, and the limit and key check of triple DES */
 #define ZVT_CC_MODE_FIPS_OFF 558
-#define ZVT_CC_MODE_ENFORCE_STRONG_PWD_ON 559
+#define ZVT_CC_MODE_ENFORCE_STRONG_PWD_ON 559 /* the password needs 12 characters of three kinds: small, capital, digit, other */
 #define ZVT_CC_MODE_ENFORCE_STRONG_PWD_OFF 560
-#define ZVT_CC_MODE_DISABLE_PKCS11_ON 561
+#define ZVT_CC_MODE_DISABLE_PKCS11_ON 561 /* no effect */
 #define ZVT_CC_MODE_DISABLE_PKCS11_OFF 562
 #define ZVT_CC_MODE_ENFORCE_STRONG_KDB_ON 563 /* a PEM or PKCS#12 file with a private key in the clear is refused */
 #define ZVT_CC_MODE_ENFORCE_STRONG_KDB_OFF 564
-#define ZVT_CC_MODE_STRICT_BASIC_CONST_ON 565
+#define ZVT_CC_MODE_STRICT_BASIC_CONST_ON 565 /* no effect */
 #define ZVT_CC_MODE_STRICT_BASIC_CONST_OFF 566
 #define ZVT_CC_MODE_ENFORCE_RIP_ON 567 /* a failed transfer leaves no data of the connection behind */
 #define ZVT_CC_MODE_ENFORCE_RIP_OFF 568
-#define ZVT_QOR_CC_MODE_DISABLE_ALT_TRNG_ON 598
+#define ZVT_QOR_CC_MODE_DISABLE_ALT_TRNG_ON 598 /* no effect */
 #define ZVT_QOR_CC_MODE_DISABLE_ALT_TRNG_OFF 597
 
 /* ZVT_RESTRICTED_PROCESSING_OPTION */
@@ -1046,8 +1196,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * Callbacks
  *
  * "Record": give the record's address, which is read during the call alone. "Function": give the function itself, cast to
- * void*; null takes it out again. Set them before the init of the environment or, where a connection is named, of the
- * connection. Callbacks may call this library, and may throw in C++: the exception ends at the call.
+ * void*; null takes it out again. Set them on the environment before its init or, where a connection is named, on
+ * that. Callbacks may call this library, and may throw in C++: the exception ends at the call.
  * ================================================================================================================== */
 
 /* ---- Input and output (environment or connection) ---- */
@@ -1059,9 +1209,10 @@ ZVTSSL_API int zvt_stop_trace(void);
  * negative number for a failure. */
 typedef int (*zvt_ioRead)(int fd, char* buffer, int length, void* userData);
 typedef int (*zvt_ioWrite)(int fd, char* buffer, int length, void* userData);
-typedef int (*zvt_ioGetPeerId)(int fd);
-typedef int (*zvt_ioSetSocketOptions)(void);
-/* Asked when a blocking transfer finds its descriptor blocked: a negative answer gives up, any other tries again. */
+typedef int (*zvt_ioGetPeerId)(int fd);      /* never called */
+typedef int (*zvt_ioSetSocketOptions)(void); /* never called */
+/* Asked when a blocking transfer finds its descriptor blocked: a negative answer gives up, any other tries again. TLS 1.3 never asks,
+ * and with that version switched on, nobody does while the peer's hello is awaited. */
 typedef int (*zvt_ioWouldBlock)(void* soc, int fd, int direction, time_t start, int length, int done);
 
 #define ZVT_IO_WOULD_BLOCK (-30)
@@ -1093,9 +1244,12 @@ typedef struct DtlsIoCallbackRecord {
 /* ---- Session cache of the application ---- */
 
 /* Records. All four functions are needed. type tells sessions of different protocols apart. The bytes given to putSession are
- * valid during the call alone; what getSession answers is given back to freeSession. Records hold secrets in enciphered form. */
+ * valid during the call alone; what getSession answers is given back to freeSession.
+ *
+ * A session's master secret is enciphered with the key store's password, and IN THE CLEAR when there is none. The peer's certificate is never
+ * protected: who can write to the cache chooses identities. Share a cache only among environments that judge clients alike. */
 #define ZVT_SID_CACHE_CALLBACK 801
-#define ZVT_SID_CACHE_CALLBACK_EX 814 /* with a pointer of the application; null becomes the environment's handle */
+#define ZVT_SID_CACHE_CALLBACK_EX 814 /* with a pointer of the application; a null one is overwritten with the environment: no const record */
 
 #define ZVT_SID_TYPE_SSLV2 20
 #define ZVT_SID_TYPE_SSLV3 30 /* and all later versions */
@@ -1138,11 +1292,14 @@ typedef struct SidCacheCallbackRecordEx {
 typedef int (*zvt_clientCertCallback)(void* soc);
 
 /* Record. Judges the peer's chain: 0 accepts it. chain starts with the length of the rest in three bytes; then come the
- * certificates in DER, each behind its length in three bytes. status is what the library found: 0, or why it would refuse. */
+ * certificates in DER, each behind its length in three bytes.
+ *
+ * After the library, it is called only with a status of 0, ZVTVAL_ERROR_UNKNOWN_CRIT_XTNS or ZVTVAL_ERROR_NO_CRLS_FOR_CRL_DIST_PTS: any other
+ * chain, an untrusted one too, is refused without it. Its own refusal leaves the last validation error as it was. */
 #define ZVT_CERT_VALIDATION_CALLBACK 805
 typedef int (*zvt_validateCertificate)(unsigned char* chain, int status);
 
-#define ZVT_VALIDATION_BY_APPLICATION 900 /* validationMode: the library does not judge, status is 900 */
+#define ZVT_VALIDATION_BY_APPLICATION 900 /* validationMode: the library does not judge; status is 900, invocationMode is ignored */
 #define ZVT_VALIDATION_AFTER_LIBRARY 901
 #define ZVT_VALIDATION_CHAIN_RECEIVED 950 /* invocationMode: the chain as the peer sent it; any unknown value means this */
 #define ZVT_VALIDATION_CHAIN_BUILT 951    /* as the library built it */
@@ -1184,11 +1341,14 @@ typedef struct Pkcs11CallbackRecord {
 
 /* ---- Events of a connection (environment or connection) ---- */
 
-/* Function. Server: a client hello has come; *sessionType may be changed to another of the server's types. */
+/* Function. Server, before TLS 1.3: a session is about to be resumed from the cache. Raising *sessionType from ZVT_SERVER_SESSION makes it a full
+ * handshake that asks for a certificate; other changes are ignored. New clients and those of TLS 1.3 never come here: to demand
+ * certificates, set ZVT_SESSION_TYPE. */
 #define ZVT_RESET_SESSION_TYPE_CALLBACK 806
 typedef void (*zvt_resetSessionTypeCallback)(int* sessionType, const char* sessionId);
 
-/* Functions. A renegotiation or key update is about to replace the keys; a key nears the end of its use: renegotiate. */
+/* Functions. The first: the keys are about to be replaced, by a key update of TLS 1.3 or, on a server alone, by a renegotiation. The second, with
+ * ZVT_ENFORCE_GCM_RESTRICTION_EX and AES-GCM before TLS 1.3: a key has 16384 records left, so renegotiate. */
 #define ZVT_CIPHER_SESSION_RESET 807
 #define ZVT_CIPHER_HIGHWATER_CALLBACK 818
 typedef void (*zvt_cipherSessionResetCallback)(void* soc);
@@ -1200,8 +1360,8 @@ typedef void (*zvt_cipherHighwaterCallback)(void* soc, int fd, void* userData);
 #define ZVT_ENVIRONMENT_CLOSE_CALLBACK 804
 typedef void (*zvt_environmentCloseCallback)(void* env);
 
-/* Functions. Every record of the trace; a report of an unexpected failure inside the library. An environment with a trace hook
- * cannot be initialised: open one for the hook alone. */
+/* Functions. A record of the trace; a report of an unexpected failure inside the library. The trace hook gets information alone, and no failures,
+ * until zvt_start_trace changes the masks. An environment with a trace hook cannot be initialised: open one for the hook alone. */
 #define ZVT_TRACE_HOOK 809
 #define ZVT_YCAP_CALLBACK 819
 typedef void (*zvt_traceHookCallback)(void* env, const char* text, int length);
@@ -1241,7 +1401,8 @@ typedef int (*zvt_qorAttrGetCallback)(int value);
 /* ====================================================================================================================
  * Certificate information
  *
- * Ids of the items that describe a certificate. An id can occur several times, or not at all. Values are texts unless told.
+ * Ids of the items that describe a certificate. Any may be missing, and those of lists, such as alternative names, come once for
+ * each entry. A part of a name comes once, with its last value: only the _DN items hold all. Values are texts unless told.
  * ================================================================================================================== */
 
 #define CERT_INFO_KEY_LABEL 692 /* own certificates only */
@@ -1274,12 +1435,16 @@ typedef int (*zvt_qorAttrGetCallback)(int value);
 #define CERT_INFO_ISSUER_DER 657 /* bytes */
 #define CERT_INFO_ISSUER_UNIQUE_ID 669
 
-#define CERT_INFO_NOT_BEFORE 662 /* seconds since 1970 */
-#define CERT_INFO_NOT_BEFORE_NUM 686
-#define CERT_INFO_NOT_BEFORE_TEXT 681
+#define CERT_INFO_NOT_BEFORE 662      /* seconds since 1970, at most 2147483647: for dates from 2038 on, take _NUM */
+#define CERT_INFO_NOT_BEFORE_NUM 686  /* "20310504120000" */
+#define CERT_INFO_NOT_BEFORE_TEXT 681 /* "2031-05-04 12:00:00 UTC" */
 #define CERT_INFO_NOT_AFTER 663
 #define CERT_INFO_NOT_AFTER_NUM 687
 #define CERT_INFO_NOT_AFTER_TEXT 682
+
+#define CERT_INFO_KEY_ALG_OID 664
+#define CERT_INFO_KEY_BITS 665
+#define CERT_INFO_PUBLIC_KEY 666 /* bytes */
 
 #define CERT_INFO_SIG_ALG_OID 661
 #define CERT_INFO_SIG_ALG_NAME 690

@@ -43,3 +43,18 @@ TEST(TraceControl, AnOpeningEnvironmentStartsTheTraceOfItsVariable) {
     EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
     EXPECT_NE(contentOf(folder.path("trace")).find("zvt_environment_open"), std::string::npos);
 }
+
+TEST(TraceControl, TellsWhatAKeyringPassesOver) {
+    const pki::Folder folder;
+    const std::string keyring = "trusted: no\n" + pki::keyring({}, {pki::makeAuthority("Root")}) +
+                                "-----BEGIN RSA PRIVATE KEY-----\nc2VjcmV0\n-----END RSA PRIVATE KEY-----\n";
+    ASSERT_EQ(zvt_start_trace(folder.path("trace").c_str(), ~0u, ~0u), ZVT_TRACE_STARTED);
+    {
+        const OpenEnvironment environment(true, [&](EnvironmentHandle& settings) { settings.keyringData = ZVTBuffer(ZVTASNCBuffer(keyring)); });
+    }
+    EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
+    const std::string trace = contentOf(folder.path("trace"));
+    EXPECT_NE(trace.find("RSA PRIVATE KEY"), trace.npos);
+    EXPECT_NE(trace.find("trusted: no"), trace.npos);
+    EXPECT_EQ(trace.find("c2VjcmV0"), trace.npos);
+}

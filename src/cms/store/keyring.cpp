@@ -3,6 +3,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
 #include "cms/store/contents.h"
@@ -11,6 +12,11 @@ namespace {
 std::string_view trimmed(std::string_view text) {
     const std::size_t first = text.find_first_not_of(" \t\r");
     return first == std::string_view::npos ? std::string_view() : text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
+}
+
+// Init succeeds without what is passed over, so the trace is the only place where its owner can find out.
+void tracePassedOver(const char* what, std::string_view text) {
+    traceMessage([&](std::ostream& out) { out << "Keyring: passed over " << what << ": " << text; }, ZVTTraceMask::failure);
 }
 
 ZVTBuffer decipherKey(ZVTASNCBuffer der, const ZVTPasswordEncryptor& password) {
@@ -95,6 +101,7 @@ ZVTDBDataStore::ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& p
                 contents.blobs.push_back({attributes.label.empty() ? ZVTString(kind.label) : attributes.label, kind.oid, content()});
                 return true;
             }
+            tracePassedOver("a block of an unknown type", type);
             return false;
         }
         return true;
@@ -119,6 +126,8 @@ ZVTDBDataStore::ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& p
             inAttributes = true;
         } else if (inAttributes && (line.starts_with(' ') || line.starts_with('\t'))) {
             readAttribute(line);
+        } else if (bare.starts_with("trusted:") || bare.starts_with("default:") || bare.starts_with("friendlyName:")) {
+            tracePassedOver("a line that is not indented under \"Bag Attributes\"", bare);
         }
     }
     if (!found)
