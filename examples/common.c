@@ -44,6 +44,7 @@ static int set_protocols(void* env, const char* list) {
         const char* name;
         int attribute, on, off;
     } versions[] = {
+        {"ssl2", ZVT_PROTOCOL_SSLV2, ZVT_PROTOCOL_SSLV2_ON, ZVT_PROTOCOL_SSLV2_OFF},
         {"ssl3", ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_SSLV3_ON, ZVT_PROTOCOL_SSLV3_OFF},
         {"tls1.0", ZVT_PROTOCOL_TLSV10, ZVT_TRUE, ZVT_FALSE},
         {"tls1.1", ZVT_PROTOCOL_TLSV11, ZVT_TRUE, ZVT_FALSE},
@@ -59,7 +60,7 @@ static int set_protocols(void* env, const char* list) {
         while (i < count && (strlen(versions[i].name) != length || strncmp(versions[i].name, list, length) != 0))
             i++;
         if (i == count) {
-            fprintf(stderr, "--protocols: there is no '%.*s', only ssl3, tls1.0, tls1.1, tls1.2 and tls1.3\n", (int)length, list);
+            fprintf(stderr, "--protocols: there is no '%.*s', only ssl2, ssl3, tls1.0, tls1.1, tls1.2 and tls1.3\n", (int)length, list);
             return ZVT_INVALID_PARAMETER;
         }
         wanted[i] = 1;
@@ -67,7 +68,7 @@ static int set_protocols(void* env, const char* list) {
         list += *list == ',';
     }
 
-    int code = zvt_attribute_set_enum(env, ZVT_PROTOCOL_SSLV2, ZVT_PROTOCOL_SSLV2_OFF);
+    int code = 0;
     for (int i = 0; i < count && code == 0; i++)
         code = zvt_attribute_set_enum(env, versions[i].attribute, wanted[i] ? versions[i].on : versions[i].off);
     return code;
@@ -109,6 +110,10 @@ static const char suites[] =
     "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384,TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384,"
     "TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256,TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256";
 
+int wants_ssl2(const struct settings* settings) {
+    return settings->protocols != NULL && strstr(settings->protocols, "ssl2") != NULL;
+}
+
 void* open_environment(const struct settings* settings, int sessionType) {
     const struct {
         const char *option, *value;
@@ -135,9 +140,11 @@ void* open_environment(const struct settings* settings, int sessionType) {
     }
     if (code == 0)
         code = zvt_attribute_set_enum(env, ZVT_SESSION_TYPE, sessionType);
-    if (code == 0) /* lets sessions be resumed, without a cache on the server */
+    if (code == 0 && wants_ssl2(settings)) /* it has no cipher until one is named: triple DES, then RC4 */
+        code = zvt_attribute_set_buffer(env, ZVT_V2_CIPHER_SPECS, "71", 0);
+    if (code == 0 && !wants_ssl2(settings)) /* lets sessions be resumed, without a cache on the server */
         code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, ZVT_TRUE);
-    if (code == 0 && strstr(protocols, "ssl3") == NULL) /* many servers want this of a client, but it rules out SSL 3.0 */
+    if (code == 0 && strstr(protocols, "ssl") == NULL) /* many servers want this of a client, but it rules out SSL 2.0 and 3.0 */
         code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, ZVT_TRUE);
     if (code == 0)
         code = zvt_attribute_set_buffer(env, ZVT_TLSV12_CIPHER_SPECS_EX, suites, 0);
@@ -184,9 +191,16 @@ const char* text_of(void* soc, int attribute) {
     return zvt_attribute_get_buffer(soc, attribute, &text, &length) == 0 && text != NULL ? text : "";
 }
 
+int speaks_ssl2(void* soc) {
+    int version = 0;
+    return zvt_attribute_get_enum(soc, ZVT_PROTOCOL_USED, &version) == 0 && version == ZVT_PROTOCOL_USED_SSLV2;
+}
+
 int is_clean_close(void* soc, int code) {
     enum { closeNotify = 1 }; /* level "warning", description 0 */
     int alert = 0;
+    if (speaks_ssl2(soc)) /* it has no goodbye, so nobody can tell an end from a cut */
+        return code == ZVT_ERROR_IO;
     return code == ZVT_ERROR_SOCKET_CLOSED && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert == closeNotify;
 }
 

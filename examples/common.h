@@ -25,6 +25,10 @@ int take_option(struct settings* settings, const char* name, const char* value);
 /* Opens an environment with these settings, ready for zvt_environment_init. Null after a failure, which has been reported. */
 void* open_environment(const struct settings* settings, int sessionType);
 
+/* Does --protocols name SSL 2.0? Has this connection agreed on it? It needs a socket that waits for its handshake, and knows no goodbye. */
+int wants_ssl2(const struct settings* settings);
+int speaks_ssl2(void* soc);
+
 /* Prints the name and meaning of a result code, behind the place where it came up. */
 void report(const char* place, int code);
 

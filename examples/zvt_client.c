@@ -49,9 +49,11 @@ static int connect_to(const char* host, const char* port) {
     freeaddrinfo(found);
     if (fd < 0)
         fprintf(stderr, "%s port %s: %s\n", host, port, strerror(errno));
-    else
-        fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) | O_NONBLOCK);
     return fd;
+}
+
+static void stop_blocking(int fd) {
+    fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) | O_NONBLOCK);
 }
 
 /* What a person can look at after a failure. */
@@ -118,6 +120,12 @@ static int print(const char* data, int count) {
     return 0;
 }
 
+static int end_sending(void* soc, int fd) {
+    if (speaks_ssl2(soc))
+        return shutdown(fd, SHUT_WR) == 0 ? 0 : ZVT_ERROR_IO;
+    return zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN);
+}
+
 /* Carries data both ways until the server closes. Answers whether everything arrived. It reads on while a write is blocked: the server
  * may be waiting to get rid of its answer. */
 static int transfer(void* soc, int fd, int input) {
@@ -127,6 +135,7 @@ static int transfer(void* soc, int fd, int input) {
     int code = zvt_attribute_get_numeric_value(soc, ZVT_MTU, &most);
     if (most > (int)sizeof data)
         most = (int)sizeof data;
+    stop_blocking(fd);
 
     while (code == 0) {
         struct pollfd entries[2] = {{fd, POLLIN, 0}, {sending != 0 || is_input_over ? -1 : input, POLLIN, 0}};
@@ -146,9 +155,9 @@ static int transfer(void* soc, int fd, int input) {
         if (entries[1].revents != 0) {
             ssize_t got = read(input, data, (size_t)most);
             is_input_over = got <= 0; /* nothing more to say; the answer may still be on its way */
-            code = is_input_over ? zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN) : zvt_secure_soc_write(soc, data, (int)got, &count);
+            code = is_input_over ? end_sending(soc, fd) : zvt_secure_soc_write(soc, data, (int)got, &count);
         } else if (sending != 0) { /* the library has the data: a write of nothing goes on with them */
-            code = is_input_over ? zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN) : zvt_secure_soc_write(soc, NULL, 0, &count);
+            code = is_input_over ? end_sending(soc, fd) : zvt_secure_soc_write(soc, NULL, 0, &count);
         }
         sending = is_event(code) ? code : 0;
         if (sending != 0)
@@ -161,18 +170,20 @@ static int transfer(void* soc, int fd, int input) {
     return 0;
 }
 
-static int talk(void* env, const char* host, const char* port, const char* name, int input) {
+static int talk(void* env, const char* host, const char* port, const char* name, int input, int mayBeSsl2) {
     unsigned char address[16];
     int isAddress = inet_pton(AF_INET, name, address) == 1 || inet_pton(AF_INET6, name, address) == 1;
     int fd = connect_to(host, port), code, good = 0;
     void* soc = NULL;
     if (fd < 0)
         return 0;
+    if (!mayBeSsl2) /* whose handshake needs a socket that waits */
+        stop_blocking(fd);
 
     code = zvt_secure_soc_open(env, &soc);
     if (code == 0)
         code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
-    if (code == 0 && !isAddress) /* the server may have certificates for several names */
+    if (code == 0 && !isAddress && !mayBeSsl2) /* the server may have certificates for several names; SSL 2.0 cannot ask */
         code = zvt_attribute_set_buffer(soc, ZVT_SSL_EXTN_SERVERNAME_REQUEST, name, (int)strlen(name) + 1);
     if (code == 0)
         code = zvt_attribute_set_buffer(soc, ZVT_HOST_URI_REFID, name, 0);
@@ -253,7 +264,7 @@ int main(int argc, char** argv) {
     for (int i = 0; i <= again && good; i++) {
         if (again > 0)
             lseek(input, 0, SEEK_SET);
-        good = talk(env, argv[1], argv[2], name, input);
+        good = talk(env, argv[1], argv[2], name, input, wants_ssl2(&settings));
     }
     zvt_environment_close(&env);
     return good ? 0 : 1;

@@ -565,6 +565,15 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* On: a server that requires a client certificate resumes sessions that have none. */
 #define ZVT_ALLOW_UNAUTHENTICATED_RESUME 423 /* environment; default ZVT_ALLOW_UNAUTHENTICATED_RESUME_OFF */
 
+/* ---- SSL 2.0 ----
+ * It is broken by design, and spoken only where ZVT_V2_CIPHER_SPECS names a cipher; a fresh environment names none. That list has a digit for
+ * each: 1 RC4, 3 RC2, 2 and 4 the same with 40 secret bits, 6 DES, 7 triple DES. A key that serves SSL 2.0 endangers every connection made with
+ * that key, in any version and by any program. Whoever is on the path can force two ends that allow it down to it, and cut its data short.
+ *  - Its handshake needs a descriptor that waits: a blocking one, ZVT_SKIO_TIMEOUT or a would-block callback. Reads and writes need none.
+ *  - TLS 1.3 and FIPS mode rule it out; on a client also TLS 1.2, any hello extension, and ZVT_SSLV2HELLO_ENABLE off.
+ *  - Keys are RSA, and a certificate comes without its chain: the keyring must hold every authority above the peer's.
+ *  - There is no peek, no renegotiation and no ZVT_SOC_SHUTDOWN. A read answers ZVT_ERROR_IO at the peer's close, as at a cut. */
+
 /* ---- Protocol versions ----
  *
  * A fresh environment speaks SSL 3.0, TLS 1.0 and TLS 1.1, and switching TLS 1.2 on takes none of them away. A version without a cipher suite

@@ -40,13 +40,6 @@ constexpr std::pair<char, int> commands[] = {{'T', ZVT_SOC_SEND_TICKET},
                                              {'N', ZVT_SOC_RENEGOTIATE_NEW},
                                              {'S', ZVT_SOC_SHUTDOWN}};
 
-void require(int code, const char* what) {
-    if (code == 0)
-        return;
-    std::fprintf(stderr, "%s: %s\n", what, zvt_strerror(code));
-    std::abort();
-}
-
 // Each input gets its own, so that none depends on the sessions of another.
 class Environment {
 public:
@@ -92,6 +85,15 @@ void serve(MemoryEnd& end) {
     }
 }
 
+}  // namespace
+
+void require(int code, const char* what) {
+    if (code == 0)
+        return;
+    std::fprintf(stderr, "%s: %s\n", what, zvt_strerror(code));
+    std::abort();
+}
+
 std::string loadKeyring(const std::filesystem::path& file) {
     if (!std::filesystem::exists(file)) {
         const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});
@@ -101,8 +103,6 @@ std::string loadKeyring(const std::filesystem::path& file) {
     text << std::ifstream(file).rdbuf();
     return text.str();
 }
-
-}  // namespace
 
 FuzzedApplication::FuzzedApplication(Role role, const std::filesystem::path& corpus)
     : d_role(role), d_keyring(loadKeyring(corpus.string() + ".pem")) {

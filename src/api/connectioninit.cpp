@@ -7,6 +7,7 @@
 #include "codec/codes.h"
 #include "engine/protocolmanager.h"
 #include "session/sessioncache.h"
+#include "sslv2/protocol.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/registry.h"
@@ -68,7 +69,7 @@ int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine, HandshakeMode::
 int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
     const std::uint32_t strength = engine.write.cipherSpec.Strength;
     const bool isExport = strength == CipherSpec::export40 || strength == CipherSpec::export56;
-    if (engine.isServer || !engine.stepUpApproved || !isExport)
+    if (engine.isServer || !engine.stepUpApproved || !isExport || isSSLv2(engine))
         return 0;
     connection.context->sidCacheManager->Delete(*engine.session);
     engine.session->sessionId.clear();
@@ -130,18 +131,20 @@ int startHandshake(SecureSocHandle& connection) {
     const EnvironmentHandle& environment = *connection.environment;
     connection.state = ConnectionState::running;
 
-    std::uint32_t protocols = usableProtocols(settings, environment);
+    const std::uint32_t protocols = usableProtocols(settings, environment);
     if (protocols == 0) {
         traceMessage("sslVersionSupported == 0, No Ciphers enabled!");
         return ZVT_ERROR_NO_CIPHERS;
     }
-    // The datagram engine and the handshake of SSLv2 do not exist yet.
-    if ((protocols & ProtocolMask::anyDTLS) || protocols == ProtocolMask::SSLV2)
+    // The datagram engine does not exist yet.
+    if (protocols & ProtocolMask::anyDTLS)
         return ZVT_ERROR_UNSUPPORTED;
-    protocols &= ~ProtocolMask::SSLV2;
 
     const std::shared_ptr<SSLHandle> engine = SSLHandle::Create(protocols, &connection, settings.sessionType != ZVT_CLIENT_SESSION);
     connection.sslHandle = engine;
+    // A client reaches SSL 2.0 only by a hello in its format.
+    if ((protocols & ProtocolMask::SSLV2) != 0 && (engine->isServer || settings.sslv2HelloEnable))
+        engine->protocolManager->standBy(std::make_shared<SSLV2Protocol>(*engine));
     connection.sentAlert = connection.receivedAlert = std::nullopt;  // those of an engine before this one
     return finishHandshake(connection, *engine, runEngine([&] { return runFirstHandshake(connection, *engine); }));
 }

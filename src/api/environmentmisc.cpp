@@ -31,13 +31,20 @@ ZvtSSLSession serverSession(ZVTASNCBuffer base64Id) {
     return session;
 }
 
-int forgetSession(ZVTContext& context, ZvtSSLSession session) {
-    session.majorVersion = 3;
+bool forgetSession(ZVTSIDCacheManager& caches, ZvtSSLSession session, std::uint32_t majorVersion) {
+    session.majorVersion = majorVersion;
     session.rehash();
-    if (!context.sidCacheManager->Find(session, false, false))
-        return ZVT_INVALID_SESSION;
-    context.sidCacheManager->Delete(session);
-    return ZVT_OK;
+    if (!caches.Find(session, false, false))
+        return false;
+    caches.Delete(session);
+    return true;
+}
+
+// A client may have one of SSL 2.0 and a later one under the same peer ID.
+int forgetSession(ZVTContext& context, const ZvtSSLSession& session) {
+    const bool hadLater = forgetSession(*context.sidCacheManager, session, 3);
+    const bool hadSSLv2 = forgetSession(*context.sidCacheManager, session, 2);
+    return hadLater || hadSSLv2 ? ZVT_OK : ZVT_INVALID_SESSION;
 }
 
 }  // namespace

@@ -130,9 +130,11 @@ int getConnectCipher(const SSLHandle& engine, BufferAnswer& answer) {
 int getConnectCipherName(const SSLHandle& engine, BufferAnswer& answer) {
     const std::uint32_t suite = getReportedPeer(engine).suite;
     ZVTConstString name;
+    if (suite == 0)
+        return ZVT_OK;
     if (engine.version.major == sslV2Major)
         answer.keep(toHex(suite, 1));
-    else if (suite != 0 && CipherSuite::getCipherSpecName(suite, name))
+    else if (CipherSuite::getCipherSpecName(suite, name))
         answer.keep(ZVTUtility::toUpper(name.substr(0)));
     return ZVT_OK;
 }

@@ -193,16 +193,6 @@ int cms_validateCertChain(SSLHandle& handle, const ZVTASNCBuffer& chain) {
                           [&] { return judgePeerChain(handle, readPeerChain(*handle.connection, chain)); });
 }
 
-int cms_validateCert(SSLHandle& handle, const ZVTASNCBuffer& certificate) {
-    return exceptionFrame("cms_validateCert", [&] {
-        if (handle.clientAuthPassThrough)
-            return 0;
-        if (const int status = judge(handle, ZVTASNx509Certificate(certificate), nullptr); status != 0)
-            throwError<ZVTVALException>(status);
-        return 0;
-    });
-}
-
 int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key) {
     return exceptionFrame("cms_getCertPublicKey", [&] {
         key = ZVTKRYKey(ZVTASNx509Certificate(certificate));

@@ -8,6 +8,7 @@
 
 // What differs between the engines when a Certificate message has come.
 enum class PeerChainRules {
+    SSLV2,        // its handshake cannot be taken up again, so no event interrupts the check
     beforeTLS13,  // a promised OCSP answer puts the check off, to the CertificateStatus or to the Finished
     TLS13,
 };
@@ -44,7 +45,6 @@ ZVTBuffer findHostConstraints(const SSLHandle& handle, const SSLCertificateList&
 [[nodiscard]] int cms_validateCertChain(SSLHandle& handle, const ZVTASNCBuffer& chain);
 [[nodiscard]] int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain);  // the same for a chain that has been read already
 
-[[nodiscard]] int cms_validateCert(SSLHandle& handle, const ZVTASNCBuffer& certificate);  // one certificate without company, as SSLv2 has it
 [[nodiscard]] int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key);
 
 // Shows the application a chain, with the library's own verdict or ZVT_VALIDATION_BY_APPLICATION. 0, or -2 when it refuses.

@@ -136,7 +136,7 @@ int validatePeerChain(SSLHandle& handle, const SSLCertificateList& chain, PeerCh
         return judgeAsConfigured(handle, chain);
     if (handle.clientAuthPassThrough)
         return 0;  // nobody has looked at the chain, so nothing may be remembered of it
-    if (handle.connection->settings.useValidationEvents)
+    if (handle.connection->settings.useValidationEvents && rules != PeerChainRules::SSLV2)
         return AwaitedVerdict(handle, chain, rules).get();
     return judgeThroughCache(handle, chain);
 }

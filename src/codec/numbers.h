@@ -148,3 +148,26 @@ enum Value : std::uint16_t {
     rsaPssPssSha512 = 0x080B,
 };
 }
+
+// SSL 2.0
+namespace SSLV2MessageType {
+enum Value : std::uint8_t {
+    error,
+    clientHello,
+    clientMasterKey,
+    clientFinished,
+    serverHello,
+    serverVerify,
+    serverFinished,
+    requestCertificate,
+    clientCertificate
+};
+}
+namespace SSLV2ErrorCode {
+enum Value : std::uint16_t { noCipher = 1, noCertificate = 2, badCertificate = 4, unsupportedCertificate = 6, badMessage = 16 };
+}
+namespace SSLV2Number {
+constexpr std::uint16_t version = 2;
+constexpr std::uint8_t x509Certificate = 1, md5WithRSA = 1;
+constexpr std::uint8_t shortHeaderBit = 0x80, escapeBit = 0x40;  // of the first byte of a record
+}  // namespace SSLV2Number

@@ -61,8 +61,6 @@ int SSLV3Protocol::ServerHandshake() {
 
 // A message whose check was interrupted still stands in the input, so reading on runs its operation again.
 int SSLV3Protocol::Handshake() {
-    if (shp->version.major == 2)
-        return refuse("Not allowed for V2");
     if (!shp->isUsingNonBlockingHandshakes() && !shp->connection->awaitedChain)
         return refuse("Not enabled");
     const int waiting = shp->connection->state;

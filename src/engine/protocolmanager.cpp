@@ -27,7 +27,7 @@ struct Version {
     std::shared_ptr<SSLProtocol> (*make)(SSLHandle*, SSLProtocolManager*);
 };
 
-// Highest first: the order in which a version is chosen. SSLv3's object also speaks for SSLv2.
+// Highest first: the order in which a version is chosen. SSLv3's object also opens a handshake of SSLv2.
 // clang-format off
 constexpr Version versions[] = {
     {ProtocolMask::TLSV13, {3, 4}, makeTLSV13Protocol},
@@ -38,6 +38,17 @@ constexpr Version versions[] = {
     {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
 };
 // clang-format on
+
+// A server takes its highest version up to the one offered, a client only the very one that the server names.
+const Version* findAgreedVersion(const SSLHandle& handle, ProtocolVersion offered) {
+    if (handle.isServer && offered.major > 3)
+        offered.major = 3;  // a client of some later protocol: answer with the best that this side knows
+    const std::uint32_t mask = handle.enabledProtocols & ~(ProtocolMask::TLSV13 | ProtocolMask::SSLV2);
+    const auto found = std::ranges::find_if(versions, [&](const Version& ours) {
+        return (mask & ours.bit) != 0 && (handle.isServer ? !(offered < ours.version) : offered == ours.version);
+    });
+    return found != std::end(versions) ? found : nullptr;
+}
 
 }  // namespace
 
@@ -70,31 +81,28 @@ void SSLProtocolManager::resetInitialProtocol(std::uint32_t protocolMask) {
     d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
 }
 
+SSLV2Engine* SSLProtocolManager::getSSLV2Engine() const {
+    return (d_handle->enabledProtocols & ProtocolMask::SSLV2) != 0 ? d_sslv2.get() : nullptr;
+}
+
+bool SSLProtocolManager::knowsLaterVersion(ProtocolVersion offered) const {
+    return findAgreedVersion(*d_handle, offered) != nullptr;
+}
+
+SSLV2Engine& SSLProtocolManager::changeToSSLV2() {
+    d_handle->version = {2, 0};
+    d_handle->enabledProtocols = ProtocolMask::SSLV2;
+    d_retired.push_back(std::exchange(d_protocol, d_sslv2));
+    return *d_sslv2;
+}
+
 int SSLProtocolManager::setProtocol(ProtocolVersion offered) {
     const std::uint32_t mask = d_handle->enabledProtocols;
-    ProtocolVersion wanted = offered;
-    if (d_handle->isServer && wanted.major > 3)
-        wanted.major = 3;  // a client of some later protocol: answer with the best that this side knows
-    // The hello of SSLv2 carries (0,2).
-    const bool sslv2Hello = wanted.major != 3 && wanted.minor == 2;
-
-    for (const Version& candidate : versions) {
-        if (candidate.bit == ProtocolMask::TLSV13 || (mask & candidate.bit) == 0)
-            continue;
-        const bool isSSLv2 = candidate.bit == ProtocolMask::SSLV2;
-        bool agreed = false;
-        if (wanted.major == 3) {
-            const std::uint8_t minor = isSSLv2 ? 0 : candidate.version.minor;
-            agreed = d_handle->isServer ? wanted.minor >= minor : wanted.minor == minor;
-        } else {
-            agreed = isSSLv2 && sslv2Hello;
-        }
-        if (agreed) {
-            d_handle->version = candidate.version;
-            d_handle->enabledProtocols = candidate.bit;
-            pushProtocol(candidate.make(d_handle, this));
-            return 0;
-        }
+    if (const Version* const agreed = findAgreedVersion(*d_handle, offered)) {
+        d_handle->version = agreed->version;
+        d_handle->enabledProtocols = agreed->bit;
+        pushProtocol(agreed->make(d_handle, this));
+        return 0;
     }
 
     if (d_handle->isServer)

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/protocol.h"
+#include "engine/sslv2engine.h"
 
 // Chooses the protocol object of a connection, replaces it when the hellos have settled the version, and forwards the connection's operations to
 // the one in use. Replaced objects stay alive until the connection ends: one of them may still be running.
@@ -33,6 +34,12 @@ public:
     // Server before TLS 1.3: the client's first version in supported_versions that this side allows too.
     virtual bool getTLSSupportedVersionExtn(ProtocolVersion& version);
 
+    // SSL 2.0 is never the outcome of setProtocol: a hello in the format of the later versions cannot lead to it.
+    void standBy(std::shared_ptr<SSLV2Engine> engine) { d_sslv2 = std::move(engine); }
+    SSLV2Engine* getSSLV2Engine() const;                    // null when that version cannot be agreed, or no longer
+    bool knowsLaterVersion(ProtocolVersion offered) const;  // whether setProtocol would agree
+    SSLV2Engine& changeToSSLV2();
+
     void useProtocol(std::shared_ptr<SSLProtocol> protocol) { d_protocol = std::move(protocol); }  // tests put a scripted one here
 
 protected:
@@ -45,5 +52,6 @@ private:
 
     SSLHandle* d_handle;
     std::shared_ptr<SSLProtocol> d_protocol;
+    std::shared_ptr<SSLV2Engine> d_sslv2;
     std::vector<std::shared_ptr<SSLProtocol>> d_retired;
 };

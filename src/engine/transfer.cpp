@@ -29,10 +29,7 @@ int takeForeignBytes(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) 
     const SSLHandle& shp = *protocol.shp;
     const SecureSocSettings& settings = shp.connection->settings;
     const bool sslv2Enabled = (settings.protocolMask & ProtocolMask::SSLV2) != 0;
-    const bool undecided = shp.version.major == 0 || shp.version.major == 2;
-    const bool expected =
-        shp.isServer ? (settings.sslv2HelloServerEnable && shp.state == 0) || shp.version.major == 2 || sslv2Enabled : undecided && sslv2Enabled;
-    if (expected)
+    if (sslv2Enabled || (shp.isServer && settings.sslv2HelloServerEnable))
         return protocol.ReceiveV2(buffer, length);
     if (shp.isServer && shp.enabledProtocols == ProtocolMask::SSLV2)
         traceMessage("Only SSLv2 Enabled and ZVT_SSLV2HELLO_SERVER_ENALBE set to false");

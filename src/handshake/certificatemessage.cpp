@@ -1,5 +1,7 @@
 // The Certificate message: { total, three length bytes: { length, three: certificate } ... }, the sender's own certificate first.
 
+#include "handshake/certificatemessage.h"
+
 #include <algorithm>
 
 #include "certificate/keys.h"
@@ -208,6 +210,14 @@ int keepPeer(SSLHandle& shp, const SSLCertificateList& chain) {
 }
 
 }  // namespace
+
+int checkLoneCertificate(SSLV3Protocol& protocol, const SSLCertificateList& certificate) {
+    if (const int result = inspectChain(protocol, certificate); result != 0)
+        return result;
+    if (const int result = validatePeerChain(*protocol.shp, certificate, PeerChainRules::SSLV2); result != 0)
+        return result;
+    return checkSettings(protocol, certificate);
+}
 
 int SSLV3Protocol::SendCertificate() {
     ZVTASNCBuffer own;

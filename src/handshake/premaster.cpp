@@ -9,8 +9,8 @@
 
 namespace {
 
-// 00 02, at least eight bytes that are not zero, 00, the premaster secret
-constexpr unsigned smallestPadding = 8, smallestBlock = 2 + smallestPadding + 1 + premasterLength;
+// 00 02, at least eight bytes that are not zero, 00, the secret
+constexpr unsigned smallestPadding = 8, smallestFrame = 2 + smallestPadding + 1;
 
 bool isDatagram(ProtocolVersion version) {
     return version.major != 3 && version.major != 2;
@@ -40,6 +40,49 @@ ZVTBuffer wrapContent(ZVTASNCBuffer content) {
     return block;
 }
 
+ZVTBuffer decryptBlock(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted) {
+    const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
+    const bool givesWholeBlock = ZVTKRYUtility::offersDecryptData_RSA(privateKey, &factory);
+    ZVTBuffer block;
+    block.setSensitiveData();
+    try {
+        if (givesWholeBlock)
+            block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails for what everybody can see, like a wrong length
+        else
+            block = wrapContent(ZVTKRYUtility::decryptData_RSAPKCS(privateKey, encrypted, &factory));
+    } catch (const ZVTKRYException&) {  // a key that is out of reach fails in another way, before it has seen the message
+        ZVTBuffer nothing;
+        nothing.resize(premasterLength);
+        block = wrapContent(nothing);  // judged like any other: neither version 0.0 nor a shorter secret behind zeros passes
+    }
+    return block;
+}
+
+// This and the next answer a low byte of all ones for "yes", else of 0.
+unsigned bytesDiffer(unsigned a, unsigned b) {
+    return zvtsslData::constantTimeByteDiffers(static_cast<unsigned char>(a), static_cast<unsigned char>(b));
+}
+
+unsigned isPaddingWrong(ZVTASNCBuffer block, unsigned secretLength) {
+    const unsigned char* bytes = block.getValue();
+    const unsigned separator = block.getLength() - secretLength - 1;
+    unsigned wrong = bytesDiffer(bytes[0], 0) | bytesDiffer(bytes[1], 2) | bytesDiffer(bytes[separator], 0);
+    for (unsigned i = 2; i < separator; ++i)
+        wrong |= ~bytesDiffer(bytes[i], 0);  // a zero here ends the padding early
+    return wrong;
+}
+
+// Replaces the secret by the end of the block.
+void takeUnless(unsigned wrong, std::span<unsigned char> secret, ZVTASNCBuffer block) {
+    const unsigned char* found = block.end() - secret.size();
+    // Read anew for every byte, so that no compiler makes a branch of it.
+    const volatile unsigned keep = wrong & 0xFF;
+    for (std::size_t i = 0; i < secret.size(); ++i) {
+        const unsigned mask = keep;
+        secret[i] = static_cast<unsigned char>((secret[i] & mask) | (found[i] & ~mask));
+    }
+}
+
 }  // namespace
 
 ZVTBuffer makePremaster(const SSLHandle& shp) {
@@ -53,47 +96,25 @@ ZVTBuffer makePremaster(const SSLHandle& shp) {
 
 ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted) {
     ZVTBuffer premaster = makePremaster(shp);  // on every call, before the message is looked at
-    const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
-    const bool givesWholeBlock = ZVTKRYUtility::offersDecryptData_RSA(privateKey, &factory);
-    ZVTBuffer block;
-    block.setSensitiveData();
-    try {
-        if (givesWholeBlock)
-            block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails for what everybody can see, like a wrong length
-        else
-            block = wrapContent(ZVTKRYUtility::decryptData_RSAPKCS(privateKey, encrypted, &factory));
-    } catch (const ZVTKRYException&) {  // a key that is out of reach fails in another way, before it has seen the message
-        ZVTBuffer nothing;
-        nothing.resize(premasterLength);
-        block = wrapContent(nothing);  // judged like any other: version 0.0 never passes
-    }
+    const ZVTBuffer block = decryptBlock(shp, privateKey, encrypted);
     takePremaster(std::span<unsigned char, premasterLength>(premaster.getValue(), premasterLength), block, getExpectedVersion(shp));
     return premaster;
 }
 
+ZVTBuffer decryptSecret(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted, unsigned length) {
+    ZVTBuffer secret = ZVTKRYUtility::generateRandomData(length, &getAlgorithmFactory(shp));
+    secret.setSensitiveData();
+    const ZVTBuffer block = decryptBlock(shp, privateKey, encrypted);
+    if (block.getLength() >= smallestFrame + length)
+        takeUnless(isPaddingWrong(block, length), secret.span(), block);
+    return secret;
+}
+
 void takePremaster(std::span<unsigned char, premasterLength> premaster, ZVTASNCBuffer block, PremasterVersion version) {
-    const unsigned length = block.getLength();
-    if (length < smallestBlock)  // known from the size of the key
+    if (block.getLength() < smallestFrame + premasterLength)  // known from the size of the key
         return;
-    const auto differs = [](unsigned a, unsigned b) {
-        return static_cast<unsigned>(zvtsslData::constantTimeByteDiffers(static_cast<unsigned char>(a), static_cast<unsigned char>(b)));
-    };
-    const unsigned char* bytes = block.getValue();
-    const unsigned separator = length - premasterLength - 1;
-    const unsigned char* found = bytes + separator + 1;
-
-    unsigned wrong = differs(bytes[0], 0) | differs(bytes[1], 2) | differs(bytes[separator], 0);
-    for (unsigned i = 2; i < separator; ++i)
-        wrong |= ~differs(bytes[i], 0);  // a zero here ends the padding early
-
-    const unsigned otherVersion = differs(found[0], version.offered.major) | differs(found[1], version.offered.minor);
+    const unsigned char* found = block.end() - premasterLength;
+    const unsigned otherVersion = bytesDiffer(found[0], version.offered.major) | bytesDiffer(found[1], version.offered.minor);
     const unsigned beforeSSLV3 = (found[0] - 3U) >> 8;  // all ones below 3
-    wrong |= version.exact ? otherVersion : beforeSSLV3;
-
-    // Read anew for every byte, so that no compiler makes a branch of it.
-    const volatile unsigned keep = wrong & 0xFF;
-    for (unsigned i = 0; i < premasterLength; ++i) {
-        const unsigned mask = keep;
-        premaster[i] = static_cast<unsigned char>((premaster[i] & mask) | (found[i] & ~mask));
-    }
+    takeUnless(isPaddingWrong(block, premasterLength) | (version.exact ? otherVersion : beforeSSLV3), premaster, block);
 }

@@ -17,6 +17,9 @@ ZVTBuffer makePremaster(const SSLHandle& shp);  // marked sensitive
 // was. The handshake then ends when the Finished messages disagree.
 ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted);
 
+// The same for the secret part of a master key of SSL 2.0, which is shorter and carries no version: always `length` bytes.
+ZVTBuffer decryptSecret(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted, unsigned length);
+
 // The version that a premaster secret must carry.
 struct PremasterVersion {
     ProtocolVersion offered;

@@ -15,7 +15,8 @@ namespace {
 // A time-out of 0 switches the cache off. Tickets need no cache, and their sessions need an end all the same.
 std::int64_t getEndOfNewSession(const SSLHandle& shp) {
     constexpr std::int64_t oneDay = 86400;
-    const std::int64_t timeout = shp.connection->environment->sslv3SessionTimeout;
+    const EnvironmentHandle& environment = *shp.connection->environment;
+    const std::int64_t timeout = shp.version.major == 2 ? environment.sslv2SessionTimeout : environment.sslv3SessionTimeout;
     return std::time(nullptr) + (timeout != 0 ? timeout : oneDay);
 }
 

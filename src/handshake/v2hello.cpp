@@ -1,5 +1,7 @@
 // The ClientHello in SSLv2 format, by which old clients reach servers of every version.
 
+#include "handshake/v2hello.h"
+
 #include <algorithm>
 
 #include "codec/codes.h"
@@ -9,6 +11,7 @@
 #include "handshake/suites.h"
 #include "record/codes.h"
 #include "record/flight.h"
+#include "record/sending.h"
 #include "record/socketio.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -18,7 +21,7 @@
 
 namespace {
 
-constexpr unsigned challengeLength = 16, recordHeaderLength = 2;
+constexpr unsigned recordHeaderLength = 2;
 constexpr std::uint32_t anyV3 = ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
 
 // Looks without taking the session: whoever sends the hello takes it.
@@ -50,8 +53,8 @@ ZVTBuffer makeCipherSpecs(SSLHandle& shp) {
 int readMessage(SSLHandle& shp) {
     constexpr unsigned present = 5 - recordHeaderLength;
     const auto& header = shp.recordHeader;
-    const unsigned length = (header[0] & 0x7F) << 8 | header[1];
-    if ((header[0] & 0x80) == 0 || length <= present) {
+    const unsigned length = static_cast<unsigned>((header[0] & ~SSLV2Number::shortHeaderBit) << 8 | header[1]);
+    if ((header[0] & SSLV2Number::shortHeaderBit) == 0 || length <= present) {
         traceMessage("v2 length too short");
         return Code::Engine::badMessage;
     }
@@ -72,12 +75,70 @@ int readMessage(SSLHandle& shp) {
     return static_cast<int>(length);
 }
 
+ZVTFastBuffer makeClearRecord(ZVTASNCBuffer message) {
+    const unsigned length = message.getLength();
+    const std::uint8_t header[recordHeaderLength] = {static_cast<std::uint8_t>(SSLV2Number::shortHeaderBit | length >> 8),
+                                                     static_cast<std::uint8_t>(length)};
+    ZVTFastBuffer record(recordHeaderLength, header);
+    record.append(message);
+    return record;
+}
+
+// Only the first message of a connection, and the answer to it, can come this way.
+bool isMessageAwaited(const SSLV3Protocol& protocol) {
+    const SSLHandle& shp = *protocol.shp;
+    if (shp.isServer)
+        return shp.state == state_Initial;
+    return shp.state == state_Negotiate && shp.protocolManager->getSSLV2Engine() != nullptr;
+}
+
+// Where SSL 2.0 is spoken, the peer is told in its words.
+int refuseMessage(SSLV3Protocol& protocol) {
+    protocol.shp->recordLength = 0;
+    if (protocol.shp->protocolManager->getSSLV2Engine() == nullptr)
+        return refuseHello(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Unexpected V2 Msg");
+    traceMessage("Unexpected message", ZVTTraceMask::failure);
+    sendV2Error(*protocol.shp, SSLV2ErrorCode::noCipher);
+    protocol.shp->hasFailed = true;
+    return Code::Engine::badMessage;
+}
+
+// For a client that knows nothing else, or nothing later that this side knows too.
+bool isServedBySSLV2(const SSLProtocolManager& manager, ProtocolVersion offered) {
+    const bool knowsSSLV2 = offered.major >= 3 || offered.minor == SSLV2Number::version;
+    return manager.getSSLV2Engine() != nullptr && knowsSSLV2 && !manager.knowsLaterVersion(offered);
+}
+
+int continueInSSLV2(SSLProtocolManager& manager, std::uint8_t* buffer, int length) {
+    SSLV2Engine& engine = manager.changeToSSLV2();
+    engine.takeOver();
+    return engine.Receive(buffer, length);
+}
+
 }  // namespace
+
+void queueClearV2Message(SSLHandle& shp, ZVTASNCBuffer message) {
+    shp.output.append(makeClearRecord(message));
+    ++shp.write.sequence;
+}
+
+int sendV2Error(SSLHandle& shp, SSLV2ErrorCode::Value code) {
+    SSLV2Error error;
+    error.code.set(code);
+    zvtsslData message;
+    error.encode(message);
+    queueClearV2Message(shp, message.getBuffer());
+    return sendQueued(shp, Waiting::asSet);
+}
 
 int SSLV3Protocol::SendV2ClientHello() {
     ZvtSSLSession& session = *shp->session;
-    if ((shp->enabledProtocols & anyV3) && isCached(*shp, 3))
+    SSLV2Engine* const sslv2 = shp->protocolManager->getSSLV2Engine();
+    const ZVTBuffer sessionId = sslv2 != nullptr ? sslv2->offerSession() : ZVTBuffer();
+    if (sessionId.empty() && (shp->enabledProtocols & anyV3) && isCached(*shp, 3)) {
+        shp->enabledProtocols &= ~ProtocolMask::SSLV2;
         return SendClientHello(true);  // an SSLv2-format hello cannot ask for the session
+    }
     clearHelloResults(*shp);
     session.newSession = true;
     session.majorVersion = 3;
@@ -88,15 +149,17 @@ int SSLV3Protocol::SendV2ClientHello() {
     if (version.major != 0)
         shp->helloVersion = version;
     shp->clientRandom.fill(0);
-    const std::span<std::uint8_t> challenge = std::span(shp->clientRandom).last(challengeLength);
+    const std::span<std::uint8_t> challenge = std::span(shp->clientRandom).last(v2ChallengeLength);
     fillRandom(*shp, challenge);
 
     hello.msg_type.set(HandshakeType::clientHello);
     hello.client_version.set(version.major, version.minor);
     hello.cipher_specs_length.set(specs.getLength());
     hello.cipher_specs.setValue(specs);
-    hello.challenge_length.set(challengeLength);
-    hello.challenge.setValue(ZVTASNCBuffer(challenge.data(), challengeLength));
+    hello.session_ID_length.set(sessionId.getLength());
+    hello.session_ID.setValue(sessionId);
+    hello.challenge_length.set(v2ChallengeLength);
+    hello.challenge.setValue(ZVTASNCBuffer(challenge.data(), v2ChallengeLength));
     zvtsslData message;
     hello.encode(message);
     const unsigned length = message.getLength();
@@ -104,28 +167,26 @@ int SSLV3Protocol::SendV2ClientHello() {
     shp->lastSentType = HandshakeType::clientHello;
     ChangeState(state_Negotiate);
 
-    const std::uint8_t header[recordHeaderLength] = {static_cast<std::uint8_t>(0x80 | length >> 8), static_cast<std::uint8_t>(length)};
-    ZVTFastBuffer record(recordHeaderLength, header);
-    record.append(message.getBuffer());
-    traceMessage([&](std::ostream& out) { out << "V2 Client Hello Sent: " << ZVTUtility::hexdump(record); }, ZVTTraceMask::dump);
-    shp->output.append(std::move(record));
+    traceMessage([&](std::ostream& out) { out << "V2 Client Hello Sent: " << ZVTUtility::hexdump(makeClearRecord(message.getBuffer())); },
+                 ZVTTraceMask::dump);
+    queueClearV2Message(*shp, message.getBuffer());
     const int result = shp->isQueueingHandshakeFlight() ? shp->handshakeFlight->send() : writeBlockedFragments(*shp);
     return result == 0 ? Code::Engine::peerClosed : result;
 }
 
-// A server takes the hello when SSLv3 or TLS is agreed; from then on both sides speak in records of that version. SSLv2 itself is not spoken.
+// When SSLv3 or TLS is agreed, both sides speak in records of that version from here on.
 int SSLV3Protocol::ReceiveV2(std::uint8_t* buffer, int length) {
-    const int count = shp->isServer && shp->state == state_Initial ? readMessage(*shp) : Code::Engine::badMessage;
+    const int count = isMessageAwaited(*this) ? readMessage(*shp) : Code::Engine::badMessage;
     if (count < 0 && count != Code::Engine::badMessage)
         return count;
-    if (count < 0 || shp->recordData[0] != HandshakeType::clientHello) {
-        shp->recordLength = 0;
-        return refuseHello(*this, Alert::unexpectedMessage, Code::Engine::badMessage, "Unexpected V2 Msg");
-    }
+    if (count < 0 || shp->recordData[0] != (shp->isServer ? SSLV2MessageType::clientHello : SSLV2MessageType::serverHello))
+        return refuseMessage(*this);
+    if (!shp->isServer)
+        return continueInSSLV2(*shp->protocolManager, buffer, length);
     shp->helloVersion = {shp->recordData[1], shp->recordData[2]};
+    if (isServedBySSLV2(*shp->protocolManager, shp->helloVersion))
+        return continueInSSLV2(*shp->protocolManager, buffer, length);
     shp->protocolManager->setProtocol(shp->helloVersion);
-    if (shp->version.major != 3)
-        return refuseHello(*this, Alert::protocolVersion, Code::Engine::badMessage, "SSLv2 is not supported");
 
     const std::shared_ptr<SSLProtocol> agreed = shp->protocolManager->getProtocol();
     if (const int result = agreed->RcvClientHello(); result < 0) {

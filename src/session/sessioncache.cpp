@@ -88,8 +88,8 @@ bool SSLCallbackSidCache::Find(ZvtSSLSession& session, bool, bool) {
     ZvtSSLSession found(session.isServerSession);
     if (!decodeSessionRecord({stored->data, stored->length}, found))
         return false;
-    // Under the right key the application may hold a session of the other role, or of somebody else: that is a miss.
-    if (!session.Compare(found))
+    // Under the right key the application may hold a session of the other role, of somebody else, or of the other kind: that is a miss.
+    if (!session.Compare(found) || (found.majorVersion == 2) != (session.majorVersion == 2))
         return false;
     if (found.expiryTime < std::time(nullptr)) {
         Delete(found);

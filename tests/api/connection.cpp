@@ -163,11 +163,10 @@ TEST(Connection, RefusesToStartWithoutAVersion) {
     struct {
         std::uint32_t mask;
         int code;
-    } const rows[] = {{0, ZVT_ERROR_NO_CIPHERS}, {ProtocolMask::SSLV2, ZVT_ERROR_UNSUPPORTED}, {ProtocolMask::DTLSV12, ZVT_ERROR_UNSUPPORTED}};
+    } const rows[] = {{0, ZVT_ERROR_NO_CIPHERS}, {ProtocolMask::SSLV2, ZVT_ERROR_NO_CIPHERS}, {ProtocolMask::DTLSV12, ZVT_ERROR_UNSUPPORTED}};
     for (const auto& row : rows) {
         OpenConnection connection(environment);
         connection.get().settings.protocolMask = row.mask;
-        connection.get().settings.cipherSuite[CipherProtocol::SSLV20] = {1};  // none is on by itself
         EXPECT_EQ(zvt_secure_soc_init(connection.handle), row.code);
         EXPECT_EQ(connection.get().state, 2);
     }

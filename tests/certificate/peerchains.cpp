@@ -135,8 +135,9 @@ TEST_F(PeerChain, APromisedStaplePutsTheCheckOff) {
 
 TEST_F(PeerChain, OneCertificateAlone) {
     const pki::Identity direct = pki::makeLeaf("a", root);
-    EXPECT_EQ(cms_validateCert(site.handle(), text(direct.der())), 0);
-    EXPECT_EQ(cms_validateCert(site.handle(), text(leaf.der())), badChain);
+    site.connection->settings.useValidationEvents = true;
+    EXPECT_EQ(verdict(chainOf({direct}), PeerChainRules::SSLV2), 0);
+    EXPECT_EQ(verdict(chainOf({leaf}), PeerChainRules::SSLV2), badChain);
     EXPECT_EQ(site.connection->lastValidationError, 575010);
     ZVTKRYKey key;
     EXPECT_NE(cms_getCertPublicKey(text("x"), key), 0);

@@ -1,0 +1,92 @@
+#include "sslv2/protocol.h"
+
+#include <algorithm>
+
+#include "certificate/testers.h"
+#include "handshake/resumable.h"
+#include "record/sending.h"
+#include "session/sessioncache.h"
+#include "sslv2/handshake.h"
+#include "state/context.h"
+#include "state/frame.h"
+
+namespace {
+
+RecordSealer sealerOf(SSLHandle& shp) {
+    return [&shp](ZVTASNCBuffer rest, bool) { return sealV2Record(shp, rest); };
+}
+
+// Whatever `work` throws ends the connection.
+template <class Work>
+auto failingForGood(SSLHandle& shp, Work work) {
+    try {
+        return work();
+    } catch (...) {
+        shp.hasFailed = true;
+        throw;
+    }
+}
+
+}  // namespace
+
+ZVTBuffer SSLV2Protocol::offerSession() {
+    ZvtSSLSession found = *shp->session;
+    found.majorVersion = SSLV2Number::version;
+    if (!shp->context->sidCacheManager->Find(found, true, false))
+        return {};
+    const char* obstacle = findResumptionObstacle(*shp, found);
+    if (obstacle == nullptr && !(found.localCertificateDigest == getLocalCertificateDigest(*shp)))
+        obstacle = "Other local certificate than in the session, Full handshake";
+    if (obstacle != nullptr) {
+        traceMessage(obstacle);
+        shp->context->sidCacheManager->Delete(found);  // makes room for the one that follows
+        return {};
+    }
+    return d_offered.emplace(std::move(found)).sessionId;
+}
+
+void SSLV2Protocol::takeOver() {
+    shp->state = state_Negotiate;
+    shp->read.sequence = 1;  // the hello
+    failingForGood(*shp, [this] {
+        if (shp->isServer)
+            V2ServerHandshake(*this, d_reader);
+        else
+            V2ClientHandshake(*this, d_reader, std::exchange(d_offered, std::nullopt));
+        // What the application has written while the peer's hello was awaited.
+        for (const ZVTFastBuffer& data : std::exchange(shp->pendingData, {}))
+            sealAll(data, sealerOf(*shp));
+        shp->output.isAwaited = shp->output.writeBlocked();
+    });
+}
+
+int SSLV2Protocol::Receive(std::uint8_t* buffer, int length) {
+    if (shp->hasFailed || shp->state != state_Connect)
+        return Code::wrongState;
+    if (length == 0)
+        return 0;
+    if (const int result = sendAwaited(*shp); result <= 0)
+        return result;
+    if (shp->recordLength == 0) {
+        if (const int result = failingForGood(*shp, [this] { return d_reader.readMessage(); }); result <= 0)
+            return result;
+    }
+    const std::uint32_t count = std::min(shp->recordLength, static_cast<std::uint32_t>(length));
+    std::copy_n(shp->recordData, count, buffer);
+    shp->recordData += count;
+    shp->recordLength -= count;
+    return static_cast<int>(count);
+}
+
+int SSLV2Protocol::Send(const std::uint8_t* data, int length) {
+    if (shp->hasFailed || shp->state != state_Connect)
+        return Code::wrongState;
+    return failingForGood(*shp, [&] {
+        if (length != 0)
+            return writeData(*shp, {data, static_cast<unsigned>(length)}, Waiting::asSet, sealerOf(*shp));
+        const bool hasWriteToFinish = shp->output.writeBlocked() || shp->pendingWriteLength != 0 || shp->sealedWriteLength != 0;
+        if (!hasWriteToFinish)
+            sealV2Record(*shp, {});
+        return finishWrite(*shp, Waiting::asSet);
+    });
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+
+#include "state/handle.h"
+
+// The records of SSL 2.0.
+//
+//   1, 15 bits of length                                 | MAC | data
+//   0, escape bit, 14 bits of length, length of padding  | MAC | data | padding
+//
+// All behind the header is enciphered, and the cipher runs on from record to record. Before there are keys, a record holds the bare message. Both
+// directions count every record, the bare ones too.
+
+// With its MAC and padding, this fits the longer header.
+constexpr std::uint32_t largestV2Data = 16359;
+
+// Seals as much of the data as one record holds into the output queue, and answers how much that was.
+std::uint32_t sealV2Record(SSLHandle& shp, ZVTASNCBuffer data);
+
+class SSLV2RecordReader {
+public:
+    explicit SSLV2RecordReader(SSLHandle& shp) : d_shp(shp) {}
+
+    // Reads on to the next record that has data, and leaves those in recordData and recordLength. Answers their length, 0 when the peer has closed,
+    // or the code of a socket that blocks or fails: the next call goes on where this one stopped. Throws for a record that ends the connection.
+    int readMessage();
+
+private:
+    enum class Awaited { length, padding, body };
+
+    SSLHandle& d_shp;
+    Awaited d_awaited = Awaited::length;
+    std::array<std::uint8_t, 2> d_lengthBytes{};
+    std::uint8_t d_paddingLength = 0;
+    std::uint32_t d_bodyLength = 0;
+
+    int readHeader();
+    int readRecord();
+    std::span<std::uint8_t> open(std::span<std::uint8_t> body);
+};
