@@ -15,7 +15,7 @@ void __libc_free(void* memory);
 
 namespace {
 
-thread_local constinit Heap heap;  // the measured work runs on one thread
+thread_local constinit Heap heap;  // the work whose heap is measured runs on one thread
 
 void* taken(void* memory) {
     ++heap.allocations;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "support/pki.h"
 #include "wire.h"
@@ -11,7 +12,10 @@ enum class Version { TLS12, TLS13 };
 // The last two, for this library alone, go through a HelloRetryRequest.
 enum class Exchange { direct, retried, postQuantum };
 
-// What both libraries are asked to do, with settings as equal as they allow: one suite, one group, no client certificate, no server name,
+// Who shows another certificate in each handshake. Clients show none otherwise.
+enum class Strangers { none, servers, clients };
+
+// What both libraries are asked to do, with settings as equal as they allow: one suite, one group, no server name,
 // the extended master secret in TLS 1.2, and a client that checks the server's chain. The server sends its own certificate, not the root.
 struct Task {
     Version version;
@@ -19,6 +23,7 @@ struct Task {
     std::string suite;     // as the standard writes it: TLS_AES_128_GCM_SHA256
     bool resumes = false;  // every handshake but the first takes up the session before it: by session ID in TLS 1.2, by ticket in TLS 1.3
     Exchange exchange = Exchange::direct;
+    Strangers strangers = Strangers::none;
     bool cachesVerdicts = false;  // this library alone: the client checks a chain once
 };
 
@@ -35,11 +40,25 @@ public:
 class Library {
 public:
     virtual ~Library() = default;
-    virtual std::unique_ptr<Connection> connect(Wire& wire) = 0;
+    virtual std::unique_ptr<Connection> connect(Wire& wire) = 0;  // from any thread, unless sessions are resumed or strangers take turns
 };
 
 struct Identities {
     pki::Identity root, server;
+    std::vector<pki::Identity> strangers;  // far more than a library keeps decoded
 };
+
+// The environments of one side. Where there are several, each connection meets the next one.
+template <class Environment>
+class Side {
+public:
+    void add(Environment environment) { d_environments.push_back(std::move(environment)); }
+    const Environment& next() { return d_environments.size() == 1 ? d_environments.front() : d_environments[d_turn++ % d_environments.size()]; }
+
+private:
+    std::vector<Environment> d_environments;
+    std::size_t d_turn = 0;
+};
+
 std::unique_ptr<Library> makeZVT(const Task& task, const Identities& identities);
 std::unique_ptr<Library> makeLibssl(const Task& task, const Identities& identities);

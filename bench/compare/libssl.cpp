@@ -66,6 +66,39 @@ Context makeContext(const Task& task) {
     else
         check(SSL_CTX_set_cipher_list(context.get(), OPENSSL_cipher_name(task.suite.c_str())) == 1, "suite");
     check(SSL_CTX_set1_groups_list(context.get(), isTLS13 ? "X25519" : "P-256") == 1, "group");
+    SSL_CTX_set_mode(context.get(), SSL_MODE_NO_AUTO_CHAIN);
+    return context;
+}
+
+void trust(SSL_CTX* context, const pki::Identity& authority) {
+    const auto root = readPEM(authority.certificatePEM(), PEM_read_bio_X509, X509_free);
+    check(X509_STORE_add_cert(SSL_CTX_get_cert_store(context), root.get()) == 1, "root");
+    SSL_CTX_set_verify(context, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
+}
+
+void show(SSL_CTX* context, const pki::Identity& own) {
+    const auto certificate = readPEM(own.certificatePEM(), PEM_read_bio_X509, X509_free);
+    const auto key = readPEM(own.keyPEM(), PEM_read_bio_PrivateKey, EVP_PKEY_free);
+    check(SSL_CTX_use_certificate(context, certificate.get()) == 1 && SSL_CTX_use_PrivateKey(context, key.get()) == 1, "key");
+}
+
+Context makeClient(const Task& task, const pki::Identity& root, const pki::Identity* own) {
+    Context context = makeContext(task);
+    trust(context.get(), root);
+    if (own != nullptr)
+        show(context.get(), *own);
+    return context;
+}
+
+Context makeServer(const Task& task, const pki::Identity& root, const pki::Identity& own) {
+    Context context = makeContext(task);
+    show(context.get(), own);
+    if (task.strangers == Strangers::clients)
+        trust(context.get(), root);
+    if (task.version == Version::TLS12)
+        SSL_CTX_set_options(context.get(), SSL_OP_NO_TICKET);
+    check(SSL_CTX_set_num_tickets(context.get(), task.resumes ? 1 : 0) == 1, "tickets");
+    check(SSL_CTX_set_session_id_context(context.get(), reinterpret_cast<const unsigned char*>("bench"), 5) == 1, "session context");
     return context;
 }
 
@@ -126,25 +159,22 @@ private:
 
 class Libssl : public Library {
 public:
-    Libssl(const Task& task, const Identities& identities) : d_client(makeContext(task)), d_server(makeContext(task)), d_resumes(task.resumes) {
-        const auto root = readPEM(identities.root.certificatePEM(), PEM_read_bio_X509, X509_free);
-        check(X509_STORE_add_cert(SSL_CTX_get_cert_store(d_client.get()), root.get()) == 1, "root");
-        SSL_CTX_set_verify(d_client.get(), SSL_VERIFY_PEER, nullptr);
-
-        const auto certificate = readPEM(identities.server.certificatePEM(), PEM_read_bio_X509, X509_free);
-        const auto key = readPEM(identities.server.keyPEM(), PEM_read_bio_PrivateKey, EVP_PKEY_free);
-        check(SSL_CTX_use_certificate(d_server.get(), certificate.get()) == 1 && SSL_CTX_use_PrivateKey(d_server.get(), key.get()) == 1, "key");
-        if (task.version == Version::TLS12)
-            SSL_CTX_set_options(d_server.get(), SSL_OP_NO_TICKET);
-        check(SSL_CTX_set_num_tickets(d_server.get(), d_resumes ? 1 : 0) == 1, "tickets");
-        check(SSL_CTX_set_session_id_context(d_server.get(), reinterpret_cast<const unsigned char*>("bench"), 5) == 1, "session context");
+    Libssl(const Task& task, const Identities& identities) : d_resumes(task.resumes) {
+        if (task.strangers == Strangers::clients) {
+            for (const pki::Identity& stranger : identities.strangers)
+                d_clients.add(makeClient(task, identities.root, &stranger));
+        } else {
+            d_clients.add(makeClient(task, identities.root, nullptr));
+        }
+        for (const pki::Identity& server : task.strangers == Strangers::servers ? identities.strangers : std::vector{identities.server})
+            d_servers.add(makeServer(task, identities.root, server));
     }
     std::unique_ptr<Connection> connect(Wire& wire) override {
-        return std::make_unique<LibsslConnection>(d_client.get(), d_server.get(), wire, d_resumes ? &d_session : nullptr);
+        return std::make_unique<LibsslConnection>(d_clients.next().get(), d_servers.next().get(), wire, d_resumes ? &d_session : nullptr);
     }
 
 private:
-    Context d_client, d_server;
+    Side<Context> d_clients, d_servers;
     bool d_resumes;
     Session d_session{nullptr, SSL_SESSION_free};
 };

@@ -2,9 +2,12 @@
 //
 //     bench_compare [word]     only the rows whose title has the word in it
 
+#include <openssl/crypto.h>
+
 #include <cstdio>
 #include <stdexcept>
 #include <string_view>
+#include <thread>
 
 #include "heap.h"
 #include "primitives.h"
@@ -15,11 +18,17 @@ constexpr const char* aes = "TLS_AES_128_GCM_SHA256";
 constexpr const char* chacha = "TLS_CHACHA20_POLY1305_SHA256";
 constexpr const char* aesTLS12 = "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256";
 constexpr const char* chachaTLS12 = "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256";
+constexpr int strangerCount = 200;
 
 const Identities& identitiesOf(pki::KeyKind key) {
     static const auto make = [](pki::KeyKind kind) {
         const pki::Identity root = pki::makeAuthority("Root", {.key = kind});
-        return Identities{root, pki::makeLeaf("localhost", root, {.key = kind})};
+        Identities identities{root, pki::makeLeaf("localhost", root, {.key = kind}), {}};
+        // RSA keys take long to make, and no library knows a key again in another certificate.
+        const pki::Options options{.key = kind, .existingKey = kind == pki::KeyKind::RSA ? identities.server.key : nullptr};
+        for (int i = 0; i < strangerCount; ++i)
+            identities.strangers.push_back(pki::makeLeaf("host" + std::to_string(i), root, options));
+        return identities;
     };
     static const Identities rsa = make(pki::KeyKind::RSA), p256 = make(pki::KeyKind::P256);
     return key == pki::KeyKind::RSA ? rsa : p256;
@@ -67,6 +76,17 @@ void compareHandshakes(const std::string& title, const Task& task) {
         works.push_back(publicKeyWork(task, identitiesOf(task.key)));
     const std::vector<double> seconds = measure(works);
     print(title, 1 / seconds[0], 1 / seconds[1], seconds[1] / seconds[0], hasBound ? 1 / seconds[2] : 0);
+}
+
+// All threads share the two environments. In place of the bare primitives stands the rate of one thread, times the cores.
+void compareOnAllCores(const std::string& title, const Task& task) {
+    const Contestants contestants(task);
+    const auto rate = [](Library& library, unsigned threads) {
+        return measureRate(threads, [&]() -> Work { return [&library, wire = std::make_shared<Wire>()] { establish(library, *wire); }; });
+    };
+    const unsigned cores = std::max(1U, std::thread::hardware_concurrency());
+    const double alone = rate(*contestants.zvt, 1), zvt = rate(*contestants.zvt, cores), libssl = rate(*contestants.libssl, cores);
+    print(title, zvt, libssl, zvt / libssl, cores * alone);
 }
 
 // libssl has no such mode, so it stands beside our own ordinary handshake with as many round trips.
@@ -174,12 +194,20 @@ std::vector<Row> makeRows() {
         const char* title;
         Task task;
     } handshakes[] = {
-        {"Handshakes/s, TLS 1.2, ECDHE, RSA 2048", {TLS12, RSA, aesTLS12}}, {"Handshakes/s, TLS 1.3, RSA 2048", {TLS13, RSA, aes}},
-        {"Handshakes/s, TLS 1.3, ECDSA P-256", {TLS13, P256, aes}},         {"Handshakes/s, TLS 1.2, resumed", {TLS12, RSA, aesTLS12, true}},
+        {"Handshakes/s, TLS 1.2, ECDHE, RSA 2048", {TLS12, RSA, aesTLS12}},
+        {"Handshakes/s, TLS 1.3, RSA 2048", {TLS13, RSA, aes}},
+        {"Handshakes/s, TLS 1.3, ECDSA P-256", {TLS13, P256, aes}},
+        {"Handshakes/s, TLS 1.2, resumed", {TLS12, RSA, aesTLS12, true}},
         {"Handshakes/s, TLS 1.3, resumed", {TLS13, RSA, aes, true}},
+        {"Handshakes/s, TLS 1.2, RSA 2048, new servers", {.version = TLS12, .key = RSA, .suite = aesTLS12, .strangers = Strangers::servers}},
+        {"Handshakes/s, TLS 1.3, P-256, new servers", {.version = TLS13, .key = P256, .suite = aes, .strangers = Strangers::servers}},
+        {"Handshakes/s, TLS 1.2, RSA 2048, new clients", {.version = TLS12, .key = RSA, .suite = aesTLS12, .strangers = Strangers::clients}},
+        {"Handshakes/s, TLS 1.3, P-256, new clients", {.version = TLS13, .key = P256, .suite = aes, .strangers = Strangers::clients}},
     };
     for (const auto& row : handshakes)
         rows.push_back({row.title, [&title = row.title, task = row.task, name = std::string(row.title)] { compareHandshakes(name, task); }});
+    const std::string allCores = "Handshakes/s, TLS 1.3, P-256, all cores";
+    rows.push_back({allCores, [=] { compareOnAllCores(allCores, {TLS13, P256, aes}); }});
     const std::string cached = "Handshakes/s, TLS 1.3, P-256, cached verdict";
     rows.push_back({cached, [=] { compareStatusCache(cached); }});
     const std::string postQuantum = "Handshakes/s, TLS 1.3, P-256, post-quantum";
@@ -194,8 +222,8 @@ std::vector<Row> makeRows() {
         {"MB/s, TLS 1.3, ChaCha20-Poly1305", {TLS13, RSA, chacha}},
     };
     for (const auto& row : transfers) {
-        for (const int length : {16384, 1024, 64}) {
-            const std::string title = row.title + (", " + std::to_string(length)) + " bytes";
+        for (const int length : {longestTransfer, 1024, 64}) {
+            const std::string title = row.title + (length == longestTransfer ? ", 1 MiB" : ", " + std::to_string(length) + " bytes");
             rows.push_back({title, [=, task = row.task] { compareTransfers(title, task, length); }});
         }
     }
@@ -209,6 +237,8 @@ std::vector<Row> makeRows() {
 int main(int argc, char** argv) {
     const std::string_view wanted = argc > 1 ? argv[1] : "";
     int failures = 0;
+    std::thread([] {}).join();  // locks and shared pointers are cheaper in a process that has never had a second thread
+    std::printf("%s, %u cores\n", OpenSSL_version(OPENSSL_VERSION), std::thread::hardware_concurrency());
     std::printf("%-46s %10s %10s %7s %10s\n", "both ends in one thread, processor time", "zvt8ssl", "libssl", "ahead", "bare");
     for (const Row& row : makeRows()) {
         if (row.title.find(wanted) == std::string::npos)

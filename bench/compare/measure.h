@@ -1,8 +1,10 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <ctime>
 #include <functional>
+#include <future>
 #include <limits>
 #include <vector>
 
@@ -33,6 +35,31 @@ inline std::vector<double> measure(const std::vector<Work>& works) {
             }
             best[i] = std::min(best[i], (now - start) / calls);
         }
+    }
+    return best;
+}
+
+// Calls in a second by the clock on the wall, of so many threads together: the best of several rounds. Other programs do disturb this one.
+inline double measureRate(unsigned threads, const std::function<Work()>& makeWork) {
+    using Clock = std::chrono::steady_clock;
+    constexpr int rounds = 3;
+    constexpr std::chrono::milliseconds slice(400);
+    double best = 0;
+    for (int round = 0; round < rounds; ++round) {
+        const Clock::time_point start = Clock::now();
+        std::vector<std::future<int>> counts;
+        for (unsigned i = 0; i < threads; ++i) {
+            counts.push_back(std::async(std::launch::async, [&] {
+                int calls = 0;
+                for (const Work work = makeWork(); Clock::now() < start + slice; ++calls)
+                    work();
+                return calls;
+            }));
+        }
+        int calls = 0;
+        for (std::future<int>& count : counts)
+            calls += count.get();
+        best = std::max(best, calls / std::chrono::duration<double>(Clock::now() - start).count());
     }
     return best;
 }

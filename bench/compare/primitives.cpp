@@ -77,6 +77,47 @@ std::shared_ptr<EVP_PKEY> reload(const pki::Identity& identity) {
     return {PEM_read_bio_PrivateKey(in.get(), nullptr, nullptr, nullptr), EVP_PKEY_free};
 }
 
+// Sealed records go through the same wire as those of the libraries. Nothing else is copied.
+class BareRecords {
+public:
+    static constexpr int longestText = 16384;
+
+    explicit BareRecords(const EVP_CIPHER* cipher) {
+        const std::array<unsigned char, 32> key{};
+        check(EVP_EncryptInit_ex(d_sealer.get(), cipher, nullptr, key.data(), d_sealNonce.data()) == 1);
+        check(EVP_DecryptInit_ex(d_opener.get(), cipher, nullptr, key.data(), d_openNonce.data()) == 1);
+    }
+    void send(const unsigned char* text, int length) {
+        int done = 0;
+        ++d_sealNonce[0];
+        EVP_EncryptInit_ex(d_sealer.get(), nullptr, nullptr, nullptr, d_sealNonce.data());
+        EVP_EncryptUpdate(d_sealer.get(), nullptr, &done, d_record.data(), headerLength);
+        EVP_EncryptUpdate(d_sealer.get(), body(), &done, text, length);
+        EVP_EncryptFinal_ex(d_sealer.get(), nullptr, &done);
+        EVP_CIPHER_CTX_ctrl(d_sealer.get(), EVP_CTRL_AEAD_GET_TAG, tagLength, body() + length);
+        d_pipe.write(reinterpret_cast<char*>(d_record.data()), static_cast<std::size_t>(headerLength + length + tagLength));
+    }
+    void receive(unsigned char* text, int length) {
+        int done = 0;
+        ++d_openNonce[0];
+        d_pipe.read(reinterpret_cast<char*>(d_record.data()), static_cast<std::size_t>(headerLength + length + tagLength));
+        EVP_DecryptInit_ex(d_opener.get(), nullptr, nullptr, nullptr, d_openNonce.data());
+        EVP_DecryptUpdate(d_opener.get(), nullptr, &done, d_record.data(), headerLength);
+        EVP_DecryptUpdate(d_opener.get(), text, &done, body(), length);
+        EVP_CIPHER_CTX_ctrl(d_opener.get(), EVP_CTRL_AEAD_SET_TAG, tagLength, body() + length);
+        check(EVP_DecryptFinal_ex(d_opener.get(), nullptr, &done) == 1);
+    }
+
+private:
+    static constexpr int headerLength = 5, tagLength = 16;
+    CipherContext d_sealer{EVP_CIPHER_CTX_new()}, d_opener{EVP_CIPHER_CTX_new()};
+    std::array<unsigned char, 12> d_sealNonce{}, d_openNonce{};
+    std::array<unsigned char, headerLength + longestText + tagLength> d_record{};
+    Pipe d_pipe;
+
+    unsigned char* body() { return d_record.data() + headerLength; }
+};
+
 }  // namespace
 
 Work publicKeyWork(const Task& task, const Identities& identities) {
@@ -84,52 +125,26 @@ Work publicKeyWork(const Task& task, const Identities& identities) {
     SignedBytes certificate(rootKey.get(), false);
     certificate.sign();
     SignedBytes handshake(serverKey.get(), task.version == Version::TLS13 && task.key == pki::KeyKind::RSA);
-    return [=, version = task.version, resumes = task.resumes, keys = std::pair(serverKey, rootKey)]() mutable {
+    return [=, version = task.version, resumes = task.resumes, proofs = task.strangers == Strangers::clients ? 2 : 1,
+            keys = std::pair(serverKey, rootKey)]() mutable {
         const Key client = makeKeyPair(version), server = makeKeyPair(version);
         agree(client.get(), server.get());
         agree(server.get(), client.get());
-        if (resumes)
-            return;
-        handshake.sign();
-        handshake.verify();
-        certificate.verify();
+        for (int proof = 0; !resumes && proof < proofs; ++proof) {
+            handshake.sign();
+            handshake.verify();
+            certificate.verify();
+        }
     };
 }
 
-// The sealed record goes through the same wire as those of the libraries. Nothing else is copied.
 Work recordWork(const std::string& suite, int length) {
-    const EVP_CIPHER* const cipher = suite.find("CHACHA20") != std::string::npos ? EVP_chacha20_poly1305() : EVP_aes_128_gcm();
-    struct State {
-        CipherContext sealer{EVP_CIPHER_CTX_new()}, opener{EVP_CIPHER_CTX_new()};
-        std::vector<unsigned char> text, sealed;
-        Pipe pipe;
-        std::array<unsigned char, 32> key{};
-        std::array<unsigned char, 12> nonce{};
-    };
-    constexpr int headerLength = 5, tagLength = 16;
-    const auto state = std::make_shared<State>();
-    state->text.resize(static_cast<std::size_t>(length));
-    state->sealed.resize(static_cast<std::size_t>(headerLength + length + tagLength));
-    check(EVP_EncryptInit_ex(state->sealer.get(), cipher, nullptr, state->key.data(), state->nonce.data()) == 1);
-    check(EVP_DecryptInit_ex(state->opener.get(), cipher, nullptr, state->key.data(), state->nonce.data()) == 1);
-    return [state, length] {
-        State& s = *state;
-        unsigned char *const header = s.sealed.data(), *const body = header + headerLength, *const tag = body + length;
-        int done = 0;
-        ++s.nonce[0];
-        EVP_EncryptInit_ex(s.sealer.get(), nullptr, nullptr, nullptr, s.nonce.data());
-        EVP_EncryptUpdate(s.sealer.get(), nullptr, &done, header, headerLength);
-        EVP_EncryptUpdate(s.sealer.get(), body, &done, s.text.data(), length);
-        EVP_EncryptFinal_ex(s.sealer.get(), nullptr, &done);
-        EVP_CIPHER_CTX_ctrl(s.sealer.get(), EVP_CTRL_AEAD_GET_TAG, tagLength, tag);
-
-        s.pipe.write(reinterpret_cast<char*>(s.sealed.data()), s.sealed.size());
-        s.pipe.read(reinterpret_cast<char*>(s.sealed.data()), s.sealed.size());
-
-        EVP_DecryptInit_ex(s.opener.get(), nullptr, nullptr, nullptr, s.nonce.data());
-        EVP_DecryptUpdate(s.opener.get(), nullptr, &done, header, headerLength);
-        EVP_DecryptUpdate(s.opener.get(), s.text.data(), &done, body, length);
-        EVP_CIPHER_CTX_ctrl(s.opener.get(), EVP_CTRL_AEAD_SET_TAG, tagLength, tag);
-        check(EVP_DecryptFinal_ex(s.opener.get(), nullptr, &done) == 1);
+    const auto records = std::make_shared<BareRecords>(suite.find("CHACHA20") != std::string::npos ? EVP_chacha20_poly1305() : EVP_aes_128_gcm());
+    std::vector<unsigned char> sent(static_cast<std::size_t>(length)), received(sent);
+    return [=]() mutable {
+        for (int at = 0; at < length; at += BareRecords::longestText)
+            records->send(sent.data() + at, std::min(length - at, BareRecords::longestText));
+        for (int at = 0; at < length; at += BareRecords::longestText)
+            records->receive(received.data() + at, std::min(length - at, BareRecords::longestText));
     };
 }

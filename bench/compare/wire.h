@@ -3,10 +3,12 @@
 #include <cstring>
 #include <vector>
 
+constexpr int longestTransfer = 1024 * 1024;
+
 // A connection in memory: what one end writes waits for the other. Both libraries send through the same one.
 class Pipe {
 public:
-    Pipe() { d_bytes.reserve(256 * 1024); }  // so that no transfer allocates
+    Pipe() { d_bytes.reserve(2 * longestTransfer); }  // so that no transfer allocates
 
     void write(const char* bytes, std::size_t length) { d_bytes.insert(d_bytes.end(), bytes, bytes + length); }
     std::size_t read(char* buffer, std::size_t length) {  // 0 when nothing waits

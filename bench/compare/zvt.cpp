@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr const char* ownLabel = "own";
+
 void check(int code, const char* what) {
     if (code != 0)
         throw std::runtime_error(std::string(what) + ": " + zvt_strerror(code) + ", " + zvt_msgerror(code));
@@ -44,7 +46,6 @@ public:
             {ZVT_CERTIFICATEMESSAGE_NOROOT, ZVT_TRUE},
             {ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, isTLS13 && task.resumes ? ZVT_TRUE : ZVT_FALSE},
             {ZVT_USE_IO_EVENTS_HANDSHAKE, ZVT_TRUE},
-            {ZVT_USE_SOC_MUTEX, ZVT_USE_SOC_MUTEX_OFF},  // libssl has no locks for its connections either
         };
         for (const auto& row : switches)
             check(zvt_attribute_set_enum(d_handle, row.id, row.value), "zvt_attribute_set_enum");
@@ -56,6 +57,8 @@ public:
             check(zvt_attribute_set_enum(d_handle, ZVT_PQCDEMO_ENABLE, ZVT_TRUE), "post-quantum mode");
         check(zvt_attribute_set_buffer(d_handle, isTLS13 ? ZVT_TLSV13_CIPHER_SPECS_EX : ZVT_TLSV12_CIPHER_SPECS_EX, task.suite.c_str(), 0), "suite");
         check(zvt_attribute_set_buffer(d_handle, ZVT_KEYRING_DATA, keyring.c_str(), 0), "keyring");
+        if (task.strangers == Strangers::clients)
+            check(zvt_attribute_set_buffer(d_handle, ZVT_KEYRING_LABEL, ownLabel, 0), "label");
         check(zvt_attribute_set_numeric_value(d_handle, ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 1), "tickets");
         IoCallbackRecord callbacks{readWire, writeWire, nullptr, nullptr, nullptr};
         check(zvt_attribute_set_callback(d_handle, ZVT_IO_CALLBACK, &callbacks), "callbacks");
@@ -137,14 +140,26 @@ private:
 
 class ZVT : public Library {
 public:
-    ZVT(const Task& task, const Identities& identities)
-        : d_client(task, ZVT_CLIENT_SESSION, pki::keyring({}, {identities.root})),
-          d_server(task, ZVT_SERVER_SESSION, pki::keyring({{identities.server, "server"}}, {identities.root})),
-          d_resumes(task.resumes) {}
-    std::unique_ptr<Connection> connect(Wire& wire) override { return std::make_unique<ZVTConnection>(d_client, d_server, wire, d_resumes); }
+    ZVT(const Task& task, const Identities& identities) : d_resumes(task.resumes) {
+        const auto make = [&](int role, const std::vector<pki::Entry>& keys) {
+            return std::make_unique<Environment>(task, role, pki::keyring(keys, {identities.root}));
+        };
+        if (task.strangers == Strangers::clients) {
+            for (const pki::Identity& stranger : identities.strangers)
+                d_clients.add(make(ZVT_CLIENT_SESSION, {{stranger, ownLabel}}));
+        } else {
+            d_clients.add(make(ZVT_CLIENT_SESSION, {}));
+        }
+        const int serverRole = task.strangers == Strangers::clients ? ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL : ZVT_SERVER_SESSION;
+        for (const pki::Identity& server : task.strangers == Strangers::servers ? identities.strangers : std::vector{identities.server})
+            d_servers.add(make(serverRole, {{server, ownLabel}}));
+    }
+    std::unique_ptr<Connection> connect(Wire& wire) override {
+        return std::make_unique<ZVTConnection>(*d_clients.next(), *d_servers.next(), wire, d_resumes);
+    }
 
 private:
-    Environment d_client, d_server;
+    Side<std::unique_ptr<Environment>> d_clients, d_servers;
     bool d_resumes;
 };
 

@@ -6,6 +6,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "engine/protocolmanager.h"
+#include "record/recordread.h"
 #include "session/sessioncache.h"
 #include "sslv2/protocol.h"
 #include "state/context.h"
@@ -100,6 +101,7 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
         if (!engine.renegotiating)
             engine.provenPeer.reset();  // a first handshake can still fail behind the peer's Finished
     }
+    releaseReadBuffer(engine);
     return settleOutcome(connection, code);
 }
 
@@ -121,7 +123,6 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     if (const int code = chooseOwnKey(connection, engine, mode); code != 0)
         return code;
     engine.md5Context = connection.context->algorithmFactory.make_MD5_DigestAlgorithm();
-    engine.sha1Context = connection.context->algorithmFactory.make_SHA1_DigestAlgorithm();
     return engine.protocolManager->Handshake(mode);
 }
 

@@ -8,6 +8,7 @@
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "record/readingturn.h"
+#include "record/recordread.h"
 #include "record/sending.h"
 #include "state/environment.h"
 #include "state/registry.h"
@@ -140,7 +141,9 @@ int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count) {
     return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_read", soc, size, badBuffer, count, [&](SSLHandle& engine) -> Transfer {
         if (buffer == nullptr)
             return queryWaiting(engine, &SSLProtocolManager::Receive);
-        return {.moved = engine.protocolManager->Receive(bytes(buffer), size), .whenNone = ZVT_ERROR_IO};
+        const int received = engine.protocolManager->Receive(bytes(buffer), size);
+        releaseReadBuffer(engine);
+        return {.moved = received, .whenNone = ZVT_ERROR_IO};
     });
 }
 

@@ -98,8 +98,7 @@ void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
         chainSubjects.push_back(ZVTASNUtility::getRFC2253String(issuer.subject()));
     }
     certChain = encodeBuiltPath(path);
-    for (const ZVTASNx509Certificate& shown : path)
-        shown.remember();  // every handshake reads the chain again
+    builtPath = path;
 }
 
 bool ZVTKeyRecord::getIsMyCertValid() const {

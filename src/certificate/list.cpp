@@ -6,6 +6,7 @@
 #include "codec/certificate.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
+#include "state/keyrecord.h"
 
 struct SSLCertificateList::Entries {
     struct Entry {
@@ -34,6 +35,14 @@ SSLCertificateList::SSLCertificateList(ZVTASNCBuffer chain) {
     for (const Entries::Entry& entry : d_entries->entries) {
         ZVTASNAny element;
         ZVTASNUtility::setDEREncoding(element, entry.der);
+    }
+}
+
+SSLCertificateList::SSLCertificateList(const ZVTKeyRecord& key) : SSLCertificateList(key.certChain) {
+    auto known = key.builtPath.rbegin();
+    for (unsigned i = 0; i < count() && known != key.builtPath.rend(); ++i, ++known) {
+        if (getDER(i) == ZVTASNCBuffer(known->getDER()))
+            d_entries->entries[i].certificate = *known;
     }
 }
 

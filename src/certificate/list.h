@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "cms/asn1/certificate.h"
+#include "state/forward.h"
 
 // The certificates of a chain as it travels, the sender's own first: u24 length and DER for each, no total in front.
 //
@@ -13,6 +14,7 @@ public:
     SSLCertificateList() = default;
     SSLCertificateList(ZVTASNCBuffer chain);  // throws -11 for an entry that is cut short, 82313219 for one that is no DER
     SSLCertificateList(const ZVTBuffer& chain) : SSLCertificateList(ZVTASNCBuffer(chain)) {}
+    explicit SSLCertificateList(const ZVTKeyRecord& key);  // an own chain, whose certificates have been read already
 
     bool includeRoot = true;   // encode writes the last one of several
     bool includeChain = true;  // encode writes what follows the first one

@@ -19,7 +19,7 @@ std::vector<ZVTBuffer> fetchOwnStaples(const SSLHandle& handle, ZVTASNCBuffer re
     ZVTOcspClient* const responders = handle.context->ocspClient.get();
     if (responders == nullptr || handle.localKeyRecord == nullptr)
         return noStaples("no validator?");
-    const SSLCertificateList chain(handle.localKeyRecord->certChain);
+    const SSLCertificateList chain(*handle.localKeyRecord);
     if (chain.count() < 2)
         return noStaples("no issuer?");
     ZVTASNx509Extensions extensions;

@@ -76,6 +76,14 @@ void cacheSession(SSLHandle& shp) {
     }
 }
 
+// The transcript stays: the application can ask for it.
+void releaseHandshakeMemory(SSLHandle& shp) {
+    shp.keyHolder.reset();
+    shp.handshakeBuffer = ZVTFastBuffer(shp.handshakeBuffer);  // a copy has no spare room
+    if (shp.handshakeMessages.getRemaining() == 0)
+        shp.handshakeMessages = zvtsslData();
+}
+
 }  // namespace
 
 int SSLV3Protocol::SendChangeCipherSpec() {
@@ -162,6 +170,7 @@ int SSLV3Protocol::RcvFinished() {
     ChangeState(state_Connect);
     provePeer(*shp);
     cacheSession(*shp);
+    releaseHandshakeMemory(*shp);
     if (nextProtocolDue) {
         if (const int result = SendNextProtocol(true); result < 0)
             return result;

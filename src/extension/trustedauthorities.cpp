@@ -108,7 +108,7 @@ ZVTBuffer TCA::parseExtensionRequest(ZVTASNCBuffer extension) {
         if (key == nullptr)
             continue;
         try {
-            const SSLCertificateList chain(key->certChain);
+            const SSLCertificateList chain(*key);
             if (!chain.empty() && isNamed(request.authorities, chain.getCertificate(chain.count() - 1)))
                 settings().keyLabelList.push_back(label);
         } catch (const ZVTException& exception) {

@@ -223,7 +223,7 @@ int SSLV3Protocol::SendCertificate() {
     ZVTASNCBuffer own;
     if (cms_getMyCertChain(*shp, own) != 0 || own.empty())
         return sendNoCertificate(*this);
-    SSLCertificateList chain(own);
+    SSLCertificateList chain(*shp->localKeyRecord);
     if (!hasLongRSAKeys(*shp->connection, chain))
         failWithAlert(*this, Alert::badCertificate, Code::Engine::unusableCertificate, "own RSA key too short");
     if (!fitsTLSV13(*shp, chain))
@@ -254,7 +254,7 @@ int TLSV12Protocol::SendCertificate() {
     ZVTASNCBuffer own;
     if (cms_getMyCertChain(*shp, own) != 0 || own.empty())
         return SSLV3Protocol::SendCertificate();
-    const SSLCertificateList chain(own);
+    const SSLCertificateList chain(*shp->localKeyRecord);
     if (!fitsTLSV13(*shp, chain))
         failWithAlert(*this, Alert::handshakeFailure, ZVT_ERROR_NO_CERTIFICATE, "Certificate not Compliant with TLS 1.3");
     const EnvironmentHandle& environment = *shp->connection->environment;

@@ -111,14 +111,14 @@ KRYContext::Nonce KRYContext::makeNonce(std::uint64_t sequence, const std::uint8
     return nonce;
 }
 
-void KRYContext::seal(std::span<std::uint8_t> body, const RecordInfo& info) {
+void KRYContext::seal(ZVTASNCBuffer text, std::span<std::uint8_t> body, const RecordInfo& info) {
     if (!d_sealer)
         throwError<ZVTKRYException>(ZVTError::wrongAlgorithm);
     if (d_prefixLength != 0)
         writeNumber(body.data(), info.sequence, 8);
     const Nonce nonce = makeNonce(info.sequence, body.data());
     const RecordMacHeader header = encodeMacHeader(info, body.size() - d_prefixLength - d_tagLength);
-    d_sealer->seal({nonce.data(), nonce.size()}, body.subspan(d_prefixLength), {header.data(), header.size()});
+    d_sealer->seal({nonce.data(), nonce.size()}, body.subspan(d_prefixLength), {header.data(), header.size()}, text);
 }
 
 bool KRYContext::open(std::span<std::uint8_t> body, const RecordInfo& info) {

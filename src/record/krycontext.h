@@ -37,8 +37,8 @@ public:
     unsigned getTagLength() const { return d_tagLength; }
     void fillIV(std::span<std::uint8_t> iv);  // random bytes
 
-    // AEAD ciphers. `body` is prefix, text, room for the tag.
-    void seal(std::span<std::uint8_t> body, const RecordInfo& info);
+    // AEAD ciphers. `body` is prefix, text, tag.
+    void seal(ZVTASNCBuffer text, std::span<std::uint8_t> body, const RecordInfo& info);  // fills all of it
     // False for what is forged or too short; nothing of the text is left then. The text stands behind the prefix.
     [[nodiscard]] bool open(std::span<std::uint8_t> body, const RecordInfo& info);
 

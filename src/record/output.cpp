@@ -7,6 +7,7 @@
 #include "codec/numbers.h"
 #include "record/codes.h"
 #include "record/socketio.h"
+#include "record/threadspares.h"
 #include "state/handle.h"
 
 namespace {
@@ -22,21 +23,10 @@ void traceRecord(ZVTASNCBuffer record) {
     });
 }
 
-// Null once the thread's objects are destroyed: exit handlers and destructors may still write after that.
-std::vector<ZVTFastBuffer>* spares() {
-    thread_local bool isGone = false;
-    struct Pool {
-        std::vector<ZVTFastBuffer> buffers;
-        ~Pool() { isGone = true; }
-    };
-    if (isGone)
-        return nullptr;
-    thread_local Pool pool;
-    return &pool.buffers;
-}
+using SpareRecords = std::vector<ZVTFastBuffer>;
 
 void recycle(ZVTFastBuffer&& record) {
-    if (std::vector<ZVTFastBuffer>* const pool = spares(); pool != nullptr && pool->size() < sparesKept)
+    if (SpareRecords* const pool = threadSpares<SpareRecords>(); pool != nullptr && pool->size() < sparesKept)
         pool->push_back(std::move(record));
 }
 
@@ -61,7 +51,7 @@ void OutputQueue::append(ZVTFastBuffer&& record) {
 }
 
 ZVTFastBuffer OutputQueue::takeSpare() {
-    std::vector<ZVTFastBuffer>* const pool = spares();
+    SpareRecords* const pool = threadSpares<SpareRecords>();
     if (pool == nullptr || pool->empty())
         return {};
     ZVTFastBuffer spare = std::move(pool->back());

@@ -219,11 +219,12 @@ void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer te
     setLength(record, headerLength + prefix + text.getLength() + suffix);
     std::uint8_t* const body = record.getValue() + headerLength;
     const std::span<std::uint8_t> whole(body, prefix + text.getLength() + suffix);
-    if (!text.empty())
-        std::memcpy(body + prefix, text.getValue(), text.getLength());
     if (isAead) {
-        direction.protection->seal(whole, info);
-    } else if (isProtected) {
+        direction.protection->seal(text, whole, info);
+        return;
+    }
+    std::ranges::copy(text, body);
+    if (isProtected) {
         if (suffix != 0)
             computeRecordMac(direction, info, text, body + text.getLength());
         direction.protection->cipher(whole);

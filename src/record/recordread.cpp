@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/codes.h"
@@ -12,6 +13,7 @@
 #include "record/limits.h"
 #include "record/protection.h"
 #include "record/socketio.h"
+#include "record/threadspares.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
@@ -20,6 +22,10 @@ namespace {
 constexpr std::uint32_t messageHeaderLength = 4;
 constexpr std::uint32_t largestText = 16384;
 constexpr int longestUsualRecord = 16384 + 2048 - 1;
+
+struct SpareReadBuffer {
+    ZVTFastBuffer bytes;  // wiped
+};
 
 int headerLength(const SSLHandle& shp) {
     return shp.recordHeader[3] << 8 | shp.recordHeader[4];
@@ -134,11 +140,26 @@ int takeMessage(SSLHandle& shp) {
 }  // namespace
 
 void GetReadBuf(SSLHandle& shp, std::uint32_t size) {
+    if (SpareReadBuffer* const spare = shp.readBuffer.empty() ? threadSpares<SpareReadBuffer>() : nullptr)
+        shp.readBuffer = std::move(spare->bytes);
     if (shp.readBuffer.getLength() < size) {
         shp.readBuffer.setSensitiveData();
         shp.readBuffer.resize(size);
     }
+    shp.readBufferUsed = std::max(shp.readBufferUsed, size);
     shp.recordData = shp.readBuffer.getValue();
+}
+
+void releaseReadBuffer(SSLHandle& shp) {
+    const bool holdsInput = shp.recordLength != 0 || !shp.undelivered.empty() || shp.recordHeaderPresent || shp.readBufOffset != 0;
+    if (holdsInput || shp.readBufferUsed == 0)
+        return;
+    ZVTFastBuffer buffer = std::move(shp.readBuffer);
+    zvt_memset(buffer.getValue(), 0, std::min(std::exchange(shp.readBufferUsed, 0), buffer.getLength()));
+    shp.recordData = nullptr;
+    SpareReadBuffer* const spare = threadSpares<SpareReadBuffer>();
+    if (spare != nullptr && spare->bytes.getLength() < buffer.getLength() && buffer.getLength() <= longestUsualRecord)
+        spare->bytes = std::move(buffer);
 }
 
 int openRecord(SSLHandle& shp, std::uint32_t length) {
@@ -165,7 +186,7 @@ int GetV3Header(SSLHandle& shp) {
     }
     if (shp.recordHeaderPresent)
         return isRecordHeader(shp) ? headerLength(shp) : Code::Engine::badMessage;
-    return answerOrThrow(shp, readHeader(shp));
+    return readHeader(shp);
 }
 
 int ReadMsg(SSLHandle& shp) {

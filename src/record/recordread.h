@@ -8,7 +8,8 @@
 // below answer with what is there and read nothing: whoever takes a message or the content of a record sets recordLength to 0.
 //
 // All answer counts or negative codes; -10027 stands for a record without content, after which the next one is due. When the socket would
-// block, they answer -30 or -150, or throw the want-read event in non-blocking handshakes; the next call goes on where this one stopped.
+// block, they answer -30 or -150; the next call goes on where this one stopped. In non-blocking handshakes ReadMsg throws the want-read event
+// instead. GetV3Header never does: that is where nearly every wait begins, and an exception costs as much as a dozen records.
 
 // The next record: its length, after which recordHeader holds its type. A buffered handshake message counts as a record of its own.
 // -10011 for bytes that are no record (an SSLv2 hello; they stand in recordHeader), -10031 for another version, -10022 when the peer closed.
@@ -22,6 +23,9 @@ int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity);
 
 // Makes readBuffer hold at least so many bytes and points recordData to its start.
 void GetReadBuf(SSLHandle& shp, std::uint32_t size);
+
+// For the end of a call that has read. Unless input waits in readBuffer, it is wiped and left to the next connection that this thread reads from.
+void releaseReadBuffer(SSLHandle& shp);
 
 // Checks and opens the record of `length` bytes at recordData, where it stands, as the read direction demands. For ReadMsg.
 int openRecord(SSLHandle& shp, std::uint32_t length);

@@ -7,6 +7,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <span>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -138,7 +139,9 @@ public:
     zvtsslData handshakeMessages;  // received handshake bytes not yet cut into messages
     std::array<std::uint8_t, 5> recordHeader{};
     bool recordHeaderPresent = false;
-    ZVTFastBuffer readBuffer;  // the record being read, opened in place
+    ZVTFastBuffer readBuffer;                   // the record being read, opened in place; an idle connection has none
+    std::uint32_t readBufferUsed = 0;           // so many of its bytes may hold plaintext
+    std::span<const std::uint8_t> undelivered;  // TLS 1.3: application data, where the last record was opened
     // Inside readBuffer: EITHER one complete handshake message, OR application data not yet delivered. Delivery moves the pointer on,
     // zvt_secure_soc_peek moves it back, so delivered plaintext stays where it is.
     std::uint8_t* recordData = nullptr;
@@ -152,9 +155,9 @@ public:
     Direction read, write;
     std::uint32_t pendingCompression = 0;
     KeyMaterial keyMaterial;
-    std::uint32_t negotiatedCipher = 0;                              // the two-byte suite; SSLv2: the kind
-    std::uint32_t maxRecordPlaintext = 15384;                        // most application bytes in one record
-    std::unique_ptr<ZVTKRYDigestAlgorithm> md5Context, sha1Context;  // idle between two uses
+    std::uint32_t negotiatedCipher = 0;                 // the two-byte suite; SSLv2: the kind
+    std::uint32_t maxRecordPlaintext = 15384;           // most application bytes in one record
+    std::unique_ptr<ZVTKRYDigestAlgorithm> md5Context;  // idle between two uses
     OutputQueue output;
     std::uint32_t pendingWriteLength = 0;  // of the writes that have answered an event; the write of length 0 that finishes them reports it
     bool hasWriteFailed = false;           // nobody knows how much of that write the peer will get, so no other may follow it

@@ -37,6 +37,7 @@ public:
     ZVTASNx509Certificate certificate;
     ZVTKRYKey privateKey;
     ZVTBuffer certChain;                   // chain form: u24 length and DER for each, leaf first, root included; empty: no certificate
+    ZVTASNCertificateContainer builtPath;  // the same certificates, read; the anchor first
     std::vector<ZVTString> chainSubjects;  // names of the chain, own name first
     std::int32_t keySizeInBits = 0;
     std::int32_t status = 0;                 // 0 usable, else why not: test it before use

@@ -27,7 +27,7 @@ void ZVTSSLSOCMutex::unlockForIO() {
 void ZVTSSLSOCMutex::relockAfterIO() {
     lock();
     d_inIO.erase(std::ranges::find(d_inIO, std::this_thread::get_id()));
-    if (d_inIO.empty())
+    if (d_inIO.empty() && d_isEndAwaited)
         d_endOfIO.notify_all();
 }
 
@@ -37,6 +37,7 @@ bool ZVTSSLSOCMutex::isThisThreadInIO() const {
 
 bool ZVTSSLSOCMutex::awaitEndOfIO(std::optional<std::chrono::milliseconds> limit) {
     const auto isOver = [this] { return !isInIO(); };
+    d_isEndAwaited = true;
     if (limit)
         return d_endOfIO.wait_for(*this, *limit, isOver);
     d_closeIsCertain = true;

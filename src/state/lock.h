@@ -25,6 +25,7 @@ private:
     // All changed under the lock alone.
     std::vector<std::thread::id> d_inIO;  // threads between unlockForIO and relockAfterIO
     std::condition_variable_any d_endOfIO;
+    bool d_isEndAwaited = false;  // a close has waited, or still does
     bool d_closeIsCertain = false;
 };
 

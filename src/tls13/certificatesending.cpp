@@ -50,7 +50,7 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
     }
     bool isShown = hasChain;
     if (hasChain) {
-        const SSLCertificateList chain(own);
+        const SSLCertificateList chain(*connection.localKeyRecord);
         isShown = isChainFit(chain);
         if (!isShown && connection.isServer)
             refuse(Alert::badCertificate, Code::noCertificate);

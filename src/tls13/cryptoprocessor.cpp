@@ -110,11 +110,9 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
     record.resize(headerLength + bodyLength);
     std::uint8_t* const body = record.getValue() + headerLength;
     writeHeader(record.getValue(), ContentType::applicationData, bodyLength);
-    if (length != 0)
-        std::memcpy(body, content.getValue(), length);
     body[length] = type;
     std::memset(body + length + 1, 0, innerLength - length - 1);
-    d_cipher.Encrypt({body, bodyLength}, sequence, {record.getValue(), headerLength});
+    d_cipher.Encrypt({body, bodyLength}, sequence, {record.getValue(), headerLength}, content);
     ++sequence;
 }
 

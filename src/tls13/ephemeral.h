@@ -19,6 +19,7 @@ public:
     void generateKeyPair(std::uint32_t group);                                                    // replaces the one held: once per hello
     void makeSharedSecret(ZVTASNCBuffer peerKeyExchange, tls13CryptoProcessor& cryptoProcessor);  // into its key schedule
     ZVTBuffer getParameters() const;                                                              // the own key_exchange value
+    void forgetKeyPair() { d_keyPair = {}; }                                                      // the group stays
     std::uint32_t getNamedGroup() const { return d_namedGroup; }
 
 private:

@@ -44,7 +44,11 @@ int tls13FlightProcessor::run(bool postHandshake) {
     try {
         for (; d_state != FlightDone; next()) {
             if (d_state == FlightReceive) {
-                receive();
+                if (receive())
+                    continue;
+                if (postHandshake)
+                    throw ZVTSSLIOWantReadEventException();
+                return Code::wantRead;
             } else if (d_state == FlightSend) {
                 send();
             } else if (alerts.hasRefused()) {
@@ -147,8 +151,10 @@ tls13FlightProcessor::Message tls13FlightProcessor::takeMessage() {
         return nullptr;
     auto message = std::make_unique<TLSV13Handshake>();
     message->decode(d_pending);
-    d_pending.crop(length);
-    d_pending.rewind();
+    if (length == d_pending.getLength())
+        d_pending = zvtsslData();  // an idle connection keeps no room for a long flight
+    else
+        d_pending.crop(length);
     return message;
 }
 
@@ -158,7 +164,7 @@ void tls13FlightProcessor::demandMessageBoundary() {
 }
 
 // Returns behind a record that ends with a message: a flight often spans several, and the sequencer takes what is there.
-void tls13FlightProcessor::receive() {
+bool tls13FlightProcessor::receive() {
     tls13AlertProcessor& alerts = *d_owner->getAlertProcessor();
     try {
         for (;;) {
@@ -170,12 +176,15 @@ void tls13FlightProcessor::receive() {
                 if (isFinished) {  // what stands behind it belongs to other keys or to another exchange
                     traceMessage("finished has been received");
                     setLastFlight();
-                    return;
+                    return true;
                 }
             }
             if (hasMessage && !isMessagePending())
-                return;
-            const tls13PlainRecord record = d_owner->getRecordProcessor()->read();
+                return true;
+            const std::optional<tls13PlainRecord> next = d_owner->getRecordProcessor()->tryRead();
+            if (!next)
+                return false;
+            const tls13PlainRecord& record = *next;
             if (record.type == ContentType::changeCipherSpec || (record.type == ContentType::handshake && record.content.empty()))
                 d_owner->noteIdleRecord();
             if (record.type == ContentType::handshake)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <deque>
+#include <list>
 #include <memory>
 
 #include "codec/tls13.h"
@@ -26,6 +26,7 @@ public:
     tls13FlightProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection) : d_owner(owner), d_connection(connection) {}
 
     // Go on from where an event stopped them. 0, or the stored code of an alert that was sent or received; everything else is thrown.
+    // Only the first one answers -150, in place of the want-read event.
     int execute();
     int executePostHandshake();  // begins a run, or resumes the one that is open
     State getState() const { return d_state; }
@@ -52,13 +53,13 @@ public:
     void push_back(TLSV13Handshake message);
     void queuedSend();
     void send();
-    void receive();
+    bool receive();  // false when the socket has nothing more yet
 
 private:
     tls13ProtocolProcessor* d_owner;
     SSLHandle* d_connection;
-    std::deque<TLSV13Handshake> d_sendQueue;
-    std::deque<Message> d_receiveQueue;
+    std::list<TLSV13Handshake> d_sendQueue;
+    std::list<Message> d_receiveQueue;
     State d_state = FlightSequence;
     bool d_lastFlight = false, d_handshakeComplete = false, d_runOpen = false;
     zvtsslData d_pending;      // received, not yet cut into messages

@@ -17,7 +17,8 @@ namespace {
 template <class Work>
 int answer(bool hasEvents, Work&& work) {
     try {
-        return work();
+        const int result = work();
+        return result == Code::wantRead && !hasEvents ? Code::wouldBlock : result;
     } catch (const ZVTSSLException& exception) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         return exception.getError();
@@ -38,7 +39,10 @@ int demandNoCount(int code) {
 template <class Work>
 int answerCount(bool hasEvents, Work&& work) {
     int count = 0;
-    const int code = answer(hasEvents, [&] { return count = work(), 0; });
+    const int code = answer(hasEvents, [&] {
+        count = work();
+        return count == Code::wantRead ? count : 0;
+    });
     return code != 0 ? demandNoCount(code) : count;
 }
 

@@ -68,12 +68,19 @@ void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const 
         throwError<ZVTSSLException>(Code::wrongState, refusal);
 }
 
+// The transcript stays: later authentication signs it, and the application can ask for it.
+void tls13ProtocolProcessor::releaseHandshakeMemory() {
+    d_connection->handshakeBuffer = {};  // no older engine will need it any more
+    d_keyExchange.forgetKeyPair();
+    d_sessionBeforeTicket.reset();
+}
+
 int tls13ProtocolProcessor::handshake() {
     if (!d_alertProcessor->isAlertSent() && !d_flightProcessor->isHandshakeComplete()) {
         d_idleRun.end();
         const int result = d_flightProcessor->execute();
         if (d_flightProcessor->isHandshakeComplete())
-            d_connection->handshakeBuffer = {};  // no older engine will need it any more
+            releaseHandshakeMemory();
         return result;
     }
     d_recordProcessor->flush();  // what blocked an earlier call: an alert, or new keys

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "catalogue/groups.h"
@@ -66,8 +65,8 @@ public:
     std::optional<ZVTKRYKey> d_peerPqcPublicKey;
     bool d_arePeerCertificatesBound = false;
 
-    // The operations of a connection. All but `handshake` throw -21 until the handshake is complete; what blocks throws its event, and the call
-    // is repeated.
+    // The operations of a connection. All but `handshake` throw -21 until the handshake is complete; what blocks throws its event or answers its
+    // code, and the call is repeated.
     int handshake();                                           // 0, or the code of the alert that ended it
     int send(const std::uint8_t* data, int length);            // answers as record/sending.h says
     int receive(std::uint8_t* buffer, int length, bool peek);  // length 0 only tells what waits
@@ -99,12 +98,12 @@ public:
     ZVTBuffer d_requestedStatusExtensions;                 // client: OCSP request extensions of a CertificateRequest
 
 private:
-    std::span<const std::uint8_t> d_undelivered;  // application data, where the last record was opened
     IdleRun d_idleRun;
     bool d_hasSentCCS = false;
 
     void demandHandshakeComplete(const char* refusal) const;
-    void readApplicationData();
+    bool readApplicationData();  // false when none have come yet
+    void releaseHandshakeMemory();
     void takeMessages();
     void takeMessage(std::unique_ptr<TLSV13Handshake> message);
     void runPostHandshake();

@@ -15,31 +15,35 @@
 #include "tls13/recordprocessor.h"
 
 int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek) {
-    if (d_undelivered.empty() && length != 0)
-        readApplicationData();
-    const std::size_t count = length != 0 ? std::min(d_undelivered.size(), static_cast<std::size_t>(length)) : d_undelivered.size();
+    std::span<const std::uint8_t>& undelivered = d_connection->undelivered;
+    if (undelivered.empty() && length != 0 && !readApplicationData())
+        return Code::wantRead;
+    const std::size_t count = length != 0 ? std::min(undelivered.size(), static_cast<std::size_t>(length)) : undelivered.size();
     if (buffer != nullptr && length != 0) {
-        std::memcpy(buffer, d_undelivered.data(), count);
+        std::memcpy(buffer, undelivered.data(), count);
         if (!peek)
-            d_undelivered = d_undelivered.subspan(count);
+            undelivered = undelivered.subspan(count);
     }
     return static_cast<int>(count);
 }
 
-void tls13ProtocolProcessor::readApplicationData() {
+bool tls13ProtocolProcessor::readApplicationData() {
     demandHandshakeComplete("receive not allowed during handshake");
     d_idleRun.end();
     if (d_alertProcessor->isAlertReceived())
         throwError<ZVTSSLException>(Code::alertEnded, "read closed", d_alertProcessor->getError());
 
     try {
-        while (d_undelivered.empty()) {
+        while (d_connection->undelivered.empty()) {
             if (d_flightProcessor->isPostHandshakeRunOpen())
                 runPostHandshake();
             takeMessages();
 
             noteIdleRecord();
-            const tls13PlainRecord record = d_recordProcessor->read();
+            const std::optional<tls13PlainRecord> next = d_recordProcessor->tryRead();
+            if (!next)
+                return false;
+            const tls13PlainRecord& record = *next;
             if (record.type == ContentType::alert)
                 d_alertProcessor->decode(ZVTASNCBuffer(record));
             if (record.type == ContentType::handshake)
@@ -47,12 +51,13 @@ void tls13ProtocolProcessor::readApplicationData() {
             else if (record.type != ContentType::applicationData || d_flightProcessor->isMessagePending())
                 d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
             else
-                d_undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
+                d_connection->undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         d_alertProcessor->encode(Alert::decodeError, Code::badMessage);
     }
+    return true;
 }
 
 void tls13ProtocolProcessor::takeMessages() {

@@ -53,11 +53,11 @@ tls13KRY::Nonce tls13KRY::makeNonce(const Nonce& iv, std::uint64_t sequence) {
     return nonce;
 }
 
-void tls13KRY::Encrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, ZVTASNCBuffer header) {
+void tls13KRY::Encrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, ZVTASNCBuffer header, ZVTASNCBuffer head) {
     if (!d_sealer)
         throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
     const Nonce nonce = makeNonce(d_writeIV, sequence);
-    d_sealer->seal({nonce.data(), nonce.size()}, textAndTag, header);
+    d_sealer->seal({nonce.data(), nonce.size()}, textAndTag, header, head);
 }
 
 bool tls13KRY::Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType) {

@@ -18,15 +18,12 @@ namespace {
 }
 
 // Everything but a closed or broken socket means that the call can be repeated.
-template <class Event>
-void demandMoved(int result, const char* failure) {
-    if (result > 0)
-        return;
+bool hasMoved(int result, const char* failure) {
     if (result == 0)
         throwError<ZVTSSLException>(Code::peerClosed);
     if (result == Code::Engine::ioFailed)
         throwError<ZVTSSLException>(Code::ioFailed, failure, result);
-    throw Event();
+    return result > 0;
 }
 
 }  // namespace
@@ -38,8 +35,8 @@ tls13RecordProcessor::tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHan
 
 // ---- Reading ----
 
-void tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) {
-    demandMoved<ZVTSSLIOWantReadEventException>(S_Read(*d_connection, bytes, static_cast<int>(length), Waiting::never), "Read IO Error");
+bool tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) {
+    return hasMoved(S_Read(*d_connection, bytes, static_cast<int>(length), Waiting::never), "Read IO Error");
 }
 
 // Most bytes that the body of the next record may have.
@@ -48,11 +45,12 @@ std::uint32_t tls13RecordProcessor::getReadLimit() const {
     return crypto.getReadKeyLevel() == tls13CryptoProcessor::clear ? maxPlaintext : maxPlaintext + 1 + crypto.cipherSuite.tagLength;
 }
 
-tls13PlainRecord tls13RecordProcessor::readRecord() {
+std::optional<tls13PlainRecord> tls13RecordProcessor::readRecord() {
     SSLHandle& shp = *d_connection;
     std::array<std::uint8_t, 5>& header = shp.recordHeader;
     if (!shp.recordHeaderPresent) {
-        readBytes(header.data(), static_cast<std::uint32_t>(header.size()));
+        if (!readBytes(header.data(), static_cast<std::uint32_t>(header.size())))
+            return std::nullopt;
         if (!TLSV13ContentType(header[0]).isValid())
             throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "Record Type is not valid");
         shp.recordHeaderPresent = true;
@@ -61,10 +59,10 @@ tls13PlainRecord tls13RecordProcessor::readRecord() {
     if (length > getReadLimit())
         d_owner->getAlertProcessor()->encode(Alert::recordOverflow, Code::badMessage);
     GetReadBuf(shp, length);
-    if (length != 0)
-        readBytes(shp.recordData, length);
+    if (length != 0 && !readBytes(shp.recordData, length))
+        return std::nullopt;
     shp.recordHeaderPresent = false;
-    return {header[0], {shp.recordData, length}};
+    return tls13PlainRecord{header[0], {shp.recordData, length}};
 }
 
 void tls13RecordProcessor::open(tls13PlainRecord& record) {
@@ -92,13 +90,21 @@ void tls13RecordProcessor::refuseForgery() {
 }
 
 tls13PlainRecord tls13RecordProcessor::read() {
+    if (const std::optional<tls13PlainRecord> record = tryRead())
+        return *record;
+    throw ZVTSSLIOWantReadEventException();
+}
+
+std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead() {
     if (d_alertReceived)
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
     if (d_connection->output.writeBlocked())
         flushAnswers();  // an application that only reads must not keep the peer waiting for them
-    tls13PlainRecord record = readRecord();
-    open(record);
-    d_alertReceived = record.type == ContentType::alert;
+    std::optional<tls13PlainRecord> record = readRecord();
+    if (record) {
+        open(*record);
+        d_alertReceived = record->type == ContentType::alert;
+    }
     return record;
 }
 
@@ -147,8 +153,8 @@ void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {
 
 void tls13RecordProcessor::flush() {
     OutputQueue& output = d_connection->output;
-    if (output.writeBlocked())
-        demandMoved<ZVTSSLIOWantWriteEventException>(drainQueue(output, *d_connection->connection, Waiting::never), "Write IO Error");
+    if (output.writeBlocked() && !hasMoved(drainQueue(output, *d_connection->connection, Waiting::never), "Write IO Error"))
+        throw ZVTSSLIOWantWriteEventException();
 }
 
 bool tls13RecordProcessor::tryFlush() {

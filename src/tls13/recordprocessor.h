@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "tls13/cryptoprocessor.h"
 
 // The record layer of one TLS 1.3 connection: reads records one at a time and opens them in place, seals outgoing ones into the connection's output
@@ -21,6 +23,8 @@ public:
     // The next record, of any type. Throws -22 when the peer closed, -10 for a failed socket, -10012 for a record that does not open (its alert has
     // gone out then), -2001 after another alert, -21 after an alert was received.
     tls13PlainRecord read();
+    // The same, but nothing in place of the want-read event. An exception costs as much as a dozen short records, and waiting is the usual case.
+    std::optional<tls13PlainRecord> tryRead();
 
     // At most getMaxFragmentLength() bytes each. All of them seal at once; `write` sends everything that waits, the others only queue.
     void write(std::uint8_t type, ZVTASNCBuffer content);
@@ -53,8 +57,8 @@ private:
     bool d_alertSent = false, d_alertReceived = false;
 
     std::uint32_t getReadLimit() const;
-    void readBytes(std::uint8_t* bytes, std::uint32_t length);
-    tls13PlainRecord readRecord();
+    bool readBytes(std::uint8_t* bytes, std::uint32_t length);  // false when the socket blocks
+    std::optional<tls13PlainRecord> readRecord();
     void open(tls13PlainRecord& record);
     [[noreturn]] void refuseForgery();
     void announceKeyUpdate();

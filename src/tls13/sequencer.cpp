@@ -21,7 +21,7 @@ using namespace HandshakeType;
 
 // Signals of the processors
 
-// Ends a call of the sequencer: the next message has not come yet, or an alert has ended the handshake.
+// Ends a call of the sequencer: a hello is awaited once more, or an alert has ended the handshake.
 struct Pause {};
 
 // What a failure is called when it has no name of its own.
@@ -83,7 +83,9 @@ public:
           session(*connection.session),
           d_flight(*processor.getFlightProcessor()) {}
 
-    // Every line is done once; the call ends where the next message has not come yet.
+    bool isWaiting() const { return d_isWaiting; }
+
+    // Every line is done once. Where the next message has not come yet, the run waits: the lines behind it do nothing.
     void runClient() {
         send(clientHello);
         receive(serverHello);  // once more after a HelloRetryRequest
@@ -133,6 +135,7 @@ private:
     SSLHandle& connection;
     ZvtSSLSession& session;
     tls13FlightProcessor& d_flight;
+    bool d_isWaiting = false;
 
     bool isReceived(int type) const { return (d_progress.received & bit(type)) != 0; }
 
@@ -150,11 +153,12 @@ private:
     }
 
     void receive(int type) {
-        if (isReceived(type))
+        if (d_isWaiting || isReceived(type))
             return;
         tls13FlightProcessor::Message message = d_flight.pop_front();
-        if (!message)
-            throw Pause();
+        d_isWaiting = !message;
+        if (d_isWaiting)
+            return;
         guarded(getFailureText(connection.isServer, receiving, type), message, [&] {
             if (type == clientHello || type == serverHello)
                 takeHello(type, *message);
@@ -169,7 +173,7 @@ private:
     }
 
     void send(int type) {
-        if (d_progress.sent & bit(type))
+        if (d_isWaiting || (d_progress.sent & bit(type)))
             return;
         d_progress.sent |= bit(type);
         sendWith(*d_sequencer.factory(type == serverHello ? type | d_sequencer.d_helloRetryMask : type, owner),
@@ -305,7 +309,7 @@ void tls13ProtocolSequencer::execute(tls13ProtocolProcessor& owner) {
     try {
         Run run(*this, d_handshake, owner);
         d_connection->isServer ? run.runServer() : run.runClient();
-        d_isHandshakeOver = true;
+        d_isHandshakeOver = d_isHandshakeOver || !run.isWaiting();
     } catch (const Pause&) {
     }
 }

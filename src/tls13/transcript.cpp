@@ -107,9 +107,14 @@ void tls13Transcript::shrink(Entries& entries) {
 }
 
 ZVTFastBuffer tls13Transcript::join(const Entries& entries, std::size_t count) {
+    const std::span joined = std::span(entries).first(std::min(count, entries.size()));
+    unsigned length = 0;
+    for (const Entry& entry : joined)
+        length += entry.bytes.getLength();
     ZVTFastBuffer all;
-    for (std::size_t i = 0; i < std::min(count, entries.size()); ++i)
-        all.append(entries[i].bytes);
+    all.reserve(length);
+    for (const Entry& entry : joined)
+        all.append(entry.bytes);
     return all;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
+#include <vector>
 
 #include "codec/tls13.h"
 
@@ -44,7 +44,7 @@ private:
         ZVTFastBuffer bytes;
         ZVTASNCBuffer context() const;  // of a Certificate or CertificateRequest
     };
-    using Entries = std::deque<Entry>;
+    using Entries = std::vector<Entry>;
     struct Exchange;  // the latest post-handshake authentication
 
     tls13ProtocolProcessor* d_owner;

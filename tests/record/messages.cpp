@@ -233,4 +233,21 @@ TEST(Flights, AnAlertTakesThemAlong) {
     EXPECT_EQ(ConnectionPair::socketCalls(), 1);
 }
 
+TEST(Messages, AnIdleConnectionLeavesNoPlaintextBehind) {
+    ConnectionPair pair;
+    const Bytes secret(5000, 0x5A);
+    sendRecord(pair.client, 23, secret);
+    SSLHandle& shp = pair.server.shp();
+    Bytes received(secret.size());
+    ASSERT_EQ(SSL_Read(shp, received.data(), static_cast<int>(received.size())), static_cast<int>(secret.size()));
+    releaseReadBuffer(shp);
+    EXPECT_TRUE(shp.readBuffer.empty());
+
+    SSLHandle& next = pair.client.shp();
+    GetReadBuf(next, 1);
+    const ZVTASNCBuffer inherited = next.readBuffer;
+    EXPECT_GE(inherited.getLength(), secret.size());
+    EXPECT_EQ(std::count(inherited.begin(), inherited.end(), secret.front()), 0);
+}
+
 }  // namespace

@@ -87,7 +87,7 @@ TEST(Sockets, ATimeOutLosesNothing) {
     std::uint8_t record[] = {21, 3, 3, 0, 2, 1, 0};
     std::uint32_t done = 0;
     ASSERT_EQ(moveSocketBytes(*pair.client.connection, SocketDirection::write, record, 3, done), 3);
-    EXPECT_THROW(GetV3Header(pair.server.shp()), ZVTSSLIOWantReadEventException);
+    EXPECT_EQ(GetV3Header(pair.server.shp()), Code::wantRead);
     done = 3;
     ASSERT_EQ(moveSocketBytes(*pair.client.connection, SocketDirection::write, record, 7, done), 7);
     EXPECT_EQ(GetV3Header(pair.server.shp()), 2);

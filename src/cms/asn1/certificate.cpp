@@ -8,7 +8,7 @@
 
 #include "cms/asn1/element.h"
 #include "cms/asn1/utility.h"
-#include "cms/base/library.h"
+#include "cms/base/certificatelibrary.h"
 
 namespace {
 
@@ -22,13 +22,40 @@ protected:
     Fields fields() const override { return {&tbsCertificate, &signatureAlgorithm, &signatureValue}; }
 };
 
+using OwnedX509 = std::unique_ptr<X509, decltype(&X509_free)>;
+
+OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
+    X509* certificate = X509_new_ex(library, nullptr);
+    const unsigned char* at = der.getValue();
+    if (certificate != nullptr && d2i_X509(&certificate, &at, static_cast<long>(der.getLength())) == nullptr)
+        certificate = nullptr;  // the failed call has freed it
+    return {certificate, X509_free};
+}
+
+// A certificate is also verified in the context in which it was read.
+bool fitsCertificateLibrary(X509* certificate) {
+    constexpr int usualSignatures[] = {NID_sha256WithRSAEncryption, NID_sha384WithRSAEncryption, NID_sha512WithRSAEncryption,
+                                       NID_ecdsa_with_SHA256,       NID_ecdsa_with_SHA384,       NID_ecdsa_with_SHA512};
+    return X509_get0_pubkey(certificate) != nullptr && std::ranges::count(usualSignatures, X509_get_signature_nid(certificate)) != 0;
+}
+
+OwnedX509 readWithLibcrypto(ZVTASNCBuffer der) {
+    OSSL_LIB_CTX* const quick = certificateLibrary();
+    ERR_set_mark();
+    OwnedX509 certificate = readIn(quick, der);
+    if (certificate && !fitsCertificateLibrary(certificate.get()))
+        certificate = readIn(cryptoLibrary(), der);
+    ERR_pop_to_mark();
+    return certificate;
+}
+
 }  // namespace
 
 struct ZVTASNx509Certificate::Body {
     ZVTBuffer der;
     ZVTASNCBuffer content;  // inside der
     Parts parts;
-    std::unique_ptr<X509, decltype(&X509_free)> x509{nullptr, X509_free};
+    OwnedX509 x509{nullptr, X509_free};
 
     bool read(ZVTASNCBuffer encoding) {
         der = ZVTBuffer(encoding);
@@ -39,14 +66,8 @@ struct ZVTASNx509Certificate::Body {
         ZVTASNCBuffer cursor = der;
         if (parts.read(cursor) != 0)
             return false;
-        ERR_set_mark();
-        X509* certificate = X509_new_ex(cryptoLibrary(), nullptr);
-        const unsigned char* at = der.getValue();
-        if (certificate != nullptr && d2i_X509(&certificate, &at, static_cast<long>(der.getLength())) == nullptr)
-            certificate = nullptr;  // the failed call has freed it
-        ERR_pop_to_mark();
-        x509.reset(certificate);
-        return certificate != nullptr;
+        x509 = readWithLibcrypto(der);
+        return x509 != nullptr;
     }
 };
 

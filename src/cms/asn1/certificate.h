@@ -32,7 +32,7 @@ public:
     X509* getX509() const;  // borrowed, for the calls of libcrypto; null when there is none
 
     // Keeps this certificate for the next one that has its bytes, which is then not read anew. For certificates that have proven good and come
-    // again and again: the own ones, and those of peers. The store is small and forgets by itself.
+    // again and again. The store is small and forgets by itself.
     void remember() const;
 
     int read(ZVTASNCBuffer& cursor) override;

@@ -7,6 +7,7 @@
 #include "cms/crypto/handles.h"
 #include "cms/crypto/key.h"
 
+class ZVTKRYAEADContext;
 class ZVTKRYAlgorithmFactory;
 
 // All objects here come out of a ZVTKRYAlgorithmFactory, ready for use. One of them serves one thread at a time.
@@ -49,22 +50,24 @@ public:
 // Authenticated ciphers. Nonces have 12 bytes; the tag stands behind the text.
 class ZVTKRYAEADEncryptionAlgorithm {
 public:
-    ZVTKRYAEADEncryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst);
+    explicit ZVTKRYAEADEncryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context);
+    ~ZVTKRYAEADEncryptionAlgorithm();
     unsigned getTagLength() const { return d_tagLength; }
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
-    // The text becomes ciphertext, the tag fills the last getTagLength() bytes.
-    void seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad);
+    // The text becomes ciphertext, the tag fills the last getTagLength() bytes. The first bytes of the text may still stand elsewhere, in `head`,
+    // which saves the copy.
+    void seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, ZVTASNCBuffer head = {});
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // ciphertext, then tag
 
 private:
-    ZVTHandle<EVP_CIPHER_CTX> d_context;
+    std::unique_ptr<ZVTKRYAEADContext> d_context;
     ZVTKRYAcceleratedCipher d_device;
     unsigned d_tagLength;
-    bool d_lengthFirst;  // CCM has to know the length of the text before anything else
 };
 class ZVTKRYAEADDecryptionAlgorithm {
 public:
-    ZVTKRYAEADDecryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst);
+    explicit ZVTKRYAEADDecryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context);
+    ~ZVTKRYAEADDecryptionAlgorithm();
     unsigned getTagLength() const { return d_tagLength; }
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
     // False for what is forged or shorter than a tag; the text is wiped then.
@@ -72,10 +75,9 @@ public:
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // throws 572003
 
 private:
-    ZVTHandle<EVP_CIPHER_CTX> d_context;
+    std::unique_ptr<ZVTKRYAEADContext> d_context;
     ZVTKRYAcceleratedCipher d_device;
     unsigned d_tagLength;
-    bool d_lengthFirst;
 };
 
 class ZVTKRYDigestAlgorithm {  // a digest, or an HMAC when made with a key

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "cms/base/memory.h"
+#include "cms/crypto/aeadcontext.h"
 #include "cms/crypto/algorithms.h"
 #include "cms/crypto/libcrypto.h"
 
@@ -75,34 +76,26 @@ ZVTKRYDecryptionAlgorithm::ZVTKRYDecryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> c
     : ZVTKRYCipherAlgorithm(std::move(context), key, iv, true) {}
 
 namespace {
-constexpr unsigned nonceLength = 12;
-constexpr std::size_t longestRecord = 0x7fffffff;
-
-// Nonce, then what is authenticated only. CCM must be told the length of the text first, and takes no empty call for the rest.
-bool begin(EVP_CIPHER_CTX* context, ZVTASNCBuffer nonce, std::size_t textLength, ZVTASNCBuffer aad, bool lengthFirst) {
-    int written = 0;
-    return EVP_CipherInit_ex2(context, nullptr, nullptr, nonce.getValue(), -1, nullptr) == 1 &&
-           (!lengthFirst || EVP_CipherUpdate(context, nullptr, &written, nullptr, static_cast<int>(textLength)) == 1) &&
-           (aad.empty() || EVP_CipherUpdate(context, nullptr, &written, aad.getValue(), static_cast<int>(aad.getLength())) == 1);
+bool haveSoundLengths(ZVTASNCBuffer nonce, std::size_t textAndTag, std::size_t atLeast, ZVTASNCBuffer aad) {
+    constexpr std::size_t longestRecord = 0x7fffffff;
+    return nonce.getLength() == ZVTKRYAEADContext::nonceLength && textAndTag >= atLeast && textAndTag <= longestRecord &&
+           aad.getLength() <= longestRecord;
 }
 }  // namespace
 
-ZVTKRYAEADEncryptionAlgorithm::ZVTKRYAEADEncryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst)
-    : d_context(std::move(context)), d_tagLength(tagLength), d_lengthFirst(lengthFirst) {}
+ZVTKRYAEADEncryptionAlgorithm::ZVTKRYAEADEncryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context)
+    : d_context(std::move(context)), d_tagLength(d_context->getTagLength()) {}
+ZVTKRYAEADEncryptionAlgorithm::~ZVTKRYAEADEncryptionAlgorithm() = default;
 
-void ZVTKRYAEADEncryptionAlgorithm::seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
-    if (nonce.getLength() != nonceLength || textAndTag.size() < d_tagLength || textAndTag.size() > longestRecord || aad.getLength() > longestRecord)
+void ZVTKRYAEADEncryptionAlgorithm::seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, ZVTASNCBuffer head) {
+    if (!haveSoundLengths(nonce, textAndTag.size(), std::size_t{head.getLength()} + d_tagLength, aad))
         throwError<ZVTKRYException>(ZVTError::badArgument, "Nonce or text of a wrong length");
-    if (d_device.crypt(textAndTag, nonce, aad, d_tagLength))
-        return;
-    const std::size_t length = textAndTag.size() - d_tagLength;
-    unsigned char* const text = textAndTag.data();
-    unsigned char* const tag = text + length;
-    int written = 0;
-    if (!begin(d_context.get(), nonce, length, aad, d_lengthFirst) ||
-        ((length != 0 || d_lengthFirst) && EVP_CipherUpdate(d_context.get(), text, &written, text, static_cast<int>(length)) != 1) ||
-        EVP_CipherFinal_ex(d_context.get(), tag, &written) != 1 ||
-        EVP_CIPHER_CTX_ctrl(d_context.get(), EVP_CTRL_AEAD_GET_TAG, static_cast<int>(d_tagLength), tag) != 1)
+    if (d_device) {
+        std::ranges::copy(head, textAndTag.begin());
+        if (d_device.crypt(textAndTag, nonce, aad, d_tagLength))
+            return;
+    }
+    if (!d_context->seal(nonce, head, textAndTag, aad))
         throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Authenticated encryption failed");
 }
 
@@ -115,28 +108,13 @@ ZVTBuffer ZVTKRYAEADEncryptionAlgorithm::process(ZVTASNCBuffer nonce, ZVTASNCBuf
     return result;
 }
 
-ZVTKRYAEADDecryptionAlgorithm::ZVTKRYAEADDecryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, unsigned tagLength, bool lengthFirst)
-    : d_context(std::move(context)), d_tagLength(tagLength), d_lengthFirst(lengthFirst) {}
+ZVTKRYAEADDecryptionAlgorithm::ZVTKRYAEADDecryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context)
+    : d_context(std::move(context)), d_tagLength(d_context->getTagLength()) {}
+ZVTKRYAEADDecryptionAlgorithm::~ZVTKRYAEADDecryptionAlgorithm() = default;
 
 bool ZVTKRYAEADDecryptionAlgorithm::open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
-    EVP_CIPHER_CTX* const context = d_context.get();
-    bool opened = false;
-    if (nonce.getLength() == nonceLength && textAndTag.size() >= d_tagLength && textAndTag.size() <= longestRecord &&
-        aad.getLength() <= longestRecord) {
-        if (d_device.crypt(textAndTag, nonce, aad, d_tagLength))
-            return true;
-        ERR_set_mark();
-        const std::size_t length = textAndTag.size() - d_tagLength;
-        unsigned char* const text = textAndTag.data();
-        int written = 0;
-        unsigned char rest[16];
-        // CCM checks the tag while it decrypts, also an empty text; the others check it at the end.
-        opened = EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, static_cast<int>(d_tagLength), text + length) == 1 &&
-                 begin(context, nonce, length, aad, d_lengthFirst) &&
-                 ((length == 0 && !d_lengthFirst) || EVP_CipherUpdate(context, text, &written, text, static_cast<int>(length)) == 1) &&
-                 (d_lengthFirst || EVP_CipherFinal_ex(context, rest, &written) == 1);
-        ERR_pop_to_mark();
-    }
+    const bool opened = haveSoundLengths(nonce, textAndTag.size(), d_tagLength, aad) &&
+                        (d_device.crypt(textAndTag, nonce, aad, d_tagLength) || d_context->open(nonce, textAndTag, aad));
     if (!opened && !textAndTag.empty())
         zvt_memset(textAndTag.data(), 0, textAndTag.size());  // unverified plaintext stands there
     return opened;

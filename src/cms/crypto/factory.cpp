@@ -6,6 +6,7 @@
 
 #include <array>
 
+#include "cms/crypto/aeadcontext.h"
 #include "cms/crypto/digest.h"
 #include "cms/crypto/libcrypto.h"
 
@@ -35,13 +36,19 @@ constexpr CipherRow ciphers[] = {
 };
 constexpr std::size_t cipherCount = std::size(ciphers);
 
-using Fetched = std::array<const EVP_CIPHER*, cipherCount>;
+struct FetchedCipher {
+    const EVP_CIPHER* cipher = nullptr;  // null when no provider offers it
+    ZVTKRYCipherFunctions functions;
+};
+using Fetched = std::array<FetchedCipher, cipherCount>;
 
 Fetched fetchAll(bool fips) {
     ZVTErrorQueueGuard guard;
     Fetched fetched{};
-    for (std::size_t i = 0; i < cipherCount; ++i)
-        fetched[i] = EVP_CIPHER_fetch(cryptoLibrary(fips), ciphers[i].name, providerQuery(fips));
+    for (std::size_t i = 0; i < cipherCount; ++i) {
+        const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(cryptoLibrary(fips), ciphers[i].name, providerQuery(fips));
+        fetched[i] = {cipher, ZVTKRYCipherFunctions(cipher)};
+    }
     return fetched;
 }
 
@@ -54,8 +61,8 @@ const Fetched& fetchedCiphers(bool fips) {
     return fromAny;
 }
 
-// The cipher for a key; null when no provider offers it, 572002 when the key fits none.
-const EVP_CIPHER* findCipher(int algorithm, Mode mode, const ZVTBuffer& key, bool fips) {
+// The cipher for a key; 572002 when the key fits none.
+const FetchedCipher& findCipher(int algorithm, Mode mode, const ZVTBuffer& key, bool fips) {
     for (std::size_t i = 0; i < cipherCount; ++i) {
         const CipherRow& row = ciphers[i];
         const bool sameMode = row.mode == mode || (mode == Mode::cbc && row.mode == Mode::stream);
@@ -80,7 +87,7 @@ template <class Algorithm>
 Made<Algorithm> makeCipher(const ZVTKRYKey& key, ZVTASNCBuffer iv, bool fips, bool keyCheck) {
     ZVTErrorQueueGuard guard;
     const ZVTBuffer& bytes = key.getKeyBlob();
-    const EVP_CIPHER* const cipher = findCipher(key.getAlgorithm(), Mode::cbc, bytes, fips);
+    const EVP_CIPHER* const cipher = findCipher(key.getAlgorithm(), Mode::cbc, bytes, fips).cipher;
     if (cipher == nullptr)
         return nullptr;
     if (keyCheck && key.getAlgorithm() == ZVTKRYKey::TDEA && hasEqualParts(bytes))
@@ -104,22 +111,16 @@ template <class Algorithm>
 Made<Algorithm> makeAEAD(int algorithm, Mode mode, const ZVTKRYKey& key, int tagLength, bool fips) {
     ZVTErrorQueueGuard guard;
     const ZVTBuffer& bytes = key.getKeyBlob();
-    const EVP_CIPHER* const cipher = findCipher(algorithm, mode, bytes, fips);
-    if (cipher == nullptr)
+    const ZVTKRYCipherFunctions& functions = findCipher(algorithm, mode, bytes, fips).functions;
+    if (!functions.isComplete())
         return nullptr;
     const bool ccm = mode == Mode::ccm;
     if (ccm && (tagLength < 4 || tagLength > 16 || tagLength % 2 != 0))
         throwError<ZVTKRYException>(ZVTError::badArgument, "CCM tags have 4 to 16 bytes, an even number");
-    ZVTHandle<EVP_CIPHER_CTX> context(EVP_CIPHER_CTX_new());
-    constexpr int encrypt = std::is_same_v<Algorithm, ZVTKRYAEADEncryptionAlgorithm> ? 1 : 0;
-    // CCM wants the lengths of nonce and tag before the key. The others take nonces of 12 bytes unasked.
-    const bool isPrepared = context && (!ccm || (EVP_CipherInit_ex2(context.get(), cipher, nullptr, nullptr, encrypt, nullptr) == 1 &&
-                                                 EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_IVLEN, 12, nullptr) == 1 &&
-                                                 EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, tagLength, nullptr) == 1));
-    checkCrypto<ZVTKRYException>(
-        isPrepared && EVP_CipherInit_ex2(context.get(), ccm ? nullptr : cipher, bytes.getValue(), nullptr, encrypt, nullptr) == 1,
-        ZVTError::cryptoFailed, "Authenticated cipher");
-    return std::make_unique<Algorithm>(std::move(context), static_cast<unsigned>(tagLength), ccm);
+    using Kind = ZVTKRYAEADContext::Mode;
+    const Kind kind = ccm ? Kind::ccm : mode == Mode::gcm ? Kind::gcm : Kind::poly1305;
+    constexpr bool seals = std::is_same_v<Algorithm, ZVTKRYAEADEncryptionAlgorithm>;
+    return std::make_unique<Algorithm>(std::make_unique<ZVTKRYAEADContext>(functions, kind, bytes, static_cast<unsigned>(tagLength), seals));
 }
 
 Made<ZVTKRYDigestAlgorithm> makeDigest(std::unique_ptr<ZVTKRYDigestAlgorithm::Engine> engine) {
@@ -187,7 +188,7 @@ std::map<ZVTString, ZVTString> ZVTKRYAlgorithmFactory::getLastImplHandlerMap() c
         {"3DES", "DES-EDE3-CBC"},   {"DES", "DES-CBC"},         {"RC2", "RC2-CBC"},         {"RC4", "RC4"}};
     for (const auto& family : families) {
         for (std::size_t i = 0; i < cipherCount; ++i) {
-            if (const EVP_CIPHER* cipher = fetchedCiphers(d_fips)[i]; cipher != nullptr && std::string_view(ciphers[i].name) == family.cipher)
+            if (const EVP_CIPHER* cipher = fetchedCiphers(d_fips)[i].cipher; cipher != nullptr && std::string_view(ciphers[i].name) == family.cipher)
                 add(family.name, EVP_CIPHER_get0_provider(cipher));
         }
     }

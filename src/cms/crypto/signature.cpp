@@ -4,6 +4,7 @@
 #include <openssl/x509.h>
 
 #include "cms/asn1/utility.h"
+#include "cms/base/certificatelibrary.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/privatekey.h"
 #include "cms/crypto/utility.h"
@@ -81,10 +82,11 @@ bool verify(EVP_PKEY* key, const char* digest, View data, View signature, bool f
     ZVTErrorQueueGuard guard;
     const ZVTHandle<EVP_MD_CTX> context = contextForOne();
     EVP_PKEY_CTX* options = nullptr;
-    checkCrypto<ZVTKRYException>(
-        context && EVP_DigestVerifyInit_ex(context.get(), &options, digest, cryptoLibrary(fips), providerQuery(fips), key, nullptr) == 1 &&
-            applyPss(pss, options),
-        ZVTError::badKey, "The key cannot verify this signature");
+    OSSL_LIB_CTX* const library = fips ? cryptoLibrary(true) : libraryOfKey(key);
+    checkCrypto<ZVTKRYException>(context &&
+                                     EVP_DigestVerifyInit_ex(context.get(), &options, digest, library, providerQuery(fips), key, nullptr) == 1 &&
+                                     applyPss(pss, options),
+                                 ZVTError::badKey, "The key cannot verify this signature");
     return !signature.empty() && EVP_DigestVerify(context.get(), signature.getValue(), signature.getLength(), data.getValue(), data.getLength()) == 1;
 }
 

@@ -1,0 +1,145 @@
+#include "cms/crypto/aeadcontext.h"
+
+#include <openssl/core_names.h>
+#include <openssl/params.h>
+#include <openssl/provider.h>
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <string>
+
+namespace {
+
+// Up to this length a text is copied and then enciphered in one piece, which costs less than a second call.
+constexpr std::size_t shortText = 2048;
+
+// The additional data of a record up to TLS 1.2: sequence number, type, version, and the length in the last two bytes.
+constexpr unsigned recordHeaderLength = 13, sequenceNumberLength = 8;
+
+std::array<OSSL_PARAM, 2> octetsAlone(const char* name, void* bytes, std::size_t length) {
+    return {{OSSL_PARAM_octet_string(name, bytes, length), OSSL_PARAM_END}};
+}
+
+const OSSL_DISPATCH* findImplementation(const EVP_CIPHER* cipher, const OSSL_ALGORITHM* offered) {
+    for (; offered != nullptr && offered->algorithm_names != nullptr; ++offered) {
+        const std::string_view names = offered->algorithm_names;
+        if (EVP_CIPHER_is_a(cipher, std::string(names.substr(0, names.find(':'))).c_str()) == 1)
+            return offered->implementation;
+    }
+    return nullptr;
+}
+
+template <class Function>
+void take(Function*& function, Function* (*convert)(const OSSL_DISPATCH*), int id, const OSSL_DISPATCH* table) {
+    for (; table != nullptr && table->function_id != 0; ++table) {
+        if (table->function_id == id)
+            function = convert(table);
+    }
+}
+
+}  // namespace
+
+ZVTKRYCipherFunctions::ZVTKRYCipherFunctions(const EVP_CIPHER* cipher) {
+    if (cipher == nullptr)
+        return;
+    const OSSL_PROVIDER* const owner = EVP_CIPHER_get0_provider(cipher);
+    provider = OSSL_PROVIDER_get0_provider_ctx(owner);
+    int isTransient = 0;
+    const OSSL_ALGORITHM* const offered = OSSL_PROVIDER_query_operation(owner, OSSL_OP_CIPHER, &isTransient);
+    const OSSL_DISPATCH* const table = findImplementation(cipher, offered);
+    take(make, OSSL_FUNC_cipher_newctx, OSSL_FUNC_CIPHER_NEWCTX, table);
+    take(release, OSSL_FUNC_cipher_freectx, OSSL_FUNC_CIPHER_FREECTX, table);
+    take(startSealing, OSSL_FUNC_cipher_encrypt_init, OSSL_FUNC_CIPHER_ENCRYPT_INIT, table);
+    take(startOpening, OSSL_FUNC_cipher_decrypt_init, OSSL_FUNC_CIPHER_DECRYPT_INIT, table);
+    take(update, OSSL_FUNC_cipher_update, OSSL_FUNC_CIPHER_UPDATE, table);
+    take(finish, OSSL_FUNC_cipher_final, OSSL_FUNC_CIPHER_FINAL, table);
+    take(getParameters, OSSL_FUNC_cipher_get_ctx_params, OSSL_FUNC_CIPHER_GET_CTX_PARAMS, table);
+    OSSL_PROVIDER_unquery_operation(owner, OSSL_OP_CIPHER, offered);
+}
+
+bool ZVTKRYCipherFunctions::isComplete() const {
+    return make && release && startSealing && startOpening && update && finish && getParameters;
+}
+
+ZVTKRYAEADContext::ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mode mode, ZVTASNCBuffer key, unsigned tagLength, bool seals)
+    : d_functions(functions),
+      d_state(functions.make(functions.provider), functions.release),
+      d_start(seals ? functions.startSealing : functions.startOpening),
+      d_mode(mode),
+      d_tagLength(tagLength),
+      d_seals(seals) {
+    // CCM wants the lengths of nonce and tag before the key. The others take nonces of 12 bytes unasked.
+    std::size_t ivLength = nonceLength;
+    const OSSL_PARAM lengths[] = {OSSL_PARAM_size_t(OSSL_CIPHER_PARAM_AEAD_IVLEN, &ivLength),
+                                  OSSL_PARAM_octet_string(OSSL_CIPHER_PARAM_AEAD_TAG, nullptr, tagLength), OSSL_PARAM_END};
+    checkCrypto<ZVTKRYException>(d_state && (mode != Mode::ccm || d_start(d_state.get(), nullptr, 0, nullptr, 0, lengths) == 1) &&
+                                     d_start(d_state.get(), key.getValue(), key.getLength(), nullptr, 0, nullptr) == 1,
+                                 ZVTError::cryptoFailed, "Authenticated cipher");
+}
+
+// CCM has to see an empty text too.
+bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* in, std::size_t length) {
+    std::size_t written = 0;
+    return (length == 0 && d_mode != Mode::ccm) || d_functions.update(d_state.get(), out, &written, length, in, length) == 1;
+}
+
+// Nonce, then what is authenticated only. CCM must be told the length of the text between them.
+bool ZVTKRYAEADContext::begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad) {
+    return d_start(d_state.get(), nullptr, 0, nonce.getValue(), nonceLength, parameters) == 1 &&
+           (d_mode != Mode::ccm || update(nullptr, nullptr, textLength)) && (aad.empty() || update(nullptr, aad.getValue(), aad.getLength()));
+}
+
+bool ZVTKRYAEADContext::finish() {
+    unsigned char nothing = 0;
+    std::size_t written = 0;
+    return d_functions.finish(d_state.get(), &nothing, &written, 0) == 1;
+}
+
+bool ZVTKRYAEADContext::isShortRecord(std::size_t textLength, ZVTASNCBuffer aad) const {
+    return d_mode == Mode::poly1305 && textLength <= shortText && aad.getLength() == recordHeaderLength &&
+           static_cast<std::size_t>(aad.end()[-2] << 8 | aad.end()[-1]) == textLength;
+}
+
+// ChaCha20-Poly1305 has a way for such records that makes one-time key, text and tag in one call. It lays the sequence number over the nonce
+// by itself, and wants the length as it stands on the wire when it opens.
+bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
+    unsigned char header[recordHeaderLength], fixedNonce[nonceLength];
+    std::copy_n(aad.begin(), recordHeaderLength, header);
+    std::copy_n(nonce.begin(), nonceLength, fixedNonce);
+    for (unsigned i = 0; i < sequenceNumberLength; ++i)
+        fixedNonce[nonceLength - sequenceNumberLength + i] ^= header[i];
+    if (!d_seals) {
+        header[recordHeaderLength - 2] = static_cast<unsigned char>(textAndTag.size() >> 8);
+        header[recordHeaderLength - 1] = static_cast<unsigned char>(textAndTag.size());
+    }
+    const auto parameters = octetsAlone(OSSL_CIPHER_PARAM_AEAD_TLS1_AAD, header, recordHeaderLength);
+    return d_start(d_state.get(), nullptr, 0, fixedNonce, nonceLength, parameters.data()) == 1 &&
+           update(textAndTag.data(), textAndTag.data(), textAndTag.size());
+}
+
+bool ZVTKRYAEADContext::seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
+    const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
+    if (text.size() <= shortText || d_mode == Mode::ccm) {  // CCM takes one piece only
+        std::ranges::copy(head, text.begin());
+        head = {};
+    }
+    if (isShortRecord(text.size(), aad))
+        return cryptShortRecord(nonce, textAndTag, aad);
+    const std::span<unsigned char> rest = text.subspan(head.getLength());
+    auto tag = octetsAlone(OSSL_CIPHER_PARAM_AEAD_TAG, text.data() + text.size(), d_tagLength);
+    return begin(nonce, nullptr, text.size(), aad) && (head.empty() || update(text.data(), head.getValue(), head.getLength())) &&
+           update(rest.data(), rest.data(), rest.size()) && finish() && d_functions.getParameters(d_state.get(), tag.data()) == 1;
+}
+
+bool ZVTKRYAEADContext::open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
+    const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
+    if (isShortRecord(text.size(), aad))
+        return cryptShortRecord(nonce, textAndTag, aad);
+    // CCM checks the tag while it decrypts, and counts a wrong one among libcrypto's errors. The others check it at the end.
+    std::optional<ZVTErrorQueueGuard> guard;
+    if (d_mode == Mode::ccm)
+        guard.emplace();
+    const auto tag = octetsAlone(OSSL_CIPHER_PARAM_AEAD_TAG, text.data() + text.size(), d_tagLength);
+    return begin(nonce, tag.data(), text.size(), aad) && update(text.data(), text.data(), text.size()) && (d_mode == Mode::ccm || finish());
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <openssl/core_dispatch.h>
+
+#include <span>
+
+#include "cms/base/buffer.h"
+#include "cms/crypto/libcrypto.h"
+
+// The functions with which a provider of libcrypto offers one cipher.
+struct ZVTKRYCipherFunctions {
+    ZVTKRYCipherFunctions() = default;
+    explicit ZVTKRYCipherFunctions(const EVP_CIPHER* cipher);  // may be null
+    bool isComplete() const;
+
+    void* provider = nullptr;
+    OSSL_FUNC_cipher_newctx_fn* make = nullptr;
+    OSSL_FUNC_cipher_freectx_fn* release = nullptr;
+    OSSL_FUNC_cipher_encrypt_init_fn* startSealing = nullptr;
+    OSSL_FUNC_cipher_decrypt_init_fn* startOpening = nullptr;
+    OSSL_FUNC_cipher_update_fn* update = nullptr;
+    OSSL_FUNC_cipher_final_fn* finish = nullptr;
+    OSSL_FUNC_cipher_get_ctx_params_fn* getParameters = nullptr;
+};
+
+// An authenticated cipher with its key set, for one direction. It calls the provider's functions itself: the EVP calls in front of them look
+// up parameters by name for each nonce and tag, which takes longer than a short record does.
+class ZVTKRYAEADContext {
+public:
+    enum class Mode { gcm, ccm, poly1305 };
+    static constexpr unsigned nonceLength = 12;
+
+    ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mode mode, ZVTASNCBuffer key, unsigned tagLength, bool seals);
+    unsigned getTagLength() const { return d_tagLength; }
+
+    // The caller has checked the lengths. `head` stands for the first bytes of the text.
+    bool seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
+    bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
+
+private:
+    const ZVTKRYCipherFunctions& d_functions;
+    std::unique_ptr<void, OSSL_FUNC_cipher_freectx_fn*> d_state;
+    OSSL_FUNC_cipher_encrypt_init_fn* d_start;
+    Mode d_mode;
+    unsigned d_tagLength;
+    bool d_seals;
+
+    bool update(unsigned char* out, const unsigned char* in, std::size_t length);
+    bool begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad);
+    bool finish();
+    bool isShortRecord(std::size_t textLength, ZVTASNCBuffer aad) const;
+    bool cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad);
+};
