@@ -5,6 +5,8 @@
 #include <stdlib.h>
 #include <string.h>
 
+#include "datagram.h"
+
 int wants_help(int argc, char** argv) {
     for (int i = 1; i < argc; i++)
         if (strcmp(argv[i], "--help") == 0)
@@ -38,6 +40,10 @@ void report(const char* place, int code) {
     fprintf(stderr, "%s: %s: %s\n", place, zvt_strerror(code), zvt_msgerror(code));
 }
 
+int speaks_datagrams(const struct settings* settings) {
+    return settings->protocols != NULL && strstr(settings->protocols, "dtls") != NULL;
+}
+
 /* Every version is set, on or off: a fresh environment has old ones on and new ones off. */
 static int set_protocols(void* env, const char* list) {
     static const struct {
@@ -50,6 +56,8 @@ static int set_protocols(void* env, const char* list) {
         {"tls1.1", ZVT_PROTOCOL_TLSV11, ZVT_TRUE, ZVT_FALSE},
         {"tls1.2", ZVT_PROTOCOL_TLSV12, ZVT_TRUE, ZVT_FALSE},
         {"tls1.3", ZVT_PROTOCOL_TLSV13, ZVT_TRUE, ZVT_FALSE},
+        {"dtls1.0", ZVT_PROTOCOL_DTLSV10, ZVT_TRUE, ZVT_FALSE}, /* these two switch all others off */
+        {"dtls1.2", ZVT_PROTOCOL_DTLSV12, ZVT_TRUE, ZVT_FALSE},
     };
     enum { count = sizeof versions / sizeof *versions };
     int wanted[count] = {0};
@@ -60,7 +68,8 @@ static int set_protocols(void* env, const char* list) {
         while (i < count && (strlen(versions[i].name) != length || strncmp(versions[i].name, list, length) != 0))
             i++;
         if (i == count) {
-            fprintf(stderr, "--protocols: there is no '%.*s', only ssl2, ssl3, tls1.0, tls1.1, tls1.2 and tls1.3\n", (int)length, list);
+            fprintf(stderr, "--protocols: there is no '%.*s', only ssl2, ssl3, tls1.0, tls1.1, tls1.2, tls1.3, dtls1.0 and dtls1.2\n", (int)length,
+                    list);
             return ZVT_INVALID_PARAMETER;
         }
         wanted[i] = 1;
@@ -148,6 +157,10 @@ void* open_environment(const struct settings* settings, int sessionType) {
         code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, ZVT_TRUE);
     if (code == 0)
         code = zvt_attribute_set_buffer(env, ZVT_TLSV12_CIPHER_SPECS_EX, suites, 0);
+    if (code == 0)
+        code = zvt_attribute_set_buffer(env, ZVT_DTLSV12_CIPHER_SPECS_EX, suites, 0);
+    if (code == 0 && speaks_datagrams(settings))
+        code = use_datagrams(env);
     if (code == 0)
         code = set_checks(env);
     if (code == 0) {

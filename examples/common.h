@@ -22,6 +22,9 @@ int wants_help(int argc, char** argv);
 /* Takes one option of the command line. 0: it is none of these. */
 int take_option(struct settings* settings, const char* name, const char* value);
 
+/* Do these settings ask for DTLS, and so for UDP? */
+int speaks_datagrams(const struct settings* settings);
+
 /* Opens an environment with these settings, ready for zvt_environment_init. Null after a failure, which has been reported. */
 void* open_environment(const struct settings* settings, int sessionType);
 

@@ -1,5 +1,6 @@
 /*
- * Connects to a TLS server, sends standard input and prints what comes back.
+ * Connects to a TLS server, or with --protocols dtls1.2 to a DTLS server,
+ * sends standard input and prints what comes back.
  *
  *     echo hello | zvt_client localhost 4433 --ca root.pem
  *
@@ -18,6 +19,11 @@
 #include <unistd.h>
 
 #include "common.h"
+#include "datagram.h"
+
+enum { farewellMilliseconds = 5000 };
+
+static int speaksDatagrams;
 
 static int is_event(int code) {
     return code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE;
@@ -25,13 +31,14 @@ static int is_event(int code) {
 
 static void wait_for(int fd, int event) {
     struct pollfd entry = {fd, event == ZVT_EVENT_IO_WANT_WRITE ? POLLOUT : POLLIN, 0};
-    poll(&entry, 1, -1);
+    poll(&entry, 1, speaksDatagrams ? datagramWaitMilliseconds : -1);
 }
 
 static int connect_to(const char* host, const char* port) {
     struct addrinfo hints = {0}, *found = NULL;
     int fd = -1, error;
-    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_socktype = speaksDatagrams ? SOCK_DGRAM : SOCK_STREAM;
+    hints.ai_family = speaksDatagrams && strcmp(host, "localhost") == 0 ? AF_INET : AF_UNSPEC; /* UDP cannot try one after the other */
     error = getaddrinfo(host, port, &hints, &found);
     if (error != 0) {
         fprintf(stderr, "%s: %s\n", host, gai_strerror(error));
@@ -76,6 +83,7 @@ static void advise(int code) {
         {ZVT_BAD_FORMAT_OR_INVALID_PASSWORD, "Look at --password."},
         {ZVT_ERROR_NO_CIPHERS, "Client and server share no version or cipher suite: look at --protocols."},
         {ZVT_ERROR_PROTOCOL_MISMATCH, "Client and server share no version: look at --protocols."},
+        {ZVT_ERROR_IO, "Is the server there, on this port and with this protocol?"},
         {ZVT_ERROR_SOCKET_CLOSED, "The server ended the connection: its log may tell why. It may want a client certificate (--keyring)."},
     };
     for (size_t i = 0; i < sizeof advices / sizeof *advices; i++) {
@@ -145,11 +153,12 @@ static int transfer(void* soc, int fd, int input) {
             if (!print(data, count))
                 return 0;
         }
-        if (!is_event(code))
+        if (!is_event(code) && code != ZVT_WOULD_BLOCK) /* DTLS answers the second */
             break;
         if (code == ZVT_EVENT_IO_WANT_WRITE || sending == ZVT_EVENT_IO_WANT_WRITE)
             entries[0].events |= POLLOUT;
-        poll(entries, 2, -1);
+        if (poll(entries, 2, speaksDatagrams && is_input_over ? farewellMilliseconds : -1) == 0)
+            return 1; /* a goodbye in a datagram may get lost */
 
         code = 0;
         if (entries[1].revents != 0) {
@@ -217,7 +226,7 @@ static int copy_input(void) {
 
 static const char usage[] =
     "zvt_client HOST PORT [--ca FILE | --keyring FILE] [--name HOST] [--password TEXT | --stash FILE] [--label TEXT]\n"
-    "           [--protocols tls1.2,tls1.3] [--post-quantum on|off] [--attribute KIND:ID=VALUE]... [--reconnect N] [--trace FILE]\n";
+    "           [--protocols tls1.2,tls1.3|dtls1.2] [--post-quantum on|off] [--attribute KIND:ID=VALUE]... [--reconnect N] [--trace FILE]\n";
 
 int main(int argc, char** argv) {
     struct settings settings = {0};
@@ -247,6 +256,7 @@ int main(int argc, char** argv) {
         return 2;
     }
 
+    speaksDatagrams = speaks_datagrams(&settings);
     env = open_environment(&settings, ZVT_CLIENT_SESSION);
     if (env == NULL)
         return 1;

@@ -3,7 +3,8 @@
  *
  *     zvt_server --port 4433 --keyring server.p12 --password secret --reply http
  *
- * Each thread serves one connection at a time, over blocking sockets. All of them share one environment.
+ * Each thread serves one connection at a time, over blocking sockets. All of them share one environment. With --protocols dtls1.2
+ * they are UDP sockets.
  */
 #include <arpa/inet.h>
 #include <errno.h>
@@ -19,20 +20,59 @@
 #include <unistd.h>
 
 #include "common.h"
+#include "datagram.h"
 
 enum { maxThreads = 256, handshakeSeconds = 10, idleSeconds = 30, farewellSeconds = 2 };
 
 static void* env;
-static int listener, speaksHttp;
+static int listener, speaksHttp, speaksDatagrams;
 
 /* The descriptors in use, so that a signal can end the calls that wait for them. */
 static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
 static int isStopping, descriptors[maxThreads];
 
+static time_t steady_seconds(void) {
+    struct timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec;
+}
+
+/* A datagram socket waits only for a moment, and nothing tells it that the client has gone. */
+static int may_wait_until(time_t deadline) {
+    return speaksDatagrams && !isStopping && steady_seconds() < deadline;
+}
+
+static int handshake(void* soc) {
+    const time_t deadline = steady_seconds() + handshakeSeconds;
+    int code;
+    do
+        code = shake_hands(soc);
+    while ((code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE) && may_wait_until(deadline));
+    return code;
+}
+
+static int receive(void* soc, char* data, int size, int* count) {
+    const time_t deadline = steady_seconds() + idleSeconds;
+    int code;
+    do
+        code = zvt_secure_soc_read(soc, data, size, count);
+    while (code == ZVT_WOULD_BLOCK && may_wait_until(deadline));
+    return code;
+}
+
+/* A write of DTLS is one datagram, and takes no more than ZVT_MTU. */
+static int send_all(void* soc, const char* data, int length) {
+    int most = length, written = 0;
+    int code = speaksDatagrams ? zvt_attribute_get_numeric_value(soc, ZVT_MTU, &most) : 0;
+    for (int done = 0; done < length && code == 0; done += written)
+        code = zvt_secure_soc_write(soc, data + done, length - done < most ? length - done : most, &written);
+    return code;
+}
+
 static void echo(void* soc) {
     char data[16384];
-    int code, count = 0, written = 0;
-    while ((code = zvt_secure_soc_read(soc, data, sizeof data, &count)) == 0 && (code = zvt_secure_soc_write(soc, data, count, &written)) == 0) {
+    int code, count = 0;
+    while ((code = receive(soc, data, sizeof data, &count)) == 0 && (code = send_all(soc, data, count)) == 0) {
     }
     if (!is_clean_close(soc, code) && !isStopping)
         report("transfer", code);
@@ -41,9 +81,9 @@ static void echo(void* soc) {
 /* Any request will do: it ends with an empty line. */
 static void answer_request(void* soc, const char* description) {
     char request[16384], page[2048];
-    int length = 0, count = 0, written = 0, code;
+    int length = 0, count = 0, code;
     do {
-        code = zvt_secure_soc_read(soc, request + length, (int)sizeof request - 1 - length, &count);
+        code = receive(soc, request + length, (int)sizeof request - 1 - length, &count);
         if (code != 0) {
             if (!is_clean_close(soc, code) && !isStopping)
                 report("request", code);
@@ -59,7 +99,7 @@ static void answer_request(void* soc, const char* description) {
                       description);
     if (length >= (int)sizeof page)
         length = (int)sizeof page - 1;
-    code = zvt_secure_soc_write(soc, page, length, &written);
+    code = send_all(soc, page, length);
     if (code != 0)
         report("answer", code);
 }
@@ -67,14 +107,10 @@ static void answer_request(void* soc, const char* description) {
 /* A call that waits longer fails with ZVT_WOULD_BLOCK. Without a limit, a few silent clients would keep all threads for themselves. */
 static void limit_waiting(int fd, int seconds) {
     struct timeval limit = {seconds, 0};
+    if (speaksDatagrams) /* see may_wait_until */
+        return;
     setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-}
-
-static time_t steady_seconds(void) {
-    struct timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return now.tv_sec;
 }
 
 /* close() cuts a connection off when there is unread data, and the client may then lose our last bytes. So take what still comes, for a while. */
@@ -98,7 +134,7 @@ static void serve(int fd) {
     if (code == 0)
         code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
     if (code == 0)
-        code = shake_hands(soc);
+        code = handshake(soc);
     if (code == 0) {
         describe(soc, description, sizeof description);
         printf("%s\n", description);
@@ -108,7 +144,8 @@ static void serve(int fd) {
         else
             echo(soc);
         zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN); /* says goodbye; too late when the connection has failed */
-        await_end(fd);
+        if (!speaksDatagrams)
+            await_end(fd);
     } else if (!isStopping) {
         report("handshake", code);
     }
@@ -116,10 +153,21 @@ static void serve(int fd) {
         zvt_secure_soc_close(&soc);
 }
 
+static int accept_client(void) {
+    static pthread_mutex_t turn = PTHREAD_MUTEX_INITIALIZER;
+    int fd;
+    if (!speaksDatagrams)
+        return accept(listener, NULL, NULL);
+    pthread_mutex_lock(&turn);
+    fd = isStopping ? -1 : accept_datagram_client(&listener);
+    pthread_mutex_unlock(&turn);
+    return fd;
+}
+
 static void* work(void* slot) {
     int* mine = slot;
     for (;;) {
-        int fd = accept(listener, NULL, NULL), stopping;
+        int fd = accept_client(), stopping;
         pthread_mutex_lock(&lock);
         stopping = isStopping;
         *mine = fd;
@@ -134,24 +182,28 @@ static void* work(void* slot) {
             close(fd);
         if (stopping)
             return NULL;
-        if (fd < 0 && errno != EINTR && errno != ECONNABORTED) {
+        if (fd < 0 && errno != EINTR && errno != ECONNABORTED && errno != EAGAIN) {
             perror("accept");
             sleep(1); /* out of descriptors, for instance: that may pass */
         }
     }
 }
 
-static int listen_on(int port) {
+static int open_stream_listener(int port) {
     struct sockaddr_in address = {0};
-    socklen_t size = sizeof address;
-    int on = 1;
+    int fd = socket(AF_INET, SOCK_STREAM, 0), on = 1;
     address.sin_family = AF_INET;
     address.sin_port = htons((unsigned short)port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    listener = socket(AF_INET, SOCK_STREAM, 0);
-    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    if (bind(listener, (struct sockaddr*)&address, sizeof address) != 0 || listen(listener, 64) != 0 ||
-        getsockname(listener, (struct sockaddr*)&address, &size) != 0) {
+    setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    return bind(fd, (struct sockaddr*)&address, sizeof address) == 0 && listen(fd, 64) == 0 ? fd : -1;
+}
+
+static int listen_on(int port) {
+    struct sockaddr_in address;
+    socklen_t size = sizeof address;
+    listener = speaksDatagrams ? open_datagram_listener(port) : open_stream_listener(port);
+    if (listener < 0 || getsockname(listener, (struct sockaddr*)&address, &size) != 0) {
         perror("listen");
         return 0;
     }
@@ -178,7 +230,8 @@ static void run(int threads) {
 
     pthread_mutex_lock(&lock);
     isStopping = 1;
-    shutdown(listener, SHUT_RDWR);
+    if (!speaksDatagrams) /* that one wakes up by itself, and may just be changing hands */
+        shutdown(listener, SHUT_RDWR);
     for (int i = 0; i < threads; i++)
         if (descriptors[i] >= 0)
             shutdown(descriptors[i], SHUT_RDWR);
@@ -203,7 +256,7 @@ static int has_usable_key(const struct settings* settings) {
 }
 
 static const char usage[] =
-    "zvt_server --keyring FILE [--port N] [--password TEXT | --stash FILE] [--label TEXT] [--protocols tls1.2,tls1.3]\n"
+    "zvt_server --keyring FILE [--port N] [--password TEXT | --stash FILE] [--label TEXT] [--protocols tls1.2,tls1.3|dtls1.2]\n"
     "           [--client-auth none|request|require] [--reply echo|http] [--attribute KIND:ID=VALUE]... [--threads N] [--trace FILE]\n"
     "           [--post-quantum on|off]\n";
 
@@ -248,6 +301,7 @@ int main(int argc, char** argv) {
     }
 
     setvbuf(stdout, NULL, _IOLBF, 0);
+    speaksDatagrams = speaks_datagrams(&settings);
     env = open_environment(&settings, type);
     if (env == NULL)
         return 1;

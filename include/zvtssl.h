@@ -844,7 +844,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ENFORCE_GCM_RESTRICTION_EX 4024  /* environment; default off: 2^24.5 of them, with ZVT_CIPHER_HIGHWATER_CALLBACK before */
 #define ZVT_RESTRICTED_PROCESSING_OPTION 419 /* environment, write-only; no effect; values below */
 #define ZVT_MTU 333                          /* connection, read-only; after the handshake: the bytes that one record or datagram holds */
-#define ZVT_DTLS_PMTU 334                    /* both; bytes, default -1, which means not set: the path MTU of datagram connections */
+#define ZVT_DTLS_PMTU 334 /* both; bytes, default -1, which means 548: the largest datagram that DTLS sends, 17 to 16356; 0: a stream */
 
 /* ---- Checks of the peer's chain ----
  *
@@ -1237,10 +1237,39 @@ typedef struct IoCallbackRecord {
     zvt_ioWouldBlock ioWouldBlock;
 } IoCallbackRecord;
 
-/* Record, with version 1: the same for datagrams. */
+/* ---- DTLS ----
+ *
+ * With ZVT_PROTOCOL_DTLSV12 or ZVT_PROTOCOL_DTLSV10 on, connections speak over datagrams, and reach the network through the two functions
+ * below alone: without them the handshake answers ZVT_INVALID_STATE. Each connection must exchange its datagrams with one address, as a
+ * connected UDP socket does; the server's cookie then proves that the client is there. examples/datagram.c has both functions to copy.
+ *
+ * The handshake sends again what got lost, after a second and then ever more slowly, and gives up with ZVT_ERROR_IO after some minutes. It
+ * has no thread for that. With ZVT_USE_IO_EVENTS_HANDSHAKE, call zvt_secure_soc_init at least once a second, also when nothing has arrived.
+ * Without, a function that cannot go on waits a short while and then answers ZVT_IO_WOULD_BLOCK, so that the timer runs. A server goes on
+ * reading after its handshake: its last message may get lost, and the read repeats it.
+ *
+ * One write is one datagram of at most ZVT_MTU bytes; more is answered with ZVT_INVALID_BUFFER_SIZE. It arrives once or not at all, and not
+ * always in order. A write that answers ZVT_WOULD_BLOCK has sent nothing. It does so also when the path has refused the datagram, after
+ * which ZVT_MTU is smaller.
+ *
+ * A read brings the bytes of one write; what the buffer does not take stays for the next. It answers ZVT_WOULD_BLOCK, with and without
+ * events, when nothing has arrived, and may do so when it has discarded a datagram. Read until then before waiting for the socket: one
+ * datagram of a peer can hold several writes.
+ *
+ * Sessions are not resumed. ZVT_SOC_RENEGOTIATE answers ZVT_ERROR_UNSUPPORTED, and a peer that tries it ends the connection. Tickets,
+ * stapled OCSP answers, NPN and compression are neither offered nor granted. A client needs a server that asks for a cookie. */
+
+/* Record, with version 1; for the environment or a connection. */
 #define ZVT_DTLS_IO_CALLBACK 811
 #define ZVT_DTLS_IO_VERSION 1
 
+/* Each call moves one whole datagram, for the connection soc and its ZVT_FD, and answers
+ *   its length
+ *   0                          The peer has closed, and the connection ends. Not for an empty datagram, which anybody can send.
+ *   ZVT_IO_WOULD_BLOCK         Nothing has arrived, or there is no room to send; -1 with errno EAGAIN says the same.
+ *   ZVT_IO_DATAGRAM_TOO_LARGE  Read: it is discarded. Write: the path MTU steps down, to 1232, 548 and at last 40.
+ *   another negative number    A failure: ZVT_ERROR_IO.
+ * With ZVT_DTLS_PMTU 0 they carry a stream instead, and may move any part of the bytes. */
 typedef int (*zvt_dtlsRead)(void* soc, int fd, char* buffer, int length, void* userData);
 typedef int (*zvt_dtlsWrite)(void* soc, int fd, char* buffer, int length, void* userData);
 

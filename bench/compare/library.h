@@ -7,7 +7,9 @@
 #include "support/pki.h"
 #include "wire.h"
 
-enum class Version { TLS12, TLS13 };
+// DTLS, with a cookie exchange, goes through the same wire: all that waits there is read as one datagram.
+enum class Version { TLS12, TLS13, DTLS12 };
+constexpr int pathMtu = 1400;
 
 // The last two, for this library alone, go through a HelloRetryRequest.
 enum class Exchange { direct, retried, postQuantum };

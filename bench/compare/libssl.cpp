@@ -57,9 +57,9 @@ using Socket = std::unique_ptr<SSL, decltype(&SSL_free)>;
 using Session = std::unique_ptr<SSL_SESSION, decltype(&SSL_SESSION_free)>;
 
 Context makeContext(const Task& task) {
-    Context context(SSL_CTX_new(TLS_method()), SSL_CTX_free);
-    const bool isTLS13 = task.version == Version::TLS13;
-    const int version = isTLS13 ? TLS1_3_VERSION : TLS1_2_VERSION;
+    const bool isTLS13 = task.version == Version::TLS13, isDTLS = task.version == Version::DTLS12;
+    Context context(SSL_CTX_new(isDTLS ? DTLS_method() : TLS_method()), SSL_CTX_free);
+    const int version = isDTLS ? DTLS1_2_VERSION : isTLS13 ? TLS1_3_VERSION : TLS1_2_VERSION;
     check(SSL_CTX_set_min_proto_version(context.get(), version) == 1 && SSL_CTX_set_max_proto_version(context.get(), version) == 1, "version");
     if (isTLS13)
         check(SSL_CTX_set_ciphersuites(context.get(), task.suite.c_str()) == 1, "suite");
@@ -90,12 +90,26 @@ Context makeClient(const Task& task, const pki::Identity& root, const pki::Ident
     return context;
 }
 
+// The cheapest cookie there is: always the same.
+void askForCookies(SSL_CTX* context) {
+    constexpr unsigned cookieLength = 32;
+    SSL_CTX_set_options(context, SSL_OP_COOKIE_EXCHANGE);
+    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);  // this library keeps no sessions of DTLS
+    SSL_CTX_set_cookie_generate_cb(context, [](SSL*, unsigned char* cookie, unsigned* length) {
+        std::memset(cookie, 'c', *length = cookieLength);
+        return 1;
+    });
+    SSL_CTX_set_cookie_verify_cb(context, [](SSL*, const unsigned char*, unsigned length) { return int{length == cookieLength}; });
+}
+
 Context makeServer(const Task& task, const pki::Identity& root, const pki::Identity& own) {
     Context context = makeContext(task);
     show(context.get(), own);
     if (task.strangers == Strangers::clients)
         trust(context.get(), root);
-    if (task.version == Version::TLS12)
+    if (task.version == Version::DTLS12)
+        askForCookies(context.get());
+    if (task.version != Version::TLS13)
         SSL_CTX_set_options(context.get(), SSL_OP_NO_TICKET);
     check(SSL_CTX_set_num_tickets(context.get(), task.resumes ? 1 : 0) == 1, "tickets");
     check(SSL_CTX_set_session_id_context(context.get(), reinterpret_cast<const unsigned char*>("bench"), 5) == 1, "session context");
@@ -148,6 +162,10 @@ private:
         BIO* const bio = BIO_new(wireMethod());
         BIO_set_data(bio, &end);
         SSL_set_bio(socket.get(), bio, bio);
+        if (SSL_is_dtls(socket.get()) == 1) {
+            SSL_set_options(socket.get(), SSL_OP_NO_QUERY_MTU);
+            check(SSL_set_mtu(socket.get(), pathMtu) != 0, "path MTU");
+        }
         return socket;
     }
     static bool step(SSL* socket) {

@@ -181,6 +181,26 @@ void compareHeap(const std::string& version, const Task& task) {
         printLess(row.title + (", " + version), zvt.*row.value, libssl.*row.value);
 }
 
+void compareDatagramAllocations(const std::string& title, const Task& task, int length) {
+    const auto count = [&](Library& library) {
+        constexpr int records = 200;
+        Wire wire;
+        const std::unique_ptr<Connection> connection = establish(library, wire);
+        std::vector<char> text(static_cast<std::size_t>(length));
+        const auto transfer = [&] {
+            connection->send(true, text.data(), length);
+            connection->receive(false, text.data(), length);
+        };
+        transfer();
+        const std::uint64_t start = readHeap().allocations;
+        for (int i = 0; i < records; ++i)
+            transfer();
+        return static_cast<double>(readHeap().allocations - start) / records;
+    };
+    const Contestants contestants(task);
+    printLess(title, count(*contestants.zvt), count(*contestants.libssl));
+}
+
 struct Row {
     std::string title;
     Work run;
@@ -197,6 +217,7 @@ std::vector<Row> makeRows() {
         {"Handshakes/s, TLS 1.2, ECDHE, RSA 2048", {TLS12, RSA, aesTLS12}},
         {"Handshakes/s, TLS 1.3, RSA 2048", {TLS13, RSA, aes}},
         {"Handshakes/s, TLS 1.3, ECDSA P-256", {TLS13, P256, aes}},
+        {"Handshakes/s, DTLS 1.2, ECDHE, RSA 2048", {DTLS12, RSA, aesTLS12}},
         {"Handshakes/s, TLS 1.2, resumed", {TLS12, RSA, aesTLS12, true}},
         {"Handshakes/s, TLS 1.3, resumed", {TLS13, RSA, aes, true}},
         {"Handshakes/s, TLS 1.2, RSA 2048, new servers", {.version = TLS12, .key = RSA, .suite = aesTLS12, .strangers = Strangers::servers}},
@@ -227,6 +248,11 @@ std::vector<Row> makeRows() {
             rows.push_back({title, [=, task = row.task] { compareTransfers(title, task, length); }});
         }
     }
+    constexpr int datagramLength = 1200;
+    const Task datagrams{DTLS12, RSA, aesTLS12};
+    const std::string datagramRate = "MB/s, DTLS 1.2, AES-128-GCM, 1200 bytes", datagramHeap = "Allocations for a record, DTLS 1.2";
+    rows.push_back({datagramRate, [=] { compareTransfers(datagramRate, datagrams, datagramLength); }});
+    rows.push_back({datagramHeap, [=] { compareDatagramAllocations(datagramHeap, datagrams, datagramLength); }});
     rows.push_back({"Heap, TLS 1.2", [] { compareHeap("TLS 1.2", {TLS12, RSA, aesTLS12}); }});
     rows.push_back({"Heap, TLS 1.3", [] { compareHeap("TLS 1.3", {TLS13, RSA, aes}); }});
     return rows;

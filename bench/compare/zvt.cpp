@@ -28,6 +28,16 @@ int writeWire(int, char* buffer, int length, void* userData) {
     return length;
 }
 
+void useDatagrams(void* environment, const Task& task) {
+    DtlsIoCallbackRecord callbacks{ZVT_DTLS_IO_VERSION,
+                                   [](void*, int fd, char* buffer, int length, void* userData) { return readWire(fd, buffer, length, userData); },
+                                   [](void*, int fd, char* buffer, int length, void* userData) { return writeWire(fd, buffer, length, userData); }};
+    check(zvt_attribute_set_enum(environment, ZVT_PROTOCOL_DTLSV12, ZVT_TRUE), "DTLS");
+    check(zvt_attribute_set_buffer(environment, ZVT_DTLSV12_CIPHER_SPECS_EX, task.suite.c_str(), 0), "suite");
+    check(zvt_attribute_set_numeric_value(environment, ZVT_DTLS_PMTU, pathMtu), "path MTU");
+    check(zvt_attribute_set_callback(environment, ZVT_DTLS_IO_CALLBACK, &callbacks), "callbacks");
+}
+
 class Environment {
 public:
     Environment(const Task& task, int sessionType, const std::string& keyring) {
@@ -62,6 +72,8 @@ public:
         check(zvt_attribute_set_numeric_value(d_handle, ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 1), "tickets");
         IoCallbackRecord callbacks{readWire, writeWire, nullptr, nullptr, nullptr};
         check(zvt_attribute_set_callback(d_handle, ZVT_IO_CALLBACK, &callbacks), "callbacks");
+        if (task.version == Version::DTLS12)
+            useDatagrams(d_handle, task);
         check(zvt_environment_init(d_handle), "zvt_environment_init");
     }
     ~Environment() { zvt_environment_close(&d_handle); }

@@ -1,12 +1,9 @@
 #include "support/application.h"
 
-#include <cstdio>
-#include <cstdlib>
 #include <fstream>
-#include <sstream>
 
 #include "support/memoryend.h"
-#include "support/pki.h"
+#include "support/preparation.h"
 #include "support/setting.h"
 
 namespace {
@@ -86,23 +83,6 @@ void serve(MemoryEnd& end) {
 }
 
 }  // namespace
-
-void require(int code, const char* what) {
-    if (code == 0)
-        return;
-    std::fprintf(stderr, "%s: %s\n", what, zvt_strerror(code));
-    std::abort();
-}
-
-std::string loadKeyring(const std::filesystem::path& file) {
-    if (!std::filesystem::exists(file)) {
-        const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});
-        std::ofstream(file) << pki::keyring({{pki::makeLeaf("localhost", root, {.key = pki::KeyKind::RSA}), "own"}}, {root});
-    }
-    std::ostringstream text;
-    text << std::ifstream(file).rdbuf();
-    return text.str();
-}
 
 FuzzedApplication::FuzzedApplication(Role role, const std::filesystem::path& corpus)
     : d_role(role), d_keyring(loadKeyring(corpus.string() + ".pem")) {

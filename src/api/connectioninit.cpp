@@ -5,6 +5,7 @@
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
+#include "dtls/handle.h"
 #include "engine/protocolmanager.h"
 #include "record/recordread.h"
 #include "session/sessioncache.h"
@@ -126,6 +127,13 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     return engine.protocolManager->Handshake(mode);
 }
 
+std::shared_ptr<SSLHandle> makeEngine(SecureSocHandle& connection, std::uint32_t protocols) {
+    const bool isServer = connection.settings.sessionType != ZVT_CLIENT_SESSION;
+    if ((protocols & ProtocolMask::anyDTLS) != 0)
+        return std::make_shared<DTLSHandle>(protocols, &connection, isServer);
+    return SSLHandle::Create(protocols, &connection, isServer);
+}
+
 int startHandshake(SecureSocHandle& connection) {
     const HandshakePlace place(connection);
     SecureSocSettings& settings = connection.settings;
@@ -137,14 +145,11 @@ int startHandshake(SecureSocHandle& connection) {
         traceMessage("sslVersionSupported == 0, No Ciphers enabled!");
         return ZVT_ERROR_NO_CIPHERS;
     }
-    // The datagram engine does not exist yet.
-    if (protocols & ProtocolMask::anyDTLS)
-        return ZVT_ERROR_UNSUPPORTED;
 
-    const std::shared_ptr<SSLHandle> engine = SSLHandle::Create(protocols, &connection, settings.sessionType != ZVT_CLIENT_SESSION);
+    const std::shared_ptr<SSLHandle> engine = makeEngine(connection, protocols);
     connection.sslHandle = engine;
     // A client reaches SSL 2.0 only by a hello in its format.
-    if ((protocols & ProtocolMask::SSLV2) != 0 && (engine->isServer || settings.sslv2HelloEnable))
+    if ((engine->enabledProtocols & ProtocolMask::SSLV2) != 0 && (engine->isServer || settings.sslv2HelloEnable))
         engine->protocolManager->standBy(std::make_shared<SSLV2Protocol>(*engine));
     connection.sentAlert = connection.receivedAlert = std::nullopt;  // those of an engine before this one
     return finishHandshake(connection, *engine, runEngine([&] { return runFirstHandshake(connection, *engine); }));

@@ -66,6 +66,8 @@ int getTranscript(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
+    if ((engine.enabledProtocols & ProtocolMask::anyDTLS) != 0)  // its messages have other headers
+        return ZVT_ERROR_UNSUPPORTED;
     std::ostringstream text;
     const auto write = [&](auto transcript, const ZVTFastBuffer& messages) {
         zvtsslData data(messages);

@@ -17,20 +17,34 @@ void DTLSV10HandshakeReadProcessor::encode(zvtsslData& data) {
     DTLSV10Handshake::encode(data);
 }
 
+bool DTLSV10HandshakeReadProcessor::agreesWith(const DTLSV10HandshakeFragment& fragment) const {
+    return !d_started || (d_type == fragment.msg_type.get() && d_length == fragment.length.get());
+}
+
+// A piece costs far more memory than one byte, so there are only so many. What continues the start always finds room.
+void DTLSV10HandshakeReadProcessor::storePiece(unsigned offset, ZVTASNCBuffer bytes) {
+    constexpr std::size_t mostPieces = 256;
+    const auto behind = d_pieces.upper_bound(offset);
+    const auto before = behind != d_pieces.begin() ? std::prev(behind) : d_pieces.end();
+    if (before != d_pieces.end() && before->first + before->second.getLength() == offset)
+        before->second.append(bytes);
+    else if (offset == 0 || d_pieces.size() < mostPieces)
+        d_pieces.emplace_hint(behind, offset, ZVTFastBuffer(bytes));
+    else
+        return;
+    d_stored += bytes.getLength();
+}
+
 void DTLSV10HandshakeReadProcessor::store(const DTLSV10HandshakeFragment& fragment) {
     const ZVTASNCBuffer bytes = fragment.body.value;
     const unsigned total = fragment.length.get();
     const unsigned begin = fragment.fragment_offset.get();
     const unsigned end = begin + bytes.getLength();  // both have 24 bits
-    if (end > total || (bytes.empty() && total != 0))
+    if (end > total || (bytes.empty() && total != 0) || !agreesWith(fragment))
         return;
-    if (!d_started) {
-        d_started = true;
-        d_type = fragment.msg_type.get();
-        d_length = total;
-    } else if (d_type != fragment.msg_type.get() || d_length != total) {
-        return;
-    }
+    d_started = true;
+    d_type = fragment.msg_type.get();
+    d_length = total;
 
     // Keep only what fills a gap.
     auto next = d_pieces.upper_bound(begin);
@@ -41,10 +55,8 @@ void DTLSV10HandshakeReadProcessor::store(const DTLSV10HandshakeFragment& fragme
     }
     while (from < end) {
         const unsigned to = next != d_pieces.end() ? std::min(end, next->first) : end;
-        if (from < to) {
-            d_pieces.emplace_hint(next, from, ZVTFastBuffer(bytes.sub(from - begin, to - from)));
-            d_stored += to - from;
-        }
+        if (from < to)
+            storePiece(from, bytes.sub(from - begin, to - from));
         if (next == d_pieces.end())
             break;
         from = next->first + next->second.getLength();

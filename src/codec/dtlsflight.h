@@ -15,25 +15,22 @@ public:
     // Answers whether the message is complete. Throws 200001 "Push back" when the record also carries a later message; what belongs to the
     // expected one is stored before that, and it may be complete then.
     bool addRecord(const DTLSV10Record& record);
+    void store(const DTLSV10HandshakeFragment& fragment);             // one of the expected message
+    bool agreesWith(const DTLSV10HandshakeFragment& fragment) const;  // in type and length, with those that are stored
     bool reassemble();
     bool isComplete() const { return d_isComplete; }
     void clear();                            // forgets the pieces
     void encode(zvtsslData& data) override;  // takes the message: the processor is ready for the next one
 
-    // A ChangeCipherSpec came before the handshake could take it. Kept here for the engine.
-    void setChangeCipherSpecPending(bool pending) { d_changeCipherSpecPending = pending; }
-    bool isChangeCipherSpecPending() const { return d_changeCipherSpecPending; }
-
 private:
     unsigned d_expectedMessageSeq = 0;
     bool d_isComplete = false;
-    bool d_changeCipherSpecPending = false;
     bool d_started = false;  // the next three come from the first fragment; others must agree
     unsigned d_type = 0, d_length = 0;
     unsigned d_stored = 0;                       // bytes in all pieces
     std::map<unsigned, ZVTFastBuffer> d_pieces;  // by offset, without overlap
 
-    void store(const DTLSV10HandshakeFragment& fragment);
+    void storePiece(unsigned offset, ZVTASNCBuffer bytes);
 };
 
 // Holds one message to send and hands it out fragment by fragment: decode it, then call nextFragment until isDone.

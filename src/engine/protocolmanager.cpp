@@ -55,7 +55,7 @@ const Version* findAgreedVersion(const SSLHandle& handle, ProtocolVersion offere
 std::shared_ptr<SSLProtocolManager> SSLProtocolManager::Create(SSLHandle* handle) {
     std::shared_ptr<SSLProtocolManager> manager(new SSLProtocolManager(handle));
     manager->d_protocol = manager->makeProtocol(handle->enabledProtocols);
-    if (!manager->d_protocol)
+    if (!manager->d_protocol && (handle->enabledProtocols & ProtocolMask::anyDTLS) == 0)  // the datagram engine brings its own
         throwError<ZVTSSLException>(ZVT_ERROR_NO_CIPHERS, "No protocol could be enabled");
     return manager;
 }

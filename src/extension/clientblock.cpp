@@ -17,7 +17,7 @@ ZVTBuffer buildRequest(SSLProtocol& protocol, ProtocolLevel level) {
     shp.paddingLength += lengthSize;
     ZVTBuffer extensions;
     for (const MethodRow& method : getMethodTable()) {
-        if (method.level > level || (method.type == TLSExtnMethod::PADDING::type && isDatagram(protocol)))
+        if (method.level > level || findMethod(protocol, method.type) == nullptr)
             continue;
         const ZVTBuffer extension = method.getExtensionRequest(protocol);
         shp.paddingLength += extension.getLength();
@@ -73,7 +73,7 @@ int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block
         if (level > version)
             continue;
         for (const HelloExtension& reply : replies) {
-            const MethodRow* const method = findMethod(reply.type);
+            const MethodRow* const method = findMethod(protocol, reply.type);
             const bool isKnown =
                 method != nullptr && method->level <= level && !(reply.type == TLSExtnMethod::SV::type && level == ProtocolLevel::TLSV12);
             if (isKnown && method->level == level)

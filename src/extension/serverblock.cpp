@@ -17,7 +17,7 @@ public:
     RequestWalk(SSLProtocol& version, ProtocolLevel level, ZVTASNCBuffer block)
         : protocol(version), shp(*version.shp), hello(splitExtensionBlock(version, block)), answers(hello.size()) {
         for (const HelloExtension& extension : hello) {
-            const MethodRow* const method = findMethod(extension.type);
+            const MethodRow* const method = findMethod(protocol, extension.type);
             methods.push_back(method != nullptr && method->level <= level ? method : nullptr);
             if (method == nullptr)
                 traceMessage("An Unknown Extension was requested and ignored.", ZVTTraceMask::failure);

@@ -28,7 +28,11 @@ std::span<const MethodRow> getMethodTable() {
     return methods;
 }
 
-const MethodRow* findMethod(std::uint32_t type) {
+const MethodRow* findMethod(const SSLProtocol& protocol, std::uint32_t type) {
+    // The first four bring messages for which the flights of DTLS have no place.
+    constexpr std::uint32_t forStreamsOnly[] = {CSR::type, MCSR::type, ST::type, NPN::type, SV::type, PADDING::type};
+    if (isDatagram(protocol) && std::ranges::count(forStreamsOnly, type) != 0)
+        return nullptr;
     const auto* found = std::ranges::find(methods, type, &MethodRow::type);
     return found != std::end(methods) ? found : nullptr;
 }

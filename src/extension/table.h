@@ -11,10 +11,9 @@ struct MethodRow {
     ZVTBuffer (*parseExtensionRequest)(SSLProtocol&, ZVTASNCBuffer);
 };
 
-std::span<const MethodRow> getMethodTable();      // in the order of a ClientHello
-const MethodRow* findMethod(std::uint32_t type);  // null for an extension without a class
+std::span<const MethodRow> getMethodTable();                                   // in the order of a ClientHello
+const MethodRow* findMethod(const SSLProtocol& protocol, std::uint32_t type);  // null for an extension that this protocol does not have
 
-// The datagram versions share these extensions, but for the padding.
 inline bool isDatagram(const SSLProtocol& protocol) {
     return protocol.getVersionId() < 0;
 }

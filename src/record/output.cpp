@@ -8,6 +8,7 @@
 #include "record/codes.h"
 #include "record/socketio.h"
 #include "record/threadspares.h"
+#include "record/writerinside.h"
 #include "state/handle.h"
 
 namespace {
@@ -70,14 +71,7 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
     if (queue.writerInside)
         return 1;                                                   // whoever is inside sends what has been appended meanwhile
     const std::shared_ptr<SSLHandle> owner = connection.sslHandle;  // keeps this queue alive
-    struct Inside {
-        std::atomic_ref<bool> flag;
-        explicit Inside(bool& value) : flag(value) { flag.store(true); }
-        ~Inside() {
-            flag.store(false);
-            flag.notify_all();
-        }
-    } inside(queue.writerInside);
+    const WriterInside inside(queue);
 
     std::deque<ZVTFastBuffer>& records = queue.blockedFragments;
     while (!records.empty()) {

@@ -163,7 +163,7 @@ TEST(Connection, RefusesToStartWithoutAVersion) {
     struct {
         std::uint32_t mask;
         int code;
-    } const rows[] = {{0, ZVT_ERROR_NO_CIPHERS}, {ProtocolMask::SSLV2, ZVT_ERROR_NO_CIPHERS}, {ProtocolMask::DTLSV12, ZVT_ERROR_UNSUPPORTED}};
+    } const rows[] = {{0, ZVT_ERROR_NO_CIPHERS}, {ProtocolMask::SSLV2, ZVT_ERROR_NO_CIPHERS}};
     for (const auto& row : rows) {
         OpenConnection connection(environment);
         connection.get().settings.protocolMask = row.mask;

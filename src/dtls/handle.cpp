@@ -1,0 +1,99 @@
+// The flights of this side: what goes into them, and when they are sent again.
+
+#include "dtls/handle.h"
+
+#include "cms/base/trace.h"
+#include "dtls/numbers.h"
+#include "dtls/protocol.h"
+#include "engine/protocolmanager.h"
+#include "record/codes.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+DTLSHandle::DTLSHandle(std::uint32_t protocolMask, SecureSocHandle* owner, bool server)
+    : SSLHandle(protocolMask & ProtocolMask::anyDTLS, owner, server),
+      d_reader(*this),
+      d_writer(*this),
+      d_inbox(static_cast<unsigned>(owner->environment->maxSslMessageSize)),
+      d_firstProtocol(makeDTLSProtocol(*this, (protocolMask & ProtocolMask::DTLSV12) != 0 ? versionDTLS12 : versionDTLS10)),
+      d_cookies(getAlgorithmFactory(*this)) {
+    keepsNoSession = true;
+    protocolManager->useProtocol(d_firstProtocol);
+}
+
+SSLV3Protocol& DTLSHandle::getProtocol() const {
+    return static_cast<SSLV3Protocol&>(*protocolManager->getProtocol());
+}
+
+// As if it had come in one fragment, however it has travelled.
+void DTLSHandle::RecordHandshake(DTLSV10Handshake& message) {
+    zvtsslData encoded;
+    message.encode(encoded);
+    handshakeBuffer.append(encoded.getBuffer());
+}
+
+void DTLSHandle::WriteHskMsg(ZVTASNCBuffer bytes) {
+    zvtsslData encoded(bytes);
+    SSLV3Handshake message;
+    message.decode(encoded);
+    const auto type = static_cast<std::uint8_t>(message.hs_msg_type.get());
+    zvtsslData body(std::move(message.hs_body.value));
+    if (type == HandshakeType::clientHello)
+        return SendClientHello(std::move(body));
+    if (type == HandshakeType::serverHello)
+        DTLSVersion(version.major, version.minor).encode(body);  // over the form of TLS
+    SendHandshakeMessageToFlight(type, body.takeBuffer());
+}
+
+void DTLSHandle::SendHandshakeMessageToFlight(std::uint8_t type, ZVTBuffer body) {
+    DTLSV10Handshake message(SSLV3Handshake(type, std::move(body)));
+    message.message_seq.set(d_writeHandshakeSequenceNumber++);
+    if (type != HandshakeType::helloVerifyRequest)
+        RecordHandshake(message);
+    if (!d_writer.addToFlight(message))
+        return;
+    d_timer.restart();
+    if (isServer ? !isAwaitingCookie() : d_cookieRequestCount != 0)
+        d_answered = Answered{d_received.message.message_seq.get(), d_received.recordNumber};
+}
+
+// What the transport does not take stays in the queue. Only a handshake with events stops for that: all others come by here again.
+int DTLSHandle::sendQueuedFlight() {
+    const int code = d_writer.isFlightQueued() ? d_writer.flush() : 0;
+    if (code != Code::wouldBlock)
+        return code;
+    return state != state_Connect && isUsingNonBlockingHandshakes() ? Code::wantWrite : 0;
+}
+
+int DTLSHandle::sendLastFlight() {
+    while (d_writer.isFlightQueued()) {
+        if (const int code = d_writer.flush(); code != Code::wouldBlock)
+            return code;
+        if (isUsingNonBlockingHandshakes())
+            return Code::wantWrite;
+        runTimer();
+    }
+    return 0;
+}
+
+void DTLSHandle::runTimer() {
+    if (!d_timer.isDue())
+        return;
+    if (!d_timer.backOff())
+        throwRecord(Code::Engine::ioFailed, "Timeout");
+    if (!isAwaitingCookie())  // the address of a hello may be that of a victim
+        d_writer.queueFlightAgain();
+}
+
+// A peer that repeats its flight has not got the answer. One fragment stands for the whole flight, and a copy that the network has made bears an
+// old number. Without keys anybody can fake the sign, and gets a whole flight sent for a few bytes: then the timer takes over.
+void DTLSHandle::answerRepeat(const DTLSV10HandshakeFragment& fragment, const ArrivedRecord& record) {
+    constexpr unsigned mostUnprovenRepeats = 8;
+    if (!d_answered || fragment.message_seq.get() != d_answered->messageNumber || fragment.fragment_offset.get() != 0)
+        return;
+    if (record.number <= d_answered->recordNumber || (!record.isAuthentic && ++d_answered->repeats > mostUnprovenRepeats))
+        return;
+    traceMessage("The peer repeats its flight");
+    d_answered->recordNumber = record.number;
+    d_writer.queueFlightAgain();
+}

@@ -1,0 +1,133 @@
+// The hellos: the exchange of the cookie, which the engine of TLS never sees, and the choice of the version.
+
+#include "cms/base/trace.h"
+#include "dtls/handle.h"
+#include "dtls/numbers.h"
+#include "dtls/protocol.h"
+#include "engine/alerts.h"
+#include "engine/messageorder.h"
+#include "engine/protocolmanager.h"
+
+namespace {
+
+template <class Codec>
+Codec decodeWhole(zvtsslData body) {
+    Codec codec;
+    codec.decode(body);
+    if (body.getRemaining() != 0)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "incorrect length");
+    return codec;
+}
+
+ZVTBuffer encodingOf(zvtsslDissector& codec) {
+    zvtsslData body;
+    codec.encode(body);
+    return body.takeBuffer();
+}
+
+// The ClientHello of one kind from that of the other, without version, session and cookie. Deflate is left out: it needs every record, in order.
+template <class To, class From>
+To convertHello(From from) {
+    constexpr std::uint8_t nullCompression = 0;
+    To to;
+    to.random = std::move(from.random);
+    to.cipher_suites = std::move(from.cipher_suites);
+    to.compression_methods.setValue(ZVTASNCBuffer(&nullCompression, sizeof nullCompression));
+    to.extensions = std::move(from.extensions);
+    return to;
+}
+
+struct DatagramVersion {
+    std::uint32_t bit;
+    ProtocolVersion version;
+};
+constexpr DatagramVersion datagramVersions[] = {{ProtocolMask::DTLSV12, versionDTLS12}, {ProtocolMask::DTLSV10, versionDTLS10}};
+
+}  // namespace
+
+// ---- Client ----
+
+void DTLSHandle::SendClientHello(zvtsslData body) {
+    getProtocol().GetHighestEnabledVersion(helloVersion);
+    d_hello = convertHello<DTLSV10ClientHello>(decodeWhole<SSLV3ClientHello>(std::move(body)));
+    d_hello.client_version = DTLSVersion(helloVersion.major, helloVersion.minor);
+    sendStoredHello();
+}
+
+void DTLSHandle::sendStoredHello() {
+    handshakeBuffer.clear();  // only the hello that the server takes counts
+    SendHandshakeMessageToFlight(HandshakeType::clientHello, encodingOf(d_hello));
+}
+
+// A server asks more than once when it has changed its secret, or begun anew.
+void DTLSHandle::RcvHelloVerifyRequest() {
+    constexpr unsigned mostRequests = 8;
+    if (++d_cookieRequestCount > mostRequests)
+        failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::badPeer, "The server takes none of its cookies");
+    d_hello.cookie = decodeWhole<DTLSV10HelloVerifyRequest>(zvtsslData(d_received.message.body.value)).cookie;
+    sendStoredHello();
+}
+
+// ---- Server ----
+
+// The answer takes its numbers from the hello, so the client need not have had its earlier answers from this connection.
+std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
+    auto hello = decodeWhole<DTLSV10ClientHello>(zvtsslData(d_received.message.body.value));
+    d_writeHandshakeSequenceNumber = d_received.message.message_seq.get();
+    d_writer.skipToNumber(d_received.recordNumber);
+    if (d_cookies.verifyCookie(hello)) {
+        auto converted = convertHello<SSLV3ClientHello>(std::move(hello));
+        return encodingOf(converted);
+    }
+    DTLSV10HelloVerifyRequest request;
+    request.cookie.setValue(d_cookies.makeCookie(hello));
+    SendHandshakeMessageToFlight(HandshakeType::helloVerifyRequest, encodingOf(request));
+    return std::nullopt;
+}
+
+// ---- Both ----
+
+// The body of the message just received, for the engine of TLS. None: it was part of the cookie exchange, and has been answered.
+std::optional<ZVTBuffer> DTLSHandle::ConvertHandshakeMessageToTLS() {
+    const unsigned type = d_received.message.msg_type.get();
+    if (isAwaitingCookie() && type == HandshakeType::clientHello)
+        return RcvClientHello();
+    if (!isServer && type == HandshakeType::helloVerifyRequest && MessageOrder::isServerHelloDue(*this)) {
+        RcvHelloVerifyRequest();
+        return std::nullopt;
+    }
+    if (isServer ? isAwaitingCookie() : d_cookieRequestCount == 0)
+        failWithAlert(getProtocol(), Alert::unexpectedMessage, Code::noCiphers, "bad message");
+    return d_received.message.body.value;
+}
+
+bool DTLSHandle::isHelloAtHand() const {
+    if (recordHeader[0] != ContentType::handshake)
+        return false;
+    return isServer ? state == state_Initial : recordData[0] == HandshakeType::serverHello && MessageOrder::isServerHelloDue(*this);
+}
+
+std::shared_ptr<SSLV3Protocol> DTLSHandle::agreeOnVersion() {
+    zvtsslData body(d_received.message.body.value);
+    DTLSVersion field;
+    field.decode(body);
+    const ProtocolVersion offered{static_cast<std::uint8_t>(field.dtlsMajor.get()), static_cast<std::uint8_t>(field.dtlsMinor.get())};
+    if (isServer)
+        helloVersion = offered;
+
+    for (const auto& [bit, candidate] : datagramVersions) {
+        const bool fits = isServer ? offered.major == candidate.major && offered.minor >= candidate.minor : offered == candidate;
+        if (!fits || (enabledProtocols & bit) == 0)
+            continue;
+        version = candidate;
+        enabledProtocols = bit;
+        std::shared_ptr<SSLV3Protocol> agreed = makeDTLSProtocol(*this, version);
+        protocolManager->useProtocol(agreed);
+        return agreed;
+    }
+    traceMessage([&](std::ostream& out) {
+        out << "Version mis-match, receiving " << std::hex << int(offered.major) << int(offered.minor) << " but only support (mask) "
+            << enabledProtocols;
+    });
+    failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::noCiphers, "no matching");
+}

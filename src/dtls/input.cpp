@@ -1,0 +1,162 @@
+// What becomes of the records that arrive. One without keys can move the handshake until the peer's ChangeCipherSpec has taken effect, and never
+// anything else.
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "dtls/handle.h"
+#include "record/codes.h"
+#include "record/idlerun.h"
+
+namespace {
+
+constexpr std::uint8_t changeCipherSpecText[] = {1};
+
+zvtsslData streamOf(const ArrivedRecord& record) {
+    return zvtsslData(ZVTASNCBuffer(record.text.data(), static_cast<unsigned>(record.text.size())));
+}
+
+template <class Codec>
+bool decodesAs(Codec& codec, const ArrivedRecord& record) {
+    zvtsslData text = streamOf(record);
+    try {
+        codec.decode(text);
+        return text.getRemaining() == 0;
+    } catch (const zvtsslDissectorException&) {
+        traceMessage("A record that does not decode is ignored");
+        return false;
+    }
+}
+
+}  // namespace
+
+int DTLSHandle::ReadMsg() {
+    int result = recordLength != 0 ? static_cast<int>(recordLength) : useArrivedRecords();
+    for (IdleRun idle; result == 0;) {
+        const int code = d_reader.readDatagram();
+        if (code != 0 && code != Code::wouldBlock)
+            return code;
+        if ((result = useArrivedRecords()) != 0)
+            return result;
+
+        const bool isPauseDue = code == Code::wouldBlock || idle.growsTooLong();
+        if (state == state_Connect) {
+            if (isPauseDue || d_reader.hasMetForgery())
+                return Code::wouldBlock;
+            continue;
+        }
+        runTimer();
+        result = sendQueuedFlight();
+        if (result == 0 && isPauseDue && isUsingNonBlockingHandshakes())
+            return Code::wantRead;
+    }
+    return result;
+}
+
+// A length when something is at hand, 0 when all is used up and all answers are out, else a code.
+int DTLSHandle::useArrivedRecords() {
+    for (;;) {
+        if (const int code = sendQueuedFlight(); code != 0)
+            return code;
+        if (const int length = presentHandshakeInput(); length != 0)
+            return length;
+        const std::optional<ArrivedRecord> record = d_reader.nextRecord();
+        if (!record)
+            return sendQueuedFlight();
+        if (const int result = record->isAuthentic ? takeAuthenticRecord(*record) : takeRecord(*record); result != 0)
+            return result;
+    }
+}
+
+int DTLSHandle::takeRecord(const ArrivedRecord& record) {
+    if (record.type == ContentType::handshake && state != state_Connect)
+        takeFragments(record);
+    if (d_reader.isKeyed())
+        return 0;
+    if (record.type == ContentType::changeCipherSpec && std::ranges::equal(record.text, changeCipherSpecText)) {
+        // It can overtake the rest of its flight, but not come before this side has sent its own.
+        d_hasChangeCipherSpecCome |= isServer ? !isAwaitingCookie() : state == state_ChangeCipherSpecPending;
+    }
+    SSLV3Alert alert;
+    return record.type == ContentType::alert && decodesAs(alert, record) ? present(record.type, record.text) : 0;
+}
+
+int DTLSHandle::takeAuthenticRecord(const ArrivedRecord& record) {
+    switch (record.type) {
+        case ContentType::applicationData:
+        case ContentType::alert:
+            return present(record.type, record.text);  // 0 for an empty one, which is passed over
+        case ContentType::handshake:
+            takeFragments(record);
+            return 0;
+        case ContentType::changeCipherSpec:
+            return 0;
+        default:
+            traceMessage(record.type == ContentType::heartbeat ? "heartbeat not enabled" : "unknown record type", ZVTTraceMask::failure);
+            return Code::Engine::ioFailed;
+    }
+}
+
+void DTLSHandle::takeFragments(const ArrivedRecord& record) {
+    DTLSV10HandshakeDissector fragments;
+    if (!decodesAs(fragments, record))
+        return;
+    for (unsigned i = 0; i < fragments.count(); ++i)
+        takeFragment(fragments.at(i), record);
+}
+
+void DTLSHandle::takeFragment(const DTLSV10HandshakeFragment& fragment, const ArrivedRecord& record) {
+    const unsigned type = fragment.msg_type.get();
+    if (state == state_Connect && type != HandshakeType::finished) {
+        getProtocol().SendAlert(Alert::warning, Alert::noRenegotiation);
+        throwRecord(Code::Engine::wrongState, "DTLS connections are not renegotiated");
+    }
+    answerRepeat(fragment, record);
+    if (state == state_Connect || record.isAuthentic != d_reader.isKeyed())
+        return;
+    // Until its cookie is good, a client is a stranger each time, and may have counted its hellos with another connection.
+    if (isAwaitingCookie() && type == HandshakeType::clientHello)
+        d_inbox.expect(fragment.message_seq.get());
+    d_inbox.add(fragment, record.number);
+}
+
+// A ChangeCipherSpec has no number. Its place is where the state machine has verified all that must come before it.
+int DTLSHandle::presentHandshakeInput() {
+    if (state == state_ChangeCipherSpecPending && std::exchange(d_hasChangeCipherSpecCome, false))
+        return presentCopy(ContentType::changeCipherSpec, {changeCipherSpecText, sizeof changeCipherSpecText});
+    while (std::optional<ArrivedMessage> arrived = d_inbox.take()) {
+        d_received = std::move(*arrived);
+        if (std::optional<ZVTBuffer> body = ConvertHandshakeMessageToTLS()) {
+            zvtsslData encoded;
+            SSLV3Handshake(d_received.message.msg_type.get(), std::move(*body)).encode(encoded);
+            return presentCopy(ContentType::handshake, encoded.getBuffer());
+        }
+    }
+    return 0;
+}
+
+int DTLSHandle::present(std::uint8_t type, std::span<std::uint8_t> text) {
+    recordHeader[0] = type;
+    recordData = text.data();
+    recordLength = static_cast<std::uint32_t>(text.size());
+    return static_cast<int>(recordLength);
+}
+
+int DTLSHandle::presentCopy(std::uint8_t type, ZVTASNCBuffer text) {
+    readBuffer.assign(text.getLength(), text.getValue());
+    return present(type, readBuffer.span());
+}
+
+void DTLSHandle::IncrementReadEpoch() {
+    d_inbox.clear();  // nothing that has come without keys may pass for the Finished
+    d_reader.IncrementReadEpoch();
+}
+
+void DTLSHandle::noteFinished() {
+    d_inbox.clear();
+    d_reader.releaseHeldRecords();
+    if (!isServer) {
+        d_writer.forgetFlight();
+        d_answered.reset();
+    }
+}

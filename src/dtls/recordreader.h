@@ -1,0 +1,52 @@
+#pragma once
+
+#include <list>
+#include <optional>
+#include <span>
+
+#include "codec/dtls.h"
+#include "codec/dtlswindow.h"
+#include "state/handle.h"
+
+struct ArrivedRecord {
+    std::uint8_t type;
+    bool isAuthentic;  // opened with the peer's keys, and new. Anybody can have sent the others
+    std::uint64_t number;
+    std::span<std::uint8_t> text;  // stays until the next record is taken
+};
+
+// From datagrams to records. What does not decode, does not open, was seen before or is of an unknown epoch is discarded without a word.
+//
+//   epoch 0   is handed on as it is. It has no window, which one forged number could move: handshake messages have numbers of their own
+//   epoch 1   waits until the peer's ChangeCipherSpec has taken effect; its application data wait until the peer's Finished is good
+class DTLSRecordReader {
+public:
+    explicit DTLSRecordReader(SSLHandle& handle);
+
+    int readDatagram();                                     // 0, or the transport's code; due when no record is left
+    std::optional<ArrivedRecord> nextRecord();              // none: all that has arrived is used up
+    bool hasMetForgery() const { return d_hasMetForgery; }  // a record of the last datagram did not open
+
+    void IncrementReadEpoch();  // the read keys are there
+    bool isKeyed() const { return d_isKeyed; }
+    void releaseHeldRecords() { d_releasedCount = d_held.size(); }  // they are judged again, before the rest of the datagram
+
+private:
+    static constexpr unsigned windowSize = 64;
+
+    SSLHandle& d_shp;
+    const bool d_isStream;
+    ZVTBuffer d_input;           // what the callback fills
+    unsigned d_inputLength = 0;  // stream mode: of the record that is not yet whole
+    zvtsslData d_datagram;
+    DTLSV10Record d_record;  // opened where it stands
+    bool d_isKeyed = false, d_hasMetForgery = false;
+    zvtsslSlidingWindow d_window{windowSize};
+    std::list<DTLSV10Record> d_held;  // still sealed
+    std::size_t d_releasedCount = 0;  // of those at the front
+
+    int readFromStream();
+    bool loadRecord();
+    void holdRecord();
+    std::optional<ArrivedRecord> openRecord();
+};

@@ -1,0 +1,167 @@
+// What goes into the datagrams. How they leave: sending.cpp.
+
+#include "dtls/recordwriter.h"
+
+#include <algorithm>
+
+#include "dtls/numbers.h"
+#include "dtls/transport.h"
+#include "record/codes.h"
+#include "record/keys.h"
+#include "record/limits.h"
+#include "record/protection.h"
+#include "state/connection.h"
+#include "state/environment.h"
+
+namespace {
+
+constexpr int leastPMTU = 17, defaultPMTU = 548, largestPMTU = 16356;
+
+unsigned choosePMTU(const SSLHandle& shp) {
+    const int wanted = isStreamMode(shp) ? largestPMTU : shp.connection->settings.dtlsPmtu;
+    return static_cast<unsigned>(wanted >= leastPMTU && wanted <= largestPMTU ? wanted : defaultPMTU);
+}
+
+// Until the hellos have settled it, the oldest version that is enabled: every peer knows that one.
+ProtocolVersion getWireVersion(const SSLHandle& shp) {
+    const ProtocolVersion version = (shp.enabledProtocols & ProtocolMask::DTLSV10) != 0 ? versionDTLS10 : versionDTLS12;
+    return {static_cast<std::uint8_t>(~version.major), static_cast<std::uint8_t>(~version.minor)};
+}
+
+PaddingMode getPaddingMode(const SSLHandle& shp) {
+    return {.smart = shp.connection->environment->paddingSmart, .longest = shp.connection->environment->paddingMax};
+}
+
+// The most that the write keys add to a text.
+unsigned getExpansion(const SSLHandle& shp) {
+    constexpr unsigned longestPadding = 255;
+    const PaddingMode padding = getPaddingMode(shp);
+    const bool padsLong = shp.write.cipherSpec.Cipher_Type == CipherSpec::block && (padding.smart || padding.longest);
+    return shp.session->maxFragmentLength - getRecordPlaintextLimit(shp) + (padsLong ? longestPadding : 0);
+}
+
+// The header has the fields that the MAC covers, with type and version moved in front of the number.
+void writeRecordHeader(std::span<std::uint8_t> record, const RecordInfo& info) {
+    constexpr std::size_t typeAt = sizeof info.sequence, lengthAt = typeAt + 3;
+    RecordMacHeader header = encodeMacHeader(info, record.size() - DTLSV10Record::headerSize);
+    std::rotate(header.begin(), header.begin() + typeAt, header.begin() + lengthAt);
+    std::ranges::copy(header, record.begin());
+}
+
+}  // namespace
+
+DTLSRecordWriter::DTLSRecordWriter(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)), d_flights(handle.isServer, true, false) {
+    setPMTU(choosePMTU(handle));
+}
+
+unsigned DTLSRecordWriter::getEpoch() const {
+    return d_plain ? Epoch::keyed : Epoch::plain;
+}
+
+Direction& DTLSRecordWriter::getDirection(unsigned epoch) {
+    return epoch == getEpoch() ? d_shp.write : *d_plain;
+}
+
+void DTLSRecordWriter::IncrementEpochWriteState(Direction plain) {
+    d_plain = std::move(plain);
+    setPMTU(d_pmtu);
+}
+
+// Whoever forges a hello must not get to use up the numbers.
+void DTLSRecordWriter::skipToNumber(std::uint64_t number) {
+    std::uint64_t& next = getDirection(Epoch::plain).sequence;
+    next = std::max(next, std::min<std::uint64_t>(number, UINT32_MAX));
+}
+
+void DTLSRecordWriter::setPMTU(unsigned pmtu) {
+    d_pmtu = pmtu;
+    if (!d_isStream)
+        d_shp.connection->settings.dtlsPmtu = static_cast<std::int32_t>(pmtu);
+    d_shp.maxRecordPlaintext = getMaxPayload(getEpoch());
+}
+
+unsigned DTLSRecordWriter::getMaxPayload(unsigned epoch, unsigned taken) const {
+    const unsigned overhead = taken + DTLSV10Record::headerSize + (epoch == Epoch::keyed ? getExpansion(d_shp) : 0);
+    const unsigned room = d_pmtu > overhead ? d_pmtu - overhead : 0;
+    return d_shp.session ? std::min(room, d_shp.session->maxFragmentLength) : room;
+}
+
+void DTLSRecordWriter::appendRecord(ZVTBuffer& datagram, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text) {
+    Direction& direction = getDirection(epoch);
+    if (direction.sequence >> recordNumberBits != 0)
+        throwRecord(Code::Engine::sequenceExhausted, "Sequence number exhaustion.");
+    const RecordInfo info{joinEpochAndNumber(epoch, CipherHighwaterCallback(d_shp, direction)), type, getWireVersion(d_shp)};
+    TDEAHighwaterCheck(d_shp, direction, text.getLength());
+    const unsigned start = datagram.getLength();
+    sealFragment(direction, info, text, getPaddingMode(d_shp), start + DTLSV10Record::headerSize, datagram);
+    writeRecordHeader(datagram.span().subspan(start), info);
+}
+
+void DTLSRecordWriter::queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text) {
+    Datagram datagram{kind, std::exchange(d_spare, {})};
+    appendRecord(datagram.bytes, getEpoch(), type, text);
+    d_queue.push_back(std::move(datagram));
+}
+
+// ---- Flights: as many records to a datagram as fit ----
+
+bool DTLSRecordWriter::addToFlight(const zvtsslDissector& message) {
+    d_flights.setFlight(d_flights.flightOfMessage(message));  // the cookie exchange can go round more than once
+    d_flights.addMessage(message);
+    if (!d_flights.isReadyToSend())
+        return false;
+    d_flights.nextFlight();
+    queueFlightAgain();
+    return true;
+}
+
+void DTLSRecordWriter::forgetFlight() {
+    d_flights.clearPrevious();
+    withdraw(Datagram::flight);
+}
+
+// Answers how much text the last datagram of the queue takes, after beginning a new one if need be.
+unsigned DTLSRecordWriter::makeRoom(unsigned epoch, unsigned least) {
+    if (getMaxPayload(epoch) < least)
+        throwRecord(Code::Engine::ioFailed, "The path MTU leaves no room for the handshake");
+    if (d_queue.empty() || d_queue.back().kind != Datagram::flight || getMaxPayload(epoch, d_queue.back().bytes.getLength()) < least)
+        d_queue.emplace_back();
+    return getMaxPayload(epoch, d_queue.back().bytes.getLength());
+}
+
+void DTLSRecordWriter::queueMessage(unsigned epoch, zvtsslDissector& message) {
+    zvtsslData encoded;
+    message.encode(encoded);
+    encoded.rewind();
+    if (dynamic_cast<const DTLSV10ChangeCipherSpec*>(&message) != nullptr) {
+        makeRoom(epoch, encoded.getLength());
+        appendRecord(d_queue.back().bytes, epoch, ContentType::changeCipherSpec, encoded.getBuffer());
+        return;
+    }
+    // A message that fits a datagram is not cut: some servers take hellos only in one piece.
+    const bool fitsWhole = encoded.getLength() <= getMaxPayload(epoch);
+    const unsigned least = fitsWhole ? encoded.getLength() : DTLSV10HandshakeFragment::headerSize + 1;
+    DTLSV10HandshakeWriteProcessor cutter(least);
+    cutter.decode(encoded);
+    for (DTLSV10Record record; !cutter.isDone();) {
+        cutter.setRecordFragmentSize(makeRoom(epoch, least));
+        cutter.nextFragment(record);
+        appendRecord(d_queue.back().bytes, epoch, ContentType::handshake, record.fragment.value);
+    }
+}
+
+void DTLSRecordWriter::queueFlightAgain() {
+    withdraw(Datagram::flight);
+    unsigned epoch = Epoch::plain;
+    try {
+        for (unsigned i = 0; i < d_flights.previousCount(); ++i) {
+            zvtsslDissector& message = d_flights.previousAt(i);
+            queueMessage(epoch, message);
+            if (dynamic_cast<const DTLSV10ChangeCipherSpec*>(&message) != nullptr)
+                epoch = Epoch::keyed;
+        }
+    } catch (...) {
+        withdraw(Datagram::flight);  // an alert may follow, but no half of a flight
+        throw;
+    }
+}

@@ -1,0 +1,130 @@
+// How the datagrams of the writer leave, and what the application is told of it.
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "dtls/recordwriter.h"
+#include "dtls/transport.h"
+#include "record/codes.h"
+#include "record/sending.h"
+#include "record/writerinside.h"
+
+namespace {
+
+// What is left for UDP of the least that IPv6, IPv4 hosts and IPv4 links must carry.
+constexpr unsigned commonPMTUs[] = {1232, 548, 40};
+
+}  // namespace
+
+bool DTLSRecordWriter::isQueued(Datagram::Kind kind) const {
+    return (!d_leaving.bytes.empty() && d_leaving.kind == kind) || std::ranges::find(d_queue, kind, &Datagram::kind) != d_queue.end();
+}
+
+// What has begun to leave cannot be taken back.
+void DTLSRecordWriter::withdraw(Datagram::Kind kind) {
+    std::erase_if(d_queue, [kind](const Datagram& datagram) { return datagram.kind == kind; });
+    if (!d_leaving.bytes.empty() && d_leaving.kind == kind && d_leftCount == 0 && !d_shp.output.writerInside)
+        dropLeaving();
+}
+
+void DTLSRecordWriter::dropLeaving() {
+    d_spare = std::exchange(d_leaving.bytes, {});
+    d_spare.clear();
+    d_leftCount = 0;
+}
+
+// The path has refused the datagram that was leaving.
+int DTLSRecordWriter::lowerPMTU() {
+    const auto* const lower = std::ranges::find_if(commonPMTUs, [this](unsigned pmtu) { return pmtu < d_pmtu; });
+    if (d_isStream || lower == std::end(commonPMTUs)) {
+        dropLeaving();
+        return Code::Engine::ioFailed;
+    }
+    setPMTU(*lower);
+    traceMessage([&](std::ostream& out) { out << "New path MTU: " << d_pmtu; });
+    if (d_leaving.kind == Datagram::alert)
+        return 0;  // cannot be cut, so it tries again as it is
+    dropLeaving();
+    if (d_leaving.kind == Datagram::flight)
+        queueFlightAgain();
+    else
+        d_wasDataRefused = true;
+    return 0;
+}
+
+int DTLSRecordWriter::sendLeaving() {
+    const Transported written = callDatagramWrite(d_shp, d_leaving.bytes.span().subspan(d_leftCount));
+    if (written.outcome == Transported::tooLarge)
+        return lowerPMTU();
+    if (written.outcome == Transported::blocked)
+        return written.getCode();
+    d_leftCount += written.count;
+    const bool isCutShort = written.outcome == Transported::moved && d_leftCount < d_leaving.bytes.getLength();
+    if (isCutShort && d_isStream)
+        return 0;
+    dropLeaving();
+    return isCutShort ? Code::Engine::ioFailed : written.getCode();
+}
+
+int DTLSRecordWriter::flush() {
+    if (d_shp.output.writerInside)
+        return Code::wouldBlock;
+    const WriterInside inside(d_shp.output);
+    while (!d_leaving.bytes.empty() || !d_queue.empty()) {
+        if (d_leaving.bytes.empty()) {
+            d_leaving = std::move(d_queue.front());
+            d_queue.erase(d_queue.begin());
+        }
+        if (const int code = sendLeaving(); code != 0)
+            return code;
+    }
+    return 0;
+}
+
+int DTLSRecordWriter::finishSending() {
+    if (!isUsingIoEvents(*d_shp.connection))
+        waitForWriter(d_shp);
+    const int code = flush();
+    return code == Code::wouldBlock ? blockedWriteCode(*d_shp.connection) : code;
+}
+
+int DTLSRecordWriter::sendAlert(ZVTASNCBuffer alert) {
+    queueAlone(Datagram::alert, ContentType::alert, alert);
+    const int code = flush();
+    return code != 0 ? code : static_cast<int>(alert.getLength());
+}
+
+int DTLSRecordWriter::finishData() {
+    if (const int code = finishSending(); code != 0)
+        return code;
+    const auto length = static_cast<int>(std::exchange(d_shp.pendingWriteLength, 0));
+    return std::exchange(d_wasDataRefused, false) || length == 0 ? Code::badBufferSize : length;
+}
+
+// Without events a write that fails has sent nothing, and the next one may bring other data. Only in a stream can half a record be gone.
+int DTLSRecordWriter::sendDataOrWithdraw(ZVTASNCBuffer data) {
+    if (!d_isWriteBegun)
+        queueAlone(Datagram::data, ContentType::applicationData, data);
+    const int code = finishSending();
+    const bool isGone = !isQueued(Datagram::data);
+    withdraw(Datagram::data);
+    d_isWriteBegun = isQueued(Datagram::data);
+    return isGone && code == Code::wouldBlock ? 0 : code;  // what blocks is a reader's answer behind it
+}
+
+int DTLSRecordWriter::sendData(ZVTASNCBuffer data) {
+    if (data.getLength() > d_shp.maxRecordPlaintext)
+        return Code::badBufferSize;
+    int code;
+    if (isUsingIoEvents(*d_shp.connection)) {
+        queueAlone(Datagram::data, ContentType::applicationData, data);
+        oweWriteLength(d_shp, data.getLength());
+        if ((code = finishSending()) == 0)
+            d_shp.pendingWriteLength = 0;
+    } else {
+        code = sendDataOrWithdraw(data);
+    }
+    if (code == 0 && std::exchange(d_wasDataRefused, false))
+        return Code::wouldBlock;  // the same write once more tells whether it fits the new limit
+    return code != 0 ? code : static_cast<int>(data.getLength());
+}

@@ -1,0 +1,80 @@
+#include "dtls/transport.h"
+
+#include <cerrno>
+
+#include "cms/base/trace.h"
+#include "record/codes.h"
+#include "record/socketio.h"
+
+namespace {
+
+[[noreturn]] void failUnexpectedly(const char* text) {
+    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    throwRecord(Code::wrongState, text);
+}
+
+// After a close the descriptor may be somebody else's.
+void demandOpenConnection(const SSLHandle& shp) {
+    if (shp.connection->sslHandle.get() != &shp || shp.connection->liveLock == nullptr)
+        failUnexpectedly("bad state");
+}
+
+Transported judgeCallback(int result, int error, std::size_t most) {
+    if (result > 0 && static_cast<std::size_t>(result) <= most)
+        return {Transported::moved, static_cast<unsigned>(result)};
+    if (result == ZVT_IO_DATAGRAM_TOO_LARGE)
+        return {Transported::tooLarge};
+    if (result == ZVT_IO_WOULD_BLOCK || (result < 0 && error == EAGAIN))
+        return {Transported::blocked};
+    traceMessage([&](std::ostream& out) { out << "DTLS I/O callback answered " << result; }, ZVTTraceMask::failure);
+    return {result == 0 ? Transported::closed : Transported::failed};
+}
+
+Transported callApplication(SSLHandle& shp, zvt_dtlsRead callback, std::span<std::uint8_t> bytes, const char* whenThrown) {
+    SecureSocHandle& connection = *shp.connection;
+    if (callback == nullptr)
+        failUnexpectedly("No IO callback function defined");
+    demandOpenConnection(shp);
+    const std::shared_ptr<ZVTBuffer> userData = connection.userData;  // the application may set another one meanwhile
+    const int fd = connection.fd;
+    int result = -1, error = 0;
+    try {
+        const ConnectionLockFreed freed(connection);
+        errno = 0;
+        result = callback(&connection, fd, reinterpret_cast<char*>(bytes.data()), static_cast<int>(bytes.size()),
+                          userData ? userData->getValue() : nullptr);
+        error = errno;
+    } catch (...) {
+        traceMessage(whenThrown);
+    }
+    demandOpenConnection(shp);
+    return judgeCallback(result, error, bytes.size());
+}
+
+}  // namespace
+
+int Transported::getCode() const {
+    switch (outcome) {
+        case moved:
+            return 0;
+        case blocked:
+        case tooLarge:
+            return Code::wouldBlock;
+        case closed:
+            return Code::Engine::peerClosed;
+        default:
+            return Code::Engine::ioFailed;
+    }
+}
+
+Transported callDatagramRead(SSLHandle& shp, std::span<std::uint8_t> buffer) {
+    return callApplication(shp, shp.connection->settings.dtlsIoCallbacks.dtlsRead, buffer, "Exception from read callback caught");
+}
+
+Transported callDatagramWrite(SSLHandle& shp, std::span<std::uint8_t> bytes) {
+    return callApplication(shp, shp.connection->settings.dtlsIoCallbacks.dtlsWrite, bytes, "Exception from write callback caught");
+}
+
+bool isStreamMode(const SSLHandle& shp) {
+    return shp.connection->settings.dtlsPmtu == 0;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <span>
+
+#include "state/handle.h"
+
+// One call of one of the application's two DTLS callbacks. The connection lock is free meanwhile.
+
+struct Transported {
+    enum Outcome { moved, blocked, tooLarge, closed, failed };
+    Outcome outcome;
+    unsigned count = 0;  // of bytes, when some have moved
+
+    int getCode() const;  // 0, -30, -10022 or -10010
+};
+
+// Both throw -21 when there is no callback, or when the connection was closed while its lock was free.
+Transported callDatagramRead(SSLHandle& shp, std::span<std::uint8_t> buffer);
+Transported callDatagramWrite(SSLHandle& shp, std::span<std::uint8_t> bytes);
+
+// ZVT_DTLS_PMTU 0: the callbacks carry a stream of bytes, which may be cut anywhere.
+bool isStreamMode(const SSLHandle& shp);

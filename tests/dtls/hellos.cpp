@@ -1,0 +1,126 @@
+// Cookies, versions, and what the hellos leave out.
+
+#include "cms/crypto/utility.h"
+#include "dtls/link.h"
+
+namespace {
+
+constexpr std::size_t cookieAt = 12 + 2 + 32 + 1 + 1;  // in a hello that is whole, and names no session
+
+TEST(Cookies, AWrongOneGetsANewRequestAndNothingElse) {
+    Link link;
+    link.turns(3);
+    WireRecord hello = recordsOf({link.server.input.front()}).at(0);
+    hello.body[cookieAt] ^= 1;
+    link.server.input = {hello.encode()};
+    link.server.step();
+    link.clock.advance(5s);
+    link.server.step();
+    const std::vector<WireRecord> answers = recordsOf(link.server.output);
+    ASSERT_EQ(answers.size(), 1u);
+    EXPECT_TRUE(answers[0].isMessage(HandshakeType::helloVerifyRequest));
+    EXPECT_EQ(answers[0].body.substr(12, 3), "\xFE\xFF\x20");
+    link.carry(link.server);
+    EXPECT_TRUE(link.connect());
+}
+
+TEST(Cookies, OneOfAnotherConnectionIsWorthNothing) {
+    Link link;
+    link.turns(2);
+    Side other(ZVT_SERVER_SESSION, Keyrings::get().small, LinkSetup().server);
+    for (int round = 0; round < 4; ++round) {
+        link.client.step();
+        link.client.deliverTo(other);
+        other.step();
+        if (round == 0) {
+            EXPECT_TRUE(recordsOf(other.output).at(0).isMessage(HandshakeType::helloVerifyRequest));
+        }
+        other.deliverTo(link.client);
+    }
+    EXPECT_OK(link.client.code);
+    EXPECT_OK(other.code);
+}
+
+TEST(Cookies, OutliveOneChangeOfTheSecret) {
+    TestClock clock;
+    CookieMaker maker(*ZVTKRYUtility::getDefaultAlgorithmFactory());
+    DTLSV10ClientHello hello;
+    const std::string random(32, 'r');
+    zvtsslData randomField{ZVTASNCBuffer(random)};
+    hello.random.decode(randomField);
+    hello.cookie.setValue(maker.makeCookie(hello));
+    clock.advance(301s);
+    EXPECT_TRUE(maker.verifyCookie(hello));
+    clock.advance(301s);
+    EXPECT_FALSE(maker.verifyCookie(hello));
+}
+
+TEST(Cookies, AClientInsistsOnTheExchange) {
+    Link link;
+    link.turns(1);
+    link.client.input.push_back(WireRecord{22, 0, 0, fragmentOf(HandshakeType::serverHello, 0, 2, 0, "\xFE\xFD")}.encode());
+    EXPECT_EQ(link.client.handshake(), ZVT_ERROR_NO_CIPHERS);
+}
+
+TEST(Versions, TheHighestThatBothHave) {
+    const Settings both = dtls10 + dtls12, fallingBack = {{ZVT_FALLBACK_SCSV_CLIENT, 1}}, watchful = {{ZVT_FALLBACK_SCSV_SERVER, 1}};
+    const struct {
+        Settings client, server;
+        int used, clientCode = 0, serverCode = 0;
+    } rows[] = {
+        {both, both, ZVT_PROTOCOL_USED_DTLSV12},
+        {both, dtls10, ZVT_PROTOCOL_USED_DTLSV10},
+        {dtls10, both, ZVT_PROTOCOL_USED_DTLSV10},
+        {dtls10, dtls12, 0, ZVT_ERROR_SOCKET_CLOSED, ZVT_ERROR_NO_CIPHERS},
+        {dtls12, dtls10, 0, ZVT_ERROR_NO_CIPHERS, ZVT_ERROR_SOCKET_CLOSED},
+        {dtls10 + fallingBack, both + watchful, 0, ZVT_ERROR_SOCKET_CLOSED, ZVT_ERROR_BAD_MESSAGE},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        Link link({.client = row.client + withEvents, .server = row.server + withEvents});
+        link.settle();
+        EXPECT_EQ(link.client.code, row.clientCode);
+        EXPECT_EQ(link.server.code, row.serverCode);
+        if (row.used == 0)
+            continue;
+        EXPECT_EQ(getEnum(link.client.handle, ZVT_PROTOCOL_USED), row.used);
+        EXPECT_EQ(getEnum(link.server.handle, ZVT_PROTOCOL_USED), row.used);
+        link.expectEcho();
+    }
+}
+
+// Neither Finished would be good if the Certificate stood in a transcript once for each call.
+TEST(Handshake, GoesOnAfterValidationEvents) {
+    const Settings queued = {{ZVT_VALIDATION_STATUS_CACHE_SIZE, 4}, {ZVT_USE_VALIDATION_EVENTS, 1}};
+    Link link({.client = LinkSetup().client + queued, .serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, .clientKeys = Keyrings::get().small});
+    int events = 0;
+    for (int turn = 0; turn < 7; ++turn) {
+        Side& side = turn % 2 == 0 ? link.client : link.server;
+        for (side.step(); (side.code == ZVT_EVENT_WANT_VALIDATE || side.code == ZVT_EVENT_WANT_HANDSHAKE) && ++events < 10;) {
+            EXPECT_OK(side.validateQueued());
+            side.code = side.handshake();
+        }
+        link.carry(side);
+    }
+    EXPECT_GE(events, 2);
+    EXPECT_OK(link.client.code);
+    EXPECT_OK(link.server.code);
+}
+
+TEST(Hellos, NoSessionsTicketsOrSecondHandshakes) {
+    const Settings eager = {{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}, {ZVT_SSL_EXTN_ALPN, "h2"}};
+    Link link({.client = LinkSetup().client + eager});
+    link.turns(1);
+    EXPECT_EQ(link.server.input.front().find(std::string("\x00\x23\x00\x00", 4), 13 + cookieAt), std::string::npos);
+    link.turns(4);
+    ASSERT_TRUE(link.connect());
+    EXPECT_TRUE(link.client.engine().session->sessionId.empty());
+    EXPECT_TRUE(link.client.engine().selectedALPNProtocol.has_value());
+    for (Side* side : {&link.client, &link.server}) {
+        EXPECT_EQ(side->operate(ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION);
+        EXPECT_EQ(side->operate(ZVT_SOC_RENEGOTIATE), ZVT_ERROR_UNSUPPORTED);
+    }
+    link.expectEcho();
+}
+
+}  // namespace
