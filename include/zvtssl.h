@@ -990,7 +990,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * A certificate without its key is no key: ZVT_ERROR_BAD_KEYFILE_LABEL. While the token is away, handshakes that need it fail with 431; when it
  * is back, the library logs in again. A PIN that is refused is forgotten, never tried twice: 432 once, then 440 until a new login.
  * A login holds for the whole process. The driver must be fit for threads, and is finalised only if the library has initialised it. Initialise
- * the environment after a fork, not before. Keys that want their PIN for every use (CKA_ALWAYS_AUTHENTICATE) cannot be used. */
+ * the environment after a fork, not before. Keys that want their PIN for every use (CKA_ALWAYS_AUTHENTICATE) cannot be used.
+ * Where the application or a prompt has logged in before, the token does not look at the PIN until it has been away. */
 #define ZVT_PKCS11_DRIVER_PATH 213 /* environment; the driver's library; alone, it serves ZVT_PKCS11_CALLBACK and the accelerator mode */
 #define ZVT_PKCS11_TOKEN_LABEL 214 /* environment; the token whose keys and certificates are taken at init */
 #define ZVT_PKCS11_TOKEN_PWD 215   /* environment, write-only; its PIN, held enciphered; leave it out for a reader with a keypad */
@@ -1059,20 +1060,22 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * A TLS 1.3 handshake that rests on ML-KEM-1024 and on a curve, for one more round trip. It is a mode of this library's own, which no other
  * speaks; it is not the X25519MLKEM768 of browsers. Any peer can decline it, and gets an ordinary handshake: an application that needs the
- * mode asks ZVT_PQCDEMO_NEGOTIATED before it sends anything. It does not go with FIPS mode.
+ * mode asks ZVT_PQCDEMO_NEGOTIATED before it sends anything. Together with FIPS mode, zvt_environment_init answers 207.
  *
  * The two sides know each other by a mark in the random of the hello. One hello in 32768 of other clients bears it by chance, and a server in
  * the mode refuses that one.
  *
  * A side whose ZVT_KEYRING_LABEL_EX holds exactly two labels proves itself with both keys: the first a classical one, the second of ML-DSA.
  * The certificates must have the same subject and the same issuer name, and the serial number of one must be the SHA-256 of the other's
- * DER. The peer checks both chains, each with its own events and callbacks; what it tells its application is of the classical one. */
+ * DER. The peer checks both chains, each with its own events and callbacks; what it tells its application is of the classical one.
+ * A client-certificate callback that names another key, or none, is obeyed. An ML-DSA key is worth what its authorities are: the library
+ * does not demand that they have such keys too. */
 #define ZVT_PQCDEMO_ENABLE 4042 /* environment; default off: switches TLS 1.3 on, with TLS_AES_256_GCM_SHA384 alone, and 1.0 to 1.2 off */
 /* Ask these four after the handshake. One that was resumed has no certificates: the last two read ZVT_FALSE. */
 #define ZVT_PQCDEMO_NEGOTIATED 4045   /* connection, read-only; both ends are in the mode */
 #define ZVT_PQCDEMO_FALLBACK 4044     /* connection, read-only; client that is not in the mode: the server's hello bears the mark */
-#define ZVT_PQCDEMO_CERTFALLBACK 4047 /* connection, read-only; in the mode, but one side or both sent a single chain, or an empty one */
-/* With the one above false, each side that sent a certificate sent two. */
+#define ZVT_PQCDEMO_CERTFALLBACK 4047 /* connection, read-only; in the mode, but a side sent one chain, none, or two of classical keys */
+/* With the one above false, each side that sent a certificate has signed with both kinds of key. */
 #define ZVT_PQCDEMO_PQCCERTNEGOTIATED 4048 /* connection, read-only; one side or both signed with ML-DSA */
 
 /* ---- The library, and texts for people ---- */
@@ -1364,7 +1367,7 @@ typedef void (*zvt_certPendingExpiryCallback)(void* handle, const char* label, i
 /* Record (environment or connection). Client: with a loginPrompt, the keys of all tokens are added to ZVT_DATA_ACCEPTABLE_KEY_LABELS before the
  * client-certificate callback. insertPrompt (may be null) is called for an empty slot, loginPrompt for a token that needs its PIN: write it to
  * `pin`, with its NUL, in at most ZVT_PKCS11_PIN_SIZE bytes. The buffer comes empty, or holding ZVT_PKCS11_PIN_REFUSED after a wrong PIN, and is
- * wiped afterwards. The login lasts until the token is pulled or the environment is closed. */
+ * wiped afterwards; left as it came, it asks a reader's keypad. The login lasts until the token is pulled or the environment is closed. */
 #define ZVT_PKCS11_CALLBACK 803
 #define ZVT_PKCS11_PROMPT_DONE 1501 /* any other answer skips the token */
 #define ZVT_PKCS11_PIN_SIZE 100

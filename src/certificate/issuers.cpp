@@ -74,10 +74,16 @@ int askApplication(const SSLHandle& handle) {
     return answer;
 }
 
+// Without a choice, the pair of the post-quantum mode goes before the default key. Its classical key stands for it.
+ZVTString getChosenLabel(const SecureSocSettings& settings) {
+    const bool meansPair = settings.keyLabel.empty() && settings.pqcDemoEnable && settings.keyLabelList.size() == 2;
+    return meansPair ? ZVTString(std::string_view(settings.keyLabelList.front())) : settings.keyLabel;
+}
+
 // A key on a token goes before one of the store, and the last one that was found before the others.
 ZVTKeyRecord* findChosenKey(const SSLHandle& handle) {
     const SecureSocHandle& connection = *handle.connection;
-    const ZVTString& label = connection.settings.keyLabel;
+    const ZVTString label = getChosenLabel(connection.settings);
     if (connection.tokenKeys) {
         for (auto record = connection.tokenKeys->rbegin(); record != connection.tokenKeys->rend(); ++record) {
             if ((*record)->label == label)

@@ -23,7 +23,6 @@ public:
                 slots = manager.getSlots();
                 at = 0;
             } else {
-                d_pinWasRefused = false;
                 ++at;
             }
         }
@@ -40,6 +39,7 @@ private:
     bool d_pinWasRefused = false;
 
     Next visit(ZVTPKCS11Manager& manager, ZVTPKCS11Manager::SlotId slot) {
+        d_pinWasRefused = false;
         try {
             const std::shared_ptr<ZVTPKCS11Token> token = manager.getToken(slot);
             while (!takeKeys(*token) && askForLogin(*token)) {
@@ -95,8 +95,10 @@ private:
             traceMessage("user login prompt - buffer overrun!!");
             return false;
         }
+        // A prompt that writes nothing, as for a reader with a keypad, leaves the mark standing. Tried as a PIN, it would lock the token.
+        const bool isUntouched = d_pinWasRefused && std::string_view(text) == ZVT_PKCS11_PIN_REFUSED;
         try {
-            token.login(ZVTPasswordEncryptor(ZVTASNCBuffer(text, length)), ZVTPKCS11Token::Pin::forget);
+            token.login(ZVTPasswordEncryptor(ZVTASNCBuffer(text, isUntouched ? 0 : length)), ZVTPKCS11Token::Pin::forget);
         } catch (const ZVTPKCS11Exception& exception) {
             if (exception.getError() != ZVTError::pinRefused)
                 throw;

@@ -69,6 +69,8 @@ void attachDefaultProvider(ZVTContext& context) {
 
     ZVTKRYAlgorithmFactory& factory = context.algorithmFactory;
     if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_ON) {
+        if (environment.connectionSettings.pqcDemoEnable)
+            throwError(fipsNotSupported, "The lattice algorithms are not those of the FIPS provider");
         traceMessage("Loading QOR library with FIPS support as default crypto provider");
         try {
             factory.attachImpl(ZVTKRYAttachInfo::QORFIPS);

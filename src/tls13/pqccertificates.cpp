@@ -1,6 +1,7 @@
 // Certificate and CertificateVerify in the post-quantum mode. A side with two key labels sends each message twice in one: first for its
 // post-quantum key, then for its classical one. Any other side sends the plain messages, and each direction goes by its own Certificate.
 
+#include <algorithm>
 #include <utility>
 
 #include "certificate/keys.h"
@@ -9,6 +10,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
+#include "state/environment.h"
 #include "state/states.h"
 #include "tls13/certificates.h"
 
@@ -34,6 +36,21 @@ ZVTASNx509Certificate leafOf(TLSV13Certificate& part) {
 
 bool hasEmptyPart(TLSV13PQCCertificate& both) {
     return both.PQCcertificate.certificate_entries.list.empty() || both.certificate.certificate_entries.list.empty();
+}
+
+// The callback of a client may have chosen another key, or none.
+bool isPairChosen(const SSLHandle& connection) {
+    if (connection.isServer || connection.connection->environment->clientCertCallback == nullptr)
+        return true;
+    const ZVTKeyRecord* const chosen = connection.localKeyRecord;
+    return chosen != nullptr && std::ranges::any_of(connection.connection->settings.keyLabelList,
+                                                    [&](std::string_view label) { return label == std::string_view(chosen->label); });
+}
+
+// Two classical keys prove no more than one. The application must not take the ML-DSA signature of the other direction for this side's.
+void noteKindOfPair(SSLHandle& connection, const ZVTKRYKey& postQuantumKey) {
+    if (postQuantumKey.getAlgorithm() != ZVTKRYKey::Dilithium)
+        connection.connection->settings.pqcDemoCertFallback = true;
 }
 
 // The classical signature covers the post-quantum one, as though that were one more message of the transcript.
@@ -71,13 +88,14 @@ void tls13PQCCertificate::encodePart(HybridKey key, TLSV13Certificate& part) {
 
 void tls13PQCCertificate::encode(TLSV13Handshake& message) {
     owner.d_ownPqcKeyRecord = nullptr;
-    if (hasHybridKeys(connection)) {
+    if (hasHybridKeys(connection) && isPairChosen(connection)) {
         TLSV13PQCCertificate both;
         encodePart(HybridKey::postQuantum, both.PQCcertificate);
         ZVTKeyRecord* const postQuantumKey = connection.localKeyRecord;
         encodePart(HybridKey::classical, both.certificate);  // this key stays in use
         if (!hasEmptyPart(both)) {                           // a client holds back a chain that the server would not accept
             owner.d_ownPqcKeyRecord = postQuantumKey;
+            noteKindOfPair(connection, postQuantumKey->privateKey);
             traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
             writeBody(message, HandshakeType::certificate, both);
             return;
@@ -107,6 +125,7 @@ void tls13PQCCertificate::decode(TLSV13Handshake& message) {
     if (!owner.d_peerPqcPublicKey) {
         plain.take(both.PQCcertificate);
         owner.d_peerPqcPublicKey = connection.peerPublicKey;
+        noteKindOfPair(connection, *owner.d_peerPqcPublicKey);
     }
     plain.take(both.certificate);
     owner.d_arePeerCertificatesBound = areBound(leafOf(both.PQCcertificate), leafOf(both.certificate));

@@ -43,7 +43,6 @@ constexpr FailureText failureTexts[] = {
     {server, sending, serverHello, "Encoding server hello failed"},
     {server, sending, encryptedExtensions, "Encoding encrypted extns failed"},
     {server, sending, certificateRequest, "Encoding certificate request failed"},
-    {server, sending, certificateVerify, nullptr},  // a signature that fails keeps its own code
     {server, receiving, certificate, "Decoding client certificate failed"},
     {server, receiving, certificateVerify, "Decoding certificate verfiy failed"},
     {server, receiving, finished, "Encoding new session ticket failed"},
@@ -52,7 +51,7 @@ constexpr FailureText failureTexts[] = {
 // The same for both roles.
 constexpr FailureText ownTexts[] = {
     {client, sending, certificate, "Encoding certificate failed"},
-    {client, sending, certificateVerify, "Encoding certificate verify failed"},
+    {client, sending, certificateVerify, nullptr},  // a signature that fails keeps its own code
     {client, sending, finished, "Encoding finished failed"},
 };
 constexpr const char* retryText = "Encoding client hello retry failed";

@@ -35,7 +35,12 @@ CK_RV getSlotList(CK_BBOOL, CK_SLOT_ID* list, CK_ULONG* number) {
 }
 
 CK_RV getTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* token) {
-    return controls.tokenIsAway || slot == emptySlot ? CKR_TOKEN_NOT_PRESENT : behind->C_GetTokenInfo(slot, token);
+    if (controls.tokenIsAway || slot == emptySlot)
+        return CKR_TOKEN_NOT_PRESENT;
+    const CK_RV result = behind->C_GetTokenInfo(slot, token);
+    if (controls.showsOtherSerial)
+        token->serialNumber[0] = '-';
+    return result;
 }
 
 CK_RV getMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* answer) {

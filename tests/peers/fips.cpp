@@ -17,13 +17,19 @@ bool hasFipsProvider() {
            std::filesystem::exists(std::string(OPENSSL_info(OPENSSL_INFO_CONFIG_DIR)) + "/fipsmodule.cnf");
 }
 
-TEST(FipsMode, isRefusedWithoutTheProviderAndOnlyThen) {
+int codeOfInit(const Settings& settings) {
     void* handle = nullptr;
-    ASSERT_OK(zvt_environment_open(&handle));
-    for (const Setting& setting : fipsOn + Settings{{ZVT_KEYRING_DATA, Authority::get().trust}})
+    EXPECT_OK(zvt_environment_open(&handle));
+    for (const Setting& setting : settings + Settings{{ZVT_KEYRING_DATA, Authority::get().trust}})
         EXPECT_OK(setting.apply(handle));
-    EXPECT_EQ(zvt_environment_init(handle), hasFipsProvider() ? 0 : ZVT_ERROR_FIPS_NOT_SUPPORTED);
+    const int code = zvt_environment_init(handle);
     EXPECT_OK(zvt_environment_close(&handle));
+    return code;
+}
+
+TEST(FipsMode, needsTheProviderAndExcludesThePostQuantumMode) {
+    EXPECT_EQ(codeOfInit(fipsOn), hasFipsProvider() ? 0 : ZVT_ERROR_FIPS_NOT_SUPPORTED);
+    EXPECT_EQ(codeOfInit(fipsOn + Settings{{ZVT_PQCDEMO_ENABLE, 1}}), ZVT_ERROR_FIPS_NOT_SUPPORTED);
 }
 
 class FipsProvider : public ::testing::Test {

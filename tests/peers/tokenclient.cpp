@@ -98,4 +98,22 @@ TEST_F(TokenClient, aPromptThatIsDeclinedOrOverrunSkipsTheToken) {
     }
 }
 
+TEST_F(TokenClient, theMarkOfARefusalIsNeverTriedAsAPin) {
+    User hasty{.pins = {"wrong PIN", ZVT_PKCS11_PIN_REFUSED, SoftToken::pin}};
+    EXPECT_TRUE(isServed(hasty, TLS13));
+    EXPECT_EQ(front->logins, 2);
+}
+
+TEST_F(TokenClient, aTokenThatIsAwayHasItsCode) {
+    for (const Version* version : {&TLS10, &TLS12, &TLS13}) {
+        SCOPED_TRACE(version->name);
+        const Environment client(ZVT_CLIENT_SESSION, authority.trust, withKey("client") + speak(*version));
+        const Environment server(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority.rsaServer, speak(*version));
+        pullToken();
+        EXPECT_EQ(connect(client, server).first, ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT);
+        front->tokenIsAway = false;
+        EXPECT_EQ(connect(client, server), std::pair(0, 0));
+    }
+}
+
 }  // namespace

@@ -24,6 +24,23 @@ protected:
         return code;
     }
     int codeWith(int id, const std::string& text) const { return codeOfInit(loggedIn() + Settings{{id, text}}); }
+    int serve(const Environment& server) const { return connect(Environment(ZVT_CLIENT_SESSION, authority.trust, speak(TLS13)), server).second; }
+
+    // The application uses the driver too, from before the first environment until after the last.
+    struct OwnSession {
+        CK_FUNCTION_LIST* driver = nullptr;
+        CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
+
+        OwnSession() {
+            CK_SLOT_ID slot = 0;
+            CK_ULONG room = 1;
+            EXPECT_EQ(reinterpret_cast<CK_C_GetFunctionList>(driverFunction("C_GetFunctionList"))(&driver), CKR_OK);
+            EXPECT_EQ(driver->C_Initialize(nullptr), CKR_OK);
+            EXPECT_EQ(driver->C_GetSlotList(CK_TRUE, &slot, &room), CKR_OK);
+            EXPECT_EQ(driver->C_OpenSession(slot, CKF_SERIAL_SESSION, nullptr, nullptr, &handle), CKR_OK);
+        }
+        ~OwnSession() { EXPECT_EQ(driver->C_Finalize(nullptr), CKR_OK) << "the library has finalised it"; }
+    };
 };
 
 TEST_F(TokenSetup, eachTroubleHasItsCode) {
@@ -49,18 +66,40 @@ TEST_F(TokenSetup, environmentsShareADriverButNotTheirLogin) {
     {
         const Environment second(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + speak(TLS13));
         first.reset();
-        EXPECT_EQ(connect(Environment(ZVT_CLIENT_SESSION, authority.trust, speak(TLS13)), second), std::pair(0, 0));
+        EXPECT_OK(serve(second));
         EXPECT_EQ(front->finalisations, 0);
     }
     EXPECT_EQ(front->finalisations, 1);
 }
 
 TEST_F(TokenSetup, theApplicationKeepsADriverThatItHasInitialised) {
-    CK_FUNCTION_LIST* driver = nullptr;
-    ASSERT_EQ(reinterpret_cast<CK_C_GetFunctionList>(driverFunction("C_GetFunctionList"))(&driver), CKR_OK);
-    ASSERT_EQ(driver->C_Initialize(nullptr), CKR_OK);
+    const OwnSession own;
     EXPECT_OK(codeOfInit(loggedIn()));
-    EXPECT_EQ(driver->C_Finalize(nullptr), CKR_OK);
+}
+
+TEST_F(TokenSetup, aPinThatTheTokenDidNotNeedAtFirstServesWhenItIsBack) {
+    const OwnSession own;
+    std::string pin = SoftToken::pin;
+    ASSERT_EQ(own.driver->C_Login(own.handle, CKU_USER, reinterpret_cast<CK_BYTE*>(pin.data()), pin.size()), CKR_OK);
+    const Environment unchecked(ZVT_SERVER_SESSION, authority.trust, loggedIn() + Settings{{ZVT_PKCS11_TOKEN_PWD, "not the PIN"}});
+    const Environment server(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + speak(TLS13));
+    pullToken();
+    front->tokenIsAway = false;
+    EXPECT_OK(serve(server));
+    EXPECT_EQ(codeWith(ZVT_PKCS11_TOKEN_PWD, "not the PIN"), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
+}
+
+// Drivers give the handles of dead sessions out again, so an old one may lead to the token that is in the slot now.
+TEST_F(TokenSetup, anotherTokenInTheSlotIsNotSentThePin) {
+    const OwnSession own;
+    const Environment server(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + speak(TLS13));
+    ASSERT_EQ(own.driver->C_Logout(own.handle), CKR_OK);
+    front->showsOtherSerial = true;
+    front->logins = 0;
+    EXPECT_EQ(serve(server), ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT);
+    EXPECT_EQ(front->logins, 0);
+    front->showsOtherSerial = false;
+    EXPECT_OK(serve(server));
 }
 
 TEST_F(TokenSetup, rootsOnTheTokenAreTrustedAsTheSettingSays) {

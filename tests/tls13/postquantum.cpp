@@ -6,6 +6,7 @@
 #include "engine/protocolmanager.h"
 #include "state/connection.h"
 #include "state/context.h"
+#include "state/environment.h"
 #include "state/registry.h"
 #include "support/latticepki.h"
 #include "support/memoryend.h"
@@ -34,11 +35,11 @@ struct HybridKeys {
            latticeRoot = pki::reissue(pki::makeAuthority("Root"), pki::mlDsa65);
     Holder otherRoot = pki::reissue(pki::makeAuthority("Other root"), pki::mlDsa44);
     Holder curve = issue("localhost", pki::keyOfDraft, curveRoot), lattice = issue("localhost", pki::mlDsa44, latticeRoot, &curve);
-    Holder unbound = issue("localhost", pki::mlDsa44, latticeRoot);
+    Holder unbound = issue("localhost", pki::mlDsa44, latticeRoot), twin = issue("localhost", pki::keyOfDraft, curveRoot, &curve);
     std::string roots = curveRoot.certificatePEM() + latticeRoot.certificatePEM() + otherRoot.certificatePEM();
     std::string all =
         unbound.keyringEntry("unbound") + curve.keyringEntry("curve") + lattice.keyringEntry("lattice") +
-        issue("localhost", pki::keyOfDraft, curveRoot, &unbound, {.key = pki::KeyKind::RSA}).keyringEntry("rsa") +
+        issue("localhost", pki::keyOfDraft, curveRoot, &unbound, {.key = pki::KeyKind::RSA}).keyringEntry("rsa") + twin.keyringEntry("twin") +
         issue("stranger", pki::mlDsa44, latticeRoot, &curve).keyringEntry("otherName") +
         issue("localhost", pki::mlDsa44, otherRoot, &curve).keyringEntry("otherIssuer") +
         issue("localhost", pki::mlDsa44, latticeRoot, &curve, {.extensions = {{"extendedKeyUsage", "codeSigning"}}}).keyringEntry("code") + roots;
@@ -149,7 +150,7 @@ struct PostQuantum : testing::Test {
 };
 
 TEST_F(PostQuantum, EachDirectionFollowsItsOwnCertificate) {
-    const Side namedByRSA{keys.all, mode + labels("rsa,unbound")};
+    const Side namedByRSA{keys.all, mode + labels("rsa,unbound")}, classicalTwice{keys.all, mode + labels("curve,twin")};
     const struct {
         const char* what;
         const Side &client, &server;
@@ -164,6 +165,8 @@ TEST_F(PostQuantum, EachDirectionFollowsItsOwnCertificate) {
         {"server alone", plain, hybrid, needsCertificate, pairAndPlain},
         {"client alone", hybrid, plain, needsCertificate, pairAndPlain},
         {"a client without a certificate", anonymous, hybrid, asksForCertificate, pairAndPlain},
+        {"a client whose second key is classical too", classicalTwice, hybrid, needsCertificate, pairAndPlain},
+        {"a server whose second key is classical too", hybrid, classicalTwice, needsCertificate, pairAndPlain},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
@@ -171,6 +174,26 @@ TEST_F(PostQuantum, EachDirectionFollowsItsOwnCertificate) {
         EXPECT_EQ(talk.shakeHands(), bothShaken);
         talk.exchangeWords();
         EXPECT_EQ(flagsOf(talk.client.handle), row.flags);
+        EXPECT_EQ(flagsOf(talk.server.handle), row.flags);
+    }
+}
+
+TEST_F(PostQuantum, TheCallbackOfAClientDecidesWhatItShows) {
+    const struct {
+        int (*callback)(void*);
+        ZVTBuffer shown;
+        Flags flags;
+    } rows[] = {
+        {[](void*) { return ZVT_ERROR_NO_CERTIFICATE; }, {}, pairAndPlain},
+        {[](void*) { return 0; }, keys.curve.certificate.getDER(), pairsOnly},
+        {[](void* soc) { return zvt_attribute_set_buffer(soc, ZVT_KEYRING_LABEL, "curve", 0); }, keys.curve.certificate.getDER(), pairsOnly},
+        {[](void* soc) { return zvt_attribute_set_buffer(soc, ZVT_KEYRING_LABEL, "twin", 0); }, keys.twin.certificate.getDER(), pairAndPlain},
+    };
+    for (const auto& row : rows) {
+        Talk talk(hybrid, hybrid, asksForCertificate);
+        inside(talk.client).environment->clientCertCallback = row.callback;
+        ASSERT_EQ(talk.shakeHands(), bothShaken);
+        EXPECT_TRUE(inside(talk.server).sslHandle->session->peerCertificate == row.shown);
         EXPECT_EQ(flagsOf(talk.server.handle), row.flags);
     }
 }

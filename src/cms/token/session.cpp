@@ -97,15 +97,16 @@ bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
     return state.slotID == session.slot;  // else the handle is somebody else's by now
 }
 
+bool ZVTPKCS11SessionPool::isIn(CK_SLOT_ID slot) const {
+    CK_TOKEN_INFO token{};
+    return d_functions.C_GetTokenInfo(slot, &token) == CKR_OK && identityOf(token) == d_identity;
+}
+
 CK_SLOT_ID ZVTPKCS11SessionPool::findSlot() const {
-    const auto holdsToken = [&](CK_SLOT_ID slot) {
-        CK_TOKEN_INFO token{};
-        return d_functions.C_GetTokenInfo(slot, &token) == CKR_OK && identityOf(token) == d_identity;
-    };
-    if (holdsToken(d_firstSlot))
+    if (isIn(d_firstSlot))
         return d_firstSlot;
     for (const CK_SLOT_ID slot : d_driver->getSlots()) {
-        if (holdsToken(slot))
+        if (isIn(slot))
             return slot;
     }
     throwError<ZVTPKCS11Exception>(ZVTError::noToken, "The token is not there: " + getLabel());
@@ -120,14 +121,18 @@ void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepPin) 
     const ZVTPKCS11Session session(*this);
     const std::scoped_lock lock(d_loginLock);
     const CK_RV result = sendPin(session.d_open.front(), clear);
-    if (result == CKR_USER_ALREADY_LOGGED_IN) {  // the token has not looked at this PIN
-        if (d_pin.hasPassword() && !equalInConstantTime(d_pin.getPassword(), clear))
+    if (result == CKR_USER_ALREADY_LOGGED_IN) {
+        if (d_isPinProven && !equalInConstantTime(d_pin.getPassword(), clear))
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token is logged in with another PIN");
+        if (keepPin)
+            d_pin.setPassword(clear);  // for the day when it comes back without the other's login
         return;
     }
     checkDriver(result, "C_Login");
-    if (keepPin || d_pin.hasPassword())
+    if (keepPin || d_pin.hasPassword()) {
         d_pin.setPassword(clear);
+        d_isPinProven = true;
+    }
 }
 
 // A token that was away has forgotten the login. A PIN that fails now is dropped, whatever the driver calls the failure: tokens lock.
@@ -141,10 +146,13 @@ void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
         throwError<ZVTPKCS11Exception>(ZVTError::loginNeeded, "The token needs its PIN: " + getLabel());
     }
     const CK_RV result = sendPin(session, d_pin.getPassword());
-    if (result == CKR_OK || result == CKR_USER_ALREADY_LOGGED_IN)
+    if (result == CKR_USER_ALREADY_LOGGED_IN)
         return;
-    if (!meansTokenIsGone(result))
-        d_pin.clear();
+    if (!meansTokenIsGone(result)) {
+        d_isPinProven = result == CKR_OK;
+        if (!d_isPinProven)
+            d_pin.clear();
+    }
     checkDriver(result, "C_Login");
 }
 
@@ -152,6 +160,8 @@ void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
 CK_RV ZVTPKCS11SessionPool::sendPin(const Open& session, ZVTASNCBuffer pin) const {
     if (pin.empty() && (d_tokenFlags & CKF_PROTECTED_AUTHENTICATION_PATH) == 0)
         return CKR_PIN_LEN_RANGE;
+    if (!isIn(session.slot))  // the handle of a dead session may have been given out again, for the token that has taken the slot
+        return CKR_TOKEN_NOT_PRESENT;
     return d_functions.C_Login(session.handle, CKU_USER, pin.empty() ? nullptr : driverInput(pin), pin.getLength());
 }
 

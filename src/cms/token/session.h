@@ -51,12 +51,14 @@ private:
     unsigned d_lent = 0;
 
     std::mutex d_loginLock;
-    ZVTPasswordEncryptor d_pin;  // only one that the token has accepted
+    ZVTPasswordEncryptor d_pin;  // never one that the token has refused
+    bool d_isPinProven = false;  // a token that is logged in does not look at a PIN
 
     Sessions take();
     void giveBack(Sessions& session) noexcept;
     Sessions takeIdleOrOpen();
     bool isAlive(Open& session) const;
+    bool isIn(CK_SLOT_ID slot) const;
     CK_SLOT_ID findSlot() const;
     void restoreLogin(Open& session);
     CK_RV sendPin(const Open& session, ZVTASNCBuffer pin) const;

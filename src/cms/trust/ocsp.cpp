@@ -2,6 +2,8 @@
 
 #include <openssl/ocsp.h>
 
+#include <algorithm>
+
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
@@ -14,13 +16,35 @@ constexpr std::string_view nonceOID = "1.3.6.1.5.5.7.48.1.2", basicResponseOID =
 
 using Basic = ZVTOwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 
+using Certificate = ZVTOwned<X509, X509_free>;
+
+// libcrypto reads the certificates of an answer in the application's library context, which may not know keys of ML-DSA. Ours does.
+std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
+    std::vector<Certificate> known;
+    for (int i = 0; i < sk_X509_num(enclosed); ++i) {
+        const X509* const certificate = sk_X509_value(enclosed, i);
+        if (X509_get0_pubkey(certificate) != nullptr)
+            continue;
+        const ZVTOwned<BIO, BIO_free> der(checkAllocated(BIO_new(BIO_s_mem())));
+        X509* again = checkAllocated(X509_new_ex(cryptoLibrary(), nullptr));
+        const bool isRead = i2d_X509_bio(der.get(), certificate) == 1 && d2i_X509_bio(der.get(), &again) != nullptr;
+        Certificate owned(again);
+        if (isRead)
+            known.push_back(std::move(owned));
+    }
+    return known;
+}
+
 // The signer is the issuer, or a certificate that it signed for this purpose. Nobody else's roots count, so the issuer stands alone in the store.
 bool isSignedFor(OCSP_BASICRESP* response, X509* issuer) {
     const ZVTOwned<X509_STORE, X509_STORE_free> store(X509_STORE_new());
     const auto freeStack = [](STACK_OF(X509) * stack) { sk_X509_free(stack); };
     const std::unique_ptr<STACK_OF(X509), decltype(freeStack)> signers(sk_X509_new_null(), freeStack);
+    const auto addSigner = [&](X509* candidate) { return sk_X509_push(signers.get(), candidate) > 0; };
+    const std::vector<Certificate> reread = rereadUnknownKeys(OCSP_resp_get0_certs(response));
     return store && signers && X509_STORE_add_cert(store.get(), issuer) == 1 && X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN) == 1 &&
-           sk_X509_push(signers.get(), issuer) > 0 && OCSP_basic_verify(response, signers.get(), store.get(), 0) == 1;
+           addSigner(issuer) && std::ranges::all_of(reread, addSigner, [](const Certificate& each) { return each.get(); }) &&
+           OCSP_basic_verify(response, signers.get(), store.get(), 0) == 1;
 }
 
 // An answer names certificates by digests; SHA-1 is usual.
