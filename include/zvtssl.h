@@ -42,7 +42,7 @@
  * Using it safely. The defaults are those that old programs rely on, so a new one does as above:
  *   Versions       SSL 3.0, TLS 1.0 and TLS 1.1 are on at first, TLS 1.2 and 1.3 off. Set each of them.
  *   Variables      ZVT_ variables of the process change the defaults, even to checking no chain: see zvt_environment_open.
- *   The name       A handshake succeeds with every good certificate, whoever's it is. Compare the name.
+ *   The name       A handshake succeeds with every good certificate, whoever holds it. Compare the name.
  *   Trust          Every self-signed certificate in the key store is trusted, also the root of the own key.
  *   Purposes       Not checked at first, and neither is revocation.
  *   Renegotiation  A peer may change its certificate in the middle of a connection, unless that is forbidden.
@@ -566,6 +566,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ALLOW_UNAUTHENTICATED_RESUME 423 /* environment; default ZVT_ALLOW_UNAUTHENTICATED_RESUME_OFF */
 
 /* ---- SSL 2.0 ----
+ *
  * It is broken by design, and spoken only where ZVT_V2_CIPHER_SPECS names a cipher; a fresh environment names none. That list has a digit for
  * each: 1 RC4, 3 RC2, 2 and 4 the same with 40 secret bits, 6 DES, 7 triple DES. A key that serves SSL 2.0 endangers every connection made with
  * that key, in any version and by any program. Whoever is on the path can force two ends that allow it down to it, and cut its data short.
@@ -585,7 +586,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_PROTOCOL_TLSV11 437             /* both; default on: TLS 1.1 */
 #define ZVT_PROTOCOL_TLSV12 438             /* both; default off: TLS 1.2 */
 #define ZVT_PROTOCOL_TLSV13 4030            /* both; default off: TLS 1.3 */
-#define ZVT_PROTOCOL_DTLSV10 474            /* environment, write-only; off at first: DTLS 1.0; switches all versions for streams off */
+#define ZVT_PROTOCOL_DTLSV10 474            /* environment, write-only; off at first: DTLS 1.0, and all TLS and SSL off; see "DTLS" below */
 #define ZVT_PROTOCOL_DTLSV12 475            /* environment, write-only; off at first: DTLS 1.2, likewise */
 #define ZVT_SSLV2HELLO_ENABLE 439           /* environment; default on: a client opens in SSL 2.0's format, unless TLS 1.2 or an extension is on */
 #define ZVT_SSLV2HELLO_SERVER_ENABLE 4011   /* environment; default on: a server accepts that format, unless TLS 1.3 is on */
@@ -645,7 +646,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* Labels are separated by commas or blanks. Each call appends, and "NONE" empties the list. A server's list overrules ZVT_KEYRING_LABEL, also
  * one set on a connection: there, set "NONE" first. See also ZVT_PQCDEMO_ENABLE. */
 #define ZVT_KEYRING_LABEL_EX 263            /* both; several keys, of which the one that suits the peer is used */
-#define ZVT_FILTER_BY_EXTENDEDKEYUSAGE 2015 /* both; dotted OIDs, appended likewise: of keys with one label, prefer one for all of them */
+#define ZVT_FILTER_BY_EXTENDEDKEYUSAGE 2015 /* both; "serverAuth" and the like, or OIDs: of keys with one label, prefer one that has all */
 #define ZVT_STRICT_KEYFILE_ERRORS 476       /* environment; default off: a bad stash file and a wrong PKCS#12 password get exact codes */
 #define ZVT_CERT_PENDING_EXPIRY_DAYS 338    /* both; days, 1 or more, default 30: how early ZVT_CERT_PENDING_EXPIRY_CALLBACK warns */
 #define ZVT_SSL_DH_PARAMS_LABEL 285         /* environment, write-only; the DH PARAMETERS for a server's DHE suites; empty: the unnamed ones */
@@ -689,7 +690,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * Each version has its list: read it to see the default. An empty text or "NONE" empties it, which switches the version off. A server takes the
  * first suite of its own list that the client offers too. The lists before TLS 1.3 start with RSA key transport and hold triple DES: name ECDHE
- * suites where recorded connections must stay secret even if the server's key becomes known. "Modes" below replace all these lists. */
+ * suites where recorded connections must stay secret even if the server's key becomes known. "Modes" below replace all these lists.
+ * With TLS 1.3 switched on, a connection drops weak suites, such as RC4, DES and the export ones, from every list. */
 #define ZVT_TLSV13_CIPHER_SPECS_EX 2008 /* both; names, separated by commas, for TLS 1.3; at first AES-GCM and ChaCha20 */
 #define ZVT_TLSV12_CIPHER_SPECS_EX 243  /* both; names for TLS 1.2; at first RSA, then ECDHE, with AES-GCM and CBC */
 #define ZVT_TLSV11_CIPHER_SPECS_EX 242  /* both; names for TLS 1.1; at first RSA with AES-CBC and triple DES, as the next two */
@@ -711,7 +713,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_TLSV0_CIPHER_SPECS 227      /* both; an older name of ZVT_TLSV10_CIPHER_SPECS */
 #define ZVT_TLS_CIPHER_SPECS 218        /* both; another one */
 #define ZVT_V3_CIPHER_SPECS 206         /* both; default "2F350A": codes for SSL 3.0 */
-#define ZVT_V2_CIPHER_SPECS 205         /* both; default "": codes for SSL 2.0, one digit each */
+#define ZVT_V2_CIPHER_SPECS 205         /* both; default "": codes for SSL 2.0, one digit each: see "SSL 2.0" above */
 #define ZVT_ALLOWED_TLSV13_CIPHERS 299  /* environment, read-only; the names to choose from for TLS 1.3 */
 #define ZVT_ALLOWED_TLSV12_CIPHERS 295  /* environment, read-only; for TLS 1.2. From here on they include broken suites */
 #define ZVT_ALLOWED_TLSV11_CIPHERS 294  /* environment, read-only; for TLS 1.1 */
@@ -785,7 +787,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 
 /* ---- Other hello extensions ----
  *
- * A _CRITICAL switch refuses a peer without the extension, but ONLY TOGETHER WITH THE _ENABLE OF THE OWN ROLE. Alone it does nothing. */
+ * The first two _CRITICAL switches refuse a peer without the extension, but ONLY WITH THE _ENABLE OF THE OWN ROLE. Alone they do nothing. */
 /* The extended master secret (RFC 7627). Some servers refuse TLS 1.2 without it; a client that offers it speaks no SSL. */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE 4003 /* both; default off: a client offers it */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE 4002 /* both; default on: a server agrees to it */
@@ -1021,10 +1023,10 @@ ZVTSSL_API int zvt_stop_trace(void);
 
 /* ---- Modes: the rules of authorities ----
  *
- * SET THESE FIRST, and the own lists after them. All but ZVT_FIPS_MODE_PROCESSING and ZVT_QOR_FIPS_MODE_PROCESSING replace the cipher lists,
- * also those that were narrowed or emptied. Outside Suite B the new ones start with RSA key transport, and any mode after ZVT_TDEA_OFF may bring
- * triple DES back. Switching a mode off gives nothing back. */
-#define ZVT_FIPS_MODE_PROCESSING 415     /* environment; default ZVT_FIPS_MODE_PROCESSING_OFF: the provider below, approved suites, no SSL */
+ * SET THESE FIRST, and the own lists after them. Suite B and every mode with "approved lists" replace the cipher lists, also those that were
+ * narrowed or emptied. The approved lists start with RSA key transport, and bring triple DES back after ZVT_TDEA_OFF. Switching a mode off gives
+ * nothing back. */
+#define ZVT_FIPS_MODE_PROCESSING 415     /* environment; default ZVT_FIPS_MODE_PROCESSING_OFF: the provider below, no SSL, pruned lists */
 #define ZVT_SSL_FIPS_MODE_PROCESSING 420 /* environment; default ZVT_SSL_FIPS_MODE_PROCESSING_OFF: approved lists and groups, no SSL */
 /* On: ciphers, digests, signatures, key agreement, key derivation and random numbers come from libcrypto's FIPS provider, set up by
  * fipsmodule.cnf in libcrypto's directory (`openssl fipsinstall`); without it init answers 207. It has no MD5, so use TLS 1.2 or 1.3, and
@@ -1038,8 +1040,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING 455 /* environment; default off: its level of 128 bits */
 #define ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING 456 /* environment; default off: its level of 192 bits, with P-384 and AES-256 */
 #define ZVT_TDEA_OFF 4052                         /* environment, write-only; ZVT_TRUE: the approved lists, without triple DES */
-/* SP 800-131A and ZVT_TDEA_OFF, PKIX mode, the extended master secret, encrypt-then-MAC, padded hellos, the checks of key usage and of a
- * renegotiating peer, the limits and key check of GCM and triple DES, and the self test. TLS 1.0 and 1.1 stay on. */
+/* SP 800-131A with its approved lists, ZVT_TDEA_OFF, PKIX mode, the extended master secret, encrypt-then-MAC, padded hellos, the checks of key
+ * usage and of a renegotiating peer, the limits of GCM and triple DES, ZVT_TDEA_KEYCHECK and the self test. TLS 1.0 and 1.1 stay on. */
 #define ZVT_VACCINATE 497       /* environment, write-only; ZVT_TRUE: all of these at once */
 #define ZVT_CC_MODE_CONTROL 418 /* environment, write-only; Common Criteria: values below, all off at first */
 
@@ -1085,7 +1087,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_UNEXPECTED_DATA 2014          /* both, read-only; the report of an unexpected failure: see ZVT_YCAP_CALLBACK */
 #define ZVT_USERTRACEMESSAGE 264          /* both, write-only; writes a text to the trace; on a connection at any time */
 #define ZVT_HANDSHAKE_TRANSCRIPT 282      /* connection; the bytes of the handshake's messages. Before TLS 1.3, setting it empties them */
-#define ZVT_HANDSHAKE_TRANSCRIPT_TEXT 283 /* connection; the same, taken apart for people. Setting it has no effect */
+#define ZVT_HANDSHAKE_TRANSCRIPT_TEXT 283 /* connection; the same, taken apart for people; not in DTLS. Setting it has no effect */
 /* This one changes the whole process, whichever environment it is set on. */
 #define ZVT_T61_AS_LATIN1 414 /* environment; default ZVT_T61_AS_LATIN1_ON: Teletex strings in names are read as Latin-1 */
 
