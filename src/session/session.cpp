@@ -101,6 +101,8 @@ void ZvtSSLSession::forgetResumption(const ZVTBuffer& peerCertificateBefore) {
     ticket.clear();
     newSession = true;
     expiryTime = latestExpiry = 0;  // those of the session found; the new one gets its own
+    // With the number of the session found, an ID of SSL 2.0 that is made in the same second would be that session's again.
+    serialNumber = sessionSerialCounter.fetch_add(1, std::memory_order_relaxed);
     if (isServerSession)
         generateSessionID();
 }
