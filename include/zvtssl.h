@@ -137,7 +137,7 @@ ZVTSSL_API int zvt_environment_misc(void** env, int operation);
 /* The same for operations that take data: length bytes at buffer. ZVT_INVALID_SESSION means that no such session is cached. */
 ZVTSSL_API int zvt_environment_misc_ex(void** env, int operation, const void* buffer, unsigned length);
 #define ZVT_ENV_FORGET_SERVER_SESSION 10000 /* buffer: the session ID as ZVT_SID_VALUE gives it */
-#define ZVT_ENV_FORGET_CLIENT_SESSION 10001 /* buffer: the peer id, at most 16 bytes */
+#define ZVT_ENV_FORGET_CLIENT_SESSION 10001 /* buffer: the peer id, at most 16 bytes; later tickets of that session are not kept */
 
 /* ---- Connections ---- */
 
@@ -202,6 +202,8 @@ ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, i
  * answers ZVT_EVENT_IO_WANT_READ, also without events, when reads have to go first: the peer's data stand in the way, or another thread
  * is reading. After ZVT_SOC_SHUTDOWN no handshake goes on, and a client's new hello ends a read with ZVT_ERROR_BAD_MESSAGE. */
 ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
+/* A peer that shows no certificate in a full renegotiation has none afterwards. For 103 a resumption that is under way does not serve: a full
+ * handshake follows it, for which a server asks in the read that completes the resumption. */
 #define ZVT_SOC_USE_SECOND_KEY 98 /* take the key labelled "second" as own key; ZVT_ERROR_BAD_KEYFILE_LABEL: none, nothing changes */
 /* After 99 or 101 a TLS 1.3 client keeps no further tickets, and 104 answers ZVT_INVALID_SESSION. Tickets that a server has issued before
  * survive both, unless they only name a session in its cache (ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY). */
@@ -819,7 +821,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ALLOW_ABBREVIATED_RENEGOTIATION 443          /* environment; default off: a server allows that, and any that resumes the session */
 #define ZVT_ALLOW_ANY_RENEGOTIATION 446                  /* environment; default off: every renegotiation is allowed, the insecure one too */
 #define ZVT_NO_RENEGOTIATION 442                         /* environment; default on: the opposite of the one above, and no more */
-#define ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK 453        /* environment; default off: the peer must keep its certificate */
+#define ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK 453        /* environment; default off: the peer must keep its certificate, and show it */
 #define ZVT_EXTENDED_RENEGOTIATION_INDICATION_ENABLE 448 /* environment; default on: this side announces secure renegotiation */
 #define ZVT_EXTENDED_RENEGOTIATION_INDICATION_SCSV 449   /* environment; default on: a client does so with the signalling suite */
 #define ZVT_EXTENDED_RENEGOTIATION_INDICATION_RIEXTN 450 /* environment; default off: a client does so with the extension */
@@ -1177,7 +1179,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_CC_MODE_ENFORCE_STRONG_PWD_OFF 560
 #define ZVT_CC_MODE_DISABLE_PKCS11_ON 561 /* no effect */
 #define ZVT_CC_MODE_DISABLE_PKCS11_OFF 562
-#define ZVT_CC_MODE_ENFORCE_STRONG_KDB_ON 563 /* a PEM or PKCS#12 file with a private key in the clear is refused */
+#define ZVT_CC_MODE_ENFORCE_STRONG_KDB_ON 563 /* a key file or ZVT_KEYRING_DATA with a private key in the clear is refused */
 #define ZVT_CC_MODE_ENFORCE_STRONG_KDB_OFF 564
 #define ZVT_CC_MODE_STRICT_BASIC_CONST_ON 565 /* no effect */
 #define ZVT_CC_MODE_STRICT_BASIC_CONST_OFF 566

@@ -16,6 +16,8 @@ std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHand
 // Caches find a client session by 16 bytes: the last ones of the peer id, behind zeros when it is shorter.
 constexpr unsigned peerIdSize = 16;
 ZVTBuffer sessionPeerId(ZVTASNCBuffer peerId);
+// A session that is equal to the one with this ID, as far as caches look.
+ZvtSSLSession serverSession(ZVTASNCBuffer base64Id);
 
 // Runs an operation of the protocol engine. What it throws counts like the same code returned.
 template <class Operation>

@@ -24,9 +24,24 @@ int useSecondKey(SecureSocHandle&, SSLHandle& engine) {
     return code;
 }
 
+bool isRenegotiating(const SSLHandle& engine) {
+    return engine.state > state_Connect;
+}
+
+// As far as caches look. In a renegotiation a server's session has the ID that the client's hello has brought about, which proves nothing yet.
+ZvtSSLSession getRunningSession(const SSLHandle& engine) {
+    if (!engine.isServer || !isRenegotiating(engine) || !engine.provenPeer)
+        return *engine.session;
+    const std::string_view id = engine.provenPeer->sessionId.c_str();  // without its NUL
+    return serverSession(ZVTASNCBuffer(id));
+}
+
 int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
     const std::scoped_lock lock(connection.environment->ticketKeys.keyLock);  // whoever updates the session's tickets would write it back
-    connection.context->sidCacheManager->Delete(*engine.session);
+    ZvtSSLSession running = getRunningSession(engine);
+    connection.context->sidCacheManager->Delete(running);
+    if (!(running == *engine.session))  // the one that a renegotiation is about to resume
+        connection.context->sidCacheManager->Delete(*engine.session);
     if (isTLS13(engine))
         engine.keepsNoSession = true;  // tickets can come at any time
     return ZVT_OK;
@@ -54,10 +69,6 @@ int sendRest(SecureSocHandle&, SSLHandle&) {
     return 0;
 }
 
-bool isRenegotiating(const SSLHandle& engine) {
-    return engine.state > state_Connect;
-}
-
 int continueRenegotiation(SecureSocHandle&, SSLHandle& engine) {
     return isRenegotiating(engine) ? engine.protocolManager->ReHandshake() : 0;
 }
@@ -71,15 +82,27 @@ int renegotiate(SecureSocHandle& connection, SSLHandle& engine) {
     return engine.protocolManager->ReHandshake();
 }
 
-int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
-    if (isTLS13(engine) || isRenegotiating(engine))
-        return renegotiate(connection, engine);
-    forgetSession(connection, engine);
-    engine.newSessionDemanded = engine.isServer;
+int beginFullHandshake(SSLHandle& engine) {
     engine.session->sessionId.clear();
     engine.session->rehash();
     engine.session->newSession = true;
     return engine.protocolManager->ReHandshake();
+}
+
+// A renegotiation that was under way serves only when it is a full one. Behind a resumption a client begins another, and a server asks for one when
+// the Finished comes.
+int continueRenegotiationNew(SecureSocHandle& connection, SSLHandle& engine) {
+    const int code = continueRenegotiation(connection, engine);
+    const bool isStillDue = code == 0 && !engine.isServer && !isTLS13(engine) && engine.provenPeer->isResumed;
+    return isStillDue ? beginFullHandshake(engine) : code;
+}
+
+int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
+    if (isTLS13(engine))
+        return renegotiate(connection, engine);
+    forgetSession(connection, engine);
+    engine.newSessionDemanded = engine.isServer;
+    return isRenegotiating(engine) ? continueRenegotiationNew(connection, engine) : beginFullHandshake(engine);
 }
 
 int shutDown(SecureSocHandle&, SSLHandle& engine) {
@@ -87,7 +110,7 @@ int shutDown(SecureSocHandle&, SSLHandle& engine) {
 }
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
-    ZvtSSLSession sought = *engine.session;  // a search changes the session that it is given
+    ZvtSSLSession sought = getRunningSession(engine);
     return connection.context->sidCacheManager->Find(sought, false, false) ? ZVT_OK : ZVT_INVALID_SESSION;
 }
 
@@ -125,7 +148,7 @@ constexpr Operation operations[] = {
     {ZVT_SOC_RENEGOTIATE, renegotiate, continueRenegotiation, ZVT_ERROR_NOT_SSLV3},
     {ZVT_SOC_FORGET_SESSION, forgetSession, nullptr, 0},
     {ZVT_SOC_SHUTDOWN, shutDown, shutDown, ZVT_ERROR_NOT_SSLV3},
-    {ZVT_SOC_RENEGOTIATE_NEW, renegotiateNew, continueRenegotiation, ZVT_ERROR_NOT_SSLV3},
+    {ZVT_SOC_RENEGOTIATE_NEW, renegotiateNew, continueRenegotiationNew, ZVT_ERROR_NOT_SSLV3},
     {ZVT_SOC_SEND_TICKET, sendTicket, sendRest, ZVT_INVALID_STATE},
     {ZVT_SOC_REQUEST_CERTIFICATE, requestCertificate, sendRest, ZVT_INVALID_STATE},
     {ZVT_SOC_IS_SESSION_CACHED, isSessionCached, nullptr, 0},

@@ -20,17 +20,6 @@ int resetEnvironment(const std::shared_ptr<EnvironmentHandle>& environment, void
     return code != 0 ? code : ZvtEnvironmentOpen(handle, false);
 }
 
-// A session that is equal to the one wanted, as far as caches look.
-ZvtSSLSession serverSession(ZVTASNCBuffer base64Id) {
-    ZvtSSLSession session(true);
-    try {
-        session.sessionId = ZVTKRYUtility::decodeData_BASE64(base64Id);
-    } catch (const ZVTException&) {
-        // No session has such an ID.
-    }
-    return session;
-}
-
 bool forgetSession(ZVTSIDCacheManager& caches, ZvtSSLSession session, std::uint32_t majorVersion) {
     session.majorVersion = majorVersion;
     session.rehash();
@@ -48,6 +37,18 @@ int forgetSession(ZVTContext& context, const ZvtSSLSession& session) {
 }
 
 }  // namespace
+
+ZvtSSLSession serverSession(ZVTASNCBuffer base64Id) {
+    ZvtSSLSession session(true);
+    try {
+        session.sessionId = ZVTKRYUtility::decodeData_BASE64(base64Id);
+    } catch (const ZVTException&) {
+        // No session has such an ID.
+    }
+    session.majorVersion = 3;
+    session.rehash();
+    return session;
+}
 
 int zvt_environment_misc(void** env, int operation) {
     if (env == nullptr)

@@ -139,9 +139,10 @@ bool matchesCommonName(const ZVTString& name, const ZVTString& identity) {
 bool isIdentityPermitted(ZVTASNCBuffer hostConstraints, const ZVTString& identity) {
     if (hostConstraints.empty() || isAddress(identity))
         return true;
-    if (identity.find(':') != ZVTString::npos) {
+    if (const std::size_t colon = identity.find(':'); colon < identity.find('=')) {  // a URI, and no distinguished name
+        const bool namesNoHost = ZVTString(identity.substr(0, colon)).compare_ignorecase("urn") == 0;
         const ZVTString host(getHostOfURI(identity));
-        return host.find('.') == ZVTString::npos || isAddress(host) || isHostPermitted(hostConstraints, host);  // a URN names no host
+        return namesNoHost || host.starts_with('[') || isAddress(host) || isHostPermitted(hostConstraints, host);
     }
     return identity.find_first_of("@= ") != ZVTString::npos || isHostPermitted(hostConstraints, DNSSRVname(identity).getName());
 }

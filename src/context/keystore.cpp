@@ -31,7 +31,7 @@ std::unique_ptr<ZVTDataStore> openKeyFile(const EnvironmentHandle& environment) 
 
 std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment) {
     if (!environment.keyringData.empty())
-        return ZVTUtility::openDataStoreString(environment.keyringPassword, environment.keyringData);
+        return std::make_unique<ZVTDBDataStore>(ZVTASNCBuffer(environment.keyringData), environment.keyringPassword, environment.ccEnforceStrongKdb);
     if (!environment.keyringFile.empty())
         return openKeyFile(environment);
     if (environment.mscapiEnable || environment.mscngEnable)

@@ -177,5 +177,7 @@ int SSLV3Protocol::RcvFinished() {
     }
     shp->renegotiating = false;
     shp->handshakeFlight->setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on every record leaves at once
+    if (shp->newSessionDemanded && !shp->closedForSending)                    // this resumption was under way when the application asked
+        return SendHelloRequest();
     return ownFinishedDue ? SendFinished(false) : 0;
 }

@@ -56,6 +56,14 @@ void callCipherReset(SSLHandle& shp) {
 
 }  // namespace
 
+void checkIdentity(SSLV3Protocol& protocol, ZVTASNCBuffer certificate) {
+    const SSLHandle& shp = *protocol.shp;
+    const ZVTBuffer& before = shp.session->peerCertificate;
+    if (shp.renegotiating && !before.empty() && shp.connection->environment->renegotiationPeerIdentityCheck &&
+        !(ZVTASNCBuffer(before) == certificate))
+        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "Peer has changed; Renegotiation not allowed.");
+}
+
 bool isPeerChanging(const SSLHandle& shp) {
     return shp.renegotiating && shp.provenPeer && !(shp.session->peerCertificate == shp.provenPeer->certificate);
 }
@@ -119,7 +127,8 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
     if (shp.version.major != 3)
         failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Handshake restarted with different protocol.");
 
-    const bool certificateRequested = shp.certificateRequested;
+    // A resumption may have brought a certificate that this connection never asked for. A new session has it only when it is shown again.
+    const bool certificateRequested = shp.certificateRequested || !shp.session->peerCertificate.empty();
     shp.Reset();
     shp.certificateRequested = certificateRequested;
     shp.renegotiating = true;

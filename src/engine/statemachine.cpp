@@ -142,9 +142,25 @@ int takeClientCertificate(const Step& step) {
                   "V3 certificate receive ended with negative return code:" + reason);
 }
 
+// Due once no Certificate can follow. A new session has the certificate that its own handshake proves: with that of the one before, whoever holds
+// a session could renew it for ever without the key.
+void dropCertificateUnlessShown(const Step& step) {
+    if (!step.shp.peerCertificateChain.empty())
+        return;
+    checkIdentity(step.protocol, {});
+    step.shp.session->peerCertificate.clear();
+    step.shp.session->peerHostConstraints.clear();
+}
+
+int takeServerHelloDone(const Step& step) {
+    dropCertificateUnlessShown(step);
+    return requireSuccess(step, step.protocol.RcvServerDone(), "Server hello done expected, but negative rc");
+}
+
 int takeClientKeyExchange(const Step& step) {
     if (step.shp.clientAuthRequired && !step.shp.clientCertificateReceived)
         failWithAlert(step.protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "No Client Certificate when Critical");
+    dropCertificateUnlessShown(step);
     return requireSuccess(step, step.protocol.RcvClientKeyExchange(), "RcvClientKeyExchange bad return.");
 }
 
@@ -206,9 +222,7 @@ constexpr MessageRule messageRules[] = {
     {state_Negotiate, client, certificateRequest, MessageOrder::isServerIntroduced,
      [](const Step& s) { return requireSuccess(s, s.protocol.RcvCertificateRequest(), "RcvCertificateRequest bad return."); },
      "Certificate request processing failed"},
-    {state_Negotiate, client, serverHelloDone, MessageOrder::isServerHelloDoneDue,
-     [](const Step& s) { return requireSuccess(s, s.protocol.RcvServerDone(), "Server hello done expected, but negative rc"); },
-     "Certificate processing failed"},
+    {state_Negotiate, client, serverHelloDone, MessageOrder::isServerHelloDoneDue, takeServerHelloDone, "Certificate processing failed"},
 
     {state_Negotiate, server, clientHello, MessageOrder::mayStartOver, restartWithClientHello},
     {state_Negotiate, server, certificate, MessageOrder::isClientCertificateDue, takeClientCertificate,

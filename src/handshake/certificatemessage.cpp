@@ -14,6 +14,7 @@
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
+#include "engine/renegotiation.h"
 #include "handshake/certificatesignatures.h"
 #include "handshake/messages.h"
 #include "state/connection.h"
@@ -96,15 +97,6 @@ SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries)
         protocol.SendAlert(Alert::fatal, Alert::badCertificate);
         throw;
     }
-}
-
-// A renegotiation must not put another peer in the place of the first, where the environment insists on that.
-void checkIdentity(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
-    const SSLHandle& shp = *protocol.shp;
-    const ZVTBuffer& before = shp.session->peerCertificate;
-    if (shp.renegotiating && !before.empty() && shp.connection->environment->renegotiationPeerIdentityCheck &&
-        !(ZVTASNCBuffer(before) == chain.getDER(0)))
-        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "Peer has changed; Renegotiation not allowed.");
 }
 
 // 0 when each certificate has signed the one before it and the last one leads straight to a trust point.
@@ -290,7 +282,7 @@ int SSLV3Protocol::RcvCertificate() {
 
     beginPeerChain(*shp->connection);
     const SSLCertificateList chain = splitChain(*this, list.value);
-    checkIdentity(*this, chain);
+    checkIdentity(*this, chain.getDER(0));
     if (const int result = inspectChain(*this, chain); result != 0)
         return result;
     shp->session->peerCertificate = ZVTBuffer(chain.getDER(0));

@@ -13,10 +13,6 @@ const PeerRecord& getProvenPeer(const SSLHandle& engine) {
 // A session that was looked up and then not resumed leaves nothing in the one that this handshake has made.
 void settleSession(SSLHandle& engine) {
     ZvtSSLSession& session = *engine.session;
-    if (session.newSession && engine.peerCertificateChain.empty()) {
-        session.peerCertificate = getProvenPeer(engine).certificate;
-        session.peerHostConstraints = getProvenPeer(engine).hostConstraints;
-    }
     // TLS 1.3 agrees on the name in every handshake, the older versions once for a session.
     if (session.newSession || engine.version == ProtocolVersion{3, 4})
         session.serverNameAcknowledged = engine.agreedServerName;

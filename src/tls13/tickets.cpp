@@ -126,6 +126,19 @@ void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
 
 // ---- Client ----
 
+// Other connections use up the session's tickets and bring new ones, so the cache has the store that counts. Answers false for a session that has
+// left the cache, which no ticket may bring back.
+static bool refreshTickets(const SSLHandle& connection) {
+    ZvtSSLSession& session = *connection.session;
+    if (!session.tls13TicketSession)  // this is its first ticket
+        return true;
+    ZvtSSLSession cached = session;
+    if (!connection.context->sidCacheManager->Find(cached, false, false) || !(cached.sessionId == session.sessionId))
+        return false;
+    session.ticket = cached.ticket;
+    return true;
+}
+
 void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetime, TLSV13ClientSideNewSessionTicket& store) {
     ZvtSSLSession& session = *connection.session;
     hsSessionTicket entry;
@@ -155,11 +168,11 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
         traceMessage("ticket ignored as not enabled");
         return;
     }
-    if (connection.keepsNoSession) {
+    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    if (connection.keepsNoSession || !refreshTickets(connection)) {
         traceMessage("ticket ignored as the session was ended");
         return;
     }
-    const std::scoped_lock lock(environment.ticketKeys.keyLock);
     const auto most = static_cast<unsigned>(environment.sessionTicketMaxSize);
     const auto isTooLarge = [&](unsigned size, const char* subject, const char* limit) {
         if (size <= most)

@@ -92,6 +92,15 @@ TEST(KeyStores, FailuresSayWhatIsWrong) {
     EXPECT_EQ(missing.context->GetKeyByLabel("", true), nullptr);
 }
 
+TEST(KeyStores, AKeyringInMemoryIsHeldToTheStrongStoreSwitch) {
+    for (const bool isStrong : {false, true}) {
+        Place place("");
+        place.environment->keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(pki::keyring({{root(), "own"}}, {}))));
+        place.environment->ccEnforceStrongKdb = isStrong;
+        EXPECT_EQ(place.errorOfBuild(), isStrong ? ZVTError::wrongPassword : 0);
+    }
+}
+
 TEST(KeyStores, DatesDecideAboutTrustButNotAboutOwnKeys) {
     const pki::Options past{.fromDays = -20, .toDays = -10}, soon{.fromDays = -20, .toDays = 10}, future{.fromDays = 5, .toDays = 10};
     const pki::Identity expiredRoot = pki::makeAuthority("Expired Root", past), soonRoot = pki::makeAuthority("Soon Root", soon),

@@ -326,6 +326,28 @@ TEST(TicketResumption, LendsNoLaterCertificateToAnEarlierTicket) {
     EXPECT_TRUE(engineOf(again.server).session->peerCertificate.empty());
 }
 
+TEST(TicketResumption, ALateTicketBringsBackNoForgottenSession) {
+    World world(bySealedTicket);
+    Visit open(world.server, world.client);
+    ASSERT_EQ(open.finish(), "full");
+    void* clients = world.client.handle;
+    const std::string peerId = "server";
+    ASSERT_OK(zvt_environment_misc_ex(&clients, ZVT_ENV_FORGET_CLIENT_SESSION, peerId.data(), static_cast<unsigned>(peerId.size())));
+    EXPECT_OK(zvt_secure_soc_misc(open.server.handle, ZVT_SOC_SEND_TICKET));
+    open.talk();
+    EXPECT_EQ(world.visit(), "full");
+}
+
+TEST(TicketResumption, ALateTicketMakesNoClientOfferAUsedOne) {
+    World world(byOneTimeTicket + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 1}});
+    Visit open(world.server, world.client);
+    ASSERT_EQ(open.finish(), "full");
+    ASSERT_EQ(world.visit(), "resumed");
+    EXPECT_OK(zvt_secure_soc_misc(open.server.handle, ZVT_SOC_SEND_TICKET));
+    open.talk();
+    EXPECT_EQ(world.visit(), "resumed");
+}
+
 TEST(TicketResumption, RevivesNoUsedTicket) {
     World world(byOneTimeTicket);
     Visit first(world.server, world.client);

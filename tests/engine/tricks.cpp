@@ -127,6 +127,93 @@ TEST(Tricks, ANameIsToldOnlyWhereThisHandshakeAgreedIt) {
     }
 }
 
+// Answers a request for its certificate with an empty list.
+class Keyless : public TLSV12Protocol {
+public:
+    using TLSV12Protocol::TLSV12Protocol;
+    int RcvServerDone() override {
+        shp->localKeyRecord = nullptr;
+        return TLSV12Protocol::RcvServerDone();
+    }
+};
+
+// Or whoever holds a session could renew it for ever without the key, also after a logout.
+TEST(Tricks, ANewSessionInheritsNoCertificate) {
+    const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, keyOf("server")),
+        client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("victim"));
+    for (const bool isPeerFixed : {false, true}) {
+        server.get().renegotiationPeerIdentityCheck = isPeerFixed;
+        Duel duel(server, client);
+        ASSERT_EQ(duel.shakeHands(), 0);
+        duel.speakAs<Keyless>();
+        EXPECT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW) == 0, !isPeerFixed);
+        EXPECT_EQ(duel.honestCode, isPeerFixed ? ZVT_ERROR_BAD_MESSAGE : ZVT_EVENT_IO_WANT_READ);
+        const Answers told(duel.honest.handle);
+        EXPECT_EQ(told.certificate.size() + told.chain.size(), 0u);
+    }
+}
+
+TEST(Tricks, AClientThatInsistsKeepsItsServer) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{rsaIdentity("server"), "own"}, {rsaIdentity("liar"), "second"}});
+    client.get().renegotiationPeerIdentityCheck = true;
+    server.get().connectionSettings.keyLabel = "own";
+    Duel duel(client, server);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    ASSERT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_USE_SECOND_KEY), 0);
+    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), ZVT_EVENT_IO_WANT_READ);
+    duel.other.receive();
+    EXPECT_EQ(duel.honestCode, ZVT_ERROR_BAD_MESSAGE);
+}
+
+// ---- Operations in the middle of a renegotiation ----
+
+TEST(Tricks, AHelloDoesNotShieldASessionFromItsEnd) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    for (const int operation : {ZVT_SOC_INVALIDATE_SESSION, ZVT_SOC_FORGET_SESSION, ZVT_SOC_RENEGOTIATE_NEW}) {
+        Duel duel(server, client);
+        ASSERT_EQ(duel.shakeHands(), 0);
+        ZvtSSLSession running = *duel.honest.engine().session;
+        {
+            const ZVTSSLSOCLocker lock(&duel.other.connection());
+            duel.other.engine().session->newSession = true;
+            ASSERT_GT(duel.protocol().SendClientHello(false), 0);
+        }
+        duel.takeTurn();
+        EXPECT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_IS_SESSION_CACHED), 0);
+        EXPECT_EQ(zvt_secure_soc_misc(duel.honest.handle, operation), 0);
+        EXPECT_FALSE(server.get().securityContext->sidCacheManager->Find(running, false, false)) << operation;
+    }
+}
+
+TEST(Tricks, ARunningResumptionIsNoNewSessionToAServer) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    Duel duel(server, client);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    const Answers before(duel.honest.handle);
+    duel.afterTurn = [&] { EXPECT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE_NEW), 0); };
+    ASSERT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE), 0);
+    duel.afterTurn = [] {};
+    duel.other.receive();
+    const Answers after(duel.honest.handle);
+    EXPECT_EQ(duel.honestCode, ZVT_EVENT_IO_WANT_READ);
+    EXPECT_FALSE(after.isResumed);
+    EXPECT_NE(after.sessionId, before.sessionId);
+}
+
+TEST(Tricks, ARunningResumptionIsNoNewSessionToAClient) {
+    const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}), server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server"));
+    Duel duel(client, server);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    const Answers before(duel.honest.handle);
+    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), ZVT_EVENT_IO_WANT_READ);
+    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
+    duel.isEstablished = false;  // init takes the operation up
+    duel.other.receive();
+    EXPECT_TRUE(duel.isEstablished);
+    EXPECT_NE(Answers(duel.honest.handle).sessionId, before.sessionId);
+}
+
 // ---- What honest ends are told ----
 
 void* asking = nullptr;
