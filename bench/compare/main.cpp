@@ -58,7 +58,7 @@ void print(const std::string& title, double zvt, double libssl, double ratio, do
     std::fflush(stdout);
 }
 void printLess(const std::string& title, double zvt, double libssl) {  // the smaller, the better
-    print(title, zvt, libssl, libssl / zvt);
+    print(title, zvt, libssl, zvt == libssl ? 1 : libssl / zvt);
 }
 
 void compareHandshakes(const std::string& title, const Task& task) {

@@ -3,8 +3,8 @@
 #include "dtls/handle.h"
 
 #include "cms/base/trace.h"
-#include "dtls/numbers.h"
 #include "dtls/protocol.h"
+#include "dtls/versions.h"
 #include "engine/protocolmanager.h"
 #include "record/codes.h"
 #include "state/connection.h"

@@ -2,8 +2,8 @@
 
 #include "cms/base/trace.h"
 #include "dtls/handle.h"
-#include "dtls/numbers.h"
 #include "dtls/protocol.h"
+#include "dtls/versions.h"
 #include "engine/alerts.h"
 #include "engine/messageorder.h"
 #include "engine/protocolmanager.h"
@@ -76,6 +76,7 @@ std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
     d_writeHandshakeSequenceNumber = d_received.message.message_seq.get();
     d_writer.skipToNumber(d_received.recordNumber);
     if (d_cookies.verifyCookie(hello)) {
+        d_inbox.clear();  // what has come before the cookie belongs to no handshake of this client
         auto converted = convertHello<SSLV3ClientHello>(std::move(hello));
         return encodingOf(converted);
     }

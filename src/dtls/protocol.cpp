@@ -1,7 +1,7 @@
 #include "dtls/protocol.h"
 
 #include "dtls/handle.h"
-#include "dtls/numbers.h"
+#include "dtls/versions.h"
 #include "engine/alerts.h"
 #include "record/codes.h"
 #include "state/connection.h"

@@ -1,8 +1,9 @@
 #include "dtls/recordreader.h"
 
 #include "cms/base/trace.h"
-#include "dtls/numbers.h"
+#include "dtls/recordheader.h"
 #include "dtls/transport.h"
+#include "dtls/versions.h"
 #include "record/codes.h"
 #include "record/limits.h"
 #include "record/protection.h"
@@ -14,17 +15,14 @@ namespace {
 constexpr unsigned largestPlaintext = 16384, largestExpansion = 2048;
 constexpr unsigned largestRecord = DTLSV10Record::headerSize + largestPlaintext + largestExpansion;
 
-// The whole size of the record that begins with these bytes, as far as they tell it.
-unsigned getAnnouncedSize(ZVTASNCBuffer begun) {
-    constexpr unsigned headerSize = DTLSV10Record::headerSize, lengthSize = 2;
-    if (begun.getLength() < headerSize)
-        return headerSize;
-    return headerSize + (begun[headerSize - lengthSize] << 8 | begun[headerSize - 1]);
+ZVTASNCBuffer viewOf(std::span<const std::uint8_t> bytes) {
+    return {bytes.data(), static_cast<unsigned>(bytes.size())};
 }
 
 }  // namespace
 
 DTLSRecordReader::DTLSRecordReader(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)) {
+    d_input.setSensitiveData();
     d_input.resize(largestRecord);  // the own path MTU says nothing about the peer's
 }
 
@@ -33,7 +31,7 @@ int DTLSRecordReader::readDatagram() {
     if (d_isStream)
         return readFromStream();
     const Transported read = callDatagramRead(d_shp, d_input.span());
-    d_datagram.assign(read.count, d_input.getValue());
+    d_rest = d_input.span().first(read.count);
     return read.getCode();
 }
 
@@ -47,7 +45,7 @@ int DTLSRecordReader::readFromStream() {
             return read.getCode();
         d_inputLength += read.count;
     }
-    d_datagram.assign(std::exchange(d_inputLength, 0), d_input.getValue());
+    d_rest = d_input.span().first(std::exchange(d_inputLength, 0));
     return 0;
 }
 
@@ -56,59 +54,52 @@ void DTLSRecordReader::IncrementReadEpoch() {
     releaseHeldRecords();
 }
 
-bool DTLSRecordReader::loadRecord() {
+std::span<std::uint8_t> DTLSRecordReader::cutRecord() {
     if (d_releasedCount != 0) {
         --d_releasedCount;
-        d_record = std::move(d_held.front());
+        d_released = std::move(d_held.front());
+        d_released.setSensitiveData();
         d_held.pop_front();
-        return true;
+        return d_released.span();
     }
-    if (d_datagram.getRemaining() == 0)
-        return false;
-    try {
-        d_record.decode(d_datagram);
-        return true;
-    } catch (const zvtsslDissectorException&) {
-        traceMessage("The rest of the datagram is no record");
-        d_datagram.clear();
-        return false;
-    }
+    const std::span<std::uint8_t> rest = std::exchange(d_rest, {});
+    const unsigned size = getAnnouncedSize(viewOf(rest));
+    if (size > rest.size())  // nothing is left, or no record
+        return {};
+    d_rest = rest.subspan(size);
+    return rest.first(size);
 }
 
 std::optional<ArrivedRecord> DTLSRecordReader::nextRecord() {
-    while (loadRecord()) {
-        const auto type = static_cast<std::uint8_t>(d_record.contentType.get());
-        if (d_record.version.dtlsMajor.get() != versionDTLS10.major || d_record.epoch.get() > Epoch::keyed)
+    for (std::span<std::uint8_t> record; !(record = cutRecord()).empty();) {
+        const RecordInfo info = readRecordHeader(viewOf(record));
+        const std::span<std::uint8_t> body = record.subspan(DTLSV10Record::headerSize);
+        if (complementOf(info.version).major != versionDTLS10.major || getRecordEpoch(info) > Epoch::keyed)
             traceMessage("update miss - ignored");
-        else if (d_record.epoch.get() == Epoch::plain)
-            return ArrivedRecord{type, false, d_record.sequenceNumber.getNumber(), d_record.fragment.value.span()};
-        else if (!d_isKeyed || (type == ContentType::applicationData && d_shp.state != state_Connect))
-            holdRecord();
-        else if (const std::optional<ArrivedRecord> opened = openRecord())
+        else if (getRecordEpoch(info) == Epoch::plain)
+            return ArrivedRecord{info.type, false, getRecordNumber(info), body};
+        else if (!d_isKeyed || (info.type == ContentType::applicationData && d_shp.state != state_Connect))
+            holdRecord(viewOf(record));
+        else if (const std::optional<ArrivedRecord> opened = openRecord(info, body))
             return opened;
     }
     return std::nullopt;
 }
 
 // A record that finds no room is as good as lost on the way.
-void DTLSRecordReader::holdRecord() {
-    std::size_t size = d_record.length.get();
-    for (const DTLSV10Record& held : d_held)
-        size += held.length.get();
+void DTLSRecordReader::holdRecord(ZVTASNCBuffer record) {
+    std::size_t size = record.getLength();
+    for (const ZVTBuffer& held : d_held)
+        size += held.getLength();
     if (d_held.size() < windowSize && size <= static_cast<std::size_t>(d_shp.connection->environment->maxSslMessageSize))
-        d_held.push_back(d_record);
+        d_held.emplace_back(record);
 }
 
-std::optional<ArrivedRecord> DTLSRecordReader::openRecord() {
-    const std::uint64_t number = d_record.sequenceNumber.getNumber();
-    const auto byteOf = [](const auto& field) { return static_cast<std::uint8_t>(field.get()); };
-    const RecordInfo info{
-        joinEpochAndNumber(Epoch::keyed, number), byteOf(d_record.contentType), {byteOf(d_record.version.major), byteOf(d_record.version.minor)}};
-    ZVTBuffer& body = d_record.fragment.value;
-    body.setSensitiveData();
+std::optional<ArrivedRecord> DTLSRecordReader::openRecord(const RecordInfo& info, std::span<std::uint8_t> body) {
+    const std::uint64_t number = getRecordNumber(info);
     std::span<std::uint8_t> text;
     try {
-        text = openFragment(d_shp.read, info, body.span(), isPaddingStrict(d_shp));
+        text = openFragment(d_shp.read, info, body, isPaddingStrict(d_shp));
     } catch (const ZVTSSLException&) {  // for its length, its padding or its MAC: all alike
         d_hasMetForgery = true;
         return std::nullopt;
@@ -120,6 +111,6 @@ std::optional<ArrivedRecord> DTLSRecordReader::openRecord() {
     // The limits on a key count what the peer has sealed, arrived or not. Forgeries must not use them up.
     d_shp.read.sequence = number;
     CipherHighwaterCallback(d_shp, d_shp.read);
-    TDEAHighwaterCheck(d_shp, d_shp.read, body.getLength());
+    TDEAHighwaterCheck(d_shp, d_shp.read, static_cast<std::uint32_t>(body.size()));
     return ArrivedRecord{info.type, true, number, text};
 }

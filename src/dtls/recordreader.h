@@ -4,8 +4,8 @@
 #include <optional>
 #include <span>
 
-#include "codec/dtls.h"
 #include "codec/dtlswindow.h"
+#include "record/krycontext.h"
 #include "state/handle.h"
 
 struct ArrivedRecord {
@@ -36,17 +36,17 @@ private:
 
     SSLHandle& d_shp;
     const bool d_isStream;
-    ZVTBuffer d_input;           // what the callback fills
-    unsigned d_inputLength = 0;  // stream mode: of the record that is not yet whole
-    zvtsslData d_datagram;
-    DTLSV10Record d_record;  // opened where it stands
+    ZVTBuffer d_input;               // what the callback fills; records are opened where they stand
+    unsigned d_inputLength = 0;      // stream mode: of the record that is not yet whole
+    std::span<std::uint8_t> d_rest;  // of the datagram
     bool d_isKeyed = false, d_hasMetForgery = false;
     zvtsslSlidingWindow d_window{windowSize};
-    std::list<DTLSV10Record> d_held;  // still sealed
+    std::list<ZVTBuffer> d_held;      // whole records, still sealed
     std::size_t d_releasedCount = 0;  // of those at the front
+    ZVTBuffer d_released;             // the one that was taken last
 
     int readFromStream();
-    bool loadRecord();
-    void holdRecord();
-    std::optional<ArrivedRecord> openRecord();
+    std::span<std::uint8_t> cutRecord();  // empty: none is left
+    void holdRecord(ZVTASNCBuffer record);
+    std::optional<ArrivedRecord> openRecord(const RecordInfo& info, std::span<std::uint8_t> body);
 };

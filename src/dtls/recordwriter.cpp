@@ -4,8 +4,9 @@
 
 #include <algorithm>
 
-#include "dtls/numbers.h"
+#include "dtls/recordheader.h"
 #include "dtls/transport.h"
+#include "dtls/versions.h"
 #include "record/codes.h"
 #include "record/keys.h"
 #include "record/limits.h"
@@ -24,8 +25,7 @@ unsigned choosePMTU(const SSLHandle& shp) {
 
 // Until the hellos have settled it, the oldest version that is enabled: every peer knows that one.
 ProtocolVersion getWireVersion(const SSLHandle& shp) {
-    const ProtocolVersion version = (shp.enabledProtocols & ProtocolMask::DTLSV10) != 0 ? versionDTLS10 : versionDTLS12;
-    return {static_cast<std::uint8_t>(~version.major), static_cast<std::uint8_t>(~version.minor)};
+    return complementOf((shp.enabledProtocols & ProtocolMask::DTLSV10) != 0 ? versionDTLS10 : versionDTLS12);
 }
 
 PaddingMode getPaddingMode(const SSLHandle& shp) {
@@ -38,14 +38,6 @@ unsigned getExpansion(const SSLHandle& shp) {
     const PaddingMode padding = getPaddingMode(shp);
     const bool padsLong = shp.write.cipherSpec.Cipher_Type == CipherSpec::block && (padding.smart || padding.longest);
     return shp.session->maxFragmentLength - getRecordPlaintextLimit(shp) + (padsLong ? longestPadding : 0);
-}
-
-// The header has the fields that the MAC covers, with type and version moved in front of the number.
-void writeRecordHeader(std::span<std::uint8_t> record, const RecordInfo& info) {
-    constexpr std::size_t typeAt = sizeof info.sequence, lengthAt = typeAt + 3;
-    RecordMacHeader header = encodeMacHeader(info, record.size() - DTLSV10Record::headerSize);
-    std::rotate(header.begin(), header.begin() + typeAt, header.begin() + lengthAt);
-    std::ranges::copy(header, record.begin());
 }
 
 }  // namespace
@@ -88,7 +80,7 @@ unsigned DTLSRecordWriter::getMaxPayload(unsigned epoch, unsigned taken) const {
 
 void DTLSRecordWriter::appendRecord(ZVTBuffer& datagram, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text) {
     Direction& direction = getDirection(epoch);
-    if (direction.sequence >> recordNumberBits != 0)
+    if (direction.sequence > largestRecordNumber)
         throwRecord(Code::Engine::sequenceExhausted, "Sequence number exhaustion.");
     const RecordInfo info{joinEpochAndNumber(epoch, CipherHighwaterCallback(d_shp, direction)), type, getWireVersion(d_shp)};
     TDEAHighwaterCheck(d_shp, direction, text.getLength());

@@ -1,4 +1,4 @@
-// Heartbeats (RFC 6520). TLS connections do not negotiate them; the messages serve the datagram engine and tests.
+// Heartbeats (RFC 6520). No connection negotiates them; the messages serve tests.
 
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"

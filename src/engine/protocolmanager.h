@@ -10,7 +10,7 @@
 // the one in use. Replaced objects stay alive until the connection ends: one of them may still be running.
 class SSLProtocolManager {
 public:
-    // First choice: DTLS 1.2, DTLS 1.0, TLS 1.3, 1.2, 1.1, 1.0, SSLv3 or SSLv2. Throws 402 when the mask has none of them.
+    // First choice: TLS 1.3, 1.2, 1.1, 1.0, SSLv3 or SSLv2. Throws 402 when the mask has none of them, and no DTLS.
     static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle);
     virtual ~SSLProtocolManager() = default;
 
@@ -40,7 +40,7 @@ public:
     bool knowsLaterVersion(ProtocolVersion offered) const;  // whether setProtocol would agree
     SSLV2Engine& changeToSSLV2();
 
-    void useProtocol(std::shared_ptr<SSLProtocol> protocol) { d_protocol = std::move(protocol); }  // tests put a scripted one here
+    void useProtocol(std::shared_ptr<SSLProtocol> protocol) { d_protocol = std::move(protocol); }  // for DTLS, which chooses by itself, and tests
 
 protected:
     explicit SSLProtocolManager(SSLHandle* handle) : d_handle(handle) {}

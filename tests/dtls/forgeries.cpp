@@ -24,6 +24,8 @@ Datagrams makeForgeries(unsigned firstEpoch) {
                                   "\x01",
                                   fatalAlert,
                                   std::string("\x01\x00", 2),
+                                  std::string(16, 'f'),
+                                  std::string(24, 'f'),
                                   std::string(47, 'f'),
                                   std::string(64, 'f'),
                                   fragmentOf(HandshakeType::finished, 3, 12, 0, std::string(12, 'f')),
@@ -43,7 +45,9 @@ TEST(Forgeries, ChangeNothingOnAnEstablishedConnection) {
     const Settings cbc = suite("TLS_RSA_WITH_AES_128_CBC_SHA"), macLast = {{ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}};
     const Settings limited = {{ZVT_ENFORCE_GCM_RESTRICTION_EX, 1}};
     const Datagrams forged = makeForgeries(0);
-    for (const Settings& settings : {dtls12 + ephemeral + limited, dtls12 + cbc, dtls12 + cbc + macLast, dtls10}) {
+    for (const Settings& settings :
+         {dtls12 + ephemeral + limited, dtls12 + cbc, dtls12 + cbc + macLast, dtls10, dtls12 + suite("TLS_RSA_WITH_AES_128_CCM"),
+          dtls12 + suite("TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256"), dtls12 + suite("TLS_RSA_WITH_NULL_SHA256")}) {
         Link link({.client = settings + withEvents});
         ASSERT_TRUE(link.connect());
         for (Side* to : {&link.client, &link.server}) {

@@ -41,6 +41,13 @@ TEST(Cookies, OneOfAnotherConnectionIsWorthNothing) {
     EXPECT_OK(other.code);
 }
 
+TEST(Cookies, WhatCameBeforeIsForgotten) {
+    Link link;
+    link.turns(3);
+    link.server.input.push_front(WireRecord{22, 0, 9, fragmentOf(HandshakeType::clientKeyExchange, 2, 3, 0, "old")}.encode());
+    EXPECT_TRUE(link.connect());
+}
+
 TEST(Cookies, OutliveOneChangeOfTheSecret) {
     TestClock clock;
     CookieMaker maker(*ZVTKRYUtility::getDefaultAlgorithmFactory());

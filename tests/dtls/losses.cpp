@@ -18,7 +18,7 @@ public:
             return {};
         Datagrams late = std::exchange(d_late[&from], {}), arriving;
         for (const std::string& datagram : sent) {
-            const unsigned fate = d_random() % 10;
+            const unsigned fate = drawFate(d_fates[&from]);
             if (fate >= 3)
                 arriving.insert(fate == 3 ? arriving.begin() : arriving.end(), datagram);
             if (fate == 4)
@@ -33,6 +33,18 @@ public:
 private:
     std::mt19937 d_random;
     std::map<Side*, Datagrams> d_late;
+    std::map<Side*, std::vector<unsigned>> d_fates;
+
+    // Each of ten fates once, then anew. With dice, a run of bad luck could outlast the handshake's patience.
+    unsigned drawFate(std::vector<unsigned>& left) {
+        if (left.empty()) {
+            left = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+            std::ranges::shuffle(left, d_random);
+        }
+        const unsigned fate = left.back();
+        left.pop_back();
+        return fate;
+    }
 };
 
 // The whole handshake of one end in one call: whenever it finds nothing to read, time passes and the other end has its turn.

@@ -103,7 +103,9 @@ TEST(Transport, BlockedWritesWithEventsAreFinishedLater) {
     int written = 0;
     EXPECT_OK(zvt_secure_soc_write(link.client.handle, nullptr, 0, &written));
     EXPECT_EQ(written, 7);
+    link.client.whenWriting = [](int) { return ZVT_IO_WOULD_BLOCK; };
     EXPECT_EQ(link.client.operate(ZVT_SOC_SHUTDOWN), ZVT_EVENT_IO_WANT_WRITE);
+    link.client.whenWriting = [](int length) { return length; };
     EXPECT_OK(link.client.operate(ZVT_SOC_SHUTDOWN));
     EXPECT_EQ(link.client.output.size(), 2u);
     link.turns(2);

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "state/cipherspec.h"
+
+constexpr ProtocolVersion versionDTLS10{1, 0}, versionDTLS12{1, 2};
+
+// On the wire a version of DTLS stands as its complement.
+constexpr ProtocolVersion complementOf(ProtocolVersion version) {
+    return {static_cast<std::uint8_t>(~version.major), static_cast<std::uint8_t>(~version.minor)};
+}
