@@ -189,13 +189,26 @@ void* open_environment(const struct settings* settings, int sessionType) {
 }
 
 /* This thread has nothing else to do, so it just asks again. A loop with many connections waits for ZVT_VALIDATION_DONE_CALLBACK. */
+int waited_for_verdict(int code) {
+    if (code == ZVT_EVENT_WANT_VALIDATE)
+        poll(NULL, 0, 1);
+    return code == ZVT_EVENT_WANT_VALIDATE || code == ZVT_EVENT_WANT_HANDSHAKE;
+}
+
 int shake_hands(void* soc) {
     int code;
-    while ((code = zvt_secure_soc_init(soc)) == ZVT_EVENT_WANT_VALIDATE || code == ZVT_EVENT_WANT_HANDSHAKE) {
-        if (code == ZVT_EVENT_WANT_VALIDATE)
-            poll(NULL, 0, 1);
-    }
+    do
+        code = zvt_secure_soc_init(soc);
+    while (waited_for_verdict(code));
     return code;
+}
+
+int report_handshake(void* soc, int code) {
+    const int reason = soc != NULL ? zvt_get_last_validation_error(soc) : 0;
+    report("handshake", code);
+    if (reason != 0 && reason != code)
+        report("certificate", reason);
+    return reason != 0 ? reason : code;
 }
 
 const char* text_of(void* soc, int attribute) {

@@ -35,8 +35,14 @@ int speaks_ssl2(void* soc);
 /* Prints the name and meaning of a result code, behind the place where it came up. */
 void report(const char* place, int code);
 
-/* zvt_secure_soc_init, which waits while the library's workers check the chain (ZVT_USE_VALIDATION_EVENTS). */
+/* Has the call stopped for the check of a chain (ZVT_USE_VALIDATION_EVENTS)? Then it is now time to repeat it. */
+int waited_for_verdict(int code);
+
+/* zvt_secure_soc_init, which waits while the library's workers check the chain. */
 int shake_hands(void* soc);
+
+/* Reports a failed handshake, and what was wrong with the peer's certificate if that was the matter. Answers the code that tells most. */
+int report_handshake(void* soc, int code);
 
 /* Looks up a text attribute of a connection; empty when it has none. Valid until the next call for the connection. */
 const char* text_of(void* soc, int attribute);

@@ -109,11 +109,7 @@ static int handshake(void* soc, int fd, const char* name) {
     while (is_event(code = shake_hands(soc)))
         wait_for(fd, code);
     if (code != 0) {
-        int reason = zvt_get_last_validation_error(soc); /* tells more, when the certificate was the matter */
-        report("handshake", code);
-        if (reason != 0 && reason != code)
-            report("certificate", reason);
-        advise(reason != 0 ? reason : code);
+        advise(report_handshake(soc, code));
         return 0;
     }
     describe(soc, line, sizeof line);

@@ -56,7 +56,7 @@ static int receive(void* soc, char* data, int size, int* count) {
     int code;
     do
         code = zvt_secure_soc_read(soc, data, size, count);
-    while (code == ZVT_WOULD_BLOCK && may_wait_until(deadline));
+    while (waited_for_verdict(code) || (code == ZVT_WOULD_BLOCK && may_wait_until(deadline))); /* a renegotiation brings a chain */
     return code;
 }
 
@@ -147,7 +147,7 @@ static void serve(int fd) {
         if (!speaksDatagrams)
             await_end(fd);
     } else if (!isStopping) {
-        report("handshake", code);
+        report_handshake(soc, code);
     }
     if (soc != NULL)
         zvt_secure_soc_close(&soc);

@@ -922,8 +922,9 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   Neither the certificate nor a setting names a source: accepted, with a warning in ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS and the
  *   certificate's name in ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA.
  * An answer or a list without a next update counts for seven days. Clocks may differ by 5 minutes. A good staple takes the place of the
- * responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. Proxies in the process environment are not
- * used. */
+ * responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. They are fetched inside the handshake, and
+ * past the cache for a peer that sends a nonce. Proxies in the process environment are not used. No certificate may sign the answer about itself.
+ * A resumed session is not checked again: a revoked peer can come back until its session or ticket ends. */
 #define ZVT_OCSP_ENABLE 426           /* environment; default off: ask the responders that the certificate names; http addresses alone */
 #define ZVT_OCSP_URL 221              /* environment; ask this one about every certificate; http or https */
 #define ZVT_OCSP_CHECK_AIA_FIRST 493  /* environment, write-only; off at first: with both, the certificate's are asked first */

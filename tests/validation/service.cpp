@@ -232,6 +232,28 @@ TEST(LateCertificate, isJudgedInsideARead) {
     }
 }
 
+TEST(LateCertificate, isJudgedInsideAClientsRenegotiation) {
+    Mailbox mailbox;
+    const Party judge(false, leaf(), speaking(ZVT_PROTOCOL_TLSV12, withService(1))), server(true, leaf(), speaking(ZVT_PROTOCOL_TLSV12));
+    Meeting meeting(judge, server);
+    ASSERT_EQ(meeting.advance(), wantValidate);
+    mailbox.take();
+    ASSERT_OK(meeting.finish());
+
+    const auto answerAndRepeat = [&] {
+        meeting.own.deliverTo(meeting.peer);
+        meeting.peer.read();
+        meeting.peer.deliverTo(meeting.own);
+        return meeting.own.operate(ZVT_SOC_RENEGOTIATE_NEW);
+    };
+    ASSERT_EQ(answerAndRepeat(), ZVT_EVENT_IO_WANT_READ);
+    ASSERT_EQ(answerAndRepeat(), wantValidate);
+    EXPECT_EQ(mailbox.take(), meeting.own.handle);
+    for (const int code : {wantHandshake, int{ZVT_EVENT_IO_WANT_READ}, 0})
+        EXPECT_EQ(answerAndRepeat(), code);
+    EXPECT_OK(meeting.own.operate(ZVT_SOC_SHUTDOWN));
+}
+
 TEST(StatusCache, keepsAVerdictForItsRoleAndItsTime) {
     ZVTValStatusCache cache(100);
     ChainVerdict refusal;

@@ -59,7 +59,7 @@ public:
             message = receive(id);
         }
         const int result = readResult(message, LDAP_RES_SEARCH_RESULT);
-        if (result == LDAP_NO_SUCH_OBJECT || result == LDAP_INVALID_DN_SYNTAX || result == LDAP_REFERRAL || result == LDAP_PARTIAL_RESULTS)
+        if (isAboutTheEntry(result))
             return {};
         check(result);
         return lists;
@@ -90,6 +90,12 @@ private:
         if (info.onOpen && info.onOpen(info.server, info.port) != 0)
             throwError<ZVTDIRException>(ZVTError::noDirectory, "The LDAP init callback failed");
         return info;
+    }
+
+    // The server is alive and has nothing for us under this name. Counting it as dead would let one peer shut all others out.
+    static bool isAboutTheEntry(int result) {
+        return LDAP_NAME_ERROR(result) || result == LDAP_REFERRAL || result == LDAP_PARTIAL_RESULTS || result == LDAP_INSUFFICIENT_ACCESS ||
+               result == LDAP_UNWILLING_TO_PERFORM;
     }
 
     void check(int result, int code = ZVTError::noDirectory) const {

@@ -112,5 +112,5 @@ std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place) c
         return named->at(*address).getLists(address->entry);
     if (address && d_settings.directories)
         return d_settings.directories->getLists(address->entry);
-    return {};
+    throwError<ZVTDIRException>(ZVTError::noDirectory, "The address leads to no directory");
 }

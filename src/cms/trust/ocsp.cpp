@@ -18,6 +18,11 @@ using Basic = ZVTOwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 
 using Certificate = ZVTOwned<X509, X509_free>;
 
+void freeSigners(STACK_OF(X509) * stack) {
+    sk_X509_free(stack);
+}
+using Signers = ZVTOwned<STACK_OF(X509), freeSigners>;
+
 // libcrypto reads the certificates of an answer in the application's library context, which may not know keys of ML-DSA. Ours does.
 std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     std::vector<Certificate> known;
@@ -38,13 +43,22 @@ std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
 // The signer is the issuer, or a certificate that it signed for this purpose. Nobody else's roots count, so the issuer stands alone in the store.
 bool isSignedFor(OCSP_BASICRESP* response, X509* issuer) {
     const ZVTOwned<X509_STORE, X509_STORE_free> store(X509_STORE_new());
-    const auto freeStack = [](STACK_OF(X509) * stack) { sk_X509_free(stack); };
-    const std::unique_ptr<STACK_OF(X509), decltype(freeStack)> signers(sk_X509_new_null(), freeStack);
+    const Signers signers(sk_X509_new_null());
     const auto addSigner = [&](X509* candidate) { return sk_X509_push(signers.get(), candidate) > 0; };
     const std::vector<Certificate> reread = rereadUnknownKeys(OCSP_resp_get0_certs(response));
     return store && signers && X509_STORE_add_cert(store.get(), issuer) == 1 && X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN) == 1 &&
            addSigner(issuer) && std::ranges::all_of(reread, addSigner, [](const Certificate& each) { return each.get(); }) &&
            OCSP_basic_verify(response, signers.get(), store.get(), 0) == 1;
+}
+
+// Whoever has stolen a key that may sign answers could else call that very key good. Only an issuer speaks for its own key.
+bool vouchesForItself(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
+    if (ASN1_STRING_cmp(X509_get0_pubkey_bitstr(certificate), X509_get0_pubkey_bitstr(issuer)) == 0)
+        return false;
+    const Signers itself(sk_X509_new_null());
+    if (!itself || sk_X509_push(itself.get(), certificate) <= 0)
+        throw std::bad_alloc();
+    return OCSP_basic_verify(response, itself.get(), nullptr, OCSP_NOINTERN | OCSP_NOVERIFY) == 1;
 }
 
 // An answer names certificates by digests; SHA-1 is usual.
@@ -123,7 +137,7 @@ ZVTRevocationAnswer ZVTASNOcspResponse::getAnswer(const ZVTASNx509Certificate& c
     const Basic response(d2i_OCSP_BASICRESP(nullptr, &at, static_cast<long>(content.getLength())));
     if (!response)
         return {ZVTError::Chain::badEncoding};
-    if (!isSignedFor(response.get(), issuer.getX509()))
+    if (!isSignedFor(response.get(), issuer.getX509()) || vouchesForItself(response.get(), certificate.getX509(), issuer.getX509()))
         return {ZVTError::Chain::badSignature};
     OCSP_SINGLERESP* const answer = findAnswer(response.get(), certificate.getX509(), issuer.getX509());
     if (answer == nullptr)

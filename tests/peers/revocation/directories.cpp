@@ -117,6 +117,19 @@ TEST_F(Directories, OneThatHasNothingIsAlive) {
     EXPECT_EQ(judge.meet(peer).warning, 0);
 }
 
+TEST_F(Directories, OneThatWithholdsAnEntryIsAlive) {
+    const pki::Identity secret = pki::makeAuthority("secret", {}, &testRoot());
+    const pki::Folder files;
+    const Slapd slapd({{"Test Root", emptyList}}, "database ldif\nsuffix cn=secret\nrestrict search\ndirectory \"" + files.path(".") + "\"");
+    const Judge judge(slapd.settings() + Settings{{ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD, 3600}});
+    EXPECT_EQ(judge.meet(pki::makeLeaf("a", secret), {secret}).reason, noListCode);
+    EXPECT_EQ(judge.reasonFor(peer), 0);
+}
+
+TEST_F(Directories, AnAddressWithoutAServerNeedsANamedDirectory) {
+    EXPECT_EQ(Judge(followingPoints).reasonFor(pki::makeLeaf("hostless", testRoot(), namingList("ldap:///cn=of%20root"))), noSourceCode);
+}
+
 TEST_F(Directories, TheCacheSparesTheDirectory) {
     Slapd slapd({{"Test Root", listWithPeer}});
     const Judge judge(slapd.settings() + Settings{{ZVT_CRL_CACHE_ENTRY_LIFETIME, 3600}}), without(slapd.settings());

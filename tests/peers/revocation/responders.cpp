@@ -153,6 +153,18 @@ TEST_F(Responders, BadAnswersRefuseTheChainAndAreAskedForOnce) {
     EXPECT_EQ(Judge(askingNamed + justEnough).reasonFor(peer), 0);
 }
 
+TEST_F(Responders, AStolenKeyCannotVouchForItself) {
+    const pki::Options signsAnswers = {.extensions = {{"extendedKeyUsage", "serverAuth,OCSPSigning"}}};
+    const Identity stolen = pki::makeLeaf("stolen", testRoot(), signsAnswers), fallen = pki::makeAuthority("fallen", signsAnswers, &testRoot());
+    const Judge judge({{ZVT_OCSP_URL, web.url()}});
+    web.serve(answer({.signer = &stolen}));
+    EXPECT_EQ(judge.reasonFor(peer), 0) << "it may speak for others";
+    web.serve(pki::ocspResponse(stolen, testRoot(), {.signer = &stolen}));
+    EXPECT_EQ(judge.reasonFor(stolen), undeterminedCode);
+    web.serve(pki::ocspResponse(fallen, testRoot(), {.signer = &fallen}));
+    EXPECT_TRUE(judge.meet(pki::makeLeaf("made by the thief", fallen), {fallen}).unknownSubject.starts_with("CN=fallen"));
+}
+
 TEST_F(Responders, NothingIsFetchedForAPathThatIsBadAnyway) {
     const Judge judge(askingNamed + followingPoints);
     pki::Options options = {.extensions = namingResponder(web.url()).extensions + namingList(web.url()).extensions};
