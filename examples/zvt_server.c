@@ -15,21 +15,26 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/socket.h>
-#include <sys/time.h>
 #include <time.h>
 #include <unistd.h>
 
 #include "common.h"
 #include "datagram.h"
 
-enum { maxThreads = 256, handshakeSeconds = 10, idleSeconds = 30, farewellSeconds = 2 };
+enum { maxThreads = 256, handshakeSeconds = 10, exchangeSeconds = 30, farewellSeconds = 2 };
 
 static void* env;
 static int listener, speaksHttp, speaksDatagrams;
 
-/* The descriptors in use, so that a signal can end the calls that wait for them. */
+/* What each thread is serving. The main thread shuts a socket down when its time is up, which ends the call that waits for it. Otherwise a few
+ * slow clients would keep all threads for themselves. SO_RCVTIMEO is not enough: it starts anew with every byte that trickles in. */
+struct client {
+    int fd; /* -1: none */
+    time_t deadline;
+};
 static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
-static int isStopping, descriptors[maxThreads];
+static struct client clients[maxThreads];
+static int isStopping;
 
 static time_t steady_seconds(void) {
     struct timespec now;
@@ -37,26 +42,30 @@ static time_t steady_seconds(void) {
     return now.tv_sec;
 }
 
-/* A datagram socket waits only for a moment, and nothing tells it that the client has gone. */
-static int may_wait_until(time_t deadline) {
-    return speaksDatagrams && !isStopping && steady_seconds() < deadline;
+static void allow_seconds(struct client* client, int seconds) {
+    pthread_mutex_lock(&lock);
+    client->deadline = steady_seconds() + seconds;
+    pthread_mutex_unlock(&lock);
 }
 
-static int handshake(void* soc) {
-    const time_t deadline = steady_seconds() + handshakeSeconds;
+/* A datagram socket waits only for a moment, and nothing tells it that the client has gone. */
+static int may_wait_for(const struct client* client) {
+    return speaksDatagrams && !isStopping && steady_seconds() < client->deadline;
+}
+
+static int handshake(void* soc, const struct client* client) {
     int code;
     do
         code = shake_hands(soc);
-    while ((code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE) && may_wait_until(deadline));
+    while ((code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE) && may_wait_for(client));
     return code;
 }
 
-static int receive(void* soc, char* data, int size, int* count) {
-    const time_t deadline = steady_seconds() + idleSeconds;
+static int receive(void* soc, const struct client* client, char* data, int size, int* count) {
     int code;
     do
         code = zvt_secure_soc_read(soc, data, size, count);
-    while (waited_for_verdict(code) || (code == ZVT_WOULD_BLOCK && may_wait_until(deadline))); /* a renegotiation brings a chain */
+    while (waited_for_verdict(code) || (code == ZVT_WOULD_BLOCK && may_wait_for(client))); /* a renegotiation brings a chain */
     return code;
 }
 
@@ -69,21 +78,21 @@ static int send_all(void* soc, const char* data, int length) {
     return code;
 }
 
-static void echo(void* soc) {
+static void echo(void* soc, struct client* client) {
     char data[16384];
     int code, count = 0;
-    while ((code = receive(soc, data, sizeof data, &count)) == 0 && (code = send_all(soc, data, count)) == 0) {
-    }
+    while ((code = receive(soc, client, data, sizeof data, &count)) == 0 && (code = send_all(soc, data, count)) == 0)
+        allow_seconds(client, exchangeSeconds);
     if (!is_clean_close(soc, code) && !isStopping)
         report("transfer", code);
 }
 
 /* Any request will do: it ends with an empty line. */
-static void answer_request(void* soc, const char* description) {
+static void answer_request(void* soc, const struct client* client, const char* description) {
     char request[16384], page[2048];
     int length = 0, count = 0, code;
     do {
-        code = receive(soc, request + length, (int)sizeof request - 1 - length, &count);
+        code = receive(soc, client, request + length, (int)sizeof request - 1 - length, &count);
         if (code != 0) {
             if (!is_clean_close(soc, code) && !isStopping)
                 report("request", code);
@@ -104,48 +113,34 @@ static void answer_request(void* soc, const char* description) {
         report("answer", code);
 }
 
-/* A call that waits longer fails with ZVT_WOULD_BLOCK. Without a limit, a few silent clients would keep all threads for themselves. */
-static void limit_waiting(int fd, int seconds) {
-    struct timeval limit = {seconds, 0};
-    if (speaksDatagrams) /* see may_wait_until */
-        return;
-    setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-}
-
-/* close() cuts a connection off when there is unread data, and the client may then lose our last bytes. So take what still comes, for a while. */
+/* close() cuts a connection off when there is unread data, and the client may then lose our last bytes. So take what still comes. */
 static void await_end(int fd) {
     char data[4096];
-    const time_t deadline = steady_seconds() + farewellSeconds;
-    time_t left;
     shutdown(fd, SHUT_WR);
-    while ((left = deadline - steady_seconds()) > 0) {
-        limit_waiting(fd, (int)left);
-        if (recv(fd, data, sizeof data, 0) <= 0)
-            break;
+    while (recv(fd, data, sizeof data, 0) > 0) {
     }
 }
 
-static void serve(int fd) {
+static void serve(struct client* client) {
     char description[1024];
     void* soc = NULL;
     int code = zvt_secure_soc_open(env, &soc);
-    limit_waiting(fd, handshakeSeconds);
     if (code == 0)
-        code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
+        code = zvt_attribute_set_numeric_value(soc, ZVT_FD, client->fd);
     if (code == 0)
-        code = handshake(soc);
+        code = handshake(soc, client);
     if (code == 0) {
         describe(soc, description, sizeof description);
         printf("%s\n", description);
-        limit_waiting(fd, idleSeconds);
+        allow_seconds(client, exchangeSeconds);
         if (speaksHttp)
-            answer_request(soc, description);
+            answer_request(soc, client, description);
         else
-            echo(soc);
+            echo(soc, client);
+        allow_seconds(client, farewellSeconds);
         zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN); /* says goodbye; too late when the connection has failed */
         if (!speaksDatagrams)
-            await_end(fd);
+            await_end(client->fd);
     } else if (!isStopping) {
         report_handshake(soc, code);
     }
@@ -165,18 +160,19 @@ static int accept_client(void) {
 }
 
 static void* work(void* slot) {
-    int* mine = slot;
+    struct client* mine = slot;
     for (;;) {
         int fd = accept_client(), stopping;
         pthread_mutex_lock(&lock);
         stopping = isStopping;
-        *mine = fd;
+        mine->fd = fd;
+        mine->deadline = steady_seconds() + handshakeSeconds;
         pthread_mutex_unlock(&lock);
         if (fd >= 0 && !stopping)
-            serve(fd);
+            serve(mine);
 
         pthread_mutex_lock(&lock);
-        *mine = -1;
+        mine->fd = -1;
         pthread_mutex_unlock(&lock);
         if (fd >= 0)
             close(fd);
@@ -211,31 +207,42 @@ static int listen_on(int port) {
     return 1;
 }
 
+static void cut_off_clients(int threads) {
+    pthread_mutex_lock(&lock);
+    for (int i = 0; i < threads; i++) {
+        if (clients[i].fd < 0 || (!isStopping && steady_seconds() <= clients[i].deadline))
+            continue;
+        if (!isStopping)
+            fprintf(stderr, "a client is too slow, and is cut off\n");
+        shutdown(clients[i].fd, SHUT_RDWR);
+    }
+    pthread_mutex_unlock(&lock);
+}
+
 static void run(int threads) {
+    const struct timespec oneSecond = {1, 0};
     pthread_t workers[maxThreads];
     sigset_t signals;
-    int signal;
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
-    pthread_sigmask(SIG_BLOCK, &signals, NULL); /* the threads inherit this: the signals wait for sigwait */
+    pthread_sigmask(SIG_BLOCK, &signals, NULL); /* the threads inherit this: the signals wait for sigtimedwait */
     for (int i = 0; i < threads; i++) {
-        descriptors[i] = -1;
-        if (pthread_create(&workers[i], NULL, work, &descriptors[i]) != 0) {
+        clients[i].fd = -1;
+        if (pthread_create(&workers[i], NULL, work, &clients[i]) != 0) {
             fprintf(stderr, "%d threads in place of %d\n", i, threads);
             threads = i;
         }
     }
-    sigwait(&signals, &signal);
+    while (sigtimedwait(&signals, NULL, &oneSecond) < 0)
+        cut_off_clients(threads);
 
     pthread_mutex_lock(&lock);
     isStopping = 1;
     if (!speaksDatagrams) /* that one wakes up by itself, and may just be changing hands */
         shutdown(listener, SHUT_RDWR);
-    for (int i = 0; i < threads; i++)
-        if (descriptors[i] >= 0)
-            shutdown(descriptors[i], SHUT_RDWR);
     pthread_mutex_unlock(&lock);
+    cut_off_clients(threads);
     for (int i = 0; i < threads; i++)
         pthread_join(workers[i], NULL);
 }

@@ -224,7 +224,8 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 /* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. No closing alert is sent: that is
  * ZVT_SOC_SHUTDOWN. The call waits until no other thread is inside the connection; with ZVT_CLOSELOCK_TIMEOUT it may answer
  * ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. While it waits without limit, new reads and writes are answered
- * with ZVT_INVALID_HANDLE. From the connection's own I/O or would-block callback it answers ZVT_INVALID_STATE, and closes nothing. */
+ * with ZVT_INVALID_HANDLE. From the connection's own I/O or would-block callback it answers ZVT_INVALID_STATE, and closes nothing;
+ * so it does from the connection's other callbacks while another thread waits for the descriptor. */
 ZVTSSL_API int zvt_secure_soc_close(void** soc);
 
 /* ---- Attributes: handle is an environment before its init, or a connection before its init ---- */

@@ -25,7 +25,7 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
         locker.invalidateHandle();
         return ZVT_OK;
     } catch (const ZVTSSLException& exception) {
-        // Another thread closed it while this one was on its way to the lock, or this one is inside an I/O callback.
+        // Another thread closed it while this one was on its way to the lock, or this one is inside a callback and would wait for itself.
         if (exception.getError() == ZVT_INVALID_STATE)
             return ZVT_INVALID_STATE;
         return old2newerr(caughtToInternalCode());

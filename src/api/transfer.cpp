@@ -86,7 +86,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
                 return settleTransfer(*connection, engine, work(*engine), *count);
             } catch (const ZVTSSLIOEventException& event) {
                 event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-                return old2newerr(preferWriteEvent(*engine, event.getCode()));
+                return preferWriteEvent(*engine, event.getCode()) == Code::wantWrite ? ZVT_EVENT_IO_WANT_WRITE : event.getPublicCode();
             } catch (...) {
                 dropEngine(*connection, engine);
                 return old2newerr(caughtToInternalCode());

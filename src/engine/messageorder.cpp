@@ -73,9 +73,9 @@ bool isServerFinishedDue(const SSLHandle& shp) {
 // ---- From a client ----
 
 // A second hello in the middle of a handshake is what an SSLv3 client may send to start over. On any other connection it would let whoever
-// sits on the wire push both sides down to SSLv3.
+// sits on the wire push both sides down to SSLv3. It answers the server's flight: hellos that do not wait for that would pile up flights.
 bool mayStartOver(const SSLHandle& shp) {
-    return shp.version == ProtocolVersion{3, 0};
+    return shp.version == ProtocolVersion{3, 0} && !shp.output.writeBlocked();
 }
 
 bool isClientCertificateDue(const SSLHandle& shp) {

@@ -93,8 +93,9 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
 
 void waitForWriter(SSLHandle& shp) {
     SecureSocHandle& connection = *shp.connection;
-    if (!shp.output.writerInside || !connection.settings.sessionProtectionIo)
-        return;
+    const ZVTSSLSOCMutex* const lock = connection.lock.get();
+    if (!shp.output.writerInside || lock == nullptr || !lock->isInIO() || lock->isThisThreadInIO())
+        return;  // a call from the writer's own callback would wait for itself
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     while (shp.output.writerInside) {
         ConnectionLockFreed freed(connection);

@@ -1,6 +1,8 @@
 #include "state/lock.h"
 
 #include <algorithm>
+#include <array>
+#include <span>
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
@@ -16,6 +18,29 @@ void enterAlone(std::atomic<int>& inside) {
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
     }
 }
+
+// The locks that this thread's calls hold, the innermost last: a callback may call the library again. Without a destructor, since calls also
+// come while a thread ends.
+class HeldLocks {
+public:
+    void push(const ZVTSSLSOCMutex* mutex) {
+        if (d_depth < d_locks.size())
+            d_locks[d_depth] = mutex;
+        ++d_depth;
+    }
+    void pop() { --d_depth; }
+    // By a call further out than the one that asks.
+    bool isHeldOutside(const ZVTSSLSOCMutex* mutex) const {
+        const auto outer = std::span(d_locks).first(std::min(d_depth - 1, d_locks.size()));
+        return std::ranges::find(outer, mutex) != outer.end();
+    }
+
+private:
+    static constexpr std::size_t deepestNesting = 16;
+    std::array<const ZVTSSLSOCMutex*, deepestNesting> d_locks{};
+    std::size_t d_depth = 0;
+};
+thread_local HeldLocks heldLocks;
 
 }  // namespace
 
@@ -58,9 +83,11 @@ ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection) : d_connection(con
         d_mutex->unlock_nothrow();
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
     }
+    heldLocks.push(d_mutex);
 }
 
 ZVTSSLSOCLocker::~ZVTSSLSOCLocker() {
+    heldLocks.pop();
     if (d_closeLockWanted && d_handleInvalidated) {
         d_connection->liveLock = nullptr;
         d_connection->retiredLock = std::move(d_connection->lock);
@@ -73,6 +100,8 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
     if (d_mutex->isThisThreadInIO())
         throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from the connection's own I/O callback");
     if (d_mutex->isInIO()) {
+        if (heldLocks.isHeldOutside(d_mutex))  // the other thread cannot come back from its I/O before the callback has returned
+            throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from a callback while another thread is in I/O");
         const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
         traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");
         if (milliseconds == -1 || !d_mutex->awaitEndOfIO(withoutLimit ? std::nullopt : std::optional(std::chrono::milliseconds(milliseconds))))

@@ -5,6 +5,7 @@
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "record/sending.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/alertprocessor.h"
@@ -17,6 +18,30 @@ namespace {
 // What may wait for the sequencer. The longest flight is a TLS 1.2 server's, on its way to the older engine: six messages, three of them long.
 constexpr std::size_t mostWaitingMessages = 32;
 constexpr std::uint64_t mostLongMessages = 4;
+
+// What may wait for the socket while a client goes on answering requests for its certificate.
+constexpr std::uint64_t mostUnsentBytes = 128 * 1024;
+
+std::uint64_t countUnsentBytes(const OutputQueue& output) {
+    std::uint64_t bytes = 0;
+    for (const ZVTFastBuffer& record : output.blockedFragments)
+        bytes += record.getLength();
+    return bytes;
+}
+
+// A full socket does not stop the client's reading, unless the server asks again and again and reads none of the answers.
+void sendLateAnswer(SSLHandle& shp, tls13RecordProcessor& records) {
+    const bool isBehindAnother = std::exchange(shp.output.isAwaited, shp.output.writeBlocked());
+    if (!isBehindAnother || countUnsentBytes(shp.output) <= mostUnsentBytes) {
+        records.tryFlush();
+        return;
+    }
+    const int code = sendQueued(shp, Waiting::never);
+    if (code == blockedWriteCode(*shp.connection))
+        throw ZVTSSLIOWantWriteEventException();
+    if (code != 0)
+        throwError<ZVTSSLException>(code == Code::Engine::ioFailed ? Code::ioFailed : code, "Write IO Error");
+}
 
 }  // namespace
 
@@ -210,7 +235,8 @@ void tls13FlightProcessor::push_back(TLSV13Handshake message) {
         demandMessageBoundary();  // the peer had nothing to say before this answer
     zvtsslData encoded;
     message.encode(encoded);
-    d_owner->save(encoded.getBuffer());
+    if (!d_handshakeComplete)
+        d_owner->save(encoded.getBuffer());
     d_owner->getRecordProcessor()->transcript.add(message);
     d_sendQueue.push_back(std::move(message));
     if (type == HandshakeType::serverHello || type == HandshakeType::finished)
@@ -293,7 +319,6 @@ void tls13FlightProcessor::send() {
     } else if (d_connection->isServer) {  // after the handshake a full socket must not stop the reading
         records.flushAnswers();
     } else {
-        d_connection->output.isAwaited = d_connection->output.writeBlocked();
-        records.tryFlush();
+        sendLateAnswer(*d_connection, records);
     }
 }

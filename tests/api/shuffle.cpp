@@ -101,15 +101,13 @@ struct Shuffle : ::testing::TestWithParam<WireKind> {
         const bool isCrossed = !GetParam().isTLS13 && server.readEnd == ZVT_ERROR_BAD_MESSAGE && server.reported == server.offered;
         expectArrival(server, client, wire.client.received, true);
         expectArrival(client, server, wire.server.received, !isCrossed);
-        d_operationsDone += server.operationsDone + client.operationsDone;
+        operationsDone += server.operationsDone + client.operationsDone;
     }
-    void TearDown() override { EXPECT_GT(d_operationsDone, 2 * rounds); }
 
     static constexpr int rounds = 8;
+    int operationsDone = 0;
 
 private:
-    int d_operationsDone = 0;
-
     // Only a write that the peer's closing alert has ended may have arrived without being reported.
     static void expectArrival(const Application& sender, const Application& receiver, const std::string& received, bool isReadToTheEnd) {
         EXPECT_TRUE(received == numberedBytes(0, received.size()));
@@ -138,6 +136,8 @@ TEST_P(Shuffle, OnOneThread) {
             }
         });
     }
+    // With threads, the scheduler decides how far one end comes before the other shuts down.
+    EXPECT_GT(operationsDone, 2 * rounds);
 }
 
 TEST_P(Shuffle, OnTwoThreadsForEachEnd) {

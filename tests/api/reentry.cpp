@@ -1,0 +1,47 @@
+// Callbacks may call the library. A call that would have to wait for its own thread is refused.
+
+#include <semaphore>
+
+#include "api/wire.h"
+#include "state/connection.h"
+#include "state/registry.h"
+
+namespace {
+
+constexpr WireKind withoutEvents{true, Events::off};
+
+TEST(Reentry, ACloseBesideAnotherThreadsTransferIsRefused) {
+    Wire wire(withoutEvents);
+    static int closeCode;
+    SecureSocSettings& settings = HandleRegistry::instance().connection(wire.client.handle)->settings;
+    settings.cipherSessionResetCallback = [](void* soc) { closeCode = zvt_secure_soc_close(&soc); };
+    ASSERT_OK(wire.server.run(ZVT_SOC_RENEGOTIATE));
+
+    std::binary_semaphore isWriting(0), mayGoOn(0);
+    wire.up.onWrite = [&] {
+        isWriting.release();
+        mayGoOn.acquire();
+    };
+    std::thread writer([&] { EXPECT_OK(wire.client.write("data")); });
+    isWriting.acquire();
+    closeCode = 0;
+    EXPECT_EQ(wire.client.read(), ZVT_WOULD_BLOCK);
+    EXPECT_EQ(closeCode, ZVT_INVALID_STATE);
+    mayGoOn.release();
+    writer.join();
+    wire.server.read();
+    EXPECT_EQ(wire.server.received, "data");
+}
+
+TEST(Reentry, AWriteInsideTheReadersOwnAnswerWouldBlock) {
+    Wire wire(withoutEvents);
+    ASSERT_OK(wire.server.run(ZVT_SOC_RENEGOTIATE));
+    wire.up.onWrite = [&] { EXPECT_EQ(wire.client.write("data"), ZVT_WOULD_BLOCK); };
+    EXPECT_EQ(wire.client.read(), ZVT_WOULD_BLOCK);
+    EXPECT_FALSE(wire.up.onWrite);
+    EXPECT_OK(wire.client.write("data"));
+    wire.settle();
+    EXPECT_EQ(wire.server.received, "data");
+}
+
+}  // namespace
