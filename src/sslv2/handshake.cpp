@@ -125,6 +125,7 @@ SSLCertificateList SSLV2Handshake::checkCertificate(ZVTASNCBuffer certificate) {
 
 void SSLV2Handshake::keepCertificate(const SSLCertificateList& certificate) {
     shp.session->peerCertificate = ZVTBuffer(certificate.getDER(0));
+    shp.session->peerHostConstraints = findHostConstraints(shp, certificate);
     shp.peerCertificateChain = certificate.getChain();
 }
 

@@ -104,6 +104,19 @@ TEST(SSLv2, TheSettingsForCertificatesHold) {
     EXPECT_EQ(zvt_get_last_validation_error(pair.client.handle), ZVTVAL_ERROR_INCORRECT_KEYSIZE);
 }
 
+TEST(SSLv2, AConstrainedAuthoritySpeaksForItsOwnHostsAlone) {
+    for (const std::string domain : {"localhost", "corp.example"}) {
+        const pki::Identity corp = pki::makeAuthority("Corp", {.extensions = {{"nameConstraints", "critical,permitted;DNS:" + domain}}});
+        const pki::Identity own =
+            pki::makeLeaf("x", corp, {.extensions = {{"subjectAltName", "URI:x:localhost"}}, .existingKey = identities().server.key});
+        const Environment client(ZVT_CLIENT_SESSION, pki::keyring({}, {corp}), onlySSLv2());
+        const Environment server(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {corp}), joined(onlySSLv2(), {{ZVT_KEYRING_LABEL, "own"}}));
+        Pair pair(client, server);
+        ASSERT_EQ(pair.clientCode, 0);
+        EXPECT_EQ(Answers(pair.client.handle).matchedName, domain == "localhost" ? domain : "");
+    }
+}
+
 TEST(SSLv2, ResumesWhatStillHolds) {
     const Environment client = makeClient(onlySSLv2("71"), &identities().client);
     Environment server = makeServer(onlySSLv2("71"));
