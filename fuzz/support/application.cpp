@@ -1,6 +1,7 @@
 #include "support/application.h"
 
 #include <fstream>
+#include <set>
 
 #include "support/memoryend.h"
 #include "support/preparation.h"
@@ -16,15 +17,16 @@ Settings only(int version, Settings more = {}) {
     return more;
 }
 
-// The low bits of an input's first byte choose a row, the high ones the rest.
+// The low bits of an input's first byte choose a row, the high ones the rest. No row has a MAC inside a CBC record: the library
+// compares that one itself, so it would fail.
 const Settings versions[] = {
     {{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_PROTOCOL_TLSV13, 1}},
     only(ZVT_PROTOCOL_TLSV13, {{ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE, 1}, {ZVT_TLSV13_MIDDLEBOXMODE, 1}}),
     only(ZVT_PROTOCOL_TLSV12, {{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256"}}),
     only(ZVT_PROTOCOL_TLSV12, {{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256"}, {ZVT_SSL_DH_PARAMS_EPHEMERAL, 1}}),
-    only(ZVT_PROTOCOL_TLSV11),
-    only(ZVT_PROTOCOL_TLSV10),
-    only(ZVT_PROTOCOL_SSLV3),
+    only(ZVT_PROTOCOL_TLSV11, {{ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}, {ZVT_SSL_EXTN_ENCRYPTTHENMAC_SERVER_ENABLE, 1}}),
+    only(ZVT_PROTOCOL_TLSV10, {{ZVT_TLSV10_CIPHER_SPECS_EX, "TLS_RSA_WITH_RC4_128_SHA"}}),
+    only(ZVT_PROTOCOL_SSLV3, {{ZVT_V3_CIPHER_SPECS_EX, "TLS_RSA_WITH_RC4_128_SHA"}}),
 };
 enum Choice : unsigned char { versionBits = 0x1F, withExtensions = 0x20, withClientCertificate = 0x40, withoutEvents = 0x80 };
 
@@ -129,10 +131,18 @@ std::string FuzzedApplication::recordHonestPeer(unsigned char choice) const {
                 step(peer);
             }
         };
-        exchange([](MemoryEnd& end) { end.handshake(); });
+        std::set<const MemoryEnd*> connected;  // one more init would begin another handshake
+        exchange([&](MemoryEnd& end) {
+            if (!connected.contains(&end) && end.handshake() == 0)
+                connected.insert(&end);
+        });
         for (const char letter : script) {
             require(peer.write({&letter, 1}), "honest peer");
             exchange(serve);
+            if (letter == 'R') {  // the peer takes its turn too
+                peer.operate(ZVT_SOC_RENEGOTIATE);
+                exchange(serve);
+            }
         }
     }
     return heard;

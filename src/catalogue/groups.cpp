@@ -1,7 +1,5 @@
 #include "catalogue/groups.h"
 
-#include <ranges>
-
 #include "catalogue/tables.h"
 #include "cms/base/exception.h"
 #include "codec/numbers.h"
@@ -23,7 +21,7 @@ static bool isCurve(std::uint32_t group) {
 ZVTTLSV13SupportedGroupsList::ZVTTLSV13SupportedGroupsList() : d_groups(std::begin(defaultGroups), std::end(defaultGroups)) {}
 
 bool ZVTTLSV13SupportedGroupsList::isValid(const NameList& list) {
-    return isSelectionOf(std::views::transform(groupNames, &NamedCode::name), list);
+    return isSelectionOf(namesOf(groupNames), list);
 }
 
 void ZVTTLSV13SupportedGroupsList::setNamedGroupString(const NameList& list) {

@@ -1,7 +1,5 @@
 #include "catalogue/signatures.h"
 
-#include <ranges>
-
 #include "catalogue/tables.h"
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
@@ -88,7 +86,7 @@ ZVTSigAlgList::ZVTSigAlgList(const SignatureCatalogue& catalogue)
 bool ZVTSigAlgList::isValid(const SigAlgNameList& list) const {
     if (list.empty())
         return d_catalogue.mayBeEmpty;
-    if (!isSelectionOf(std::views::transform(d_catalogue.allowed, &NamedCode::name), list))
+    if (!isSelectionOf(namesOf(d_catalogue.allowed), list))
         return false;
     const std::vector<std::uint32_t> codes = codesOf(d_catalogue.allowed, list);
     return d_catalogue.mustHave.empty() || std::ranges::find_first_of(codes, d_catalogue.mustHave) != codes.end();

@@ -10,6 +10,8 @@
 #include "cms/revocation/driver.h"
 
 struct ZVTCurl::Functions {
+    explicit Functions(ZVTDriver loaded) : driver(std::move(loaded)) {}
+
     ZVTDriver driver;
     ZVT_DRIVER_FUNCTION(curl_global_init);
     ZVT_DRIVER_FUNCTION(curl_easy_init);

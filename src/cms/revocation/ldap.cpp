@@ -13,6 +13,8 @@
 #include "cms/revocation/socket.h"
 
 struct ZVTDIRManager::Functions {
+    explicit Functions(ZVTDriver loaded) : driver(std::move(loaded)) {}
+
     ZVTDriver driver;
     ZVT_DRIVER_FUNCTION(ldap_init_fd);
     ZVT_DRIVER_FUNCTION(ldap_get_option);
