@@ -11,10 +11,10 @@ ReadingTurn::ReadingTurn(SSLHandle& shp) : d_shp(shp) {
         shp.readerInside.wait(true);
     }
     shp.readerThread = std::this_thread::get_id();
-    shp.readerInside = true;
+    shp.readerInside.store(true, std::memory_order_release);
 }
 
 ReadingTurn::~ReadingTurn() {
-    d_shp.readerInside = false;
+    d_shp.readerInside.store(false, std::memory_order_release);
     d_shp.readerInside.notify_all();
 }

@@ -7,9 +7,9 @@
 // Marks the one thread that sends, for as long as it does: the connection lock is free meanwhile. waitForWriter waits for its end.
 class WriterInside {
 public:
-    explicit WriterInside(OutputQueue& queue) : d_flag(queue.writerInside) { d_flag.store(true); }
+    explicit WriterInside(OutputQueue& queue) : d_flag(queue.writerInside) { d_flag.store(true, std::memory_order_release); }
     ~WriterInside() {
-        d_flag.store(false);
+        d_flag.store(false, std::memory_order_release);
         d_flag.notify_all();
     }
     WriterInside(const WriterInside&) = delete;

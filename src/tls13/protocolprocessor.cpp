@@ -73,6 +73,10 @@ void tls13ProtocolProcessor::releaseHandshakeMemory() {
     d_connection->handshakeBuffer = {};  // no older engine will need it any more
     d_keyExchange.forgetKeyPair();
     d_sessionBeforeTicket.reset();
+    d_firstClientHello = TLSV13ClientHello();
+    d_receivedClientHello = TLSV13Handshake();
+    if (d_connection->isServer)
+        d_clientHello = TLSV13ClientHello();
 }
 
 int tls13ProtocolProcessor::handshake() {

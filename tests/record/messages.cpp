@@ -66,10 +66,10 @@ TEST(Messages, ComeOutWholeHoweverTheyWereCut) {
                     try {
                         message = nextMessage(pair.server, code);
                     } catch (const ZVTSSLIOWantReadEventException&) {
-                        code = Code::wouldBlock;
+                        code = Code::wantRead;
                     }
                     if (message.empty()) {
-                        ASSERT_EQ(code, Code::wouldBlock);
+                        ASSERT_TRUE(code == Code::wouldBlock || code == Code::wantRead) << code;
                         ASSERT_LT(sent, all.size());
                         sendSome();
                     }

@@ -13,9 +13,18 @@ namespace {
 
 constexpr const char* narrowProviderName = "zvt-certificates";
 
-bool readsUsualCertificateKey(const OSSL_ALGORITHM& decoder) {
-    const std::string_view names = decoder.algorithm_names, kind = names.substr(0, names.find(':'));
-    return (kind == "RSA" || kind == "EC") && std::string_view(decoder.property_definition).find("SubjectPublicKeyInfo") != std::string_view::npos;
+// Of the algorithms of one operation, those for RSA and EC keys that have this in their properties. With the empty one that ends such a list.
+std::vector<OSSL_ALGORITHM> selectUsual(const OSSL_PROVIDER* provider, int operation, std::string_view property = {}) {
+    std::vector<OSSL_ALGORITHM> selected;
+    int isTransient = 0;
+    const OSSL_ALGORITHM* offered = OSSL_PROVIDER_query_operation(provider, operation, &isTransient);
+    for (; offered != nullptr && offered->algorithm_names != nullptr; ++offered) {
+        const std::string_view names = offered->algorithm_names, kind = names.substr(0, names.find(':'));
+        if ((kind == "RSA" || kind == "EC") && std::string_view(offered->property_definition).find(property) != std::string_view::npos)
+            selected.push_back(*offered);
+    }
+    selected.push_back({});
+    return selected;
 }
 
 // A provider that hands on the algorithms of the default one.
@@ -35,24 +44,22 @@ public:
 
 private:
     OSSL_PROVIDER* d_whole;
-    std::vector<OSSL_ALGORITHM> d_decoders;
+    std::vector<OSSL_ALGORITHM> d_decoders, d_keyKinds;
 
     NarrowProvider() : d_whole(OSSL_PROVIDER_load(cryptoLibrary(), "default")) {
         if (d_whole == nullptr)
             throw std::bad_alloc();
-        int isTransient = 0;
-        const OSSL_ALGORITHM* decoder = OSSL_PROVIDER_query_operation(d_whole, OSSL_OP_DECODER, &isTransient);
-        for (; decoder != nullptr && decoder->algorithm_names != nullptr; ++decoder) {
-            if (readsUsualCertificateKey(*decoder))
-                d_decoders.push_back(*decoder);
-        }
-        d_decoders.push_back({});
+        d_decoders = selectUsual(d_whole, OSSL_OP_DECODER, "SubjectPublicKeyInfo");
+        d_keyKinds = selectUsual(d_whole, OSSL_OP_KEYMGMT);
     }
 
     static const OSSL_ALGORITHM* query(void*, int operation, int* isTransient) {
         *isTransient = 0;
-        return operation == OSSL_OP_DECODER ? instance().d_decoders.data()
-                                            : OSSL_PROVIDER_query_operation(instance().d_whole, operation, isTransient);
+        if (operation == OSSL_OP_DECODER)
+            return instance().d_decoders.data();
+        if (operation == OSSL_OP_KEYMGMT)
+            return instance().d_keyKinds.data();
+        return OSSL_PROVIDER_query_operation(instance().d_whole, operation, isTransient);
     }
 };
 

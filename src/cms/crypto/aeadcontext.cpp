@@ -14,6 +14,10 @@ namespace {
 // Up to this length a text is copied and then enciphered in one piece, which costs less than a second call.
 constexpr std::size_t shortText = 2048;
 
+// The widest loops of ChaCha20 and Poly1305 run only when the length that they are given is a multiple of this.
+constexpr std::size_t widestStep = 1024;
+constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
+
 // The additional data of a record up to TLS 1.2: sequence number, type, version, and the length in the last two bytes.
 constexpr unsigned recordHeaderLength = 13, sequenceNumberLength = 8;
 
@@ -80,6 +84,10 @@ ZVTKRYAEADContext::ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mod
 
 // CCM has to see an empty text too.
 bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* in, std::size_t length) {
+    if (d_mode == Mode::poly1305 && out != nullptr && length > shortestInSteps && length % widestStep != 0) {
+        const std::size_t whole = length - length % widestStep;
+        return update(out, in, whole) && update(out + whole, in + whole, length - whole);
+    }
     std::size_t written = 0;
     return (length == 0 && d_mode != Mode::ccm) || d_functions.update(d_state.get(), out, &written, length, in, length) == 1;
 }
@@ -121,7 +129,7 @@ bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned
 bool ZVTKRYAEADContext::seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
     const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
     if (text.size() <= shortText || d_mode == Mode::ccm) {  // CCM takes one piece only
-        std::ranges::copy(head, text.begin());
+        std::copy(head.begin(), head.end(), text.data());
         head = {};
     }
     if (isShortRecord(text.size(), aad))
