@@ -17,8 +17,9 @@ static int read_datagram(void* soc, int fd, char* buffer, int length, void* user
     (void)soc, (void)userData;
     if (count > 0)
         return (int)count;
-    /* Anybody can send an empty datagram, and 0 would tell the library that the peer has closed. */
-    return count == 0 || is_passing(errno) ? ZVT_IO_WOULD_BLOCK : -1;
+    /* Anybody can send an empty datagram, and 0 would tell the library that the peer has closed. EMSGSIZE is a router's report on an
+     * earlier write: that datagram is lost, and the next one of its size is refused when it is written. */
+    return count == 0 || errno == EMSGSIZE || is_passing(errno) ? ZVT_IO_WOULD_BLOCK : -1;
 }
 
 static int write_datagram(void* soc, int fd, char* buffer, int length, void* userData) {

@@ -1255,11 +1255,13 @@ typedef struct IoCallbackRecord {
  * The handshake sends again what got lost, after a second and then ever more slowly, and gives up with ZVT_ERROR_IO after some minutes. It
  * has no thread for that. With ZVT_USE_IO_EVENTS_HANDSHAKE, call zvt_secure_soc_init at least once a second, also when nothing has arrived.
  * Without, a function that cannot go on waits a short while and then answers ZVT_IO_WOULD_BLOCK, so that the timer runs. A server goes on
- * reading after its handshake: its last message may get lost, and the read repeats it.
+ * reading after its handshake: its last message may get lost, and the read repeats it. Until the keys are in force, whoever can send from
+ * the peer's address can make a handshake fail; after that, forged datagrams change nothing.
  *
  * One write is one datagram of at most ZVT_MTU bytes; more is answered with ZVT_INVALID_BUFFER_SIZE. It arrives once or not at all, and not
  * always in order. A write that answers ZVT_WOULD_BLOCK has sent nothing. It does so also when the path has refused the datagram, after
- * which ZVT_MTU is smaller.
+ * which ZVT_MTU is smaller. If the path refuses one that has answered ZVT_EVENT_IO_WANT_WRITE, it is lost; the write of length 0 answers
+ * ZVT_INVALID_BUFFER_SIZE when that was the last of them.
  *
  * A read brings the bytes of one write; what the buffer does not take stays for the next. It answers ZVT_WOULD_BLOCK, with and without
  * events, when nothing has arrived, and may do so when it has discarded a datagram. Read until then before waiting for the socket: one

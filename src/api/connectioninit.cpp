@@ -160,6 +160,8 @@ int startHandshake(SecureSocHandle& connection) {
 std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment) {
     constexpr std::uint32_t SSLV2 = ProtocolMask::SSLV2, SSLV3 = ProtocolMask::SSLV3;
     std::uint32_t mask = settings.protocolMask;
+    if (mask & ProtocolMask::anyDTLS)  // also when its versions turn out to have no ciphers
+        mask &= ProtocolMask::anyDTLS;
     const auto without = [&](std::uint32_t versions) {
         mask &= ~versions;
         settings.sslv2HelloEnable = false;

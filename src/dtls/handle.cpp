@@ -11,11 +11,11 @@
 #include "state/environment.h"
 
 DTLSHandle::DTLSHandle(std::uint32_t protocolMask, SecureSocHandle* owner, bool server)
-    : SSLHandle(protocolMask & ProtocolMask::anyDTLS, owner, server),
+    : SSLHandle(protocolMask, owner, server),
       d_reader(*this),
       d_writer(*this),
       d_inbox(static_cast<unsigned>(owner->environment->maxSslMessageSize)),
-      d_firstProtocol(makeDTLSProtocol(*this, (protocolMask & ProtocolMask::DTLSV12) != 0 ? versionDTLS12 : versionDTLS10)),
+      d_firstProtocol(makeDTLSProtocol(*this, getHighestDTLSVersion(protocolMask))),
       d_cookies(getAlgorithmFactory(*this)) {
     keepsNoSession = true;
     protocolManager->useProtocol(d_firstProtocol);

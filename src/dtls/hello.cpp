@@ -48,7 +48,7 @@ constexpr DatagramVersion datagramVersions[] = {{ProtocolMask::DTLSV12, versionD
 // ---- Client ----
 
 void DTLSHandle::SendClientHello(zvtsslData body) {
-    getProtocol().GetHighestEnabledVersion(helloVersion);
+    helloVersion = getHighestDTLSVersion(enabledProtocols);  // not one that is switched on but has no ciphers
     d_hello = convertHello<DTLSV10ClientHello>(decodeWhole<SSLV3ClientHello>(std::move(body)));
     d_hello.client_version = DTLSVersion(helloVersion.major, helloVersion.minor);
     sendStoredHello();

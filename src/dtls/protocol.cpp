@@ -70,7 +70,7 @@ public:
     }
 
     void GetHighestEnabledVersion(ProtocolVersion& version) const override {
-        version = (d_dtls.connection->settings.protocolMask & ProtocolMask::DTLSV12) != 0 ? versionDTLS12 : versionDTLS10;
+        version = getHighestDTLSVersion(d_dtls.connection->settings.protocolMask);
     }
 
     int StateMachine(std::uint8_t* buffer, int capacity, bool& done) override {

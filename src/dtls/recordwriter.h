@@ -45,7 +45,7 @@ private:
     Datagram d_leaving;             // taken from the queue, so that it stays in place while the lock is free. Empty: none
     unsigned d_leftCount = 0;       // stream mode: bytes of it that are gone
     ZVTBuffer d_spare;              // the storage of the one before: a record allocates nothing
-    bool d_wasDataRefused = false;  // as too large
+    bool d_wasDataRefused = false;  // the last that was tried, as too large
     bool d_isWriteBegun = false;    // stream mode without events: the application repeats a write that is sealed already
 
     unsigned getEpoch() const;

@@ -35,6 +35,12 @@ void DTLSRecordWriter::dropLeaving() {
 
 // The path has refused the datagram that was leaving.
 int DTLSRecordWriter::lowerPMTU() {
+    const bool isOfWiderPath = d_leaving.kind == Datagram::data && d_leaving.bytes.getLength() > d_pmtu;
+    if (isOfWiderPath) {  // it has waited in the queue, and says nothing about the present limit
+        dropLeaving();
+        d_wasDataRefused = true;
+        return 0;
+    }
     const auto* const lower = std::ranges::find_if(commonPMTUs, [this](unsigned pmtu) { return pmtu < d_pmtu; });
     if (d_isStream || lower == std::end(commonPMTUs)) {
         dropLeaving();
@@ -62,6 +68,8 @@ int DTLSRecordWriter::sendLeaving() {
     const bool isCutShort = written.outcome == Transported::moved && d_leftCount < d_leaving.bytes.getLength();
     if (isCutShort && d_isStream)
         return 0;
+    if (d_leaving.kind == Datagram::data)
+        d_wasDataRefused = false;  // one before it is as good as lost on the way
     dropLeaving();
     return isCutShort ? Code::Engine::ioFailed : written.getCode();
 }

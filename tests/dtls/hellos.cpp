@@ -96,6 +96,19 @@ TEST(Versions, TheHighestThatBothHave) {
     }
 }
 
+TEST(Versions, OneWithoutCiphersIsNotOffered) {
+    Link link({.client = dtls10 + dtls12 + withEvents + Settings{{ZVT_DTLSV12_DTLSV10_CIPHER_SPECS, "TLS_RSA_WITH_AES_128_CBC_SHA"}} + suite(""),
+               .server = dtls10 + dtls12 + withEvents});
+    ASSERT_TRUE(link.connect());
+    EXPECT_EQ(getEnum(link.client.handle, ZVT_PROTOCOL_USED), ZVT_PROTOCOL_USED_DTLSV10);
+}
+
+// Suite B leaves DTLS 1.0 no cipher, and a list of signatures switches TLS 1.2 on.
+TEST(Versions, TLSNeverStandsInForDTLS) {
+    const Settings settings = {{ZVT_SSL_SUITEB_MODE_PROCESSING, 1}, {ZVT_SSL_EXTN_SIGALG_SELECT_ALL, 1}};
+    EXPECT_EQ(Side(ZVT_CLIENT_SESSION, Keyrings::get().trust, dtls10 + settings).handshake(), ZVT_ERROR_NO_CIPHERS);
+}
+
 // Neither Finished would be good if the Certificate stood in a transcript once for each call.
 TEST(Handshake, GoesOnAfterValidationEvents) {
     const Settings queued = {{ZVT_VALIDATION_STATUS_CACHE_SIZE, 4}, {ZVT_USE_VALIDATION_EVENTS, 1}};

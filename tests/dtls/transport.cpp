@@ -78,6 +78,22 @@ TEST(Transport, ANarrowPathHasFlightsCutAgain) {
     link.expectEcho();
 }
 
+TEST(Transport, WritesThatWaitedForAPathThatHasNarrowed) {
+    for (const int waiting : {1, 3}) {
+        SCOPED_TRACE(waiting);
+        Link link({.client = withPMTU(1500)});
+        ASSERT_TRUE(link.connect());
+        link.client.whenWriting = [](int) { return ZVT_IO_WOULD_BLOCK; };
+        for (int i = 0; i < waiting; ++i)
+            ASSERT_EQ(link.client.write(std::string(1400, 'x')), ZVT_EVENT_IO_WANT_WRITE);
+        link.client.whenWriting = [](int length) { return length <= 1300 ? length : ZVT_IO_DATAGRAM_TOO_LARGE; };
+        EXPECT_OK(link.client.write("small"));  // told to repeat it, the application would have it arrive twice
+        EXPECT_EQ(link.client.number(ZVT_DTLS_PMTU), 1232);
+        link.turns(2);
+        EXPECT_EQ(link.server.received, Datagrams{"small"});
+    }
+}
+
 TEST(Transport, APathWithoutRoomIsAnError) {
     for (const int pmtu : {25, 60}) {  // none for a hello; none for a Finished
         Link link({.client = withPMTU(pmtu), .server = LinkSetup().server});
