@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include "codec/tls13.h"
 #include "codec/tls13/captures.h"
+#include "codec/tls13/messages.h"
 
 // What one hello costs: the 323 bytes of a ClientHello that OpenSSL sends.
 

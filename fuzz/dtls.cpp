@@ -1,4 +1,4 @@
-#include "codec/dtlsflight.h"
+#include "codec/dtls/flight.h"
 #include "fuzzing.h"
 
 namespace {

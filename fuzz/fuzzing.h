@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <sstream>
 
-#include "codec/fields.h"
+#include "codec/stream/fields.h"
 
 // What all targets ask of a codec: it takes any bytes or refuses them with an exception of ours, and what it took, it writes in a form that
 // it reads and writes again without a change.

@@ -1,5 +1,5 @@
-#include "codec/handshake.h"
-#include "codec/transcript.h"
+#include "codec/display/transcript.h"
+#include "codec/tls/handshake.h"
 #include "fuzzing.h"
 
 namespace {

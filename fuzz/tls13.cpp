@@ -1,6 +1,6 @@
 #include "codec/tls13/codecs.h"
 
-#include "codec/tls13transcript.h"
+#include "codec/display/tls13transcript.h"
 #include "fuzzing.h"
 
 // The input is a run of handshake messages, and once more a run of records.

@@ -2,7 +2,7 @@
 #include "certificate/keys.h"
 #include "certificate/peerchain.h"
 #include "certificate/verdicts.h"
-#include "codec/certificate.h"
+#include "codec/tls/certificate.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/registry.h"

@@ -6,7 +6,7 @@
 #include "certificate/testers.h"
 #include "cms/crypto/factory.h"
 #include "cms/crypto/key.h"
-#include "codec/data.h"
+#include "codec/stream/data.h"
 #include "state/context.h"
 #include "state/handle.h"
 #include "state/keyrecord.h"

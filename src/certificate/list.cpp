@@ -3,9 +3,9 @@
 #include <optional>
 
 #include "cms/asn1/utility.h"
-#include "codec/certificate.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
+#include "codec/tls/certificate.h"
 #include "state/keyrecord.h"
 
 struct SSLCertificateList::Entries {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "cms/crypto/key.h"
-#include "codec/data.h"
+#include "codec/stream/data.h"
 #include "state/forward.h"
 
 // RSA with PKCS#1 v1.5, as handshakes before TLS 1.2 use it. Each call answers 0, or a code and leaves the output as it was. `own` is the key of

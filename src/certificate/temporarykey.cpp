@@ -6,7 +6,7 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
-#include "codec/fields.h"
+#include "codec/stream/fields.h"
 
 ZVTRSATempKeyPair::ZVTRSATempKeyPair(const ZVTKRYAlgorithmFactory* factory, unsigned bits) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTRSATempKeyPair::ctor");

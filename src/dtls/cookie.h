@@ -1,6 +1,6 @@
 #pragma once
 
-#include "codec/dtls.h"
+#include "codec/dtls/messages.h"
 #include "dtls/timer.h"
 
 class ZVTKRYAlgorithmFactory;

@@ -3,7 +3,7 @@
 #include <map>
 #include <optional>
 
-#include "codec/dtlsflight.h"
+#include "codec/dtls/flight.h"
 
 struct ArrivedMessage {
     DTLSV10Handshake message;

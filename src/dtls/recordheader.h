@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "codec/dtls.h"
+#include "codec/dtls/messages.h"
 #include "record/krycontext.h"
 
 // The thirteen bytes in front of a record, read and written where they stand: no record is copied for them.

@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "codec/dtlswindow.h"
+#include "codec/dtls/window.h"
 #include "record/krycontext.h"
 #include "state/handle.h"
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "codec/dtlsflight.h"
+#include "codec/dtls/flight.h"
 #include "state/handle.h"
 
 // From records to datagrams of at most the path MTU. Keeps the last flight, to cut and seal it anew whenever it has to be sent again.

@@ -4,7 +4,7 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
-#include "codec/records.h"
+#include "codec/tls/records.h"
 #include "engine/messageorder.h"
 #include "engine/protocol.h"
 #include "state/connection.h"

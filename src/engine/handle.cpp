@@ -1,8 +1,8 @@
 #include "state/handle.h"
 
 #include "cms/base/trace.h"
-#include "codec/handshake.h"
 #include "codec/numbers.h"
+#include "codec/tls/handshake.h"
 #include "engine/protocolmanager.h"
 #include "record/flight.h"
 #include "state/connection.h"

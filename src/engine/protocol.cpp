@@ -2,8 +2,8 @@
 
 #include "codec/codes.h"
 #include "codec/exceptions.h"
-#include "codec/handshake.h"
 #include "codec/numbers.h"
+#include "codec/tls/handshake.h"
 #include "engine/alerts.h"
 #include "state/connection.h"
 

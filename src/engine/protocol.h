@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "cms/crypto/algorithms.h"
-#include "codec/data.h"
-#include "codec/handshake.h"
-#include "codec/records.h"
+#include "codec/stream/data.h"
+#include "codec/tls/handshake.h"
+#include "codec/tls/records.h"
 #include "record/keys.h"
 #include "record/recordread.h"
 #include "record/recordwrite.h"

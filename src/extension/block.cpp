@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "codec/codes.h"
-#include "codec/extensions.h"
-#include "codec/extensiontypeset.h"
+#include "codec/tls/extensions.h"
+#include "codec/tls/extensiontypeset.h"
 #include "engine/alerts.h"
 
 namespace {

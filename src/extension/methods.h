@@ -4,10 +4,10 @@
 #include <optional>
 
 #include "cms/base/trace.h"
-#include "codec/certificate.h"
 #include "codec/codes.h"
-#include "codec/extensions.h"
 #include "codec/numbers.h"
+#include "codec/tls/certificate.h"
+#include "codec/tls/extensions.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "state/settings.h"

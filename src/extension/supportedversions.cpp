@@ -1,7 +1,7 @@
 // supported_versions in a hello up to TLS 1.2: the client lists them one by one; the server answers in the hello itself.
 
 #include "codec/codes.h"
-#include "codec/tls13extensions.h"
+#include "codec/tls13/extensions.h"
 #include "extension/methods.h"
 #include "state/connection.h"
 

@@ -3,7 +3,7 @@
 //   [ identity ] [ public value, behind one length byte for a curve, two for a finite field ]
 
 #include "codec/codes.h"
-#include "codec/keyexchange.h"
+#include "codec/tls/keyexchange.h"
 #include "handshake/keyexchange.h"
 #include "handshake/messages.h"
 #include "state/handle.h"

@@ -4,7 +4,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
-#include "codec/handshake.h"
+#include "codec/tls/handshake.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 

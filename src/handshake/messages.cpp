@@ -2,7 +2,7 @@
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"
-#include "codec/handshake.h"
+#include "codec/tls/handshake.h"
 #include "record/codes.h"
 
 namespace {

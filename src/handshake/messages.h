@@ -1,9 +1,9 @@
 #pragma once
 
 #include "codec/codes.h"
-#include "codec/data.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
+#include "codec/stream/data.h"
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 

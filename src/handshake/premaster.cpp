@@ -2,7 +2,7 @@
 
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
-#include "codec/data.h"
+#include "codec/stream/data.h"
 #include "record/keys.h"
 #include "state/connection.h"
 #include "state/environment.h"

@@ -5,7 +5,7 @@
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
-#include "codec/keyexchange.h"
+#include "codec/tls/keyexchange.h"
 #include "handshake/keyexchange.h"
 #include "handshake/messages.h"
 #include "handshake/premaster.h"

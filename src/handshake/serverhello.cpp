@@ -4,8 +4,8 @@
 
 #include "certificate/peerchain.h"
 #include "codec/codes.h"
-#include "codec/hellorandom.h"
 #include "codec/numbers.h"
+#include "codec/tls/hellorandom.h"
 #include "handshake/hello.h"
 #include "handshake/resumable.h"
 #include "handshake/suites.h"

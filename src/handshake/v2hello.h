@@ -1,6 +1,6 @@
 #pragma once
 
-#include "codec/sslv2.h"
+#include "codec/tls/sslv2.h"
 #include "state/forward.h"
 
 // What the hello in SSLv2 format shares with SSL 2.0 itself.

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "codec/ticket.h"
+#include "codec/tls/ticket.h"
 #include "session/session.h"
 #include "session/ticketkeys.h"
 

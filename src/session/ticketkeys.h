@@ -7,7 +7,7 @@
 #include "cms/base/mutex.h"
 #include "cms/base/text.h"
 #include "cms/crypto/key.h"
-#include "codec/fields.h"
+#include "codec/stream/fields.h"
 
 class ZVTKRYAlgorithmFactory;
 

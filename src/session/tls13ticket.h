@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "codec/fields.h"
-#include "codec/tls13.h"
+#include "codec/stream/fields.h"
+#include "codec/tls13/messages.h"
 #include "session/ticketkeys.h"
 
 // What a TLS 1.3 resumption stands on: the ticket of a server, the secrets that it keeps for its tickets, and a client's store of tickets.

@@ -4,7 +4,7 @@
 
 #include "certificate/list.h"
 #include "codec/codes.h"
-#include "codec/sslv2.h"
+#include "codec/tls/sslv2.h"
 #include "engine/protocol.h"
 #include "sslv2/records.h"
 

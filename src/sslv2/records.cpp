@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "codec/codes.h"
-#include "codec/sslv2.h"
+#include "codec/tls/sslv2.h"
 #include "record/codes.h"
 #include "record/idlerun.h"
 #include "record/krycontext.h"

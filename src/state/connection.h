@@ -13,7 +13,7 @@
 #include "state/settings.h"
 #include "state/states.h"
 
-// The C lists of texts that callbacks see. Defined in src/api/.
+// The C lists of texts that callbacks see.
 ssl_strList* ssl_strListAppend(ssl_strList* list, const ZVTString& text);  // answers the head
 void ssl_strListFree(ssl_strList* list);
 int ssl_strListIntersects(const ssl_strList* a, const ssl_strList* b);  // 0 when they share a text, else -1

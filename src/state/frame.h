@@ -8,10 +8,8 @@
 #include "cms/base/trace.h"
 #include "state/forward.h"
 
-// Internal code of an exception of src/cms/ or of the floors above; never 0. Defined in src/certificate/.
+// Internal code of an exception of src/cms/ or of the floors above; never 0.
 int cms_exceptionToError(const ZVTException& exception);
-
-// All that follows is defined in src/api/.
 
 int old2newerr(int internalCode);  // the public code of an internal one
 

@@ -15,7 +15,7 @@
 #include "cms/asn1/structures.h"
 #include "cms/crypto/algorithms.h"
 #include "cms/crypto/key.h"
-#include "codec/data.h"
+#include "codec/stream/data.h"
 #include "session/session.h"
 #include "state/cipherspec.h"
 #include "state/forward.h"

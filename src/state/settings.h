@@ -10,7 +10,7 @@
 #include "cms/base/text.h"
 #include "zvtssl.h"
 
-// The functions that serve until the application sets its own. They are defined in src/api/.
+// The functions that serve until the application sets its own.
 int defREAD(int fd, char* buffer, int length, void* userData);
 int defWRITE(int fd, char* buffer, int length, void* userData);
 int defREAD_KALDO(int fd, char* buffer, int length, void* userData);  // these two wait for the descriptor (4041)

@@ -8,9 +8,9 @@
 #include "record/sending.h"
 #include "state/connection.h"
 #include "state/environment.h"
-#include "tls13/alertprocessor.h"
 #include "tls13/protocolprocessor.h"
-#include "tls13/recordprocessor.h"
+#include "tls13/records/alertprocessor.h"
+#include "tls13/records/recordprocessor.h"
 #include "tls13/sequencer.h"
 
 namespace {

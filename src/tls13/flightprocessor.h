@@ -3,7 +3,7 @@
 #include <list>
 #include <memory>
 
-#include "codec/tls13.h"
+#include "codec/tls13/messages.h"
 
 class SSLHandle;
 class tls13ProtocolProcessor;

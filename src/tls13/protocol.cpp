@@ -8,8 +8,8 @@
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/states.h"
-#include "tls13/alertprocessor.h"
-#include "tls13/recordprocessor.h"
+#include "tls13/records/alertprocessor.h"
+#include "tls13/records/recordprocessor.h"
 
 namespace {
 

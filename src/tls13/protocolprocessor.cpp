@@ -8,11 +8,11 @@
 #include "codec/numbers.h"
 #include "record/sending.h"
 #include "state/connection.h"
-#include "tls13/alertprocessor.h"
 #include "tls13/flightprocessor.h"
-#include "tls13/keyupdate.h"
-#include "tls13/pqc.h"
-#include "tls13/recordprocessor.h"
+#include "tls13/keys/pqc.h"
+#include "tls13/records/alertprocessor.h"
+#include "tls13/records/keyupdate.h"
+#include "tls13/records/recordprocessor.h"
 #include "tls13/sequencer.h"
 
 namespace {

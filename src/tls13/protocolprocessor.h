@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "catalogue/groups.h"
-#include "codec/tls13.h"
-#include "codec/tls13extensions.h"
+#include "codec/tls13/extensions.h"
+#include "codec/tls13/messages.h"
 #include "record/idlerun.h"
 #include "state/handle.h"
-#include "tls13/ephemeral.h"
+#include "tls13/keys/ephemeral.h"
 
 class tls13ProtocolSequencer;
 class tls13AlertProcessor;

@@ -8,11 +8,11 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "tls13/alertprocessor.h"
 #include "tls13/flightprocessor.h"
-#include "tls13/keyupdate.h"
-#include "tls13/messageprocessor.h"
-#include "tls13/recordprocessor.h"
+#include "tls13/messages/messageprocessor.h"
+#include "tls13/records/alertprocessor.h"
+#include "tls13/records/keyupdate.h"
+#include "tls13/records/recordprocessor.h"
 
 int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek) {
     std::span<const std::uint8_t>& undelivered = d_connection->undelivered;

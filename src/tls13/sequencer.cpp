@@ -8,12 +8,12 @@
 #include "codec/numbers.h"
 #include "state/connection.h"
 #include "state/environment.h"
-#include "tls13/alertprocessor.h"
-#include "tls13/certificates.h"
-#include "tls13/cryptoprocessor.h"
 #include "tls13/flightprocessor.h"
-#include "tls13/hellos.h"
-#include "tls13/recordprocessor.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/messages/certificates.h"
+#include "tls13/messages/hellos.h"
+#include "tls13/records/alertprocessor.h"
+#include "tls13/records/recordprocessor.h"
 
 namespace {
 

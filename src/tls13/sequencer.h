@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "codec/tls13.h"
+#include "codec/tls13/messages.h"
 
 class SSLHandle;
 class tls13HandshakeMessageProcessor;

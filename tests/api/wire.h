@@ -10,7 +10,7 @@
 #include <random>
 #include <thread>
 
-#include "tls13/messages_ends.h"
+#include "tls13/messages/ends.h"
 
 // Two ends of the library, joined in memory by a transport whose every answer the test decides.
 

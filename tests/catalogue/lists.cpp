@@ -5,7 +5,7 @@
 #include "catalogue/groups.h"
 #include "catalogue/protocols.h"
 #include "catalogue/signatures.h"
-#include "codec/tls13extensions.h"
+#include "codec/tls13/extensions.h"
 
 namespace {
 

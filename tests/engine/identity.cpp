@@ -1,7 +1,7 @@
 // A connection bears the name of a peer only when that peer has proved it. Here clients try to pass for somebody whose certificate and session
 // they have seen on the wire.
 
-#include "codec/handshake.h"
+#include "codec/tls/handshake.h"
 #include "engine/line.h"
 #include "state/lock.h"
 

@@ -11,9 +11,9 @@
 #include "support/latticepki.h"
 #include "support/memoryend.h"
 #include "support/process.h"
-#include "tls13/cryptoprocessor.h"
-#include "tls13/messageprocessor.h"
-#include "tls13/messages_ends.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/messages/ends.h"
+#include "tls13/messages/messageprocessor.h"
 #include "tls13/protocol.h"
 
 namespace {

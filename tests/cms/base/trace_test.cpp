@@ -155,10 +155,10 @@ TEST_F(Trace, failureReportsWorkWithoutATrace) {
         int operator()() override { return ++calls; }
     } reporter;
     tracer.setYCAPAgent(&reporter);
-    tracer.writeYCAP("src/api/frame.cpp", 9, 64, 2, "Unexpected");
+    tracer.writeYCAP("src/state/frame.cpp", 9, 64, 2, "Unexpected");
     EXPECT_EQ(reporter.calls, 0) << "it is still inert";
     reporter.inert = false;
-    EXPECT_FALSE(tracer.writeYCAP("src/api/frame.cpp", 9, 64, 2, "Unexpected"));
+    EXPECT_FALSE(tracer.writeYCAP("src/state/frame.cpp", 9, 64, 2, "Unexpected"));
     EXPECT_EQ(reporter.calls, 1);
     EXPECT_EQ(tracer.getYCAPText(), "<64><2> api/frame.cpp:9 Unexpected");
     tracer.writeYCAP("x", 1, 64, 2, std::string(1000, 'y'));

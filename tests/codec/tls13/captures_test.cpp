@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "codec/old/support.h"
+#include "codec/tls/support.h"
 #include "codec/tls13/captures.h"
 #include "codec/tls13/codecs.h"
 

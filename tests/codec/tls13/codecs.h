@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "codec/tls13.h"
+#include "codec/tls13/messages.h"
 
 // The codec for the body of a handshake message, and the one for an extension in it; null where there is none.
 

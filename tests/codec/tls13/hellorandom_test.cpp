@@ -1,9 +1,9 @@
-#include "codec/hellorandom.h"
+#include "codec/tls/hellorandom.h"
 
 #include <gtest/gtest.h>
 
 #include "cms/crypto/utility.h"
-#include "codec/old/support.h"
+#include "codec/tls/support.h"
 #include "codec/tls13/codecs.h"
 
 namespace {

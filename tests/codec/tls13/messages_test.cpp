@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "codec/hellorandom.h"
-#include "codec/old/support.h"
+#include "codec/tls/hellorandom.h"
+#include "codec/tls/support.h"
 #include "codec/tls13/codecs.h"
 
 namespace {

@@ -2,10 +2,10 @@
 
 #include <sstream>
 
-#include "codec/hellorandom.h"
-#include "codec/old/support.h"
+#include "codec/display/tls13transcript.h"
+#include "codec/tls/hellorandom.h"
+#include "codec/tls/support.h"
 #include "codec/tls13/codecs.h"
-#include "codec/tls13transcript.h"
 
 namespace {
 

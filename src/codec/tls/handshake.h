@@ -1,0 +1,57 @@
+#pragma once
+
+#include "codec/tls/certificate.h"
+#include "codec/tls/hello.h"
+#include "codec/tls/keyexchange.h"
+#include "codec/tls/ticket.h"
+
+// The frame of every handshake message up to TLS 1.2, and all of the messages.
+
+class SSLV3Handshake : public Message<SSLV3Handshake> {
+public:
+    ZVT_KINDS("SSLV3Handshake", "zvtsslDissector_Composite")
+    static constexpr unsigned headerSize = 4;
+
+    class hs_msg_type : public zvtsslDissector_8Bits {
+    public:
+        ZVT_KINDS("msg_type", "zvtsslDissector_8Bits")
+        using zvtsslDissector_8Bits::zvtsslDissector_8Bits;
+        std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+    };
+    class hs_body : public zvtsslDissector_Opaque {
+    public:
+        ZVT_KINDS("body", "zvtsslDissector_Opaque")
+        std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+    };
+
+    SSLV3Handshake() = default;
+    SSLV3Handshake(unsigned type, ZVTFastBuffer body) : hs_msg_type(type) { setBody(std::move(body)); }
+
+    std::uint32_t missingBytes = 0;  // after 300000: how many more are needed to go on
+    class hs_msg_type hs_msg_type;
+    zvtsslDissector_24Bits length;
+    class hs_body hs_body;
+    static constexpr auto fields = list(&SSLV3Handshake::hs_msg_type, &SSLV3Handshake::length, &SSLV3Handshake::hs_body);
+
+    void setBody(ZVTFastBuffer body);  // and the length
+
+    // 300000 when it is short: the position is back in front, and the same object decodes again once more bytes are there.
+    void decode(zvtsslData& data) override;
+    void encode(zvtsslData& data) override;                         // the length follows from the body
+    unsigned count() const override { return d_complete ? 3 : 2; }  // an unfinished message has no body yet
+    virtual ZVTString getTypeString() const { return nameOf(NameTable::handshakeTypes, hs_msg_type.get()); }
+
+private:
+    bool d_complete = true;
+};
+
+// The messages of one handshake record. They are not joined across records.
+class SSLV3HandshakeDissector : public OwnedList<SSLV3Handshake> {
+public:
+    ZVT_KINDS("SSLV3HandshakeDissector", "zvtsslDissector_Composite")
+
+    void decode(const SSLV3Record& record);  // 300002 for another content type; a message that is cut off leaves those before it
+    void encode(SSLV3Record& record);
+    using OwnedList::decode;
+    using OwnedList::encode;
+};

@@ -1,0 +1,96 @@
+#include "codec/tls/hellorandom.h"
+
+#include <algorithm>
+
+#include "cms/crypto/utility.h"
+#include "codec/codes.h"
+#include "codec/exceptions.h"
+#include "codec/tls13/messages.h"
+
+namespace {
+
+// Both must be the same in all libraries that are to recognise each other.
+constexpr std::string_view markerKey = "zvt8q";
+constexpr unsigned char markerTag = 0x2D;
+
+constexpr unsigned chainLength = 8;
+constexpr unsigned mostSteps = 65536;  // one link in 128 shows the tag
+
+}  // namespace
+
+CryptoMASH::Value CryptoMASH::valueOf(ZVTASNCBuffer bytes) {
+    if (bytes.getLength() != valueLength)
+        throwError<ZVTSSLException>(Code::badParameter);
+    Value value;
+    std::copy(bytes.begin(), bytes.end(), value.begin());
+    return value;
+}
+
+// One link of the chain: the value is the key of a hash over the marker.
+CryptoMASH::Value CryptoMASH::next(const Value& value) const {
+    const ZVTBuffer hash = ZVTKRYUtility::digestData_SHA256(ZVTASNCBuffer(value.data(), valueLength), ZVTASNCBuffer(markerKey), d_factory);
+    return valueOf(ZVTASNCBuffer(hash).sub(0, valueLength));
+}
+
+bool CryptoMASH::testMark(unsigned char first, unsigned char second) const {
+    return (first & 0x7F) == (markerTag & 0x7F) && second == d_checkByte;
+}
+
+bool CryptoMASH::isValueMarked(ZVTASNCBuffer bytes) {
+    Value value = valueOf(bytes);
+    for (unsigned i = 0; i < chainLength; ++i)
+        value = next(value);
+    return testMark(value[0], value[1]);
+}
+
+// Walks the chain until a link shows the tag; the answer is the value that stands eight links before it. To wait for a link that shows a
+// given check byte too would take 256 times as long, so the link chooses that byte: it is as random as the one that it replaces.
+ZVTFastBuffer CryptoMASH::markValue(ZVTASNCBuffer bytes) {
+    Value value = valueOf(bytes);
+    std::array<Value, chainLength> window;
+    for (unsigned step = 0; step < mostSteps; ++step) {
+        value = next(value);
+        d_checkByte = value[1];
+        Value& eightBefore = window[step % chainLength];
+        if (step >= chainLength && testMark(value[0], value[1]))
+            return ZVTFastBuffer(valueLength, eightBefore.data());
+        eightBefore = value;
+    }
+    throwError<ZVTSSLException>(Code::cryptoFailed);
+}
+
+ZVTFastBuffer CryptoMASH::unmarkValue(ZVTASNCBuffer bytes) {
+    Value value = valueOf(bytes);
+    while (isValueMarked({value.data(), valueLength}))
+        value = next(value);
+    return ZVTFastBuffer(valueLength, value.data());
+}
+
+// Takes the check byte from the random and answers the part that carries the mark.
+ZVTASNCBuffer CryptoMASH::prepare(ZVTASNCBuffer random) {
+    if (random.getLength() < valueLength)
+        throwError<ZVTSSLException>(Code::badParameter);
+    d_checkByte = random[random.getLength() - 1];
+    return random.sub(0, valueLength);
+}
+
+void CryptoMASH::change(TLSV13Random& random, ZVTFastBuffer (CryptoMASH::*changeValue)(ZVTASNCBuffer)) {
+    const ZVTASNCBuffer old = random.getValue();
+    ZVTFastBuffer changed = (this->*changeValue)(prepare(old));
+    changed.append(old.sub(valueLength, old.getLength() - valueLength));
+    changed.assignAt(changed.getLength() - 1, d_checkByte);
+    random.setValue(std::move(changed));
+}
+
+void CryptoMASH::markRandom(TLSV13Random& random) {
+    change(random, &CryptoMASH::markValue);
+}
+void CryptoMASH::unmarkRandom(TLSV13Random& random) {
+    change(random, &CryptoMASH::unmarkValue);
+}
+bool CryptoMASH::isRandomMarked(const TLSV13Random& random) {
+    return isRandomMarked(ZVTASNCBuffer(random.getValue()));
+}
+bool CryptoMASH::isRandomMarked(ZVTASNCBuffer random) {
+    return isValueMarked(prepare(random));
+}

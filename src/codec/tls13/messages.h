@@ -1,0 +1,240 @@
+#pragma once
+
+#include "codec/tls13/extensions.h"
+
+// Records and handshake messages of TLS 1.3. A message codec reads and writes the body alone; TLSV13Handshake is the frame around it.
+
+// ---- Records ----
+
+class TLSV13ContentType : public SSLV3ContentType {
+public:
+    ZVT_KINDS("TLSV13ContentType", "SSLV3ContentType", "zvtsslDissector_8Bits")
+    using SSLV3ContentType::SSLV3ContentType;
+    bool isValid() const { return get() >= 20 && get() <= 23; }
+};
+
+class TLSV13RecordHeader : public zvtsslDissector {
+public:
+    ZVT_KINDS("TLSV13RecordHeader")
+    static constexpr unsigned headerSize = 5;
+
+    TLSV13ContentType contentType;
+    TLSV13Version version{3, 3};
+    zvtsslDissector_16Bits length;
+    std::uint32_t missingBytes = headerSize;  // after 300000: how many more are needed to go on
+
+    // 300000 when it is short, 300002 for a content type that TLS 1.3 does not know. Both leave the position in front. Any version passes.
+    void decode(zvtsslData& data) override;
+    void encode(zvtsslData& data) override;
+    unsigned size() const override { return headerSize; }
+    virtual ZVTString getTypeString() const { return contentType.getTypeString(); }
+};
+
+class TLSV13Record : public TLSV13RecordHeader {
+public:
+    ZVT_KINDS("TLSV13Record", "TLSV13RecordHeader")
+    zvtsslDissector_Opaque fragment;
+
+    void decode(zvtsslData& data) override;  // 300000 as above; decode the same object again once more bytes are there
+    void encode(zvtsslData& data) override;
+};
+
+// ---- The frame of a handshake message ----
+
+class TLSV13Handshake : public SSLV3Handshake {
+public:
+    ZVT_KINDS("TLSV13Handshake", "SSLV3Handshake", "zvtsslDissector_Composite")
+    using SSLV3Handshake::SSLV3Handshake;
+    static ZVTString getTypeString(unsigned type);
+    ZVTString getTypeString() const override { return getTypeString(hs_msg_type.get()); }
+};
+
+// The whole messages of one handshake record. It joins nothing across records.
+class TLSV13HandshakeDissector : public OwnedList<TLSV13Handshake> {
+public:
+    ZVT_KINDS("TLSV13HandshakeDissector", "zvtsslDissector_Composite")
+    void decode(zvtsslData&) override {}  // messages come from records only
+    void encode(zvtsslData&) override {}
+    void decode(const TLSV13Record& record);
+    void encode(TLSV13Record& record);
+};
+
+// ---- Hellos ----
+
+class TLSV13Random : public zvtsslDissector_Opaque {
+public:
+    TLSV13Random() : zvtsslDissector_Opaque(32) {}
+};
+
+class TLSV13SingleCipherSuite : public zvtsslDissector_16Bits {
+public:
+    ZVT_KINDS("TLSV13SingleCipherSuite", "zvtsslDissector_16Bits")
+    using zvtsslDissector_16Bits::zvtsslDissector_16Bits;
+    static ZVTString getTypeString(unsigned code);
+    virtual ZVTString getTypeString() const { return getTypeString(get()); }
+};
+
+// Encode writes the raw bytes; the list is what a decode found in them.
+class TLSV13CipherSuites : public zvtsslDissector_Length2ByteVector {
+public:
+    ZVT_KINDS("TLSV13CipherSuites", "zvtsslDissector_Length2ByteVector")
+
+    unsigned count() const { return static_cast<unsigned>(d_suites.size()); }
+    const TLSV13SingleCipherSuite& at(unsigned index) const;  // throws std::out_of_range
+    const std::vector<TLSV13SingleCipherSuite>& suites() const { return d_suites; }
+
+    void decode(zvtsslData& data) override;
+    virtual void clear() { d_suites.clear(); }
+    virtual ZVTString getTypeString() const;  // all names, joined by commas
+
+private:
+    std::vector<TLSV13SingleCipherSuite> d_suites;
+};
+
+class TLSV13ClientHello : public Message<TLSV13ClientHello> {
+public:
+    ZVT_KINDS("TLSV13ClientHello", "zvtsslDissector_Composite")
+    TLSV13LegacyProtocolVersion legacy_version;
+    TLSV13Random random;
+    zvtsslDissector_Length1ByteVector legacy_session_id;
+    TLSV13CipherSuites cipher_suites;
+    SSLV3CompressionMethods legacy_compression_methods;
+    TLSV13HelloExtensions extensions;
+    static constexpr auto fields =
+        list(&TLSV13ClientHello::legacy_version, &TLSV13ClientHello::random, &TLSV13ClientHello::legacy_session_id, &TLSV13ClientHello::cipher_suites,
+             &TLSV13ClientHello::legacy_compression_methods, &TLSV13ClientHello::extensions);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+class TLSV13ServerHello : public Message<TLSV13ServerHello> {
+public:
+    ZVT_KINDS("TLSV13ServerHello", "zvtsslDissector_Composite")
+    TLSV13LegacyProtocolVersion legacy_version;
+    TLSV13Random random;
+    zvtsslDissector_Length1ByteVector legacy_session_id_echo;
+    TLSV13SingleCipherSuite cipher_suite;
+    zvtsslDissector_8Bits legacy_compression_method;
+    TLSV13HelloExtensions extensions;
+    static constexpr auto fields =
+        list(&TLSV13ServerHello::legacy_version, &TLSV13ServerHello::random, &TLSV13ServerHello::legacy_session_id_echo,
+             &TLSV13ServerHello::cipher_suite, &TLSV13ServerHello::legacy_compression_method, &TLSV13ServerHello::extensions);
+    bool isHelloRetryRequest() const;  // by the random, the only difference on the wire
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+// Always goes out with the random that marks it. Decoding takes any random: ask isHelloRetryRequest.
+class TLSV13HelloRetryRequest : public TLSV13ServerHello {
+public:
+    ZVT_KINDS("TLSV13HelloRetryRequest", "zvtsslDissector_Composite")
+    void encode(zvtsslData& data) override;
+};
+
+class TLSV13EncryptedExtensions : public TLSV13HelloExtensions {
+public:
+    ZVT_KINDS("TLSV13EncryptedExtensions", "TLSV13HelloExtensions", "zvtsslDissector_Length2ByteVector")
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+// ---- Authentication ----
+
+class TLSV13CertificateRequest : public Message<TLSV13CertificateRequest> {
+public:
+    ZVT_KINDS("TLSV13CertificateRequest", "zvtsslDissector_Composite")
+    zvtsslDissector_Length1ByteVector certificate_request_context;
+    TLSV13HelloExtensions extensions;
+    static constexpr auto fields = list(&TLSV13CertificateRequest::certificate_request_context, &TLSV13CertificateRequest::extensions);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+class TLSV13Certificate : public Message<TLSV13Certificate> {
+public:
+    class CertificateEntry : public Message<CertificateEntry> {
+    public:
+        zvtsslDissector_Length3ByteVector cert_data;  // DER
+        TLSV13HelloExtensions extensions;
+        static constexpr auto fields = list(&CertificateEntry::cert_data, &CertificateEntry::extensions);
+        std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+    };
+    class CertificateEntryList : public OwnedList<CertificateEntry> {
+    public:
+        ZVT_KINDS("CertificateEntryList", "zvtsslDissector_Composite")
+    };
+    // The list is what users read and fill; `length` and `value` are its bytes as last decoded or encoded.
+    class CertificateEntries : public zvtsslDissector_Length3ByteVector {
+    public:
+        ZVT_KINDS("CertificateEntries", "zvtsslDissector_Length3ByteVector")
+        CertificateEntryList list;
+
+        void decode(zvtsslData& data) override;
+        void encode(zvtsslData& data) override;
+        std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+    };
+
+    ZVT_KINDS("TLSV13Certificate", "zvtsslDissector_Composite")
+    zvtsslDissector_Length1ByteVector certificate_request_context;
+    CertificateEntries certificate_entries;
+    static constexpr auto fields = list(&TLSV13Certificate::certificate_request_context, &TLSV13Certificate::certificate_entries);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+class TLSV13CertificateVerify : public Message<TLSV13CertificateVerify> {
+public:
+    ZVT_KINDS("TLSV13CertificateVerify", "zvtsslDissector_Composite")
+    TLSV13Extension_Signature_Schemes::Signature_Scheme algorithm;
+    zvtsslDissector_Length2ByteVector signature;
+    static constexpr auto fields = list(&TLSV13CertificateVerify::algorithm, &TLSV13CertificateVerify::signature);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+// The forms of the post-quantum mode: two whole messages in a row, the post-quantum one first. Nothing in the bytes tells them from the
+// plain forms, so the caller chooses by the connection's setting.
+class TLSV13PQCCertificate : public Message<TLSV13PQCCertificate> {
+public:
+    ZVT_KINDS("TLSV13PQCCertificate", "zvtsslDissector_Composite")
+    TLSV13Certificate PQCcertificate;
+    TLSV13Certificate certificate;
+    static constexpr auto fields = list(&TLSV13PQCCertificate::PQCcertificate, &TLSV13PQCCertificate::certificate);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+class TLSV13PQCCertificateVerify : public Message<TLSV13PQCCertificateVerify> {
+public:
+    ZVT_KINDS("TLSV13PQCCertificateVerify", "zvtsslDissector_Composite")
+    TLSV13CertificateVerify PQCverifyData;
+    TLSV13CertificateVerify verifyData;
+    static constexpr auto fields = list(&TLSV13PQCCertificateVerify::PQCverifyData, &TLSV13PQCCertificateVerify::verifyData);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+// ---- The rest ----
+
+class TLSV13Finished : public Message<TLSV13Finished> {
+public:
+    ZVT_KINDS("TLSV13Finished", "zvtsslDissector_Composite")
+    zvtsslDissector_Opaque verify_data;  // the whole body
+    static constexpr auto fields = list(&TLSV13Finished::verify_data);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+class TLSV13NewSessionTicket : public Message<TLSV13NewSessionTicket> {
+public:
+    ZVT_KINDS("TLSV13NewSessionTicket", "zvtsslDissector_Composite")
+    zvtsslDissector_32Bits ticket_lifetime;  // seconds
+    zvtsslDissector_32Bits ticket_age_add;
+    zvtsslDissector_Length1ByteVector ticket_nonce;
+    zvtsslDissector_Length2ByteVector ticket;
+    TLSV13HelloExtensions extensions;
+    static constexpr auto fields = list(&TLSV13NewSessionTicket::ticket_lifetime, &TLSV13NewSessionTicket::ticket_age_add,
+                                        &TLSV13NewSessionTicket::ticket_nonce, &TLSV13NewSessionTicket::ticket, &TLSV13NewSessionTicket::extensions);
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};
+
+class TLSV13KeyUpdate : public Message<TLSV13KeyUpdate> {
+public:
+    ZVT_KINDS("TLSV13KeyUpdate", "zvtsslDissector_Composite")
+    zvtsslDissector_8Bits request_update;  // 1 asks the peer to renew its keys too
+    static constexpr auto fields = list(&TLSV13KeyUpdate::request_update);
+    static ZVTString getTypeString(int value);
+    virtual ZVTString getTypeString() const { return getTypeString(static_cast<int>(request_update.get())); }
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
+};

@@ -1,0 +1,248 @@
+// supported_groups and key_share: on which curve both sides agree, and their halves of the key exchange.
+//
+// A client sends one share, for its first group. A server that cannot use it asks for another one in a HelloRetryRequest.
+
+#include <algorithm>
+#include <set>
+
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "handshake/groups.h"
+#include "tls13/extensions/processors.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/keys/pqc.h"
+
+namespace {
+
+constexpr const char* notGroups = "Extn type was not a supported_groups type.";
+constexpr const char* notKeyShare = "Extn type was not a key_share type.";
+constexpr const char* notOnClients = "Clients cannot decode clienthello keyshare extns";
+
+using Group = TLSV13Extension_Supported_Groups_Named_Group;
+
+std::vector<std::uint32_t> getValues(const ZVTTLSV13SupportedGroupsList& list) {
+    std::vector<std::uint32_t> values;
+    list.getNamedGroupListValues(values);
+    return values;
+}
+
+bool contains(const std::vector<std::uint32_t>& groups, std::uint32_t group) {
+    return std::ranges::find(groups, group) != groups.end();
+}
+
+// Those of a server's groups that it can make keys for. The finite-field groups may stand in the list, but no key exchange serves them.
+std::vector<std::uint32_t> getAllowedGroups(const EnvironmentHandle& environment) {
+    std::vector<std::uint32_t> allowed = getValues(environment.supportedGroupsAllowed);
+    std::erase_if(allowed, [](std::uint32_t group) { return getCurveOfGroup(group).empty(); });
+    return allowed;
+}
+
+}  // namespace
+
+// ---- supported_groups ----
+
+void tls13ClientHelloSupportedGroups::encode(TLSV13SingleExtension& extension) {
+    TLSV13Extension_Supported_Groups offer;
+    environment().supportedGroups.getNamedGroupListValues<Group>(offer.groups);
+    if (offer.groups.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "Empty supported groups list from api.");
+    write(extension, offer);
+}
+
+void tls13ClientHelloSupportedGroups::decode(TLSV13SingleExtension& extension) {
+    const auto offer = read<TLSV13Extension_Supported_Groups>(extension, notGroups);
+    if (offer.groups.empty())
+        refuse(Alert::illegalParameter, Code::badMessage);
+    std::set<std::uint32_t> seen;
+    for (const Group& group : offer.groups) {
+        if (seen.insert(group.get()).second)
+            groups.push_back(group);
+    }
+    owner.d_peerSupportedGroups.setNamedGroupListValues<Group>(offer.groups);
+    present = true;
+}
+
+void tls13EncryptedExtensionsSupportedGroups::encode(TLSV13SingleExtension& extension) {
+    TLSV13Extension_Supported_Groups preferred;
+    environment().supportedGroupsAllowed.getNamedGroupListValues<Group>(preferred.groups);
+    if (preferred.groups.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
+    if (preferred.groups.front().get() != owner.d_serverKeyShare.group.get())
+        write(extension, preferred);
+}
+
+// For the application to see. It changes nothing in this handshake.
+void tls13EncryptedExtensionsSupportedGroups::decode(TLSV13SingleExtension& extension) {
+    const auto preferred = read<TLSV13Extension_Supported_Groups>(extension, notGroups);
+    owner.d_peerSupportedGroups.setNamedGroupListValues<Group>(preferred.groups);
+    present = true;
+}
+
+// ---- key_share of the ClientHellos, as a client sends them ----
+
+// In the post-quantum mode the shares of the second hellos travel sealed under the first secret.
+void tls13ClientHelloKeyShare::offerShare(TLSV13SingleExtension& extension, std::uint32_t group, bool isSealed) {
+    owner.d_keyExchange.generateKeyPair(group);
+    ZVTBuffer value = owner.d_keyExchange.getParameters();
+    if (isSealed) {
+        tls13CryptoPQCKeySchedule& schedule = owner.d_pqcCryptoProcessor->keySchedule;
+        schedule.makeHandshakeSecrets();
+        value = schedule.seal(value);
+    }
+    owner.d_clientKeyShare.group.set(group);
+    owner.d_clientKeyShare.key_exchange.setValue(std::move(value));
+    TLSV13Extension_KeyShare_ClientHello offer;
+    offer.client_shares.push_back(owner.d_clientKeyShare);
+    write(extension, offer);
+}
+
+void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
+    if (settings().sendEmptyKeyShare) {
+        owner.d_clientKeyShare = {};
+        retryNeeded = true;
+        write(extension, TLSV13Extension_KeyShare_ClientHello());
+        return;
+    }
+    const std::vector<std::uint32_t> groups = getValues(environment().supportedGroups);
+    if (groups.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "Empty supported groups list from api for key_share extn.");
+    offerShare(extension, groups.front(), false);
+}
+
+void tls13ClientHelloRetryKeyShare::encode(TLSV13SingleExtension& extension) {
+    offerShare(extension, owner.d_serverKeyShare.group.get(), settings().pqcDemoNegotiated);
+}
+
+// ---- key_share of the ClientHellos, as a server takes them ----
+
+// One share for a group, all for groups that the client lists, and in the order of that list.
+void tls13ClientHelloKeyShare::checkShares(const Shares& shares) const {
+    std::set<std::uint32_t> seen;
+    auto position = peerGroups.begin();
+    for (const TLSV13Extension_KeyShare_Entry& share : shares) {
+        const std::uint32_t group = share.group.get();
+        position = std::find_if(position, peerGroups.end(), [group](const Group& listed) { return listed.get() == group; });
+        if (!seen.insert(group).second || position == peerGroups.end())
+            refuse(Alert::illegalParameter, Code::badMessage);
+    }
+}
+
+void tls13ClientHelloKeyShare::acceptShare(const TLSV13Extension_KeyShare_Entry& share, bool isSealed) {
+    owner.d_keyExchange.generateKeyPair(share.group.get());
+    owner.d_keyExchange.makeSharedSecret(share.key_exchange.getValue(), *owner.d_cryptoProcessor);
+    ZVTBuffer answer = owner.d_keyExchange.getParameters();
+    if (isSealed)
+        answer = owner.d_pqcCryptoProcessor->keySchedule.seal(answer);
+    owner.d_clientKeyShare = share;
+    owner.d_serverKeyShare.group = share.group;
+    owner.d_serverKeyShare.key_exchange.setValue(std::move(answer));
+}
+
+void tls13ClientHelloKeyShare::removeGroup(std::uint32_t group) {
+    traceMessage([&](std::ostream& out) { out << "Removing unsupported group:" << Group::getTypeString(group); });
+    environment().supportedGroups.remove(group);
+    environment().supportedGroupsAllowed.remove(group);
+}
+
+// A group that the provider lacks is given up for all connections, and the next share has its turn.
+bool tls13ClientHelloKeyShare::isAcceptable(const TLSV13Extension_KeyShare_Entry& share, const std::vector<std::uint32_t>& allowed) {
+    const std::uint32_t group = share.group.get();
+    if (!contains(allowed, group))
+        return false;
+    try {
+        acceptShare(share, false);
+        return true;
+    } catch (const ZVTSSLException& failure) {
+        if (failure.getError() != Code::unsupported)
+            throw;
+    }
+    removeGroup(group);
+    return false;
+}
+
+void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
+    demandServer(notOnClients);
+    const auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
+    checkShares(offer.client_shares);
+    const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
+    const bool mustBeSealed = settings().pqcDemoNegotiated;  // which only a share of the second hello can be
+    const bool isAccepted =
+        !mustBeSealed && std::ranges::any_of(offer.client_shares, [&](const auto& share) { return isAcceptable(share, allowed); });
+    if (!isAccepted) {
+        const std::vector<std::uint32_t> left = getAllowedGroups(environment());
+        const bool hasCommonGroup = std::ranges::any_of(peerGroups, [&](const Group& group) { return contains(left, group.get()); });
+        if (!offer.client_shares.empty() && !hasCommonGroup)
+            refuse(Alert::handshakeFailure, Code::unsupported);
+        retryNeeded = true;
+    }
+    present = true;
+}
+
+void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
+    demandServer(notOnClients);
+    auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
+    if (offer.client_shares.empty())
+        refuse(Alert::illegalParameter, Code::badMessage);
+    const bool isSealed = settings().pqcDemoNegotiated;
+    if (isSealed) {
+        tls13CryptoPQCKeySchedule& schedule = owner.d_pqcCryptoProcessor->keySchedule;
+        schedule.makeHandshakeSecrets();
+        for (TLSV13Extension_KeyShare_Entry& share : offer.client_shares)
+            share.key_exchange.setValue(schedule.open(share.key_exchange.getValue()));
+    }
+    checkShares(offer.client_shares);
+    const std::uint32_t wanted = owner.d_serverKeyShare.group.get();
+    const auto found = std::ranges::find_if(offer.client_shares, [wanted](const auto& share) { return share.group.get() == wanted; });
+    if (found == offer.client_shares.end())
+        refuse(Alert::handshakeFailure, Code::unsupported);
+    acceptShare(*found, isSealed);
+    present = true;
+}
+
+// ---- key_share of the HelloRetryRequest: the group that the second ClientHello has to bring ----
+
+void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
+    if (getValues(environment().supportedGroupsAllowed).empty())
+        throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
+    const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
+    TLSV13Extension_Supported_Groups offered;
+    if (TLSV13SingleExtension* const received = owner.d_clientHello.extensions.list.find(ExtensionType::supportedGroups))
+        offered = read<TLSV13Extension_Supported_Groups>(*received, notGroups);
+    const auto found = std::ranges::find_if(offered.groups, [&](const Group& group) { return contains(allowed, group.get()); });
+    if (found == offered.groups.end())
+        refuse(Alert::handshakeFailure, Code::unsupported);
+    TLSV13Extension_KeyShare_HelloRetryRequest request;
+    request.selected_group = *found;
+    owner.d_serverKeyShare.group = *found;
+    write(extension, request);
+}
+
+void tls13HelloRetryRequestKeyShare::decode(TLSV13SingleExtension& extension) {
+    const auto request = read<TLSV13Extension_KeyShare_HelloRetryRequest>(extension, notKeyShare);
+    const std::vector<std::uint32_t> own = getValues(environment().supportedGroups);
+    if (own.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "Supported_groups list form the api is empty.");
+    const std::uint32_t group = request.selected_group.get();
+    const bool isRepetition = owner.d_clientKeyShare.group.get() == group && !owner.d_clientKeyShare.key_exchange.getValue().empty();
+    if ((isRepetition && !settings().pqcDemoNegotiated) || !contains(own, group))
+        refuse(Alert::illegalParameter, Code::badMessage);
+    owner.d_serverKeyShare.group = request.selected_group;
+    present = true;
+}
+
+// ---- key_share of the ServerHello ----
+
+void tls13ServerHelloKeyShare::encode(TLSV13SingleExtension& extension) {
+    TLSV13Extension_KeyShare_ServerHello answer;
+    answer.server_share = owner.d_serverKeyShare;
+    write(extension, answer);
+}
+
+void tls13ServerHelloKeyShare::decode(TLSV13SingleExtension& extension) {
+    const auto answer = read<TLSV13Extension_KeyShare_ServerHello>(extension, notKeyShare);
+    if (answer.server_share.group.get() != owner.d_clientKeyShare.group.get())
+        refuse(Alert::handshakeFailure, Code::badMessage);
+    owner.d_serverKeyShare = answer.server_share;
+    present = true;
+}

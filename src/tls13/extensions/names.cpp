@@ -1,0 +1,169 @@
+// server_name and application_layer_protocol_negotiation: which host a client wants, and which protocol both speak above TLS.
+
+#include <algorithm>
+#include <set>
+
+#include "certificate/keys.h"
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "state/states.h"
+#include "tls13/extensions/processors.h"
+
+namespace {
+
+constexpr const char* notServerName = "Extn type was not a server_name type.";
+
+// The first name of one list that stands in the other one too.
+template <class Preferred, class Others>
+std::optional<ZVTBuffer> findCommon(const Preferred& preferred, const Others& others) {
+    for (const std::string_view name : preferred) {
+        if (std::ranges::any_of(others, [name](std::string_view other) { return other == name; }))
+            return ZVTBuffer(ZVTASNCBuffer(name));
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+// ---- server_name ----
+
+void tls13ClientHelloServerNameIndicator::encode(TLSV13SingleExtension& extension) {
+    const ZVTBuffer& name = settings().serverNameRequest;
+    if (name.empty())
+        return;
+    connection.session->requestedServerName = name;
+    TLSV13Extension_SNI offer;
+    offer.serverNameList.hostNames.emplace_back(ZVTASNCBuffer(name));
+    write(extension, offer);
+}
+
+// Loads every key once, to see that it can be used. Which one answers is chosen when the client's signature schemes are known.
+void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const std::vector<ZVTConstString>& labels) {
+    owner.d_serverNameMatched = true;
+    connection.session->serverNameAcknowledged = connection.agreedServerName = ZVTBuffer(ZVTASNCBuffer(std::string_view(name)));
+    settings().keyLabelList.clear();
+    for (const ZVTConstString& label : labels) {
+        traceMessage([&](std::ostream& out) { out << "Setting Label: " << std::string_view(label); });
+        settings().keyLabelList.push_back(label);
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) != 0)
+            refuse(Alert::illegalParameter, Code::badMessage);
+    }
+}
+
+void tls13ClientHelloServerNameIndicator::decode(TLSV13SingleExtension& extension) {
+    connection.serverName.clear();
+    const auto offer = read<TLSV13Extension_SNI>(extension, notServerName);
+    const ZVTServerNameKeyMap& hosts = settings().serverNameKeyMap;
+    std::set<ZVTString> seen;
+    for (unsigned i = 0; i < offer.serverNameList.count(); ++i) {
+        const SSLV3Extension_SNI::ServerName& entry = offer.serverNameList.at(i);
+        if (entry.name_type.get() != 0)
+            refuse(Alert::decodeError, Code::badMessage);
+        const ZVTString name(ZVTASNCBuffer(entry.host_name.getValue()));
+        if (!seen.insert(name).second)
+            refuse(Alert::illegalParameter, Code::badMessage);
+        traceMessage([&](std::ostream& out) { out << "Looking for: " << name; });
+        traceMessage([&](std::ostream& out) { hosts.display(out << "table size: " << hosts.size() << '\n'); });
+        connection.serverName = name;
+        connection.serverName.push_back('\0');
+        if (hosts.isEmpty()) {
+            traceMessage("Server has not set a server name label map");
+            return;
+        }
+        if (const std::vector<ZVTConstString> labels = hosts.getKeyLabels(name); !labels.empty()) {
+            present = true;
+            useKeysOf(name, labels);
+        } else {
+            traceMessage("Server name not found");
+        }
+    }
+    if (settings().serverNameListCritical && !present)
+        refuse(Alert::unrecognizedName, Code::badMessage);
+}
+
+void tls13EncryptedExtensionsServerNameIndicator::encode(TLSV13SingleExtension& extension) {
+    if (!owner.d_serverNameMatched)
+        return;
+    extension = TLSV13SingleExtension(ExtensionType::serverName, {});
+    present = true;
+}
+
+void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& extension) {
+    const ZVTBuffer& name = settings().serverNameRequest;
+    if (extension.extension_type.get() != ExtensionType::serverName)
+        throwError<ZVTSSLException>(Code::wrongState, notServerName);
+    if (name.empty())
+        refuse(Alert::unsupportedExtension, Code::badMessage);
+    if (!extension.extension_data.getValue().empty())
+        refuse(Alert::decodeError, Code::badMessage);
+    connection.session->serverNameAcknowledged = connection.agreedServerName = name;
+    connection.session->serverNameCritical = settings().serverNameRequestCritical;
+    present = true;
+}
+
+// ---- application_layer_protocol_negotiation ----
+
+void tls13ClientHelloALPN::encode(TLSV13SingleExtension& extension) {
+    SSLV3Extension_ALPN offer;
+    for (const ZVTConstString& name : settings().alpnList.getAPIList())
+        offer.protocolNames.emplace_back(std::string_view(name));
+    if (offer.protocolNames.empty())
+        return;
+    connection.alpnRequested = true;
+    write(extension, offer);
+}
+
+void tls13ClientHelloALPN::decode(TLSV13SingleExtension& extension) {
+    const NameList& own = settings().alpnList.getAPIList();
+    if (own.empty())
+        return;
+    try {
+        const auto offer = read<SSLV3Extension_ALPN>(extension, "Extn type was not a ALPN type.");
+        if (!offer.protocolNames.empty()) {
+            const std::optional<ZVTBuffer> common = findCommon(own, offer.protocolNames);
+            connection.alpnNegotiated = common.has_value();
+            connection.selectedALPNProtocol = common.value_or(ZVTBuffer());
+        }
+    } catch (const ZVTSSLException&) {
+        throw;
+    } catch (const ZVTException&) {
+        traceMessage("ALPN Length Not valid");
+        refuse(Alert::decodeError, Code::Engine::badMessage);
+    }
+    if (!connection.alpnNegotiated) {
+        traceMessage("ALPN Request not matched.");
+        refuse(Alert::noApplicationProtocol, Code::Engine::badMessage);
+    }
+    present = true;
+}
+
+void tls13EncryptedExtensionsALPN::encode(TLSV13SingleExtension& extension) {
+    if (!connection.alpnNegotiated)
+        return;
+    if (!connection.selectedALPNProtocol) {
+        traceMessage("ALPN selected was null.");
+        refuse(Alert::noApplicationProtocol, Code::Engine::badMessage);
+    }
+    SSLV3Extension_ALPN answer;
+    answer.protocolNames.emplace_back(ZVTASNCBuffer(*connection.selectedALPNProtocol));
+    write(extension, answer);
+}
+
+// Only the first name of the answer counts.
+void tls13EncryptedExtensionsALPN::decode(TLSV13SingleExtension& extension) {
+    if (!connection.alpnRequested) {
+        traceMessage("ALPN Extension not requested");
+        refuse(Alert::unsupportedExtension, Code::Engine::badMessage);
+    }
+    connection.alpnNegotiated = false;
+    const auto answer = read<SSLV3Extension_ALPN>(extension, "Extn type was not a alpn type.");
+    if (answer.protocolNames.empty())
+        throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn was empty");
+    const std::optional<ZVTBuffer> common = findCommon(std::span(&answer.protocolNames.front(), 1), settings().alpnList.getAPIList());
+    if (!common)
+        throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn reply did not match any requested applicaitons");
+    connection.selectedALPNProtocol = common;
+    connection.alpnNegotiated = true;
+    present = true;
+}

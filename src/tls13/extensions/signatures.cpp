@@ -1,0 +1,114 @@
+// signature_algorithms, signature_algorithms_cert and certificate_authorities: which signatures and which certificates a side accepts.
+
+#include <algorithm>
+
+#include "certificate/keys.h"
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "state/context.h"
+#include "tls13/extensions/processors.h"
+
+namespace {
+
+using Scheme = TLSV13Extension_Signature_Schemes::Signature_Scheme;
+
+bool contains(const tls13SignatureSchemes& schemes, std::uint32_t code) {
+    return std::ranges::any_of(schemes, [code](const Scheme& scheme) { return scheme.get() == code; });
+}
+
+// The same extension serves TLS 1.2, whose pairs have the form of a scheme. Those that the list lacks stand behind it.
+void addOlderPairs(const SSLHandle& connection, tls13SignatureSchemes& schemes) {
+    if ((connection.enabledProtocols & ProtocolMask::TLSV12) == 0)
+        return;
+    const tls13SignatureSchemes own = schemes;
+    ZVTSigAlgList::Values pairs;
+    connection.connection->environment->sigAlgList.getSigAlgListValues(pairs);
+    for (const auto& [hash, signature] : pairs) {
+        if (const std::uint32_t code = hash << 8 | signature; !contains(own, code))
+            schemes.emplace_back(code);
+    }
+}
+
+// What this side accepts of the peer's list, in the peer's order.
+tls13SignatureSchemes filter(const tls13SignatureSchemes& received, const ZVTTLSV13SignatureSchemeList& accepted) {
+    tls13SignatureSchemes own, common;
+    accepted.getSigSchemeListValues(own);
+    std::ranges::copy_if(received, std::back_inserter(common), [&](const Scheme& scheme) { return contains(own, scheme.get()); });
+    return common;
+}
+
+}  // namespace
+
+// ---- Schemes ----
+
+void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) {
+    TLSV13Extension_Signature_Schemes offer;
+    environment().sigSchemes.getSigSchemeListValues<Scheme>(offer.schemes);
+    if (offer.schemes.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "Signature scheme list from api was empty");
+    addOlderPairs(connection, offer.schemes);
+    connection.offeredSignatureAlgorithms.clear();
+    for (const Scheme& scheme : offer.schemes)  // for a server that answers with TLS 1.2
+        connection.offeredSignatureAlgorithms.emplace_back(scheme.get() >> 8, scheme.get() & 0xFF);
+    write(extension, offer);
+}
+
+void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) {
+    const auto offer = read<TLSV13Extension_Signature_Schemes>(extension, "Extn type was not a signature_schemes type.");
+    if (offer.schemes.empty())
+        refuse(Alert::illegalParameter, Code::badMessage);
+    schemes = filter(offer.schemes, environment().sigSchemesAllowed);
+    if (schemes.empty())
+        refuse(Alert::handshakeFailure, Code::unsupported);
+    present = true;
+}
+
+void tls13ClientHelloSignatureSchemesCert::encode(TLSV13SingleExtension& extension) {
+    TLSV13Extension_Signature_Schemes_Certificate offer;
+    environment().sigSchemesCert.getSigSchemeListValues<Scheme>(offer.schemes);
+    if (offer.schemes.empty())
+        return;
+    addOlderPairs(connection, offer.schemes);
+    write(extension, offer);
+}
+
+void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extension) {
+    const auto offer = read<TLSV13Extension_Signature_Schemes_Certificate>(extension, "Extn type was not a signature_algorithm_cert type.");
+    if (offer.schemes.empty())
+        refuse(Alert::illegalParameter, Code::badMessage);
+    schemes = filter(offer.schemes, environment().sigSchemesCertAllowed);
+    if (schemes.empty())
+        refuse(Alert::handshakeFailure, Code::unsupported);
+    present = true;
+}
+
+// ---- Authorities ----
+
+void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension& extension) {
+    const ZVTBuffer names = environment().certReqDnListEnable ? connection.context->caNameList : ZVTBuffer();
+    traceMessage(
+        [&](std::ostream& out) { out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n'; });
+    TLSV13Extension_CertificateAuthorities request;
+    for (zvtsslData data(names); data.getRemaining() != 0;)
+        request.authorities.emplace_back().decode(data);
+    if (!request.authorities.empty())
+        write(extension, request);
+}
+
+void tls13CertificateRequestCertificateAuthorities::decode(TLSV13SingleExtension& extension) {
+    auto request = read<TLSV13Extension_CertificateAuthorities>(extension, "Extn type was not a certificate_authorities type.");
+    if (request.authorities.empty())
+        traceMessage("Empty DN List");
+    zvtsslData names;
+    for (auto& authority : request.authorities)
+        authority.encode(names);
+    chooseCertificate(names.getBuffer());
+}
+
+void tls13CertificateRequestCertificateAuthorities::chooseCertificate(ZVTASNCBuffer names) {
+    const int result = cms_processServerIssuersList(connection, names);
+    if (result == Code::badCertificate)
+        refuse(Alert::handshakeFailure, Code::certificateRefused);
+    if (result != 0)
+        refuse(Alert::handshakeFailure, Code::wrongState);
+}

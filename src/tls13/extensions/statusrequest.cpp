@@ -1,0 +1,88 @@
+// status_request: one side asks for an OCSP answer about the other's certificate, which comes beside the certificate.
+
+#include "certificate/staples.h"
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "engine/protocolmanager.h"
+#include "extension/methods.h"
+#include "tls13/extensions/processors.h"
+
+namespace {
+
+constexpr const char* wrongType = "Extn type was not a status_request type.";
+
+TLSExtnMethod::CSR makeMethod(SSLHandle& connection) {
+    return {&connection, connection.protocolManager->getProtocol().get()};
+}
+
+}  // namespace
+
+// ---- The request ----
+
+void tls13ClientHelloStatusRequest::encode(TLSV13SingleExtension& extension) {
+    if (!environment().certStatusRequestEnable)
+        return;
+    const ZVTBuffer request = makeMethod(connection).getExtensionRequest();
+    if (request.empty())
+        return;
+    zvtsslData data(request);
+    extension.decode(data);
+    present = true;
+}
+
+// Some clients refuse anything but an empty body.
+void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extension) {
+    if (!environment().certStatusRequestEnable)
+        return;
+    extension = TLSV13SingleExtension(ExtensionType::statusRequest, {});
+    connection.session->statusRequestOffered = connection.statusRequestSent = true;
+    present = true;
+}
+
+void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
+    if (extension.extension_type.get() != ExtensionType::statusRequest)
+        throwError<ZVTSSLException>(Code::wrongState, wrongType);
+    connection.statusRequestAccepted = false;
+    if (!environment().certStatusRequestEnable || (!environment().ocspEnable && environment().ocspUrl.empty()))
+        return;
+    const std::optional<SSLV3Extension_CSR> request = TLSExtnMethod::tryDecode<SSLV3Extension_CSR>(TLSExtnMethod::encodeExtension(extension));
+    if (!request) {
+        traceMessage("CSR Not valid");
+        refuse(Alert::decodeError, Code::badMessage);
+    }
+    // A client keeps those of its own request, to check the server's answer.
+    ZVTBuffer& extensions = connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions;
+    extensions = request->request.request_extensions.getValue();
+    if (!TLSExtnMethod::areOCSPRequestExtensions(extensions)) {
+        traceMessage("CSR Length Not valid");
+        refuse(Alert::decodeError, Code::badMessage);
+    }
+    connection.statusRequestAccepted = present = true;
+}
+
+// ---- The answer ----
+
+void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension) {
+    if (!connection.statusRequestAccepted)
+        return;
+    TLSV13Extension_StatusRequest_CertificateEntry answer;
+    answer.status.status_type.set(StatusType::ocsp);
+    makeMethod(connection)
+        .generateOCSPResponse(answer.status, connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions);
+    if (answer.status.response.length != 0)
+        write(extension, answer);
+}
+
+void tls13CertificateEntryStatusRequest::decode(TLSV13SingleExtension& extension) {
+    auto answer = read<TLSV13Extension_StatusRequest_CertificateEntry>(extension, wrongType);
+    try {
+        staples->check(entry, answer.status.response.getValue());
+    } catch (const ZVTSSLException& failure) {
+        failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+        if (failure.getExtra() == 0)
+            throw;
+        refuse(static_cast<unsigned>(failure.getExtra()), Code::Engine::badMessage);
+    }
+    present = true;
+}

@@ -1,0 +1,121 @@
+// psk_key_exchange_modes and pre_shared_key on a client: it offers the first ticket of its session, and gives up one that the server declines.
+
+#include <algorithm>
+
+#include "cms/base/clock.h"
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "handshake/hello.h"
+#include "session/sessioncache.h"
+#include "state/context.h"
+#include "tls13/extensions/processors.h"
+#include "tls13/keys/cryptoprocessor.h"
+
+namespace {
+
+void storeTickets(const SSLHandle& connection, TLSV13ClientSideNewSessionTicket& store) {
+    ZvtSSLSession& session = *connection.session;
+    session.ticket = store.entries.empty() ? SSLSessionData::secret() : store.encode();
+    ZvtSSLSession cached = session;  // it may have been forgotten, or replaced, since the hello found it
+    if (connection.context->sidCacheManager->Find(cached, false, false) && cached.sessionId == session.sessionId)
+        connection.context->sidCacheManager->Replace(session, false);
+}
+
+// A session may have changed its suite, and with it the hash, since a ticket came. Such tickets are of no use any more.
+TLSV13ClientSideNewSessionTicket takeStore(const SSLHandle& connection) {
+    const ZvtSSLSession& session = *connection.session;
+    TLSV13ClientSideNewSessionTicket store;
+    if (!session.tls13TicketSession || session.ticket.empty())
+        return store;
+    store.decode(session.ticket);
+    const std::uint32_t hashLength = tls13CipherSuite(getSessionSuite(session)).hashLength;
+    if (std::erase_if(store.entries, [&](const hsSessionTicket& entry) { return entry.resumptionSecret.length != hashLength; }) != 0)
+        storeTickets(connection, store);
+    return store;
+}
+
+void dropFirstTicket(const SSLHandle& connection) {
+    TLSV13ClientSideNewSessionTicket store;
+    store.decode(connection.session->ticket);
+    if (store.entries.empty())
+        traceMessage("no tickets in store");
+    else
+        store.entries.erase(store.entries.begin());
+    storeTickets(connection, store);
+}
+
+// Milliseconds since the ticket came. A clock that was set back makes it new, not very old.
+std::uint32_t getAge(const hsSessionTicket& entry) {
+    std::uint32_t seconds, milliseconds;
+    zvt_getMilliSecTime(seconds, milliseconds);
+    const std::int64_t age = (std::int64_t{seconds} - entry.receivedSeconds.get()) * 1000 + milliseconds - entry.receivedMilliseconds.get();
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(age, 0));
+}
+
+}  // namespace
+
+void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension) {
+    demandClient("isServer");
+    const std::scoped_lock lock(environment().ticketKeys.keyLock);
+    if (takeStore(connection).entries.empty())
+        return;
+    TLSV13Extension_PSKKeyExchangeMode offer;
+    offer.modes.emplace_back(PskMode::withKeyExchange);
+    write(extension, offer);
+}
+
+void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
+    demandClient("isServer");
+    const std::scoped_lock lock(environment().ticketKeys.keyLock);
+    TLSV13ClientSideNewSessionTicket store = takeStore(connection);
+    if (store.entries.empty())
+        return;
+    hsSessionTicket entry;
+    store.takeFirstTicket(entry);
+    if (entry.newSessionTicket.hs_msg_type.get() != HandshakeType::newSessionTicket)
+        throwError<ZVTSSLException>(Code::wrongState, "!new_session_ticket");
+    TLSV13NewSessionTicket ticket;
+    zvtsslData body(entry.newSessionTicket.hs_body.getValue());
+    ticket.decode(body);
+
+    owner.createCryptoProcessor(getSessionSuite(*connection.session));
+    tls13CryptoKeySchedule& schedule = owner.d_cryptoProcessor->keySchedule;
+    schedule.makeEarlySecrets(schedule.makeTicketPSK(ticket.ticket_nonce.getValue(), entry.resumptionSecret.getValue()));
+
+    TLSV13Extension_PreSharedKey_ClientHello offer;
+    auto& identity = offer.identities.emplace_back();
+    identity.identity.setValue(ticket.ticket.getValue());
+    identity.obfuscated_ticket_age.set(getAge(entry) + ticket.ticket_age_add.get());
+    // The binder covers the lengths too, so the hello has its final size before the binder is known.
+    constexpr char placeholder = 0x61;
+    offer.binders.emplace_back().binder.setValue(ZVTASNCBuffer(std::string_view(std::string(entry.resumptionSecret.length, placeholder))));
+    write(extension, offer);
+
+    if (environment().ticketNoReuse)
+        storeTickets(connection, store);
+}
+
+void tls13ServerHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
+    demandClient("isServer");
+    const auto answer = read<TLSV13Extension_PreSharedKey_ServerHello>(extension, "Extn type was not a pre_shared_key type.");
+    if (answer.selected_identity.get() != 0) {
+        traceMessage("selected_identity.get() != 0", ZVTTraceMask::failure);
+        refuse(Alert::illegalParameter, Code::badMessage);
+    }
+    connection.session->newSession = false;
+    present = true;
+}
+
+void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
+    ZvtSSLSession& session = *connection.session;
+    traceMessage("server did not resume");
+    const std::scoped_lock lock(environment().ticketKeys.keyLock);
+    if (session.tls13TicketSession && !environment().ticketNoReuse)
+        dropFirstTicket(connection);
+    // The other tickets stay in the cache, with the certificate of the server that issued them. This server may be another one.
+    session.forgetResumption(connection.peerCertificateBefore);
+    session.ticketSession = false;
+    session.sessionId.clear();
+    session.serverNameAcknowledged.clear();  // it has agreed to nothing yet
+}

@@ -1,0 +1,145 @@
+// psk_key_exchange_modes and pre_shared_key on a server: a ticket brings back the session that it was issued for.
+//
+// Whoever saw a ticket on the wire can send it again, but only its owner can bind it to a hello. Until a binder has proven that, everything happens
+// on a session of its own.
+
+#include <algorithm>
+
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "handshake/hello.h"
+#include "handshake/resumable.h"
+#include "handshake/suites.h"
+#include "session/sessioncache.h"
+#include "session/sessionrecord.h"
+#include "state/context.h"
+#include "tls13/extensions/processors.h"
+#include "tls13/keys/cryptoprocessor.h"
+
+namespace {
+
+void traceTicket(const TLSV13ServerSideNewSessionTicket& ticket) {
+    traceMessage([&](std::ostream& out) {
+        out << "serverTicket\nissued " << ticket.issuedSeconds.get() << '.' << ticket.issuedMilliseconds.get() << ", session bytes "
+            << ticket.sessionData.length << ", secret " << TLSV13MasterSecrets::getSecretId(ticket.ticketNonce);
+    });
+}
+
+}  // namespace
+
+void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension) {
+    demandServer("!isServer");
+    const auto offer = read<TLSV13Extension_PSKKeyExchangeMode>(extension, "Extn type was not a psk_key_exchange_modes type.");
+    if (offer.modes.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "no modes");
+    hasKeyExchange = std::ranges::any_of(offer.modes, [](const auto& mode) { return mode.get() == PskMode::withKeyExchange; });
+    present = true;
+}
+
+// With forward secrecy a ticket names a session in the cache, otherwise it is one.
+bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const {
+    if (!environment().ticketForwardSecrecy)
+        return decodeSessionRecord(ticket.sessionData.getValue(), found);
+    found.sessionId = ticket.sessionData.getValue();
+    found.rehash();
+    found.majorVersion = 3;
+    if (connection.context->sidCacheManager->Find(found, true, false))
+        return true;
+    traceMessage("Not found in cache");
+    return false;
+}
+
+bool tls13ClientHelloPreSharedKey::isSuiteOffered(const ZvtSSLSession& found) const {
+    const std::uint32_t suite = getSessionSuite(found);
+    return GetIsV3CipherIncluded(suite, owner.d_clientHello.cipher_suites.getValue()) && (!isSuiteSettled || suite == connection.negotiatedCipher);
+}
+
+bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned index) {
+    EnvironmentHandle& server = environment();
+    TLSV13ServerSideNewSessionTicket ticket(server.ticketKeys, server.ticketForwardSecrecy, owner.d_cryptoProcessor->algorithmFactory);
+    zvtsslData sealed(identity);
+    ticket.decode(sealed);
+    traceTicket(ticket);
+
+    ZvtSSLSession found = *connection.session;
+    const std::scoped_lock lock(server.ticketKeys.keyLock);
+    if (!findSession(ticket, found) || !mayResumeFromTicket(connection, found) || !isSuiteOffered(found))
+        return false;
+    TLSV13MasterSecrets secrets;
+    secrets.decode(found.masterSecret);
+    ZVTBuffer secret = SSLSessionData::secret();
+    if (secrets.takeSecret(secret, ticket.ticketNonce) < 0) {
+        traceMessage("Secret not found in cache");
+        return false;
+    }
+    owner.createCryptoProcessor(getSessionSuite(found));
+    tls13CryptoKeySchedule& schedule = owner.d_cryptoProcessor->keySchedule;
+    ZVTFastBuffer nonce;
+    ticket.ticketNonce.getBytes(nonce);
+    schedule.makeEarlySecrets(schedule.makeTicketPSK(nonce, secret));
+    if (!owner.d_cryptoProcessor->binderVerify(owner.d_receivedClientHello, index, true, true)) {
+        traceMessage("binderVerify failed");
+        return false;
+    }
+    traceMessage("binderVerify good");
+
+    found.newSession = false;
+    if (server.ticketNoReuse) {  // the secret is gone for all connections
+        found.masterSecret = secrets.encode();
+        if (server.ticketForwardSecrecy)
+            connection.context->sidCacheManager->Replace(found, false);
+    }
+    if (owner.d_serverNameMatched)
+        found.serverNameAcknowledged = connection.session->serverNameAcknowledged;
+    owner.d_sessionBeforeTicket = std::make_unique<ZvtSSLSession>(*connection.session);
+    *connection.session = std::move(found);
+    owner.d_selectedIdentity = static_cast<std::uint16_t>(index);
+    return true;
+}
+
+void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
+    demandServer("!isServer");
+    const auto offer = read<TLSV13Extension_PreSharedKey_ClientHello>(extension, "Extn type was not a pre_shared_key type.");
+    if (offer.identities.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "no identities");
+    present = true;
+    const std::shared_ptr<tls13CryptoProcessor> processorBefore = owner.d_cryptoProcessor;
+    for (unsigned i = 0; i < offer.identities.size(); ++i) {
+        try {
+            if (tryIdentity(offer.identities[i].identity.getValue(), i))
+                return;
+        } catch (const std::bad_alloc&) {
+            throw;
+        } catch (const std::exception& failure) {  // as good as no ticket
+            const auto* const signal = dynamic_cast<const ZVTSSLException*>(&failure);
+            if (signal != nullptr && signal->getError() == Code::alertQueued)
+                throw;
+            traceMessage("binderVerify failed");
+            traceMessage(failure.what(), ZVTTraceMask::failure);
+        }
+    }
+    owner.d_cryptoProcessor = processorBefore;  // of the suite that was chosen, without a ticket's secrets
+}
+
+void tls13ClientHelloPreSharedKey::forgetFirstHello() {
+    isSuiteSettled = true;
+    if (!owner.d_sessionBeforeTicket)
+        return;
+    *connection.session = std::move(*owner.d_sessionBeforeTicket);
+    owner.d_sessionBeforeTicket.reset();
+    connection.session->newSession = true;
+    setSessionSuite(*connection.session, connection.negotiatedCipher);
+    owner.createCryptoProcessor(connection.negotiatedCipher);
+}
+
+void tls13ServerHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
+    demandServer("isServer");
+    if (connection.session->newSession) {
+        traceMessage("not resuming");
+        return;
+    }
+    TLSV13Extension_PreSharedKey_ServerHello answer;
+    answer.selected_identity.set(owner.d_selectedIdentity);
+    write(extension, answer);
+}

@@ -1,0 +1,118 @@
+// The binders of a ClientHello tie its tickets to this very handshake. They are the last bytes of the message, and cover all that stands in front
+// of them, as it stands on the wire.
+
+#include <algorithm>
+
+#include "codec/codes.h"
+#include "codec/exceptions.h"
+#include "codec/numbers.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/protocolprocessor.h"
+#include "tls13/records/recordprocessor.h"
+
+namespace {
+
+[[noreturn]] void refuse(const char* text) {
+    throwError<ZVTSSLException>(Code::wrongState, text);
+}
+
+struct Binder {
+    unsigned position, length;  // inside the message body
+};
+
+struct OfferedBinders {
+    unsigned identities = 0;
+    std::vector<Binder> binders;
+    unsigned start = 0;  // of the whole field in the message body, its length included
+
+    explicit OfferedBinders(const TLSV13Handshake& message);
+    void demandPairs() const;
+};
+
+OfferedBinders::OfferedBinders(const TLSV13Handshake& message) {
+    if (message.hs_msg_type.get() != HandshakeType::clientHello)
+        refuse("wrong message");
+    zvtsslData body(message.hs_body.value);
+    TLSV13ClientHello hello;
+    hello.decode(body);
+    if (hello.extensions.list.empty())
+        refuse("bad message");
+    TLSV13SingleExtension& last = hello.extensions.list.at(hello.extensions.list.count() - 1);
+    if (last.extension_type.get() != ExtensionType::preSharedKey)
+        refuse("wrong extension");
+    TLSV13Extension_PreSharedKey_ClientHello extension;
+    extension.assign(last);
+    identities = static_cast<unsigned>(extension.identities.size());
+
+    unsigned size = 2;
+    for (const auto& entry : extension.binders)
+        size += 1 + entry.binder.length;
+    if (body.getRemaining() != 0 || size > message.hs_body.value.getLength())
+        refuse("bad message");
+    unsigned position = start = message.hs_body.value.getLength() - size;
+    position += 2;
+    for (const auto& entry : extension.binders) {
+        binders.push_back({position + 1, entry.binder.length});
+        position += 1 + entry.binder.length;
+    }
+}
+
+void OfferedBinders::demandPairs() const {
+    if (identities == 0)
+        refuse("no identities");
+    if (binders.empty())
+        refuse("no binders");
+    if (binders.size() != identities)
+        refuse("binders != identities");
+}
+
+}  // namespace
+
+bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index, bool resumption, bool verify) {
+    if (keySchedule.earlySecret.empty())
+        refuse("no early secrets");
+    const OfferedBinders offered(message);
+    if (offered.identities == 0)
+        refuse("no identities");
+    if (index >= offered.binders.size())
+        refuse("no binders");
+    const Binder place = offered.binders[index];
+    const std::uint32_t hashKind = place.length == 32 ? tls13CipherSuite::SHA256 : tls13CipherSuite::SHA384;
+
+    ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_connection->isServer);
+    const unsigned bodyLength = message.hs_body.value.getLength();
+    const std::uint8_t header[] = {HandshakeType::clientHello, static_cast<std::uint8_t>(bodyLength >> 16),
+                                   static_cast<std::uint8_t>(bodyLength >> 8), static_cast<std::uint8_t>(bodyLength)};
+    messages.append(sizeof header, header);
+    messages.append(offered.start, message.hs_body.value.getValue());
+
+    const ZVTBuffer hash = tls13Digest(hashKind, messages, algorithmFactory);
+    const ZVTBuffer binder = tls13HMAC(hashKind, binderFinishedKey(resumption), hash, algorithmFactory);
+    if (verify)
+        return equalInConstantTime(ZVTASNCBuffer(message.hs_body.value).sub(place.position, place.length), binder);
+    if (place.length != binder.getLength())
+        refuse("binder has another length");
+    std::ranges::copy(ZVTASNCBuffer(binder), message.hs_body.value.getValue() + place.position);
+    return true;
+}
+
+void tls13CryptoProcessor::bindersEncode(TLSV13Handshake& message, bool resumption) {
+    if (keySchedule.earlySecret.empty())
+        refuse("no early secrets");
+    const OfferedBinders offered(message);
+    offered.demandPairs();
+    for (unsigned i = 0; i < offered.binders.size(); ++i)
+        binderVerify(message, i, resumption, false);
+}
+
+void tls13CryptoProcessor::bindersDecode(TLSV13Handshake& message, bool resumption) {
+    if (keySchedule.earlySecret.empty())
+        refuse("no early secrets");
+    const OfferedBinders offered(message);
+    offered.demandPairs();
+    bool isAnyGood = false;
+    for (unsigned i = 0; i < offered.binders.size(); ++i)
+        isAnyGood |= binderVerify(message, i, resumption, true);
+    if (!isAnyGood)
+        refuse("no identities");
+}

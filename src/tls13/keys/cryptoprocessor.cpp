@@ -1,0 +1,165 @@
+#include "tls13/keys/cryptoprocessor.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "cms/crypto/utility.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "record/keys.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/protocolprocessor.h"
+#include "tls13/records/alertprocessor.h"
+#include "tls13/records/padding.h"
+#include "tls13/records/recordprocessor.h"
+
+namespace {
+
+constexpr unsigned headerLength = 5;
+
+void writeHeader(std::uint8_t* out, std::uint8_t type, unsigned length) {
+    const std::uint8_t header[headerLength] = {type, 3, 3, static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length)};
+    std::ranges::copy(header, out);
+}
+
+}  // namespace
+
+tls13CryptoProcessor::tls13CryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection, std::uint32_t suite)
+    : cipherSuite(suite),
+      algorithmFactory(&getAlgorithmFactory(*connection)),
+      keySchedule(cipherSuite, owner->getRecordProcessor()->transcript, algorithmFactory),
+      randomMASH(algorithmFactory),
+      d_owner(owner),
+      d_connection(connection) {}
+
+void tls13CryptoProcessor::decodeCipherSuite(std::uint32_t suite) {
+    cipherSuite = tls13CipherSuite(suite);
+}
+
+// ---- Keys ----
+
+void tls13CryptoProcessor::deriveStage(int level) {
+    if (level == handshake) {
+        if (keySchedule.handshakeSecret.empty())
+            keySchedule.makeHandshakeSecrets();
+    } else if (level == application) {
+        if (keySchedule.masterSecret.empty())
+            keySchedule.makeMasterSecrets();
+    } else {
+        throwError<ZVTSSLException>(Code::internal);
+    }
+}
+
+// `server`: whose secret the direction uses.
+void tls13CryptoProcessor::installKeys(bool write, bool server) {
+    keySchedule.updateTrafficKeys(write, server);
+    if (write) {
+        d_cipher.initEncrypt(cipherSuite, keySchedule.writeKey, keySchedule.writeIV, *algorithmFactory);
+        d_owner->getRecordProcessor()->resetWriteSequenceNumber();
+    } else {
+        d_cipher.initDecrypt(cipherSuite, keySchedule.readKey, keySchedule.readIV, *algorithmFactory);
+        d_owner->getRecordProcessor()->resetReadSequenceNumber();
+    }
+}
+
+void tls13CryptoProcessor::advanceWriteKeys(bool isServer, int level) {
+    if (level <= d_writeKeyLevel)
+        throwError<ZVTSSLException>(Code::internal);
+    deriveStage(level);
+    installKeys(true, isServer);
+    d_writeKeyLevel = level;
+}
+
+void tls13CryptoProcessor::advanceReadKeys(bool isServer, int level) {
+    if (level < d_readKeyLevel)
+        throwError<ZVTSSLException>(Code::internal);
+    if (level > d_readKeyLevel) {
+        if (d_owner->getFlightProcessor())
+            d_owner->getFlightProcessor()->demandMessageBoundary();
+        deriveStage(level);
+    }
+    installKeys(false, !isServer);
+    d_readKeyLevel = level;
+}
+
+void tls13CryptoProcessor::keyUpdate(bool write) {
+    const bool server = write == d_connection->isServer;
+    keySchedule.updateTrafficSecret(server);
+    installKeys(write, server);
+}
+
+// ---- Records ----
+
+void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std::uint64_t& sequence, ZVTFastBuffer& record) {
+    const unsigned length = content.getLength();
+    if (type == ContentType::changeCipherSpec || d_writeKeyLevel == clear) {
+        record.resize(headerLength + length);
+        writeHeader(record.getValue(), type, length);
+        std::ranges::copy(content, record.getValue() + headerLength);
+        if (type != ContentType::changeCipherSpec)
+            ++sequence;
+        return;
+    }
+    // The inner plaintext: content, its type, and zero bytes that hide the length.
+    unsigned innerLength = length + 1;
+    if (d_writeKeyLevel == application)
+        innerLength = std::max(innerLength, static_cast<unsigned>(std::max(0, d_connection->connection->environment->paddingProtectMaxSize)));
+    const unsigned bodyLength = innerLength + cipherSuite.tagLength;
+    record.resize(headerLength + bodyLength);
+    std::uint8_t* const body = record.getValue() + headerLength;
+    writeHeader(record.getValue(), ContentType::applicationData, bodyLength);
+    body[length] = type;
+    std::memset(body + length + 1, 0, innerLength - length - 1);
+    d_cipher.Encrypt({body, bodyLength}, sequence, {record.getValue(), headerLength}, content);
+    ++sequence;
+}
+
+bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequence) {
+    if (record.type == ContentType::changeCipherSpec) {
+        if (d_readKeyLevel == application)
+            d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
+        zvtsslData data{ZVTASNCBuffer(record)};
+        SSLV3ChangeCipherSpec().decode(data);
+        return true;
+    }
+    // Some peers send an alert in the clear although handshake keys are due.
+    const bool isClearAlert = d_readKeyLevel == handshake && record.type == ContentType::alert && sequence == 0;
+    if (d_readKeyLevel == clear || isClearAlert) {
+        ++sequence;
+        return true;
+    }
+    if (!d_cipher.Decrypt(record.content, sequence, record.type))
+        return false;
+    record.content = record.content.first(record.content.size() - cipherSuite.tagLength);
+
+    const int limit = d_connection->connection->environment->paddingCheckProtectMaxSize;
+    const bool isPaddingSecret =
+        d_readKeyLevel == application && limit > 0 && !record.content.empty() && record.content.size() - 1 <= static_cast<unsigned>(limit);
+    const tls13InnerType inner = isPaddingSecret ? findInnerTypeInConstantTime(record.content) : findInnerType(record.content);
+    record.type = inner.type;
+    record.content = record.content.first(inner.index);
+    if (record.type == ContentType::changeCipherSpec)
+        d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
+    ++sequence;
+    return true;
+}
+
+// ---- Random bytes ----
+
+ZVTBuffer tls13CryptoProcessor::genPublicRandomBytes(unsigned count) {
+    return ZVTBuffer(ZVTASNCBuffer(ZVTKRYUtility::generateRandomData(count, algorithmFactory)));  // without the mark of a secret
+}
+
+void tls13CryptoProcessor::genHelloRandom(TLSV13Random& random) {
+    random.setValue(genPublicRandomBytes(helloRetryRequestRandom.getLength()));
+    if (d_connection->connection->settings.pqcDemoEnable)
+        randomMASH.markRandom(random);
+    else
+        randomMASH.unmarkRandom(random);
+}
+
+ZVTBuffer tls13CryptoProcessor::genPrivateRandomBytes(unsigned count) {
+    return ZVTKRYUtility::generateRandomData(count, algorithmFactory);
+}

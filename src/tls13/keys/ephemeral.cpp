@@ -1,0 +1,60 @@
+#include "tls13/keys/ephemeral.h"
+
+#include "cms/asn1/oid.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/trace.h"
+#include "cms/crypto/utility.h"
+#include "codec/codes.h"
+#include "codec/tls13/extensions.h"
+#include "handshake/groups.h"
+#include "record/keys.h"
+#include "tls13/keys/cryptoprocessor.h"
+
+namespace {
+
+// Only a missing algorithm may cost a group its place in the lists; a bad value of the peer never.
+[[noreturn]] void rethrow(const ZVTException& failure, const ZVTString& text = {}) {
+    const bool isMissing = failure.getError() == ZVTError::notOffered || failure.getError() == ZVTError::notSupported;
+    throwError<ZVTSSLException>(isMissing ? Code::unsupported : Code::internal, text);
+}
+
+}  // namespace
+
+void tls13CryptoEphemeralKeyExchange::generateKeyPair(std::uint32_t group) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::generateKeyPair");
+    const std::string_view curve = getCurveOfGroup(group);
+    if (curve.empty())
+        throwError<ZVTSSLException>(Code::internal);
+    d_namedGroup = group;
+    try {
+        d_keyPair = ZVTKRYUtility::generateKeyPair_ECDHE(ZVTASNECParameters(curve), &getAlgorithmFactory(*d_connection));
+    } catch (const ZVTException& failure) {
+        rethrow(failure, TLSV13Extension_Supported_Groups_Named_Group::getTypeString(group));
+    }
+}
+
+void tls13CryptoEphemeralKeyExchange::makeSharedSecret(ZVTASNCBuffer peerKeyExchange, tls13CryptoProcessor& cryptoProcessor) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::makeSharedSecret");
+    const std::string_view curve = getCurveOfGroup(d_namedGroup);
+    if (curve.empty())
+        throwError<ZVTSSLException>(Code::unsupported);
+    try {
+        ZVTASNSubjectPublicKeyInfo peer;
+        peer.algorithm = ZVTASNAlgorithmID(ZVTASNOID::VALUE_EC_ecPublicKey, ZVTASNUtility::getDEREncoding(ZVTASNECParameters(curve)));
+        peer.subjectPublicKey = peerKeyExchange;
+        cryptoProcessor.keySchedule.sharedSecret =
+            ZVTKRYUtility::generatePublicKeySharedSecret(d_keyPair.getPrivateKey(), ZVTKRYKey(peer), &getAlgorithmFactory(*d_connection))
+                .getKeyBlob();
+    } catch (const ZVTException& failure) {
+        rethrow(failure);
+    }
+}
+
+ZVTBuffer tls13CryptoEphemeralKeyExchange::getParameters() const {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::getParameters");
+    try {
+        return ZVTBuffer(ZVTASNCBuffer(ZVTKRYUtility::convertPublicKey(d_keyPair.getPublicKey()).subjectPublicKey));
+    } catch (const ZVTException& failure) {
+        throwError<ZVTSSLException>(failure.getError());
+    }
+}

@@ -1,0 +1,108 @@
+#include "tls13/keys/keyschedule.h"
+
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/exceptions.h"
+
+namespace {
+
+void demand(bool holds, const char* text, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    if (!holds)
+        throwError<ZVTSSLException>(Code::wrongState, text, 0, file, line);
+}
+
+}  // namespace
+
+tls13CryptoKeySchedule::tls13CryptoKeySchedule(const tls13CipherSuite& suite, const tls13Transcript& transcript,
+                                               const ZVTKRYAlgorithmFactory* factory)
+    : d_suite(suite), d_transcript(transcript), d_factory(factory) {
+    sharedSecret.setSensitiveData();
+}
+
+tls13CryptoHKDF tls13CryptoKeySchedule::extract(ZVTASNCBuffer salt, ZVTASNCBuffer input) const {
+    ZVTBuffer zeros;
+    if (input.empty()) {  // what is not there counts as a secret of zero bytes
+        zeros.resize(d_suite.hashLength);
+        input = zeros;
+    }
+    return tls13CryptoHKDF::extract(d_suite.hashKind, salt, input, d_factory);
+}
+
+void tls13CryptoKeySchedule::makeEarlySecrets(ZVTASNCBuffer preSharedKey) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeEarlySecrets");
+    const tls13CryptoHKDF secret = extract({}, preSharedKey);
+    earlySecret = secret.getPseudorandomKey();
+    if (!preSharedKey.empty()) {
+        resumptionBinderKey = secret.deriveSecret("res binder");
+        externalBinderKey = secret.deriveSecret("ext binder");
+    }
+    earlyDerivedSecret = secret.deriveSecret("derived");
+}
+
+void tls13CryptoKeySchedule::makeEarlySecretsPhase2() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeEarlySecretsPhase2");
+    demand(!earlySecret.empty(), "bad sequence of calls");
+    const tls13CryptoHKDF secret = from(earlySecret);
+    const ZVTFastBuffer messages = d_transcript.getHSTraffic();
+    clientEarlyTrafficSecret = secret.deriveSecret("c e traffic", messages);
+    earlyExporterMasterSecret = secret.deriveSecret("e exp master", messages);
+}
+
+void tls13CryptoKeySchedule::makeHandshakeSecrets() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeHandshakeSecrets");
+    if (earlySecret.empty())
+        makeEarlySecrets();
+    demand(!sharedSecret.empty(), "no shared secret");
+    const tls13CryptoHKDF secret = extract(earlyDerivedSecret, sharedSecret);
+    const ZVTBuffer messages = tls13Digest(d_suite.hashKind, d_transcript.getHSTraffic(), d_factory);
+    handshakeSecret = secret.getPseudorandomKey();
+    clientHandshakeTrafficSecret = secret.expandLabel("c hs traffic", messages);
+    serverHandshakeTrafficSecret = secret.expandLabel("s hs traffic", messages);
+    handshakeDerivedSecret = secret.deriveSecret("derived");
+}
+
+void tls13CryptoKeySchedule::makeMasterSecrets() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeMasterSecrets");
+    demand(!handshakeSecret.empty(), "no handshake secrets");
+    const tls13CryptoHKDF secret = extract(handshakeDerivedSecret, {});
+    const ZVTBuffer messages = tls13Digest(d_suite.hashKind, d_transcript.getAPTraffic(), d_factory);
+    masterSecret = secret.getPseudorandomKey();
+    clientApplicationTrafficSecret = secret.expandLabel("c ap traffic", messages);
+    serverApplicationTrafficSecret = secret.expandLabel("s ap traffic", messages);
+    exporterMasterSecret = secret.expandLabel("exp master", messages);
+}
+
+void tls13CryptoKeySchedule::makeMasterSecretsPhase2() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeMasterSecretsPhase2");
+    demand(!handshakeSecret.empty(), "no handshake secrets");
+    demand(!masterSecret.empty(), "no masterSecrets secrets");
+    demand(resumptionMasterSecret.empty(), "bad sequence of calls");
+    resumptionMasterSecret = from(masterSecret).deriveSecret("res master", d_transcript.getPostHSClientFinished());
+}
+
+void tls13CryptoKeySchedule::updateTrafficSecret(bool server) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::updateTrafficSecret");
+    demand(!masterSecret.empty(), "no master secrets");
+    ZVTBuffer& secret = server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret;
+    secret = from(secret).expandLabel("traffic upd");
+}
+
+void tls13CryptoKeySchedule::updateTrafficKeys(bool write, bool server) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::updateTrafficKeys");
+    demand(!masterSecret.empty() || !handshakeSecret.empty() || !earlySecret.empty(), "no early secrets");
+    const tls13CryptoHKDF secret = from(!masterSecret.empty()      ? (server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret)
+                                        : !handshakeSecret.empty() ? (server ? serverHandshakeTrafficSecret : clientHandshakeTrafficSecret)
+                                                                   : clientEarlyTrafficSecret);
+    (write ? writeKey : readKey) = secret.expandLabel("key", {}, d_suite.keyLength);
+    (write ? writeIV : readIV) = secret.expandLabel("iv", {}, d_suite.ivLength);
+}
+
+ZVTBuffer tls13CryptoKeySchedule::makeTicketPSK(ZVTASNCBuffer nonce) const {
+    demand(!resumptionMasterSecret.empty(), "no resumption_master_secret");
+    return makeTicketPSK(nonce, resumptionMasterSecret);
+}
+
+ZVTBuffer tls13CryptoKeySchedule::makeTicketPSK(ZVTASNCBuffer nonce, ZVTASNCBuffer resumptionSecret) const {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeTicketPSK");
+    return from(resumptionSecret).expandLabel("resumption", nonce);
+}

@@ -1,0 +1,59 @@
+// What Finished and CertificateVerify messages bear.
+
+#include "codec/codes.h"
+#include "codec/exceptions.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/protocolprocessor.h"
+#include "tls13/records/recordprocessor.h"
+
+ZVTBuffer tls13CryptoProcessor::transcriptHash(ZVTASNCBuffer messages) const {
+    return tls13Digest(cipherSuite.hashKind, messages, algorithmFactory);
+}
+
+ZVTBuffer tls13CryptoProcessor::finishedKey(ZVTASNCBuffer baseSecret) const {
+    return tls13CryptoHKDF(cipherSuite.hashKind, baseSecret, algorithmFactory).expandLabel("finished");
+}
+
+ZVTBuffer tls13CryptoProcessor::binderFinishedKey(bool resumption) const {
+    return finishedKey(resumption ? keySchedule.resumptionBinderKey : keySchedule.externalBinderKey);
+}
+
+// `server`: whose Finished.
+ZVTBuffer tls13CryptoProcessor::finishedValue(bool server) const {
+    if (keySchedule.handshakeSecret.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "no handshake secrets");
+    const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
+    const ZVTBuffer& secret = server                            ? keySchedule.serverHandshakeTrafficSecret
+                              : transcript.getIsPostHandshake() ? keySchedule.clientApplicationTrafficSecret
+                                                                : keySchedule.clientHandshakeTrafficSecret;
+    const ZVTBuffer hash = transcriptHash(server ? transcript.getServerFinishedVerify() : transcript.getClientFinishedVerify());
+    return tls13HMAC(cipherSuite.hashKind, finishedKey(secret), hash, algorithmFactory);
+}
+
+ZVTBuffer tls13CryptoProcessor::finishedVerify() const {
+    return finishedValue(d_connection->isServer);
+}
+ZVTBuffer tls13CryptoProcessor::finishedVerifyDecode() const {
+    return finishedValue(!d_connection->isServer);
+}
+
+// `server`: whose signature.
+ZVTBuffer tls13CryptoProcessor::certificateVerifyContent(bool server, ZVTASNCBuffer besides) const {
+    const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
+    ZVTBuffer content;
+    for (int i = 0; i < 64; ++i)
+        content.append(std::uint8_t{0x20});
+    content.append(ZVTASNCBuffer(std::string_view(server ? "TLS 1.3, server CertificateVerify" : "TLS 1.3, client CertificateVerify")));
+    content.append(std::uint8_t{0});
+    ZVTBuffer covered = server ? transcript.getServerCertVerify() : transcript.getClientCertVerify();
+    covered.append(besides);
+    content.append(ZVTASNCBuffer(transcriptHash(covered)));
+    return content;
+}
+
+ZVTBuffer tls13CryptoProcessor::certificateVerifyEncode(ZVTASNCBuffer besides) const {
+    return certificateVerifyContent(d_connection->isServer, besides);
+}
+ZVTBuffer tls13CryptoProcessor::certificateVerifyDecode(ZVTASNCBuffer besides) const {
+    return certificateVerifyContent(!d_connection->isServer, besides);
+}

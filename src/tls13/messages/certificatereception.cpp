@@ -1,0 +1,218 @@
+// The certificates of the peer.
+
+#include <algorithm>
+
+#include "certificate/peerchain.h"
+#include "certificate/staples.h"
+#include "certificate/testers.h"
+#include "cms/asn1/utility.h"
+#include "cms/base/errors.h"
+#include "cms/crypto/utility.h"
+#include "cms/trust/path.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/extensions/blocks.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/keys/schemes.h"
+#include "tls13/messages/certificates.h"
+
+namespace {
+
+// Puts a value back on every way out.
+template <class T>
+class Restored {
+public:
+    explicit Restored(T& place) : d_place(place), d_value(place) {}
+    ~Restored() { d_place = std::move(d_value); }
+    Restored(const Restored&) = delete;
+    Restored& operator=(const Restored&) = delete;
+
+private:
+    T& d_place;
+    T d_value;
+};
+
+void traceCertificate(const char* text, unsigned number, const ZVTASNx509Certificate& certificate, unsigned level) {
+    traceMessage([&](std::ostream& out) { out << text << number << ' ' << ZVTASNUtility::getRFC2253String(certificate.subject()); }, level);
+}
+
+}  // namespace
+
+// Inside the handshake the context is empty. Afterwards it names the request that is answered, and each request is answered once.
+void tls13Certificate::checkContext(ZVTASNCBuffer context) {
+    if (!connection.isServer || !owner.getFlightProcessor()->isPostHandshakeRunOpen()) {
+        if (!context.empty())
+            refuse(Alert::illegalParameter, Code::badMessage);
+        return;
+    }
+    std::vector<ZVTBuffer>& pending = connection.connection->pendingCertRequestContexts;
+    const auto answered = std::ranges::find_if(pending, [&](const ZVTBuffer& sent) { return context == ZVTASNCBuffer(sent); });
+    if (answered == pending.end())
+        refuse(Alert::illegalParameter, Code::badMessage);
+    pending.erase(answered);
+}
+
+void tls13Certificate::takeEmptyList() {
+    connection.certificateOwed = false;
+    connection.clientCertificateReceived = false;
+    connection.peerCertificateChain.clear();
+    if (connection.isServer && !connection.clientAuthRequired)
+        return;
+    if (connection.isServer)
+        traceMessage("Client cert chain is empty and server client auth critical");
+    refuse(Alert::badCertificate, Code::noCertificate);
+}
+
+SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
+    TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
+    if (entries.count() > static_cast<unsigned>(connection.connection->environment->validationMaxChainLength)) {
+        traceMessage("chain count > val_max_chain_len");
+        noteChainRefusal(*connection.connection, ZVTError::Chain::invalidChain);
+        refuse(Alert::badCertificate, Code::noCertificate);
+    }
+    zvtsslData chain;
+    for (unsigned i = 0; i < entries.count(); ++i)
+        entries.at(i).cert_data.encode(chain);
+    connection.clientCertificateReceived = connection.isServer;
+    connection.session->peerCertificate = entries.at(0).cert_data.getValue();
+    connection.peerCertificateChain = chain.takeBuffer();
+    return readPeerChain(*connection.connection, connection.peerCertificateChain);
+}
+
+void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
+    TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
+    StapleCheck staples(connection, chain, connection.statusRequestExtensions);
+    for (unsigned i = 0; i < entries.count(); ++i) {
+        tls13CertificateEntryExtns extensions(&owner, &connection);
+        extensions.setEntry(staples, i);
+        extensions.decode(entries.at(i).extensions.list);
+    }
+}
+
+int tls13Certificate::validate(const SSLCertificateList& chain) {
+    bool& useEvents = connection.connection->settings.useValidationEvents;
+    const Restored<bool> restored(useEvents);
+    if (owner.getFlightProcessor()->isPostHandshakeRunOpen())
+        useEvents = false;  // nothing could take up the exchange where an event leaves it
+    return validatePeerChain(connection, chain, PeerChainRules::TLS13);
+}
+
+void tls13Certificate::refuseChain(int status, const ZVTASNx509Certificate& certificate) {
+    noteChainRefusal(*connection.connection, status, certificate);
+    refuse(Alert::badCertificate, Code::certificateRefused);
+}
+
+// Every certificate is signed by the next one, and the last one leads to an authority in one step.
+void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
+    traceMessage("check_peer_cert_chain - on");
+    const unsigned count = chain.count();
+    for (unsigned i = 1; i < count; ++i) {
+        if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
+            traceCertificate("bad peer cert chain at ", i, chain.getCertificate(i), ZVTTraceMask::information);
+            refuseChain(ZVTError::Chain::invalidChain, chain.getCertificate(i));
+        }
+    }
+    const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
+    if (!ZVTKRYUtility::isSelfSigned(last)) {
+        ZVTASNCertificateContainer path;
+        const int error = connection.connection->d_valManagerPtr->buildChain(last, path);
+        if (error != 0 || path.empty() || path.size() > 2) {
+            if (error != 0)
+                traceCertificate("Peer supplied cert chain not valid, err = ", static_cast<unsigned>(error), last, ZVTTraceMask::failure);
+            else
+                traceCertificate("Bad peer supplied chain length = ", static_cast<unsigned>(path.size()), last, ZVTTraceMask::failure);
+            refuseChain(ZVTError::Chain::invalidChain, last);
+        }
+    }
+    traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
+}
+
+void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) {
+    if (!hasLongRSAKeys(*connection.connection, chain))
+        refuse(Alert::badCertificate, code);
+}
+
+// Whoever signs in TLS 1.3 needs a certificate for digital signatures, whatever the suite.
+void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) {
+    if (!connection.connection->environment->strictEeKeyUsageCheck)
+        return;
+    if (SSLCertificateKeyUsageTester(chain, SSLCertificateKeyUsageTester::digitalSignature)() != 0)
+        return;
+    connection.lastReceivedType = HandshakeType::certificate;
+    noteChainRefusal(*connection.connection, ZVTError::Chain::invalidChain, chain.getCertificate(0));
+    refuse(Alert::badCertificate, code);
+}
+
+void tls13Certificate::checkChain(const SSLCertificateList& chain) {
+    const EnvironmentHandle& environment = *connection.connection->environment;
+    if (!connection.isServer)
+        checkKeyUsage(chain, Code::certificateRefused);
+    const SSLCertificateList complete = completePeerChain(connection, chain);
+    checkKeySizes(complete, Code::certificateRefused);
+    if (environment.checkPeerCertChain)
+        checkChainOrder(chain);
+    connection.peerPublicKey.emplace();
+    if (cms_getCertPublicKey(connection.session->peerCertificate, *connection.peerPublicKey) != 0)
+        refuse(Alert::badCertificate, Code::certificateRefused);
+    if (!connection.clientAuthPassThrough)
+        checkSignatures(complete, findPeerPath(connection, chain));
+}
+
+// The lists of schemes may speak of the peer's own certificate alone. A broken hash is refused wherever the path rests on it.
+void tls13Certificate::checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path) {
+    const EnvironmentHandle& environment = *connection.connection->environment;
+    std::vector<std::uint32_t> schemes;
+    environment.sigSchemesCert.getSigSchemeListValues(schemes);
+    if (schemes.empty())
+        environment.sigSchemes.getSigSchemeListValues(schemes);
+    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() == 0) {
+        traceMessage("tls13CheckCertificateSignatureScheme test failed");
+        refuseChain(ZVTError::Chain::incorrectSignatureAlgorithm, chain.getCertificate(0));
+    }
+    for (std::size_t i = 0; i + 1 < path.size(); ++i) {
+        if (isSignedOverBrokenHash(path[i]))
+            refuseChain(ZVTError::Chain::badSignature, path[i]);
+    }
+}
+
+void tls13Certificate::decode(TLSV13Handshake& message) {
+    demandType(message, HandshakeType::certificate);
+    TLSV13Certificate certificate;
+    readBody(message, certificate);
+    checkContext(certificate.certificate_request_context.getValue());
+    take(certificate);
+}
+
+void tls13Certificate::take(TLSV13Certificate& certificate) {
+    // After the handshake, the application sees the peer's former certificate until the new one is proven.
+    const bool isProvenLater = owner.getFlightProcessor()->isPostHandshakeRunOpen();
+    std::optional<Restored<ZVTBuffer>> formerCertificate, formerChain;
+    owner.d_unprovenPeerCertificate.clear();
+    if (isProvenLater) {
+        formerCertificate.emplace(connection.session->peerCertificate);
+        formerChain.emplace(connection.peerCertificateChain);
+    }
+    traceMessage([&](std::ostream& out) { certificate.display(out, 0, " "); }, ZVTTraceMask::dump);
+    if (certificate.certificate_entries.list.empty()) {
+        takeEmptyList();
+        return;
+    }
+    beginPeerChain(*connection.connection);
+    const SSLCertificateList chain = takeEntries(certificate);
+    if (!hasNamedCurves(*connection.connection, chain))
+        refuse(Alert::badCertificate, Code::noCertificate);
+    takeStaples(certificate, chain);
+    const bool lacksStaple = connection.connection->environment->certStatusRequestEnable && !hasGoodStaple(connection, chain.getCertificate(0));
+    if (validate(chain) != 0)
+        refuse(Alert::badCertificate, Code::certificateRefused);
+    checkChain(chain);
+    if (lacksStaple && insistsOnStaple(connection, chain.getCertificate(0)))
+        refuse(Alert::handshakeFailure, Code::Engine::badPeer);
+    (isProvenLater ? owner.d_unprovenHostConstraints : connection.session->peerHostConstraints) = findHostConstraints(connection, chain);
+    if (isProvenLater) {
+        owner.d_unprovenPeerCertificate = connection.session->peerCertificate;
+        owner.d_unprovenPeerChain = connection.peerCertificateChain;
+    }
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "certificate/list.h"
+#include "tls13/messages/messageprocessor.h"
+
+// Certificate and CertificateVerify. In the post-quantum mode each holds two whole messages, and two chains vouch for the same peer.
+
+enum class HybridKey { classical, postQuantum };  // in the order of their labels
+
+bool hasHybridKeys(const SSLHandle& connection);
+int selectHybridKey(SSLHandle& connection, HybridKey which);  // makes it the own key; 0, or the code of the selection
+
+class tls13Certificate : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13Certificate)
+    // Events of a chain check pass on from here, and the same message is decoded once more.
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+    // The two steps of decode.
+    void checkContext(ZVTASNCBuffer context);
+    void take(TLSV13Certificate& certificate);
+
+private:
+    SSLCertificateList takeEntries(TLSV13Certificate& certificate);
+    void takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain);
+    void takeEmptyList();
+    int validate(const SSLCertificateList& chain);
+    void checkChain(const SSLCertificateList& chain);
+    void checkChainOrder(const SSLCertificateList& chain);
+    void checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path);
+    [[noreturn]] void refuseChain(int status, const ZVTASNx509Certificate& certificate);
+
+    bool isChainFit(const SSLCertificateList& chain);
+    void addEntries(TLSV13Certificate& certificate, const SSLCertificateList& chain);
+    void checkKeySizes(const SSLCertificateList& chain, int code);
+    void checkKeyUsage(const SSLCertificateList& chain, int code);
+};
+
+class tls13PQCCertificate : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13PQCCertificate)
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+private:
+    void encodePart(HybridKey key, TLSV13Certificate& part);
+};
+
+class tls13CertificateVerify : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13CertificateVerify)
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+    // With the present own key and that of the peer, over the transcript and what is given besides. A key of ML-DSA serves in the place of
+    // the post-quantum one only.
+    void prove(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
+    bool isProven(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
+
+private:
+    std::uint32_t chooseScheme(HybridKey place);
+};
+
+class tls13PQCCertificateVerify : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13PQCCertificateVerify)
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+};

@@ -1,0 +1,74 @@
+// The own certificates.
+
+#include "certificate/keys.h"
+#include "certificate/testers.h"
+#include "cms/crypto/utility.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/extensions/blocks.h"
+#include "tls13/keys/schemes.h"
+#include "tls13/messages/certificates.h"
+
+// Would the peer accept the signatures on this chain? A client without a fitting one says so with an empty list, and a server gives up.
+bool tls13Certificate::isChainFit(const SSLCertificateList& chain) {
+    std::vector<std::uint32_t> schemes;
+    for (const auto& scheme : owner.d_peerCertSignatureSchemes)
+        schemes.push_back(scheme.get());
+    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() != 0)
+        return true;
+    traceMessage("tls13CheckCertificateSignatureScheme test failed");
+    return false;
+}
+
+void tls13Certificate::addEntries(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
+    SSLCertificateList shown = chain;
+    shown.includeRoot = !connection.connection->settings.certificateMessageNoRoot;
+    shown.includeChain = !connection.connection->settings.certificateMessageNoChain;
+    ZVTBuffer bytes;
+    shown.encode(bytes);
+    const SSLCertificateList sent(bytes);
+    for (unsigned i = 0; i < sent.count(); ++i) {
+        auto& entry = certificate.certificate_entries.list.addChild(TLSV13Certificate::CertificateEntry());
+        entry.cert_data.setValue(sent.getDER(i));
+        if (i != 0 || !connection.statusRequestAccepted || ZVTKRYUtility::isSelfSigned(chain.getCertificate(0)))
+            continue;
+        tls13CertificateEntryExtns extensions(&owner, &connection);
+        extensions.setStatusWanted();
+        extensions.encode(entry.extensions.list);
+    }
+}
+
+void tls13Certificate::encode(TLSV13Handshake& message) {
+    TLSV13Certificate certificate;
+    ZVTASNCBuffer own;
+    const bool hasChain = cms_getMyCertChain(connection, own) == 0 && !own.empty();
+    if (!hasChain && connection.isServer) {
+        traceMessage("Server cert chain is empty or not available");
+        refuse(Alert::badCertificate, Code::noCertificate);
+    }
+    bool isShown = hasChain;
+    if (hasChain) {
+        const SSLCertificateList chain(*connection.localKeyRecord);
+        isShown = isChainFit(chain);
+        if (!isShown && connection.isServer)
+            refuse(Alert::badCertificate, Code::noCertificate);
+        checkKeySizes(chain, Code::Engine::unusableCertificate);
+        if (connection.isServer)
+            checkKeyUsage(chain, Code::noCertificate);
+        if (isShown)
+            addEntries(certificate, chain);
+    }
+    if (!isShown)
+        traceMessage("NO CERTIFICATE.");
+    const SecureSocHandle& soc = *connection.connection;
+    if (!connection.isServer) {
+        connection.certificateOwed = isShown;
+        if (soc.settings.postHandshakeAuthEnable)
+            certificate.certificate_request_context.setValue(soc.certRequestContext);
+    }
+    if (connection.localKeyRecord != nullptr)
+        connection.session->localCertificateDigest = getLocalCertificateDigest(connection);
+    writeBody(message, HandshakeType::certificate, certificate);
+}

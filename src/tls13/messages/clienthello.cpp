@@ -1,0 +1,184 @@
+#include "certificate/testers.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "handshake/hello.h"
+#include "handshake/resumable.h"
+#include "handshake/suites.h"
+#include "session/sessioncache.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/messages/certificates.h"
+#include "tls13/messages/hellos.h"
+
+namespace {
+
+constexpr unsigned randomLength = 32;
+constexpr std::uint8_t nullCompression[] = {0};
+
+}  // namespace
+
+// ---- Built by a client ----
+
+// A session that is found is offered for resumption, unless it is of another host, or this side would now show another certificate.
+void tls13ClientHello::findSession() {
+    ZvtSSLSession& session = *connection.session;
+    connection.peerCertificateBefore = session.peerCertificate;
+    session.majorVersion = 3;
+    session.newSession = !connection.context->sidCacheManager->Find(session, true, false);
+    if (!session.newSession && (isSessionOfOtherHost(connection) || SSLLocalCertificateChangedTester(connection)() != 0))
+        session.forgetResumption(connection.peerCertificateBefore);
+    dropUnfitSession(connection);
+    if (session.newSession)
+        session.localCertificateDigest = getLocalCertificateDigest(connection);
+    traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
+}
+
+// An older session is offered by its ID, in case the server speaks no TLS 1.3. Otherwise random bytes make the handshake look like a resumption of
+// TLS 1.2 to boxes on the way that would stop anything else.
+ZVTBuffer tls13ClientHello::makeSessionId() {
+    const ZvtSSLSession& session = *connection.session;
+    const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
+    if (!session.newSession && isOlder && !session.sessionId.empty())
+        return session.sessionId;
+    return connection.connection->environment->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(randomLength) : ZVTBuffer();
+}
+
+void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
+    ZVTBuffer suites = ssl_GetV3SpecialCipherSuite(connection);
+    suites.append(ssl_GetV3CipherSuite(connection));
+    hello.cipher_suites.setValue(std::move(suites));
+    connection.eccSuitesAllowed = ssl_GetHaveECCCipherSuite(connection);  // the older extensions ask for it
+}
+
+void tls13ClientHello::notePaddingLength(TLSV13ClientHello& hello) {
+    if (!connection.connection->environment->paddingExtensionEnable)
+        return;
+    zvtsslData encoded;
+    hello.encode(encoded);
+    constexpr unsigned emptyBlock = 2;
+    connection.paddingLength = encoded.getLength() - emptyBlock;
+}
+
+void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello) {
+    writeBody(message, HandshakeType::clientHello, hello);
+    if (hello.extensions.list.find(ExtensionType::preSharedKey) != nullptr)
+        owner.d_cryptoProcessor->bindersEncode(message);
+}
+
+void tls13ClientHello::encode(TLSV13Handshake& message) {
+    owner.d_helloRetry = false;
+    clearHelloResults(connection);
+    connection.helloVersion = {3, 4};
+    // With two labels and no other choice, a client shows its classical key to any server, and its sessions are those of that key.
+    const SecureSocSettings& settings = connection.connection->settings;
+    if (settings.pqcDemoEnable && hasHybridKeys(connection) && settings.keyLabel.empty())
+        selectHybridKey(connection, HybridKey::classical);  // a failure counts only when a certificate is asked for
+    findSession();
+
+    TLSV13ClientHello& hello = owner.d_clientHello = {};
+    owner.d_cryptoProcessor->genHelloRandom(hello.random);
+    std::copy_n(hello.random.getValue().getValue(), randomLength, connection.clientRandom.begin());
+    hello.legacy_session_id.setValue(makeSessionId());
+    encodeSuites(hello);
+    hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));
+    notePaddingLength(hello);
+    d_extensions.encode(hello.extensions.list);
+    owner.d_helloRetry = d_extensions.isKeyShareEmpty();
+    finish(message, hello);
+    owner.d_firstClientHello = hello;
+}
+
+void tls13ClientHelloRetry::encode(TLSV13Handshake& message) {
+    TLSV13ClientHello hello;
+    hello.random = owner.d_clientHello.random;
+    hello.legacy_session_id = owner.d_clientHello.legacy_session_id;
+    encodeSuites(hello);
+    hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));
+    notePaddingLength(hello);
+    d_extensions.encode(hello.extensions.list);
+    finish(message, hello);
+    owner.d_clientHello = std::move(hello);
+    owner.d_helloRetry = true;
+}
+
+// ---- Checked by a server ----
+
+bool tls13ClientHello::readHello(TLSV13Handshake& message) {
+    demandType(message, HandshakeType::clientHello);
+    owner.d_helloRetry = false;
+    owner.d_clientHello = {};
+    zvtsslData body(message.hs_body.getValue());
+    owner.d_clientHello.decode(body);
+    owner.d_receivedClientHello = message;
+    return body.getRemaining() == 0;
+}
+
+// This side's order decides.
+void tls13ClientHello::chooseSuite(const TLSV13ClientHello& hello) {
+    const int chosen = ssl_SelectV3Cipher(connection, hello.cipher_suites.getValue());
+    if (chosen < 0) {
+        traceMessage("Could not find matching cipher.", ZVTTraceMask::failure);
+        refuse(Alert::handshakeFailure, Code::noCiphers);
+    }
+    ZvtSSLSession& session = *connection.session;
+    if (session.newSession) {
+        owner.createCryptoProcessor(static_cast<std::uint32_t>(chosen));
+        setSessionSuite(session, static_cast<std::uint32_t>(chosen));
+    } else if (!GetIsV3CipherIncluded(getSessionSuite(session), hello.cipher_suites.getValue())) {
+        refuse(Alert::handshakeFailure, Code::noCiphers);
+    }
+}
+
+void tls13ClientHello::checkCompression(const TLSV13ClientHello& hello) {
+    if (!(ZVTASNCBuffer(hello.legacy_compression_methods.getValue()) == ZVTASNCBuffer(nullCompression, sizeof nullCompression)))
+        refuse(Alert::illegalParameter, Code::badMessage);
+}
+
+void tls13ClientHello::checkVersion(const TLSV13ClientHello& hello) {
+    if (hello.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::handshakeFailure, Code::badPeer);
+}
+
+void tls13ClientHello::decode(TLSV13Handshake& message) {
+    const bool isWhole = readHello(message);
+    TLSV13ClientHello& hello = owner.d_clientHello;
+    owner.d_firstClientHello = hello;
+    if (hello.extensions.list.empty())
+        throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
+    d_extensions.decodeSupportedVersions(hello.extensions.list);  // the older engine takes over from here when TLS 1.3 is not offered
+    if (!isWhole)
+        refuse(Alert::decodeError, Code::badPeer);
+    checkVersion(hello);
+    chooseSuite(hello);
+    checkCompression(hello);
+    SecureSocSettings& settings = connection.connection->settings;
+    settings.pqcDemoNegotiated = settings.pqcDemoEnable && owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
+    d_extensions.decode(hello.extensions.list);
+    if (!hello.legacy_session_id.getValue().empty())
+        owner.setSendCCS(true);  // the client pretends to resume an older session, and so does this side
+    if (d_extensions.isRetryNeeded()) {
+        owner.d_helloRetry = true;
+        throwError<ZVTSSLException>(Code::retrySignal, "helloretryrequest");
+    }
+}
+
+void tls13ClientHelloRetry::decode(TLSV13Handshake& message) {
+    const bool isWhole = readHello(message);
+    TLSV13ClientHello& hello = owner.d_clientHello;
+    const TLSV13ClientHello& first = owner.d_firstClientHello;
+    if (hello.extensions.list.empty())
+        refuse(Alert::unexpectedMessage, Code::badPeer);
+    if (!isWhole)
+        refuse(Alert::decodeError, Code::badPeer);
+    d_extensions.decodeSupportedVersions(hello.extensions.list);
+    if (!(ZVTASNCBuffer(hello.random.getValue()) == ZVTASNCBuffer(first.random.getValue())))
+        throwError<ZVTSSLException>(Code::badPeer, "The updated client hello random was not the same as the original client hello");
+    if (!(ZVTASNCBuffer(hello.legacy_session_id.getValue()) == ZVTASNCBuffer(first.legacy_session_id.getValue())))
+        throwError<ZVTSSLException>(Code::badPeer, "The updated client hello sid was not the same as the original client hello");
+    checkVersion(hello);
+    chooseSuite(hello);
+    checkCompression(hello);
+    d_extensions.decode(hello.extensions.list);
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "tls13/extensions/blocks.h"
+#include "tls13/messages/messageprocessor.h"
+
+// The hellos. A client's ClientHello may be answered by a HelloRetryRequest, which looks like a ServerHello but for its random; then a second pair
+// of hellos follows, with rules of its own.
+//
+// Signals thrown here, which the sequencer takes up: -2000 the peer does not speak TLS 1.3, -2004 a HelloRetryRequest is due or has come.
+
+class tls13ClientHello : public tls13HandshakeMessageProcessor {
+public:
+    tls13ClientHello(tls13ProtocolProcessor* processor, SSLHandle* handle)
+        : tls13HandshakeMessageProcessor(processor, handle), d_extensions(processor, handle) {}
+    ZVTString getClassName() const override { return "tls13ClientHello"; }
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+protected:
+    void encodeSuites(TLSV13ClientHello& hello);
+    void notePaddingLength(TLSV13ClientHello& hello);
+    void finish(TLSV13Handshake& message, TLSV13ClientHello& hello);  // with the binders, which cover all the rest
+    [[nodiscard]] bool readHello(TLSV13Handshake& message);           // false: bytes stand behind it
+    void chooseSuite(const TLSV13ClientHello& hello);
+    void checkCompression(const TLSV13ClientHello& hello);
+    void checkVersion(const TLSV13ClientHello& hello);
+
+private:
+    tls13ClientHelloExtns d_extensions;
+
+    void findSession();
+    ZVTBuffer makeSessionId();
+};
+
+class tls13ClientHelloRetry : public tls13ClientHello {  // the second one
+public:
+    tls13ClientHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
+        : tls13ClientHello(processor, handle), d_extensions(processor, handle) {}
+    ZVTString getClassName() const override { return "tls13ClientHelloRetry"; }
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+private:
+    tls13ClientHelloRetryExtns d_extensions;
+};
+
+class tls13ServerHello : public tls13HandshakeMessageProcessor {
+public:
+    tls13ServerHello(tls13ProtocolProcessor* processor, SSLHandle* handle)
+        : tls13HandshakeMessageProcessor(processor, handle), d_extensions(processor, handle) {}
+    ZVTString getClassName() const override { return "tls13ServerHello"; }
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+protected:
+    void encodeEcho(TLSV13ServerHello& hello);  // what answers the ClientHello: session ID, suite, compression
+    void checkMark(const TLSV13ServerHello& hello);
+    void checkEcho(const TLSV13ServerHello& hello);  // the same, but for the suite
+    void demandKnownSuite(std::uint32_t suite);
+    void noteSuite(std::uint32_t suite);
+    void finishKeyExchange();
+
+private:
+    tls13ServerHelloExtns d_extensions;
+
+    void checkRandom(const TLSV13ServerHello& hello);
+    void takeSuite(std::uint32_t suite);
+};
+
+class tls13ServerHelloRetry : public tls13ServerHello {  // the one behind a HelloRetryRequest
+public:
+    tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
+        : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
+    ZVTString getClassName() const override { return "tls13ServerHelloRetry"; }
+    void decode(TLSV13Handshake& message) override;
+
+private:
+    tls13ServerHelloRetryExtns d_extensions;
+};
+
+class tls13HelloRetryRequest : public tls13ServerHello {
+public:
+    tls13HelloRetryRequest(tls13ProtocolProcessor* processor, SSLHandle* handle)
+        : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
+    ZVTString getClassName() const override { return "tls13HelloRetryRequest"; }
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+private:
+    tls13HelloRetryRequestExtns d_extensions;
+};

@@ -1,0 +1,101 @@
+#pragma once
+
+#include "codec/exceptions.h"
+#include "codec/tls13/messages.h"
+#include "session/tls13ticket.h"
+#include "tls13/protocolprocessor.h"
+
+// One object reads or builds one handshake message: `decode` checks a message of the peer and applies it to the connection, `encode` fills an
+// empty one with its type and body. Refusals go through the alert processor, which throws.
+class tls13HandshakeMessageProcessor {
+public:
+    tls13HandshakeMessageProcessor(tls13ProtocolProcessor* processor, SSLHandle* handle) : owner(*processor), connection(*handle) {}
+    virtual ~tls13HandshakeMessageProcessor() = default;
+
+    virtual void decode(TLSV13Handshake&) {}
+    virtual void encode(TLSV13Handshake&) {}
+    virtual ZVTString getClassName() const { return "tls13HandshakeMessageProcessor"; }
+    // The own name and the one of this class, never a name in between.
+    bool isKindOf(const ZVTString& name) const { return name == getClassName() || name == "tls13HandshakeMessageProcessor"; }
+
+protected:
+    tls13ProtocolProcessor& owner;
+    SSLHandle& connection;
+
+    [[noreturn]] void refuse(unsigned alert, int code) const;
+    void demandType(const TLSV13Handshake& message, unsigned type) const;  // unexpected_message for another one
+};
+
+#define TLS13_MESSAGE_PROCESSOR(Name)                                     \
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor; \
+    ZVTString getClassName() const override {                             \
+        return #Name;                                                     \
+    }
+
+// The body of a message as its codec, and back. Bytes behind the last field are as wrong as missing ones.
+template <class Body>
+void readBody(TLSV13Handshake& message, Body& body) {
+    zvtsslData data(message.hs_body.getValue());
+    body.decode(data);
+    if (data.getRemaining() != 0)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong length");
+}
+template <class Body>
+void writeBody(TLSV13Handshake& message, unsigned type, Body& body) {
+    zvtsslData data;
+    body.encode(data);
+    message = TLSV13Handshake(type, data.takeBuffer());
+}
+
+// ---- The messages without fields of their own ----
+
+class tls13BadMessage : public tls13HandshakeMessageProcessor {  // everything that this engine does not know
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13BadMessage)
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+};
+
+class tls13EncryptedExtensions : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13EncryptedExtensions)
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+};
+
+class tls13CertificateRequest : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13CertificateRequest)
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+private:
+    void decodeContext(const zvtsslDissector_Length1ByteVector& context);
+    void encodeContext(zvtsslDissector_Length1ByteVector& context);
+};
+
+class tls13Finished : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13Finished)
+    void decode(TLSV13Handshake& message) override;
+    void encode(TLSV13Handshake& message) override;
+
+private:
+    void announcePeerCertificate();
+};
+
+// A server issues tickets, a client keeps them in its session.
+class tls13NewSessionTicket : public tls13HandshakeMessageProcessor {
+public:
+    TLS13_MESSAGE_PROCESSOR(tls13NewSessionTicket)
+    void decode(TLSV13Handshake& message) override;
+    // Leaves it empty when tickets are switched off, or when a key of the application expired at this very moment: the next ticket gets a new one.
+    // Likewise for a resumed session that has left the cache, when tickets only name it. Throws 300002 for a session that no ticket can hold.
+    void encode(TLSV13Handshake& message) override;
+
+private:
+    void keep(TLSV13Handshake& message, std::uint32_t lifetime, TLSV13ClientSideNewSessionTicket& store);
+    void addSecret(const zvtsslDissector_96Bits& nonce);
+    bool refreshSecrets();
+    ZVTBuffer describeSession(const zvtsslDissector_96Bits& nonce);
+};

@@ -1,0 +1,174 @@
+// Certificate and CertificateVerify in the post-quantum mode. A side with two key labels sends each message twice in one: first for its
+// post-quantum key, then for its classical one. Any other side sends the plain messages, and each direction goes by its own Certificate.
+
+#include <algorithm>
+#include <utility>
+
+#include "certificate/keys.h"
+#include "cms/asn1/utility.h"
+#include "cms/crypto/utility.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "state/states.h"
+#include "tls13/messages/certificates.h"
+
+namespace {
+
+// The serial number is the hash of the other certificate: its very bytes, or the positive number that they spell.
+bool namesBySerialNumber(const ZVTASNx509Certificate& naming, const ZVTASNx509Certificate& named) {
+    const ZVTBuffer digest = ZVTKRYUtility::digestData_SHA256(named.getDER());
+    const ZVTASNCBuffer serialNumber = naming.tbsCertificate().serialNumber.getValue();
+    return serialNumber == ZVTASNCBuffer(digest) || serialNumber == ZVTASNCBuffer(ZVTASNInteger::fromUnsigned(digest).getValue());
+}
+
+// Both certificates speak for the same holder, and the issuer of one of them has seen the other.
+bool areBound(const ZVTASNx509Certificate& a, const ZVTASNx509Certificate& b) {
+    using ZVTASNUtility::getRFC2253String;
+    return getRFC2253String(a.subject()) == getRFC2253String(b.subject()) && getRFC2253String(a.issuer()) == getRFC2253String(b.issuer()) &&
+           (namesBySerialNumber(a, b) || namesBySerialNumber(b, a));
+}
+
+ZVTASNx509Certificate leafOf(TLSV13Certificate& part) {
+    return ZVTASNx509Certificate(part.certificate_entries.list.at(0).cert_data.getValue());
+}
+
+bool hasEmptyPart(TLSV13PQCCertificate& both) {
+    return both.PQCcertificate.certificate_entries.list.empty() || both.certificate.certificate_entries.list.empty();
+}
+
+// The callback of a client may have chosen another key, or none.
+bool isPairChosen(const SSLHandle& connection) {
+    if (connection.isServer || connection.connection->environment->clientCertCallback == nullptr)
+        return true;
+    const ZVTKeyRecord* const chosen = connection.localKeyRecord;
+    return chosen != nullptr && std::ranges::any_of(connection.connection->settings.keyLabelList,
+                                                    [&](std::string_view label) { return label == std::string_view(chosen->label); });
+}
+
+// Two classical keys prove no more than one. The application must not take the ML-DSA signature of the other direction for this side's.
+void noteKindOfPair(SSLHandle& connection, const ZVTKRYKey& postQuantumKey) {
+    if (postQuantumKey.getAlgorithm() != ZVTKRYKey::Dilithium)
+        connection.connection->settings.pqcDemoCertFallback = true;
+}
+
+// The classical signature covers the post-quantum one, as though that were one more message of the transcript.
+ZVTBuffer asTranscriptEntry(TLSV13CertificateVerify& part) {
+    TLSV13Handshake message;
+    writeBody(message, HandshakeType::messageHash, part);
+    zvtsslData encoded;
+    message.encode(encoded);
+    return encoded.takeBuffer();
+}
+
+}  // namespace
+
+bool hasHybridKeys(const SSLHandle& connection) {
+    return connection.connection->settings.keyLabelList.size() == 2;
+}
+
+int selectHybridKey(SSLHandle& connection, HybridKey which) {
+    const ZVTString label(std::string_view(connection.connection->settings.keyLabelList[static_cast<std::size_t>(which)]));
+    const int code = cms_setSSLKey(label, KeyRole::server, connection);  // in the role of a client, a missing key would be no failure
+    if (code != 0)
+        traceMessage("bad label?", ZVTTraceMask::failure);
+    return code;
+}
+
+// ---- Certificate ----
+
+void tls13PQCCertificate::encodePart(HybridKey key, TLSV13Certificate& part) {
+    if (const int code = selectHybridKey(connection, key); code != 0)
+        refuse(Alert::handshakeFailure, code);
+    TLSV13Handshake single;
+    tls13Certificate(&owner, &connection).encode(single);
+    readBody(single, part);
+}
+
+void tls13PQCCertificate::encode(TLSV13Handshake& message) {
+    owner.d_ownPqcKeyRecord = nullptr;
+    if (hasHybridKeys(connection) && isPairChosen(connection)) {
+        TLSV13PQCCertificate both;
+        encodePart(HybridKey::postQuantum, both.PQCcertificate);
+        ZVTKeyRecord* const postQuantumKey = connection.localKeyRecord;
+        encodePart(HybridKey::classical, both.certificate);  // this key stays in use
+        if (!hasEmptyPart(both)) {                           // a client holds back a chain that the server would not accept
+            owner.d_ownPqcKeyRecord = postQuantumKey;
+            noteKindOfPair(connection, postQuantumKey->privateKey);
+            traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
+            writeBody(message, HandshakeType::certificate, both);
+            return;
+        }
+    }
+    traceMessage("not configured for dilithium?", ZVTTraceMask::failure);
+    connection.connection->settings.pqcDemoCertFallback = true;
+    tls13Certificate(&owner, &connection).encode(message);
+}
+
+void tls13PQCCertificate::decode(TLSV13Handshake& message) {
+    demandType(message, HandshakeType::certificate);
+    tls13Certificate plain(&owner, &connection);
+    TLSV13PQCCertificate both;
+    try {
+        readBody(message, both);
+    } catch (const ZVTException&) {
+        connection.connection->settings.pqcDemoCertFallback = true;
+        plain.decode(message);
+        return;
+    }
+    const ZVTASNCBuffer context = both.certificate.certificate_request_context.getValue();
+    if (hasEmptyPart(both) || !(context == ZVTASNCBuffer(both.PQCcertificate.certificate_request_context.getValue())))
+        refuse(Alert::illegalParameter, Code::badMessage);
+    plain.checkContext(context);
+    // An event of the second chain's check brings this message here again. The first chain keeps its verdict then.
+    if (!owner.d_peerPqcPublicKey) {
+        plain.take(both.PQCcertificate);
+        owner.d_peerPqcPublicKey = connection.peerPublicKey;
+        noteKindOfPair(connection, *owner.d_peerPqcPublicKey);
+    }
+    plain.take(both.certificate);
+    owner.d_arePeerCertificatesBound = areBound(leafOf(both.PQCcertificate), leafOf(both.certificate));
+}
+
+// ---- CertificateVerify ----
+
+void tls13PQCCertificateVerify::encode(TLSV13Handshake& message) {
+    tls13CertificateVerify plain(&owner, &connection);
+    if (owner.d_ownPqcKeyRecord == nullptr) {
+        plain.encode(message);
+        return;
+    }
+    TLSV13PQCCertificateVerify both;
+    ZVTKeyRecord* const classicalKey = std::exchange(connection.localKeyRecord, owner.d_ownPqcKeyRecord);
+    plain.prove(both.PQCverifyData, HybridKey::postQuantum);
+    connection.localKeyRecord = classicalKey;
+    plain.prove(both.verifyData, HybridKey::classical, asTranscriptEntry(both.PQCverifyData));
+    traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
+    writeBody(message, HandshakeType::certificateVerify, both);
+}
+
+// Each half is held against the key of its own certificate and no other, so that one stolen key is not enough.
+void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
+    tls13CertificateVerify plain(&owner, &connection);
+    if (!owner.d_peerPqcPublicKey) {
+        plain.decode(message);
+        return;
+    }
+    demandType(message, HandshakeType::certificateVerify);
+    TLSV13PQCCertificateVerify both;
+    readBody(message, both);
+
+    std::optional<ZVTKRYKey> other = std::exchange(owner.d_peerPqcPublicKey, std::nullopt);  // a later Certificate begins anew
+    connection.peerPublicKey.swap(other);
+    const bool isFirstGood = plain.isProven(both.PQCverifyData, HybridKey::postQuantum);
+    traceMessage(isFirstGood ? " PQC hash did     match" : " PQC hash did not match", ZVTTraceMask::failure);
+    connection.peerPublicKey.swap(other);
+    const bool isSecondGood = plain.isProven(both.verifyData, HybridKey::classical, asTranscriptEntry(both.PQCverifyData));
+    traceMessage(isSecondGood ? "~PQC hash did     match" : "~PQC hash did not match", ZVTTraceMask::failure);
+
+    if (isFirstGood && isSecondGood && owner.d_arePeerCertificatesBound)
+        return;
+    traceMessage(" A PQC hash or check did not match", ZVTTraceMask::failure);
+    refuse(Alert::decryptError, Code::badPeer);
+}

@@ -1,0 +1,161 @@
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "codec/tls/hellorandom.h"
+#include "handshake/hello.h"
+#include "handshake/resumable.h"
+#include "handshake/suites.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/keys/pqc.h"
+#include "tls13/messages/hellos.h"
+
+namespace {
+
+constexpr unsigned randomLength = 32;
+
+bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
+    return a == b;
+}
+
+}  // namespace
+
+// ---- Built by a server ----
+
+void tls13ServerHello::noteSuite(std::uint32_t suite) {
+    setSessionSuite(*connection.session, suite);
+    connection.negotiatedCipher = suite;
+}
+
+void tls13ServerHello::encodeEcho(TLSV13ServerHello& hello) {
+    hello.legacy_session_id_echo = owner.d_clientHello.legacy_session_id;
+    connection.negotiatedCipher = getSessionSuite(*connection.session);
+    hello.cipher_suite.set(connection.negotiatedCipher);
+}
+
+void tls13ServerHello::encode(TLSV13Handshake& message) {
+    TLSV13ServerHello& hello = owner.d_serverHello = {};
+    owner.d_cryptoProcessor->genHelloRandom(hello.random);
+    encodeEcho(hello);
+    d_extensions.encode(hello.extensions.list);
+    if (connection.session->newSession)
+        beginSession(connection);
+    writeBody(message, HandshakeType::serverHello, hello);
+    owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
+}
+
+void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
+    TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
+    encodeEcho(request);
+    d_extensions.encode(request.extensions.list);
+    writeBody(message, HandshakeType::serverHello, request);
+}
+
+// ---- Checked by a client ----
+
+void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
+    if (hello.isHelloRetryRequest())
+        throwError<ZVTSSLException>(Code::retrySignal, "Received a helloretryrequest not a serverhello");
+    // A server that knows TLS 1.3 and yet agrees to less says so here: somebody on the way has changed the hello.
+    constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
+    const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(randomLength - markLength, markLength);
+    if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
+        refuse(Alert::illegalParameter, Code::badMessage);
+}
+
+// The mode begins with the HelloRetryRequest or not at all. A mark without it tells of a server that would have taken part.
+void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
+    SecureSocSettings& settings = connection.connection->settings;
+    const bool isMarked = owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
+    if (settings.pqcDemoNegotiated && !isMarked)
+        refuse(Alert::illegalParameter, Code::badMessage);
+    settings.pqcDemoFallback = isMarked && !settings.pqcDemoEnable;
+}
+
+void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
+    if (!isSame(hello.legacy_session_id_echo.getValue(), owner.d_clientHello.legacy_session_id.getValue()))
+        refuse(Alert::illegalParameter, Code::badMessage);
+    if (hello.legacy_compression_method.get() != 0)
+        refuse(Alert::illegalParameter, Code::badMessage);
+}
+
+void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
+    const std::uint8_t offer[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
+    if (ssl_SelectV3Cipher(connection, {offer, sizeof offer}) >= 0)
+        return;
+    traceMessage([&](std::ostream& out) {
+        out << "received cipherspec is not supported at this end: " << ZVTUtility::hexdump({offer, sizeof offer});
+    });
+    refuse(Alert::illegalParameter, Code::badMessage);
+}
+
+// The extensions have told by now whether the session is resumed. Its secrets fit every suite with the same hash.
+void tls13ServerHello::takeSuite(std::uint32_t suite) {
+    demandKnownSuite(suite);
+    if (connection.session->newSession)
+        owner.createCryptoProcessor(suite);
+    else if (tls13CipherSuite(suite).hashKind == owner.d_cryptoProcessor->cipherSuite.hashKind)
+        owner.d_cryptoProcessor->decodeCipherSuite(suite);
+    else
+        refuse(Alert::illegalParameter, Code::badMessage);
+    noteSuite(suite);
+}
+
+void tls13ServerHello::finishKeyExchange() {
+    owner.d_keyExchange.makeSharedSecret(owner.d_serverKeyShare.key_exchange.getValue(), *owner.d_cryptoProcessor);
+    owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
+}
+
+void tls13ServerHello::decode(TLSV13Handshake& message) {
+    demandType(message, HandshakeType::serverHello);
+    TLSV13ServerHello hello;
+    readBody(message, hello);
+    checkRandom(hello);
+    checkMark(hello);
+    d_extensions.decode(hello.extensions.list);  // the older engine takes over from here when the server did not choose TLS 1.3
+    checkEcho(hello);
+    takeSuite(hello.cipher_suite.get());
+    if (hello.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::handshakeFailure, Code::badPeer);
+    if (connection.session->newSession)
+        beginSession(connection);
+    finishKeyExchange();
+}
+
+void tls13HelloRetryRequest::decode(TLSV13Handshake& message) {
+    demandType(message, HandshakeType::serverHello);
+    TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
+    readBody(message, request);
+    if (!request.isHelloRetryRequest())
+        refuse(Alert::illegalParameter, Code::badPeer);
+    d_extensions.decode(request.extensions.list);
+    checkEcho(request);
+    const std::uint32_t suite = request.cipher_suite.get();
+    demandKnownSuite(suite);
+    owner.createCryptoProcessor(suite);  // a ticket that fits the suite installs its secrets when the second hello is built
+    noteSuite(suite);
+    if (request.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::illegalParameter, Code::badMessage);
+}
+
+void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
+    demandType(message, HandshakeType::serverHello);
+    TLSV13ServerHello hello;
+    readBody(message, hello);
+    if (hello.isHelloRetryRequest())
+        refuse(Alert::unexpectedMessage, Code::badPeer);
+    checkMark(hello);
+    d_extensions.decode(hello.extensions.list);
+    checkEcho(hello);
+    if (hello.cipher_suite.get() != connection.negotiatedCipher)
+        refuse(Alert::illegalParameter, ZVT_ERROR_BAD_MESSAGE);
+    if (hello.legacy_version.getValue() != WireVersion::TLS12)
+        refuse(Alert::handshakeFailure, Code::badPeer);
+    if (connection.session->newSession)
+        beginSession(connection);
+    if (connection.connection->settings.pqcDemoNegotiated) {
+        zvtsslDissector_Length2ByteVector& share = owner.d_serverKeyShare.key_exchange;
+        share.setValue(owner.d_pqcCryptoProcessor->keySchedule.open(share.getValue()));
+    }
+    finishKeyExchange();
+}

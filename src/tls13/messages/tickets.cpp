@@ -1,0 +1,201 @@
+// Session tickets: a server issues them, a client keeps them.
+
+#include "cms/base/clock.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "handshake/resumable.h"
+#include "session/sessioncache.h"
+#include "session/sessionrecord.h"
+#include "state/connection.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/messages/messageprocessor.h"
+
+namespace {
+
+void demandTicketSize(unsigned length) {
+    constexpr unsigned most = 65535;
+    if (length > most)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong length");
+}
+
+}  // namespace
+
+// ---- Server ----
+
+// With forward secrecy all connections of a session share one list of secrets, and the cache has the one that counts: this connection's copy may
+// hold secrets that have been used up. Answers false for a resumed session that has left the cache, which no ticket may bring back.
+bool tls13NewSessionTicket::refreshSecrets() {
+    ZvtSSLSession& session = *connection.session;
+    if (session.masterSecret.empty())  // this is its first ticket
+        return true;
+    ZvtSSLSession cached = session;
+    if (connection.context->sidCacheManager->Find(cached, false, false))
+        session.masterSecret = cached.masterSecret;
+    else if (session.newSession)
+        session.masterSecret.clear();
+    else
+        return false;
+    return true;
+}
+
+// The secret behind the new ticket goes into the session, so that the session brings it back.
+void tls13NewSessionTicket::addSecret(const zvtsslDissector_96Bits& nonce) {
+    const EnvironmentHandle& environment = *connection.connection->environment;
+    TLSV13MasterSecrets secrets(static_cast<unsigned>(environment.sessionTicketNumber) + 1);
+    secrets.decode(connection.session->masterSecret);
+    secrets.addSecret(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret, nonce);
+    connection.session->masterSecret = secrets.encode();
+}
+
+// With forward secrecy the session stays here and the ticket only names it. Otherwise the ticket is the session. Empty: there is to be no ticket.
+ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& nonce) {
+    EnvironmentHandle& environment = *connection.connection->environment;
+    ZvtSSLSession& session = *connection.session;
+    stampExpiryForTicket(connection);
+    if (!environment.ticketForwardSecrecy) {
+        addSecret(nonce);
+        return encodeSessionRecord(session);
+    }
+    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    if (!refreshSecrets())
+        return {};
+    addSecret(nonce);
+    if (session.sessionId.empty())
+        session.generateSessionID();
+    connection.context->sidCacheManager->Replace(session, true);
+    return session.sessionId;
+}
+
+void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
+    if (!connection.isServer)
+        throwError<ZVTSSLException>(Code::wrongState, "!isServer");
+    EnvironmentHandle& environment = *connection.connection->environment;
+    if (!environment.newSessionTicketEnable)
+        return;
+    const ZVTKRYAlgorithmFactory* const factory = owner.d_cryptoProcessor->algorithmFactory;
+    TLSV13ServerSideNewSessionTicket content(environment.ticketKeys, environment.ticketForwardSecrecy, factory);
+    content.ticketNonce = environment.ticketKeys.nextNonce(factory);
+
+    TLSV13NewSessionTicket ticket;
+    ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.ticketKeys.keyLifetime));
+    zvtsslData random(owner.d_cryptoProcessor->genPublicRandomBytes(4));
+    ticket.ticket_age_add.decode(random);
+    ZVTFastBuffer nonce;
+    content.ticketNonce.getBytes(nonce);
+    ticket.ticket_nonce.setValue(std::move(nonce));
+
+    content.sessionData.setValue(describeSession(content.ticketNonce));
+    if (content.sessionData.length == 0)
+        return;
+    demandTicketSize(content.sessionData.length);
+    noteSessionId(connection);
+    std::uint32_t seconds, milliseconds;
+    zvt_getMilliSecTime(seconds, milliseconds);
+    content.issuedSeconds.set(seconds);
+    content.issuedMilliseconds.set(milliseconds);
+    zvtsslData sealed;
+    content.encode(sealed);
+    if (sealed.getLength() == 0)
+        return;
+    demandTicketSize(sealed.getLength());
+    ticket.ticket.setValue(sealed.takeBuffer());
+    traceMessage([&](std::ostream& out) { ticket.display(out << "ticket\n", 0, " "); });
+    writeBody(message, HandshakeType::newSessionTicket, ticket);
+}
+
+void tls13ProtocolProcessor::sendTicket() {
+    demandHandshakeComplete("sendTicket not allowed during handshake");
+    TLSV13Handshake message;
+    tls13NewSessionTicket processor(this, d_connection);
+    processor.encode(message);
+    if (message.hs_body.getValue().empty())
+        processor.encode(message);
+    if (!message.hs_body.getValue().empty())
+        sendMessage(message);
+}
+
+void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
+    demandHandshakeComplete("sendPostHskCertificateRequest not allowed during handshake");
+    TLSV13Handshake message;
+    tls13CertificateRequest(this, d_connection).encode(message);
+    sendMessage(message);
+}
+
+// ---- Client ----
+
+// Other connections use up the session's tickets and bring new ones, so the cache has the store that counts. Answers false for a session that has
+// left the cache, which no ticket may bring back.
+static bool refreshTickets(const SSLHandle& connection) {
+    ZvtSSLSession& session = *connection.session;
+    if (!session.tls13TicketSession)  // this is its first ticket
+        return true;
+    ZvtSSLSession cached = session;
+    if (!connection.context->sidCacheManager->Find(cached, false, false) || !(cached.sessionId == session.sessionId))
+        return false;
+    session.ticket = cached.ticket;
+    return true;
+}
+
+void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetime, TLSV13ClientSideNewSessionTicket& store) {
+    ZvtSSLSession& session = *connection.session;
+    hsSessionTicket entry;
+    entry.newSessionTicket = message;
+    std::uint32_t seconds, milliseconds;
+    zvt_getMilliSecTime(seconds, milliseconds);
+    entry.receivedSeconds.set(seconds);
+    entry.receivedMilliseconds.set(milliseconds);
+    entry.resumptionSecret.setValue(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret);
+    store.addTicket(entry);
+    session.ticket = store.encode();
+    session.ticketSession = session.tls13TicketSession = true;
+    if (session.sessionId.empty())
+        session.generateSessionID();
+    stampExpiryOfTicket(connection, lifetime);
+    traceMessage("Add ticket to cache");
+    session.majorVersion = 3;
+    connection.context->sidCacheManager->Replace(session, true);
+}
+
+void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
+    if (connection.isServer)
+        throwError<ZVTSSLException>(Code::wrongState, "isServer");
+    demandType(message, HandshakeType::newSessionTicket);
+    EnvironmentHandle& environment = *connection.connection->environment;
+    if (!environment.newSessionTicketEnable) {
+        traceMessage("ticket ignored as not enabled");
+        return;
+    }
+    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    if (connection.keepsNoSession || !refreshTickets(connection)) {
+        traceMessage("ticket ignored as the session was ended");
+        return;
+    }
+    const auto most = static_cast<unsigned>(environment.sessionTicketMaxSize);
+    const auto isTooLarge = [&](unsigned size, const char* subject, const char* limit) {
+        if (size <= most)
+            return false;
+        traceMessage([&](std::ostream& out) {
+            out << "Session Ticket ignored as " << subject << ' ' << size << " is larger than the maximum configured session ticket " << limit << ' '
+                << most;
+        });
+        return true;
+    };
+    if (isTooLarge(message.length.get(), "size", "size"))
+        return;
+    TLSV13NewSessionTicket ticket;
+    readBody(message, ticket);
+    TLSV13ClientSideNewSessionTicket store;
+    if (connection.session->tls13TicketSession)
+        store.decode(connection.session->ticket);
+    if (isTooLarge(connection.session->ticket.getLength(), "total size", "storage"))
+        return;
+    try {
+        keep(message, ticket.ticket_lifetime.get(), store);
+        noteSessionId(connection);
+    } catch (const std::exception&) {
+        traceMessage("ticket ignored as unrecognized");
+    }
+}

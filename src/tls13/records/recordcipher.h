@@ -1,0 +1,28 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+
+#include "tls13/keys/suite.h"
+
+// Seals and opens the records of both directions in place. Each direction keeps one cipher context with its key set; no record allocates.
+class tls13KRY {
+public:
+    void initEncrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVTASNCBuffer iv, const ZVTKRYAlgorithmFactory& factory);
+    void initDecrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVTASNCBuffer iv, const ZVTKRYAlgorithmFactory& factory);
+
+    // `textAndTag`: the inner plaintext, then room for the tag. `header`: the five bytes in front of it on the wire. 571016 without a key.
+    // `head`: the first bytes of the plaintext, where they have not been copied there.
+    void Encrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, ZVTASNCBuffer header, ZVTASNCBuffer head = {});
+    // False for what is forged or shorter than a tag; the text is wiped then. The version of the header counts as 3.3, whatever came.
+    [[nodiscard]] bool Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType);
+
+private:
+    using Nonce = std::array<std::uint8_t, 12>;
+    static Nonce makeNonce(const Nonce& iv, std::uint64_t sequence);
+
+    std::unique_ptr<ZVTKRYAEADEncryptionAlgorithm> d_sealer;
+    std::unique_ptr<ZVTKRYAEADDecryptionAlgorithm> d_opener;
+    Nonce d_writeIV{}, d_readIV{};
+};

@@ -1,0 +1,198 @@
+#include "tls13/records/recordprocessor.h"
+
+#include "cms/base/trace.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "record/codes.h"
+#include "record/recordread.h"
+#include "record/socketio.h"
+#include "tls13/protocolprocessor.h"
+#include "tls13/records/alertprocessor.h"
+#include "tls13/records/keyupdate.h"
+
+namespace {
+
+[[noreturn]] void throwUnexpected(int code, const char* text) {
+    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    throwError<ZVTSSLException>(code, text);
+}
+
+// Everything but a closed or broken socket means that the call can be repeated.
+bool hasMoved(int result, const char* failure) {
+    if (result == 0)
+        throwError<ZVTSSLException>(Code::peerClosed);
+    if (result == Code::Engine::ioFailed)
+        throwError<ZVTSSLException>(Code::ioFailed, failure, result);
+    return result > 0;
+}
+
+}  // namespace
+
+tls13RecordProcessor::tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection)
+    : transcript(owner), d_connection(connection), d_owner(owner) {
+    connection->maxRecordPlaintext = maxPlaintext;
+}
+
+// ---- Reading ----
+
+bool tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) {
+    return hasMoved(S_Read(*d_connection, bytes, static_cast<int>(length), Waiting::never), "Read IO Error");
+}
+
+// Most bytes that the body of the next record may have.
+std::uint32_t tls13RecordProcessor::getReadLimit() const {
+    const tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    return crypto.getReadKeyLevel() == tls13CryptoProcessor::clear ? maxPlaintext : maxPlaintext + 1 + crypto.cipherSuite.tagLength;
+}
+
+std::optional<tls13PlainRecord> tls13RecordProcessor::readRecord() {
+    SSLHandle& shp = *d_connection;
+    std::array<std::uint8_t, 5>& header = shp.recordHeader;
+    if (!shp.recordHeaderPresent) {
+        if (!readBytes(header.data(), static_cast<std::uint32_t>(header.size())))
+            return std::nullopt;
+        if (!TLSV13ContentType(header[0]).isValid())
+            throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "Record Type is not valid");
+        shp.recordHeaderPresent = true;
+    }
+    const std::uint32_t length = header[3] << 8 | header[4];
+    if (length > getReadLimit())
+        d_owner->getAlertProcessor()->encode(Alert::recordOverflow, Code::badMessage);
+    GetReadBuf(shp, length);
+    if (length != 0 && !readBytes(shp.recordData, length))
+        return std::nullopt;
+    shp.recordHeaderPresent = false;
+    return tls13PlainRecord{header[0], {shp.recordData, length}};
+}
+
+void tls13RecordProcessor::open(tls13PlainRecord& record) {
+    tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    const bool isUpdateDue = !d_readKeyUpdateDue && crypto.cipherSuite.isReadUpdateLimit(d_readSequence);
+    if (crypto.cipherSuite.isExhausted(d_readSequence))
+        throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
+    if (!crypto.decrypt(record, d_readSequence))
+        refuseForgery();
+    if (isUpdateDue && !d_alertSent) {
+        d_readKeyUpdateDue = true;
+        d_owner->d_keyUpdateProcessor->encode();  // the peer's answer brings its next key
+        flushAnswers();
+    }
+}
+
+void tls13RecordProcessor::refuseForgery() {
+    traceMessage("record does not open", ZVTTraceMask::failure);
+    try {
+        d_owner->getAlertProcessor()->encode(Alert::badRecordMac, Code::Engine::badMac);
+    } catch (const ZVTSSLException&) {  // how every alert ends
+    }
+    tryFlush();
+    throwRecord(Code::Engine::badMac, "record does not open", Alert::badRecordMac);
+}
+
+tls13PlainRecord tls13RecordProcessor::read() {
+    if (const std::optional<tls13PlainRecord> record = tryRead())
+        return *record;
+    throw ZVTSSLIOWantReadEventException();
+}
+
+std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead() {
+    if (d_alertReceived)
+        throwUnexpected(Code::wrongState, "receiving not allowed after alert");
+    if (d_connection->output.writeBlocked())
+        flushAnswers();  // an application that only reads must not keep the peer waiting for them
+    std::optional<tls13PlainRecord> record = readRecord();
+    if (record) {
+        open(*record);
+        d_alertReceived = record->type == ContentType::alert;
+    }
+    return record;
+}
+
+// ---- Writing ----
+
+bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
+    if (d_alertSent && type != ContentType::alert)
+        throwUnexpected(Code::wrongState, "sending not allowed after alert");
+    tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    if (type == ContentType::applicationData && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application)
+        throwUnexpected(Code::wrongState, "no application keys");
+    const bool isUpdateDue = !d_writeKeyUpdateDue && crypto.cipherSuite.isWriteUpdateLimit(d_writeSequence);
+    if (crypto.cipherSuite.isExhausted(d_writeSequence))
+        throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
+    ZVTFastBuffer record = d_connection->output.takeSpare();
+    crypto.encrypt(type, content, d_writeSequence, record);
+    d_connection->output.append(std::move(record));
+    d_writeKeyUpdateDue |= isUpdateDue;
+    return isUpdateDue;
+}
+
+void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content) {
+    if (seal(type, content))
+        d_owner->d_keyUpdateProcessor->encode();
+}
+
+void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
+    if (message.empty() || message[0] != HandshakeType::keyUpdate)
+        throwUnexpected(Code::internal, "");
+    announceKeyUpdate();  // what the callback writes belongs in front of the message
+    seal(ContentType::handshake, message);
+    renewKey(true);
+}
+
+void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t description) {
+    const std::uint8_t alert[] = {level, description};
+    seal(ContentType::alert, {alert, sizeof alert});
+    d_alertSent = true;
+    d_connection->closedForSending |= description == Alert::closeNotify;
+}
+
+void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {
+    queuedWrite(type, content);
+    flush();
+}
+
+void tls13RecordProcessor::flush() {
+    OutputQueue& output = d_connection->output;
+    if (output.writeBlocked() && !hasMoved(drainQueue(output, *d_connection->connection, Waiting::never), "Write IO Error"))
+        throw ZVTSSLIOWantWriteEventException();
+}
+
+bool tls13RecordProcessor::tryFlush() {
+    try {
+        flush();
+        return true;
+    } catch (const ZVTSSLIOWantWriteEventException&) {
+    } catch (const ZVTSSLException& failure) {
+        if (failure.getError() == Code::wrongState)
+            throw;
+    }
+    return false;
+}
+
+void tls13RecordProcessor::flushAnswers() {
+    if (isReadyToWrite(*d_connection->connection))
+        tryFlush();
+}
+
+// ---- Keys ----
+
+void tls13RecordProcessor::keyUpdate(bool write) {
+    announceKeyUpdate();
+    renewKey(write);
+}
+
+void tls13RecordProcessor::announceKeyUpdate() {
+    SecureSocHandle& connection = *d_connection->connection;
+    if (const auto callback = connection.settings.cipherSessionResetCallback) {
+        try {
+            callback(&connection);
+        } catch (...) {
+            throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
+        }
+    }
+}
+
+void tls13RecordProcessor::renewKey(bool write) {
+    (write ? d_writeKeyUpdateDue : d_readKeyUpdateDue) = false;
+    d_owner->d_cryptoProcessor->keyUpdate(write);
+}

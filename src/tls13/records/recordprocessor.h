@@ -1,0 +1,67 @@
+#pragma once
+
+#include <optional>
+
+#include "tls13/keys/cryptoprocessor.h"
+
+// The record layer of one TLS 1.3 connection: reads records one at a time and opens them in place, seals outgoing ones into the connection's output
+// queue, counts them, and renews keys before they wear out. It never reads a byte of the next record, since the older engine may have to take over.
+//
+// Every operation runs under the connection lock, which is free only while the socket callbacks run. What blocks throws the want-read or want-write
+// event; the call is then repeated, and nothing is sealed or read twice.
+class tls13RecordProcessor {
+public:
+    using Transcript = tls13Transcript;
+    static constexpr unsigned maxPlaintext = 16384;  // of one record, without its type and padding
+
+    tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection);
+    tls13RecordProcessor(const tls13RecordProcessor&) = delete;
+    tls13RecordProcessor& operator=(const tls13RecordProcessor&) = delete;
+
+    Transcript transcript;
+
+    // The next record, of any type. Throws -22 when the peer closed, -10 for a failed socket, -10012 for a record that does not open (its alert has
+    // gone out then), -2001 after another alert, -21 after an alert was received.
+    tls13PlainRecord read();
+    // The same, but nothing in place of the want-read event. An exception costs as much as a dozen short records, and waiting is the usual case.
+    std::optional<tls13PlainRecord> tryRead();
+
+    // At most getMaxFragmentLength() bytes each. All of them seal at once; `write` sends everything that waits, the others only queue.
+    void write(std::uint8_t type, ZVTASNCBuffer content);
+    void queuedWrite(std::uint8_t type, ZVTASNCBuffer content);
+    void queuedWriteKeyUpdate(ZVTASNCBuffer message);  // and renews the write key behind it
+    void queuedWriteAlert(std::uint8_t level, std::uint8_t description);
+    void flush();     // throws the want-write event when the socket blocks, -22, -10
+    bool tryFlush();  // what blocks or fails stays queued for the next call; false then
+    // For a thread that reads. It sends what the socket takes at once and reads on: were both ends to wait here, neither would read any more.
+    void flushAnswers();
+
+    void keyUpdate(bool write);  // calls the cipher-reset callback first
+
+    void setMaxFragmentLength(std::uint32_t length) { d_maxFragmentLength = length; }
+    std::uint32_t getMaxFragmentLength() const { return d_maxFragmentLength; }
+    std::uint64_t getWriteSequenceNumber() const { return d_writeSequence; }
+    std::uint64_t getReadSequenceNumber() const { return d_readSequence; }
+    void setWriteSequenceNumber(std::uint64_t number) { d_writeSequence = number; }
+    void setReadSequenceNumber(std::uint64_t number) { d_readSequence = number; }
+    void resetWriteSequenceNumber() { d_writeSequence = 0; }
+    void resetReadSequenceNumber() { d_readSequence = 0; }
+    bool isAlertSent() const { return d_alertSent; }
+
+private:
+    SSLHandle* d_connection;
+    tls13ProtocolProcessor* d_owner;
+    std::uint32_t d_maxFragmentLength = maxPlaintext;
+    std::uint64_t d_writeSequence = 0, d_readSequence = 0;
+    bool d_writeKeyUpdateDue = false, d_readKeyUpdateDue = false;
+    bool d_alertSent = false, d_alertReceived = false;
+
+    std::uint32_t getReadLimit() const;
+    bool readBytes(std::uint8_t* bytes, std::uint32_t length);  // false when the socket blocks
+    std::optional<tls13PlainRecord> readRecord();
+    void open(tls13PlainRecord& record);
+    [[noreturn]] void refuseForgery();
+    void announceKeyUpdate();
+    void renewKey(bool write);
+    bool seal(std::uint8_t type, ZVTASNCBuffer content);  // true: a key update has become due
+};

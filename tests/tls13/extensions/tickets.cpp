@@ -1,0 +1,180 @@
+// pre_shared_key on both sides: when a ticket brings a session back, and that nothing else does.
+
+#include "session/sessioncache.h"
+#include "tls13/extensions/side.h"
+
+namespace {
+
+class Tickets : public Hellos {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(exchange(), accepted);
+        issueTicket();
+        reconnect();
+    }
+    bool isResumed() { return !client.shp().session->newSession && !server.shp().session->newSession; }
+};
+
+using Offer = TLSV13Extension_PreSharedKey_ClientHello;
+
+// The ticket in a hello, changed. Whatever the binder says then, it is for another hello.
+template <class Change>
+TLSV13Handshake changeOffer(const TLSV13Handshake& message, Change change) {
+    return changeHello(message, [&](TLSV13ExtensionList& list) {
+        Offer offer;
+        offer.assign(*list.find(ExtensionType::preSharedKey));
+        change(offer);
+        list.removeLast();
+        list.addChild(std::move(offer));
+    });
+}
+
+}  // namespace
+
+TEST_F(Tickets, bringTheSessionBack) {
+    server.shp().session->peerCertificate = ZVTBuffer(text("nobody yet"));
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_TRUE(isResumed());
+    EXPECT_TRUE(server.shp().session->peerCertificate.empty());
+    EXPECT_EQ(typesOf(server.processor->d_serverHello.extensions.list), (std::vector<unsigned>{43, 41, 51}));
+    EXPECT_EQ(typesOf(client.processor->d_clientHello.extensions.list).back(), 41U);
+}
+
+TEST_F(Tickets, surviveARetry) {
+    client.settings().sendEmptyKeyShare = true;
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_TRUE(isResumed());
+}
+
+TEST_F(Tickets, withForwardSecrecyNameASessionInTheCache) {
+    server.environment->ticketForwardSecrecy = true;
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_FALSE(isResumed());  // issued in the other form
+    issueTicket();
+    issueTicket();
+    for (int i = 0; i < 3; ++i) {
+        reconnect();
+        ASSERT_EQ(exchange(), accepted);
+        EXPECT_TRUE(isResumed()) << i;
+        issueTicket();
+    }
+}
+
+TEST_F(Tickets, thatAreForOneUseResumeOnce) {
+    server.environment->ticketForwardSecrecy = server.environment->ticketNoReuse = true;
+    ASSERT_EQ(exchange(), accepted);
+    issueTicket();
+    reconnect();
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_TRUE(isResumed());
+    reconnect();  // the client would use it again
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_FALSE(isResumed());
+}
+
+TEST_F(Tickets, thatAClientOffersOnceLeaveItsStore) {
+    client.environment->ticketNoReuse = true;
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_TRUE(isResumed());
+    reconnect();
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_FALSE(isResumed());
+    EXPECT_EQ(client.processor->d_clientHello.extensions.list.find(ExtensionType::preSharedKey), nullptr);
+}
+
+// Whatever is wrong with a resumption ends in a full handshake.
+TEST_F(Tickets, thatDoNotFitMeanAFullHandshake) {
+    const struct {
+        const char* name;
+        bool isResumed;
+        void (*prepare)(Side& server);
+    } cases[] = {
+        {"key gone", false, [](Side& side) { side.environment->ticketKeys.key = side.environment->ticketKeys.previousKey = {}; }},
+        {"another certificate", false, [](Side& side) { side.shp().localKeyRecord = side.context->GetKeyByLabel("rsa", true); }},
+        {"a certificate is required", false, [](Side& side) { side.shp().clientAuthRequired = true; }},
+        {"or not quite", true, [](Side& side) { side.shp().clientAuthRequired = side.settings().allowUnauthenticatedResume = true; }},
+        {"nothing", true, [](Side&) {}},
+        {"the other kind of tickets", false, [](Side& side) { side.environment->ticketForwardSecrecy = true; }},
+    };
+    for (const auto& [name, expected, prepare] : cases) {
+        SCOPED_TRACE(name);
+        client.context->sidCacheManager->Delete(*client.shp().session);
+        reconnect();
+        ASSERT_EQ(exchange(), accepted);
+        issueTicket();
+        reconnect();
+        prepare(server);
+        EXPECT_EQ(exchange(), accepted);
+        EXPECT_EQ(isResumed(), expected);
+    }
+}
+
+TEST_F(Tickets, thatAreDeclinedTakeTheirHostAlong) {
+    ZvtSSLSession& session = *client.shp().session;
+    session.majorVersion = 3;
+    ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
+    session.serverNameAcknowledged = ZVTBuffer(text("localhost"));
+    client.context->sidCacheManager->Replace(session, false);
+    reconnect();
+    server.environment->ticketKeys.key = server.environment->ticketKeys.previousKey = {};
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_FALSE(isResumed());
+    EXPECT_TRUE(client.shp().session->serverNameAcknowledged.empty());
+}
+
+TEST_F(Tickets, countOnlyWithTheirBinder) {
+    const TLSV13Handshake hello = client.send<tls13ClientHello>();
+    const TLSV13Handshake replayed = changeOffer(hello, [](Offer& offer) {
+        auto& binder = offer.binders[0].binder.value;
+        binder.assignAt(0, static_cast<unsigned char>(binder[0] ^ 1));
+    });
+    EXPECT_EQ(server.receive<tls13ClientHello>(replayed), accepted);
+    EXPECT_TRUE(server.shp().session->newSession);
+
+    server.connect();
+    EXPECT_EQ(server.receive<tls13ClientHello>(hello), accepted);
+    EXPECT_FALSE(server.shp().session->newSession);
+}
+
+TEST_F(Tickets, areTriedInTheClientsOrder) {
+    TLSV13Handshake hello;
+    tls13ClientHello(client.processor.get(), &client.shp()).encode(hello);
+    hello = changeOffer(hello, [](Offer& offer) {
+        offer.identities.insert(offer.identities.begin(), offer.identities[0]);
+        offer.identities[0].identity.setValue(text("no ticket of this server"));
+        offer.binders.push_back(offer.binders[0]);
+    });
+    client.processor->d_cryptoProcessor->bindersEncode(hello);
+    ASSERT_EQ(server.receive<tls13ClientHello>(hello), accepted);
+    EXPECT_FALSE(server.shp().session->newSession);
+    EXPECT_EQ(server.processor->d_selectedIdentity, 1);
+}
+
+TEST_F(Tickets, vanishWhenTheRetryNeedsAnotherHash) {
+    client.settings().sendEmptyKeyShare = true;
+    ASSERT_EQ(server.receive<tls13ClientHello>(client.send<tls13ClientHello>()), asksForRetry);
+    EXPECT_FALSE(server.shp().session->newSession);
+    ASSERT_EQ(client.receive<tls13HelloRetryRequest>(server.send<tls13HelloRetryRequest>()), accepted);
+    const TLSV13Handshake second = changeHello(client.send<tls13ClientHelloRetry>(), [](TLSV13ExtensionList& list) {
+        list.removeLast();
+        list.removeLast();
+    });
+    EXPECT_EQ(server.receive<tls13ClientHelloRetry>(second), accepted);
+    EXPECT_TRUE(server.shp().session->newSession);
+    EXPECT_TRUE(server.processor->d_cryptoProcessor->keySchedule.resumptionBinderKey.empty());
+}
+
+TEST_F(Tickets, leaveTheirModesInTheSecondHello) {
+    client.settings().sendEmptyKeyShare = client.environment->ticketNoReuse = true;  // the first hello uses up the only ticket
+    ASSERT_EQ(exchange(), accepted);
+    TLSV13ExtensionList& second = client.processor->d_clientHello.extensions.list;
+    EXPECT_EQ(second.find(ExtensionType::preSharedKey), nullptr);
+    EXPECT_NE(second.find(ExtensionType::pskKeyExchangeModes), nullptr);
+}
+
+TEST_F(Tickets, needAKeyExchange) {
+    const TLSV13Handshake hello = changeHello(client.send<tls13ClientHello>(), [](TLSV13ExtensionList& list) {
+        list.find(ExtensionType::pskKeyExchangeModes)->extension_data.setValue(hex("0100"));
+    });
+    EXPECT_EQ(server.receive<tls13ClientHello>(hello), 109);
+}

@@ -1,0 +1,174 @@
+// A handshake in which the peer leaves out, repeats, forges or mixes up messages. Whoever has proven nothing gets in nowhere.
+
+#include <thread>
+
+#include "tls13/hostile/peer.h"
+
+namespace {
+
+using Extensions = tls13EncryptedExtensions;
+using Certificate = tls13Certificate;
+using Verify = tls13CertificateVerify;
+using Finished = tls13Finished;
+
+ZVTBuffer spoil(ZVTBuffer message) {
+    const unsigned last = message.getLength() - 1;
+    message.assignAt(last, static_cast<unsigned char>(message[last] ^ 1));
+    return message;
+}
+// The same message with a byte more.
+ZVTBuffer lengthen(const ZVTBuffer& message) {
+    return makeBytes(message[0], ZVTBuffer(ZVTASNCBuffer(message).sub(4, message.getLength() - 4)) + text("x"));
+}
+
+// Two keys with a certificate each.
+const std::string& keyring() {
+    static const std::string text = [] {
+        const TestKeys& keys = TestKeys::get();
+        return pki::keyring({{keys.server, "own"}, {pki::makeLeaf("somebody else", keys.root), "other"}}, {keys.root});
+    }();
+    return text;
+}
+
+template <class... Messages>
+void sayAll(HostilePeer& peer) {
+    (peer.say(peer.make<Messages>()), ...);
+}
+
+const ZVTBuffer updateKey = makeBytes(24, hex("00")), ticket = makeBytes(4, hex("0000000000000000000001AA0000"));
+
+const HostileCase servers[] = {
+    {"noCertificate", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Extensions, Finished>(peer); }},
+    {"noProof", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Extensions, Certificate, Finished>(peer); }},
+    {"forgedProof", 51, ZVT_ERROR_BAD_PEER,
+     [](HostilePeer& peer) {
+         sayAll<Extensions, Certificate>(peer);
+         peer.say(spoil(peer.make<Verify>()));
+     }},
+    {"proofOfAnotherKey", 51, ZVT_ERROR_BAD_PEER,
+     [](HostilePeer& peer) {
+         sayAll<Extensions, Certificate>(peer);
+         peer.useKey("other");
+         sayAll<Verify, Finished>(peer);
+     }},
+    {"proofWithTail", 50, ZVT_ERROR_UNKNOWN_ERROR,
+     [](HostilePeer& peer) {
+         sayAll<Extensions, Certificate>(peer);
+         peer.say(lengthen(peer.make<Verify>()));
+     }},
+    {"emptyCertificate", 42, ZVT_ERROR_NO_CERTIFICATE,
+     [](HostilePeer& peer) {
+         sayAll<Extensions>(peer);
+         peer.say(makeBytes(11, hex("00000000")));
+     }},
+    {"forgedFinished", 51, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         sayAll<Extensions, Certificate, Verify>(peer);
+         peer.say(spoil(peer.make<Finished>()));
+     }},
+    {"shortFinished", 51, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         sayAll<Extensions, Certificate, Verify>(peer);
+         peer.say(makeBytes(20, {}));
+     }},
+    {"noExtensions", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Certificate, Verify, Finished>(peer); }},
+    {"extensionsTwice", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Extensions, Extensions>(peer); }},
+    {"lateRequest", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Extensions, Certificate, tls13CertificateRequest>(peer); }},
+    {"dataInFront", 10, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         sayAll<Extensions>(peer);
+         peer.say(text("early"), 23);
+     }},
+    {"dataInside", 10, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         const ZVTBuffer extensions = peer.make<Extensions>();
+         peer.say(ZVTASNCBuffer(extensions).sub(0, 5));
+         peer.say(text("early"), 23);
+     }},
+    {"ticketBehindFinished", 10, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         sayAll<Extensions, Certificate, Verify>(peer);
+         peer.say(peer.make<Finished>() + ticket);
+     }},
+    {"ticketEarly", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { peer.say(ticket); }},
+    {"keyUpdateEarly", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { peer.say(updateKey); }},
+    {"helloAgain", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<tls13ServerHello>(peer); }},
+    {"longMessage", 50, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         const ZVTBuffer much = makeBytes(8, text(std::string(16380, 'x')));
+         peer.say(hex("0BFFFFFF"));
+         for (int i = 0; i < 9; ++i)
+             peer.say(much);
+     }},
+};
+
+const HostileCase clients[] = {
+    {"noCertificate", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Finished>(peer); }},
+    {"emptyCertificate", 42, ZVT_ERROR_NO_CERTIFICATE,
+     [](HostilePeer& peer) {
+         peer.say(makeBytes(11, hex("00000000")));
+         sayAll<Finished>(peer);
+     }},
+    {"noProof", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Certificate, Finished>(peer); }},
+    {"forgedProof", 51, ZVT_ERROR_BAD_PEER,
+     [](HostilePeer& peer) {
+         sayAll<Certificate>(peer);
+         peer.say(spoil(peer.make<Verify>()));
+     }},
+    {"proofOfAnotherKey", 51, ZVT_ERROR_BAD_PEER,
+     [](HostilePeer& peer) {
+         sayAll<Certificate>(peer);
+         peer.useKey("other");
+         sayAll<Verify, Finished>(peer);
+     }},
+    {"answerToAnotherRequest", 47, ZVT_ERROR_BAD_MESSAGE, [](HostilePeer& peer) { peer.say(makeBytes(11, hex("01AA000000"))); }},
+    {"forgedFinished", 51, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         sayAll<Certificate, Verify>(peer);
+         peer.say(spoil(peer.make<Finished>()));
+     }},
+    {"certificateTwice", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<Certificate, Certificate>(peer); }},
+    {"helloAgain", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { sayAll<tls13ClientHello>(peer); }},
+    {"keyUpdateEarly", 10, ZVT_ERROR_BAD_PEER, [](HostilePeer& peer) { peer.say(updateKey); }},
+    {"dataInFront", 10, ZVT_ERROR_BAD_MESSAGE, [](HostilePeer& peer) { peer.say(text("early"), 23); }},
+    {"keyUpdateBehindFinished", 10, ZVT_ERROR_BAD_MESSAGE,
+     [](HostilePeer& peer) {
+         sayAll<Certificate, Verify>(peer);
+         peer.say(peer.make<Finished>() + updateKey);
+     }},
+};
+
+void meet(const Environment& environment, bool isPeerServer, const HostileCase& row) {
+    const auto [ours, theirs] = socketPair();
+    Connection connection(environment, ours);
+    HostilePeer peer(theirs, isPeerServer, keyring());
+    peer.useKey("own");
+    int code = 0;
+    std::thread handshake([&] {
+        code = connection.handshake();
+        ::shutdown(connection.fd, SHUT_WR);
+    });
+    peer.greet();
+    row.script(peer);
+    EXPECT_EQ(peer.awaitAlert(), row.alert);
+    handshake.join();
+    EXPECT_EQ(code, row.code) << zvt_strerror(code);
+    EXPECT_NE(connection.readCode(), 0);
+    EXPECT_NE(connection.write("x"), 0);
+    EXPECT_NE(connection.handshake(), 0);
+    EXPECT_TRUE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
+}
+
+class HostileTLS13Server : public ::testing::TestWithParam<HostileCase> {};
+class HostileTLS13Client : public ::testing::TestWithParam<HostileCase> {};
+
+TEST_P(HostileTLS13Server, getsItsAlert) {
+    meet(Environment(ZVT_CLIENT_SESSION, TestKeys::get().trust, onlyTLS13()), true, GetParam());
+}
+TEST_P(HostileTLS13Client, getsItsAlert) {
+    meet(Environment(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, TestKeys::get().serverKeys, onlyTLS13()), false, GetParam());
+}
+INSTANTIATE_TEST_SUITE_P(Handshake, HostileTLS13Server, ::testing::ValuesIn(servers), nameOfCase);
+INSTANTIATE_TEST_SUITE_P(Handshake, HostileTLS13Client, ::testing::ValuesIn(clients), nameOfCase);
+
+}  // namespace

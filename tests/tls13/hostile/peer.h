@@ -1,0 +1,61 @@
+#pragma once
+
+#include "support/process.h"
+#include "tls13/extensions/side.h"
+#include "tls13/flightprocessor.h"
+#include "tls13/messages/certificates.h"
+#include "tls13/messages/ends.h"
+
+// A peer that speaks TLS 1.3 with the engine of the library, keys and all, but says what a test tells it to.
+class HostilePeer {
+public:
+    HostilePeer(int fd, bool isServer, const std::string& keyring);
+    ~HostilePeer();
+
+    // The hellos of an honest peer. A client goes on through the server's Finished.
+    void greet();
+    void shakeHands();   // the whole handshake; the client is willing to show a certificate later
+    void hearRequest();  // for that certificate
+
+    // The next message of an honest peer. It enters the transcript, so what follows fits, whether the message is sent or not.
+    template <class Message>
+    ZVTBuffer make() {
+        TLSV13Handshake message;
+        Message(d_processor.get(), &shp()).encode(message);
+        records().transcript.add(message);
+        zvtsslData encoded;
+        message.encode(encoded);
+        return encoded.takeBuffer();
+    }
+    void useKey(const char* label) { shp().localKeyRecord = d_connection->context->GetKeyByLabel(label, true); }
+
+    void say(ZVTASNCBuffer content, std::uint8_t type = 22);  // one record under the present keys
+    void askForNewKeys();
+    int countNewKeys();  // that have come and are to be read
+
+    // Says nothing more. The description of the alert that comes at last, or -1.
+    int awaitAlert();
+
+private:
+    int d_fd;
+    std::shared_ptr<SecureSocHandle> d_connection;
+    std::unique_ptr<tls13ProtocolProcessor> d_processor;
+
+    SSLHandle& shp() { return *d_connection->sslHandle; }
+    tls13RecordProcessor& records() { return *d_processor->getRecordProcessor(); }
+    std::unique_ptr<TLSV13Handshake> hear();
+};
+
+// A handshake message as bytes.
+ZVTBuffer makeBytes(unsigned type, ZVTASNCBuffer body);
+ZVTBuffer operator+(ZVTBuffer first, ZVTASNCBuffer second);
+
+struct HostileCase {
+    const char* name;
+    int alert;  // that it has to draw
+    int code;   // of the call that it ends
+    std::function<void(HostilePeer&)> script;
+};
+inline std::string nameOfCase(const ::testing::TestParamInfo<HostileCase>& test) {
+    return test.param.name;
+}

@@ -1,0 +1,76 @@
+// Who has to prove itself again when a ticket comes back.
+
+#include <thread>
+
+#include "support/process.h"
+#include "tls13/messages/ends.h"
+
+namespace {
+
+class Resumption : public ::testing::Test {
+protected:
+    const TestKeys& keys = TestKeys::get();
+    const Settings tickets = onlyTLS13({{ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}});
+
+    struct Outcome {
+        int client, server;
+        bool isResumed, hasClientCertificate;
+        bool operator==(const Outcome&) const = default;
+        friend std::ostream& operator<<(std::ostream& out, const Outcome& outcome) {
+            return out << "client " << outcome.client << ", server " << outcome.server << (outcome.isResumed ? ", resumed" : ", in full")
+                       << (outcome.hasClientCertificate ? ", with certificate" : "");
+        }
+    };
+
+    // One connection, with a word in both directions, so that the client has its tickets.
+    static Outcome connect(const Environment& clientSide, const Environment& serverSide, int serverType) {
+        const auto [first, second] = socketPair();
+        Connection client(clientSide, first, {{ZVT_PEER_ID, std::string("server")}});
+        Connection server(serverSide, second, {{ZVT_SESSION_TYPE, serverType}});
+        Outcome outcome{};
+        std::thread other([&] {
+            outcome.server = server.handshake();
+            if (outcome.server == 0) {
+                EXPECT_OK(server.write("welcome"));
+                EXPECT_EQ(server.read(6), "thanks");
+            }
+        });
+        outcome.client = client.handshake();
+        if (outcome.client == 0) {
+            char text[7];
+            int count = 0;
+            outcome.client = zvt_secure_soc_read(client.handle, text, sizeof text, &count);  // a refused certificate shows here
+            if (outcome.client == 0) {
+                EXPECT_OK(client.write("thanks"));
+            }
+        }
+        other.join();
+        if (outcome.server == 0) {
+            outcome.isResumed = getEnum(server.handle, ZVT_SID_FIRST) == ZVT_SID_NOT_FIRST;
+            outcome.hasClientCertificate = !getText(server.handle, ZVT_PEER_CERT_CHAIN).empty();
+        }
+        return outcome;
+    }
+};
+
+TEST_F(Resumption, needsNoCertificateTwice) {
+    const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, tickets), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, tickets);
+    EXPECT_EQ(connect(clientSide, serverSide, ZVT_SERVER_SESSION), (Outcome{0, 0, false, false}));
+    EXPECT_EQ(connect(clientSide, serverSide, ZVT_SERVER_SESSION), (Outcome{0, 0, true, false}));
+    EXPECT_EQ(connect(clientSide, serverSide, ZVT_SERVER_SESSION_WITH_CL_AUTH), (Outcome{0, 0, true, false}));
+}
+
+TEST_F(Resumption, doesNotReplaceARequiredCertificate) {
+    const Environment clientSide(ZVT_CLIENT_SESSION, keys.clientKeys, tickets), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, tickets);
+    EXPECT_EQ(connect(clientSide, serverSide, ZVT_SERVER_SESSION), (Outcome{0, 0, false, false}));
+    EXPECT_EQ(connect(clientSide, serverSide, ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL), (Outcome{0, 0, false, true}));
+}
+
+TEST_F(Resumption, clientWithoutCertificateIsRefused) {
+    const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, tickets), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, tickets);
+    const Outcome outcome = connect(clientSide, serverSide, ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL);
+    EXPECT_EQ(outcome.server, ZVT_ERROR_NO_CERTIFICATE);
+    EXPECT_NE(outcome.client, 0);
+}
+
+}  // namespace

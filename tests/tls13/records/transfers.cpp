@@ -1,0 +1,206 @@
+// Records over a pair of sockets: every suite, blocking sockets, key updates, limits, and what a hostile peer may send.
+
+#include <sys/socket.h>
+
+#include <thread>
+
+#include "state/lock.h"
+#include "tls13/keys/pair.h"
+
+namespace {
+
+ZVTBuffer makeData(unsigned length) {
+    ZVTBuffer data;
+    data.resize(length);
+    for (unsigned i = 0; i < length; ++i)
+        data.assignAt(i, static_cast<unsigned char>(i * 7 + i / 251));
+    return data;
+}
+
+template <class Step>
+int countRepetitions(Step step) {  // of a step that events interrupt
+    for (int count = 0;; ++count) {
+        try {
+            step(count);
+            return count;
+        } catch (const ZVTSSLIOEventException&) {
+        }
+    }
+}
+
+void sendRaw(End& from, std::vector<std::uint8_t> bytes) {
+    ASSERT_EQ(::send(from.connection->fd, bytes.data(), bytes.size(), 0), static_cast<ssize_t>(bytes.size()));
+}
+
+}  // namespace
+
+TEST(Tls13Records, CarryDataUnderEverySuite) {
+    for (const std::uint32_t suite : {0x1301, 0x1302, 0x1303, 0x1304, 0x1305}) {
+        Pair pair;
+        pair.useApplicationKeys(suite);
+        for (const unsigned length : {0U, 1U, 100U, 16384U}) {
+            const ZVTBuffer data = makeData(length);
+            pair.client.send(data);
+            EXPECT_TRUE(pair.server.receive() == data) << suite << " " << length;
+            pair.server.send(data);
+            EXPECT_TRUE(pair.client.receive() == data) << suite << " " << length;
+        }
+    }
+}
+
+TEST(Tls13Records, GoOnWhereTheSocketStopped) {
+    Pair pair;
+    for (End* end : {&pair.client, &pair.server})
+        end->environment->useIoEvents = end->environment->useIoEventsHandshake = true;
+    pair.useApplicationKeys();
+    const ZVTBuffer data = makeData(150);
+    Pair::throttle(1);
+    EXPECT_GT(countRepetitions([&](int count) { count == 0 ? pair.client.send(data) : pair.client.records().flush(); }), 150);
+    ZVTBuffer received;
+    EXPECT_GT(countRepetitions([&](int) { received = pair.server.receive(); }), 150);
+    EXPECT_TRUE(received == data);
+    EXPECT_EQ(pair.client.records().getWriteSequenceNumber(), 1U);  // sealed once
+}
+
+TEST(Tls13Records, HideTheirLength) {
+    for (const int checkLimit : {0, 400}) {
+        Pair pair;
+        pair.client.environment->paddingProtectMaxSize = 100;
+        pair.server.environment->paddingCheckProtectMaxSize = checkLimit;
+        pair.useApplicationKeys(0x1305);
+        for (const unsigned length : {0U, 10U, 99U, 100U, 300U}) {
+            pair.client.send(makeData(length));
+            EXPECT_TRUE(pair.server.receive() == makeData(length)) << length;
+        }
+        pair.client.send(makeData(10));
+        EXPECT_EQ(takeFromSocket(pair.server).size(), 5U + 100 + 8);
+    }
+}
+
+TEST(Tls13Records, KeysAreRenewedBeforeTheyWearOut) {
+    Pair pair;
+    pair.useApplicationKeys();
+    const ZVTBuffer data = makeData(20);
+    const auto answerUpdate = [](End& end) {
+        const ZVTBuffer message = end.receive(22);
+        ASSERT_EQ(message.getLength(), 5U);
+        EXPECT_EQ(message[0], 24);
+        TLSV13KeyUpdate update;
+        update.request_update.set(message[4]);
+        end.processor->d_keyUpdateProcessor->decode(update);
+    };
+    // The writer's limit: this record still goes out under the old key.
+    pair.client.records().setWriteSequenceNumber(23693798);
+    pair.server.records().setReadSequenceNumber(23693798);
+    pair.client.send(data);
+    EXPECT_TRUE(pair.server.receive() == data);
+    answerUpdate(pair.server);
+    EXPECT_EQ(pair.client.records().getWriteSequenceNumber(), 0U);
+    answerUpdate(pair.client);
+    // The reader's limit: the peer is asked at once, without a write of the application.
+    pair.client.records().setWriteSequenceNumber(23710182);
+    pair.server.records().setReadSequenceNumber(23710182);
+    pair.client.send(data);
+    EXPECT_TRUE(pair.server.receive() == data);
+    answerUpdate(pair.client);
+    answerUpdate(pair.server);
+    for (End* end : {&pair.client, &pair.server})
+        end->send(data);
+    EXPECT_TRUE(pair.server.receive() == data);
+    EXPECT_TRUE(pair.client.receive() == data);
+    pair.client.records().setWriteSequenceNumber(23726566);
+    EXPECT_EQ(errorOf([&] { pair.client.send(data); }), -10030);
+}
+
+TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
+    struct Row {
+        const char* name;
+        std::vector<std::uint8_t> bytes;
+        int error, alert;
+    };
+    std::vector<std::uint8_t> forged = {23, 3, 3, 0, 40};
+    forged.resize(45);
+    const Row rows[] = {
+        {"forged", forged, -10012, 20},
+        {"shorter than a tag", {23, 3, 3, 0, 1, 0}, -10012, 20},
+        {"too long", {23, 3, 3, 0x41, 0x12}, -2001, 22},
+        {"ChangeCipherSpec", {20, 3, 3, 0, 1, 1}, -2001, 10},
+        {"no record", {'G', 'E', 'T', ' ', '/'}, 300002, 0},
+    };
+    for (const Row& row : rows) {
+        Pair pair;
+        pair.useApplicationKeys();
+        sendRaw(pair.client, row.bytes);
+        EXPECT_EQ(errorOf([&] { pair.server.receive(); }), row.error) << row.name;
+        if (row.alert == 0)
+            continue;
+        pair.server.records().flush();
+        const ZVTBuffer alert = pair.client.receive(21);
+        EXPECT_EQ(alert[1], row.alert) << row.name;
+        EXPECT_EQ(errorOf([&] { pair.server.send(text("more")); }), -21) << row.name;
+    }
+}
+
+TEST(Tls13Records, ApplicationDataNeedItsKeys) {
+    Pair pair;
+    EXPECT_EQ(errorOf([&] { pair.client.send(text("secret")); }), -21);
+    pair.useHandshakeKeys();
+    EXPECT_EQ(errorOf([&] { pair.client.send(text("secret")); }), -21);
+    EXPECT_TRUE(takeFromSocket(pair.server).empty());
+}
+
+TEST(Tls13Alerts, CloseIsAnsweredOnce) {
+    Pair pair;
+    pair.useApplicationKeys();
+    EXPECT_EQ(errorOf([&] { pair.client.alerts().encode(SSLV3Alert(1, 0)); }), -2001);
+    pair.client.records().flush();
+    EXPECT_EQ(errorOf([&] { pair.server.alerts().decode(ZVTASNCBuffer(pair.server.receive(21))); }), -2002);
+    EXPECT_EQ(pair.server.alerts().getError(), -10022);
+    EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(ZVTASNCBuffer(pair.client.receive(21))); }), -2002);
+    EXPECT_TRUE(takeFromSocket(pair.server).empty());
+    EXPECT_EQ(errorOf([&] { pair.client.receive(); }), -21);
+}
+
+TEST(Tls13Alerts, TellTheReasonWhenAsked) {
+    for (const bool isSpecific : {false, true}) {
+        Pair pair;
+        pair.client.environment->alertSpecificError = isSpecific;
+        EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(SSLV3Alert(2, 50)); }), -2002);
+        EXPECT_EQ(pair.client.alerts().getError(), isSpecific ? -10037 : -10022);
+        EXPECT_EQ(pair.client.connection->receivedAlert.value().description, 50U);
+    }
+}
+
+// Readers answer key updates while writers are inside the socket: records must neither mix nor change their order.
+TEST(Tls13Records, BothDirectionsRunAtOnce) {
+    Pair pair(true);
+    pair.useApplicationKeys();
+    constexpr int records = 600;
+    const ZVTBuffer data = makeData(16000);
+    const auto write = [&](End& end) {
+        for (int i = 0; i < records; ++i) {
+            const ZVTSSLSOCWriteLocker lock(end.connection.get());
+            if (i % 50 == 25)
+                end.processor->d_keyUpdateProcessor->encode();
+            end.send(data);
+        }
+    };
+    const auto read = [&](End& end) {
+        for (int count = 0; count < records;) {
+            const ZVTSSLSOCReadLocker lock(end.connection.get());
+            const tls13PlainRecord record = end.records().read();
+            if (record.type == 23) {
+                ASSERT_TRUE(ZVTASNCBuffer(record) == data);
+                ++count;
+                continue;
+            }
+            TLSV13KeyUpdate update;
+            update.request_update.set(record.content[4]);
+            end.processor->d_keyUpdateProcessor->decode(update);
+        }
+    };
+    std::thread threads[] = {std::thread(write, std::ref(pair.client)), std::thread(write, std::ref(pair.server)),
+                             std::thread(read, std::ref(pair.client)), std::thread(read, std::ref(pair.server))};
+    for (std::thread& thread : threads)
+        thread.join();
+}
