@@ -162,13 +162,18 @@ ZVTBuffer numberOf(EVP_PKEY* key, const char* name) {
     return bytes;
 }
 
+// Bytes that libcrypto has allocated: they are wiped and freed also when there is no memory for the copy.
+ZVTBuffer takeBytes(unsigned char* bytes, std::size_t length) {
+    const auto release = [length](unsigned char* owned) { OPENSSL_clear_free(owned, length); };
+    const std::unique_ptr<unsigned char, decltype(release)> owner(bytes, release);
+    return ZVTBuffer(static_cast<unsigned>(length), bytes);
+}
+
 ZVTBuffer publicValue(EVP_PKEY* key) {
     unsigned char* value = nullptr;
     const std::size_t length = EVP_PKEY_get1_encoded_public_key(key, &value);
     checkCrypto<ZVTKRYException>(length != 0, ZVTError::badKey, "Key without a public value");
-    ZVTBuffer result(static_cast<unsigned>(length), value);
-    OPENSSL_free(value);
-    return result;
+    return takeBytes(value, length);
 }
 
 // Own keys in the forms in which they travel, which the decoders above read.
@@ -191,9 +196,7 @@ ZVTBuffer encodePublic(EVP_PKEY* key) {
     unsigned char* der = nullptr;
     const int length = i2d_PUBKEY(key, &der);
     checkCrypto<ZVTKRYException>(length > 0, ZVTError::badKey, "Public key cannot be encoded");
-    ZVTBuffer result(static_cast<unsigned>(length), der);
-    OPENSSL_free(der);
-    return result;
+    return takeBytes(der, static_cast<std::size_t>(length));
 }
 
 class ECPrivateKey : public ZVTASNSequence {
@@ -248,10 +251,8 @@ ZVTBuffer encodePrivate(EVP_PKEY* key) {
     unsigned char* der = nullptr;
     const int length = info ? i2d_PKCS8_PRIV_KEY_INFO(info.get(), &der) : 0;
     checkCrypto<ZVTKRYException>(length > 0, ZVTError::badKey, "Private key cannot be encoded");
-    ZVTBuffer result;
+    ZVTBuffer result = takeBytes(der, static_cast<std::size_t>(length));
     result.setSensitiveData();
-    result.append(static_cast<unsigned>(length), der);
-    OPENSSL_clear_free(der, static_cast<std::size_t>(length));
     return result;
 }
 }  // namespace
