@@ -169,11 +169,17 @@ ZVTBuffer takeBytes(unsigned char* bytes, std::size_t length) {
     return ZVTBuffer(static_cast<unsigned>(length), bytes);
 }
 
+// Into a buffer of our own: the call of libcrypto 3.0 that brings one loses it when it fails halfway.
 ZVTBuffer publicValue(EVP_PKEY* key) {
-    unsigned char* value = nullptr;
-    const std::size_t length = EVP_PKEY_get1_encoded_public_key(key, &value);
-    checkCrypto<ZVTKRYException>(length != 0, ZVTError::badKey, "Key without a public value");
-    return takeBytes(value, length);
+    std::size_t length = 0;
+    EVP_PKEY_get_octet_string_param(key, OSSL_PKEY_PARAM_ENCODED_PUBLIC_KEY, nullptr, 0, &length);
+    ZVTBuffer value;
+    value.resize(static_cast<unsigned>(length));
+    const bool isThere =
+        length != 0 && EVP_PKEY_get_octet_string_param(key, OSSL_PKEY_PARAM_ENCODED_PUBLIC_KEY, value.getValue(), length, &length) == 1;
+    checkCrypto<ZVTKRYException>(isThere, ZVTError::badKey, "Key without a public value");
+    value.resize(static_cast<unsigned>(length));
+    return value;
 }
 
 // Own keys in the forms in which they travel, which the decoders above read.

@@ -128,11 +128,10 @@ TEST(V2Hello, ArrivesByteByByte) {
         server.shp().protocolManager->useProtocol(server.protocol);
         server.giveInput(hex(test.record));
         unsigned events = 0;
-        for (int result = -150; result == -150 && events < 2 * test.record.size();) {
+        for (int result = -150; result == -150 && events < 2 * test.record.size(); events += result == -150) {
             try {
                 result = server.protocol->Receive(nullptr, 0);
             } catch (const ZVTSSLIOEventException& event) {
-                ++events;
                 result = event.getCode();
             }
         }
