@@ -2,7 +2,7 @@
 
 #include "attribute/validationwarning.h"
 
-#include "cms/base/utility.h"
+#include "cms/base/errors.h"
 #include "state/frame.h"
 #include "zvtssl.h"
 
@@ -78,11 +78,9 @@ int codeOfWarning(const ZVTString& summary) {
 }
 
 int codeOfError(const ZVTString& error) {
-    if (error.starts_with("ZVTVAL_ERR_")) {
-        for (int code = 575000; code < 575999; ++code) {
-            if (ZVTUtility::getErrorString(code) == error)
-                return code;
-        }
+    for (const ZVTError::Validation& row : ZVTError::validation) {
+        if (error == row.name)
+            return row.code;
     }
     if (error == "ZVT_HTTPCLN_ERR_OPEN_CONNECTION_FAILED")
         return ZVTVAL_ERROR_REVOCATIONSTATUS_UNDETERMINED;

@@ -99,7 +99,9 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const 
         try {
             const int answer =
                 callback(&connection, fd, static_cast<int>(direction), start.forCallback, static_cast<int>(length), static_cast<int>(done));
-            return answer < 0 ? answer : 0;
+            if (answer >= 0)
+                return 0;
+            return answer == ZVT_IO_WOULD_BLOCK ? Code::wouldBlock : -1;  // other numbers would pass for codes of ours
         } catch (...) {
             return -1;
         }

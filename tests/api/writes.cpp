@@ -54,11 +54,15 @@ TEST_P(Writes, OneBehindTheAnswerToAClosingAlertDoesNotHideTheClose) {
 }
 
 TEST(OlderWrites, ATimeOutIsAFailureOfTheTransport) {
-    Wire wire({false, Events::off});
-    int (*const giveUp)(void*, int, int, time_t, int, int) = [](void*, int, int, time_t, int, int) { return -1; };
-    HandleRegistry::instance().connection(wire.client.handle)->settings.ioCallbacks.ioWouldBlock = giveUp;
-    wire.up.room = 0;
-    EXPECT_EQ(wire.client.write("late"), ZVT_ERROR_IO);
+    static int answer;
+    int (*const giveUp)(void*, int, int, time_t, int, int) = [](void*, int, int, time_t, int, int) { return answer; };
+    for (const int number : {-1, -2, -21, -77, ZVT_IO_WOULD_BLOCK}) {
+        answer = number;
+        Wire wire({false, Events::off});
+        HandleRegistry::instance().connection(wire.client.handle)->settings.ioCallbacks.ioWouldBlock = giveUp;
+        wire.up.room = 0;
+        EXPECT_EQ(wire.client.write("late"), number == ZVT_IO_WOULD_BLOCK ? ZVT_WOULD_BLOCK : ZVT_ERROR_IO) << number;
+    }
 }
 
 // ---- During a renegotiation ----

@@ -183,6 +183,29 @@ TEST(Liars, EveryMessageComesOnceAndInItsPlace) {
     }
 }
 
+// The signature itself is right: it passes where the server has asked for its pair.
+TEST(Liars, AProofNeedsAPairThatWasAskedFor) {
+    const Settings uncut = dtls12 + ephemeral + withEvents + Settings{{ZVT_DTLS_PMTU, 16000}};
+    const std::string sha256 = "ZVT_TLS_SIGALG_RSA_WITH_SHA256";
+    for (const bool isAskedFor : {true, false}) {
+        Link link({.client = uncut,
+                   .server = uncut + Settings{{ZVT_SSL_EXTN_SIGALG, isAskedFor ? sha256 + ",ZVT_TLS_SIGALG_RSA_WITH_SHA512" : sha256}},
+                   .serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL,
+                   .clientKeys = Keyrings::get().small});
+        link.turns(4);
+        const std::vector<WireRecord> flight = recordsOf({link.client.input.begin(), link.client.input.end()});
+        link.client.input.clear();
+        for (const WireRecord& record : flight) {
+            if (record.isMessage(HandshakeType::serverHelloDone))
+                link.client.engine().certificateRequestAlgorithms = {{HashCode::SHA512, SignatureCode::RSA}, {HashCode::SHA256, SignatureCode::RSA}};
+            link.client.input.push_back(record.encode());
+            link.client.step();
+        }
+        link.settle();
+        EXPECT_EQ(link.server.code, isAskedFor ? 0 : ZVT_ERROR_BAD_PEER);
+    }
+}
+
 TEST(Liars, AFinishedCountsOnlyBehindAChangeCipherSpecAndWithTwelveBytes) {
     const auto finishedOf = [](Side& client, const std::string& more) {
         const ZVTBuffer& value = client.engine().clientVerifyData;

@@ -2,6 +2,9 @@
 
 #include "cms/crypto/utility.h"
 #include "dtls/link.h"
+#include "state/environment.h"
+#include "state/validation.h"
+#include "validation/loop.h"
 
 namespace {
 
@@ -125,6 +128,25 @@ TEST(Handshake, GoesOnAfterValidationEvents) {
     EXPECT_GE(events, 2);
     EXPECT_OK(link.client.code);
     EXPECT_OK(link.server.code);
+}
+
+TEST(Handshake, GoesOnAfterTheVerdictOfAWorker) {
+    Mailbox mailbox;
+    Link link(
+        {.client = LinkSetup().client + withService(1), .serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, .clientKeys = Keyrings::get().small});
+    for (Side* side : {&link.client, &link.server}) {
+        EnvironmentHandle& environment = *static_cast<SecureSocHandle*>(side->handle)->environment;
+        environment.validationDoneAgent = std::make_shared<ZVTValidationDoneCallbackAgent>(Mailbox::post);
+    }
+    link.turns(4);
+    for (Side* side : {&link.client, &link.server}) {
+        ASSERT_EQ(side->handshake(), ZVT_EVENT_WANT_VALIDATE);
+        ASSERT_EQ(mailbox.take(), side->handle);
+        ASSERT_EQ(side->handshake(), ZVT_EVENT_WANT_HANDSHAKE);
+        link.turn(*side);
+    }
+    ASSERT_TRUE(link.connect());
+    link.expectEcho();
 }
 
 TEST(Hellos, NoSessionsTicketsOrSecondHandshakes) {

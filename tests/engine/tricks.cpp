@@ -153,6 +153,26 @@ TEST(Tricks, ANewSessionInheritsNoCertificate) {
     }
 }
 
+// The second connection asks for no certificate by itself: it knows the client from the resumed session.
+TEST(Tricks, AKnownClientIsAskedForItsCertificateAgain) {
+    const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, keyOf("server")),
+        client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("known"));
+    const auto visit = [](Duel& duel) {
+        duel.other.connection().peerId = ZVTBuffer(text("server"));
+        return duel.shakeHands();
+    };
+    Duel first(server, client);
+    ASSERT_EQ(visit(first), 0);
+    server.get().connectionSettings.sessionType = ZVT_SERVER_SESSION;
+    Duel duel(server, client);
+    ASSERT_EQ(visit(duel), 0);
+    ASSERT_TRUE(Answers(duel.honest.handle).isResumed);
+    ASSERT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
+    const Answers told(duel.honest.handle);
+    EXPECT_FALSE(told.isResumed);
+    EXPECT_EQ(told.certificate, rsaIdentity("known").der());
+}
+
 TEST(Tricks, AClientThatInsistsKeepsItsServer) {
     const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
     const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{rsaIdentity("server"), "own"}, {rsaIdentity("liar"), "second"}});

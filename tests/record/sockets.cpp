@@ -63,12 +63,12 @@ TEST(Sockets, TheApplicationDecidesHowLongToWait) {
     ConnectionPair pair;
     pair.client.connection->settings.ioCallbacks.ioWouldBlock = [](void*, int, int, time_t, int length, int done) {
         EXPECT_LT(done, length);
-        return --answers < 0 ? -77 : 0;
+        return --answers < 0 ? -1 : 0;
     };
     ConnectionPair::throttle(1, 1);
     const std::uint8_t data[20] = {};
     answers = 3;
-    EXPECT_EQ(SSL_Write(pair.client.shp(), data, 20, 23), -77);
+    EXPECT_EQ(SSL_Write(pair.client.shp(), data, 20, 23), Code::Engine::ioFailed);
     EXPECT_TRUE(pair.client.shp().output.writeBlocked());
     answers = 100;
     EXPECT_EQ(SSL_Write(pair.client.shp(), data, 20, 23), 20);  // the same data: nothing is sealed twice

@@ -119,8 +119,10 @@ void ZVTASNUtility::readPSSParams(const ZVTASNRSASSAPssParms& pss, ZVTString& ha
 }
 
 std::vector<ZVTASNUtility::SpkiElement> ZVTASNUtility::getSpkiData(const ZVTASNSubjectPublicKeyInfo& spki) {
-    return {
-        {664, bytesOf(spki.algorithm.algorithm.display())}, {665, bytesOf(std::to_string(sizeOf(spki)))}, {666, spki.subjectPublicKey.getValue()}};
+    constexpr int algorithmId = 664, bitsId = 665, keyId = 666;  // as the application knows these elements
+    return {{algorithmId, bytesOf(spki.algorithm.algorithm.display())},
+            {bitsId, bytesOf(std::to_string(sizeOf(spki)))},
+            {keyId, spki.subjectPublicKey.getValue()}};
 }
 
 void ZVTCMSGlobal::setT61asLatin1(bool on) {

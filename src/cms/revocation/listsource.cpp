@@ -21,6 +21,14 @@ void traceListFailure(const ZVTListPlace& place, const ZVTString& reason) {
     traceMessage([&](std::ostream& out) { out << "Revocation list at " << place.name << ": " << reason; }, ZVTTraceMask::failure);
 }
 
+std::optional<int> findStatus(const std::vector<ZVTRevocationList>& lists, const ZVTASNx509Certificate& certificate) {
+    if (std::ranges::any_of(lists, [&](const ZVTRevocationList& list) { return list.lists(certificate); }))
+        return ZVTError::Chain::revoked;
+    if (std::ranges::any_of(lists, [&](const ZVTRevocationList& list) { return list.covers(certificate); }))
+        return ZVTError::Chain::good;
+    return std::nullopt;
+}
+
 }  // namespace
 
 ZVTListSource::ZVTListSource(ZVTListSettings settings)
@@ -67,13 +75,24 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
     // Lists are verified before they are kept, so they are kept for one issuer.
     const std::string key = ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + place.name;
     ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_httpCache : d_ldapCache;
-    const auto published = cache.get(key, [&] { return fetch(place, issuer); });
-    if (std::ranges::any_of(published->lists, [&](const ZVTRevocationList& list) { return list.lists(certificate); }))
-        return {ZVTError::Chain::revoked, published->until};
-    if (std::ranges::any_of(published->lists, [&](const ZVTRevocationList& list) { return list.covers(certificate); }))
-        return {ZVTError::Chain::good, published->until};
+    bool isFresh = false;
+    auto published = cache.get(key, [&] {
+        isFresh = true;
+        return fetch(place, issuer);
+    });
+    std::optional<int> status = findStatus(published->lists, certificate);
+    // A wrong list must not keep the right one out until its next update. Others may need what is kept, so it goes only for something better.
+    if (!status && !isFresh && !published->lists.empty()) {
+        published = std::make_shared<const Published>(fetch(place, issuer));
+        status = findStatus(published->lists, certificate);
+        if (status) {
+            cache.forget(key);
+            cache.get(key, [&] { return *published; });
+        }
+    }
+    if (status)
+        return {*status, published->until};
     traceListFailure(place, "none covers the certificate");
-    cache.forget(key);  // a wrong list must not keep the right one out until its next update
     return {published->directoriesDown ? ZVTError::Chain::noListSource : ZVTError::Chain::noListForDistributionPoints};
 }
 

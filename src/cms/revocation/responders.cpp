@@ -9,6 +9,7 @@
 #include "cms/crypto/utility.h"
 #include "cms/revocation/address.h"
 #include "cms/revocation/ocsprequest.h"
+#include "cms/trust/ocspnonce.h"
 
 namespace {
 
@@ -22,6 +23,19 @@ ZVTString escapeForPath(const ZVTString& base64) {
             path += c;
     }
     return path;
+}
+
+// What our key may sign for a stranger: a nonce that is too short to say anything, or to hold a collision of the hash.
+ZVTASNx509Extensions keepShortNonce(const ZVTASNx509Extensions& extensions) {
+    constexpr unsigned longestNonce = 32, header = 2;
+    ZVTASNx509Extensions kept;
+    const ZVTASNx509Extension* const theirs = ZVTASNUtility::getExtension(extensions, ocspNonceOID);
+    if (theirs != nullptr && ZVTASNCBuffer(theirs->extnValue).getLength() <= header + longestNonce) {
+        ZVTASNx509Extension& nonce = *kept.add_child();
+        nonce.extnID = ocspNonceOID;
+        nonce.extnValue = theirs->extnValue;
+    }
+    return kept;
 }
 
 }  // namespace
@@ -40,7 +54,7 @@ ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate,
 ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                                                    const ZVTASNx509Extensions& peersExtensions) {
     if (peersExtensions.is_present())
-        return askInTurn(certificate, issuer, peersExtensions);
+        return askInTurn(certificate, issuer, d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions);
     const ZVTString key(ZVTASNUtility::getDEREncoding(zvtGetOcspCertID(certificate, issuer)));
     return *d_cache.get(key, [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings)); });
 }

@@ -10,9 +10,10 @@
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
 #include "cms/trust/freshness.h"
+#include "cms/trust/ocspnonce.h"
 
 namespace {
-constexpr std::string_view nonceOID = "1.3.6.1.5.5.7.48.1.2", basicResponseOID = "1.3.6.1.5.5.7.48.1.1";
+constexpr std::string_view basicResponseOID = "1.3.6.1.5.5.7.48.1.1";
 
 using Basic = ZVTOwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 
@@ -74,7 +75,7 @@ OCSP_SINGLERESP* findAnswer(OCSP_BASICRESP* response, X509* certificate, X509* i
 }
 
 int checkNonce(OCSP_BASICRESP* response, const ZVTASNx509Extensions* sent, bool required) {
-    const ZVTASNx509Extension* const own = sent != nullptr ? ZVTASNUtility::getExtension(*sent, nonceOID) : nullptr;
+    const ZVTASNx509Extension* const own = sent != nullptr ? ZVTASNUtility::getExtension(*sent, ocspNonceOID) : nullptr;
     if (own == nullptr)
         return 0;
     const int at = OCSP_BASICRESP_get_ext_by_NID(response, NID_id_pkix_OCSP_Nonce, -1);
@@ -83,6 +84,15 @@ int checkNonce(OCSP_BASICRESP* response, const ZVTASNx509Extensions* sent, bool 
     const ASN1_OCTET_STRING* const theirs = X509_EXTENSION_get_data(OCSP_BASICRESP_get_ext(response, at));
     const ZVTASNCBuffer returned(ASN1_STRING_get0_data(theirs), static_cast<unsigned>(ASN1_STRING_length(theirs)));
     return returned == ZVTASNCBuffer(own->extnValue) ? 0 : ZVTError::Chain::ocspWrongNonce;
+}
+
+// The nonce is the only one that we act on.
+bool hasUnknownCriticalExtension(OCSP_BASICRESP* response, OCSP_SINGLERESP* answer) {
+    for (int at = -1; (at = OCSP_BASICRESP_get_ext_by_critical(response, 1, at)) >= 0;) {
+        if (OBJ_obj2nid(X509_EXTENSION_get_object(OCSP_BASICRESP_get_ext(response, at))) != NID_id_pkix_OCSP_Nonce)
+            return true;
+    }
+    return OCSP_SINGLERESP_get_ext_by_critical(answer, 1, -1) >= 0;
 }
 
 ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
@@ -118,7 +128,7 @@ ZVTASNx509Extensions ZVTASNOcspRequest::generateRequestExtensions(const ZVTKRYAl
     ZVTASNx509Extensions extensions;
     if (generateNonce && nonceSize > 0) {
         ZVTASNx509Extension& nonce = *extensions.add_child();
-        nonce.extnID = nonceOID;
+        nonce.extnID = ocspNonceOID;
         nonce.extnValue = ZVTASNUtility::getDEREncoding(ZVTASNOctetString(ZVTKRYUtility::generateRandomData(static_cast<unsigned>(nonceSize), f)));
     }
     return extensions;
@@ -144,5 +154,8 @@ ZVTRevocationAnswer ZVTASNOcspResponse::getAnswer(const ZVTASNx509Certificate& c
         return {ZVTError::Chain::ocspNotAnswered};
     if (const int fault = checkNonce(response.get(), sent, requireNonce); fault != 0)
         return {fault};
-    return readAnswer(answer);
+    const ZVTRevocationAnswer verdict = readAnswer(answer);
+    if (verdict.status == ZVTError::Chain::good && hasUnknownCriticalExtension(response.get(), answer))
+        return {ZVTError::Chain::unknownCriticalExtension};  // it may limit the "good"; a "revoked" stands in any case
+    return verdict;
 }

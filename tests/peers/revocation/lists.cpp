@@ -72,6 +72,23 @@ TEST_F(Lists, OnlyACurrentListOfTheIssuerThatCoversTheCertificateCounts) {
     }
 }
 
+TEST_F(Lists, ACertificateThatIsNotCoveredTakesTheListFromNobody) {
+    const Judge judge(followingPoints + Settings{{ZVT_HTTP_CRL_CACHE_SIZE, 1}});
+    const pki::Identity middle = pki::makeAuthority("middle", namingList(web.url()), &testRoot());
+    web.serve(scoped("onlyuser:TRUE"));
+    EXPECT_EQ(judge.reasonFor(peer), 0);
+    EXPECT_EQ(judge.meet(pki::makeLeaf("below", middle), {middle}).reason, noListCode);
+    web.takeRequests();
+    EXPECT_EQ(judge.reasonFor(peer), 0);
+    EXPECT_TRUE(web.takeRequests().empty());
+
+    web.serve(list());
+    for (const unsigned requests : {1u, 0u}) {
+        EXPECT_EQ(judge.meet(pki::makeLeaf("below", middle), {middle}).reason, 0);
+        EXPECT_EQ(web.takeRequests().size(), requests) << "a list that covers it takes the place";
+    }
+}
+
 TEST_F(Lists, AnIssuerMustBeAllowedToSignThem) {
     const pki::Identity middle = pki::makeAuthority("middle", {.extensions = {{"keyUsage", "critical,keyCertSign"}}}, &testRoot());
     web.serve(pki::revocationList(middle));

@@ -5,7 +5,13 @@
 #include <cstring>
 #include <map>
 
+#include "cms/revocation/responders.h"
+#include "cms/trust/ocspnonce.h"
 #include "peers/revocation/judge.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "state/registry.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -153,6 +159,36 @@ TEST_F(Responders, BadAnswersRefuseTheChainAndAreAskedForOnce) {
     EXPECT_EQ(Judge(askingNamed + justEnough).reasonFor(peer), 0);
 }
 
+// The same answer with one more extension, in the whole or in its entry.
+std::string extended(const std::string& der, bool inEntry, const char* name, const char* value) {
+    auto* at = reinterpret_cast<const unsigned char*>(der.data());
+    const std::shared_ptr<OCSP_RESPONSE> draft(d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(der.size())), OCSP_RESPONSE_free);
+    const std::shared_ptr<OCSP_BASICRESP> basic(OCSP_response_get1_basic(draft.get()), OCSP_BASICRESP_free);
+    const std::shared_ptr<X509_EXTENSION> extension(X509V3_EXT_nconf(nullptr, nullptr, name, value), X509_EXTENSION_free);
+    EXPECT_TRUE(inEntry ? OCSP_SINGLERESP_add_ext(OCSP_resp_get0(basic.get(), 0), extension.get(), -1)
+                        : OCSP_BASICRESP_add_ext(basic.get(), extension.get(), -1));
+    EXPECT_TRUE(OCSP_basic_sign(basic.get(), testRoot().certificate.get(), testRoot().key.get(), EVP_sha256(), nullptr, OCSP_NOCERTS));
+    const std::shared_ptr<OCSP_RESPONSE> response(OCSP_response_create(OCSP_RESPONSE_STATUS_SUCCESSFUL, basic.get()), OCSP_RESPONSE_free);
+    std::string result(static_cast<std::size_t>(i2d_OCSP_RESPONSE(response.get(), nullptr)), '\0');
+    auto* out = reinterpret_cast<unsigned char*>(result.data());
+    i2d_OCSP_RESPONSE(response.get(), &out);
+    return result;
+}
+
+TEST_F(Responders, AnUnknownCriticalExtensionSpoilsOnlyAGoodAnswer) {
+    const auto reasonWith = [&](const std::string& content) {
+        web.serve(content);
+        return Judge(askingNamed).reasonFor(peer);
+    };
+    for (const bool inEntry : {false, true}) {
+        SCOPED_TRACE(inEntry);
+        EXPECT_EQ(reasonWith(extended(good, inEntry, "1.2.3.4", "DER:0500")), 0);
+        EXPECT_EQ(reasonWith(extended(good, inEntry, "1.2.3.4", "critical,DER:0500")), undeterminedCode);
+        EXPECT_EQ(reasonWith(extended(answer({.status = pki::Revocation::revoked}), inEntry, "1.2.3.4", "critical,DER:0500")), revokedCode);
+    }
+    EXPECT_EQ(reasonWith(extended(good, false, ocspNonceOID.data(), "critical,DER:040101")), 0);
+}
+
 TEST_F(Responders, AStolenKeyCannotVouchForItself) {
     const pki::Options signsAnswers = {.extensions = {{"extendedKeyUsage", "serverAuth,OCSPSigning"}}};
     const Identity stolen = pki::makeLeaf("stolen", testRoot(), signsAnswers), fallen = pki::makeAuthority("fallen", signsAnswers, &testRoot());
@@ -244,6 +280,32 @@ TEST_F(Responders, RequestsAreSigned) {
         const ASN1_OBJECT* const algorithm = OBJ_nid2obj(row.algorithm);
         const std::size_t signedPart = body.size() - row.key.der().size();
         EXPECT_LT(body.find(reinterpret_cast<const char*>(OBJ_get0_data(algorithm)), 0, OBJ_length(algorithm)), signedPart) << row.algorithm;
+    }
+}
+
+TEST_F(Responders, OfAPeersExtensionsOnlyAShortNonceIsSigned) {
+    const struct {
+        bool isSigned;
+        std::size_t nonceSize;
+        int extensionsSent;
+    } rows[] = {{false, 33, 2}, {true, 32, 1}, {true, 33, 0}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        const Environment stapler(ZVT_CLIENT_SESSION, pki::keyring({{Authority::get().p256, "signer"}}, {testRoot()}),
+                                  row.isSigned ? askingNamed + Settings{{ZVT_OCSP_REQUEST_SIGKEYLABEL, "signer"}} : askingNamed);
+        const std::string nonce(row.nonceSize, 'n'), value = std::string{V_ASN1_OCTET_STRING, static_cast<char>(nonce.size())} + nonce;
+        ZVTASNx509Extensions wanted;
+        for (const std::string_view name : {std::string_view("1.2.3.4"), ocspNonceOID}) {
+            ZVTASNx509Extension& extension = *wanted.add_child();
+            extension.extnID = name;
+            extension.extnValue = ZVTBuffer(text(value));
+        }
+        ZVTOcspClient& responders = *HandleRegistry::instance().environment(stapler.handle)->securityContext->ocspClient;
+        const ZVTASNx509Certificate own(text(peer.der())), issuer(text(testRoot().der()));
+        EXPECT_EQ(responders.getResponse(own, issuer, wanted).status, 0);
+        const std::string body = web.takeRequests().at(0).body;
+        EXPECT_EQ(OCSP_REQUEST_get_ext_count(decodeRequest(body).get()), row.extensionsSent);
+        EXPECT_EQ(nonceOf(body), row.extensionsSent != 0 ? nonce : "");
     }
 }
 

@@ -1,12 +1,24 @@
 #include "tls13/hostile/peer.h"
 
+#include "state/registry.h"
 #include "tls13/records/keyupdate.h"
 
 HostilePeer::HostilePeer(int fd, bool isServer, const std::string& keyring) : d_fd(fd) {
     const auto environment = std::make_shared<EnvironmentHandle>();
     environment->keyringData = ZVTBuffer(text(keyring));
     d_connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));
-    d_connection->fd = fd;
+    start(isServer);
+}
+HostilePeer::HostilePeer(int fd, const Connection& earlier) : d_fd(fd) {
+    const auto before = HandleRegistry::instance().connection(earlier.handle);
+    d_connection = std::make_shared<SecureSocHandle>(before->environment, before->context);
+    start(before->sslHandle->isServer);
+    shp().localKeyRecord = before->sslHandle->localKeyRecord;  // a session counts for the key that it was made with
+    if (!shp().isServer)
+        *shp().session = *before->sslHandle->session;
+}
+void HostilePeer::start(bool isServer) {
+    d_connection->fd = d_fd;
     d_connection->sslHandle = std::make_shared<SSLHandle>(ProtocolMask::TLSV13, d_connection.get(), isServer);
     shp().session = std::make_unique<ZvtSSLSession>(isServer, ZVTBuffer(text("whoever it is...")));
     shp().session->rehash();

@@ -10,6 +10,8 @@
 class HostilePeer {
 public:
     HostilePeer(int fd, bool isServer, const std::string& keyring);
+    // The same end comes back for a resumption: a client with its tickets, a server with the keys for them.
+    HostilePeer(int fd, const Connection& earlier);
     ~HostilePeer();
 
     // The hellos of an honest peer. A client goes on through the server's Finished.
@@ -41,6 +43,7 @@ private:
     std::shared_ptr<SecureSocHandle> d_connection;
     std::unique_ptr<tls13ProtocolProcessor> d_processor;
 
+    void start(bool isServer);
     SSLHandle& shp() { return *d_connection->sslHandle; }
     tls13RecordProcessor& records() { return *d_processor->getRecordProcessor(); }
     std::unique_ptr<TLSV13Handshake> hear();
