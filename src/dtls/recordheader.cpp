@@ -1,32 +1,32 @@
 #include "dtls/recordheader.h"
 
-#include <algorithm>
+#include "cms/base/byteorder.h"
 
 namespace {
 
 constexpr unsigned versionAt = 1, sequenceAt = 3, lengthAt = 11;
 
-std::uint64_t readBigEndian(ZVTASNCBuffer bytes, unsigned from, unsigned to) {
-    std::uint64_t number = 0;
-    for (const unsigned char byte : bytes.sub(from, to - from))
-        number = number << 8 | byte;
-    return number;
-}
-
 }  // namespace
 
 unsigned getAnnouncedSize(ZVTASNCBuffer begun) {
     constexpr unsigned headerSize = DTLSV10Record::headerSize;
-    return begun.getLength() < headerSize ? headerSize : headerSize + static_cast<unsigned>(readBigEndian(begun, lengthAt, headerSize));
+    if (begun.getLength() < headerSize)
+        return headerSize;
+    const std::uint8_t* const header = begun.getValue();
+    return headerSize + static_cast<unsigned>(header[lengthAt] << 8 | header[lengthAt + 1]);
 }
 
 RecordInfo readRecordHeader(ZVTASNCBuffer record) {
-    return {readBigEndian(record, sequenceAt, lengthAt), record[0], {record[versionAt], record[versionAt + 1]}};
+    const std::uint8_t* const header = record.sub(0, lengthAt).getValue();
+    return {loadBigEndian64(header + sequenceAt), header[0], {header[versionAt], header[versionAt + 1]}};
 }
 
-// The MAC covers the same fields, with epoch and number in front.
 void writeRecordHeader(std::span<std::uint8_t> record, const RecordInfo& info) {
-    const RecordMacHeader fields = encodeMacHeader(info, record.size() - DTLSV10Record::headerSize);
-    std::rotate_copy(fields.begin(), fields.begin() + sizeof info.sequence, fields.begin() + lengthAt, record.begin());
-    std::copy(fields.begin() + lengthAt, fields.end(), record.begin() + lengthAt);
+    const std::size_t length = record.size() - DTLSV10Record::headerSize;
+    record[0] = info.type;
+    record[versionAt] = info.version.major;
+    record[versionAt + 1] = info.version.minor;
+    storeBigEndian64(&record[sequenceAt], info.sequence);
+    record[lengthAt] = static_cast<std::uint8_t>(length >> 8);
+    record[lengthAt + 1] = static_cast<std::uint8_t>(length);
 }

@@ -90,9 +90,12 @@ void DTLSRecordWriter::appendRecord(ZVTBuffer& datagram, unsigned epoch, std::ui
 }
 
 void DTLSRecordWriter::queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text) {
-    Datagram datagram{kind, std::exchange(d_spare, {})};
+    Datagram datagram{kind, std::move(d_spare)};
     appendRecord(datagram.bytes, getEpoch(), type, text);
-    d_queue.push_back(std::move(datagram));
+    if (d_queue.empty() && d_leaving.bytes.empty())  // as nearly always: it is the next to leave
+        d_leaving = std::move(datagram);
+    else
+        d_queue.push_back(std::move(datagram));
 }
 
 // ---- Flights: as many records to a datagram as fit ----

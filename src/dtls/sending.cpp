@@ -28,7 +28,7 @@ void DTLSRecordWriter::withdraw(Datagram::Kind kind) {
 }
 
 void DTLSRecordWriter::dropLeaving() {
-    d_spare = std::exchange(d_leaving.bytes, {});
+    d_spare = std::move(d_leaving.bytes);
     d_spare.clear();
     d_leftCount = 0;
 }

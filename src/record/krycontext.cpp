@@ -3,16 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "cms/base/byteorder.h"
 #include "cms/crypto/utility.h"
 
 namespace {
 
 constexpr unsigned randomPoolSize = 1024;
-
-void writeNumber(std::uint8_t* out, std::uint64_t number, int bytes) {
-    for (int i = bytes - 1; i >= 0; --i, number >>= 8)
-        out[i] = static_cast<std::uint8_t>(number);
-}
 
 // The algorithm number of a key, by cipher.
 constexpr int keyAlgorithms[] = {
@@ -31,11 +27,12 @@ std::unique_ptr<T> demand(std::unique_ptr<T> made) {
 
 RecordMacHeader encodeMacHeader(const RecordInfo& info, std::size_t length) {
     RecordMacHeader header;
-    writeNumber(header.data(), info.sequence, 8);
+    storeBigEndian64(header.data(), info.sequence);
     header[8] = info.type;
     header[9] = info.version.major;
     header[10] = info.version.minor;
-    writeNumber(header.data() + 11, length, 2);
+    header[11] = static_cast<std::uint8_t>(length >> 8);
+    header[12] = static_cast<std::uint8_t>(length);
     return header;
 }
 
@@ -101,13 +98,8 @@ void KRYContext::fillIV(std::span<std::uint8_t> iv) {
 // AES-GCM and AES-CCM: the fixed four bytes, then the eight that the record carries. ChaCha20-Poly1305: all twelve fixed bytes, with the
 // sequence number laid over their end.
 KRYContext::Nonce KRYContext::makeNonce(std::uint64_t sequence, const std::uint8_t* explicitPart) const {
-    Nonce nonce = d_fixedNonce;
-    if (d_prefixLength != 0) {
-        std::memcpy(nonce.data() + 4, explicitPart, 8);
-        return nonce;
-    }
-    for (std::size_t i = nonce.size(); i-- > 4; sequence >>= 8)
-        nonce[i] ^= static_cast<std::uint8_t>(sequence);
+    Nonce nonce;
+    writeRecordNonce(nonce.data(), d_fixedNonce.data(), d_prefixLength != 0 ? loadBigEndian64(explicitPart) : sequence);
     return nonce;
 }
 
@@ -115,7 +107,7 @@ void KRYContext::seal(ZVTASNCBuffer text, std::span<std::uint8_t> body, const Re
     if (!d_sealer)
         throwError<ZVTKRYException>(ZVTError::wrongAlgorithm);
     if (d_prefixLength != 0)
-        writeNumber(body.data(), info.sequence, 8);
+        storeBigEndian64(body.data(), info.sequence);
     const Nonce nonce = makeNonce(info.sequence, body.data());
     const RecordMacHeader header = encodeMacHeader(info, body.size() - d_prefixLength - d_tagLength);
     d_sealer->seal({nonce.data(), nonce.size()}, body.subspan(d_prefixLength), {header.data(), header.size()}, text);

@@ -8,6 +8,7 @@
 #include "record/codes.h"
 #include "record/socketio.h"
 #include "record/threadspares.h"
+#include "record/turnwaiter.h"
 #include "record/writerinside.h"
 #include "state/handle.h"
 
@@ -69,8 +70,7 @@ int OutputQueue::drain(SecureSocHandle& connection) {
 
 int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting) {
     if (queue.writerInside)
-        return 1;                                                   // whoever is inside sends what has been appended meanwhile
-    const std::shared_ptr<SSLHandle> owner = connection.sslHandle;  // keeps this queue alive
+        return 1;  // whoever is inside sends what has been appended meanwhile
     const WriterInside inside(queue);
 
     std::deque<ZVTFastBuffer>& records = queue.blockedFragments;
@@ -98,6 +98,7 @@ void waitForWriter(SSLHandle& shp) {
         return;  // a call from the writer's own callback would wait for itself
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     while (shp.output.writerInside) {
+        const TurnWaiter waiter;
         ConnectionLockFreed freed(connection);
         std::atomic_ref<bool>(shp.output.writerInside).wait(true);
     }

@@ -2,11 +2,13 @@
 
 #include "codec/exceptions.h"
 #include "record/socketio.h"
+#include "record/turnwaiter.h"
 
 ReadingTurn::ReadingTurn(SSLHandle& shp) : d_shp(shp) {
     while (!isFree(shp)) {
         if (shp.readerThread == std::this_thread::get_id())
             throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
+        const TurnWaiter waiter;
         const ConnectionLockFreed freed(*shp.connection);
         shp.readerInside.wait(true);
     }
@@ -16,5 +18,6 @@ ReadingTurn::ReadingTurn(SSLHandle& shp) : d_shp(shp) {
 
 ReadingTurn::~ReadingTurn() {
     d_shp.readerInside.store(false, std::memory_order_release);
-    d_shp.readerInside.notify_all();
+    if (TurnWaiter::isAny())
+        d_shp.readerInside.notify_all();
 }

@@ -128,9 +128,9 @@ bool isReadyToWrite(const SecureSocHandle& connection) {
 
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
                     Waiting waiting) {
-    const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
+    const SSLHandle* const engine = connection.sslHandle.get();  // each export that runs an engine holds it to its end
     const auto demandEngine = [&] {
-        if (connection.sslHandle == engine && connection.liveLock != nullptr) [[likely]]
+        if (connection.sslHandle.get() == engine && connection.liveLock != nullptr) [[likely]]
             return;
         ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
         throwRecord(Code::wrongState, "");

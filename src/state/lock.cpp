@@ -11,12 +11,15 @@
 
 namespace {
 
-// One reader, or one writer, at a time. The connection lock alone does not see to that: it is free while the socket is used.
+// One reader, or one writer, at a time. The connection lock alone does not see to that: it is free while the socket is used. It is held
+// whenever the count changes, which therefore needs no order of its own.
 void enterAlone(std::atomic<int>& inside) {
-    if (inside.fetch_add(1) != 0) {
-        inside.fetch_sub(1);
+    if (inside.load(std::memory_order_relaxed) != 0)
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
-    }
+    inside.store(1, std::memory_order_relaxed);
+}
+void leave(std::atomic<int>& inside) {
+    inside.store(inside.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
 }
 
 // The locks that this thread's calls hold, the innermost last: a callback may call the library again. Without a destructor, since calls also
@@ -129,12 +132,12 @@ ZVTSSLSOCReadLocker::ZVTSSLSOCReadLocker(SecureSocHandle* connection) : ZVTSSLSO
     enterAlone(connection->activeReaders);
 }
 ZVTSSLSOCReadLocker::~ZVTSSLSOCReadLocker() {
-    d_connection->activeReaders.fetch_sub(1);
+    leave(d_connection->activeReaders);
 }
 
 ZVTSSLSOCWriteLocker::ZVTSSLSOCWriteLocker(SecureSocHandle* connection) : ZVTSSLSOCLocker(connection) {
     enterAlone(connection->activeWriters);
 }
 ZVTSSLSOCWriteLocker::~ZVTSSLSOCWriteLocker() {
-    d_connection->activeWriters.fetch_sub(1);
+    leave(d_connection->activeWriters);
 }

@@ -9,6 +9,8 @@
 #include <optional>
 #include <string>
 
+#include "cms/base/byteorder.h"
+
 namespace {
 
 // Up to this length a text is copied and then enciphered in one piece, which costs less than a second call.
@@ -19,7 +21,7 @@ constexpr std::size_t widestStep = 1024;
 constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
 
 // The additional data of a record up to TLS 1.2: sequence number, type, version, and the length in the last two bytes.
-constexpr unsigned recordHeaderLength = 13, sequenceNumberLength = 8;
+constexpr unsigned recordHeaderLength = 13;
 
 std::array<OSSL_PARAM, 2> octetsAlone(const char* name, void* bytes, std::size_t length) {
     return {{OSSL_PARAM_octet_string(name, bytes, length), OSSL_PARAM_END}};
@@ -59,11 +61,12 @@ ZVTKRYCipherFunctions::ZVTKRYCipherFunctions(const EVP_CIPHER* cipher) {
     take(update, OSSL_FUNC_cipher_update, OSSL_FUNC_CIPHER_UPDATE, table);
     take(finish, OSSL_FUNC_cipher_final, OSSL_FUNC_CIPHER_FINAL, table);
     take(getParameters, OSSL_FUNC_cipher_get_ctx_params, OSSL_FUNC_CIPHER_GET_CTX_PARAMS, table);
+    take(setParameters, OSSL_FUNC_cipher_set_ctx_params, OSSL_FUNC_CIPHER_SET_CTX_PARAMS, table);
     OSSL_PROVIDER_unquery_operation(owner, OSSL_OP_CIPHER, offered);
 }
 
 bool ZVTKRYCipherFunctions::isComplete() const {
-    return make && release && startSealing && startOpening && update && finish && getParameters;
+    return make && release && startSealing && startOpening && update && finish && getParameters && setParameters;
 }
 
 ZVTKRYAEADContext::ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mode mode, ZVTASNCBuffer key, unsigned tagLength, bool seals)
@@ -94,6 +97,7 @@ bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* in, std:
 
 // Nonce, then what is authenticated only. CCM must be told the length of the text between them.
 bool ZVTKRYAEADContext::begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad) {
+    d_fixedNonce.reset();
     return d_start(d_state.get(), nullptr, 0, nonce.getValue(), nonceLength, parameters) == 1 &&
            (d_mode != Mode::ccm || update(nullptr, nullptr, textLength)) && (aad.empty() || update(nullptr, aad.getValue(), aad.getLength()));
 }
@@ -112,27 +116,32 @@ bool ZVTKRYAEADContext::isShortRecord(std::size_t textLength, ZVTASNCBuffer aad)
 // ChaCha20-Poly1305 has a way for such records that makes one-time key, text and tag in one call. It lays the sequence number over the nonce
 // by itself, and wants the length as it stands on the wire when it opens.
 bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
-    unsigned char header[recordHeaderLength], fixedNonce[nonceLength];
+    unsigned char header[recordHeaderLength];
+    std::array<unsigned char, nonceLength> fixedNonce;
     std::copy_n(aad.begin(), recordHeaderLength, header);
-    std::copy_n(nonce.begin(), nonceLength, fixedNonce);
-    for (unsigned i = 0; i < sequenceNumberLength; ++i)
-        fixedNonce[nonceLength - sequenceNumberLength + i] ^= header[i];
+    writeRecordNonce(fixedNonce.data(), nonce.getValue(), loadBigEndian64(aad.getValue()));  // takes the number off again
+    if (d_fixedNonce != fixedNonce) {
+        d_fixedNonce.reset();
+        if (d_start(d_state.get(), nullptr, 0, fixedNonce.data(), nonceLength, nullptr) != 1)
+            return false;
+        d_fixedNonce = fixedNonce;
+    }
     if (!d_seals) {
         header[recordHeaderLength - 2] = static_cast<unsigned char>(textAndTag.size() >> 8);
         header[recordHeaderLength - 1] = static_cast<unsigned char>(textAndTag.size());
     }
     const auto parameters = octetsAlone(OSSL_CIPHER_PARAM_AEAD_TLS1_AAD, header, recordHeaderLength);
-    return d_start(d_state.get(), nullptr, 0, fixedNonce, nonceLength, parameters.data()) == 1 &&
-           update(textAndTag.data(), textAndTag.data(), textAndTag.size());
+    return d_functions.setParameters(d_state.get(), parameters.data()) == 1 && update(textAndTag.data(), textAndTag.data(), textAndTag.size());
 }
 
 bool ZVTKRYAEADContext::seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
     const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
-    if (text.size() <= shortText || d_mode == Mode::ccm) {  // CCM takes one piece only
+    const bool isShort = isShortRecord(text.size(), aad), isInTwoPieces = head.getLength() != text.size();
+    if (isShort || d_mode == Mode::ccm || (isInTwoPieces && text.size() <= shortText)) {  // CCM takes one piece only
         std::copy(head.begin(), head.end(), text.data());
         head = {};
     }
-    if (isShortRecord(text.size(), aad))
+    if (isShort)
         return cryptShortRecord(nonce, textAndTag, aad);
     const std::span<unsigned char> rest = text.subspan(head.getLength());
     auto tag = octetsAlone(OSSL_CIPHER_PARAM_AEAD_TAG, text.data() + text.size(), d_tagLength);

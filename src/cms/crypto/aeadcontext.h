@@ -2,6 +2,8 @@
 
 #include <openssl/core_dispatch.h>
 
+#include <array>
+#include <optional>
 #include <span>
 
 #include "cms/base/buffer.h"
@@ -21,6 +23,7 @@ struct ZVTKRYCipherFunctions {
     OSSL_FUNC_cipher_update_fn* update = nullptr;
     OSSL_FUNC_cipher_final_fn* finish = nullptr;
     OSSL_FUNC_cipher_get_ctx_params_fn* getParameters = nullptr;
+    OSSL_FUNC_cipher_set_ctx_params_fn* setParameters = nullptr;
 };
 
 // An authenticated cipher with its key set, for one direction. It calls the provider's functions itself: the EVP calls in front of them look
@@ -44,6 +47,7 @@ private:
     Mode d_mode;
     unsigned d_tagLength;
     bool d_seals;
+    std::optional<std::array<unsigned char, nonceLength>> d_fixedNonce;  // what the provider has kept from the last short record
 
     bool update(unsigned char* out, const unsigned char* in, std::size_t length);
     bool begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad);

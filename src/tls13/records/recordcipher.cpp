@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "cms/base/byteorder.h"
+
 namespace {
 
 template <class T>
@@ -47,9 +49,8 @@ void tls13KRY::initDecrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVT
 }
 
 tls13KRY::Nonce tls13KRY::makeNonce(const Nonce& iv, std::uint64_t sequence) {
-    Nonce nonce = iv;
-    for (std::size_t i = nonce.size(); i-- > 4; sequence >>= 8)
-        nonce[i] ^= static_cast<std::uint8_t>(sequence);
+    Nonce nonce;
+    writeRecordNonce(nonce.data(), iv.data(), sequence);
     return nonce;
 }
 

@@ -76,4 +76,27 @@ TEST(AuthenticatedCiphers, everyWayGivesTheSameRecord) {
                    *factory.make_CHACHA20POLY1305_DecryptionAlgorithm(chacha));
 }
 
+// Short records leave the fixed part of their nonce with the provider. A long record between them overwrites it, and a caller may change it.
+TEST(AuthenticatedCiphers, recordsOfMixedLengthsKeepTheirNonces) {
+    const ZVTKRYAlgorithmFactory factory;
+    const ZVTBuffer bytes = patterned(32, 5);
+    const ZVTKRYKey key(ZVTKRYKey::secretKey, ZVTKRYKey::ChaCha20, ZVTKRYKey::raw, bytes);
+    const auto sealer = factory.make_CHACHA20POLY1305_EncryptionAlgorithm(key);
+    const auto opener = factory.make_CHACHA20POLY1305_DecryptionAlgorithm(key);
+    constexpr struct {
+        unsigned length, fixedPart;
+    } records[] = {{64, 1}, {64, 1}, {0, 1}, {1024, 1}, {4096, 1}, {64, 1}, {64, 2}, {300, 2}, {64, 1}};
+    unsigned char sequence = 0;
+    for (const auto& [length, fixedPart] : records) {
+        const unsigned char header[] = {
+            0, 0, 0, 0, 0, 0, 0, ++sequence, 23, 3, 3, static_cast<unsigned char>(length >> 8), static_cast<unsigned char>(length)};
+        const ZVTBuffer aad(sizeof header, header), text = patterned(length, sequence);
+        ZVTBuffer nonce = patterned(12, fixedPart);
+        nonce.span().back() ^= sequence;
+        const ZVTBuffer expected = sealedByEVP(EVP_chacha20_poly1305(), bytes, nonce, aad, text);
+        EXPECT_TRUE(sealer->process(nonce, text, aad) == expected) << +sequence;
+        EXPECT_TRUE(opener->process(nonce, expected, aad) == text) << +sequence;
+    }
+}
+
 }  // namespace

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <endian.h>
+
+#include <cstdint>
+#include <cstring>
+
+// Sequence numbers, high byte first. They move as whole words: a processor stalls when it reads a word that was just written byte by byte.
+
+inline std::uint64_t loadBigEndian64(const std::uint8_t* bytes) {
+    std::uint64_t word;
+    std::memcpy(&word, bytes, sizeof word);
+    return be64toh(word);
+}
+
+inline void storeBigEndian64(std::uint8_t* bytes, std::uint64_t number) {
+    const std::uint64_t word = htobe64(number);
+    std::memcpy(bytes, &word, sizeof word);
+}
+
+// The nonce of a record: twelve fixed bytes, with a number laid over the last eight.
+inline void writeRecordNonce(std::uint8_t* nonce, const std::uint8_t* fixed, std::uint64_t number) {
+    constexpr std::size_t numberAt = 4;
+    std::memcpy(nonce, fixed, numberAt);
+    storeBigEndian64(nonce + numberAt, loadBigEndian64(fixed + numberAt) ^ number);
+}
