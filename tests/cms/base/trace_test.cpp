@@ -160,7 +160,7 @@ TEST_F(Trace, failureReportsWorkWithoutATrace) {
     reporter.inert = false;
     EXPECT_FALSE(tracer.writeYCAP("src/state/frame.cpp", 9, 64, 2, "Unexpected"));
     EXPECT_EQ(reporter.calls, 1);
-    EXPECT_EQ(tracer.getYCAPText(), "<64><2> api/frame.cpp:9 Unexpected");
+    EXPECT_EQ(tracer.getYCAPText(), "<64><2> state/frame.cpp:9 Unexpected");
     tracer.writeYCAP("x", 1, 64, 2, std::string(1000, 'y'));
     EXPECT_EQ(tracer.getYCAPText().size(), 256U);
 }
