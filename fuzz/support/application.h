@@ -4,10 +4,7 @@
 #include <string>
 #include <string_view>
 
-void require(int code, const char* what);  // ends the program unless the code is 0
-
-// A PEM keyring with the RSA key "own", its certificate and their root. Made when the file is missing.
-std::string loadKeyring(const std::filesystem::path& file);
+#include "support/preparation.h"
 
 // A whole application of the library, whose peer is the fuzzer. An input is
 //

@@ -20,14 +20,6 @@ int __wrap_EVP_CipherFinal_ex(EVP_CIPHER_CTX*, unsigned char*, int* written) {
     return 1;
 }
 
-int __real_EVP_CIPHER_CTX_ctrl(EVP_CIPHER_CTX* context, int command, int number, void* pointer);
-int __wrap_EVP_CIPHER_CTX_ctrl(EVP_CIPHER_CTX* context, int command, int number, void* pointer) {
-    if (command != EVP_CTRL_AEAD_GET_TAG)
-        return __real_EVP_CIPHER_CTX_ctrl(context, command, number, pointer);
-    std::memset(pointer, 0, static_cast<std::size_t>(number));
-    return 1;
-}
-
 int __wrap_EVP_DigestVerify(EVP_MD_CTX*, const unsigned char*, std::size_t, const unsigned char*, std::size_t) {
     return 1;
 }

@@ -78,8 +78,10 @@ private:
         if (known && known->code != 0)
             return end(*known);
         withdraw();
-        auto request = std::make_shared<AwaitedChain>(d_chain.getChain(), std::make_shared<const ZVTVALManager>(*d_connection.d_valManagerPtr),
-                                                      std::move(known));
+        auto request = std::make_shared<AwaitedChain>();
+        request->chain = d_chain.getChain();
+        request->validators = std::make_shared<const ZVTVALManager>(*d_connection.d_valManagerPtr);
+        request->verdict = std::move(known);
         if (d_queue != nullptr)
             d_queue->push({HandleRegistry::instance().connection(&d_connection), request});
         d_connection.awaitedChain = std::move(request);
