@@ -123,7 +123,6 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     }
     if (const int code = chooseOwnKey(connection, engine, mode); code != 0)
         return code;
-    engine.md5Context = connection.context->algorithmFactory.make_MD5_DigestAlgorithm();
     return engine.protocolManager->Handshake(mode);
 }
 

@@ -132,7 +132,6 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
     shp.Reset();
     shp.certificateRequested = certificateRequested;
     shp.renegotiating = true;
-    shp.renegotiationScsvReceived = false;
     const int result = protocol.RcvClientHello();
     if (result < 0)
         throwError<ZVTSSLException>(result);

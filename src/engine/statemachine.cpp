@@ -112,11 +112,11 @@ int restartWithClientHello(const Step& step) {
     SSLHandle& shp = step.shp;
     const bool certificateRequested = shp.certificateRequested;
     shp.enabledProtocols = shp.connection->settings.protocolMask & ProtocolMask::SSLV3;
+    // What the client has shown so far it has not proved, so the new hello must not resume it.
+    shp.session->forgetResumption(shp.peerCertificateBefore);
     shp.Reset();
     step.protocol.ChangeState(state_Initial);
     shp.certificateRequested = certificateRequested;
-    // What the client has shown so far it has not proved, so the new hello must not resume it.
-    shp.session->forgetResumption(shp.peerCertificateBefore);
     return requireSuccess(step, step.protocol.RcvClientHello(), "RcvClientHello bad return.");
 }
 

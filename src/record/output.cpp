@@ -35,7 +35,7 @@ void recycle(ZVTFastBuffer&& record) {
 // Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
 // confirmed the first, and the peer takes its time.
 void joinShortRecords(OutputQueue& queue) {
-    std::deque<ZVTFastBuffer>& records = queue.blockedFragments;
+    std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
     while (records.size() > 1 && records[0].getLength() + records[1].getLength() <= largestWrite) {
         records[0].append(records[1]);
         recycle(std::move(records[1]));
@@ -73,19 +73,17 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
         return 1;  // whoever is inside sends what has been appended meanwhile
     const WriterInside inside(queue);
 
-    std::deque<ZVTFastBuffer>& records = queue.blockedFragments;
+    std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
     while (!records.empty()) {
         joinShortRecords(queue);
-        ZVTFastBuffer& record = records.front();  // others only append, so it stays where it is
-        const int result = moveSocketBytes(connection, SocketDirection::write, record.getValue(), record.getLength(), queue.writeBufOffset, waiting);
+        const std::span<std::uint8_t> record = records.front().span();  // others may append meanwhile: that moves the buffers, not their bytes
+        const int result = moveSocketBytes(connection, SocketDirection::write, record.data(), static_cast<std::uint32_t>(record.size()),
+                                           queue.writeBufOffset, waiting);
         if (result <= 0)
             return result == timeIsUp ? Code::Engine::ioFailed : result;
         queue.writeBufOffset = 0;
-        recycle(std::move(record));
-        if (records.size() == 1)
-            records.pop_back();  // leaves the queue at the same place in its storage
-        else
-            records.pop_front();
+        recycle(std::move(records.front()));
+        records.erase(records.begin());
     }
     queue.isAwaited = false;
     return 1;

@@ -31,16 +31,16 @@ constexpr CipherKind cipherKinds[] = {
 // MD5 of master key, a digit that counts from '0', challenge and connection ID, as often as two keys need.
 ZVTBuffer makeKeyMaterial(const SSLHandle& shp, ZVTASNCBuffer challenge, ZVTASNCBuffer connectionId) {
     const unsigned keySize = shp.pendingCipherSpec.Key_Size;
-    ZVTKRYDigestAlgorithm& md5 = *shp.md5Context;
+    const auto md5 = getAlgorithmFactory(shp).make_MD5_DigestAlgorithm();
     ZVTBuffer material = SSLSessionData::secret();
     material.resize(2 * keySize);
     char digit = '0';
-    for (unsigned done = 0; done < material.getLength(); done += md5.getLength(), ++digit) {
-        md5.update(ZVTASNCBuffer(shp.session->masterSecret).sub(0, keySize));
-        md5.update({&digit, 1});
-        md5.update(challenge);
-        md5.update(connectionId);
-        md5.finish(material.getValue() + done);
+    for (unsigned done = 0; done < material.getLength(); done += md5->getLength(), ++digit) {
+        md5->update(ZVTASNCBuffer(shp.session->masterSecret).sub(0, keySize));
+        md5->update({&digit, 1});
+        md5->update(challenge);
+        md5->update(connectionId);
+        md5->finish(material.getValue() + done);
     }
     return material;
 }

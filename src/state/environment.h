@@ -263,6 +263,8 @@ public:
     bool suiteBMode = false, suiteB128Mode = false, suiteB192Mode = false;  // (454 to 456)
     bool nistSp800131aMode = false;                                         // (477)
     bool certReqDnListEnable = true;                                        // (457)
+    // The digits behind the keyword ZVT_CLIENTHELLOVERSIONTOLERANCE of 246; "302" offers version 3.2 whatever is enabled.
+    ZVTString clientHelloVersionOverride;
 
     // Renegotiation
     bool allowRenegotiation = false;              // (446, inverse of 442)
@@ -311,9 +313,6 @@ public:
     std::shared_ptr<ZVTPeerCertReadyCallbackAgent> peerCertReadyAgent;
 
     SecureSocSettings connectionSettings;  // the template that each new connection copies
-
-    // handshake: digits behind the keyword ZVT_CLIENTHELLOVERSIONTOLERANCE of 246; "302" offers version 3.2 whatever is enabled
-    ZVTString clientHelloVersionOverride;
 };
 
 // Fills in what the members' own defaults leave open: the lists' first contents and the catalogue. Defined in src/api/.

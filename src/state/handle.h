@@ -4,7 +4,6 @@
 #include <atomic>
 #include <bitset>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <span>
@@ -42,8 +41,8 @@ struct Direction {
 // the queue while everybody else only appends. Defined in src/record/.
 class OutputQueue {
 public:
-    std::deque<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
-    std::uint32_t writeBufOffset = 0;            // bytes of the first one already gone
+    std::vector<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
+    std::uint32_t writeBufOffset = 0;             // bytes of the first one already gone
     bool writerInside = false;
     bool isAwaited = false;  // the peer cannot go on with a handshake before it has these records, so reads send them too
 
@@ -51,53 +50,76 @@ public:
     int drain(SecureSocHandle& connection);  // > 0 all sent, else what the socket answered; throws the want-write event when events are on
     bool writeBlocked() const { return !blockedFragments.empty(); }
 
-    // record: a sent buffer comes back for the thread's next record, so that the steady state allocates nothing and idle connections keep none
+    // A sent buffer comes back for the thread's next record, so that the steady state allocates nothing and idle connections keep none
     static ZVTFastBuffer takeSpare();
 };
 
-// What lasts one handshake. SSLHandle::Reset assigns it anew before the next one.
+// What lasts one handshake. SSLHandle::Reset assigns it anew before the next one, so that nothing is left over from the one before.
 struct HandshakeData {
-    std::bitset<256> receivedTypes;                       // the messages taken so far, by their type
+    // Messages
+    std::bitset<256> receivedTypes;                       // those taken so far, by their type
     std::uint8_t lastSentType = 0, lastReceivedType = 0;  // 0: none yet
-    CipherSpec pendingCipherSpec;                         // negotiated, not yet in force
+    bool tls13FallbackPending = false;                    // a hello from the TLS 1.3 engine waits; cleared by the state machine
+    ZVTFastBuffer handshakeBuffer;                        // the transcript: every message of this handshake, sent and received, in order
+    ZVTFastBuffer postFinishedMessages;                   // a NewSessionTicket that enters the transcript after the client's Finished
 
-    // What the peer claims. The application is told of it when the handshake is complete: see PeerRecord
-    ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total
-    std::optional<ZVTKRYKey> peerPublicKey;  // from the peer's certificate
-    bool clientCertificateReceived = false;  // server: a non-empty one came
-    ZVTBuffer agreedServerName;              // by these hellos; a session that was looked up may hold another
-    bool fragmentLengthAgreed = false;       // likewise
-
-    bool certificateRequested = false;  // server: it asks for a certificate; client: a CertificateRequest was accepted
-    bool certificateOwed = false;       // a client certificate is to come; with the flag above, a CertificateVerify follows
-
-    ZVTFastBuffer handshakeBuffer;       // the transcript: every message of this handshake, sent and received, in order
-    ZVTFastBuffer postFinishedMessages;  // a NewSessionTicket that enters the transcript after the client's Finished
-
+    // Hellos
+    std::array<std::uint8_t, 32> clientRandom{}, serverRandom{};
     ZVTBuffer clientExtendedRandom, serverExtendedRandom;  // appended to the randoms for the master secret
-    std::optional<ZVTKRYKey> keyHolder;                    // ephemeral; server: own private key; client: the server's public key
-    std::vector<std::uint32_t> sharedList;                 // server: groups both sides have, client's order
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> peerSignatureAlgorithms;       // server: (hash, signature) of the ClientHello
+    ZVTBuffer client_server_hello_hash;                    // for long-term support and DHE_PSK
+    std::uint32_t paddingLength = 200;                     // length of the ClientHello so far, for the padding extension
+    std::uint32_t negotiatedCipher = 0;                    // the two-byte suite; SSLv2: the kind
+    CipherSpec pendingCipherSpec;                          // negotiated, not yet in force, like the next
+    std::uint32_t pendingCompression = 0;
+
+    // Extensions
+    ZVTBuffer agreedServerName;         // by these hellos; a session that was looked up may hold another
+    bool fragmentLengthAgreed = false;  // likewise
+    bool renegotiationScsvReceived = false;
+    bool emsOffered = false, emsNegotiated = false;  // client offered, both agreed; a server sets both
+    bool etmOffered = false, etmNegotiated = false;  // records obey encryptThenMacActive, not this
+    bool ltsOffered = false, ltsNegotiated = false;
+    bool npnExtensionSent = false, npnReplyReceived = false;
+    bool alpnRequested = false, alpnNegotiated = false;
+
+    // Resumption
+    bool ticketExtensionReceived = false, clientTicketExpected = false;  // server: a ticket is promised; client: one will come
+    bool ticketKept = false;                                             // client: one has come, and stands in the session
+    ZVTBuffer peerCertificateBefore;  // of the session that a cached one or a ticket has replaced, for ZvtSSLSession::forgetResumption
+    ZVTBuffer peerIdBefore;           // server: likewise; put back when the session found is not resumed
+    ZVTBuffer resumedServerName;      // server: the name inside the session found, before the hello's own server_name is read
+
+    // Key exchange
+    std::vector<std::uint32_t> sharedList;  // server: groups both sides have, client's order
+    std::uint32_t selectedNamedGroup = 0;
+    bool eccSuitesAllowed = false;                       // the offered suites need the EC extensions
+    std::optional<ZVTKRYKey> keyHolder;                  // ephemeral; server: own private key; client: the server's public key
+    std::shared_ptr<ZVTRSATempKeyPair> temporaryRsaKey;  // export suites: announced, and decrypts the premaster secret
+    KeyMaterial keyMaterial;
+
+    // Signatures, as (hash, signature)
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> peerSignatureAlgorithms;       // server: those of the ClientHello
     std::vector<std::pair<std::uint32_t, std::uint32_t>> certificateRequestAlgorithms;  // client: those of the CertificateRequest
     std::vector<std::pair<std::uint32_t, std::uint32_t>> offeredSignatureAlgorithms;    // client: those of its hello, schemes of TLS 1.3 included
 
+    // Certificates. What the peer claims is told to the application when the handshake is complete: see PeerRecord
+    ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total
+    std::optional<ZVTKRYKey> peerPublicKey;  // from the peer's certificate
+    bool certificateRequested = false;       // server: it asks for a certificate; client: a CertificateRequest was accepted
+    bool certificateOwed = false;            // a client certificate is to come; with the flag above, a CertificateVerify follows
+    bool clientCertificateReceived = false;  // server: a non-empty one came
+
+    // Staples
     bool statusRequestAccepted = false, statusRequestV2Accepted = false;          // the peer asked for an OCSP answer and gets one
     bool statusRequestAcknowledged = false, statusRequestV2Acknowledged = false;  // client: the server promised a CertificateStatus
     bool statusRequestSent = false;                                               // this side has asked for a staple
     bool certificateStatusDue = false;       // client: the server's chain has come, and its check waits for the promised CertificateStatus
     ZVTBuffer statusRequestExtensions;       // OCSP request extensions of the ClientHello alone
     ZVTBuffer multiStatusRequestExtensions;  // the same for status_request_v2
-
-    bool emsOffered = false, emsNegotiated = false;  // client offered, both agreed; a server sets both
-    bool etmOffered = false, etmNegotiated = false;  // records obey encryptThenMacActive, not this
-    bool ltsOffered = false, ltsNegotiated = false;
-    bool ticketExtensionReceived = false, clientTicketExpected = false;  // server: a ticket is promised; client: one will come
-    bool ticketKept = false;                                             // client: one has come, and stands in the session
-    bool npnExtensionSent = false, npnReplyReceived = false;
-    bool alpnRequested = false, alpnNegotiated = false;
 };
 
-// The engine object of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state stands here. Never copied.
+// The engine object of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state stands here. Its own
+// fields last as long as the connection. Never copied.
 class SSLHandle : public HandshakeData {
 public:
     // Throws 402 when the mask has no version. Defined in src/engine/; DTLS masks need the datagram engine.
@@ -107,35 +129,53 @@ public:
     SSLHandle& operator=(const SSLHandle&) = delete;
     virtual ~SSLHandle();
 
-    // Identity and state
+    // Owners
     SecureSocHandle* connection;  // valid as long as the caller holds the connection
     ZVTContext* context;          // kept alive by the connection
     std::shared_ptr<SSLProtocolManager> protocolManager;
+
+    // Role and version
     bool isServer;
-    std::uint32_t enabledProtocols;          // versions still possible; only loses bits
-    ProtocolVersion version;                 // in use; (0,0) none yet
-    ProtocolVersion helloVersion;            // version field of the ClientHello; goes into the RSA premaster secret
-    std::uint32_t state = state_Initial;     // changed by ChangeState
+    std::uint32_t enabledProtocols;  // versions still possible; only loses bits
+    ProtocolVersion version;         // in use; (0,0) none yet
+    ProtocolVersion helloVersion;    // version field of the ClientHello; goes into the RSA premaster secret
+    bool fellBackFromTLS13 = false;  // never cleared; the downgrade mark of the ServerHello asks for it
+
+    // Progress
+    std::uint32_t state = state_Initial;  // changed by ChangeState
+    int interruptedOperation = 0;         // the ZVT_SOC_ operation that has begun and not yet answered 0
+    bool closedForSending = false;        // this side sent its closing alert
+    // A failure is final: after a fatal alert of either side, or a handshake that was given up, nothing more is taken from the peer or sent to it.
+    bool hasFailed = false;
+
+    // Session
+    bool newSessionDemanded = false;         // server: nothing is resumed until a full handshake is complete
+    bool keepsNoSession = false;             // the application has ended the session: nothing more goes into the cache, or into a ticket
     std::unique_ptr<ZvtSSLSession> session;  // set before the first handshake, reused by a renegotiation
+
+    // Who is who
     ZVTKeyRecord* localKeyRecord = nullptr;  // own key, in the key vector of context or connection
     std::optional<PeerRecord> provenPeer;    // of the last complete handshake; set by provePeer alone
-    bool closedForSending = false;           // this side sent its closing alert
+    bool clientAuthRequired = false;         // server: no certificate, no connection
+    bool clientAuthPassThrough = false;      // chain checks answer 0 at once
+    bool stepUpApproved = false;             // by the server's certificate
+
+    // Names. They hold until the hellos of a renegotiation bring others.
+    ZVTString serverName;                                                 // name from the peer, ending with ONE counted NUL
+    std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // none is not the same as empty
+
+    // Renegotiation
     bool renegotiating = false;
-    bool hasRenegotiated = false;          // from the first renegotiation on; never cleared
-    bool renegotiation_protected = false;  // the peer takes part in secure renegotiation
-    bool renegotiationScsvReceived = false;
+    bool hasRenegotiated = false;                  // from the first renegotiation on; never cleared
+    bool renegotiation_protected = false;          // the peer takes part in secure renegotiation
     ZVTBuffer clientVerifyData, serverVerifyData;  // the last Finished values, for renegotiation_info
-    bool tls13FallbackPending = false;             // a hello from the TLS 1.3 engine waits; cleared by the state machine
-    bool fellBackFromTLS13 = false;                // the same fact, never cleared; the downgrade mark of the ServerHello asks this one
-    bool stepUpApproved = false;
-    bool newSessionDemanded = false;  // server: nothing is resumed until a full handshake is complete
-    bool keepsNoSession = false;      // the application has ended the session: nothing more goes into the cache, or into a ticket
 
-    // Client authentication
-    bool clientAuthRequired = false;     // server: no certificate, no connection
-    bool clientAuthPassThrough = false;  // chain checks answer 0 at once
+    // Record protection
+    Direction read, write;
+    std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state runs on across changes of keys
+    std::unique_ptr<ZVTKRYDecompressionAlgorithm> recordDecompressor;
 
-    // Messages and input
+    // Input
     zvtsslData handshakeMessages;  // received handshake bytes not yet cut into messages
     std::array<std::uint8_t, 5> recordHeader{};
     bool recordHeaderPresent = false;
@@ -149,33 +189,16 @@ public:
     std::uint32_t readBufOffset = 0;        // bytes of an unfinished record already read; kept across want-read
     std::atomic<bool> readerInside{false};  // both belong to ReadingTurn
     std::thread::id readerThread;
-    std::shared_ptr<TLSV10HandshakeFlight> handshakeFlight;
 
-    // Record protection
-    Direction read, write;
-    std::uint32_t pendingCompression = 0;
-    KeyMaterial keyMaterial;
-    std::uint32_t negotiatedCipher = 0;                 // the two-byte suite; SSLv2: the kind
-    std::uint32_t maxRecordPlaintext = 15384;           // most application bytes in one record
-    std::unique_ptr<ZVTKRYDigestAlgorithm> md5Context;  // idle between two uses
+    // Output
     OutputQueue output;
+    std::shared_ptr<TLSV10HandshakeFlight> handshakeFlight;  // says when the records of a handshake may leave
+    std::vector<ZVTFastBuffer> pendingData;                  // application data accepted while a non-blocking handshake runs
+    std::uint32_t maxRecordPlaintext = 15384;                // most application bytes in one record
+    std::uint32_t sealedWriteLength = 0;   // bytes that an interrupted application write has sealed; its repetition goes on behind them
     std::uint32_t pendingWriteLength = 0;  // of the writes that have answered an event; the write of length 0 that finishes them reports it
     bool hasWriteFailed = false;           // nobody knows how much of that write the peer will get, so no other may follow it
-    int interruptedOperation = 0;          // the ZVT_SOC_ operation that has begun and not yet answered 0
 
-    // Key exchange and extensions
-    std::array<std::uint8_t, 32> clientRandom{}, serverRandom{};
-    std::shared_ptr<ZVTRSATempKeyPair> temporaryRsaKey;  // export suites: announced, and decrypts the premaster secret
-    std::uint32_t selectedNamedGroup = 0;
-    bool eccSuitesAllowed = false;                       // the offered suites need the EC extensions
-    std::uint32_t paddingLength = 200;                   // length of the ClientHello so far, for the padding extension
-    std::unique_ptr<ZVTKRYDigestAlgorithm> helloDigest;  // over both hellos, for long-term support and DHE_PSK
-    ZVTBuffer client_server_hello_hash;
-    ZVTString serverName;                                                 // name from the peer, ending with ONE counted NUL
-    std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // none is not the same as empty
-
-    // A failure is final: after a fatal alert of either side, or a handshake that was given up, nothing more is taken from the peer or sent to it.
-    bool hasFailed = false;
     // Every alert of every version is noted by one of these.
     void noteSentAlert(std::uint32_t level, std::uint32_t description);
     void noteReceivedAlert(std::uint32_t level, std::uint32_t description);
@@ -197,17 +220,4 @@ public:
     bool isTicketExtensionWanted() const;
     virtual bool isKindOf(const ZVTString& name) const { return name == getClassName(); }
     virtual ZVTString getClassName() const { return "SSLHandle"; }
-
-    // engine
-    std::vector<ZVTFastBuffer> pendingData;  // application data accepted while a non-blocking handshake runs
-
-    // record
-    std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state runs on for the life of the connection
-    std::unique_ptr<ZVTKRYDecompressionAlgorithm> recordDecompressor;
-    std::uint32_t sealedWriteLength = 0;  // bytes that an interrupted application write has sealed; its repetition goes on behind them
-
-    // handshake: what stood in the session before a cached session or a ticket took its place
-    ZVTBuffer peerCertificateBefore;  // for ZvtSSLSession::forgetResumption
-    ZVTBuffer peerIdBefore;           // server: put back when the session found is not resumed
-    ZVTBuffer resumedServerName;      // server: the name inside the session found, before the hello's own server_name is read
 };

@@ -30,6 +30,7 @@ public:
 
     // Messages sent or received
     TLSV13ClientHello d_clientHello, d_firstClientHello;  // the current one; the one before a retry
+    TLSV13Handshake d_receivedClientHello;                // server: the current one as it came; binders are checked over it
     TLSV13ServerHello d_serverHello;
     TLSV13HelloRetryRequest d_helloRetryRequest;
     TLSV13EncryptedExtensions d_encryptedExtensions;
@@ -45,8 +46,16 @@ public:
     ZVTBuffer d_cookie;                             // to be echoed
     bool d_cookiePending = false;
     ZVTTLSV13PeerSupportedGroupsList d_peerSupportedGroups;
-    bool d_helloRetry = false;             // the hellos go through a retry
-    std::uint16_t d_selectedIdentity = 0;  // accepted ticket
+    bool d_helloRetry = false;  // the hellos go through a retry
+
+    // Tickets, names and staples
+    std::uint16_t d_selectedIdentity = 0;                  // accepted ticket
+    std::unique_ptr<ZvtSSLSession> d_sessionBeforeTicket;  // server: what an accepted ticket has replaced
+    bool d_serverNameMatched = false;                      // server: the present ClientHello names a host of ours
+    ZVTBuffer d_requestedStatusExtensions;                 // client: OCSP request extensions of a CertificateRequest
+
+    // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
+    ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain, d_unprovenHostConstraints;
 
     SSLHandle* d_connection;
     // Made in this order.
@@ -86,16 +95,6 @@ public:
     const std::shared_ptr<tls13AlertProcessor>& getAlertProcessor() const { return d_alertProcessor; }
     const std::shared_ptr<tls13RecordProcessor>& getRecordProcessor() const { return d_recordProcessor; }
     const std::shared_ptr<tls13FlightProcessor>& getFlightProcessor() const { return d_flightProcessor; }
-
-    // tls13-messages
-    TLSV13Handshake d_receivedClientHello;  // server: the current one as it came; binders are checked over it
-    // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
-    ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain, d_unprovenHostConstraints;
-
-    // tls13-extensions
-    bool d_serverNameMatched = false;                      // server: the present ClientHello names a host of ours
-    std::unique_ptr<ZvtSSLSession> d_sessionBeforeTicket;  // server: what an accepted ticket has replaced
-    ZVTBuffer d_requestedStatusExtensions;                 // client: OCSP request extensions of a CertificateRequest
 
 private:
     IdleRun d_idleRun;
