@@ -42,7 +42,7 @@ bench: packages-bench ## speed, beside OpenSSL
 	@build/release/bench/bench_compare
 
 fuzz: packages-fuzz ## hostile input for every target in fuzz/, FUZZ_SECONDS (60) each
-	@mkdir -p build && cmake --preset fuzz -DZVT_FUZZ_SECONDS=$(or $(FUZZ_SECONDS),60) >build/fuzz.log || { cat build/fuzz.log; exit 1; }
+	@mkdir -p build && cmake --preset fuzz -DZVT_FUZZ_SECONDS=$(or $(FUZZ_SECONDS),60) -DZVT_FUZZ_SEED=$(or $(FUZZ_SEED),0) >build/fuzz.log || { cat build/fuzz.log; exit 1; }
 	@cmake --build --preset fuzz
 
 install: all ## to PREFIX, /usr/local when not set

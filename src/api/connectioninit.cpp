@@ -14,6 +14,7 @@
 #include "state/environment.h"
 #include "state/registry.h"
 #include "state/states.h"
+#include "tls13/protocol.h"
 
 namespace {
 
@@ -130,7 +131,7 @@ std::shared_ptr<SSLHandle> makeEngine(SecureSocHandle& connection, std::uint32_t
     const bool isServer = connection.settings.sessionType != ZVT_CLIENT_SESSION;
     if ((protocols & ProtocolMask::anyDTLS) != 0)
         return std::make_shared<DTLSHandle>(protocols, &connection, isServer);
-    return SSLHandle::Create(protocols, &connection, isServer);
+    return makeStreamEngine(protocols, &connection, isServer);
 }
 
 int startHandshake(SecureSocHandle& connection) {
@@ -148,8 +149,10 @@ int startHandshake(SecureSocHandle& connection) {
     const std::shared_ptr<SSLHandle> engine = makeEngine(connection, protocols);
     connection.sslHandle = engine;
     // A client reaches SSL 2.0 only by a hello in its format.
-    if ((engine->enabledProtocols & ProtocolMask::SSLV2) != 0 && (engine->isServer || settings.sslv2HelloEnable))
-        engine->protocolManager->standBy(std::make_shared<SSLV2Protocol>(*engine));
+    if ((engine->enabledProtocols & ProtocolMask::SSLV2) != 0 && (engine->isServer || settings.sslv2HelloEnable)) {
+        const auto sslv2 = std::make_shared<SSLV2Protocol>(*engine);
+        engine->protocolManager->standBy(sslv2, *sslv2);
+    }
     connection.sentAlert = connection.receivedAlert = std::nullopt;  // those of an engine before this one
     return finishHandshake(connection, *engine, runEngine([&] { return runFirstHandshake(connection, *engine); }));
 }

@@ -41,12 +41,6 @@ ZVTString findFileVersion(std::string_view info) {
     return ZVTString(info.substr(start, info.find_first_of(blanks, start) - start));
 }
 
-void setEnvironmentDefaults(EnvironmentHandle& environment) {
-    environment.sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
-    environment.keyringData.setSensitiveData();
-    environment.preSharedKey.setSensitiveData();
-}
-
 int ZvtEnvironmentOpen(void** handle, bool applyVariables) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "ZvtEnvironmentOpen");
     const auto environment = std::make_shared<EnvironmentHandle>();

@@ -1,13 +1,11 @@
 // Directories, revocation services and proxies; data that belongs to the application; switches for tests.
 
 #include "attribute/buffers.h"
+#include "attribute/tables.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 
 namespace {
-
-using Env = EnvironmentHandle;
-constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 
 // Attributes of directories always mean the last server of the list.
 template <ZVTString LDAPServerEntry::*text>
@@ -130,7 +128,7 @@ int setUserPointer(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+constexpr auto applicationTable = sortedById(std::to_array<BufferAttribute>({
     {ZVT_LDAP_SERVER, E, E, setDirectoryServer, getDirectoryText<&LDAPServerEntry::server>},
     {ZVT_LDAP_USER, E, E, setDirectoryText<&LDAPServerEntry::user>, getDirectoryText<&LDAPServerEntry::user>},
     {ZVT_LDAP_USER_PW, E, E, setDirectoryPassword, getDirectoryPassword},
@@ -150,5 +148,5 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 }  // namespace
 
 const BufferAttribute* findApplicationBuffer(int id) {
-    return findById(attributes, id);
+    return findById(applicationTable, id);
 }

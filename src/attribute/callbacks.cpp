@@ -4,15 +4,13 @@
 
 #include "attribute/agents.h"
 #include "attribute/names.h"
+#include "attribute/tables.h"
 #include "attribute/target.h"
+#include "certificate/agents.h"
 #include "state/frame.h"
 #include "state/validation.h"
 
 namespace {
-
-using Env = EnvironmentHandle;
-using Soc = SecureSocSettings;
-constexpr Handles E = Handles::environment, EC = Handles::both;
 
 // Stores a function: the argument itself, null to take it out again.
 template <auto member>
@@ -162,7 +160,7 @@ struct CallbackAttribute {
     bool needsRecord = false;  // refused without one, whatever the handle
 };
 
-constexpr auto attributes = sortedById(std::to_array<CallbackAttribute>({
+constexpr auto callbackTable = sortedById(std::to_array<CallbackAttribute>({
     {ZVT_IO_CALLBACK, EC, setIoCallbacks, true},
     {ZVT_DTLS_IO_CALLBACK, EC, setDtlsIoCallbacks, true},
     {ZVT_PKCS11_CALLBACK, EC, setPkcs11Callbacks, true},
@@ -194,7 +192,7 @@ int zvt_attribute_set_callback(void* handle, int id, void* callbackRecord) {
         traceHandle(handle);
         traceMessage([&](std::ostream& out) { out << getCallbackName(id); });
         traceCallbackAddress(callbackRecord);
-        const CallbackAttribute* const row = findById(attributes, id);
+        const CallbackAttribute* const row = findById(callbackTable, id);
         if (row == nullptr)
             return ZVT_ATTRIBUTE_INVALID_ID;
         if (row->needsRecord && callbackRecord == nullptr)

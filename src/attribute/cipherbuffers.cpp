@@ -3,6 +3,7 @@
 #include <iomanip>
 
 #include "attribute/buffers.h"
+#include "attribute/tables.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/exceptions.h"
@@ -10,13 +11,12 @@
 
 namespace {
 
-constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 using enum CipherProtocol;
 
 // The forms of a list as text.
 enum class Form { names, codes };
 
-NameList parse(CipherProtocol protocol, Form form, const BufferValue& value) {
+NameList parseCiphers(CipherProtocol protocol, Form form, const BufferValue& value) {
     const ZVTConstString text(value.text());
     NameList names;
     if (form == Form::names)
@@ -66,7 +66,7 @@ int setList(Target& target, const BufferValue& value) {
         suites[protocol].clear();
         return ZVT_OK;
     }
-    const NameList names = parse(protocol, form, value);
+    const NameList names = parseCiphers(protocol, form, value);
     if (const int refusal = checkFips(target, protocol, names); refusal != ZVT_OK)
         return refusal;
     suites.setCipherString(protocol, names);
@@ -74,7 +74,7 @@ int setList(Target& target, const BufferValue& value) {
 }
 
 template <CipherProtocol protocol, Form form>
-int getList(Target& target, BufferAnswer& answer) {
+int getCiphers(Target& target, BufferAnswer& answer) {
     const CipherSuite& suites = target.settings().cipherSuite;
     answer.keep(ZVTString(ZVTASNCBuffer(form == Form::names ? suites.getCipherString(protocol) : suites.getCipherString_oldAPI(protocol))));
     return ZVT_OK;
@@ -89,7 +89,7 @@ int setLists(Target& target, const BufferValue& value) {
     if (value.empty() || value.isNone())
         (suites[protocols].clear(), ...);
     else
-        (suites.*setNames)(parse(TLSV12, Form::names, value));
+        (suites.*setNames)(parseCiphers(TLSV12, Form::names, value));
     return ZVT_OK;
 }
 constexpr auto setStreamLists = setLists<&CipherSuite::setTLSV12TLSV11TLSV10CipherString, TLSV12, TLSV11, TLSV10, SSLV30>;
@@ -97,7 +97,7 @@ constexpr auto setDatagramLists = setLists<&CipherSuite::setDTLSV12DTLSV10Cipher
 
 // These texts are the same for every environment.
 template <CipherProtocol protocol>
-int getAllowed(Target&, BufferAnswer& answer) {
+int getAllowedCiphers(Target&, BufferAnswer& answer) {
     static const ZVTString text = [] {
         NameList names;
         CipherSuite::setAllowed(protocol, names);
@@ -162,38 +162,38 @@ int getConnectCompression(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
-    {ZVT_V2_CIPHER_SPECS, EC, EC, setList<SSLV20, Form::codes>, getList<SSLV20, Form::codes>},
-    {ZVT_V3_CIPHER_SPECS, EC, EC, setList<SSLV30, Form::codes>, getList<SSLV30, Form::codes>},
-    {ZVT_TLS_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getList<TLSV10, Form::codes>},
-    {ZVT_TLSV0_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getList<TLSV10, Form::codes>},
-    {ZVT_TLSV10_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getList<TLSV10, Form::codes>},
-    {ZVT_TLSV1_CIPHER_SPECS, EC, EC, setList<TLSV11, Form::codes>, getList<TLSV11, Form::codes>},
-    {ZVT_TLSV11_CIPHER_SPECS, EC, EC, setList<TLSV11, Form::codes>, getList<TLSV11, Form::codes>},
-    {ZVT_TLSV2_CIPHER_SPECS, EC, EC, setList<TLSV12, Form::codes>, getList<TLSV12, Form::codes>},
-    {ZVT_TLSV12_CIPHER_SPECS, EC, EC, setList<TLSV12, Form::codes>, getList<TLSV12, Form::codes>},
+constexpr auto cipherTable = sortedById(std::to_array<BufferAttribute>({
+    {ZVT_V2_CIPHER_SPECS, EC, EC, setList<SSLV20, Form::codes>, getCiphers<SSLV20, Form::codes>},
+    {ZVT_V3_CIPHER_SPECS, EC, EC, setList<SSLV30, Form::codes>, getCiphers<SSLV30, Form::codes>},
+    {ZVT_TLS_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getCiphers<TLSV10, Form::codes>},
+    {ZVT_TLSV0_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getCiphers<TLSV10, Form::codes>},
+    {ZVT_TLSV10_CIPHER_SPECS, EC, EC, setList<TLSV10, Form::codes>, getCiphers<TLSV10, Form::codes>},
+    {ZVT_TLSV1_CIPHER_SPECS, EC, EC, setList<TLSV11, Form::codes>, getCiphers<TLSV11, Form::codes>},
+    {ZVT_TLSV11_CIPHER_SPECS, EC, EC, setList<TLSV11, Form::codes>, getCiphers<TLSV11, Form::codes>},
+    {ZVT_TLSV2_CIPHER_SPECS, EC, EC, setList<TLSV12, Form::codes>, getCiphers<TLSV12, Form::codes>},
+    {ZVT_TLSV12_CIPHER_SPECS, EC, EC, setList<TLSV12, Form::codes>, getCiphers<TLSV12, Form::codes>},
 
-    {ZVT_V3_CIPHER_SPECS_EX, EC, EC, setList<SSLV30, Form::names>, getList<SSLV30, Form::names>},
-    {ZVT_TLSV10_CIPHER_SPECS_EX, EC, EC, setList<TLSV10, Form::names>, getList<TLSV10, Form::names>},
-    {ZVT_TLSV11_CIPHER_SPECS_EX, EC, EC, setList<TLSV11, Form::names>, getList<TLSV11, Form::names>},
-    {ZVT_TLSV12_CIPHER_SPECS_EX, EC, EC, setList<TLSV12, Form::names>, getList<TLSV12, Form::names>},
-    {ZVT_TLSV13_CIPHER_SPECS_EX, EC, EC, setList<TLSV13, Form::names>, getList<TLSV13, Form::names>},
-    {ZVT_DTLSV10_CIPHER_SPECS_EX, EC, EC, setList<DTLSV10, Form::names>, getList<DTLSV10, Form::names>},
-    {ZVT_DTLSV12_CIPHER_SPECS_EX, EC, EC, setList<DTLSV12, Form::names>, getList<DTLSV12, Form::names>},
+    {ZVT_V3_CIPHER_SPECS_EX, EC, EC, setList<SSLV30, Form::names>, getCiphers<SSLV30, Form::names>},
+    {ZVT_TLSV10_CIPHER_SPECS_EX, EC, EC, setList<TLSV10, Form::names>, getCiphers<TLSV10, Form::names>},
+    {ZVT_TLSV11_CIPHER_SPECS_EX, EC, EC, setList<TLSV11, Form::names>, getCiphers<TLSV11, Form::names>},
+    {ZVT_TLSV12_CIPHER_SPECS_EX, EC, EC, setList<TLSV12, Form::names>, getCiphers<TLSV12, Form::names>},
+    {ZVT_TLSV13_CIPHER_SPECS_EX, EC, EC, setList<TLSV13, Form::names>, getCiphers<TLSV13, Form::names>},
+    {ZVT_DTLSV10_CIPHER_SPECS_EX, EC, EC, setList<DTLSV10, Form::names>, getCiphers<DTLSV10, Form::names>},
+    {ZVT_DTLSV12_CIPHER_SPECS_EX, EC, EC, setList<DTLSV12, Form::names>, getCiphers<DTLSV12, Form::names>},
 
     {ZVT_TLS12_TLS11_TLS10_CIPHER_SPECS, EC, none, setStreamLists, nullptr},
     {ZVT_TLSV12_TLSV11_TLSV10_CIPHER_SPECS, EC, none, setStreamLists, nullptr},
     {ZVT_DTLS12_DTLS10_CIPHER_SPECS, EC, none, setDatagramLists, nullptr},
     {ZVT_DTLSV12_DTLSV10_CIPHER_SPECS, EC, none, setDatagramLists, nullptr},
 
-    {ZVT_ALLOWED_SSLV2_CIPHERS, none, E, nullptr, getAllowed<SSLV20>},
-    {ZVT_ALLOWED_SSLV3_CIPHERS, none, E, nullptr, getAllowed<SSLV30>},
-    {ZVT_ALLOWED_TLSV10_CIPHERS, none, E, nullptr, getAllowed<TLSV10>},
-    {ZVT_ALLOWED_TLSV11_CIPHERS, none, E, nullptr, getAllowed<TLSV11>},
-    {ZVT_ALLOWED_TLSV12_CIPHERS, none, E, nullptr, getAllowed<TLSV12>},
-    {ZVT_ALLOWED_TLSV13_CIPHERS, none, E, nullptr, getAllowed<TLSV13>},
-    {ZVT_ALLOWED_DTLSV10_CIPHERS, none, E, nullptr, getAllowed<DTLSV10>},
-    {ZVT_ALLOWED_DTLSV12_CIPHERS, none, E, nullptr, getAllowed<DTLSV12>},
+    {ZVT_ALLOWED_SSLV2_CIPHERS, none, E, nullptr, getAllowedCiphers<SSLV20>},
+    {ZVT_ALLOWED_SSLV3_CIPHERS, none, E, nullptr, getAllowedCiphers<SSLV30>},
+    {ZVT_ALLOWED_TLSV10_CIPHERS, none, E, nullptr, getAllowedCiphers<TLSV10>},
+    {ZVT_ALLOWED_TLSV11_CIPHERS, none, E, nullptr, getAllowedCiphers<TLSV11>},
+    {ZVT_ALLOWED_TLSV12_CIPHERS, none, E, nullptr, getAllowedCiphers<TLSV12>},
+    {ZVT_ALLOWED_TLSV13_CIPHERS, none, E, nullptr, getAllowedCiphers<TLSV13>},
+    {ZVT_ALLOWED_DTLSV10_CIPHERS, none, E, nullptr, getAllowedCiphers<DTLSV10>},
+    {ZVT_ALLOWED_DTLSV12_CIPHERS, none, E, nullptr, getAllowedCiphers<DTLSV12>},
 
     {ZVT_CONNECT_CIPHER_SPEC, none, C, nullptr, fromEngine<getConnectCipher>},
     {ZVT_CONNECT_CIPHER_SPEC_EX, none, C, nullptr, fromEngine<getConnectCipherName>},
@@ -204,5 +204,5 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 }  // namespace
 
 const BufferAttribute* findCipherBuffer(int id) {
-    return findById(attributes, id);
+    return findById(cipherTable, id);
 }

@@ -1,6 +1,7 @@
 // What the library can tell about itself, about its caches, and about a connection's handshake and chain checks.
 
 #include "attribute/buffers.h"
+#include "attribute/tables.h"
 #include "cms/base/trace.h"
 #include "cms/revocation/responders.h"
 #include "codec/display/tls13transcript.h"
@@ -11,9 +12,6 @@
 #include "state/validation.h"
 
 namespace {
-
-using Env = EnvironmentHandle;
-constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 
 void keepIfAny(BufferAnswer& answer, const ZVTString& text) {
     if (!text.empty())
@@ -124,7 +122,7 @@ int getFailureReport(Target&, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+constexpr auto diagnosticTable = sortedById(std::to_array<BufferAttribute>({
     {ZVT_VERSION_NUMBER, none, E, nullptr, getText<&Env::versionText>},
     {ZVT_UNEXPECTED_DATA, none, EC, nullptr, getFailureReport},
 
@@ -144,5 +142,5 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 }  // namespace
 
 const BufferAttribute* findDiagnosticBuffer(int id) {
-    return findById(attributes, id);
+    return findById(diagnosticTable, id);
 }

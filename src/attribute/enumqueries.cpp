@@ -23,7 +23,7 @@ int getProtocolUsed(const SSLHandle& engine) {
 }
 
 template <int (*read)(const SSLHandle& engine)>
-int fromEngine(const SecureSocHandle& connection, int& value) {
+int askEngine(const SecureSocHandle& connection, int& value) {
     if (!connection.sslHandle)
         return ZVT_INVALID_STATE;
     value = read(*connection.sslHandle);
@@ -45,12 +45,12 @@ int isAgreed(const SSLHandle& engine) {
     return getReportedPeer(engine).*term;
 }
 
-constexpr auto queries = sortedById(std::to_array<ConnectionQuery>({
-    {ZVT_PROTOCOL_USED, fromEngine<getProtocolUsed>},
-    {ZVT_SID_FIRST, fromEngine<getSidFirst>},
-    {ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, fromEngine<isAgreed<&PeerRecord::encryptThenMac>>},
-    {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, fromEngine<isAgreed<&PeerRecord::extendedMasterSecret>>},
-    {ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED, fromEngine<isAgreed<&PeerRecord::longTermSupport>>},
+constexpr auto enumQueries = sortedById(std::to_array<ConnectionQuery>({
+    {ZVT_PROTOCOL_USED, askEngine<getProtocolUsed>},
+    {ZVT_SID_FIRST, askEngine<getSidFirst>},
+    {ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, askEngine<isAgreed<&PeerRecord::encryptThenMac>>},
+    {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, askEngine<isAgreed<&PeerRecord::extendedMasterSecret>>},
+    {ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED, askEngine<isAgreed<&PeerRecord::longTermSupport>>},
     {ZVT_PQCDEMO_FALLBACK, fromSettings<&SecureSocSettings::pqcDemoFallback>},
     {ZVT_PQCDEMO_NEGOTIATED, fromSettings<&SecureSocSettings::pqcDemoNegotiated>},
     {ZVT_PQCDEMO_CERTFALLBACK, fromSettings<&SecureSocSettings::pqcDemoCertFallback>},
@@ -60,5 +60,5 @@ constexpr auto queries = sortedById(std::to_array<ConnectionQuery>({
 }  // namespace
 
 const ConnectionQuery* findEnumQuery(int id) {
-    return findById(queries, id);
+    return findById(enumQueries, id);
 }

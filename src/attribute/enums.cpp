@@ -1,15 +1,12 @@
 #include "attribute/enums.h"
 
 #include "attribute/names.h"
+#include "attribute/tables.h"
 #include "cms/asn1/utility.h"
 #include "state/cipherspec.h"
 #include "state/frame.h"
 
 namespace {
-
-using Env = EnvironmentHandle;
-using Soc = SecureSocSettings;
-constexpr Handles E = Handles::environment, EC = Handles::both, none = Handles::none;
 
 // Which values a switch takes: its two values alone, or any number, of which 0 switches off (or, inverted, on).
 enum class Takes { either, anything, inverted };
@@ -252,7 +249,7 @@ int setTicketNoReuse(Target& target, int value) {
     return ZVT_OK;
 }
 
-constexpr auto specials = sortedById(std::to_array<SpecialValue>({
+constexpr auto specialEnums = sortedById(std::to_array<SpecialValue>({
     {ZVT_ENVIRONMENT_CLOSE_OPTIONS, E, E, setCloseOption, getCloseOption},
     {ZVT_AES_SUPPORT, none, E, nullptr, [](const Target&, int& value) { value = ZVT_AES_SUPPORT_ON; }},
     {ZVT_T61_AS_LATIN1, E, E, setT61,
@@ -275,7 +272,7 @@ constexpr auto specials = sortedById(std::to_array<SpecialValue>({
 }));
 
 const SpecialValue* findSpecial(int id) {
-    const SpecialValue* row = findById(specials, id);
+    const SpecialValue* row = findById(specialEnums, id);
     return row != nullptr ? row : findSecurityMode(id);
 }
 const Choice* findChoice(int id) {

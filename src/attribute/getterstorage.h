@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "attribute/target.h"
+#include "certificate/information.h"
 #include "cms/base/buffer.h"
-#include "state/keyrecord.h"
 
 // What getters made for the application and handed out by address. It belongs to the handle and lives as long.
 class GetterStorage {

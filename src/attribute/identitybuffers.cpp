@@ -2,6 +2,7 @@
 
 #include "attribute/buffers.h"
 #include "attribute/hostname.h"
+#include "attribute/tables.h"
 #include "certificate/list.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
@@ -10,9 +11,6 @@
 #include "state/handle.h"
 
 namespace {
-
-using Soc = SecureSocSettings;
-constexpr Handles C = Handles::connection, EC = Handles::both, none = Handles::none;
 
 bool isCleared(const BufferValue& value) {
     return value.empty() || value.isNone();
@@ -208,7 +206,7 @@ int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+constexpr auto identityTable = sortedById(std::to_array<BufferAttribute>({
     {ZVT_SSL_EXTN_SERVERNAME_REQUEST, EC, C, setServerNameRequest<false>, fromEngine<getRequestedServerName>},
     {ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST, EC, none, setServerNameRequest<true>, nullptr},
     {ZVT_SSL_EXTN_SERVERNAME_LIST, EC, none, addServerName<false>, nullptr},
@@ -229,5 +227,5 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 }  // namespace
 
 const BufferAttribute* findIdentityBuffer(int id) {
-    return findById(attributes, id);
+    return findById(identityTable, id);
 }

@@ -1,6 +1,7 @@
 // Where the own keys are, how to open them, and which one to use; the keys of session tickets.
 
 #include "attribute/buffers.h"
+#include "attribute/tables.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "cms/revocation/listsource.h"
@@ -9,9 +10,6 @@
 #include "state/states.h"
 
 namespace {
-
-using Env = EnvironmentHandle;
-constexpr Handles E = Handles::environment, EC = Handles::both, none = Handles::none;
 
 // A key store is either a file or given as text.
 int setKeyringFile(Target& target, const BufferValue& value) {
@@ -230,7 +228,7 @@ int getCrlCacheSources(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+constexpr auto keyTable = sortedById(std::to_array<BufferAttribute>({
     {ZVT_KEYRING_FILE, E, E, setKeyringFile, getTextIfAny<&Env::keyringFile>},
     {ZVT_KEYRING_DATA, E, E, setKeyringData, getKeyringData},
     {ZVT_KEYRING_PW, E, E, setPassword<&Env::keyringPassword>, getPassword},
@@ -266,5 +264,5 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 }  // namespace
 
 const BufferAttribute* findKeyBuffer(int id) {
-    return findById(attributes, id);
+    return findById(keyTable, id);
 }

@@ -1,12 +1,10 @@
 // Signature algorithms, groups and application protocols: the configured lists, the names to choose from, and what a connection chose.
 
 #include "attribute/buffers.h"
+#include "attribute/tables.h"
 #include "state/handle.h"
 
 namespace {
-
-using Env = EnvironmentHandle;
-constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 
 NameList parse(const BufferValue& value) {
     NameList names;
@@ -78,7 +76,7 @@ int getSelected(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+constexpr auto listTable = sortedById(std::to_array<BufferAttribute>({
     {ZVT_SSL_EXTN_SIGALG, E, E, setSignatures<&Env::sigAlgList>, getSignatures<&Env::sigAlgList>},
     {ZVT_SSL_EXTN_SIGALG_ALLOWED, E, E, setSignatures<&Env::sigAlgAllowedList>, getSignatures<&Env::sigAlgAllowedList>},
     {ZVT_TLS_EXTN_SIG_SCHEME, E, E, setSignatures<&Env::sigSchemes>, getSignatures<&Env::sigSchemes>},
@@ -100,5 +98,5 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 }  // namespace
 
 const BufferAttribute* findListBuffer(int id) {
-    return findById(attributes, id);
+    return findById(listTable, id);
 }

@@ -1,6 +1,7 @@
 #include <limits>
 
 #include "attribute/names.h"
+#include "attribute/tables.h"
 #include "attribute/validationwarning.h"
 #include "attribute/values.h"
 #include "state/cipherspec.h"
@@ -10,10 +11,7 @@
 
 namespace {
 
-using Env = EnvironmentHandle;
-using Soc = SecureSocSettings;
 using Ldap = LDAPServerEntry;
-constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 constexpr int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max();
 
 // A number of the environment, of the block that both kinds of handle have, or of the last directory server.
@@ -152,7 +150,7 @@ void getTicketKeyLifetime(const Target& target, int& value) {
     value = target.environment->ticketKeys.keyLifetime;
 }
 
-constexpr auto specials = sortedById(std::to_array<SpecialValue>({
+constexpr auto specialNumbers = sortedById(std::to_array<SpecialValue>({
     {ZVT_LDAP_SERVER_INDEX, E, none, setLdapIndex, nullptr},
     {ZVT_SSL_EXTN_MAXFRAGMENT_SIZE, E, E, setMaxFragmentSize, [](const Target& target, int& value) { value = target.environment->maxFragmentSize; }},
     {ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE, E, E, setTicketMaxSize,
@@ -175,7 +173,7 @@ int getMtu(const SecureSocHandle& connection, int& value) {
     return ZVT_OK;
 }
 
-constexpr auto queries = sortedById(std::to_array<ConnectionQuery>({
+constexpr auto numberQueries = sortedById(std::to_array<ConnectionQuery>({
     {ZVT_LAST_VALIDATION_ERROR,
      [](const SecureSocHandle& connection, int& value) {
          value = connection.lastValidationError;
@@ -205,7 +203,7 @@ int setNumber(Target& target, int id, int value) {
         row->number.of(target) = value;
         if (row->also != nullptr)
             row->also(*target.environment);
-    } else if (const SpecialValue* special = findById(specials, id); special != nullptr && target.isOneOf(special->settable)) {
+    } else if (const SpecialValue* special = findById(specialNumbers, id); special != nullptr && target.isOneOf(special->settable)) {
         return special->set(target, value);
     } else {
         return ZVT_ATTRIBUTE_INVALID_ID;
@@ -218,9 +216,9 @@ int getNumber(const Target& target, int id, int& value) {
         value = (*target.connection).*own->number;
     } else if (const NumericAttribute* row = findById(numbers, id); row != nullptr && target.isOneOf(row->handles)) {
         value = row->number.of(target);
-    } else if (const SpecialValue* special = findById(specials, id); special != nullptr && target.isOneOf(special->readable)) {
+    } else if (const SpecialValue* special = findById(specialNumbers, id); special != nullptr && target.isOneOf(special->readable)) {
         special->get(target, value);
-    } else if (const ConnectionQuery* query = findById(queries, id); query != nullptr && target.isConnection()) {
+    } else if (const ConnectionQuery* query = findById(numberQueries, id); query != nullptr && target.isConnection()) {
         return query->get(*target.connection, value);
     } else {
         return ZVT_ATTRIBUTE_INVALID_ID;

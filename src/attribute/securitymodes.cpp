@@ -3,13 +3,11 @@
 #include <string_view>
 
 #include "attribute/enums.h"
+#include "attribute/tables.h"
 #include "cms/base/trace.h"
 #include "state/cipherspec.h"
 
 namespace {
-
-using Env = EnvironmentHandle;
-constexpr Handles E = Handles::environment, EC = Handles::both, none = Handles::none;
 
 constexpr const char* suiteBSignatures = "ZVT_TLS_SIGALG_ECDSA_WITH_SHA256,ZVT_TLS_SIGALG_ECDSA_WITH_SHA384";
 constexpr const char* suiteB192Signatures = "ZVT_TLS_SIGALG_ECDSA_WITH_SHA384";
@@ -26,7 +24,7 @@ constexpr const char* defaultSchemes = DEFAULT_SCHEMES;
 constexpr const char* allSchemes = DEFAULT_SCHEMES ",ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA1,ZVT_TLS_SIG_SCHEME_ECDSA_SHA1";
 #undef DEFAULT_SCHEMES
 
-void setSignatures(Env& environment, const char* names) {
+void allowSignatures(Env& environment, const char* names) {
     SigAlgNameList list;
     ZVTSigAlgList::parse(names, list);
     environment.sigAlgList.setSigAlgString(list);
@@ -90,7 +88,7 @@ int ncipherMode(const Target& target, int) {
     return ZVT_OK;
 }
 
-constexpr auto choices = sortedById(std::to_array<Choice>({
+constexpr auto modeChoices = sortedById(std::to_array<Choice>({
     {ZVT_ACCELERATOR_RAINBOW_CS, E, &Env::rainbowAcceleratorMode, {ZVT_ACCELERATOR_RAINBOW_CS_ON, ZVT_ACCELERATOR_RAINBOW_CS_OFF}, rainbowMode},
     {ZVT_ACCELERATOR_NCIPHER_NF, E, &Env::ncipherAcceleratorMode, {ZVT_ACCELERATOR_NCIPHER_NF_ON, ZVT_ACCELERATOR_NCIPHER_NF_OFF}, ncipherMode},
     {ZVT_FIPS_MODE_PROCESSING, E, &Env::fipsModeProcessing, {ZVT_FIPS_MODE_PROCESSING_ON, ZVT_FIPS_MODE_PROCESSING_OFF}, fipsMode},
@@ -174,7 +172,7 @@ void enterSuiteB(Env& environment, void (CipherSuite::*selectSuites)(), const ch
     settings.protocolMask = (settings.protocolMask | ProtocolMask::TLSV12) & ~older;
     (settings.cipherSuite.*selectSuites)();
     settings.sslv2HelloEnable = false;
-    setSignatures(environment, signatures);
+    allowSignatures(environment, signatures);
 }
 
 int setSuiteB(Target& target, int value) {
@@ -210,7 +208,7 @@ int setSp800131a(Target& target, int value) {
     settings.sslv2HelloEnable = false;
     environment.sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_ON;
     settings.cipherSuite.setFIPSCipherSpecs();
-    setSignatures(environment, sp800131Signatures);
+    allowSignatures(environment, sp800131Signatures);
     environment.strictSigAlg = true;
     return ZVT_OK;
 }
@@ -345,5 +343,5 @@ const SpecialValue* findSecurityMode(int id) {
     return findById(modes, id);
 }
 const Choice* findModeChoice(int id) {
-    return findById(choices, id);
+    return findById(modeChoices, id);
 }

@@ -1,6 +1,7 @@
 // What a TLS 1.3 handshake agreed on. Other connections have no answer to give.
 
 #include "attribute/buffers.h"
+#include "attribute/tables.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "tls13/protocol.h"
@@ -44,8 +45,7 @@ int getScheme(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-constexpr Handles C = Handles::connection, none = Handles::none;
-constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
+constexpr auto tls13Table = sortedById(std::to_array<BufferAttribute>({
     {ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS, none, C, nullptr, fromEngine<getPeerGroups>},
     {ZVT_TLS_EXTN_SUPPORTED_GROUP_USED, none, C, nullptr, fromEngine<getGroupUsed>},
     {ZVT_TLS_EXTN_SIG_SCHEME_USED, none, C, nullptr, fromEngine<getScheme<&tls13ProtocolProcessor::d_signatureSchemeUsed>>},
@@ -55,5 +55,5 @@ constexpr auto attributes = sortedById(std::to_array<BufferAttribute>({
 }  // namespace
 
 const BufferAttribute* findTLS13Buffer(int id) {
-    return findById(attributes, id);
+    return findById(tls13Table, id);
 }

@@ -1,7 +1,8 @@
 // Carry the application's callbacks about certificates. Whatever these throw ends here.
 
+#include "certificate/agents.h"
+
 #include "cms/base/trace.h"
-#include "state/validation.h"
 
 namespace {
 

@@ -11,3 +11,17 @@
 int cms_getNewCertData(ZVTASNCBuffer certificate, cms_cert_data_elem_t*& elements, std::uint32_t& count, const ZVTKRYAlgorithmFactory* factory,
                        const ZVTString& label);
 void cms_freeNewCertData(cms_cert_data_elem_t* elements, std::uint32_t count);
+
+// Owns such an array.
+struct CertDataArray {
+    cms_cert_data_elem_t* elements = nullptr;
+    std::uint32_t count = 0;
+
+    CertDataArray() = default;
+    CertDataArray(const CertDataArray&) = delete;
+    CertDataArray& operator=(const CertDataArray&) = delete;
+    ~CertDataArray() {
+        if (elements != nullptr)
+            cms_freeNewCertData(elements, count);
+    }
+};

@@ -2,7 +2,6 @@
 
 #include "state/keyrecord.h"
 
-#include "certificate/information.h"
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
@@ -49,19 +48,12 @@ void complete(ZVTKeyRecord& record, const ZVTVALManager* manager, const ZVTKRYAl
 
 }  // namespace
 
-CertDataArray::~CertDataArray() {
-    if (elements != nullptr)
-        cms_freeNewCertData(elements, count);
-}
-
 ZVTKeyRecord::ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& name)
     : label(name), certificate(item.certificate), privateKey(item.privateKey) {}
 
 ZVTKeyRecord::ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& name, const ZVTPasswordEncryptor& storePassword) : ZVTKeyRecord(item, name) {
     password = storePassword;
 }
-
-ZVTKeyRecord::~ZVTKeyRecord() = default;
 
 void ZVTKeyRecord::init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory) {
     complete(*this, manager, factory, true);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "certificate/agents.h"
 #include "certificate/information.h"
 #include "certificate/keys.h"
 #include "cms/base/trace.h"
@@ -110,13 +111,15 @@ int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_dat
 
     // Made at the first request: a certificate that cannot be described still serves its handshakes.
     const std::scoped_lock lock(key->certDataLock);
-    if (key->certData.elements == nullptr && !key->certChain.empty()) {
-        const int code =
-            cms_getNewCertData(key->certificate.getDER(), key->certData.elements, key->certData.count, key->algorithmFactory, key->label);
+    if (!key->certData)
+        key->certData = std::make_shared<CertDataArray>();
+    CertDataArray& description = *key->certData;
+    if (description.elements == nullptr && !key->certChain.empty()) {
+        const int code = cms_getNewCertData(key->certificate.getDER(), description.elements, description.count, key->algorithmFactory, key->label);
         if (code != 0)
             return code;
     }
-    elements = key->certData.elements;
-    count = key->certData.count;
+    elements = description.elements;
+    count = description.count;
     return key->status;
 }

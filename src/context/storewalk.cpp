@@ -1,5 +1,6 @@
 // Takes out of the key store what an environment needs of it: own keys, trusted certificates, and the parameters of some key exchanges.
 
+#include "certificate/agents.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"

@@ -15,9 +15,10 @@ DTLSHandle::DTLSHandle(std::uint32_t protocolMask, SecureSocHandle* owner, bool 
       d_reader(*this),
       d_writer(*this),
       d_inbox(static_cast<unsigned>(owner->environment->maxSslMessageSize)),
-      d_firstProtocol(makeDTLSProtocol(*this, getHighestDTLSVersion(protocolMask))),
       d_cookies(getAlgorithmFactory(*this)) {
     keepsNoSession = true;
+    protocolManager = SSLProtocolManager::Create(this, makeProtocolUpToTLS12);
+    d_firstProtocol = makeDTLSProtocol(*this, getHighestDTLSVersion(protocolMask));
     protocolManager->useProtocol(d_firstProtocol);
 }
 

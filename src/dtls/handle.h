@@ -24,7 +24,7 @@
 #include "dtls/recordreader.h"
 #include "dtls/recordwriter.h"
 #include "dtls/timer.h"
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 
 class DTLSHandle : public SSLHandle {
 public:

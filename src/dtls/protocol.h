@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 
 class DTLSHandle;
 

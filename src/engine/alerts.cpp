@@ -51,7 +51,7 @@ void failWithAlert(SSLProtocol& protocol, Alert::Description description, int co
     throw ZVTSSLException(file, line, code, text);
 }
 
-int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) {
+int HandshakeEngine::SendAlert(std::uint8_t alertLevel, std::uint8_t description) {
     traceAlert(alertLevel, description);
     shp->noteSentAlert(alertLevel, description);
     const std::uint8_t body[] = {alertLevel, description};
@@ -69,7 +69,7 @@ int SSLV3Protocol::SendAlert(std::uint8_t alertLevel, std::uint8_t description) 
     }
 }
 
-int SSLV3Protocol::ProcessAlertMsg() {
+int HandshakeEngine::ProcessAlertMsg() {
     traceMessage("Received alert.");
     if (const int result = ReadMsg(); result < 0)
         return result;
@@ -87,7 +87,7 @@ int SSLV3Protocol::ProcessAlertMsg() {
 
     SecureSocHandle& connection = *shp->connection;
     const bool closeAnswered = connection.sentAlert && connection.sentAlert->description == Alert::closeNotify;
-    shp->noteReceivedAlert(alertLevel, description);
+    shp->noteReceivedAlert(alertLevel, description, alertLevel == Alert::warning);
 
     if (description == Alert::closeNotify) {
         try {
@@ -122,14 +122,14 @@ int SSLV3Protocol::ProcessAlertMsg() {
     return connection.environment->alertSpecificError ? meaning.code : Code::Engine::peerClosed;
 }
 
-int SSLV3Protocol::RcvCertificateStatus() {
+int HandshakeEngine::RcvCertificateStatus() {
     failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "RcvCertificateStatus message illegal");
 }
 
-int SSLV3Protocol::RcvNewSessionTicket() {
+int HandshakeEngine::RcvNewSessionTicket() {
     failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "RcvNewSessionTicket message illegal");
 }
 
-int SSLV3Protocol::SendNewSessionTicket() {
+int HandshakeEngine::SendNewSessionTicket() {
     return 0;
 }

@@ -7,7 +7,6 @@
 #include "engine/events.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
-#include "record/flight.h"
 #include "state/connection.h"
 #include "state/states.h"
 
@@ -20,7 +19,7 @@ int refuse(const char* reason) {
 
 }  // namespace
 
-int SSLV3Protocol::Handshake(int how) {
+int HandshakeEngine::Handshake(int how) {
     if (how < HandshakeMode::clientWithV2Hello || how > HandshakeMode::client) {
         traceMessage("UNKNOWN_ERROR set: unknown handshake type.", ZVTTraceMask::failure);
         return Code::unknown;
@@ -43,24 +42,24 @@ int SSLV3Protocol::Handshake(int how) {
     });
 }
 
-int SSLV3Protocol::ClientHandshake() {
+int HandshakeEngine::ClientHandshake() {
     if (shp->tls13FallbackPending) {
         // The TLS 1.3 engine has sent the hello, and the server's answer to it waits.
         shp->lastSentType = HandshakeType::clientHello;
         ChangeState(state_Negotiate);
-        shp->handshakeFlight->nextFlight();
+        shp->handshakeFlight.nextFlight();
     } else if (const int result = SendClientHello(true); result < 0) {
         return result;
     }
     return Receive();
 }
 
-int SSLV3Protocol::ServerHandshake() {
+int HandshakeEngine::ServerHandshake() {
     return Receive();
 }
 
 // A message whose check was interrupted still stands in the input, so reading on runs its operation again.
-int SSLV3Protocol::Handshake() {
+int HandshakeEngine::Handshake() {
     if (!shp->isUsingNonBlockingHandshakes() && !shp->connection->awaitedChain)
         return refuse("Not enabled");
     const int waiting = shp->connection->state;

@@ -17,7 +17,6 @@
 #include "engine/alerts.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
-#include "record/flight.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -33,7 +32,7 @@ bool sendsFirstFinished(const SSLHandle& shp) {
     return shp.isServer != shp.session->newSession;
 }
 
-bool isNextProtocolDue(const SSLHandle& shp) {
+bool owesNextProtocol(const SSLHandle& shp) {
     return !shp.isServer && shp.npnReplyReceived && !shp.renegotiating;
 }
 
@@ -42,7 +41,7 @@ bool isKeyChangeDeferred(const SSLHandle& shp) {
 }
 
 // The message is sealed under the old keys. It waits in the queue for this side's Finished.
-void changeWriteKeys(SSLV3Protocol& protocol) {
+void changeWriteKeys(HandshakeEngine& protocol) {
     const std::uint8_t one = 1;
     sealRecord(*protocol.shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
     if (const int result = protocol.UpdateWriteKey(); result != 0)
@@ -86,7 +85,7 @@ void releaseHandshakeMemory(SSLHandle& shp) {
 
 }  // namespace
 
-int SSLV3Protocol::SendChangeCipherSpec() {
+int HandshakeEngine::SendChangeCipherSpec() {
     if (const int result = SendNewSessionTicket(); result < 0)
         return result;
     if (const int result = MakeReadWriteKeys(); result != 0)
@@ -96,14 +95,14 @@ int SSLV3Protocol::SendChangeCipherSpec() {
         changeWriteKeys(*this);
     if (!sendsFirstFinished(*shp))
         return 0;
-    if (isNextProtocolDue(*shp)) {
+    if (owesNextProtocol(*shp)) {
         if (const int result = SendNextProtocol(true); result < 0)
             return result;
     }
     return SendFinished(true);
 }
 
-int SSLV3Protocol::RcvChangeCipherSpec() {
+int HandshakeEngine::RcvChangeCipherSpec() {
     if (const int result = ReadMsg(); result < 0)
         return result;
     SSLV3ChangeCipherSpec message;
@@ -123,7 +122,7 @@ int SSLV3Protocol::RcvChangeCipherSpec() {
     return 0;
 }
 
-int SSLV3Protocol::SendFinished(bool record) {
+int HandshakeEngine::SendFinished(bool record) {
     VerifyData verifyData;
     std::uint32_t length = 0;
     if (const int result = MakeFinishMessage(true, verifyData, &length); result != 0)
@@ -140,7 +139,7 @@ int SSLV3Protocol::SendFinished(bool record) {
     return result > 0 ? 0 : result == 0 ? Code::Engine::peerClosed : result;
 }
 
-int SSLV3Protocol::RcvFinished() {
+int HandshakeEngine::RcvFinished() {
     if (const int result = shp->certificateStatusDue ? judgeKeptChain() : 0; result != 0)
         return result;
 
@@ -160,7 +159,7 @@ int SSLV3Protocol::RcvFinished() {
     GetHandshakeFromSHP(taken);
     // All is settled before the own Finished goes out: a socket that does not take it at once leaves nothing else to be done.
     const bool ownFinishedDue = !sendsFirstFinished(*shp);
-    const bool nextProtocolDue = ownFinishedDue && isNextProtocolDue(*shp);
+    const bool nextProtocolDue = ownFinishedDue && owesNextProtocol(*shp);
     if (shp->isServer && !shp->postFinishedMessages.empty()) {
         shp->handshakeBuffer.append(shp->postFinishedMessages);
         shp->postFinishedMessages.clear();
@@ -176,8 +175,8 @@ int SSLV3Protocol::RcvFinished() {
             return result;
     }
     shp->renegotiating = false;
-    shp->handshakeFlight->setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on every record leaves at once
-    if (shp->newSessionDemanded && !shp->closedForSending)                    // this resumption was under way when the application asked
+    shp->handshakeFlight.setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on every record leaves at once
+    if (shp->newSessionDemanded && !shp->closedForSending)                   // this resumption was under way when the application asked
         return SendHelloRequest();
     return ownFinishedDue ? SendFinished(false) : 0;
 }

@@ -41,17 +41,17 @@ int SSLProtocol::SendAlert(std::uint8_t, std::uint8_t) {
     throwUnsupported();
 }
 
-int SSLV3Protocol::SaveV3Msg(bool, const std::uint8_t* bytes, int length) {
+int HandshakeEngine::SaveV3Msg(bool, const std::uint8_t* bytes, int length) {
     if (length != 0 && bytes[0] != HandshakeType::helloRequest)
         shp->handshakeBuffer.append(static_cast<unsigned>(length), bytes);
     return length;
 }
 
-void SSLV3Protocol::SaveV3PostFinishedMsg(ZVTASNCBuffer message) {
+void HandshakeEngine::SaveV3PostFinishedMsg(ZVTASNCBuffer message) {
     shp->postFinishedMessages.append(message);
 }
 
-int SSLV3Protocol::PeekHandshakeFromSHP(SSLV3Handshake& message) {
+int HandshakeEngine::PeekHandshakeFromSHP(SSLV3Handshake& message) {
     try {
         shp->decodeCurrentRecord(message);
     } catch (const zvtsslDissectorException&) {
@@ -60,7 +60,7 @@ int SSLV3Protocol::PeekHandshakeFromSHP(SSLV3Handshake& message) {
     return static_cast<int>(shp->recordLength);
 }
 
-int SSLV3Protocol::GetHandshakeFromSHP(SSLV3Handshake& message) {
+int HandshakeEngine::GetHandshakeFromSHP(SSLV3Handshake& message) {
     const int length = PeekHandshakeFromSHP(message);
     SaveV3Msg(false, shp->recordData, length);
     const std::uint8_t type = shp->recordData[0];
@@ -72,7 +72,7 @@ int SSLV3Protocol::GetHandshakeFromSHP(SSLV3Handshake& message) {
     return length;
 }
 
-int SSLV3Protocol::SendHandshake(SSLV3Handshake& message) {
+int HandshakeEngine::SendHandshake(SSLV3Handshake& message) {
     zvtsslData encoded;
     message.encode(encoded);
     const ZVTFastBuffer& bytes = encoded.getBuffer();
@@ -85,11 +85,11 @@ int SSLV3Protocol::SendHandshake(SSLV3Handshake& message) {
     return WriteHskMsg(bytes.getValue(), length);
 }
 
-bool SSLV3Protocol::isCurrentSessionID(ZVTASNCBuffer id) const {
+bool HandshakeEngine::isCurrentSessionID(ZVTASNCBuffer id) const {
     return !id.empty() && id == ZVTASNCBuffer(shp->session->sessionId);
 }
 
-void SSLV3Protocol::GetHighestEnabledVersion(ProtocolVersion& version) const {
+void HandshakeEngine::GetHighestEnabledVersion(ProtocolVersion& version) const {
     // What the connection allows, not the mask of the handle, which narrows. TLS 1.3 has no say here.
     const std::uint32_t allowed = shp->connection->settings.protocolMask;
     version.major = 3;

@@ -16,26 +16,20 @@
 
 namespace {
 
-template <class Protocol>
-std::shared_ptr<SSLProtocol> make(SSLHandle* handle, SSLProtocolManager* manager) {
-    return std::make_shared<Protocol>(handle, manager);
-}
-
 struct Version {
     std::uint32_t bit;
     ProtocolVersion version;
-    std::shared_ptr<SSLProtocol> (*make)(SSLHandle*, SSLProtocolManager*);
 };
 
-// Highest first: the order in which a version is chosen. SSLv3's object also opens a handshake of SSLv2.
+// Highest first: the order in which a version is chosen.
 // clang-format off
 constexpr Version versions[] = {
-    {ProtocolMask::TLSV13, {3, 4}, makeTLSV13Protocol},
-    {ProtocolMask::TLSV12, {3, 3}, make<TLSV12Protocol>},
-    {ProtocolMask::TLSV11, {3, 2}, make<TLSV11Protocol>},
-    {ProtocolMask::TLSV10, {3, 1}, make<TLSV10Protocol>},
-    {ProtocolMask::SSLV3, {3, 0}, make<SSLV3Protocol>},
-    {ProtocolMask::SSLV2, {2, 0}, make<SSLV3Protocol>},
+    {ProtocolMask::TLSV13, {3, 4}},
+    {ProtocolMask::TLSV12, {3, 3}},
+    {ProtocolMask::TLSV11, {3, 2}},
+    {ProtocolMask::TLSV10, {3, 1}},
+    {ProtocolMask::SSLV3, {3, 0}},
+    {ProtocolMask::SSLV2, {2, 0}},
 };
 // clang-format on
 
@@ -52,8 +46,8 @@ const Version* findAgreedVersion(const SSLHandle& handle, ProtocolVersion offere
 
 }  // namespace
 
-std::shared_ptr<SSLProtocolManager> SSLProtocolManager::Create(SSLHandle* handle) {
-    std::shared_ptr<SSLProtocolManager> manager(new SSLProtocolManager(handle));
+std::shared_ptr<SSLProtocolManager> SSLProtocolManager::Create(SSLHandle* handle, Maker make) {
+    std::shared_ptr<SSLProtocolManager> manager(new SSLProtocolManager(handle, make));
     manager->d_protocol = manager->makeProtocol(handle->enabledProtocols);
     if (!manager->d_protocol && (handle->enabledProtocols & ProtocolMask::anyDTLS) == 0)  // the datagram engine brings its own
         throwError<ZVTSSLException>(ZVT_ERROR_NO_CIPHERS, "No protocol could be enabled");
@@ -63,7 +57,7 @@ std::shared_ptr<SSLProtocolManager> SSLProtocolManager::Create(SSLHandle* handle
 std::shared_ptr<SSLProtocol> SSLProtocolManager::makeProtocol(std::uint32_t protocolMask) {
     for (const Version& candidate : versions) {
         if (protocolMask & candidate.bit)
-            return candidate.make(d_handle, this);
+            return d_make(candidate.bit, d_handle, this);
     }
     return nullptr;
 }
@@ -81,8 +75,13 @@ void SSLProtocolManager::resetInitialProtocol(std::uint32_t protocolMask) {
     d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
 }
 
+void SSLProtocolManager::standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine) {
+    d_sslv2Protocol = std::move(protocol);
+    d_sslv2 = &engine;
+}
+
 SSLV2Engine* SSLProtocolManager::getSSLV2Engine() const {
-    return (d_handle->enabledProtocols & ProtocolMask::SSLV2) != 0 ? d_sslv2.get() : nullptr;
+    return (d_handle->enabledProtocols & ProtocolMask::SSLV2) != 0 ? d_sslv2 : nullptr;
 }
 
 bool SSLProtocolManager::knowsLaterVersion(ProtocolVersion offered) const {
@@ -92,7 +91,7 @@ bool SSLProtocolManager::knowsLaterVersion(ProtocolVersion offered) const {
 SSLV2Engine& SSLProtocolManager::changeToSSLV2() {
     d_handle->version = {2, 0};
     d_handle->enabledProtocols = ProtocolMask::SSLV2;
-    d_retired.push_back(std::exchange(d_protocol, d_sslv2));
+    d_retired.push_back(std::exchange(d_protocol, d_sslv2Protocol));
     return *d_sslv2;
 }
 
@@ -101,7 +100,7 @@ int SSLProtocolManager::setProtocol(ProtocolVersion offered) {
     if (const Version* const agreed = findAgreedVersion(*d_handle, offered)) {
         d_handle->version = agreed->version;
         d_handle->enabledProtocols = agreed->bit;
-        pushProtocol(agreed->make(d_handle, this));
+        pushProtocol(d_make(agreed->bit, d_handle, this));
         return 0;
     }
 

@@ -10,8 +10,11 @@
 // the one in use. Replaced objects stay alive until the connection ends: one of them may still be running.
 class SSLProtocolManager {
 public:
+    // Makes the object for one bit of a protocol mask. The versions stand on this folder, so it is told of them.
+    using Maker = std::shared_ptr<SSLProtocol> (*)(std::uint32_t versionBit, SSLHandle*, SSLProtocolManager*);
+
     // First choice: TLS 1.3, 1.2, 1.1, 1.0, SSLv3 or SSLv2. Throws 402 when the mask has none of them, and no DTLS.
-    static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle);
+    static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle, Maker make);
     virtual ~SSLProtocolManager() = default;
 
     virtual int Receive(std::uint8_t* buffer, int length) { return current().Receive(buffer, length); }
@@ -35,15 +38,15 @@ public:
     virtual bool getTLSSupportedVersionExtn(ProtocolVersion& version);
 
     // SSL 2.0 is never the outcome of setProtocol: a hello in the format of the later versions cannot lead to it.
-    void standBy(std::shared_ptr<SSLV2Engine> engine) { d_sslv2 = std::move(engine); }
-    SSLV2Engine* getSSLV2Engine() const;                    // null when that version cannot be agreed, or no longer
-    bool knowsLaterVersion(ProtocolVersion offered) const;  // whether setProtocol would agree
+    void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // two sides of one object
+    SSLV2Engine* getSSLV2Engine() const;                                       // null when that version cannot be agreed, or no longer
+    bool knowsLaterVersion(ProtocolVersion offered) const;                     // whether setProtocol would agree
     SSLV2Engine& changeToSSLV2();
 
     void useProtocol(std::shared_ptr<SSLProtocol> protocol) { d_protocol = std::move(protocol); }  // for DTLS, which chooses by itself, and tests
 
 protected:
-    explicit SSLProtocolManager(SSLHandle* handle) : d_handle(handle) {}
+    SSLProtocolManager(SSLHandle* handle, Maker make) : d_handle(handle), d_make(make) {}
 
 private:
     SSLProtocol& current() const;  // throws 571016 when there is none
@@ -51,7 +54,9 @@ private:
     void pushProtocol(std::shared_ptr<SSLProtocol> protocol);
 
     SSLHandle* d_handle;
+    Maker d_make;
     std::shared_ptr<SSLProtocol> d_protocol;
-    std::shared_ptr<SSLV2Engine> d_sslv2;
+    std::shared_ptr<SSLProtocol> d_sslv2Protocol;
+    SSLV2Engine* d_sslv2 = nullptr;
     std::vector<std::shared_ptr<SSLProtocol>> d_retired;
 };

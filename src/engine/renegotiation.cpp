@@ -18,7 +18,7 @@ namespace {
 constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
 
 // SSLv3 knows no warning that says "no renegotiation".
-[[noreturn]] void refuse(SSLV3Protocol& protocol, const char* text) {
+[[noreturn]] void refuse(HandshakeEngine& protocol, const char* text) {
     try {
         if (protocol.shp->version == ProtocolVersion{3, 0})
             protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
@@ -35,7 +35,7 @@ bool allowsAnyRenegotiation(const SSLHandle& shp) {
 }
 
 // The hello names the session that is running.
-bool isResumingSameSession(const SSLV3Protocol& protocol) {
+bool isResumingSameSession(const HandshakeEngine& protocol) {
     constexpr unsigned sessionIdAt = 38;  // behind header, version and random
     const ZVTASNCBuffer hello(protocol.shp->recordData, protocol.shp->recordLength);
     if (hello.getLength() <= sessionIdAt || hello.getLength() - sessionIdAt - 1 < hello[sessionIdAt])
@@ -56,7 +56,7 @@ void callCipherReset(SSLHandle& shp) {
 
 }  // namespace
 
-void checkIdentity(SSLV3Protocol& protocol, ZVTASNCBuffer certificate) {
+void checkIdentity(HandshakeEngine& protocol, ZVTASNCBuffer certificate) {
     const SSLHandle& shp = *protocol.shp;
     const ZVTBuffer& before = shp.session->peerCertificate;
     if (shp.renegotiating && !before.empty() && shp.connection->environment->renegotiationPeerIdentityCheck &&
@@ -68,7 +68,7 @@ bool isPeerChanging(const SSLHandle& shp) {
     return shp.renegotiating && shp.provenPeer && !(shp.session->peerCertificate == shp.provenPeer->certificate);
 }
 
-int answerHelloRequest(SSLV3Protocol& protocol) {
+int answerHelloRequest(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
     const EnvironmentHandle& environment = *shp.connection->environment;
     traceMessage("renegotiation request from Server.");
@@ -100,7 +100,7 @@ int answerHelloRequest(SSLV3Protocol& protocol) {
     return 0;
 }
 
-int answerRenegotiationHello(SSLV3Protocol& protocol) {
+int answerRenegotiationHello(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
     const EnvironmentHandle& environment = *shp.connection->environment;
     traceMessage("renegotiation request.");
@@ -138,7 +138,7 @@ int answerRenegotiationHello(SSLV3Protocol& protocol) {
     return result;
 }
 
-int driveHandshake(SSLV3Protocol& protocol) {
+int driveHandshake(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
     int result = 0;
     if (shp.state != state_Connect && ReadingTurn::isFree(shp)) {
@@ -150,7 +150,7 @@ int driveHandshake(SSLV3Protocol& protocol) {
     return preferWriteEvent(shp, result < 0 ? result : Code::wantRead);
 }
 
-int SSLV3Protocol::SendHelloRequest() {
+int HandshakeEngine::SendHelloRequest() {
     constexpr std::uint8_t message[] = {0, 0, 0, 0};
     shp->lastSentType = 0;  // the answer may be taken in by another thread before the socket call returns
     const int result = WriteHskMsg(message, sizeof message);
@@ -162,7 +162,7 @@ int SSLV3Protocol::SendHelloRequest() {
     return Code::Engine::badPeer;
 }
 
-int SSLV3Protocol::ReHandshake() {
+int HandshakeEngine::ReHandshake() {
     if (shp->hasFailed)
         return Code::wrongState;
     if (shp->state > state_Connect)  // the one that is under way serves

@@ -3,19 +3,19 @@
 #include "cms/base/buffer.h"
 
 class SSLHandle;
-class SSLV3Protocol;
+class HandshakeEngine;
 
 // The peer of an established connection wants a new handshake. The settings decide; a refusal sends its alert and throws.
-int answerHelloRequest(SSLV3Protocol& protocol);        // client
-int answerRenegotiationHello(SSLV3Protocol& protocol);  // server
+int answerHelloRequest(HandshakeEngine& protocol);        // client
+int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 
 // Goes on with the running handshake for a call that is no read. 0 once none is running; -150 also when reads have to do the work, because one is
 // inside or application data stand in the way.
-int driveHandshake(SSLV3Protocol& protocol);
+int driveHandshake(HandshakeEngine& protocol);
 
 // A renegotiation must not put another peer in the place of the first, where the environment insists on that. `certificate` is what the peer
 // shows now, empty for none. A refusal sends its alert and throws.
-void checkIdentity(SSLV3Protocol& protocol, ZVTASNCBuffer certificate);
+void checkIdentity(HandshakeEngine& protocol, ZVTASNCBuffer certificate);
 
 // True while a renegotiation has put another certificate into the session, of a chain or a resumed session, and the peer has not yet proved that
 // it is its own. Data that come then belong to neither name.

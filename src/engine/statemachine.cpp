@@ -45,7 +45,7 @@ using namespace HandshakeType;
 
 // What one call of the state machine works with.
 struct Step {
-    SSLV3Protocol& protocol;
+    HandshakeEngine& protocol;
     SSLHandle& shp;
     std::uint8_t* buffer;  // for application data; null while a handshake call runs
     int capacity;
@@ -295,7 +295,7 @@ const char* getContentRefusal(HandshakeState state) {
 
 }  // namespace
 
-int takeHandshakeMessage(SSLV3Protocol& protocol, std::uint8_t* buffer, int capacity, bool& done) {
+int takeHandshakeMessage(HandshakeEngine& protocol, std::uint8_t* buffer, int capacity, bool& done) {
     const Step step{protocol, *protocol.shp, buffer, capacity, done};
     const HandshakeState state = getRulingState(step.shp);
     const Role role = step.shp.isServer ? server : client;
@@ -310,7 +310,7 @@ int takeHandshakeMessage(SSLV3Protocol& protocol, std::uint8_t* buffer, int capa
     step.reject(getRefusal(state, role));
 }
 
-void SSLV3Protocol::ChangeState(std::uint32_t requested) {
+void HandshakeEngine::ChangeState(std::uint32_t requested) {
     const std::int8_t next = requested < std::size(transitions[0]) ? transitions[shp->state][requested] : std::int8_t{-1};
     if (next >= 0)
         shp->state = static_cast<std::uint32_t>(next);
@@ -319,7 +319,7 @@ void SSLV3Protocol::ChangeState(std::uint32_t requested) {
     shp->hasRenegotiated |= shp->state > state_Connect;
 }
 
-int SSLV3Protocol::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {
+int HandshakeEngine::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {
     const Step step{*this, *shp, buffer, capacity, done};
     const HandshakeState state = getRulingState(*shp);
 

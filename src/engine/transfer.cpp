@@ -25,7 +25,7 @@ bool isKnownContent(std::uint8_t type) {
 }
 
 // Bytes that are no record of these versions: a hello in SSLv2 format, or nonsense.
-int takeForeignBytes(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
+int takeForeignBytes(HandshakeEngine& protocol, std::uint8_t* buffer, int length) {
     const SSLHandle& shp = *protocol.shp;
     const SecureSocSettings& settings = shp.connection->settings;
     const bool sslv2Enabled = (settings.protocolMask & ProtocolMask::SSLV2) != 0;
@@ -41,7 +41,7 @@ bool endsTheCall(int result) {
     return result < 0 && result != Code::Engine::emptyRecord;
 }
 
-int receiveRecords(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
+int receiveRecords(HandshakeEngine& protocol, std::uint8_t* buffer, int length) {
     SSLHandle& shp = *protocol.shp;
     for (IdleRun idle; !idle.growsTooLong();) {
         const int next = protocol.GetV3Header();
@@ -71,7 +71,7 @@ int receiveRecords(SSLV3Protocol& protocol, std::uint8_t* buffer, int length) {
 }
 
 // The peer hears why the connection ends, also when the failure came from below, where nobody can send.
-void sendAlertFor(SSLV3Protocol& protocol, const ZVTException& exception) {
+void sendAlertFor(HandshakeEngine& protocol, const ZVTException& exception) {
     if (protocol.shp->hasFailed)
         return;
     if (dynamic_cast<const ZVTSSLException*>(&exception) != nullptr) {
@@ -95,7 +95,7 @@ int sendBeforeReading(SSLHandle& shp) {
 }
 
 // 0 once the handshake that holds data back is over, and they stand in the queue.
-int releaseKeptData(SSLV3Protocol& protocol) {
+int releaseKeptData(HandshakeEngine& protocol) {
     const int code = driveHandshake(protocol);
     if (code == 0)
         sealKeptData(*protocol.shp);
@@ -107,7 +107,7 @@ bool isEvent(int code) {
 }
 
 // Where handshakes do not block, data wait for the end of the one that is running.
-int sendBehindHandshake(SSLV3Protocol& protocol, const std::uint8_t* data, int length) {
+int sendBehindHandshake(HandshakeEngine& protocol, const std::uint8_t* data, int length) {
     SSLHandle& shp = *protocol.shp;
     if (length != 0) {
         shp.pendingData.emplace_back(static_cast<unsigned>(length), data);
@@ -123,11 +123,11 @@ int sendBehindHandshake(SSLV3Protocol& protocol, const std::uint8_t* data, int l
 
 }  // namespace
 
-int SSLV3Protocol::Receive() {
+int HandshakeEngine::Receive() {
     return Receive(nullptr, 0);
 }
 
-int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
+int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
     if (shp->hasFailed)
         return Code::wrongState;
@@ -151,7 +151,7 @@ int SSLV3Protocol::Receive(std::uint8_t* buffer, int length) {
     }
 }
 
-int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
+int HandshakeEngine::Send(const std::uint8_t* data, int length) {
     const bool hasEvents = isUsingIoEvents(*shp->connection);
     if (hasEvents && length > static_cast<int>(shp->maxRecordPlaintext))
         return Code::badBufferSize;
@@ -169,7 +169,7 @@ int SSLV3Protocol::Send(const std::uint8_t* data, int length) {
     return isAnythingOpen ? finishWrite(*shp, Waiting::asSet) : Code::badBufferSize;
 }
 
-int SSLV3Protocol::Close() {
+int HandshakeEngine::Close() {
     if (shp->version.major != 3)
         return 0;
     if (!shp->pendingData.empty()) {

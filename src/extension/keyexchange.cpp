@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "extension/groups.h"
 #include "extension/methods.h"
-#include "handshake/groups.h"
 #include "state/connection.h"
 #include "state/environment.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "certificate/list.h"
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 
 // Judges the one certificate that SSL 2.0 sends by all that holds for a chain in the later versions, at once and without events. Keeps nothing of
 // it. Answers 0 or a code, and may throw.

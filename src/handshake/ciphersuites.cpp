@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 
 namespace {
 

@@ -33,18 +33,6 @@ void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out) {
         throwError(ZVTError::missingObject);
 }
 
-std::uint32_t getSessionSuite(const SSLSessionData& session) {
-    std::uint32_t suite = 0;
-    for (const unsigned char byte : ZVTASNCBuffer(session.cipherSpec))
-        suite = suite << 8 | byte;
-    return suite;
-}
-
-void setSessionSuite(SSLSessionData& session, std::uint32_t suite) {
-    const std::uint8_t bytes[] = {static_cast<std::uint8_t>(suite >> 16), static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
-    session.cipherSpec.assign(sizeof bytes, bytes);
-}
-
 LocalKey getLocalKey(SSLHandle& shp) {
     LocalKey key;
     std::uint32_t bits = 0;

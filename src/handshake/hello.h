@@ -6,7 +6,8 @@
 #include "cms/base/utility.h"
 #include "codec/tls/handshake.h"
 #include "engine/alerts.h"
-#include "engine/protocol.h"
+#include "engine/resumable.h"
+#include "handshake/versions.h"
 
 // What the hellos of both sides have in common.
 
@@ -19,10 +20,6 @@ int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int cod
 void clearHelloResults(SSLHandle& shp);
 
 void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // throws 571015
-
-// The cipher suite of a session stands there as 00, high and low byte.
-std::uint32_t getSessionSuite(const SSLSessionData& session);
-void setSessionSuite(SSLSessionData& session, std::uint32_t suite);
 
 // The type and curve of the connection's own key.
 struct LocalKey {

@@ -5,7 +5,7 @@
 #include "codec/numbers.h"
 #include "codec/stream/data.h"
 #include "engine/alerts.h"
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 
 // The way of a message body in and out, for all messages of this folder.
 

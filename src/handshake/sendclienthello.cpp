@@ -2,8 +2,8 @@
 
 #include "certificate/testers.h"
 #include "codec/numbers.h"
+#include "engine/resumable.h"
 #include "handshake/hello.h"
-#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"

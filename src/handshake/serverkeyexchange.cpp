@@ -13,7 +13,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "codec/tls/keyexchange.h"
-#include "handshake/groups.h"
+#include "extension/groups.h"
 #include "handshake/keyexchange.h"
 #include "handshake/messages.h"
 #include "handshake/signatures.h"

@@ -8,7 +8,7 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 #include "record/keys.h"
 #include "state/connection.h"
 #include "state/environment.h"

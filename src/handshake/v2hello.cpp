@@ -10,7 +10,6 @@
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "record/codes.h"
-#include "record/flight.h"
 #include "record/sending.h"
 #include "record/socketio.h"
 #include "session/sessioncache.h"
@@ -110,9 +109,8 @@ bool isServedBySSLV2(const SSLProtocolManager& manager, ProtocolVersion offered)
 }
 
 int continueInSSLV2(SSLProtocolManager& manager, std::uint8_t* buffer, int length) {
-    SSLV2Engine& engine = manager.changeToSSLV2();
-    engine.takeOver();
-    return engine.Receive(buffer, length);
+    manager.changeToSSLV2().takeOver();
+    return manager.Receive(buffer, length);
 }
 
 }  // namespace
@@ -170,7 +168,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     traceMessage([&](std::ostream& out) { out << "V2 Client Hello Sent: " << ZVTUtility::hexdump(makeClearRecord(message.getBuffer())); },
                  ZVTTraceMask::dump);
     queueClearV2Message(*shp, message.getBuffer());
-    const int result = shp->isQueueingHandshakeFlight() ? shp->handshakeFlight->send() : writeBlockedFragments(*shp);
+    const int result = shp->isQueueingHandshakeFlight() ? sendFlight(*shp) : writeBlockedFragments(*shp);
     return result == 0 ? Code::Engine::peerClosed : result;
 }
 

@@ -19,7 +19,7 @@ struct Scratch {
     ~Scratch() { zvt_memset(bytes, 0, N); }
 };
 
-std::unique_ptr<ZVTKRYDigestAlgorithm> demand(std::unique_ptr<ZVTKRYDigestAlgorithm> made) {
+std::unique_ptr<ZVTKRYDigestAlgorithm> demandDigest(std::unique_ptr<ZVTKRYDigestAlgorithm> made) {
     if (!made)
         throwRecord(Code::badV3Cipher, "");
     return made;
@@ -75,17 +75,17 @@ void computePRF(ProtocolLevel level, std::uint32_t prfHash, const ZVTKRYAlgorith
             hmac = factory.make_SHA256_KeyedDigestAlgorithm(secret);
         else if (prfHash == CipherSpec::prfSHA384)
             hmac = factory.make_SHA384_KeyedDigestAlgorithm(secret);
-        P_Hash(out, label, seed1, seed2, *demand(std::move(hmac)));
+        P_Hash(out, label, seed1, seed2, *demandDigest(std::move(hmac)));
         return;
     }
 
     // Two expansions, each under one half of the secret; the middle byte of an odd secret belongs to both.
     const unsigned half = secret.getLength() / 2, length = secret.getLength() - half;
-    P_Hash(out, label, seed1, seed2, *demand(factory.make_MD5_KeyedDigestAlgorithm(secret.sub(0, length))));
+    P_Hash(out, label, seed1, seed2, *demandDigest(factory.make_MD5_KeyedDigestAlgorithm(secret.sub(0, length))));
     ZVTBuffer second;
     second.setSensitiveData();
     second.resize(static_cast<unsigned>(out.size()));
-    P_Hash(second.span(), label, seed1, seed2, *demand(factory.make_SHA1_KeyedDigestAlgorithm(secret.sub(half, length))));
+    P_Hash(second.span(), label, seed1, seed2, *demandDigest(factory.make_SHA1_KeyedDigestAlgorithm(secret.sub(half, length))));
     std::transform(out.begin(), out.end(), second.getValue(), out.begin(),
                    [](std::uint8_t a, std::uint8_t b) { return static_cast<std::uint8_t>(a ^ b); });
 }

@@ -6,7 +6,6 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/codes.h"
-#include "record/flight.h"
 #include "record/keys.h"
 #include "record/limits.h"
 #include "record/protection.h"
@@ -84,13 +83,13 @@ int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
         return sendAwaited(shp);
     }
     if (shp.isQueueingHandshakeFlight() && type != ContentType::applicationData)
-        return shp.handshakeFlight->isReadyToSend() ? shp.handshakeFlight->send() : 1;
+        return shp.handshakeFlight.isReadyToSend() ? sendFlight(shp) : 1;
     return isMoreComing ? 1 : shp.output.drain(*shp.connection);
 }
 
 int writeAtOnce(SSLHandle& shp, ZVTASNCBuffer data, std::uint8_t type, bool isMoreComing) {
     if (shp.isQueueingHandshakeFlight())
-        shp.handshakeFlight->examineMessage(data, type);
+        shp.handshakeFlight.examineMessage(data, type);
     Protection protection = chooseProtection(shp, data.getLength(), type);
     std::uint32_t position = 0;
     do {
@@ -158,7 +157,7 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
     if (!isCollected)
         return writeAtOnce(shp, {message, static_cast<unsigned>(length)}, ContentType::handshake, !endsFlight(type));
 
-    ZVTFastBuffer& collected = shp.handshakeFlight->getCollectedMessages();
+    ZVTFastBuffer& collected = shp.handshakeFlight.getCollectedMessages();
     collected.append(static_cast<unsigned>(length), message);
     if (type != serverHelloDone && type != certificateVerify && !(type == clientKeyExchange && !shp.certificateOwed))
         return length;
@@ -166,6 +165,12 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
     collected = {};
     const int result = writeAtOnce(shp, run, ContentType::handshake, !endsFlight(type));
     return result > 0 ? length : result;
+}
+
+int sendFlight(SSLHandle& shp) {
+    if (shp.output.writeBlocked())
+        shp.handshakeFlight.nextFlight();
+    return shp.output.drain(*shp.connection);
 }
 
 int writeBlockedFragments(SSLHandle& shp) {

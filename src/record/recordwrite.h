@@ -19,6 +19,9 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length);
 // Sends what is queued, the blocked record first.
 int writeBlockedFragments(SSLHandle& shp);
 
+// Drains the queue, and moves on to this side's next flight.
+int sendFlight(SSLHandle& shp);
+
 // The same, if the peer waits for it. What a full socket leaves behind is no failure: the next read goes on with it.
 int sendAwaited(SSLHandle& shp);
 

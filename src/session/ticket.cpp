@@ -7,7 +7,7 @@
 namespace {
 
 constexpr unsigned bodyHeader = 6;  // lifetime hint and ticket length
-constexpr unsigned keyNameLength = 16;
+constexpr unsigned ticketKeyNameLength = 16;
 
 }  // namespace
 
@@ -38,7 +38,7 @@ ZVTBuffer sslNewSessionTicket::mac(const ZVTBuffer& key) {
 
 void sslNewSessionTicket::encode(zvtsslData& out) {
     TraceFunctionGuard trace(ZVTTraceMask::library, "sslNewSessionTicket::encode");
-    const auto keys = d_keys.forSealing(keyNameLength, d_factory);
+    const auto keys = d_keys.forSealing(ticketKeyNameLength, d_factory);
     out.clear();
     if (!keys || !isTicketAllowed())
         return;

@@ -2,8 +2,8 @@
 
 #include "certificate/rsa.h"
 #include "certificate/testers.h"
+#include "engine/resumable.h"
 #include "handshake/hello.h"
-#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "handshake/v2hello.h"
 #include "session/sessioncache.h"

@@ -5,7 +5,7 @@
 #include "certificate/list.h"
 #include "codec/codes.h"
 #include "codec/tls/sslv2.h"
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 #include "sslv2/records.h"
 
 // The handshake of SSL 2.0. It runs to its end in one call, so it needs a socket that waits, and it throws its failure.

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "certificate/testers.h"
-#include "handshake/resumable.h"
+#include "engine/resumable.h"
 #include "record/sending.h"
 #include "session/sessioncache.h"
 #include "sslv2/handshake.h"

@@ -3,18 +3,19 @@
 #include <optional>
 
 #include "engine/sslv2engine.h"
+#include "handshake/versions.h"
 #include "sslv2/records.h"
 
 // A connection that speaks SSL 2.0. The protocol has no alerts, no goodbye and no second handshake.
-class SSLV2Protocol : public SSLV2Engine {
+class SSLV2Protocol : public SSLV3Protocol, public SSLV2Engine {
 public:
-    explicit SSLV2Protocol(SSLHandle& handle) : SSLV2Engine(&handle, handle.protocolManager.get()), d_reader(handle) {}
+    explicit SSLV2Protocol(SSLHandle& handle) : SSLV3Protocol(&handle, handle.protocolManager.get()), d_reader(handle) {}
     ZVTString getClassName() const override { return "SSLV2Protocol"; }
 
     ZVTBuffer offerSession() override;
     void takeOver() override;
 
-    using SSLV2Engine::Receive;
+    using SSLV3Protocol::Receive;
     int Receive(std::uint8_t* buffer, int length) override;
     int Send(const std::uint8_t* data, int length) override;
     int SendAlert(std::uint8_t, std::uint8_t) override { return 0; }

@@ -1,10 +1,10 @@
 // The server's side of the handshake that handshake.h draws.
 
 #include "certificate/rsa.h"
+#include "engine/resumable.h"
 #include "handshake/clienthello.h"
 #include "handshake/hello.h"
 #include "handshake/premaster.h"
-#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "sslv2/handshake.h"
 #include "sslv2/keys.h"

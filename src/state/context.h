@@ -17,8 +17,8 @@
 
 class ZVTPKCS11Manager;
 
-// The security context of an initialised environment. After init it is read-only but for what stands behind a lock. Built, torn down and
-// defined in src/context/. Members are declared in an order in which each one may use those before it until its own end.
+// The security context of an initialised environment. After init it is read-only but for what stands behind a lock. src/context/ builds it and
+// tears it down. Members are declared in an order in which each one may use those before it until its own end.
 class ZVTContext {
 public:
     static constexpr std::uint32_t noKey = 0xFFFFFFFF;

@@ -64,3 +64,9 @@ EnvironmentHandle::~EnvironmentHandle() {
     agedHandles.finish();
     securityContext.reset();
 }
+
+void setEnvironmentDefaults(EnvironmentHandle& environment) {
+    environment.sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
+    environment.keyringData.setSensitiveData();
+    environment.preSharedKey.setSensitiveData();
+}

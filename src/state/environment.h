@@ -315,5 +315,5 @@ public:
     SecureSocSettings connectionSettings;  // the template that each new connection copies
 };
 
-// Fills in what the members' own defaults leave open: the lists' first contents and the catalogue. Defined in src/api/.
+// Fills in what the members' own defaults leave open.
 void setEnvironmentDefaults(EnvironmentHandle& environment);

@@ -2,12 +2,12 @@
 
 // Types whose homes stand further down the list of rooms. The records hold them by std::shared_ptr, which knows how to destroy them.
 
-class KRYContext;             // record: a cipher with its key set once
-class TLSV10HandshakeFlight;  // record: outgoing messages of one flight
-class ZVTRSATempKeyPair;      // certificate: the 512-bit pair of the export suites
-class SSLProtocolManager;     // engine
-class zvtThreadPool;          // validation
-class ZVTOcspClient;          // cms: revocation sources
+class KRYContext;          // record: a cipher with its key set once
+class ZVTRSATempKeyPair;   // certificate: the 512-bit pair of the export suites
+struct CertDataArray;      // certificate: a description for the application
+class SSLProtocolManager;  // engine
+class zvtThreadPool;       // validation
+class ZVTOcspClient;       // cms: revocation sources
 class ZVTListSource;
 class ZVTPKCS11Token;
 class GetterStorage;  // attribute: texts and arrays that getters hand out

@@ -17,6 +17,7 @@
 #include "codec/stream/data.h"
 #include "session/session.h"
 #include "state/cipherspec.h"
+#include "state/flight.h"
 #include "state/forward.h"
 #include "state/peer.h"
 #include "state/states.h"
@@ -38,7 +39,7 @@ struct Direction {
 };
 
 // Sealed records on their way to the socket, for all protocol versions. Records are appended under the connection lock; one writer drains
-// the queue while everybody else only appends. Defined in src/record/.
+// the queue while everybody else only appends.
 class OutputQueue {
 public:
     std::vector<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
@@ -122,7 +123,7 @@ struct HandshakeData {
 // fields last as long as the connection. Never copied.
 class SSLHandle : public HandshakeData {
 public:
-    // Throws 402 when the mask has no version. Defined in src/engine/; DTLS masks need the datagram engine.
+    // Such a handle can judge chains. To speak a protocol it needs a manager: see makeStreamEngine and DTLSHandle.
     static std::shared_ptr<SSLHandle> Create(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);
     SSLHandle(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);
     SSLHandle(const SSLHandle&) = delete;
@@ -192,16 +193,16 @@ public:
 
     // Output
     OutputQueue output;
-    std::shared_ptr<TLSV10HandshakeFlight> handshakeFlight;  // says when the records of a handshake may leave
-    std::vector<ZVTFastBuffer> pendingData;                  // application data accepted while a non-blocking handshake runs
-    std::uint32_t maxRecordPlaintext = 15384;                // most application bytes in one record
-    std::uint32_t sealedWriteLength = 0;   // bytes that an interrupted application write has sealed; its repetition goes on behind them
-    std::uint32_t pendingWriteLength = 0;  // of the writes that have answered an event; the write of length 0 that finishes them reports it
-    bool hasWriteFailed = false;           // nobody knows how much of that write the peer will get, so no other may follow it
+    TLSV10HandshakeFlight handshakeFlight{this};  // says when the records of a handshake may leave
+    std::vector<ZVTFastBuffer> pendingData;       // application data accepted while a non-blocking handshake runs
+    std::uint32_t maxRecordPlaintext = 15384;     // most application bytes in one record
+    std::uint32_t sealedWriteLength = 0;          // bytes that an interrupted application write has sealed; its repetition goes on behind them
+    std::uint32_t pendingWriteLength = 0;         // of the writes that have answered an event; the write of length 0 that finishes them reports it
+    bool hasWriteFailed = false;                  // nobody knows how much of that write the peer will get, so no other may follow it
 
     // Every alert of every version is noted by one of these.
     void noteSentAlert(std::uint32_t level, std::uint32_t description);
-    void noteReceivedAlert(std::uint32_t level, std::uint32_t description);
+    void noteReceivedAlert(std::uint32_t level, std::uint32_t description, bool isWarning);
 
     virtual void Reset();                                      // before each new handshake
     virtual void setCurrentRecord(const SSLV3Record& record);  // both append to handshakeMessages

@@ -12,26 +12,13 @@
 #include "cms/crypto/secrets.h"
 #include "cms/store/datastore.h"
 #include "cms/trust/validation.h"
-#include "zvtssl.h"
+#include "state/forward.h"
 
-// Frees an array of certificate information, as cms_freeNewCertData does for an application.
-struct CertDataArray {
-    cms_cert_data_elem_t* elements = nullptr;
-    std::uint32_t count = 0;
-
-    CertDataArray() = default;
-    CertDataArray(const CertDataArray&) = delete;
-    CertDataArray& operator=(const CertDataArray&) = delete;
-    ~CertDataArray();
-};
-
-// One own key with its certificate and everything that handshakes need of it. Read-only once it is made. The operations are defined in
-// src/certificate/.
+// One own key with its certificate and everything that handshakes need of it. Read-only once it is made.
 class ZVTKeyRecord {
 public:
     ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& label);
     ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& label, const ZVTPasswordEncryptor& password);
-    ~ZVTKeyRecord();
 
     ZVTString label, subjectDN;
     ZVTASNx509Certificate certificate;
@@ -49,7 +36,7 @@ public:
     const ZVTKRYAlgorithmFactory* algorithmFactory = nullptr;
 
     // Certificate information, made at the first request under its own lock.
-    CertDataArray certData;
+    std::shared_ptr<CertDataArray> certData;
     std::mutex certDataLock;
 
     void init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);  // the outcome stands in status

@@ -9,7 +9,6 @@
 #include <sstream>
 
 #include "cms/asn1/time.h"
-#include "cms/base/agent.h"
 #include "cms/base/buffer.h"
 #include "cms/base/text.h"
 #include "cms/base/trace.h"
@@ -95,72 +94,3 @@ void traceValidationService(const Parts&... parts) {
     (text << ... << parts);
     trace.write(__FILE__, __LINE__, ZVTTraceMask::validationService, ZVTTraceMask::information, text.str().c_str());
 }
-
-// The agents below carry callbacks of an application; whatever these throw is traced and goes no further. They are defined in
-// src/certificate/.
-
-class ZVTValidationDoneCallbackAgent {  // (816)
-public:
-    explicit ZVTValidationDoneCallbackAgent(zvt_validationDoneCallback callback) : d_callback(callback) {}
-    void notify(void* connection, void* userData) const;
-
-private:
-    zvt_validationDoneCallback d_callback;
-};
-
-class ZVTPeerCertReadyCallbackAgent {  // (817)
-public:
-    explicit ZVTPeerCertReadyCallbackAgent(zvt_peerCertReadyCallback callback) : d_callback(callback) {}
-    void notify(void* connection, void* userData) const;
-
-private:
-    zvt_peerCertReadyCallback d_callback;
-};
-
-class ZVTCertificateExpiryCallbackAgent : public ZVTAgent {  // (812)
-public:
-    ZVTCertificateExpiryCallbackAgent(void* owner, zvt_certExpiryCallback callback, const ZVTString& label)
-        : d_owner(owner), d_callback(callback), d_label(label) {}
-    using ZVTAgent::operator();
-    int operator()() override;
-
-private:
-    void* d_owner;
-    zvt_certExpiryCallback d_callback;
-    ZVTString d_label;
-};
-
-class ZVTCertificatePendingExpiryCallbackAgent : public ZVTAgent {  // (813)
-public:
-    ZVTCertificatePendingExpiryCallbackAgent(void* owner, zvt_certPendingExpiryCallback callback, const ZVTString& label, int days)
-        : d_owner(owner), d_callback(callback), d_label(label), d_days(days) {}
-    using ZVTAgent::operator();
-    int operator()() override;
-
-private:
-    void* d_owner;
-    zvt_certPendingExpiryCallback d_callback;
-    ZVTString d_label;
-    int d_days;
-};
-
-class ZVTCertificateExpiryTester {
-public:
-    explicit ZVTCertificateExpiryTester(const ZVTVariantTime& notAfter) : d_notAfter(notAfter) {}
-    bool operator()(const ZVTVariantTime& now) const;
-
-private:
-    ZVTVariantTime d_notAfter;
-};
-
-class ZVTCertificatePendingExpiryTester {
-public:
-    ZVTCertificatePendingExpiryTester(int pendingDays, const ZVTVariantTime& notAfter) : d_pendingDays(pendingDays), d_notAfter(notAfter) {}
-    bool operator()(const ZVTVariantTime& now);
-    int getDaysLeft() const { return static_cast<int>(d_daysLeft); }
-
-private:
-    int d_pendingDays;
-    ZVTVariantTime d_notAfter;
-    double d_daysLeft = 0;
-};

@@ -5,6 +5,7 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
+#include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/states.h"
@@ -48,8 +49,16 @@ int answerCount(bool hasEvents, Work&& work) {
 
 }  // namespace
 
-std::shared_ptr<SSLProtocol> makeTLSV13Protocol(SSLHandle* handle, SSLProtocolManager* manager) {
-    return std::make_shared<TLSV13Protocol>(handle, manager);
+std::shared_ptr<SSLProtocol> makeStreamProtocol(std::uint32_t versionBit, SSLHandle* handle, SSLProtocolManager* manager) {
+    if (versionBit == ProtocolMask::TLSV13)
+        return std::make_shared<TLSV13Protocol>(handle, manager);
+    return makeProtocolUpToTLS12(versionBit, handle, manager);
+}
+
+std::shared_ptr<SSLHandle> makeStreamEngine(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer) {
+    std::shared_ptr<SSLHandle> engine = SSLHandle::Create(protocolMask, connection, isServer);
+    engine->protocolManager = SSLProtocolManager::Create(engine.get(), makeStreamProtocol);
+    return engine;
 }
 
 TLSV13Protocol::TLSV13Protocol(SSLHandle* handle, SSLProtocolManager* owner)

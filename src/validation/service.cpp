@@ -1,5 +1,6 @@
 #include "validation/service.h"
 
+#include "certificate/agents.h"
 #include "certificate/verdicts.h"
 #include "cms/base/errors.h"
 #include "state/connection.h"

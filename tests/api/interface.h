@@ -10,6 +10,7 @@
 #include "state/environment.h"
 #include "state/registry.h"
 #include "support/pki.h"
+#include "tls13/protocol.h"
 #include "zvtssl.h"
 
 // A protocol that does what a test tells it.
@@ -72,7 +73,7 @@ struct OpenConnection {
     // An engine whose protocol the test scripts, as after a handshake.
     ScriptedProtocol& connect(bool isServer = false, int versionId = 0) const {
         SecureSocHandle& connection = get();
-        const auto engine = std::make_shared<SSLHandle>(ProtocolMask::TLSV12, &connection, isServer);
+        const auto engine = makeStreamEngine(ProtocolMask::TLSV12, &connection, isServer);
         const auto protocol = std::make_shared<ScriptedProtocol>(engine.get(), versionId);
         engine->protocolManager->useProtocol(protocol);
         engine->session = std::make_unique<ZvtSSLSession>(isServer, ZVTBuffer(16, "0123456789abcdef"));

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "api/interface.h"
+#include "tls13/protocol.h"
 
 // Many threads open, use and close whatever they find, other threads' handles and dead ones among it. Every answer must be one that the
 // interface documents; the sanitizers look after the rest.
@@ -34,7 +35,7 @@ void connect(void* soc) {
         return;
     try {
         ZVTSSLSOCLocker locker(connection.get());
-        const auto engine = std::make_shared<SSLHandle>(ProtocolMask::TLSV12, connection.get(), false);
+        const auto engine = makeStreamEngine(ProtocolMask::TLSV12, connection.get(), false);
         const auto protocol = std::make_shared<ScriptedProtocol>(engine.get());
         protocol->receive = [connection = connection.get()](std::uint8_t*, int) {
             connection->lock->unlockForIO();

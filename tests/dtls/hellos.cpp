@@ -1,5 +1,6 @@
 // Cookies, versions, and what the hellos leave out.
 
+#include "certificate/agents.h"
 #include "cms/crypto/utility.h"
 #include "dtls/link.h"
 #include "state/environment.h"

@@ -8,6 +8,7 @@
 
 #include "codec/numbers.h"
 #include "engine/line.h"
+#include "handshake/versions.h"
 #include "state/context.h"
 #include "state/lock.h"
 #include "support/questions.h"

@@ -1,6 +1,7 @@
 // A peer controls neither our time nor our memory, and an unusual but honest one is served. The bytes on the wire are the test's own.
 
 #include "engine/line.h"
+#include "handshake/versions.h"
 #include "support/endpoint.h"
 #include "support/memoryend.h"
 

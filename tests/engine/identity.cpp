@@ -3,6 +3,7 @@
 
 #include "codec/tls/handshake.h"
 #include "engine/line.h"
+#include "handshake/versions.h"
 #include "state/lock.h"
 
 namespace {

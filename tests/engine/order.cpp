@@ -4,11 +4,13 @@
 
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
+#include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "support/bytes.h"
 #include "support/pki.h"
+#include "tls13/protocol.h"
 
 namespace {
 
@@ -52,7 +54,7 @@ public:
         environment->keyringData = ZVTBuffer(text(keyring));
         environment->connectionSettings.protocolMask = ProtocolMask::TLSV12 | ProtocolMask::SSLV3;
         connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));
-        shp = std::make_shared<SSLHandle>(ProtocolMask::TLSV12 | ProtocolMask::SSLV3, connection.get(), isServer);
+        shp = makeStreamEngine(ProtocolMask::TLSV12 | ProtocolMask::SSLV3, connection.get(), isServer);
         shp->session = std::make_unique<ZvtSSLSession>(isServer);
         shp->version = version;
         connection->sslHandle = shp;

@@ -1,5 +1,6 @@
 // Peers that do more than lie at one message: they start over, bring what they have seen on the wire, or answer what nobody has offered.
 
+#include "certificate/agents.h"
 #include "engine/duel.h"
 #include "handshake/messages.h"
 #include "session/sessioncache.h"

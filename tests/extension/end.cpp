@@ -3,6 +3,7 @@
 #include "cms/base/utility.h"
 #include "handshake/hello.h"
 #include "record/recordread.h"
+#include "tls13/protocol.h"
 
 namespace {
 
@@ -35,7 +36,7 @@ End::End(bool isServer, std::uint32_t version) {
     environment->securityContext = std::make_shared<ZVTContext>(*environment);
     connection = std::make_shared<SecureSocHandle>(environment, environment->securityContext);
     connection->lock->lock();  // as an exported function holds it
-    engine = std::make_shared<SSLHandle>(version, connection.get(), isServer);
+    engine = makeStreamEngine(version, connection.get(), isServer);
     engine->session = std::make_unique<ZvtSSLSession>(isServer);
     engine->localKeyRecord = engine->context->GetKeyByLabel("one", true);
     engine->eccSuitesAllowed = true;

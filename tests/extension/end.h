@@ -5,9 +5,9 @@
 #include <functional>
 #include <string>
 
-#include "engine/protocol.h"
 #include "engine/protocolmanager.h"
 #include "extension/methods.h"
+#include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"

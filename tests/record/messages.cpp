@@ -2,7 +2,6 @@
 
 #include "record/codes.h"
 #include "record/connectionpair.h"
-#include "record/flight.h"
 #include "record/recordread.h"
 #include "record/recordwrite.h"
 
@@ -207,7 +206,7 @@ TEST(Flights, NumberTheHandshake) {
         Side& side = steps.front().server ? pair.server : pair.client;
         side.useEvents();
         side.shp().session->newSession = !steps.front().resumed;
-        TLSV10HandshakeFlight& flight = *side.shp().handshakeFlight;
+        TLSV10HandshakeFlight& flight = side.shp().handshakeFlight;
         for (const Step& step : steps) {
             ConnectionPair::throttle(0, 0);
             EXPECT_EQ(callsOf(side, step.held), 0);

@@ -4,7 +4,6 @@
 
 #include "record/codes.h"
 #include "record/connectionpair.h"
-#include "record/flight.h"
 #include "record/recordread.h"
 #include "record/recordwrite.h"
 

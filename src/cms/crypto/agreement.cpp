@@ -8,17 +8,13 @@
 #include "cms/asn1/utility.h"
 #include "cms/crypto/curves.h"
 #include "cms/crypto/libcrypto.h"
+#include "cms/crypto/number.h"
 #include "cms/crypto/utility.h"
 
 namespace {
-using Number = ZVTOwned<BIGNUM, BN_free>;
 
 bool isFips(ZVTKRYUtility::Factory f) {
     return f != nullptr && f->isFips();
-}
-
-Number toNumber(ZVTASNCBuffer bytes) {
-    return Number(checkAllocated(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr)));
 }
 
 ZVTHandle<EVP_PKEY_CTX> keygenContext(ZVTHandle<EVP_PKEY_CTX> context) {

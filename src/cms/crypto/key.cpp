@@ -12,6 +12,7 @@
 #include "cms/crypto/curves.h"
 #include "cms/crypto/lattice/provider.h"
 #include "cms/crypto/libcrypto.h"
+#include "cms/crypto/number.h"
 
 namespace {
 struct {
@@ -44,11 +45,6 @@ int algorithmOf(const ZVTASNObjectID& oid) {
 }
 
 using Parameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
-using Number = ZVTOwned<BIGNUM, BN_free>;
-
-Number toNumber(ZVTASNCBuffer bytes) {
-    return Number(checkAllocated(BN_bin2bn(bytes.getValue(), cryptoLength(bytes.getLength()), nullptr)));
-}
 
 ZVTHandle<EVP_PKEY> publicFromData(const char* type, const Parameters& parameters) {
     ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));

@@ -12,10 +12,7 @@
 namespace {
 using Factory = ZVTKRYUtility::Factory;
 using View = ZVTASNCBuffer;
-
-const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
-    return f != nullptr ? *f : *ZVTKRYUtility::getDefaultAlgorithmFactory();
-}
+using ZVTKRYUtility::orDefault;
 
 EVP_PKEY* usableKey(const ZVTKRYKey& key) {
     EVP_PKEY* const handle = key.getHandle();

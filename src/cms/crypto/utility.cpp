@@ -12,12 +12,9 @@
 namespace {
 using Factory = ZVTKRYUtility::Factory;
 using View = ZVTASNCBuffer;
+using ZVTKRYUtility::orDefault;
 using MakeDigest = Made<ZVTKRYDigestAlgorithm> (ZVTKRYAlgorithmFactory::*)() const;
 using MakeHMAC = Made<ZVTKRYDigestAlgorithm> (ZVTKRYAlgorithmFactory::*)(View) const;
-
-const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
-    return f != nullptr ? *f : *ZVTKRYUtility::getDefaultAlgorithmFactory();
-}
 
 ZVTBuffer digest(MakeDigest make, View data, Factory f) {
     auto algorithm = (orDefault(f).*make)();

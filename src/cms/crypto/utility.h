@@ -9,6 +9,9 @@ using Factory = const ZVTKRYAlgorithmFactory*;
 using View = ZVTASNCBuffer;
 
 Factory getDefaultAlgorithmFactory();
+inline const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
+    return f != nullptr ? *f : *getDefaultAlgorithmFactory();
+}
 bool selftestKRY(const ZVTKRYAlgorithmFactory& factory);            // known answers; may throw
 ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);  // exactly count bytes, or throws 572007
 ZVTBuffer getPasswordAsBuffer(View text);                           // a marked copy

@@ -102,7 +102,7 @@ ContentLines hexadecimal(TLSV13SingleExtension& extension) {
 }
 
 constexpr ContentRule groups = listRule<TLSV13Extension_Supported_Groups, &TLSV13Extension_Supported_Groups::groups>;
-constexpr ContentRule pointFormats = listRule<SSLV3Extension_EPOINTS, &SSLV3Extension_EPOINTS::ecPointFormats>;
+constexpr ContentRule pointFormatsRule = listRule<SSLV3Extension_EPOINTS, &SSLV3Extension_EPOINTS::ecPointFormats>;
 constexpr ContentRule schemes = listRule<TLSV13Extension_Signature_Schemes, &TLSV13Extension_Signature_Schemes::schemes>;
 constexpr ContentRule protocols = listRule<SSLV3Extension_ALPN, &SSLV3Extension_ALPN::protocolNames, sameText>;
 constexpr ContentRule offeredVersions =
@@ -115,19 +115,19 @@ struct RuleRow {
 
 // All other types print as hexadecimal digits.
 constexpr RuleRow clientHelloRules[] = {
-    {0, serverNames},  {10, groups},          {11, pointFormats}, {13, schemes},      {16, protocols},
-    {41, offeredKeys}, {43, offeredVersions}, {44, cookieMark},   {51, clientShares}, {0x9A9A, postQuantumShare},
+    {0, serverNames},  {10, groups},          {11, pointFormatsRule}, {13, schemes},      {16, protocols},
+    {41, offeredKeys}, {43, offeredVersions}, {44, cookieMark},       {51, clientShares}, {0x9A9A, postQuantumShare},
 };
 constexpr RuleRow serverHelloRules[] = {
-    {0, serverNames}, {10, groups},      {11, pointFormats},         {13, schemes}, {16, protocols}, {43, selectedVersion},
+    {0, serverNames}, {10, groups},      {11, pointFormatsRule},     {13, schemes}, {16, protocols}, {43, selectedVersion},
     {44, cookieMark}, {51, serverShare}, {0x9A9A, postQuantumShare},
 };
 constexpr RuleRow helloRetryRules[] = {
-    {0, serverNames}, {10, groups},     {11, pointFormats},         {13, schemes}, {16, protocols}, {43, selectedVersion},
+    {0, serverNames}, {10, groups},     {11, pointFormatsRule},     {13, schemes}, {16, protocols}, {43, selectedVersion},
     {44, cookieMark}, {51, retryGroup}, {0x9A9A, postQuantumShare},
 };
 constexpr RuleRow encryptedExtensionsRules[] = {
-    {0, emptyServerName}, {10, groups}, {11, pointFormats}, {13, schemes}, {16, protocols}, {43, selectedVersion}, {51, serverShare},
+    {0, emptyServerName}, {10, groups}, {11, pointFormatsRule}, {13, schemes}, {16, protocols}, {43, selectedVersion}, {51, serverShare},
 };
 
 // ---- The frame of a hello ----

@@ -5,12 +5,12 @@
 
 namespace {
 
-constexpr ValueName cipherSuites[] = {
+constexpr ValueName tls13CipherSuites[] = {
     {0x1301, "tls_aes_128_gcm_sha256"}, {0x1302, "tls_aes_256_gcm_sha384"},   {0x1303, "tls_chacha20_poly1305_sha256"},
     {0x1304, "tls_aes_128_ccm_sha256"}, {0x1305, "tls_aes_128_ccm_8_sha256"},
 };
 
-constexpr ValueName handshakeTypes[] = {
+constexpr ValueName tls13HandshakeTypes[] = {
     {0, "hello_request"},      {1, "client_hello"},         {2, "server_hello"},
     {4, "new_session_ticket"}, {5, "end_of_early_data"},    {8, "encrypted_extensions"},
     {11, "certificate"},       {12, "server_key_exchange"}, {13, "certificate_request"},
@@ -24,9 +24,9 @@ constexpr ValueName keyUpdates[] = {{0, "update_not_requested"}, {1, "update_req
 
 constexpr ValueName pskModes[] = {{0, "psk_ke"}, {1, "psk_dhe_ke"}};
 
-constexpr ValueName versions[] = {{0x0300, "SSLV30"}, {0x0301, "TLSV10"}, {0x0302, "TLSV11"}, {0x0303, "TLSV12"}, {0x0304, "TLSV13"}};
+constexpr ValueName tls13Versions[] = {{0x0300, "SSLV30"}, {0x0301, "TLSV10"}, {0x0302, "TLSV11"}, {0x0303, "TLSV12"}, {0x0304, "TLSV13"}};
 
-constexpr ValueName extensionTypes[] = {
+constexpr ValueName tls13ExtensionTypes[] = {
     {0, "server_name"},
     {1, "max_fragment_length"},
     {2, "client_certificate_url"},
@@ -91,8 +91,8 @@ constexpr ValueName namedGroups[] = {
     {256, "ffdhe2048"}, {257, "ffdhe3072"}, {258, "ffdhe4096"}, {259, "ffdhe6144"}, {260, "ffdhe8192"},
 };
 
-static_assert(isSorted(cipherSuites) && isSorted(handshakeTypes) && isSorted(versions) && isSorted(extensionTypes) && isSorted(signatureSchemes) &&
-              isSorted(namedGroups));
+static_assert(isSorted(tls13CipherSuites) && isSorted(tls13HandshakeTypes) && isSorted(tls13Versions) && isSorted(tls13ExtensionTypes) &&
+              isSorted(signatureSchemes) && isSorted(namedGroups));
 
 ZVTString traced(const char* function, std::span<const ValueName> table, unsigned value) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, function);
@@ -104,7 +104,7 @@ ZVTString traced(const char* function, std::span<const ValueName> table, unsigne
 // Suites of the older versions can stand in a ClientHello too.
 ZVTString TLSV13SingleCipherSuite::getTypeString(unsigned code) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13SingleCipherSuite::getTypeString");
-    return code - 0x1301 < std::size(cipherSuites) ? nameOf(cipherSuites, code) : nameOf(NameTable::cipherSuites, code);
+    return code - 0x1301 < std::size(tls13CipherSuites) ? nameOf(tls13CipherSuites, code) : nameOf(NameTable::cipherSuites, code);
 }
 
 ZVTString TLSV13CipherSuites::getTypeString() const {
@@ -119,7 +119,7 @@ ZVTString TLSV13CipherSuites::getTypeString() const {
 }
 
 ZVTString TLSV13Handshake::getTypeString(unsigned type) {
-    return traced("TLSV13Handshake::getTypeString", handshakeTypes, type);
+    return traced("TLSV13Handshake::getTypeString", tls13HandshakeTypes, type);
 }
 
 ZVTString TLSV13KeyUpdate::getTypeString(int value) {
@@ -127,11 +127,11 @@ ZVTString TLSV13KeyUpdate::getTypeString(int value) {
 }
 
 ZVTString TLSV13Version::getTypeString(unsigned version) {
-    return traced("TLSV13Version::getTypeString", versions, version);
+    return traced("TLSV13Version::getTypeString", tls13Versions, version);
 }
 
 ZVTString TLSV13SingleExtension::getTypeString(unsigned type) {
-    return traced("TLSV13SingleExtension::getTypeString", extensionTypes, type);
+    return traced("TLSV13SingleExtension::getTypeString", tls13ExtensionTypes, type);
 }
 
 ZVTString TLSV13Extension_Signature_Schemes::Signature_Scheme::getTypeString(unsigned code) {

@@ -2,7 +2,6 @@
 #include "codec/numbers.h"
 
 namespace {
-constexpr int valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE;
 constexpr int needMore = ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE;
 }  // namespace
 
@@ -43,7 +42,7 @@ void DTLSV10Record::decode(zvtsslData& data) {
     fragment.setExpectedLength(length.get());
     fragment.decode(data);
     if (contentType.get() == 0)
-        throwDissector(valueError, "record type zero");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "record type zero");
 }
 
 void DTLSV10Record::encode(zvtsslData& data) {
@@ -132,7 +131,7 @@ std::ostream& DTLSV10Handshake::display(std::ostream& out, int indent, const ZVT
 
 void DTLSV10HandshakeDissector::decode(const DTLSV10Record& record) {
     if (record.contentType.get() != ContentType::handshake)
-        throwDissector(valueError, "record type wrong");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "record type wrong");
     zvtsslData fragment(record.fragment.value);
     OwnedList::decode(fragment);
 }

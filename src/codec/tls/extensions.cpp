@@ -3,7 +3,6 @@
 #include <algorithm>
 
 namespace {
-constexpr int valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE;
 constexpr unsigned sha1Length = 20;
 
 ZVTASNCBuffer bytesOf(const ZVTString& text) {
@@ -104,7 +103,7 @@ void SSLV3Extension_SA::SignatureAndHashAlgorithm::encode(zvtsslData& data) {
 
 void CSR_CertificateStatusRequest::decode(zvtsslData& data) {
     if (peekNumber(data, 1) != 1)
-        throwDissector(valueError, "wrong status_type");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong status_type");
     Message::decode(data);
 }
 
@@ -122,7 +121,7 @@ void SSLV3Extension_CSR::decodeBody(zvtsslData& body) {
 void CertificateStatusRequestItemV2::decode(zvtsslData& data) {
     const unsigned kind = peekNumber(data, 1);
     if (kind != 1 && kind != 2)
-        throwDissector(valueError, "wrong status_type");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong status_type");
     Message::decode(data);
 }
 
@@ -152,7 +151,7 @@ void SSLV3Extension_CSRV2::encodeBody(zvtsslData& body) {
 SSLV3Extension_PADDING::SSLV3Extension_PADDING(unsigned helloLength) {
     constexpr unsigned least = 256, wanted = 512;
     if (helloLength < least || helloLength > wanted)
-        throwDissector(valueError, "not needed");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "not needed");
     ZVTFastBuffer zeros;
     zeros.resize(wanted - helloLength);
     body.setValue(std::move(zeros));
@@ -167,12 +166,12 @@ void SSLV3Extension_PADDING::decodeBody(zvtsslData& data) {
 
 void SSLV3Extension_LTS::decodeBody(zvtsslData& body) {
     if (body.getRemaining() != 0)
-        throwDissector(valueError, "extension_data not empty");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "extension_data not empty");
 }
 
 SSLV3Extension_TCA::TrustedAuthority::TrustedAuthority(unsigned kind) : identifierKind(kind), identifier_type(kind) {
     if (kind > 3)
-        throwDissector(valueError, "range");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "range");
 }
 
 const zvtsslDissector_Length2ByteVector* SSLV3Extension_TCA::TrustedAuthority::identifier() const {
@@ -195,7 +194,7 @@ zvtsslDissector_Length2ByteVector* SSLV3Extension_TCA::TrustedAuthority::identif
 void SSLV3Extension_TCA::TrustedAuthority::decodeKind(zvtsslData& data) {
     const unsigned kind = peekNumber(data, 1);
     if (kind > 3)
-        throwDissector(valueError, ("wrong extension_type: " + std::to_string(kind)).c_str());
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, ("wrong extension_type: " + std::to_string(kind)).c_str());
     identifier_type.decode(data);
     identifierKind = kind;
 }

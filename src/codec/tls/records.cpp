@@ -3,7 +3,6 @@
 #include "cms/crypto/utility.h"
 
 namespace {
-constexpr int valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE;
 constexpr int needMore = ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE;
 constexpr unsigned leastHeartbeatPadding = 16;
 }  // namespace
@@ -62,7 +61,7 @@ void SSLV3RecordHeader::decode(zvtsslData& data) {
     Message::decode(data);
     if (version.major.get() != 3 || !contentType.isValid()) {
         data.setPosition(start);
-        throwDissector(valueError, "TLS_VERSION_MAJOR_V1 != version.major.get()");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "TLS_VERSION_MAJOR_V1 != version.major.get()");
     }
 }
 
@@ -100,28 +99,28 @@ void SSLV3Record::encodeMacInput(zvtsslData& data) {
 void SSLV3ChangeCipherSpec::decode(zvtsslData& data) {
     Message::decode(data);
     if (type.get() != 1)
-        throwDissector(valueError, "type wrong");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "type wrong");
     if (data.getRemaining() != 0)
-        throwDissector(valueError, "incorrect length");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "incorrect length");
 }
 
 void SSLV3ChangeCipherSpec::encode(zvtsslData& data) {
     if (type.get() != 1)
-        throwDissector(valueError, "type wrong");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "type wrong");
     Message::encode(data);
 }
 
 void SSLV3Alert::decode(zvtsslData& data) {
     Message::decode(data);
     if (level.get() != 1 && level.get() != 2)
-        throwDissector(valueError, "level wrong");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "level wrong");
     if (data.getRemaining() != 0)
-        throwDissector(valueError, "incorrect length");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "incorrect length");
 }
 
 void SSLV3Alert::encode(zvtsslData& data) {
     if (level.get() != 1 && level.get() != 2)
-        throwDissector(valueError, "level wrong");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "level wrong");
     Message::encode(data);
 }
 
@@ -133,16 +132,16 @@ std::ostream& SSLV3Alert::display(std::ostream& out, int indent, const ZVTString
 void SSLV3HeartBeat::decode(zvtsslData& data) {
     Message::decode(data);
     if (type.get() != 1 && type.get() != 2)
-        throwDissector(valueError, "type wrong");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "type wrong");
     if (padding.expectedLength < leastHeartbeatPadding)
-        throwDissector(valueError, "bad padding length");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "bad padding length");
     if (data.getRemaining() != 0)
-        throwDissector(valueError, "incorrect length");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "incorrect length");
 }
 
 void SSLV3HeartBeat::encode(zvtsslData& data) {
     if (padding.expectedLength < leastHeartbeatPadding)
-        throwDissector(valueError, "bad padding length");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "bad padding length");
     Message::encode(data);
 }
 

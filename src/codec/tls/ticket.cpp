@@ -2,7 +2,6 @@
 #include "codec/numbers.h"
 
 namespace {
-constexpr int valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE;
 constexpr unsigned keyNameLength = 15;
 
 ZVTFastBuffer normalisedKeyName(ZVTASNCBuffer name) {
@@ -15,7 +14,7 @@ ZVTFastBuffer normalisedKeyName(ZVTASNCBuffer name) {
 void zvtNewSessionTicket::myticket::decode(zvtsslData& data) {
     Message::decode(data);
     if (version.get() != 1)
-        throwDissector(valueError, "wrong version");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong version");
 }
 
 void zvtNewSessionTicket::myticket::encode(zvtsslData& data) {
@@ -57,7 +56,7 @@ void zvtNewSessionTicket::encode(zvtsslData& data) {
 void SSLV3Handshake_NP::decode(zvtsslData& data) {
     Message::decode(data);
     if (msg_type.get() != HandshakeType::nextProtocol)
-        throwDissector(valueError, "wrong handshake_type");
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong handshake_type");
 }
 
 void SSLV3Handshake_NP::encode(zvtsslData& data) {

@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::uint32_t helloLengthUnset = 200;  // of the handle's paddingLength
 constexpr std::uint32_t olderVersions = ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
-constexpr const char* notOnServers = "Only clients can encode a client_hello extn.";
-constexpr const char* notOnClients = "Clients should not decode client_hellos.";
+constexpr const char* onlyClientsEncode = "Only clients can encode a client_hello extn.";
+constexpr const char* onlyServersDecode = "Clients should not decode client_hellos.";
 
 unsigned getEncodedLength(TLSV13ExtensionList& list) {
     zvtsslData encoded;
@@ -30,7 +30,7 @@ unsigned getEncodedLength(TLSV13ExtensionList& list) {
 
 void tls13ClientHelloExtns::encode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::encode");
-    demandClient(notOnServers);
+    demandClient(onlyClientsEncode);
     list.clear();
     append(list, d_supportedVersions);
     append(list, d_keyShare);
@@ -84,7 +84,7 @@ void tls13ClientHelloExtns::appendEnding(TLSV13ExtensionList& list) {
 
 void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decodeSupportedVersions");
-    demandServer(notOnClients);
+    demandServer(onlyServersDecode);
     const tls13ExtnRow rows[] = {{ExtensionType::supportedVersions, d_supportedVersions, "More than one supported versions extn in extn block"}};
     for (unsigned i = 0; i < list.count(); ++i) {
         if (dispatch(list.at(i), rows) && d_supportedVersions.selected < TLSV13Version(3, 4))
@@ -99,7 +99,7 @@ void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
 // hence the passes.
 void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decode");
-    demandServer(notOnClients);
+    demandServer(onlyServersDecode);
     SecureSocSettings& settings = connection.connection->settings;
     const tls13ExtnRow first[] = {
         {ExtensionType::serverName, d_serverName, "More than one server name extn in extn block"},

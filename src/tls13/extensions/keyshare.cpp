@@ -8,7 +8,7 @@
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
-#include "handshake/groups.h"
+#include "extension/groups.h"
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/keys/pqc.h"
@@ -17,7 +17,7 @@ namespace {
 
 constexpr const char* notGroups = "Extn type was not a supported_groups type.";
 constexpr const char* notKeyShare = "Extn type was not a key_share type.";
-constexpr const char* notOnClients = "Clients cannot decode clienthello keyshare extns";
+constexpr const char* onlyServersDecodeShares = "Clients cannot decode clienthello keyshare extns";
 
 using Group = TLSV13Extension_Supported_Groups_Named_Group;
 
@@ -162,7 +162,7 @@ bool tls13ClientHelloKeyShare::isAcceptable(const TLSV13Extension_KeyShare_Entry
 }
 
 void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
-    demandServer(notOnClients);
+    demandServer(onlyServersDecodeShares);
     const auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
     checkShares(offer.client_shares);
     const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
@@ -180,7 +180,7 @@ void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
 }
 
 void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
-    demandServer(notOnClients);
+    demandServer(onlyServersDecodeShares);
     auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
     if (offer.client_shares.empty())
         refuse(Alert::illegalParameter, Code::badMessage);

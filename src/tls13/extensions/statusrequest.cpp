@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr const char* wrongType = "Extn type was not a status_request type.";
+constexpr const char* notStatusRequest = "Extn type was not a status_request type.";
 
 TLSExtnMethod::CSR makeMethod(SSLHandle& connection) {
     return {&connection, connection.protocolManager->getProtocol().get()};
@@ -42,7 +42,7 @@ void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extensi
 
 void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
     if (extension.extension_type.get() != ExtensionType::statusRequest)
-        throwError<ZVTSSLException>(Code::wrongState, wrongType);
+        throwError<ZVTSSLException>(Code::wrongState, notStatusRequest);
     connection.statusRequestAccepted = false;
     if (!environment().certStatusRequestEnable || (!environment().ocspEnable && environment().ocspUrl.empty()))
         return;
@@ -75,7 +75,7 @@ void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension
 }
 
 void tls13CertificateEntryStatusRequest::decode(TLSV13SingleExtension& extension) {
-    auto answer = read<TLSV13Extension_StatusRequest_CertificateEntry>(extension, wrongType);
+    auto answer = read<TLSV13Extension_StatusRequest_CertificateEntry>(extension, notStatusRequest);
     try {
         staples->check(entry, answer.status.response.getValue());
     } catch (const ZVTSSLException& failure) {

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr const char* wrongType = "Extn type was not a supported_versions type.";
+constexpr const char* notSupportedVersions = "Extn type was not a supported_versions type.";
 
 struct Version {
     std::uint32_t mask;
@@ -37,7 +37,7 @@ void tls13ClientHelloSupportedVersions::encode(TLSV13SingleExtension& extension)
 }
 
 void tls13ClientHelloSupportedVersions::decode(TLSV13SingleExtension& extension) {
-    const auto offer = read<TLSV13Extension_SupportedVersions_ClientHello>(extension, wrongType);
+    const auto offer = read<TLSV13Extension_SupportedVersions_ClientHello>(extension, notSupportedVersions);
     const std::vector<TLSV13Version> own = getEnabledVersions(connection);
     const auto isOwn = [&](const TLSV13Version& version) {
         return std::ranges::any_of(own, [&](const TLSV13Version& other) { return other.getValue() == version.getValue(); });
@@ -60,7 +60,7 @@ void tls13ServerHelloSupportedVersions::encode(TLSV13SingleExtension& extension)
 }
 
 void tls13ServerHelloSupportedVersions::decode(TLSV13SingleExtension& extension) {
-    const auto answer = read<TLSV13Extension_SupportedVersions_ServerHello>(extension, wrongType);
+    const auto answer = read<TLSV13Extension_SupportedVersions_ServerHello>(extension, notSupportedVersions);
     if (answer.selected_version.getValue() != WireVersion::TLS13)
         refuse(Alert::illegalParameter, Code::badMessage);
     connection.version = {3, 4};

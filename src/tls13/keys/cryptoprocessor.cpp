@@ -17,10 +17,10 @@
 
 namespace {
 
-constexpr unsigned headerLength = 5;
+constexpr unsigned recordHeaderLength = 5;
 
 void writeHeader(std::uint8_t* out, std::uint8_t type, unsigned length) {
-    const std::uint8_t header[headerLength] = {type, 3, 3, static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length)};
+    const std::uint8_t header[recordHeaderLength] = {type, 3, 3, static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length)};
     std::ranges::copy(header, out);
 }
 
@@ -95,9 +95,9 @@ void tls13CryptoProcessor::keyUpdate(bool write) {
 void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std::uint64_t& sequence, ZVTFastBuffer& record) {
     const unsigned length = content.getLength();
     if (type == ContentType::changeCipherSpec || d_writeKeyLevel == clear) {
-        record.resize(headerLength + length);
+        record.resize(recordHeaderLength + length);
         writeHeader(record.getValue(), type, length);
-        std::ranges::copy(content, record.getValue() + headerLength);
+        std::ranges::copy(content, record.getValue() + recordHeaderLength);
         if (type != ContentType::changeCipherSpec)
             ++sequence;
         return;
@@ -107,12 +107,12 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
     if (d_writeKeyLevel == application)
         innerLength = std::max(innerLength, static_cast<unsigned>(std::max(0, d_connection->connection->environment->paddingProtectMaxSize)));
     const unsigned bodyLength = innerLength + cipherSuite.tagLength;
-    record.resize(headerLength + bodyLength);
-    std::uint8_t* const body = record.getValue() + headerLength;
+    record.resize(recordHeaderLength + bodyLength);
+    std::uint8_t* const body = record.getValue() + recordHeaderLength;
     writeHeader(record.getValue(), ContentType::applicationData, bodyLength);
     body[length] = type;
     std::memset(body + length + 1, 0, innerLength - length - 1);
-    d_cipher.Encrypt({body, bodyLength}, sequence, {record.getValue(), headerLength}, content);
+    d_cipher.Encrypt({body, bodyLength}, sequence, {record.getValue(), recordHeaderLength}, content);
     ++sequence;
 }
 

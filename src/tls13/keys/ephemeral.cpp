@@ -6,7 +6,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/tls13/extensions.h"
-#include "handshake/groups.h"
+#include "extension/groups.h"
 #include "record/keys.h"
 #include "tls13/keys/cryptoprocessor.h"
 

@@ -17,14 +17,14 @@ namespace {
 namespace Utility = ZVTKRYUtility;
 
 // ECDSA rows have the two operations, RSA-PSS rows the hash and the length of the salt.
-struct Scheme {
+struct SigningScheme {
     std::uint16_t code;
     ZVTBuffer (*sign)(const ZVTKRYKey&, ZVTASNCBuffer, Utility::Factory);
     bool (*verify)(const ZVTKRYKey&, ZVTASNCBuffer, ZVTASNCBuffer, Utility::Factory);
     std::string_view pssHash;
     int saltLength;
 };
-constexpr Scheme schemes[] = {
+constexpr SigningScheme signingSchemes[] = {
     {SignatureScheme::ecdsaP256Sha256, Utility::signData_ECDSAWithSHA256, Utility::verifyData_ECDSAWithSHA256, {}, 0},
     {SignatureScheme::ecdsaP384Sha384, Utility::signData_ECDSAWithSHA384, Utility::verifyData_ECDSAWithSHA384, {}, 0},
     {SignatureScheme::ecdsaP521Sha512, Utility::signData_ECDSAWithSHA512, Utility::verifyData_ECDSAWithSHA512, {}, 0},
@@ -36,12 +36,12 @@ constexpr Scheme schemes[] = {
     {SignatureScheme::rsaPssPssSha512, nullptr, nullptr, ZVTASNOID::VALUE_SHA512DigestAlgorithm, 64},
 };
 
-const Scheme* findScheme(std::uint32_t code) {
-    const Scheme* found = std::ranges::find(schemes, code, &Scheme::code);
-    return found != std::end(schemes) ? found : nullptr;
+const SigningScheme* findSigningScheme(std::uint32_t code) {
+    const SigningScheme* found = std::ranges::find(signingSchemes, code, &SigningScheme::code);
+    return found != std::end(signingSchemes) ? found : nullptr;
 }
 
-ZVTBuffer sign(const Scheme& scheme, ZVTKeyRecord& own, ZVTASNCBuffer data, Utility::Factory factory) {
+ZVTBuffer sign(const SigningScheme& scheme, ZVTKeyRecord& own, ZVTASNCBuffer data, Utility::Factory factory) {
     const ZVTKRYKey key = own.GetPrivateKey();
     if (scheme.sign != nullptr)
         return scheme.sign(key, data, factory);
@@ -60,7 +60,7 @@ ZVTBuffer sign(const Scheme& scheme, ZVTKeyRecord& own, ZVTASNCBuffer data, Util
 
 ZVTBuffer tls13CryptoProcessor::signData(ZVTASNCBuffer data, std::uint32_t code) {
     traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::signData signatureScheme: " << code; });
-    const Scheme* const scheme = findScheme(code);
+    const SigningScheme* const scheme = findSigningScheme(code);
     if (scheme == nullptr)
         throwError<ZVTSSLException>(Code::cryptoFailed, "signature generation failed");
     ZVTKeyRecord& own = *d_connection->localKeyRecord;
@@ -78,7 +78,7 @@ bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer sig
     traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::verifySignature signatureScheme: " << code; });
     const ZVTKRYKey& key = *d_connection->peerPublicKey;
     SecureSocSettings& settings = d_connection->connection->settings;
-    const Scheme* const scheme = findScheme(code);
+    const SigningScheme* const scheme = findSigningScheme(code);
     if (scheme == nullptr)
         throwError<ZVTSSLException>(Code::cryptoFailed, "verify signature generation failed");
     try {

@@ -1,8 +1,8 @@
 #include "certificate/testers.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "engine/resumable.h"
 #include "handshake/hello.h"
-#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr unsigned randomLength = 32;
+constexpr unsigned clientRandomLength = 32;
 constexpr std::uint8_t nullCompression[] = {0};
 
 }  // namespace
@@ -42,7 +42,7 @@ ZVTBuffer tls13ClientHello::makeSessionId() {
     const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
     if (!session.newSession && isOlder && !session.sessionId.empty())
         return session.sessionId;
-    return connection.connection->environment->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(randomLength) : ZVTBuffer();
+    return connection.connection->environment->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(clientRandomLength) : ZVTBuffer();
 }
 
 void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
@@ -79,7 +79,7 @@ void tls13ClientHello::encode(TLSV13Handshake& message) {
 
     TLSV13ClientHello& hello = owner.d_clientHello = {};
     owner.d_cryptoProcessor->genHelloRandom(hello.random);
-    std::copy_n(hello.random.getValue().getValue(), randomLength, connection.clientRandom.begin());
+    std::copy_n(hello.random.getValue().getValue(), clientRandomLength, connection.clientRandom.begin());
     hello.legacy_session_id.setValue(makeSessionId());
     encodeSuites(hello);
     hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));

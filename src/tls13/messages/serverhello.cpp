@@ -1,8 +1,8 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "codec/tls/hellorandom.h"
+#include "engine/resumable.h"
 #include "handshake/hello.h"
-#include "handshake/resumable.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr unsigned randomLength = 32;
+constexpr unsigned serverRandomLength = 32;
 
 bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
     return a == b;
@@ -58,7 +58,7 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
         throwError<ZVTSSLException>(Code::retrySignal, "Received a helloretryrequest not a serverhello");
     // A server that knows TLS 1.3 and yet agrees to less says so here: somebody on the way has changed the hello.
     constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
-    const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(randomLength - markLength, markLength);
+    const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(serverRandomLength - markLength, markLength);
     if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
         refuse(Alert::illegalParameter, Code::badMessage);
 }

@@ -1,5 +1,6 @@
 // The short messages, and what all processors share.
 
+#include "certificate/agents.h"
 #include "cms/base/agent.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"

@@ -3,7 +3,7 @@
 #include "cms/base/clock.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
-#include "handshake/resumable.h"
+#include "engine/resumable.h"
 #include "session/sessioncache.h"
 #include "session/sessionrecord.h"
 #include "state/connection.h"

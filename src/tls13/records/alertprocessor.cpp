@@ -60,7 +60,8 @@ void tls13AlertProcessor::decode(ZVTASNCBuffer fragment) {
 }
 
 void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
-    d_connection->noteReceivedAlert(alert.level.get(), alert.description.get());
+    constexpr bool isWarning = false;  // this version knows none but that of the close, whatever the level says
+    d_connection->noteReceivedAlert(alert.level.get(), alert.description.get(), isWarning);
     trace(alert);
     if (alert.description.get() == Alert::closeNotify)
         answerClose(alert);

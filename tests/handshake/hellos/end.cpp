@@ -2,8 +2,10 @@
 
 #include <map>
 
+#include "engine/protocolmanager.h"
 #include "record/recordread.h"
 #include "support/pki.h"
+#include "tls13/protocol.h"
 
 namespace {
 
@@ -59,6 +61,7 @@ HelloEnd::HelloEnd(bool isServer, std::uint32_t protocols) : environment(std::ma
     connection->fd = ++descriptor;
     connection->lock->lock();  // as an exported function holds it
     engine = std::make_shared<KeyedHandle>(protocols, connection.get(), isServer);
+    engine->protocolManager = SSLProtocolManager::Create(engine.get(), makeStreamProtocol);
     engine->session = std::make_unique<ZvtSSLSession>(isServer, peerId);
     connection->sslHandle = engine;
     protocol = std::make_shared<HelloProtocol>(engine.get(), engine->protocolManager.get());

@@ -8,7 +8,7 @@
 
 #include "codec/tls/handshake.h"
 #include "engine/alerts.h"
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"

@@ -3,7 +3,7 @@
 #include "certificate/keys.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
-#include "handshake/groups.h"
+#include "extension/groups.h"
 #include "handshake/keyexchange.h"
 #include "handshake/keys/pair.h"
 

@@ -7,6 +7,7 @@
 
 #include "cms/store/datastore.h"
 #include "handshake/signatures.h"
+#include "tls13/protocol.h"
 
 const pki::Identity& testAuthority() {
     static const pki::Identity authority = pki::makeAuthority("Test Root");
@@ -49,7 +50,7 @@ KeyParty::KeyParty(bool isServer, ProtocolVersion version) : environment(std::ma
     static const std::string keyring = pki::keyring({}, {testAuthority()});
     environment->keyringData = ZVTBuffer(text(keyring));
     connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));
-    shp = std::make_shared<SSLHandle>(ProtocolMask::TLSV12, connection.get(), isServer);
+    shp = makeStreamEngine(ProtocolMask::TLSV12, connection.get(), isServer);
     shp->session = std::make_unique<ZvtSSLSession>(isServer);
     shp->version = shp->helloVersion = version;
     shp->offeredSignatureAlgorithms = getAcceptedSignaturePairs(*environment);

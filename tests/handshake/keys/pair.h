@@ -8,6 +8,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/exceptions.h"
 #include "engine/protocolmanager.h"
+#include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"

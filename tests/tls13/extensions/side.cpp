@@ -2,6 +2,7 @@
 
 #include "certificate/testers.h"
 #include "support/pki.h"
+#include "tls13/protocol.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ void Side::connect() {
     if (connection)
         connection->sslHandle.reset();
     connection = std::make_shared<SecureSocHandle>(environment, context);
-    connection->sslHandle = std::make_shared<SSLHandle>(ProtocolMask::TLSV13, connection.get(), isServer);
+    connection->sslHandle = makeStreamEngine(ProtocolMask::TLSV13, connection.get(), isServer);
     shp().session = std::make_unique<ZvtSSLSession>(isServer, ZVTBuffer(text("the same peer...")));
     shp().session->rehash();
     if (isServer)

@@ -1,6 +1,7 @@
 #include "tls13/hostile/peer.h"
 
 #include "state/registry.h"
+#include "tls13/protocol.h"
 #include "tls13/records/keyupdate.h"
 
 HostilePeer::HostilePeer(int fd, bool isServer, const std::string& keyring) : d_fd(fd) {
@@ -19,7 +20,7 @@ HostilePeer::HostilePeer(int fd, const Connection& earlier) : d_fd(fd) {
 }
 void HostilePeer::start(bool isServer) {
     d_connection->fd = d_fd;
-    d_connection->sslHandle = std::make_shared<SSLHandle>(ProtocolMask::TLSV13, d_connection.get(), isServer);
+    d_connection->sslHandle = makeStreamEngine(ProtocolMask::TLSV13, d_connection.get(), isServer);
     shp().session = std::make_unique<ZvtSSLSession>(isServer, ZVTBuffer(text("whoever it is...")));
     shp().session->rehash();
     d_processor = std::make_unique<tls13ProtocolProcessor>(&shp());

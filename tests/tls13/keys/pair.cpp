@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "support/pki.h"
+#include "tls13/protocol.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ End::End(int fd, bool isServer, bool isShared) : environment(std::make_shared<En
     connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));
     connection->fd = fd;
     connection->settings.sessionProtectionIo = isShared;
-    connection->sslHandle = std::make_shared<SSLHandle>(ProtocolMask::TLSV13, connection.get(), isServer);
+    connection->sslHandle = makeStreamEngine(ProtocolMask::TLSV13, connection.get(), isServer);
     connection->sslHandle->session = std::make_unique<ZvtSSLSession>(isServer);
     processor = std::make_unique<tls13ProtocolProcessor>(connection->sslHandle.get());
 }

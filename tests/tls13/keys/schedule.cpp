@@ -1,7 +1,7 @@
 // The key schedule against the traces of RFC 8448 and the known values of both hashes.
 
 #include "cms/crypto/utility.h"
-#include "handshake/groups.h"
+#include "extension/groups.h"
 #include "tls13/keys/pair.h"
 
 namespace {

@@ -1,10 +1,9 @@
-#include "record/flight.h"
+#include "state/flight.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "codec/numbers.h"
-#include "state/connection.h"
 #include "state/handle.h"
 #include "state/states.h"
 
@@ -73,10 +72,4 @@ void TLSV10HandshakeFlight::examineMessage(ZVTASNCBuffer bytes, std::uint8_t typ
         d_lastMessageType = bytes[position];
         position += 4 + (bytes[position + 1] << 16 | bytes[position + 2] << 8 | bytes[position + 3]);
     }
-}
-
-int TLSV10HandshakeFlight::send() {
-    if (d_handle->output.writeBlocked())
-        nextFlight();
-    return d_handle->output.drain(*d_handle->connection);
 }

@@ -3,8 +3,6 @@
 #include "cms/base/trace.h"
 #include "codec/numbers.h"
 #include "codec/tls/handshake.h"
-#include "engine/protocolmanager.h"
-#include "record/flight.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -15,10 +13,7 @@ std::shared_ptr<SSLHandle> SSLHandle::Create(std::uint32_t protocolMask, SecureS
 }
 
 SSLHandle::SSLHandle(std::uint32_t protocolMask, SecureSocHandle* owner, bool server)
-    : connection(owner), context(owner->context.get()), isServer(server), enabledProtocols(protocolMask) {
-    handshakeFlight = std::make_shared<TLSV10HandshakeFlight>(this);
-    protocolManager = SSLProtocolManager::Create(this);
-}
+    : connection(owner), context(owner->context.get()), isServer(server), enabledProtocols(protocolMask) {}
 
 SSLHandle::~SSLHandle() = default;
 
@@ -26,7 +21,7 @@ void SSLHandle::Reset() {
     TraceFunctionGuard guard(ZVTTraceMask::library, "SSLHandle::Reset");
     HandshakeData& data = *this;
     data = HandshakeData{};
-    handshakeFlight->reset();
+    handshakeFlight.reset();
 }
 
 void SSLHandle::noteSentAlert(std::uint32_t level, std::uint32_t description) {
@@ -35,10 +30,8 @@ void SSLHandle::noteSentAlert(std::uint32_t level, std::uint32_t description) {
         hasFailed = true;
 }
 
-// TLS 1.3 knows no warnings but that of the close, whatever the level says.
-void SSLHandle::noteReceivedAlert(std::uint32_t level, std::uint32_t description) {
+void SSLHandle::noteReceivedAlert(std::uint32_t level, std::uint32_t description, bool isWarning) {
     connection->receivedAlert = AlertRecord{level, description};
-    const bool isWarning = level == Alert::warning && !protocolManager->getProtocol()->isVersionId(VersionId::TLS13);
     if (!isWarning && description != Alert::closeNotify)
         hasFailed = true;
 }

@@ -3,7 +3,7 @@
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/numbers.h"
-#include "engine/protocol.h"
+#include "handshake/versions.h"
 
 namespace {
 

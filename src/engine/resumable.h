@@ -4,6 +4,10 @@
 
 // How long a session holds, and when it may be taken up again. The same for all versions and both roles.
 
+// The cipher suite of a session stands there as 00, high and low byte.
+std::uint32_t getSessionSuite(const SSLSessionData& session);
+void setSessionSuite(SSLSessionData& session, std::uint32_t suite);
+
 // Due in every full handshake once its version is settled. The session's time starts here, and no ticket of an earlier session stays in it.
 void beginSession(SSLHandle& shp);
 

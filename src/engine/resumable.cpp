@@ -1,10 +1,10 @@
-#include "handshake/resumable.h"
+#include "engine/resumable.h"
 
 #include <algorithm>
 #include <ctime>
 
 #include "certificate/testers.h"
-#include "handshake/hello.h"
+#include "cms/base/trace.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -34,6 +34,18 @@ const char* findServerObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
 }
 
 }  // namespace
+
+std::uint32_t getSessionSuite(const SSLSessionData& session) {
+    std::uint32_t suite = 0;
+    for (const unsigned char byte : ZVTASNCBuffer(session.cipherSpec))
+        suite = suite << 8 | byte;
+    return suite;
+}
+
+void setSessionSuite(SSLSessionData& session, std::uint32_t suite) {
+    const std::uint8_t bytes[] = {static_cast<std::uint8_t>(suite >> 16), static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
+    session.cipherSpec.assign(sizeof bytes, bytes);
+}
 
 void beginSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;

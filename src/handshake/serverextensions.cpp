@@ -4,6 +4,7 @@
 #include "codec/codes.h"
 #include "extension/block.h"
 #include "extension/table.h"
+#include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/states.h"

@@ -1,4 +1,4 @@
-#include "handshake/groups.h"
+#include "extension/groups.h"
 
 #include <algorithm>
 #include <array>

@@ -25,7 +25,6 @@ public:
     explicit TLSV10HandshakeFlight(SSLHandle* handle);  // the role must be set already
 
     void reset();
-    int send();  // drains the queue, and moves on to this side's next flight
     void nextFlight();
     bool isReadyToSend();
     void examineMessage(ZVTASNCBuffer bytes, std::uint8_t type);  // one write, before it is cut into records

@@ -7,6 +7,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "extension/methods.h"
+#include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/environment.h"
 

@@ -1,0 +1,38 @@
+# The rooms, ground floor first: a folder uses itself and those before it in this list.
+set(ZVT_ROOMS cms codec catalogue session state certificate record engine extension handshake tls13 dtls sslv2 validation context attribute api)
+
+# The files of one folder are compiled as one. That takes a third of the time and lets the optimiser see across them; in return, their private names
+# must differ.
+function(zvt_compile_by_folder target)
+    set_target_properties(${target} PROPERTIES UNITY_BUILD ${ZVT_UNITY} UNITY_BUILD_MODE GROUP)
+    get_target_property(sources ${target} SOURCES)
+    # The first sets a switch of libcrypto's headers, the second opens five enumerations.
+    list(FILTER sources EXCLUDE REGEX "/(cms/crypto/digest|handshake/ciphersuites)\\.cpp$")
+    foreach(source IN LISTS sources)
+        if(source MATCHES "^${PROJECT_SOURCE_DIR}/src/(.*)/[^/]*$")
+            string(MAKE_C_IDENTIFIER ${CMAKE_MATCH_1} folder)
+            set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${folder})
+        endif()
+    endforeach()
+    # gcc takes a file that is included for a header, and warns of private types in it.
+    target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
+endfunction()
+
+set(zvt_room_targets)
+set(below zvt_options)
+foreach(room IN LISTS ZVT_ROOMS)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${room}/*.cpp)
+    add_library(zvt_${room} STATIC ${sources})
+    zvt_compile_by_folder(zvt_${room})
+    target_link_libraries(zvt_${room} PUBLIC ${below})
+    list(APPEND zvt_room_targets zvt_${room})
+    set(below zvt_${room})
+
+    # The whole room is linked without those above it, so a call that climbs stops the build.
+    if(ZVT_TESTS AND NOT ZVT_SANITIZE)
+        add_library(${room}_alone MODULE ${PROJECT_SOURCE_DIR}/cmake/anchor.cpp)
+        target_link_libraries(${room}_alone PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,zvt_${room}>")
+        target_link_options(${room}_alone PRIVATE -Wl,-z,defs)
+        set_target_properties(${room}_alone PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/rooms)
+    endif()
+endforeach()
