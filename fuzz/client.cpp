@@ -1,20 +1,5 @@
 // A whole client, from the first byte of its peer to the last.
 
-#include "support/application.h"
+#include "support/wholeend.h"
 
-namespace {
-const FuzzedApplication& application() {
-    static const FuzzedApplication instance(FuzzedApplication::client, ZVT_FUZZ_FOUND);
-    return instance;
-}
-}  // namespace
-
-extern "C" int LLVMFuzzerInitialize(int*, char***) {
-    application();
-    return 0;
-}
-
-extern "C" int LLVMFuzzerTestOneInput(const char* bytes, std::size_t size) {
-    application().run({bytes, size});
-    return 0;
-}
+const FuzzedApplication::Role fuzzedRole = FuzzedApplication::client;

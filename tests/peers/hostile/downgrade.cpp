@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "peers/rawpeer.h"
+#include "peers/hostile/rawpeer.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // An established connection into which somebody on the wire writes records of his own.
 
-#include "peers/rawpeer.h"
+#include "peers/hostile/rawpeer.h"
 
 namespace {
 

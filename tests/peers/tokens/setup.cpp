@@ -4,7 +4,7 @@
 
 #include <fstream>
 
-#include "peers/token.h"
+#include "peers/tokens/token.h"
 
 namespace {
 

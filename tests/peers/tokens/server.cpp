@@ -4,8 +4,8 @@
 
 #include <thread>
 
-#include "peers/rawpeer.h"
-#include "peers/token.h"
+#include "peers/hostile/rawpeer.h"
+#include "peers/tokens/token.h"
 
 namespace {
 

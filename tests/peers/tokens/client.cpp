@@ -3,7 +3,7 @@
 #include <cstring>
 #include <set>
 
-#include "peers/token.h"
+#include "peers/tokens/token.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "peers/rawpeer.h"
+#include "peers/hostile/rawpeer.h"
 
 namespace raw {
 

@@ -1,4 +1,4 @@
-#include "peers/token.h"
+#include "peers/tokens/token.h"
 
 #include <dlfcn.h>
 
