@@ -41,6 +41,7 @@ enum Value : std::uint32_t {
     signatureAlgorithms = 13,
     alpn = 16,
     statusRequestV2 = 17,
+    signedCertificateTimestamp = 18,
     padding = 21,
     encryptThenMac = 22,
     extendedMasterSecret = 23,

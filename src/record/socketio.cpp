@@ -34,6 +34,7 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
                 result = callback(fd, reinterpret_cast<char*>(bytes + done), static_cast<int>(length - done), userPointer);
                 error = errno;
             } catch (...) {
+                traceMessage(direction == SocketDirection::read ? "Exception from read callback caught" : "Exception from write callback caught");
                 result = -1;
                 error = 0;
             }

@@ -41,9 +41,7 @@ ZVTKRYKey TicketKeys::Keys::cipherKey(const ZVTBuffer& key) {
 }
 
 void TicketKeys::Keys::tracePreviousKey() {
-    ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
-    if (tracer.wants(ZVTTraceMask::library, ZVTTraceMask::information))
-        tracer.write(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::information, "previoussessionticketKey");
+    traceMessage("previoussessionticketKey");
 }
 
 TicketKeys::TicketKeys() {

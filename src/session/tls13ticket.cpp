@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 
@@ -104,4 +105,11 @@ void TLSV13ServerSideNewSessionTicket::decode(zvtsslData& in) {
     const ZVTASNCBuffer sealed = in.getBuffer();
     if (!sealed.empty() && !keys.tryEach([&](const ZVTBuffer& key) { return open(key, keys.name, sealed); }))
         throwError<ZVTSSLException>(Code::cryptoFailed, "bad ticket");
+}
+
+void TLSV13ServerSideNewSessionTicket::trace() const {
+    traceMessage([&](std::ostream& out) {
+        out << "serverTicket\nissued " << issuedSeconds.get() << '.' << issuedMilliseconds.get() << ", session bytes " << sessionData.length
+            << ", secret " << TLSV13MasterSecrets::getSecretId(ticketNonce);
+    });
 }

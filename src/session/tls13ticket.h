@@ -18,7 +18,8 @@ public:
 
     std::vector<Entry> entries;
 
-    // Of the session's buffer; an empty one is an empty list. A damaged one throws 200002 and leaves the entries before the damage.
+    // Of the session's buffer; an empty one is an empty list. A damaged one throws ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT and leaves the entries before
+    // the damage.
     void decode(ZVTASNCBuffer stored) {
         entries.clear();
         if (stored.empty())
@@ -108,8 +109,10 @@ public:
 
     // Leaves `out` empty when a key of the application has just expired; the next call seals under the new one.
     void encode(zvtsslData& out) override;
-    // Throws 300002 "sessionticketKey Expired", or a ZVTSSLException "bad ticket", -36 or, in the clear, -11.
+    // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE "sessionticketKey Expired", or "bad ticket" with Code::cryptoFailed (in the clear:
+    // Code::badMessage).
     void decode(zvtsslData& in) override;
+    void trace() const;  // the fields, but of the session its length alone
 
 private:
     using Plain = Message<TLSV13ServerSideNewSessionTicket>;

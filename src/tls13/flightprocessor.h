@@ -26,10 +26,9 @@ public:
     tls13FlightProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection) : d_owner(owner), d_connection(connection) {}
 
     // Go on from where an event stopped them. 0, or the stored code of an alert that was sent or received; everything else is thrown.
-    // Only the first one answers -150, in place of the want-read event.
+    // Only the first one answers Code::wantRead, in place of the want-read event.
     int execute();
-    int executePostHandshake();  // begins a run, or resumes the one that is open
-    State getState() const { return d_state; }
+    int executePostHandshake();                                       // begins a run, or resumes the one that is open
     bool isHandshakeComplete() const { return d_handshakeComplete; }  // stays true: application data may flow
     bool isPostHandshakeRunOpen() const { return d_runOpen; }         // an event interrupted it: the next receive resumes it first
     void setLastFlight() { d_lastFlight = true; }

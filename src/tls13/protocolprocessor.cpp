@@ -23,7 +23,7 @@ constexpr std::int32_t defaultRsaKeySize = 2048;
 }  // namespace
 
 tls13ProtocolProcessor::tls13ProtocolProcessor(SSLHandle* connection) : d_keyExchange(connection), d_connection(connection) {
-    d_sequencer = std::make_shared<tls13ProtocolSequencer>(connection);
+    d_sequencer = std::make_shared<tls13SequencerProcessor>(connection);
     d_alertProcessor = std::make_shared<tls13AlertProcessor>(this, connection);
     d_recordProcessor = std::make_shared<tls13RecordProcessor>(this, connection);
     createCryptoProcessor(firstSuite);

@@ -12,7 +12,7 @@
 #include "state/handle.h"
 #include "tls13/keys/ephemeral.h"
 
-class tls13ProtocolSequencer;
+class tls13SequencerProcessor;
 class tls13AlertProcessor;
 class tls13RecordProcessor;
 class tls13CryptoProcessor;
@@ -46,7 +46,6 @@ public:
     ZVTBuffer d_cookie;                             // to be echoed
     bool d_cookiePending = false;
     ZVTTLSV13PeerSupportedGroupsList d_peerSupportedGroups;
-    bool d_helloRetry = false;  // the hellos go through a retry
 
     // Tickets, names and staples
     std::uint16_t d_selectedIdentity = 0;                  // accepted ticket
@@ -59,7 +58,7 @@ public:
 
     SSLHandle* d_connection;
     // Made in this order.
-    std::shared_ptr<tls13ProtocolSequencer> d_sequencer;
+    std::shared_ptr<tls13SequencerProcessor> d_sequencer;
     std::shared_ptr<tls13AlertProcessor> d_alertProcessor;
     std::shared_ptr<tls13RecordProcessor> d_recordProcessor;
     std::shared_ptr<tls13CryptoProcessor> d_cryptoProcessor;
@@ -74,8 +73,8 @@ public:
     std::optional<ZVTKRYKey> d_peerPqcPublicKey;
     bool d_arePeerCertificatesBound = false;
 
-    // The operations of a connection. All but `handshake` throw -21 until the handshake is complete; what blocks throws its event or answers its
-    // code, and the call is repeated.
+    // The operations of a connection. All but `handshake` throw Code::wrongState until the handshake is complete; what blocks throws its event or
+    // answers its code, and the call is repeated.
     int handshake();                                           // 0, or the code of the alert that ended it
     int send(const std::uint8_t* data, int length);            // answers as record/sending.h says
     int receive(std::uint8_t* buffer, int length, bool peek);  // length 0 only tells what waits

@@ -1,6 +1,7 @@
 #include "tls13/sequencer.h"
 
 #include <algorithm>
+#include <span>
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"
@@ -19,8 +20,6 @@ namespace {
 
 using namespace HandshakeType;
 
-// Signals of the processors
-
 // Ends a call of the sequencer: a hello is awaited once more, or an alert has ended the handshake.
 struct Pause {};
 
@@ -30,6 +29,7 @@ struct FailureText {
     int type;
     const char* text;
 };
+constexpr std::string_view signingText = "Encoding certificate verify failed";
 constexpr bool client = false, server = true, receiving = false, sending = true;
 constexpr FailureText failureTexts[] = {
     {client, sending, clientHello, "Encoding client_hello"},
@@ -39,30 +39,34 @@ constexpr FailureText failureTexts[] = {
     {client, receiving, certificate, "Decoding certificate"},
     {client, receiving, certificateVerify, "Decoding certificate verify"},
     {client, receiving, finished, "Decoding finished"},
+    {client, sending, certificate, "Encoding certificate failed"},
+    {client, sending, certificateVerify, signingText.data()},
+    {client, sending, finished, "Encoding finished failed"},
     {server, receiving, clientHello, "Decoding client hello"},
     {server, sending, serverHello, "Encoding server hello failed"},
     {server, sending, encryptedExtensions, "Encoding encrypted extns failed"},
     {server, sending, certificateRequest, "Encoding certificate request failed"},
+    {server, sending, certificate, "Encoding certificate failed"},
+    {server, sending, certificateVerify, signingText.data()},
+    {server, sending, finished, "Encoding finished failed"},
     {server, receiving, certificate, "Decoding client certificate failed"},
     {server, receiving, certificateVerify, "Decoding certificate verfiy failed"},
     {server, receiving, finished, "Encoding new session ticket failed"},
     {server, sending, newSessionTicket, "Encoding new session ticket failed"},
 };
-// The same for both roles.
-constexpr FailureText ownTexts[] = {
-    {client, sending, certificate, "Encoding certificate failed"},
-    {client, sending, certificateVerify, nullptr},  // a signature that fails keeps its own code
-    {client, sending, finished, "Encoding finished failed"},
+// After the handshake, a message that is received has other texts.
+constexpr FailureText laterTexts[] = {
+    {client, receiving, certificateRequest, "Decoding certificate request failed"},
+    {server, receiving, certificate, "Decoding certificate failed"},
+    {server, receiving, certificateVerify, "Decoding certificate verify failed"},
+    {server, receiving, finished, "Decoding finished failed"},
 };
 constexpr const char* retryText = "Encoding client hello retry failed";
 
-const char* getFailureText(bool isServer, bool isSending, int type) {
-    for (const FailureText& row : failureTexts) {
-        if (row.server == isServer && row.sending == isSending && row.type == type)
-            return row.text;
-    }
-    const auto* const own = std::ranges::find(ownTexts, type, &FailureText::type);
-    return own != std::end(ownTexts) ? own->text : "";
+const char* findFailureText(std::span<const FailureText> rows, bool isServer, bool isSending, int type) {
+    const auto row =
+        std::ranges::find_if(rows, [&](const FailureText& one) { return one.server == isServer && one.sending == isSending && one.type == type; });
+    return row != rows.end() ? row->text : "";
 }
 
 constexpr std::uint32_t bit(int type) {
@@ -72,9 +76,9 @@ constexpr std::uint32_t bit(int type) {
 }  // namespace
 
 // One call of the sequencer.
-class tls13ProtocolSequencer::Run {
+class tls13SequencerProcessor::Run {
 public:
-    Run(tls13ProtocolSequencer& sequencer, Progress& progress, tls13ProtocolProcessor& processor)
+    Run(tls13SequencerProcessor& sequencer, Progress& progress, tls13ProtocolProcessor& processor)
         : d_sequencer(sequencer),
           d_progress(progress),
           owner(processor),
@@ -128,7 +132,7 @@ public:
     }
 
 private:
-    tls13ProtocolSequencer& d_sequencer;
+    tls13SequencerProcessor& d_sequencer;
     Progress& d_progress;
     tls13ProtocolProcessor& owner;
     SSLHandle& connection;
@@ -136,6 +140,12 @@ private:
     tls13FlightProcessor& d_flight;
     bool d_isWaiting = false;
 
+    bool isHandshake() const { return &d_progress == &d_sequencer.d_handshake; }
+    const char* getFailureText(bool isSending, int type) const {
+        if (isHandshake() || isSending)
+            return findFailureText(failureTexts, connection.isServer, isSending, type);
+        return findFailureText(laterTexts, connection.isServer, isSending, type);
+    }
     bool isReceived(int type) const { return (d_progress.received & bit(type)) != 0; }
 
     void answerCertificateRequest() {
@@ -158,16 +168,16 @@ private:
         d_isWaiting = !message;
         if (d_isWaiting)
             return;
-        guarded(getFailureText(connection.isServer, receiving, type), message, [&] {
+        guarded(getFailureText(receiving, type), message, [&] {
             if (type == clientHello || type == serverHello)
                 takeHello(type, *message);
             else
                 d_sequencer.factory(type, owner)->decode(*message);
-            if (&d_progress == &d_sequencer.d_handshake)
+            if (isHandshake())
                 moveKeys(type);
         });
         d_progress.received |= bit(type);
-        if (type == finished && connection.isServer && &d_progress == &d_sequencer.d_handshake)
+        if (type == finished && connection.isServer && isHandshake())
             issueTickets();
     }
 
@@ -175,8 +185,7 @@ private:
         if (d_isWaiting || (d_progress.sent & bit(type)))
             return;
         d_progress.sent |= bit(type);
-        sendWith(*d_sequencer.factory(type == serverHello ? type | d_sequencer.d_helloRetryMask : type, owner),
-                 getFailureText(connection.isServer, sending, type));
+        sendWith(*d_sequencer.factory(type == serverHello ? type | d_sequencer.d_helloRetryMask : type, owner), getFailureText(sending, type));
     }
 
     void sendWith(tls13HandshakeMessageProcessor& processor, const char* failure) {
@@ -240,7 +249,7 @@ private:
             return;
         const int count = session.newSession ? environment.sessionTicketNumber : 1;
         tls13FlightProcessor::Message none;
-        guarded(getFailureText(server, sending, newSessionTicket), none, [&] {
+        guarded(getFailureText(sending, newSessionTicket), none, [&] {
             for (int i = 0; i < count; ++i) {
                 TLSV13Handshake ticket;
                 try {
@@ -269,7 +278,7 @@ private:
         }
     }
 
-    // `failure` names what has no code of its own; without it, such failures pass on. `message` is the one being decoded, or null: a chain
+    // `failure` names what has no code of its own. `message` is the one being decoded, or null: a chain
     // check that waits gives it back, and its step runs again.
     template <class Work>
     void guarded(const char* failure, tls13FlightProcessor::Message& message, Work&& work) {
@@ -296,14 +305,16 @@ private:
             traceMessage(exception.what(), ZVTTraceMask::failure);
             d_flight.setLastFlight();
             tellPeer(dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr ? Alert::decodeError : Alert::handshakeFailure);
-            if (failure == nullptr)
+            if (failure == signingText) {  // keeps its own code: a token may be away
+                traceMessage(failure, ZVTTraceMask::failure);
                 throw;
+            }
             throwError<ZVTSSLException>(Code::unknown, failure);
         }
     }
 };
 
-void tls13ProtocolSequencer::execute(tls13ProtocolProcessor& owner) {
+void tls13SequencerProcessor::execute(tls13ProtocolProcessor& owner) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13Sequencer::execute");
     try {
         Run run(*this, d_handshake, owner);
@@ -313,7 +324,7 @@ void tls13ProtocolSequencer::execute(tls13ProtocolProcessor& owner) {
     }
 }
 
-void tls13ProtocolSequencer::executePostHandshake(tls13ProtocolProcessor& owner) {
+void tls13SequencerProcessor::executePostHandshake(tls13ProtocolProcessor& owner) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13Sequencer::executePostHandshake");
     try {
         Run run(*this, d_later, owner);
@@ -322,7 +333,7 @@ void tls13ProtocolSequencer::executePostHandshake(tls13ProtocolProcessor& owner)
     }
 }
 
-std::unique_ptr<tls13HandshakeMessageProcessor> tls13ProtocolSequencer::factory(int type, tls13ProtocolProcessor& owner) const {
+std::unique_ptr<tls13HandshakeMessageProcessor> tls13SequencerProcessor::factory(int type, tls13ProtocolProcessor& owner) const {
     const bool isPostQuantum = d_connection->connection->settings.pqcDemoNegotiated;
     const auto make = [&]<class Processor>(std::type_identity<Processor>) -> std::unique_ptr<tls13HandshakeMessageProcessor> {
         return std::make_unique<Processor>(&owner, d_connection);

@@ -11,9 +11,9 @@ class tls13ProtocolProcessor;
 
 // Decides which handshake message a connection handles next. The flight processor calls it whenever messages have come or may be due; it takes
 // what is there, queues what this side has to say, and returns. Every message is handled once: the next call goes on behind the last one.
-class tls13ProtocolSequencer {
+class tls13SequencerProcessor {
 public:
-    explicit tls13ProtocolSequencer(SSLHandle* connection) : d_connection(connection) {}
+    explicit tls13SequencerProcessor(SSLHandle* connection) : d_connection(connection) {}
 
     void execute(tls13ProtocolProcessor& owner);
     bool isHandshakeOver() const { return d_isHandshakeOver; }  // every message of the handshake has been handled

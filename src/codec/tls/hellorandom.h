@@ -17,6 +17,8 @@ struct FixedBytes {
     operator ZVTASNCBuffer() const { return {bytes, Count}; }
 };
 
+inline constexpr unsigned helloRandomLength = 32;
+
 // The random of every HelloRetryRequest: SHA-256 of "HelloRetryRequest". It alone tells one from a ServerHello.
 inline constexpr FixedBytes<32> helloRetryRequestRandom{{0xCF, 0x21, 0xAD, 0x74, 0xE5, 0x9A, 0x61, 0x11, 0xBE, 0x1D, 0x8C,
                                                          0x02, 0x1E, 0x65, 0xB8, 0x91, 0xC2, 0xA2, 0x11, 0x16, 0x7A, 0xBB,
@@ -38,7 +40,7 @@ public:
     explicit CryptoMASH(const ZVTKRYAlgorithmFactory* factory = nullptr) : d_factory(factory) {}
     virtual ~CryptoMASH() = default;
 
-    // Marking changes the last byte too. A random shorter than 16 bytes throws a ZVTSSLException -28.
+    // Marking changes the last byte too. A random shorter than 16 bytes throws Code::badParameter.
     void markRandom(TLSV13Random& random);
     void unmarkRandom(TLSV13Random& random);
     bool isRandomMarked(const TLSV13Random& random);

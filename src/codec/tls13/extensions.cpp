@@ -52,38 +52,12 @@ void TLSV13HelloExtensions::encode(zvtsslData& data) {
 
 // ---- Typed extensions ----
 
-void TLSV13Extension_EarlyDataIndication::decodeBody(zvtsslData& data) {
-    if (data.getRemaining() != 0)
-        max_early_data_size.decode(data);
-}
-
-void TLSV13Extension_EarlyDataIndication::encodeBody(zvtsslData& data) {
-    if (max_early_data_size.get() != 0)
-        max_early_data_size.encode(data);
-    else
-        data.write(extension_data.value);
-}
-
-void TLSV13Extension_TicketRequest::decodeBody(zvtsslData& data) {
-    if (data.getRemaining() != 1)
-        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong extension_data length");
-    request.decode(data);
-}
-
 void TLSV13Extension_PostHandshakeAuth::decodeBody(zvtsslData& data) {
     if (data.getRemaining() != 0)
         content.decode(data);
 }
 
-void TLSV13Extension_PostHandshakeAuth::encodeEmpty(zvtsslData& data) {
-    SSLV3SingleExtension::encodeEmpty(data, type);
-}
-
 void TLSV13Extension_StatusRequest_CertificateEntry::decodeBody(zvtsslData& data) {
     if (data.getRemaining() != 0)
         status.decode(data);
-}
-
-void TLSV13Extension_SNI::encodeEmpty(zvtsslData& data) {
-    SSLV3SingleExtension::encodeEmpty(data, type);
 }

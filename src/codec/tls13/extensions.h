@@ -25,25 +25,15 @@ public:
     ZVTString getTypeString() const override { return getTypeString(getValue()); }
 };
 
-// Goes out as the given version, whatever it was set to.
-template <unsigned Major, unsigned Minor>
-class TLSV13FixedVersion : public TLSV13Version {
-public:
-    TLSV13FixedVersion() : TLSV13Version(Major, Minor) {}
-    void encode(zvtsslData& data) override {
-        set(Major, Minor);
-        TLSV13Version::encode(data);
-    }
-};
-
-class TLSV13LegacyProtocolVersion : public TLSV13FixedVersion<3, 3> {
+// Goes out as TLS 1.2, whatever it was set to.
+class TLSV13LegacyProtocolVersion : public TLSV13Version {
 public:
     ZVT_KINDS("TLSV13LegacyProtocolVersion", "TLSV13Version", "SSLVersion")
-};
-
-class TLSV13ProtocolVersion : public TLSV13FixedVersion<3, 4> {
-public:
-    ZVT_KINDS("TLSV13ProtocolVersion", "TLSV13Version", "SSLVersion")
+    TLSV13LegacyProtocolVersion() : TLSV13Version(3, 3) {}
+    void encode(zvtsslData& data) override {
+        set(3, 3);
+        TLSV13Version::encode(data);
+    }
 };
 
 // ---- The block of a message ----
@@ -277,24 +267,6 @@ public:
     static constexpr auto body = list(&TLSV13Extension_PreSharedKey_ServerHello::selected_identity);
 };
 
-// The value is part of a NewSessionTicket alone; 0 stands for the empty body of the other messages.
-class TLSV13Extension_EarlyDataIndication : public TLSV13Extension<TLSV13Extension_EarlyDataIndication, ExtensionType::earlyData> {
-public:
-    ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_EarlyDataIndication")
-    zvtsslDissector_32Bits max_early_data_size;
-    static constexpr auto body = list(&TLSV13Extension_EarlyDataIndication::max_early_data_size);
-    void decodeBody(zvtsslData& data);
-    void encodeBody(zvtsslData& data);
-};
-
-class TLSV13Extension_TicketRequest : public TLSV13Extension<TLSV13Extension_TicketRequest, 0xFFFF> {
-public:
-    ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_TicketRequest")
-    zvtsslDissector_8Bits request;
-    static constexpr auto body = list(&TLSV13Extension_TicketRequest::request);
-    void decodeBody(zvtsslData& data);  // exactly one byte
-};
-
 // ---- Certificates ----
 
 class TLSV13Extension_PostHandshakeAuth : public TLSV13Extension<TLSV13Extension_PostHandshakeAuth, ExtensionType::postHandshakeAuth> {
@@ -302,7 +274,6 @@ public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_PostHandshakeAuth")
     zvtsslDissector_Opaque content;  // empty, unless a peer sent something
     static constexpr auto body = list(&TLSV13Extension_PostHandshakeAuth::content);
-    void encodeEmpty(zvtsslData& data) override;
     void decodeBody(zvtsslData& data);
 };
 
@@ -319,20 +290,6 @@ public:
     static constexpr auto body = list(&TLSV13Extension_CertificateAuthorities::authorities);
 };
 
-class TLSV13Extension_OIDFilters : public TLSV13Extension<TLSV13Extension_OIDFilters, ExtensionType::oidFilters> {
-public:
-    class OIDFilter : public TLSV13Element<OIDFilter> {
-    public:
-        zvtsslDissector_Length1ByteVector certificate_extension_oid;
-        zvtsslDissector_Length2ByteVector certificate_extension_values;
-        static constexpr auto fields = list(&OIDFilter::certificate_extension_oid, &OIDFilter::certificate_extension_values);
-    };
-
-    ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_OIDFilters")
-    PrefixedList<2, OIDFilter> filters;
-    static constexpr auto body = list(&TLSV13Extension_OIDFilters::filters);
-};
-
 // The stapled answer beside a certificate. An empty body leaves `status` as it was.
 class TLSV13Extension_StatusRequest_CertificateEntry
     : public TLSV13Extension<TLSV13Extension_StatusRequest_CertificateEntry, ExtensionType::statusRequest> {
@@ -347,5 +304,4 @@ public:
 class TLSV13Extension_SNI : public SSLV3Extension_SNI {
 public:
     ZVT_KINDS("TLSV13Extension_SNI", "SSLV3Extension_SNI", "SSLV3SingleExtension", "zvtsslDissector_Composite")
-    void encodeEmpty(zvtsslData& data) override;  // a server's acknowledgement
 };

@@ -8,23 +8,23 @@
 class pre13ClientHelloExtns : public tls13HandshakeExtnProcessor {
 public:
     using tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor;
-    TLS13_EXTENSION_BLOCK(pre13ClientHelloExtns)
     void encode(TLSV13ExtensionList& list) override;  // appends
 };
 
 class tls13ClientHelloExtns : public tls13HandshakeExtnProcessor {
 public:
     using tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor;
-    TLS13_EXTENSION_BLOCK(tls13ClientHelloExtns)
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
-    // Before anything else of a received hello. Sets the version, or throws -2000: the older engine is to take over.
+    // Before anything else of a received hello. Sets the version, or throws Code::fallbackSignal: the older engine is to take over.
     virtual void decodeSupportedVersions(TLSV13ExtensionList& list);
 
-    bool isKeyShareEmpty() const { return d_keyShare.retryNeeded; }  // client: a HelloRetryRequest has to follow
-    bool isRetryNeeded() const { return d_keyShare.retryNeeded; }    // server: it has to ask for another share
+    bool isRetryNeeded() const { return d_keyShare.retryNeeded; }  // server: it has to ask for another share
 
 protected:
+    static constexpr const char* onlyClientsEncode = "Only clients can encode a client_hello extn.";
+    static constexpr const char* onlyServersDecode = "Clients should not decode client_hellos.";
+
     tls13ClientHelloSupportedVersions d_supportedVersions{&owner, &connection};
     tls13ClientHelloSupportedGroups d_supportedGroups{&owner, &connection};
     tls13ClientHelloSignatureSchemes d_signatureSchemes{&owner, &connection};
@@ -41,7 +41,6 @@ protected:
     void appendOlder(TLSV13ExtensionList& list);
     void appendEnding(TLSV13ExtensionList& list);  // padding and ticket
     // Server
-    void takeSignatureSchemes();
     void chooseKey();  // one whose signatures the client accepts
     void decodeKeyShare(TLSV13ExtensionList& list, tls13ClientHelloKeyShare& processor);
 
@@ -56,7 +55,6 @@ private:
 class tls13ClientHelloRetryExtns : public tls13ClientHelloExtns {  // of the second ClientHello
 public:
     using tls13ClientHelloExtns::tls13ClientHelloExtns;
-    TLS13_EXTENSION_BLOCK(tls13ClientHelloRetryExtns)
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
     void decodeSupportedVersions(TLSV13ExtensionList& list) override;
@@ -73,7 +71,6 @@ private:
 class tls13HelloRetryRequestExtns : public tls13HandshakeExtnProcessor {
 public:
     using tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor;
-    TLS13_EXTENSION_BLOCK(tls13HelloRetryRequestExtns)
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 
@@ -87,8 +84,7 @@ private:
 class tls13ServerHelloExtns : public tls13HandshakeExtnProcessor {
 public:
     using tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor;
-    TLS13_EXTENSION_BLOCK(tls13ServerHelloExtns)
-    void decode(TLSV13ExtensionList& list) override;  // throws -2000 when the server chose an older version
+    void decode(TLSV13ExtensionList& list) override;  // throws Code::fallbackSignal when the server chose an older version
     void encode(TLSV13ExtensionList& list) override;
 
 protected:
@@ -103,14 +99,12 @@ protected:
 class tls13ServerHelloRetryExtns : public tls13ServerHelloExtns {  // of the ServerHello behind a HelloRetryRequest
 public:
     using tls13ServerHelloExtns::tls13ServerHelloExtns;
-    TLS13_EXTENSION_BLOCK(tls13ServerHelloRetryExtns)
     void decode(TLSV13ExtensionList& list) override;
 };
 
 class tls13EncryptedExtensionsExtns : public tls13HandshakeExtnProcessor {
 public:
     using tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor;
-    TLS13_EXTENSION_BLOCK(tls13EncryptedExtensionsExtns)
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 
@@ -123,7 +117,6 @@ private:
 class tls13CertificateRequestExtns : public tls13HandshakeExtnProcessor {
 public:
     using tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor;
-    TLS13_EXTENSION_BLOCK(tls13CertificateRequestExtns)
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 
@@ -137,7 +130,6 @@ private:
 class tls13CertificateEntryExtns : public tls13HandshakeExtnProcessor {  // one for each entry
 public:
     using tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor;
-    TLS13_EXTENSION_BLOCK(tls13CertificateEntryExtns)
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 

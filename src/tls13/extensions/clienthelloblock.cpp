@@ -15,8 +15,6 @@ namespace {
 
 constexpr std::uint32_t helloLengthUnset = 200;  // of the handle's paddingLength
 constexpr std::uint32_t olderVersions = ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
-constexpr const char* onlyClientsEncode = "Only clients can encode a client_hello extn.";
-constexpr const char* onlyServersDecode = "Clients should not decode client_hellos.";
 
 unsigned getEncodedLength(TLSV13ExtensionList& list) {
     zvtsslData encoded;
@@ -127,19 +125,12 @@ void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
             refuse(Alert::missingExtension, Code::badMessage);
     }
     settings.postHandshakeAuthEnable = d_postHandshakeAuth.present;
-    takeSignatureSchemes();
+    notePeerSchemes(owner, d_signatureSchemes, d_signatureSchemesCert);
     chooseKey();
     dispatchAll(list, ticket);
     if (d_preSharedKey.present && !d_pskModes.hasKeyExchange)
         refuse(Alert::missingExtension, Code::badMessage);
     decodeKeyShare(list, d_keyShare);
-}
-
-void tls13ClientHelloExtns::takeSignatureSchemes() {
-    if (!d_signatureSchemes.present)
-        refuse(Alert::missingExtension, Code::badMessage);
-    owner.d_peerSignatureSchemes = d_signatureSchemes.schemes;
-    owner.d_peerCertSignatureSchemes = d_signatureSchemesCert.present ? d_signatureSchemesCert.schemes : d_signatureSchemes.schemes;
 }
 
 // Does the client accept signatures of the key just loaded? A certificate that is signed with a broken hash is passed over.

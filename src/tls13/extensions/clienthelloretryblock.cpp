@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr const char* notOnClients = "Clients should not decode client_hellos.";
-
 // Types that the second hello must bring just as the first one did. Tickets are bound anew, and padding depends on the length.
 constexpr unsigned repeatedTypes[] = {
     ExtensionType::serverName, ExtensionType::statusRequest,     ExtensionType::supportedGroups,         ExtensionType::signatureAlgorithms,
@@ -34,10 +32,6 @@ ExtensionTypeSet getTypes(TLSV13ExtensionList& list) {
     return types;
 }
 
-bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
-    return a == b;
-}
-
 // A nonce in the request extensions may be a fresh one.
 bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
     if (a.extension_data.length == 0 || b.extension_data.length == 0)
@@ -46,7 +40,7 @@ bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
     first.assign(a);
     second.assign(b);
     return first.request.status_type.get() == second.request.status_type.get() &&
-           isSame(first.request.responder_id_list.getValue(), second.request.responder_id_list.getValue());
+           ZVTASNCBuffer(first.request.responder_id_list.getValue()) == ZVTASNCBuffer(second.request.responder_id_list.getValue());
 }
 
 }  // namespace
@@ -55,7 +49,7 @@ bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
 
 void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloRetryExtns::encode");
-    demandClient("Only clients can encode a client_hello extn.");
+    demandClient(onlyClientsEncode);
     list.clear();
     append(list, d_supportedVersions);
     append(list, d_retryKeyShare);
@@ -92,15 +86,16 @@ TLSV13SingleExtension& tls13ClientHelloRetryExtns::findInFirst(unsigned type) {
 void tls13ClientHelloRetryExtns::demandSame(TLSV13SingleExtension& extension) {
     const unsigned type = extension.extension_type.get();
     TLSV13SingleExtension& first = findInFirst(type);
-    const bool isRepeated = type == ExtensionType::statusRequest ? isSameStatusRequest(first, extension)
-                                                                 : isSame(first.extension_data.getValue(), extension.extension_data.getValue());
+    const bool isRepeated = type == ExtensionType::statusRequest
+                                ? isSameStatusRequest(first, extension)
+                                : ZVTASNCBuffer(first.extension_data.getValue()) == ZVTASNCBuffer(extension.extension_data.getValue());
     if (!isRepeated)
         refuse(Alert::illegalParameter, Code::badMessage);
 }
 
 void tls13ClientHelloRetryExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloRetryExtns::decodeSupportedVersions");
-    demandServer(notOnClients);
+    demandServer(onlyServersDecode);
     const tls13ExtnRow rows[] = {{ExtensionType::supportedVersions, d_supportedVersions, "More than one supported versions extn in extn block"}};
     for (unsigned i = 0; i < list.count(); ++i) {
         if (list.at(i).extension_type.get() == ExtensionType::supportedVersions && !d_supportedVersions.present)
@@ -129,7 +124,7 @@ void tls13ClientHelloRetryExtns::demandSameTypes(TLSV13ExtensionList& list) {
 
 void tls13ClientHelloRetryExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloRetryExtns::decode");
-    demandServer(notOnClients);
+    demandServer(onlyServersDecode);
     const tls13ExtnRow first[] = {
         {ExtensionType::serverName, d_serverName, "More than one server name extn in extn block"},
         {ExtensionType::statusRequest, d_statusRequest, "More than one status request extn in extn block"},
@@ -157,7 +152,7 @@ void tls13ClientHelloRetryExtns::decode(TLSV13ExtensionList& list) {
         if (!dispatch(extension, first) && !isOneOf(type, later))
             traceType(extension);
     }
-    takeSignatureSchemes();
+    notePeerSchemes(owner, d_signatureSchemes, d_signatureSchemesCert);
     chooseKey();
     dispatchAll(list, ticket);
     if (d_preSharedKey.present && !d_pskModes.present)

@@ -26,7 +26,11 @@ void tls13EncryptedExtensionsExtns::decode(TLSV13ExtensionList& list) {
         {ExtensionType::supportedGroups, d_supportedGroups, "More than one supported group extn in extn block"},
         {ExtensionType::alpn, d_alpn, "More than one alpn extn in extn block"},
     };
-    constexpr unsigned ofOtherMessages[] = {5, 13, 18, 21, 41, 43, 44, 45, 47, 48, 49, 50, 51};
+    using namespace ExtensionType;
+    constexpr unsigned ofOtherMessages[] = {
+        statusRequest, signatureAlgorithms, signedCertificateTimestamp, padding,    preSharedKey,      supportedVersions,
+        cookie,        pskKeyExchangeModes, certificateAuthorities,     oidFilters, postHandshakeAuth, signatureAlgorithmsCert,
+        keyShare};
     for (unsigned i = 0; i < list.count(); ++i) {
         if (dispatch(list.at(i), rows))
             continue;
@@ -64,10 +68,7 @@ void tls13CertificateRequestExtns::decode(TLSV13ExtensionList& list) {
         if (!dispatch(list.at(i), rows))
             traceType(list.at(i));
     }
-    if (!d_signatureSchemes.present)
-        refuse(Alert::missingExtension, Code::badMessage);
-    owner.d_peerSignatureSchemes = d_signatureSchemes.schemes;
-    owner.d_peerCertSignatureSchemes = d_signatureSchemesCert.present ? d_signatureSchemesCert.schemes : d_signatureSchemes.schemes;
+    notePeerSchemes(owner, d_signatureSchemes, d_signatureSchemesCert);
     if (list.find(ExtensionType::certificateAuthorities) == nullptr)
         d_authorities.chooseCertificate({});
 }

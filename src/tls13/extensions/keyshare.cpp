@@ -100,7 +100,6 @@ void tls13ClientHelloKeyShare::offerShare(TLSV13SingleExtension& extension, std:
 void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
     if (settings().sendEmptyKeyShare) {
         owner.d_clientKeyShare = {};
-        retryNeeded = true;
         write(extension, TLSV13Extension_KeyShare_ClientHello());
         return;
     }

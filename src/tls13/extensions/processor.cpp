@@ -5,22 +5,6 @@
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"
-#include "tls13/records/alertprocessor.h"
-
-namespace {
-
-void demandRole(const SSLHandle& connection, bool isServer, const char* text) {
-    if (connection.isServer != isServer)
-        throwError<ZVTSSLException>(Code::wrongState, text);
-}
-
-SSLHandle& demandHandle(SSLHandle* handle) {
-    if (handle == nullptr)
-        throwError<ZVTSSLException>(Code::wrongState, "SSLHandle was NULL");
-    return *handle;
-}
-
-}  // namespace
 
 // ---- Processors ----
 
@@ -30,30 +14,8 @@ EnvironmentHandle& tls13ExtnProcessor::environment() const {
 SecureSocSettings& tls13ExtnProcessor::settings() const {
     return connection.connection->settings;
 }
-void tls13ExtnProcessor::refuse(unsigned alert, int code) const {
-    owner.getAlertProcessor()->encode(alert, code);
-}
-void tls13ExtnProcessor::demandServer(const char* text) const {
-    demandRole(connection, true, text);
-}
-void tls13ExtnProcessor::demandClient(const char* text) const {
-    demandRole(connection, false, text);
-}
 
 // ---- Containers ----
-
-tls13HandshakeExtnProcessor::tls13HandshakeExtnProcessor(tls13ProtocolProcessor* processor, SSLHandle* handle)
-    : owner(*processor), connection(demandHandle(handle)) {}
-
-void tls13HandshakeExtnProcessor::refuse(unsigned alert, int code) const {
-    owner.getAlertProcessor()->encode(alert, code);
-}
-void tls13HandshakeExtnProcessor::demandServer(const char* text) const {
-    demandRole(connection, true, text);
-}
-void tls13HandshakeExtnProcessor::demandClient(const char* text) const {
-    demandRole(connection, false, text);
-}
 
 void tls13HandshakeExtnProcessor::append(TLSV13ExtensionList& list, tls13ExtnProcessor& processor) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, processor.getTraceNames().encode);

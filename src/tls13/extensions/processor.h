@@ -8,41 +8,31 @@
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/handle.h"
+#include "tls13/processorbase.h"
 #include "tls13/protocolprocessor.h"
 
 // What all extensions of TLS 1.3 have in common. A processor serves one extension type in one kind of message, a container the whole block of a
 // message. Both live for one message: what later messages need stands in the protocol processor, the handle or the session.
 
-class tls13ExtnProcessor {
+class tls13ExtnProcessor : public tls13ProcessorBase {
 public:
-    tls13ExtnProcessor(tls13ProtocolProcessor* processor, SSLHandle* handle) : owner(*processor), connection(*handle) {}
-    tls13ExtnProcessor(const tls13ExtnProcessor&) = delete;
-    tls13ExtnProcessor& operator=(const tls13ExtnProcessor&) = delete;
-    virtual ~tls13ExtnProcessor() = default;
+    using tls13ProcessorBase::tls13ProcessorBase;
 
     bool present = false;  // an extension was built, or one was received and accepted
 
     virtual void decode(TLSV13SingleExtension&) {}
     virtual void encode(TLSV13SingleExtension&) {}  // leaves `present` alone when there is nothing to send
-    virtual ZVTString getClassName() const { return "tls13ExtnProcessor"; }
-    bool isKindOf(const ZVTString& name) const { return name == getClassName(); }
 
     struct TraceNames {
         const char *decode, *encode;
     };
-    virtual TraceNames getTraceNames() const { return {"tls13ExtnProcessor::decode", "tls13ExtnProcessor::encode"}; }
+    virtual TraceNames getTraceNames() const = 0;
 
 protected:
-    tls13ProtocolProcessor& owner;
-    SSLHandle& connection;
-
     EnvironmentHandle& environment() const;
     SecureSocSettings& settings() const;
-    [[noreturn]] void refuse(unsigned alert, int code) const;  // tells the peer
-    void demandServer(const char* text) const;                 // -21 with this text on a client, and the other way round
-    void demandClient(const char* text) const;
 
-    // The received extension as its codec. Another type throws -21 with this text.
+    // The received extension as its codec. Another type throws Code::wrongState with this text.
     template <class Codec>
     Codec read(TLSV13SingleExtension& extension, const char* wrongType) const {
         if (extension.extension_type.get() != Codec::type)
@@ -71,34 +61,17 @@ struct tls13ExtnRow {
     const char* duplicate;
 };
 
-class tls13HandshakeExtnProcessor {
+class tls13HandshakeExtnProcessor : public tls13ProcessorBase {
 public:
-    tls13HandshakeExtnProcessor(tls13ProtocolProcessor* processor, SSLHandle* handle);  // -21 without a connection
-    tls13HandshakeExtnProcessor(const tls13HandshakeExtnProcessor&) = delete;
-    tls13HandshakeExtnProcessor& operator=(const tls13HandshakeExtnProcessor&) = delete;
-    virtual ~tls13HandshakeExtnProcessor() = default;
+    using tls13ProcessorBase::tls13ProcessorBase;
 
     virtual void decode(TLSV13ExtensionList&) {}  // reads a received block
     virtual void encode(TLSV13ExtensionList&) {}  // replaces the list by the extensions that are due, in the order of the wire
-    virtual ZVTString getClassName() const { return "tls13HandshakeExtnProcessor"; }
-    bool isKindOf(const ZVTString& name) const { return name == getClassName(); }
 
 protected:
-    tls13ProtocolProcessor& owner;
-    SSLHandle& connection;
-
-    [[noreturn]] void refuse(unsigned alert, int code) const;
-    void demandServer(const char* text) const;
-    void demandClient(const char* text) const;
-
     static void append(TLSV13ExtensionList& list, tls13ExtnProcessor& processor);  // when it has something to send
     // Hands an extension to its processor. false: the table has no row for it.
     static bool dispatch(TLSV13SingleExtension& extension, std::span<const tls13ExtnRow> rows);
     static void dispatchAll(TLSV13ExtensionList& list, std::span<const tls13ExtnRow> rows);
     static void traceType(const TLSV13SingleExtension& extension, const char* text = "Unknown Extension (hex) ");
 };
-
-#define TLS13_EXTENSION_BLOCK(Name)           \
-    ZVTString getClassName() const override { \
-        return #Name;                         \
-    }

@@ -50,12 +50,11 @@ public:
 class tls13ClientHelloKeyShare : public tls13ExtnProcessor {
 public:
     TLS13_EXTENSION_PROCESSOR(tls13ClientHelloKeyShare)
-    ZVTString getClassName() const override { return "tls13ClientHelloKeyShare"; }
     void decode(TLSV13SingleExtension& extension) override;  // may find that only a retry helps
     void encode(TLSV13SingleExtension& extension) override;
 
     tls13NamedGroups peerGroups;  // server: those of supported_groups, due before a decode
-    bool retryNeeded = false;     // server: it has to ask for another share; client: it sent none
+    bool retryNeeded = false;     // server: it has to ask for another share
 
 protected:
     using Shares = std::vector<TLSV13Extension_KeyShare_Entry>;
@@ -73,7 +72,6 @@ class tls13ClientHelloRetryKeyShare : public tls13ClientHelloKeyShare {  // one 
 public:
     using tls13ClientHelloKeyShare::tls13ClientHelloKeyShare;
     TraceNames getTraceNames() const override { return {"tls13ClientHelloRetryKeyShare::decode", "tls13ClientHelloRetryKeyShare::encode"}; }
-    ZVTString getClassName() const override { return "tls13ClientHelloRetryKeyShare"; }
     void decode(TLSV13SingleExtension& extension) override;
     void encode(TLSV13SingleExtension& extension) override;
 };
@@ -113,6 +111,10 @@ public:
 
     tls13SignatureSchemes schemes;
 };
+
+// Keeps both lists of the peer for the messages that follow. Without the second extension, the first one speaks for certificates too.
+void notePeerSchemes(tls13ProtocolProcessor& owner, const tls13ClientHelloSignatureSchemes& signatures,
+                     const tls13ClientHelloSignatureSchemesCert& certificates);
 
 using tls13CertificateRequestSignatureSchemes = tls13ClientHelloSignatureSchemes;
 using tls13CertificateRequestSignatureSchemesCert = tls13ClientHelloSignatureSchemesCert;
@@ -228,7 +230,6 @@ public:
 class tls13ClientHelloPQCKeyShare : public tls13ExtnProcessor {
 public:
     TLS13_EXTENSION_PROCESSOR(tls13ClientHelloPQCKeyShare)
-    ZVTString getClassName() const override { return "tls13ClientHelloPQCKeyShare"; }
     void decode(TLSV13SingleExtension& extension) override;
     void encode(TLSV13SingleExtension& extension) override;
 };
@@ -236,7 +237,6 @@ public:
 class tls13HelloRetryPQCKeyShare : public tls13ExtnProcessor {
 public:
     TLS13_EXTENSION_PROCESSOR(tls13HelloRetryPQCKeyShare)
-    ZVTString getClassName() const override { return "tls13HelloRetryPQCKeyShare"; }
     void decode(TLSV13SingleExtension& extension) override;
     void encode(TLSV13SingleExtension& extension) override;
 };

@@ -7,7 +7,6 @@
 #include "tls13/keys/pqc.h"
 
 namespace {
-constexpr unsigned randomLength = 32;  // of a cookie that speaks for the post-quantum mode
 
 // False when the KEM finds the peer's value malformed.
 template <class Step>
@@ -44,7 +43,8 @@ void tls13Cookie::decode(TLSV13SingleExtension& extension) {
     const auto cookie = read<TLSV13Extension_Cookie>(extension, "Extn type was not a cookie type.");
     owner.d_cookie = cookie.cookie.getValue();
     owner.d_cookiePending = true;
-    if (settings().pqcDemoEnable && owner.d_cookie.getLength() == randomLength && owner.d_cryptoProcessor->randomMASH.isRandomMarked(owner.d_cookie))
+    if (settings().pqcDemoEnable && owner.d_cookie.getLength() == helloRandomLength &&
+        owner.d_cryptoProcessor->randomMASH.isRandomMarked(owner.d_cookie))
         settings().pqcDemoNegotiated = true;
     present = true;
 }

@@ -7,6 +7,7 @@
 #include "codec/codes.h"
 #include "state/context.h"
 #include "tls13/extensions/processors.h"
+#include "tls13/records/alertprocessor.h"
 
 namespace {
 
@@ -80,6 +81,14 @@ void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extensi
     if (schemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
     present = true;
+}
+
+void notePeerSchemes(tls13ProtocolProcessor& owner, const tls13ClientHelloSignatureSchemes& signatures,
+                     const tls13ClientHelloSignatureSchemesCert& certificates) {
+    if (!signatures.present)
+        owner.getAlertProcessor()->encode(Alert::missingExtension, Code::badMessage);
+    owner.d_peerSignatureSchemes = signatures.schemes;
+    owner.d_peerCertSignatureSchemes = certificates.present ? certificates.schemes : signatures.schemes;
 }
 
 // ---- Authorities ----

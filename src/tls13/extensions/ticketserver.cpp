@@ -17,17 +17,6 @@
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"
 
-namespace {
-
-void traceTicket(const TLSV13ServerSideNewSessionTicket& ticket) {
-    traceMessage([&](std::ostream& out) {
-        out << "serverTicket\nissued " << ticket.issuedSeconds.get() << '.' << ticket.issuedMilliseconds.get() << ", session bytes "
-            << ticket.sessionData.length << ", secret " << TLSV13MasterSecrets::getSecretId(ticket.ticketNonce);
-    });
-}
-
-}  // namespace
-
 void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension) {
     demandServer("!isServer");
     const auto offer = read<TLSV13Extension_PSKKeyExchangeMode>(extension, "Extn type was not a psk_key_exchange_modes type.");
@@ -60,7 +49,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     TLSV13ServerSideNewSessionTicket ticket(server.ticketKeys, server.ticketForwardSecrecy, owner.d_cryptoProcessor->algorithmFactory);
     zvtsslData sealed(identity);
     ticket.decode(sealed);
-    traceTicket(ticket);
+    ticket.trace();
 
     ZvtSSLSession found = *connection.session;
     const std::scoped_lock lock(server.ticketKeys.keyLock);
@@ -78,7 +67,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     ZVTFastBuffer nonce;
     ticket.ticketNonce.getBytes(nonce);
     schedule.makeEarlySecrets(schedule.makeTicketPSK(nonce, secret));
-    if (!owner.d_cryptoProcessor->binderVerify(owner.d_receivedClientHello, index, true, true)) {
+    if (!owner.d_cryptoProcessor->binderVerify(owner.d_receivedClientHello, index, true)) {
         traceMessage("binderVerify failed");
         return false;
     }

@@ -68,7 +68,7 @@ void OfferedBinders::demandPairs() const {
 
 }  // namespace
 
-bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index, bool resumption, bool verify) {
+bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index, bool verify) {
     if (keySchedule.earlySecret.empty())
         refuse("no early secrets");
     const OfferedBinders offered(message);
@@ -87,7 +87,7 @@ bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index
     messages.append(offered.start, message.hs_body.value.getValue());
 
     const ZVTBuffer hash = tls13Digest(hashKind, messages, algorithmFactory);
-    const ZVTBuffer binder = tls13HMAC(hashKind, binderFinishedKey(resumption), hash, algorithmFactory);
+    const ZVTBuffer binder = tls13HMAC(hashKind, binderFinishedKey(), hash, algorithmFactory);
     if (verify)
         return equalInConstantTime(ZVTASNCBuffer(message.hs_body.value).sub(place.position, place.length), binder);
     if (place.length != binder.getLength())
@@ -96,23 +96,11 @@ bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index
     return true;
 }
 
-void tls13CryptoProcessor::bindersEncode(TLSV13Handshake& message, bool resumption) {
+void tls13CryptoProcessor::bindersEncode(TLSV13Handshake& message) {
     if (keySchedule.earlySecret.empty())
         refuse("no early secrets");
     const OfferedBinders offered(message);
     offered.demandPairs();
     for (unsigned i = 0; i < offered.binders.size(); ++i)
-        binderVerify(message, i, resumption, false);
-}
-
-void tls13CryptoProcessor::bindersDecode(TLSV13Handshake& message, bool resumption) {
-    if (keySchedule.earlySecret.empty())
-        refuse("no early secrets");
-    const OfferedBinders offered(message);
-    offered.demandPairs();
-    bool isAnyGood = false;
-    for (unsigned i = 0; i < offered.binders.size(); ++i)
-        isAnyGood |= binderVerify(message, i, resumption, true);
-    if (!isAnyGood)
-        refuse("no identities");
+        binderVerify(message, i, false);
 }

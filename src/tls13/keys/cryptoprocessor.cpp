@@ -153,13 +153,9 @@ ZVTBuffer tls13CryptoProcessor::genPublicRandomBytes(unsigned count) {
 }
 
 void tls13CryptoProcessor::genHelloRandom(TLSV13Random& random) {
-    random.setValue(genPublicRandomBytes(helloRetryRequestRandom.getLength()));
+    random.setValue(genPublicRandomBytes(helloRandomLength));
     if (d_connection->connection->settings.pqcDemoEnable)
         randomMASH.markRandom(random);
     else
         randomMASH.unmarkRandom(random);
-}
-
-ZVTBuffer tls13CryptoProcessor::genPrivateRandomBytes(unsigned count) {
-    return ZVTKRYUtility::generateRandomData(count, algorithmFactory);
 }

@@ -21,7 +21,7 @@ class tls13CryptoProcessor {
 public:
     enum KeyLevel : int { clear = 0, handshake = 1, application = 2 };
 
-    // Throws -21 for what is no TLS 1.3 suite.
+    // Throws Code::wrongState for what is no TLS 1.3 suite.
     tls13CryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection, std::uint32_t suite);
     tls13CryptoProcessor(const tls13CryptoProcessor&) = delete;
     tls13CryptoProcessor& operator=(const tls13CryptoProcessor&) = delete;
@@ -53,7 +53,7 @@ public:
     ZVTBuffer finishedVerifyDecode() const;                               // that the peer's Finished has to bear: compare with equalInConstantTime
     ZVTBuffer certificateVerifyEncode(ZVTASNCBuffer besides = {}) const;  // content that this side signs: over the transcript, then `besides`
     ZVTBuffer certificateVerifyDecode(ZVTASNCBuffer besides = {}) const;  // content that the peer signed
-    ZVTBuffer binderFinishedKey(bool resumption) const;
+    ZVTBuffer binderFinishedKey() const;
 
     // Signatures, by SignatureScheme code. The own key is the connection's localKeyRecord, the peer's key its peerPublicKey.
     ZVTBuffer signData(ZVTASNCBuffer data, std::uint32_t scheme);
@@ -61,13 +61,11 @@ public:
 
     // Binders of a ClientHello whose last extension is pre_shared_key. They need makeEarlySecrets with the ticket's key.
     // binderVerify with `verify` tells whether the binder of one identity is right; without, it writes it into the message.
-    bool binderVerify(TLSV13Handshake& message, unsigned index, bool resumption, bool verify);
-    void bindersEncode(TLSV13Handshake& message, bool resumption = true);  // all of them, over placeholders of the final length
-    void bindersDecode(TLSV13Handshake& message, bool resumption = true);  // throws unless at least one is right
+    bool binderVerify(TLSV13Handshake& message, unsigned index, bool verify);
+    void bindersEncode(TLSV13Handshake& message);  // all of them, over placeholders of the final length
 
-    ZVTBuffer genPublicRandomBytes(unsigned count);   // for what goes out in the clear
-    void genHelloRandom(TLSV13Random& random);        // bears the mark if, and only if, this side is in the post-quantum mode
-    ZVTBuffer genPrivateRandomBytes(unsigned count);  // marked sensitive
+    ZVTBuffer genPublicRandomBytes(unsigned count);  // for what goes out in the clear
+    void genHelloRandom(TLSV13Random& random);       // bears the mark if, and only if, this side is in the post-quantum mode
 
 private:
     tls13ProtocolProcessor* d_owner;

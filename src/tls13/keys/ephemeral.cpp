@@ -20,6 +20,10 @@ namespace {
 
 }  // namespace
 
+tls13CryptoEphemeralKeyExchange::tls13CryptoEphemeralKeyExchange(SSLHandle* connection) : d_connection(connection) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::tls13CryptoEphemeralKeyExchange");
+}
+
 void tls13CryptoEphemeralKeyExchange::generateKeyPair(std::uint32_t group) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::generateKeyPair");
     const std::string_view curve = getCurveOfGroup(group);
@@ -57,4 +61,9 @@ ZVTBuffer tls13CryptoEphemeralKeyExchange::getParameters() const {
     } catch (const ZVTException& failure) {
         throwError<ZVTSSLException>(failure.getError());
     }
+}
+
+std::uint32_t tls13CryptoEphemeralKeyExchange::getNamedGroup() const {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::getNamedGroup");
+    return d_namedGroup;
 }

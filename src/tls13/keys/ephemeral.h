@@ -9,18 +9,18 @@ class tls13CryptoProcessor;
 
 // The (EC)DHE half of the key exchange: one key pair of one group at a time.
 //
-// A ZVTSSLException -13 means that the crypto provider lacks the group, -29 everything else, a bad value of the peer among it.
+// Code::unsupported means that the crypto provider lacks the group, Code::internal everything else, a bad value of the peer among it.
 class tls13CryptoEphemeralKeyExchange {
 public:
     static constexpr std::uint32_t noGroup = 0xFFFF;
 
-    explicit tls13CryptoEphemeralKeyExchange(SSLHandle* connection) : d_connection(connection) {}
+    explicit tls13CryptoEphemeralKeyExchange(SSLHandle* connection);
 
     void generateKeyPair(std::uint32_t group);                                                    // replaces the one held: once per hello
     void makeSharedSecret(ZVTASNCBuffer peerKeyExchange, tls13CryptoProcessor& cryptoProcessor);  // into its key schedule
     ZVTBuffer getParameters() const;                                                              // the own key_exchange value
     void forgetKeyPair() { d_keyPair = {}; }                                                      // the group stays
-    std::uint32_t getNamedGroup() const { return d_namedGroup; }
+    std::uint32_t getNamedGroup() const;
 
 private:
     SSLHandle* d_connection;

@@ -7,14 +7,14 @@
 // HKDF with the labels of TLS 1.3, over one pseudorandom key. Everything it gives is marked sensitive.
 class tls13CryptoHKDF {
 public:
-    // Both throw -21 "bad cipher" unless the hash is one of tls13CipherSuite::HashKind.
+    // Both throw Code::wrongState "bad cipher" unless the hash is one of tls13CipherSuite::HashKind.
     tls13CryptoHKDF(std::uint32_t hashKind, ZVTASNCBuffer pseudorandomKey, const ZVTKRYAlgorithmFactory* factory);
     static tls13CryptoHKDF extract(std::uint32_t hashKind, ZVTASNCBuffer salt, ZVTASNCBuffer input, const ZVTKRYAlgorithmFactory* factory);
 
     const ZVTBuffer& getPseudorandomKey() const { return d_key; }
     unsigned getHashLength() const { return d_hashKind == tls13CipherSuite::SHA384 ? 48 : 32; }
 
-    ZVTBuffer expand(ZVTASNCBuffer info, unsigned length) const;  // throws -29 above 255 times the hash length
+    ZVTBuffer expand(ZVTASNCBuffer info, unsigned length) const;  // throws Code::internal above 255 times the hash length
     ZVTBuffer expandLabel(std::string_view label, ZVTASNCBuffer context, unsigned length) const;
     ZVTBuffer expandLabel(std::string_view label, ZVTASNCBuffer context = {}) const { return expandLabel(label, context, getHashLength()); }
     ZVTBuffer deriveSecret(std::string_view label, ZVTASNCBuffer messages = {}) const;

@@ -32,20 +32,9 @@ void tls13CryptoKeySchedule::makeEarlySecrets(ZVTASNCBuffer preSharedKey) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeEarlySecrets");
     const tls13CryptoHKDF secret = extract({}, preSharedKey);
     earlySecret = secret.getPseudorandomKey();
-    if (!preSharedKey.empty()) {
+    if (!preSharedKey.empty())
         resumptionBinderKey = secret.deriveSecret("res binder");
-        externalBinderKey = secret.deriveSecret("ext binder");
-    }
     earlyDerivedSecret = secret.deriveSecret("derived");
-}
-
-void tls13CryptoKeySchedule::makeEarlySecretsPhase2() {
-    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeEarlySecretsPhase2");
-    demand(!earlySecret.empty(), "bad sequence of calls");
-    const tls13CryptoHKDF secret = from(earlySecret);
-    const ZVTFastBuffer messages = d_transcript.getHSTraffic();
-    clientEarlyTrafficSecret = secret.deriveSecret("c e traffic", messages);
-    earlyExporterMasterSecret = secret.deriveSecret("e exp master", messages);
 }
 
 void tls13CryptoKeySchedule::makeHandshakeSecrets() {
@@ -69,7 +58,6 @@ void tls13CryptoKeySchedule::makeMasterSecrets() {
     masterSecret = secret.getPseudorandomKey();
     clientApplicationTrafficSecret = secret.expandLabel("c ap traffic", messages);
     serverApplicationTrafficSecret = secret.expandLabel("s ap traffic", messages);
-    exporterMasterSecret = secret.expandLabel("exp master", messages);
 }
 
 void tls13CryptoKeySchedule::makeMasterSecretsPhase2() {
@@ -89,17 +77,11 @@ void tls13CryptoKeySchedule::updateTrafficSecret(bool server) {
 
 void tls13CryptoKeySchedule::updateTrafficKeys(bool write, bool server) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::updateTrafficKeys");
-    demand(!masterSecret.empty() || !handshakeSecret.empty() || !earlySecret.empty(), "no early secrets");
-    const tls13CryptoHKDF secret = from(!masterSecret.empty()      ? (server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret)
-                                        : !handshakeSecret.empty() ? (server ? serverHandshakeTrafficSecret : clientHandshakeTrafficSecret)
-                                                                   : clientEarlyTrafficSecret);
+    demand(!handshakeSecret.empty(), "no handshake secrets");
+    const tls13CryptoHKDF secret = from(!masterSecret.empty() ? (server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret)
+                                                              : (server ? serverHandshakeTrafficSecret : clientHandshakeTrafficSecret));
     (write ? writeKey : readKey) = secret.expandLabel("key", {}, d_suite.keyLength);
     (write ? writeIV : readIV) = secret.expandLabel("iv", {}, d_suite.ivLength);
-}
-
-ZVTBuffer tls13CryptoKeySchedule::makeTicketPSK(ZVTASNCBuffer nonce) const {
-    demand(!resumptionMasterSecret.empty(), "no resumption_master_secret");
-    return makeTicketPSK(nonce, resumptionMasterSecret);
 }
 
 ZVTBuffer tls13CryptoKeySchedule::makeTicketPSK(ZVTASNCBuffer nonce, ZVTASNCBuffer resumptionSecret) const {

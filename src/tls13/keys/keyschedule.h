@@ -6,32 +6,29 @@
 // The secrets of a TLS 1.3 connection, from the early secret to the traffic keys. Each stage fills its fields; an empty field has not been derived.
 //
 // Stages run in this order: makeEarlySecrets (only with a ticket; otherwise the next one does it), makeHandshakeSecrets, makeMasterSecrets,
-// makeMasterSecretsPhase2. All failures are -21 and leave the fields of the stage as they were.
+// makeMasterSecretsPhase2. All failures are Code::wrongState and leave the fields of the stage as they were.
 class tls13CryptoKeySchedule {
 public:
     // All three outlive the schedule.
     tls13CryptoKeySchedule(const tls13CipherSuite& suite, const tls13Transcript& transcript, const ZVTKRYAlgorithmFactory* factory);
 
-    // Early stage. The binder keys exist with a pre-shared key alone.
-    ZVTBuffer earlySecret, earlyDerivedSecret, resumptionBinderKey, externalBinderKey;
-    ZVTBuffer clientEarlyTrafficSecret, earlyExporterMasterSecret;
+    // Early stage. The binder key exists with a pre-shared key alone.
+    ZVTBuffer earlySecret, earlyDerivedSecret, resumptionBinderKey;
     // Handshake stage
     ZVTBuffer handshakeSecret, handshakeDerivedSecret, clientHandshakeTrafficSecret, serverHandshakeTrafficSecret;
     // Master stage
-    ZVTBuffer masterSecret, clientApplicationTrafficSecret, serverApplicationTrafficSecret, exporterMasterSecret, resumptionMasterSecret;
+    ZVTBuffer masterSecret, clientApplicationTrafficSecret, serverApplicationTrafficSecret, resumptionMasterSecret;
     // Keys in force
     ZVTBuffer readKey, readIV, writeKey, writeIV;
 
     ZVTBuffer sharedSecret;  // of the (EC)DHE exchange
 
     void makeEarlySecrets(ZVTASNCBuffer preSharedKey = {});
-    void makeEarlySecretsPhase2();
     void makeHandshakeSecrets();
     void makeMasterSecrets();
     void makeMasterSecretsPhase2();  // the resumption secret, once the client's Finished is in the transcript; throws when run twice
     void updateTrafficSecret(bool server);
     void updateTrafficKeys(bool write, bool server);  // from the newest secret of that side
-    ZVTBuffer makeTicketPSK(ZVTASNCBuffer nonce) const;
     ZVTBuffer makeTicketPSK(ZVTASNCBuffer nonce, ZVTASNCBuffer resumptionSecret) const;
 
 private:

@@ -1,5 +1,6 @@
 #include "tls13/keys/pqc.h"
 
+#include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -68,6 +69,7 @@ tls13CryptoPQCKeySchedule::tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* own
 }
 
 void tls13CryptoPQCKeySchedule::makeHandshakeSecrets() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoPQCKeySchedule::makeHandshakeSecrets");
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     if (sharedSecret.empty())
         refuseSequence();
@@ -103,4 +105,6 @@ ZVTBuffer tls13CryptoPQCKeySchedule::open(ZVTASNCBuffer sealed) {
 }
 
 tls13PQCCryptoProcessor::tls13PQCCryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection)
-    : kyber(&getAlgorithmFactory(*connection)), keySchedule(owner, connection) {}
+    : kyber(&getAlgorithmFactory(*connection)), keySchedule(owner, connection) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13PQCCryptoProcessor::tls13PQCCryptoProcessor");
+}

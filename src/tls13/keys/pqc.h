@@ -23,10 +23,10 @@ public:
 
     ZVTBuffer ciphertext;  // of the last encapsulate
 
-    ZVTBuffer generateKeyPair();                    // client; answers the public key. 571016 under FIPS, which lacks the KEM
+    ZVTBuffer generateKeyPair();                    // client; answers the public key. ZVTError::invalidPointer under FIPS, which lacks the KEM
     void encapsulate(ZVTASNCBuffer peerPublicKey);  // server
     void decapsulate(ZVTASNCBuffer received);       // client
-    ZVTBuffer getSharedSecret() const;              // -21 "bad sequence of calls" when there is none
+    ZVTBuffer getSharedSecret() const;              // Code::wrongState "bad sequence of calls" when there is none
 
 private:
     const ZVTKRYAlgorithmFactory* d_factory;
@@ -42,9 +42,9 @@ public:
     ZVTBuffer sharedSecret;  // of the KEM
     ZVTBuffer clientSecret, serverSecret;
 
-    void makeHandshakeSecrets();  // -21 without a shared secret
+    void makeHandshakeSecrets();  // Code::wrongState without a shared secret
     ZVTBuffer seal(ZVTASNCBuffer keyExchange);
-    ZVTBuffer open(ZVTASNCBuffer sealedKeyExchange);  // -36 "bad data" for what does not open
+    ZVTBuffer open(ZVTASNCBuffer sealedKeyExchange);  // Code::cryptoFailed "bad data" for what does not open
 
 private:
     tls13ProtocolProcessor* d_owner;

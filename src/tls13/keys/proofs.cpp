@@ -14,8 +14,8 @@ ZVTBuffer tls13CryptoProcessor::finishedKey(ZVTASNCBuffer baseSecret) const {
     return tls13CryptoHKDF(cipherSuite.hashKind, baseSecret, algorithmFactory).expandLabel("finished");
 }
 
-ZVTBuffer tls13CryptoProcessor::binderFinishedKey(bool resumption) const {
-    return finishedKey(resumption ? keySchedule.resumptionBinderKey : keySchedule.externalBinderKey);
+ZVTBuffer tls13CryptoProcessor::binderFinishedKey() const {
+    return finishedKey(keySchedule.resumptionBinderKey);
 }
 
 // `server`: whose Finished.

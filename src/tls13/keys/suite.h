@@ -11,7 +11,7 @@ public:
     enum HashKind : std::uint32_t { noHash = 0, SHA256 = 1, SHA384 = 2 };
 
     tls13CipherSuite() = default;                   // without a cipher
-    explicit tls13CipherSuite(std::uint32_t code);  // throws -21 for what is no TLS 1.3 suite
+    explicit tls13CipherSuite(std::uint32_t code);  // throws Code::wrongState for what is no TLS 1.3 suite
 
     std::uint32_t suiteCode = 0;
     std::uint32_t cipherKind = noCipher;
@@ -27,6 +27,6 @@ public:
     bool isExhausted(std::uint64_t sequence) const { return sequence != 0 && sequence == exhaustionLimit; }
 };
 
-// Digest and HMAC with the hash of a suite. Throw -21 "No hash selected" for another number.
+// Digest and HMAC with the hash of a suite. Throw Code::wrongState "No hash selected" for another number.
 ZVTBuffer tls13Digest(std::uint32_t hashKind, ZVTASNCBuffer bytes, const ZVTKRYAlgorithmFactory* factory);
 ZVTBuffer tls13HMAC(std::uint32_t hashKind, ZVTASNCBuffer key, ZVTASNCBuffer bytes, const ZVTKRYAlgorithmFactory* factory);

@@ -23,7 +23,6 @@ public:
     void add(TLSV13Handshake& message);
     void reset();
     bool getIsPostHandshake() const { return !d_postHandshakeMessages.empty(); }
-    bool isHandshakeRecorded() const { return d_postHandshake; }  // both Finished messages are there
 
     // Concatenated messages
     ZVTFastBuffer getCHTraffic() const;                        // before the first ServerHello or HelloRetryRequest

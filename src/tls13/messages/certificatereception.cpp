@@ -83,7 +83,9 @@ SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate)
 
 void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
-    StapleCheck staples(connection, chain, connection.statusRequestExtensions);
+    // The nonce of the ClientHello is for the server's staple. A CertificateRequest has none.
+    const ZVTBuffer ownRequest = connection.isServer ? ZVTBuffer() : connection.statusRequestExtensions;
+    StapleCheck staples(connection, chain, ownRequest);
     for (unsigned i = 0; i < entries.count(); ++i) {
         tls13CertificateEntryExtns extensions(&owner, &connection);
         extensions.setEntry(staples, i);

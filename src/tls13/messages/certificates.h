@@ -12,7 +12,7 @@ int selectHybridKey(SSLHandle& connection, HybridKey which);  // makes it the ow
 
 class tls13Certificate : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13Certificate)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     // Events of a chain check pass on from here, and the same message is decoded once more.
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
@@ -39,7 +39,7 @@ private:
 
 class tls13PQCCertificate : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13PQCCertificate)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -49,7 +49,7 @@ private:
 
 class tls13CertificateVerify : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13CertificateVerify)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -64,7 +64,7 @@ private:
 
 class tls13PQCCertificateVerify : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13PQCCertificateVerify)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 };

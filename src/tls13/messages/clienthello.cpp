@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr unsigned clientRandomLength = 32;
 constexpr std::uint8_t nullCompression[] = {0};
 
 }  // namespace
@@ -42,7 +41,7 @@ ZVTBuffer tls13ClientHello::makeSessionId() {
     const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
     if (!session.newSession && isOlder && !session.sessionId.empty())
         return session.sessionId;
-    return connection.connection->environment->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(clientRandomLength) : ZVTBuffer();
+    return connection.connection->environment->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(helloRandomLength) : ZVTBuffer();
 }
 
 void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
@@ -68,7 +67,6 @@ void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello
 }
 
 void tls13ClientHello::encode(TLSV13Handshake& message) {
-    owner.d_helloRetry = false;
     clearHelloResults(connection);
     connection.helloVersion = {3, 4};
     // With two labels and no other choice, a client shows its classical key to any server, and its sessions are those of that key.
@@ -79,13 +77,12 @@ void tls13ClientHello::encode(TLSV13Handshake& message) {
 
     TLSV13ClientHello& hello = owner.d_clientHello = {};
     owner.d_cryptoProcessor->genHelloRandom(hello.random);
-    std::copy_n(hello.random.getValue().getValue(), clientRandomLength, connection.clientRandom.begin());
+    std::copy_n(hello.random.getValue().getValue(), helloRandomLength, connection.clientRandom.begin());
     hello.legacy_session_id.setValue(makeSessionId());
     encodeSuites(hello);
     hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));
     notePaddingLength(hello);
     d_extensions.encode(hello.extensions.list);
-    owner.d_helloRetry = d_extensions.isKeyShareEmpty();
     finish(message, hello);
     owner.d_firstClientHello = hello;
 }
@@ -100,14 +97,12 @@ void tls13ClientHelloRetry::encode(TLSV13Handshake& message) {
     d_extensions.encode(hello.extensions.list);
     finish(message, hello);
     owner.d_clientHello = std::move(hello);
-    owner.d_helloRetry = true;
 }
 
 // ---- Checked by a server ----
 
 bool tls13ClientHello::readHello(TLSV13Handshake& message) {
     demandType(message, HandshakeType::clientHello);
-    owner.d_helloRetry = false;
     owner.d_clientHello = {};
     zvtsslData body(message.hs_body.getValue());
     owner.d_clientHello.decode(body);
@@ -158,10 +153,8 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
     d_extensions.decode(hello.extensions.list);
     if (!hello.legacy_session_id.getValue().empty())
         owner.setSendCCS(true);  // the client pretends to resume an older session, and so does this side
-    if (d_extensions.isRetryNeeded()) {
-        owner.d_helloRetry = true;
+    if (d_extensions.isRetryNeeded())
         throwError<ZVTSSLException>(Code::retrySignal, "helloretryrequest");
-    }
 }
 
 void tls13ClientHelloRetry::decode(TLSV13Handshake& message) {

@@ -6,13 +6,13 @@
 // The hellos. A client's ClientHello may be answered by a HelloRetryRequest, which looks like a ServerHello but for its random; then a second pair
 // of hellos follows, with rules of its own.
 //
-// Signals thrown here, which the sequencer takes up: -2000 the peer does not speak TLS 1.3, -2004 a HelloRetryRequest is due or has come.
+// Signals thrown here, which the sequencer takes up: Code::fallbackSignal when the peer does not speak TLS 1.3, Code::retrySignal when a
+// HelloRetryRequest is due or has come.
 
 class tls13ClientHello : public tls13HandshakeMessageProcessor {
 public:
     tls13ClientHello(tls13ProtocolProcessor* processor, SSLHandle* handle)
         : tls13HandshakeMessageProcessor(processor, handle), d_extensions(processor, handle) {}
-    ZVTString getClassName() const override { return "tls13ClientHello"; }
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -36,7 +36,6 @@ class tls13ClientHelloRetry : public tls13ClientHello {  // the second one
 public:
     tls13ClientHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
         : tls13ClientHello(processor, handle), d_extensions(processor, handle) {}
-    ZVTString getClassName() const override { return "tls13ClientHelloRetry"; }
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -48,7 +47,6 @@ class tls13ServerHello : public tls13HandshakeMessageProcessor {
 public:
     tls13ServerHello(tls13ProtocolProcessor* processor, SSLHandle* handle)
         : tls13HandshakeMessageProcessor(processor, handle), d_extensions(processor, handle) {}
-    ZVTString getClassName() const override { return "tls13ServerHello"; }
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -71,7 +69,6 @@ class tls13ServerHelloRetry : public tls13ServerHello {  // the one behind a Hel
 public:
     tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
         : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
-    ZVTString getClassName() const override { return "tls13ServerHelloRetry"; }
     void decode(TLSV13Handshake& message) override;
 
 private:
@@ -82,7 +79,6 @@ class tls13HelloRetryRequest : public tls13ServerHello {
 public:
     tls13HelloRetryRequest(tls13ProtocolProcessor* processor, SSLHandle* handle)
         : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
-    ZVTString getClassName() const override { return "tls13HelloRetryRequest"; }
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 

@@ -3,34 +3,21 @@
 #include "codec/exceptions.h"
 #include "codec/tls13/messages.h"
 #include "session/tls13ticket.h"
+#include "tls13/processorbase.h"
 #include "tls13/protocolprocessor.h"
 
 // One object reads or builds one handshake message: `decode` checks a message of the peer and applies it to the connection, `encode` fills an
 // empty one with its type and body. Refusals go through the alert processor, which throws.
-class tls13HandshakeMessageProcessor {
+class tls13HandshakeMessageProcessor : public tls13ProcessorBase {
 public:
-    tls13HandshakeMessageProcessor(tls13ProtocolProcessor* processor, SSLHandle* handle) : owner(*processor), connection(*handle) {}
-    virtual ~tls13HandshakeMessageProcessor() = default;
+    using tls13ProcessorBase::tls13ProcessorBase;
 
-    virtual void decode(TLSV13Handshake&) {}
-    virtual void encode(TLSV13Handshake&) {}
-    virtual ZVTString getClassName() const { return "tls13HandshakeMessageProcessor"; }
-    // The own name and the one of this class, never a name in between.
-    bool isKindOf(const ZVTString& name) const { return name == getClassName() || name == "tls13HandshakeMessageProcessor"; }
+    virtual void decode(TLSV13Handshake& message) = 0;
+    virtual void encode(TLSV13Handshake& message) = 0;
 
 protected:
-    tls13ProtocolProcessor& owner;
-    SSLHandle& connection;
-
-    [[noreturn]] void refuse(unsigned alert, int code) const;
     void demandType(const TLSV13Handshake& message, unsigned type) const;  // unexpected_message for another one
 };
-
-#define TLS13_MESSAGE_PROCESSOR(Name)                                     \
-    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor; \
-    ZVTString getClassName() const override {                             \
-        return #Name;                                                     \
-    }
 
 // The body of a message as its codec, and back. Bytes behind the last field are as wrong as missing ones.
 template <class Body>
@@ -51,21 +38,21 @@ void writeBody(TLSV13Handshake& message, unsigned type, Body& body) {
 
 class tls13BadMessage : public tls13HandshakeMessageProcessor {  // everything that this engine does not know
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13BadMessage)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 };
 
 class tls13EncryptedExtensions : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13EncryptedExtensions)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 };
 
 class tls13CertificateRequest : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13CertificateRequest)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -76,7 +63,7 @@ private:
 
 class tls13Finished : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13Finished)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -87,10 +74,11 @@ private:
 // A server issues tickets, a client keeps them in its session.
 class tls13NewSessionTicket : public tls13HandshakeMessageProcessor {
 public:
-    TLS13_MESSAGE_PROCESSOR(tls13NewSessionTicket)
+    using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
     // Leaves it empty when tickets are switched off, or when a key of the application expired at this very moment: the next ticket gets a new one.
-    // Likewise for a resumed session that has left the cache, when tickets only name it. Throws 300002 for a session that no ticket can hold.
+    // Likewise for a resumed session that has left the cache, when tickets only name it. Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE for a session
+    // that no ticket can hold.
     void encode(TLSV13Handshake& message) override;
 
 private:

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr unsigned serverRandomLength = 32;
-
 bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
     return a == b;
 }
@@ -58,7 +56,7 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
         throwError<ZVTSSLException>(Code::retrySignal, "Received a helloretryrequest not a serverhello");
     // A server that knows TLS 1.3 and yet agrees to less says so here: somebody on the way has changed the hello.
     constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
-    const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(serverRandomLength - markLength, markLength);
+    const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(helloRandomLength - markLength, markLength);
     if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
         refuse(Alert::illegalParameter, Code::badMessage);
 }

@@ -11,11 +11,6 @@
 #include "tls13/flightprocessor.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/messageprocessor.h"
-#include "tls13/records/alertprocessor.h"
-
-void tls13HandshakeMessageProcessor::refuse(unsigned alert, int code) const {
-    owner.getAlertProcessor()->encode(alert, code);
-}
 
 void tls13HandshakeMessageProcessor::demandType(const TLSV13Handshake& message, unsigned type) const {
     if (message.hs_msg_type.get() != type)
@@ -64,8 +59,7 @@ void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& c
 }
 
 void tls13CertificateRequest::encode(TLSV13Handshake& message) {
-    if (!connection.isServer)
-        throwError<ZVTSSLException>(Code::wrongState, "Clients should not send Certificate Request.");
+    demandServer("Clients should not send Certificate Request.");
     TLSV13CertificateRequest& request = owner.d_certificateRequest = {};
     encodeContext(request.certificate_request_context);
     tls13CertificateRequestExtns(&owner, &connection).encode(request.extensions.list);
@@ -82,8 +76,7 @@ void tls13CertificateRequest::decodeContext(const zvtsslDissector_Length1ByteVec
 
 void tls13CertificateRequest::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::certificateRequest);
-    if (connection.isServer)
-        throwError<ZVTSSLException>(Code::wrongState, "Servers should not receive Certificate Request.");
+    demandClient("Servers should not receive Certificate Request.");
     TLSV13CertificateRequest request;
     readBody(message, request);
     decodeContext(request.certificate_request_context);

@@ -70,8 +70,7 @@ ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& n
 }
 
 void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
-    if (!connection.isServer)
-        throwError<ZVTSSLException>(Code::wrongState, "!isServer");
+    demandServer("!isServer");
     EnvironmentHandle& environment = *connection.connection->environment;
     if (!environment.newSessionTicketEnable)
         return;
@@ -96,6 +95,7 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     zvt_getMilliSecTime(seconds, milliseconds);
     content.issuedSeconds.set(seconds);
     content.issuedMilliseconds.set(milliseconds);
+    content.trace();
     zvtsslData sealed;
     content.encode(sealed);
     if (sealed.getLength() == 0)
@@ -160,8 +160,7 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
 }
 
 void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
-    if (connection.isServer)
-        throwError<ZVTSSLException>(Code::wrongState, "isServer");
+    demandClient("isServer");
     demandType(message, HandshakeType::newSessionTicket);
     EnvironmentHandle& environment = *connection.connection->environment;
     if (!environment.newSessionTicketEnable) {

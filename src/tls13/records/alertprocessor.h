@@ -7,8 +7,9 @@
 class SSLHandle;
 class tls13ProtocolProcessor;
 
-// Every alert of a TLS 1.3 connection passes through here. Sending or receiving one always ends the operation, by a ZVTSSLException: -2001 when this
-// side's alert is queued, -2002 when the peer's ended the connection. What the application is told then is getError().
+// Every alert of a TLS 1.3 connection passes through here. Sending or receiving one always ends the operation, by a ZVTSSLException:
+// Code::alertQueued when this side's alert is queued, Code::alertEnded when the peer's ended the connection. What the application is told then is
+// getError().
 class tls13AlertProcessor {
 public:
     tls13AlertProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection) : d_connection(connection), d_owner(owner) {}

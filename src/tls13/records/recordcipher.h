@@ -12,7 +12,8 @@ public:
     void initEncrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVTASNCBuffer iv, const ZVTKRYAlgorithmFactory& factory);
     void initDecrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVTASNCBuffer iv, const ZVTKRYAlgorithmFactory& factory);
 
-    // `textAndTag`: the inner plaintext, then room for the tag. `header`: the five bytes in front of it on the wire. 571016 without a key.
+    // `textAndTag`: the inner plaintext, then room for the tag. `header`: the five bytes in front of it on the wire. ZVTError::invalidPointer without
+    // a key.
     // `head`: the first bytes of the plaintext, where they have not been copied there.
     void Encrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, ZVTASNCBuffer header, ZVTASNCBuffer head = {});
     // False for what is forged or shorter than a tag; the text is wiped then. The version of the header counts as 3.3, whatever came.

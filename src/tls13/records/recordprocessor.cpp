@@ -1,6 +1,7 @@
 #include "tls13/records/recordprocessor.h"
 
 #include "cms/base/trace.h"
+#include "cms/base/utility.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/codes.h"
@@ -17,13 +18,31 @@ namespace {
     throwError<ZVTSSLException>(code, text);
 }
 
+struct TransferTexts {
+    const char *blocked, *failed;
+};
+constexpr TransferTexts readTexts{"incomplete read", "Read IO Error"}, writeTexts{"incomplete write", "Write IO Error"};
+
 // Everything but a closed or broken socket means that the call can be repeated.
-bool hasMoved(int result, const char* failure) {
+bool hasMoved(int result, const TransferTexts& texts) {
+    if (result > 0)
+        return true;
     if (result == 0)
         throwError<ZVTSSLException>(Code::peerClosed);
     if (result == Code::Engine::ioFailed)
-        throwError<ZVTSSLException>(Code::ioFailed, failure, result);
-    return result > 0;
+        throwError<ZVTSSLException>(Code::ioFailed, texts.failed, result);
+    traceMessage(texts.blocked);
+    return false;
+}
+
+// Of a protected record the header alone.
+void traceSealed(ZVTASNCBuffer record) {
+    traceMessage(
+        [&](std::ostream& out) {
+            const ZVTASNCBuffer shown = record[0] == ContentType::applicationData ? record.sub(0, SSLV3RecordHeader::headerSize) : record;
+            out << "TLSRecord::Write() " << shown.getLength() << " bytes:  " << ZVTUtility::hexdump(shown);
+        },
+        ZVTTraceMask::dump);
 }
 
 }  // namespace
@@ -36,7 +55,7 @@ tls13RecordProcessor::tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHan
 // ---- Reading ----
 
 bool tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) {
-    return hasMoved(S_Read(*d_connection, bytes, static_cast<int>(length), Waiting::never), "Read IO Error");
+    return hasMoved(S_Read(*d_connection, bytes, static_cast<int>(length), Waiting::never), readTexts);
 }
 
 // Most bytes that the body of the next record may have.
@@ -89,12 +108,6 @@ void tls13RecordProcessor::refuseForgery() {
     throwRecord(Code::Engine::badMac, "record does not open", Alert::badRecordMac);
 }
 
-tls13PlainRecord tls13RecordProcessor::read() {
-    if (const std::optional<tls13PlainRecord> record = tryRead())
-        return *record;
-    throw ZVTSSLIOWantReadEventException();
-}
-
 std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead() {
     if (d_alertReceived)
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
@@ -121,6 +134,8 @@ bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
         throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
     ZVTFastBuffer record = d_connection->output.takeSpare();
     crypto.encrypt(type, content, d_writeSequence, record);
+    if (type != ContentType::applicationData)
+        traceSealed(record);
     d_connection->output.append(std::move(record));
     d_writeKeyUpdateDue |= isUpdateDue;
     return isUpdateDue;
@@ -146,14 +161,9 @@ void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t des
     d_connection->closedForSending |= description == Alert::closeNotify;
 }
 
-void tls13RecordProcessor::write(std::uint8_t type, ZVTASNCBuffer content) {
-    queuedWrite(type, content);
-    flush();
-}
-
 void tls13RecordProcessor::flush() {
     OutputQueue& output = d_connection->output;
-    if (output.writeBlocked() && !hasMoved(drainQueue(output, *d_connection->connection, Waiting::never), "Write IO Error"))
+    if (output.writeBlocked() && !hasMoved(drainQueue(output, *d_connection->connection, Waiting::never), writeTexts))
         throw ZVTSSLIOWantWriteEventException();
 }
 

@@ -7,43 +7,40 @@
 // The record layer of one TLS 1.3 connection: reads records one at a time and opens them in place, seals outgoing ones into the connection's output
 // queue, counts them, and renews keys before they wear out. It never reads a byte of the next record, since the older engine may have to take over.
 //
-// Every operation runs under the connection lock, which is free only while the socket callbacks run. What blocks throws the want-read or want-write
-// event; the call is then repeated, and nothing is sealed or read twice.
+// Every operation runs under the connection lock, which is free only while the socket callbacks run. What blocks answers nothing or throws the
+// want-write event; the call is then repeated, and nothing is sealed or read twice.
 class tls13RecordProcessor {
 public:
-    using Transcript = tls13Transcript;
     static constexpr unsigned maxPlaintext = 16384;  // of one record, without its type and padding
 
     tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection);
     tls13RecordProcessor(const tls13RecordProcessor&) = delete;
     tls13RecordProcessor& operator=(const tls13RecordProcessor&) = delete;
 
-    Transcript transcript;
+    tls13Transcript transcript;
 
-    // The next record, of any type. Throws -22 when the peer closed, -10 for a failed socket, -10012 for a record that does not open (its alert has
-    // gone out then), -2001 after another alert, -21 after an alert was received.
-    tls13PlainRecord read();
-    // The same, but nothing in place of the want-read event. An exception costs as much as a dozen short records, and waiting is the usual case.
+    // The next record, of any type, or nothing while the socket blocks: an exception costs as much as a dozen short records, and waiting is the
+    // usual case. Throws Code::peerClosed, Code::ioFailed, Code::Engine::badMac for a record that does not open (its alert has gone out then),
+    // Code::alertQueued after another alert, and Code::wrongState after an alert was received.
     std::optional<tls13PlainRecord> tryRead();
 
-    // At most getMaxFragmentLength() bytes each. All of them seal at once; `write` sends everything that waits, the others only queue.
-    void write(std::uint8_t type, ZVTASNCBuffer content);
+    // At most getMaxFragmentLength() bytes each. All of them seal at once, and only queue.
     void queuedWrite(std::uint8_t type, ZVTASNCBuffer content);
     void queuedWriteKeyUpdate(ZVTASNCBuffer message);  // and renews the write key behind it
     void queuedWriteAlert(std::uint8_t level, std::uint8_t description);
-    void flush();     // throws the want-write event when the socket blocks, -22, -10
+    void flush();     // throws the want-write event when the socket blocks, Code::peerClosed, Code::ioFailed
     bool tryFlush();  // what blocks or fails stays queued for the next call; false then
     // For a thread that reads. It sends what the socket takes at once and reads on: were both ends to wait here, neither would read any more.
     void flushAnswers();
 
     void keyUpdate(bool write);  // calls the cipher-reset callback first
 
-    void setMaxFragmentLength(std::uint32_t length) { d_maxFragmentLength = length; }
-    std::uint32_t getMaxFragmentLength() const { return d_maxFragmentLength; }
+    std::uint32_t getMaxFragmentLength() const { return maxPlaintext; }
     std::uint64_t getWriteSequenceNumber() const { return d_writeSequence; }
-    std::uint64_t getReadSequenceNumber() const { return d_readSequence; }
+    // For tests, which cannot send their way to the limits of a key.
     void setWriteSequenceNumber(std::uint64_t number) { d_writeSequence = number; }
     void setReadSequenceNumber(std::uint64_t number) { d_readSequence = number; }
+    // With each new key
     void resetWriteSequenceNumber() { d_writeSequence = 0; }
     void resetReadSequenceNumber() { d_readSequence = 0; }
     bool isAlertSent() const { return d_alertSent; }
@@ -51,7 +48,6 @@ public:
 private:
     SSLHandle* d_connection;
     tls13ProtocolProcessor* d_owner;
-    std::uint32_t d_maxFragmentLength = maxPlaintext;
     std::uint64_t d_writeSequence = 0, d_readSequence = 0;
     bool d_writeKeyUpdateDue = false, d_readKeyUpdateDue = false;
     bool d_alertSent = false, d_alertReceived = false;

@@ -50,8 +50,6 @@ inline std::unique_ptr<zvtsslDissector> extensionCodec(unsigned type, unsigned m
             if (offer)
                 return std::make_unique<TLSV13Extension_PreSharedKey_ClientHello>();
             return std::make_unique<TLSV13Extension_PreSharedKey_ServerHello>();
-        case 42:
-            return std::make_unique<TLSV13Extension_EarlyDataIndication>();
         case 43:
             if (offer)
                 return std::make_unique<TLSV13Extension_SupportedVersions_ClientHello>();
@@ -62,8 +60,6 @@ inline std::unique_ptr<zvtsslDissector> extensionCodec(unsigned type, unsigned m
             return std::make_unique<TLSV13Extension_PSKKeyExchangeMode>();
         case 47:
             return std::make_unique<TLSV13Extension_CertificateAuthorities>();
-        case 48:
-            return std::make_unique<TLSV13Extension_OIDFilters>();
         case 49:
             return std::make_unique<TLSV13Extension_PostHandshakeAuth>();
         case 50:
@@ -76,8 +72,6 @@ inline std::unique_ptr<zvtsslDissector> extensionCodec(unsigned type, unsigned m
             return std::make_unique<TLSV13Extension_KeyShare_ServerHello>();
         case 0x9A9A:
             return std::make_unique<TLSV13Extension_PQCKeyShare>();
-        case 0xFFFF:
-            return std::make_unique<TLSV13Extension_TicketRequest>();
         default:
             return nullptr;
     }

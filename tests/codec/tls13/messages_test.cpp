@@ -70,15 +70,14 @@ TEST(TLSV13HandshakeDissector, splitsAndJoinsOneRecord) {
     EXPECT_EQ(messages.count(), 1U);
 }
 
-TEST(TLSV13Version, fixedOnesGoOutAsTheyMust) {
+TEST(TLSV13Version, theLegacyOneGoesOutAsItMust) {
     TLSV13LegacyProtocolVersion legacy;
     zvtsslData in(bytesOf("0301"));
     legacy.decode(in);
     EXPECT_EQ(legacy.getValue(), 0x0301U);
     EXPECT_EQ(encoded(legacy), "0303");
     EXPECT_EQ(legacy.getValue(), 0x0303U);
-    TLSV13ProtocolVersion current;
-    EXPECT_EQ(encoded(current), "0304");
+    const TLSV13Version current(3, 4);
     EXPECT_TRUE(legacy < current);
     EXPECT_FALSE(current < current);
 }
@@ -200,7 +199,7 @@ TEST(TLSV13Messages, answerForTheRightKinds) {
     add(TLSV13HelloRetryRequest(), "TLSV13HelloRetryRequest", {composite}, {"TLSV13ServerHello", ""});
     add(TLSV13Random(), "zvtsslDissector_Opaque", {}, {"TLSV13Random"});
     add(TLSV13Record(), "TLSV13Record", {"TLSV13RecordHeader"}, {composite});
-    add(TLSV13LegacyProtocolVersion(), "TLSV13LegacyProtocolVersion", {"TLSV13Version", "SSLVersion"}, {"TLSV13ProtocolVersion"});
+    add(TLSV13LegacyProtocolVersion(), "TLSV13LegacyProtocolVersion", {"TLSV13Version", "SSLVersion"}, {composite});
     add(TLSV13Certificate::CertificateEntry(), composite, {}, {"CertificateEntry"});
     add(TLSV13Certificate::CertificateEntries(), "CertificateEntries", {"zvtsslDissector_Length3ByteVector"}, {composite});
     add(TLSV13EncryptedExtensions(), "TLSV13EncryptedExtensions", {"TLSV13HelloExtensions"}, {"SSLV3ExtensionList"});

@@ -411,4 +411,17 @@ TEST_F(Responders, StaplesCarryTheNonceOfThePeer) {
     }
 }
 
+// The nonce of a ClientHello is for the server's staple. The client's own staple bears another one.
+TEST_F(Responders, ClientStapleIsNotHeldAgainstTheNonceOfItsHello) {
+    echoNonces();
+    const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
+    const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}),
+                             speak(TLS13) + askingNamed + stapling + Settings{{ZVT_OCSP_NONCE_GENERATION_ENABLE, 1}});
+    const Judge server(stapling + Settings{{ZVT_OCSP_URL, urlAt(1)}}, TLS13, true);  // nobody answers there, so the staple has to count
+    const auto [near, far] = socketPair();
+    Connection own(server, near), theirs(client, far);
+    EXPECT_EQ(shakeHands(theirs, own), std::pair(0, 0));
+    EXPECT_FALSE(nonceOf(web.takeRequests().at(0).body).empty());
+}
+
 }  // namespace

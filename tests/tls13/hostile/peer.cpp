@@ -91,7 +91,7 @@ void HostilePeer::askForNewKeys() {
 int HostilePeer::countNewKeys() {
     for (int count = 0;; ++count) {
         try {
-            if (records().read().type != 22)
+            if (readRecord(records()).type != 22)
                 return count;
         } catch (const ZVTSSLIOEventException&) {
             return count;
@@ -104,7 +104,7 @@ int HostilePeer::awaitAlert() {
     ::shutdown(d_fd, SHUT_WR);  // nobody waits for more
     try {
         for (;;) {
-            const tls13PlainRecord record = records().read();
+            const tls13PlainRecord record = readRecord(records());
             if (record.type == 21)
                 return record.content[1];
         }

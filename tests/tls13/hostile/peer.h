@@ -5,6 +5,7 @@
 #include "tls13/flightprocessor.h"
 #include "tls13/messages/certificates.h"
 #include "tls13/messages/ends.h"
+#include "tls13/records/direct.h"
 
 // A peer that speaks TLS 1.3 with the engine of the library, keys and all, but says what a test tells it to.
 class HostilePeer {

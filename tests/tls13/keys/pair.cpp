@@ -53,7 +53,7 @@ End::~End() {
 }
 
 ZVTBuffer End::receive(std::uint8_t type) {
-    const tls13PlainRecord record = records().read();
+    const tls13PlainRecord record = readRecord(records());
     EXPECT_EQ(record.type, type);
     return ZVTBuffer(ZVTASNCBuffer(record));
 }

@@ -13,6 +13,7 @@
 #include "tls13/keys/pqc.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/records/alertprocessor.h"
+#include "tls13/records/direct.h"
 #include "tls13/records/keyupdate.h"
 #include "tls13/records/recordprocessor.h"
 
@@ -31,7 +32,7 @@ struct End {
     tls13AlertProcessor& alerts() { return *processor->getAlertProcessor(); }
     SSLHandle& shp() { return *connection->sslHandle; }
 
-    void send(ZVTASNCBuffer data) { records().write(23, data); }
+    void send(ZVTASNCBuffer data) { writeRecord(records(), 23, data); }
     // The content of the next record, which has to be of this type.
     ZVTBuffer receive(std::uint8_t type = 23);
 };

@@ -81,11 +81,11 @@ TEST(Tls13KeySchedule, FollowsTheTraceOfASimpleHandshake) {
     expectBytes("master", keys.masterSecret, "18df06843d13a08bf2a449844c5f8a478001bc4d4c627984d5a41da8d0402919");
     expectBytes("c ap", keys.clientApplicationTrafficSecret, "9e40646ce79a7f9dc05af8889bce6552875afa0b06df0087f792ebb7c17504a5");
     expectBytes("s ap", keys.serverApplicationTrafficSecret, "a11af9f05531f856ad47116b45a950328204b4f44bfb6b3a4b4f1f3fcb631643");
-    expectBytes("exporter", keys.exporterMasterSecret, "fe22f881176eda18eb8f44529e6792c50c9a3f89452f68d8ae311b4309d3cf50");
     pair.record(makeMessage(20, hex(clientVerifyData)));
     keys.makeMasterSecretsPhase2();
     expectBytes("resumption", keys.resumptionMasterSecret, "7df235f2031d2a051287d02b0241b0bfdaf86cc856231f2d5aba46c434ec196c");
-    expectBytes("ticket", keys.makeTicketPSK(hex("0000")), "4ecd0eb6ec3b4d87f5d6028f922ca4c5851a277fd41311c9e62d2c9492e1c4f3");
+    expectBytes("ticket", keys.makeTicketPSK(hex("0000"), keys.resumptionMasterSecret),
+                "4ecd0eb6ec3b4d87f5d6028f922ca4c5851a277fd41311c9e62d2c9492e1c4f3");
     EXPECT_EQ(errorOf([&] { keys.makeMasterSecretsPhase2(); }), -21);
     EXPECT_TRUE(keys.resumptionMasterSecret.isSensitiveData());
 }
@@ -140,14 +140,12 @@ TEST(Tls13KeySchedule, BinderIsThatOfTheTrace) {
     expectBytes("binder", body.sub(body.getLength() - 32, 32), binder);
 
     pair.server.records().transcript.add(message);
-    EXPECT_TRUE(pair.server.crypto().binderVerify(message, 0, true, true));
-    EXPECT_FALSE(pair.server.crypto().binderVerify(message, 0, false, true));
-    EXPECT_EQ(errorOf([&] { return pair.server.crypto().binderVerify(message, 1, true, true); }), -21);
+    EXPECT_TRUE(pair.server.crypto().binderVerify(message, 0, true));
+    EXPECT_EQ(errorOf([&] { return pair.server.crypto().binderVerify(message, 1, true); }), -21);
     for (const unsigned place : {6U, body.getLength() - 1}) {
         TLSV13Handshake changed = message;
         changed.hs_body.value.assignAt(place, static_cast<unsigned char>(body[place] ^ 1));
-        EXPECT_FALSE(pair.server.crypto().binderVerify(changed, 0, true, true)) << place;
-        EXPECT_EQ(errorOf([&] { pair.server.crypto().bindersDecode(changed); }), -21);
+        EXPECT_FALSE(pair.server.crypto().binderVerify(changed, 0, true)) << place;
     }
 }
 

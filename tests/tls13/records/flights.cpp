@@ -32,17 +32,17 @@ TEST(Tls13Flights, MessagesMayBeSplitAndPacked) {
     pair.useHandshakeKeys();
     const ZVTBuffer first = encode(makeMessage(8, text("first"))), second = encode(makeMessage(11, text("the second one")));
     const ZVTBuffer both = join({first, second});
-    pair.client.records().write(22, ZVTASNCBuffer(both).sub(0, 12));
+    writeRecord(pair.client.records(), 22, ZVTASNCBuffer(both).sub(0, 12));
     const std::uint8_t compatibility[] = {1};
-    pair.client.records().write(20, {compatibility, 1});  // is dropped, and takes nothing away
-    pair.client.records().write(22, ZVTASNCBuffer(both).sub(12, both.getLength() - 12));
+    writeRecord(pair.client.records(), 20, {compatibility, 1});  // is dropped, and takes nothing away
+    writeRecord(pair.client.records(), 22, ZVTASNCBuffer(both).sub(12, both.getLength() - 12));
     pair.server.flight().receive();
     EXPECT_EQ(pair.server.flight().getNextType(), 8);
     EXPECT_TRUE(pair.server.flight().pop_front()->hs_body.value == text("first"));
     EXPECT_TRUE(pair.server.flight().pop_front()->hs_body.value == text("the second one"));
     EXPECT_EQ(pair.server.flight().pop_front(), nullptr);
 
-    pair.client.records().write(22, ZVTASNCBuffer(first).sub(0, 5));
+    writeRecord(pair.client.records(), 22, ZVTASNCBuffer(first).sub(0, 5));
     EXPECT_EQ(errorOf([&] { pair.server.flight().addFragment(ZVTASNCBuffer(pair.server.receive(22))); }), 0);
     EXPECT_EQ(errorOf([&] { pair.server.flight().demandMessageBoundary(); }), -2001);  // keys must not change here
 }
@@ -51,11 +51,11 @@ TEST(Tls13Flights, LimitOfMessagesHolds) {
     Pair pair;
     pair.server.environment->maxSslMessageSize = 20000;
     std::uint8_t header[] = {11, 1, 0, 0};
-    pair.client.records().write(22, {header, sizeof header});
+    writeRecord(pair.client.records(), 22, {header, sizeof header});
     ZVTBuffer much;
     much.resize(16384);
     for (int i = 0; i < 2; ++i)
-        pair.client.records().write(22, much);
+        writeRecord(pair.client.records(), 22, much);
     EXPECT_EQ(errorOf([&] { pair.server.flight().receive(); }), -2001);
     EXPECT_EQ(pair.server.connection->sentAlert.value().description, 50U);
 }

@@ -188,7 +188,7 @@ TEST(Tls13Records, BothDirectionsRunAtOnce) {
     const auto read = [&](End& end) {
         for (int count = 0; count < records;) {
             const ZVTSSLSOCReadLocker lock(end.connection.get());
-            const tls13PlainRecord record = end.records().read();
+            const tls13PlainRecord record = readRecord(end.records());
             if (record.type == 23) {
                 ASSERT_TRUE(ZVTASNCBuffer(record) == data);
                 ++count;
