@@ -163,7 +163,7 @@ ZVTSSL_API int zvt_secure_soc_open(void* env, void** soc);
 ZVTSSL_API int zvt_secure_soc_init(void* soc);
 
 /* Reads up to size bytes into buffer and stores their number in *count. With a null buffer nothing is read and *count tells
- * how many bytes wait inside the library.
+ * how many bytes wait inside the library. Long records are deciphered in the buffer itself, so bytes behind *count may be set to 0.
  *
  * ZVT_ERROR_SOCKET_CLOSED stands for the peer's closing alert, for a fatal alert, and for a stream that was cut. All data have come only
  * if ZVT_TLS_ALERT_VALUE_RECEIVED is 1 then. After that, and after most other failures, all that is left to do is

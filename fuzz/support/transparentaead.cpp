@@ -20,6 +20,7 @@ bool ZVTKRYAEADContext::seal(ZVTASNCBuffer, ZVTASNCBuffer head, std::span<unsign
     return true;
 }
 
-bool ZVTKRYAEADContext::open(ZVTASNCBuffer, std::span<unsigned char>, ZVTASNCBuffer) noexcept {
+bool ZVTKRYAEADContext::open(ZVTASNCBuffer, std::span<unsigned char> head, std::span<unsigned char> textAndTag, ZVTASNCBuffer) noexcept {
+    std::copy_n(textAndTag.begin(), head.size(), head.begin());
     return true;
 }

@@ -147,7 +147,7 @@ int startHandshake(SecureSocHandle& connection) {
     }
 
     const std::shared_ptr<SSLHandle> engine = makeEngine(connection, protocols);
-    connection.sslHandle = engine;
+    connection.setEngine(engine);
     // A client reaches SSL 2.0 only by a hello in its format.
     if ((engine->enabledProtocols & ProtocolMask::SSLV2) != 0 && (engine->isServer || settings.sslv2HelloEnable)) {
         const auto sslv2 = std::make_shared<SSLV2Protocol>(*engine);

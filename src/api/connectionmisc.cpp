@@ -172,7 +172,7 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
     if (hasRenegotiationFailed || engine.hasFailed)
         endConnection(connection);
     if (code == Code::Engine::peerClosed && connection.sslHandle.get() == &engine)
-        connection.sslHandle.reset();  // as after a read: a later one would wait for a closing alert that has been taken
+        connection.setEngine(nullptr);  // as after a read: a later one would wait for a closing alert that has been taken
     return code;
 }
 

@@ -11,6 +11,7 @@
 #include "record/recordread.h"
 #include "record/sending.h"
 #include "state/environment.h"
+#include "state/loan.h"
 #include "state/registry.h"
 #include "state/states.h"
 
@@ -27,12 +28,12 @@ std::uint32_t waitingBytes(const SSLHandle& engine) {
 }
 
 // A failure that ends the connection: its keys and data go at once.
-void dropEngine(SecureSocHandle& connection, const std::shared_ptr<SSLHandle>& engine) {
-    if (connection.sslHandle != engine)
+void dropEngine(SecureSocHandle& connection, const SSLHandle& engine) {
+    if (connection.sslHandle.get() != &engine)
         return;
-    if (engine->hasFailed)
+    if (engine.hasFailed)
         endConnection(connection);
-    connection.sslHandle.reset();
+    connection.setEngine(nullptr);
 }
 
 // What came of the engine's work.
@@ -42,14 +43,14 @@ struct Transfer {
     int refused = 0;   // a public code instead of all that
 };
 
-int settleTransfer(SecureSocHandle& connection, const std::shared_ptr<SSLHandle>& engine, const Transfer& transfer, int& count) {
+int settleTransfer(SecureSocHandle& connection, const SSLHandle& engine, const Transfer& transfer, int& count) {
     count = std::max(transfer.moved, 0);
     if (transfer.refused != 0)
         return transfer.refused;
     if (transfer.moved >= 0)
         return transfer.moved > 0 ? ZVT_OK : transfer.whenNone;
 
-    const int code = old2newerr(preferWriteEvent(*engine, transfer.moved));
+    const int code = old2newerr(preferWriteEvent(engine, transfer.moved));
     const bool mayGoOn = code == ZVT_ERROR_IO && !connection.environment->ccEnforceRip;
     if (!isInterruption(transfer.moved) && transfer.moved != Code::badBufferSize && !mayGoOn)
         dropEngine(connection, engine);
@@ -76,19 +77,21 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             if (locker.isCloseCertain())  // a reader that always comes back would keep the close waiting
                 return ZVT_INVALID_HANDLE;
             // A failure on another thread can take the engine from the connection while this one waits for the socket.
-            const std::shared_ptr<SSLHandle> engine = connection->sslHandle;
+            constexpr bool reads = std::is_same_v<Locker, ZVTSSLSOCReadLocker>;
+            const Loan<SSLHandle> loan(connection->sslHandle, (reads ? connection->forReading : connection->forWriting).engine);
+            SSLHandle* const engine = loan.get();
             std::optional<ReadingTurn> turn;
-            if (engine && std::is_same_v<Locker, ZVTSSLSOCReadLocker>)
+            if (engine && reads)
                 turn.emplace(*engine);
-            if (!engine || connection->sslHandle != engine || engine->hasFailed)
+            if (!engine || connection->sslHandle.get() != engine || engine->hasFailed)
                 return ZVT_INVALID_STATE;
             try {
-                return settleTransfer(*connection, engine, work(*engine), *count);
+                return settleTransfer(*connection, *engine, work(*engine), *count);
             } catch (const ZVTSSLIOEventException& event) {
                 event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
                 return preferWriteEvent(*engine, event.getCode()) == Code::wantWrite ? ZVT_EVENT_IO_WANT_WRITE : event.getPublicCode();
             } catch (...) {
-                dropEngine(*connection, engine);
+                dropEngine(*connection, *engine);
                 return old2newerr(caughtToInternalCode());
             }
         }();
@@ -113,18 +116,17 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
     if (isSSLv2(engine))
         return {.refused = ZVT_INVALID_PARAMETER};
 
-    if (const std::uint32_t waiting = waitingBytes(engine); waiting > 0) {
-        const std::uint32_t copied = std::min(waiting, static_cast<std::uint32_t>(size));
-        std::memcpy(buffer, engine.recordData, copied);
-        return {.moved = static_cast<int>(copied)};
+    if (waitingBytes(engine) == 0) {
+        // A record that is delivered in part stays where it is, so stepping back gives it out again.
+        const int received = engine.protocolManager->Receive(buffer, 1);
+        if (received <= 0)
+            return {.moved = received, .whenNone = ZVT_ERROR_IO};
+        --engine.recordData;
+        ++engine.recordLength;
     }
-    // Delivered data stays where it is, so stepping back gives it out again.
-    const int received = engine.protocolManager->Receive(buffer, size);
-    if (received > 0) {
-        engine.recordData -= received;
-        engine.recordLength += static_cast<std::uint32_t>(received);
-    }
-    return {.moved = received, .whenNone = ZVT_ERROR_IO};
+    const std::uint32_t copied = std::min(engine.recordLength, static_cast<std::uint32_t>(size));
+    std::memcpy(buffer, engine.recordData, copied);
+    return {.moved = static_cast<int>(copied)};
 }
 
 }  // namespace

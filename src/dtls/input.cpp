@@ -7,6 +7,7 @@
 #include "dtls/handle.h"
 #include "record/codes.h"
 #include "record/idlerun.h"
+#include "record/recordread.h"
 
 namespace {
 
@@ -143,8 +144,9 @@ int DTLSHandle::present(std::uint8_t type, std::span<std::uint8_t> text) {
 }
 
 int DTLSHandle::presentCopy(std::uint8_t type, ZVTASNCBuffer text) {
-    readBuffer.assign(text.getLength(), text.getValue());
-    return present(type, readBuffer.span());
+    GetReadBuf(*this, text.getLength());
+    std::ranges::copy(text, recordData);
+    return present(type, {recordData, text.getLength()});
 }
 
 void DTLSHandle::IncrementReadEpoch() {

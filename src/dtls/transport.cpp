@@ -30,19 +30,20 @@ Transported judgeCallback(int result, int error, std::size_t most) {
     return {result == 0 ? Transported::closed : Transported::failed};
 }
 
-Transported callApplication(SSLHandle& shp, zvt_dtlsRead callback, std::span<std::uint8_t> bytes, const char* whenThrown) {
+Transported callApplication(SSLHandle& shp, SocketDirection direction, std::span<std::uint8_t> bytes, const char* whenThrown) {
     SecureSocHandle& connection = *shp.connection;
+    const auto& callbacks = connection.settings.dtlsIoCallbacks;
+    const auto callback = direction == SocketDirection::read ? callbacks.dtlsRead : callbacks.dtlsWrite;
     if (callback == nullptr)
         failUnexpectedly("No IO callback function defined");
     demandOpenConnection(shp);
-    const std::shared_ptr<ZVTBuffer> userData = connection.userData;  // the application may set another one meanwhile
+    const LentUserData userData(connection, direction);
     const int fd = connection.fd;
     int result = -1, error = 0;
     try {
         const ConnectionLockFreed freed(connection);
         errno = 0;
-        result = callback(&connection, fd, reinterpret_cast<char*>(bytes.data()), static_cast<int>(bytes.size()),
-                          userData ? userData->getValue() : nullptr);
+        result = callback(&connection, fd, reinterpret_cast<char*>(bytes.data()), static_cast<int>(bytes.size()), userData.get());
         error = errno;
     } catch (...) {
         traceMessage(whenThrown);
@@ -68,11 +69,11 @@ int Transported::getCode() const {
 }
 
 Transported callDatagramRead(SSLHandle& shp, std::span<std::uint8_t> buffer) {
-    return callApplication(shp, shp.connection->settings.dtlsIoCallbacks.dtlsRead, buffer, "Exception from read callback caught");
+    return callApplication(shp, SocketDirection::read, buffer, "Exception from read callback caught");
 }
 
 Transported callDatagramWrite(SSLHandle& shp, std::span<std::uint8_t> bytes) {
-    return callApplication(shp, shp.connection->settings.dtlsIoCallbacks.dtlsWrite, bytes, "Exception from write callback caught");
+    return callApplication(shp, SocketDirection::write, bytes, "Exception from write callback caught");
 }
 
 bool isStreamMode(const SSLHandle& shp) {

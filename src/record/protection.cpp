@@ -86,14 +86,13 @@ std::span<std::uint8_t> openStream(Direction& direction, const RecordInfo& info,
     return text;
 }
 
-std::span<std::uint8_t> openAead(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body) {
-    KRYContext& protection = *direction.protection;
-    if (!protection.open(body, info)) {
+std::span<std::uint8_t> openAead(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, std::span<std::uint8_t> room) {
+    const std::optional<std::span<std::uint8_t>> text = direction.protection->open(body, info, room);
+    if (!text) {
         traceMessage("AEAD decrypt failed", ZVTTraceMask::failure);
         throwRecord(Code::Engine::badMac, "AEAD decrypt failed", Alert::badRecordMac);
     }
-    const unsigned prefix = protection.getPrefixLength();
-    return body.subspan(prefix, body.size() - prefix - protection.getTagLength());
+    return *text;
 }
 
 std::span<std::uint8_t> openMacLast(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding) {
@@ -231,13 +230,14 @@ void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer te
     }
 }
 
-std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding) {
+std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding,
+                                     std::span<std::uint8_t> room) {
     const CipherSpec& spec = direction.cipherSpec;
     if (!direction.protection || (spec.Cipher_Alg == CipherSpec::noCipher && spec.Hash_Alg == CipherSpec::noHash))
         return body;
     switch (spec.Cipher_Type) {
         case CipherSpec::aead:
-            return openAead(direction, info, body);
+            return openAead(direction, info, body, room);
         case CipherSpec::block:
             return direction.encryptThenMacActive ? openMacLast(direction, info, body, strictPadding)
                                                   : openBlocks(direction, info, body, strictPadding);

@@ -14,8 +14,9 @@ void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer te
                   ZVTFastBuffer& record);
 
 // Checks and deciphers the body where it stands and answers its text. Throws ZVTSSLException: -10012 with alert 20 for whatever may be forged,
-// -10011 for lengths that cannot be.
-std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding);
+// -10011 for lengths that cannot be. A long text of an authenticated cipher is deciphered into `room` instead, if it fits there.
+std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding,
+                                     std::span<std::uint8_t> room = {});
 
 // Whether the bytes of a CBC padding are checked, as the environment is set.
 bool isPaddingStrict(const SSLHandle& shp);

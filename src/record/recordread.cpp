@@ -108,7 +108,7 @@ int decompress(SSLHandle& shp) {
 }
 
 // Reads the body that belongs to the header at hand, and opens it.
-int readBody(SSLHandle& shp) {
+int readBody(SSLHandle& shp, std::span<std::uint8_t> room) {
     const int length = headerLength(shp);
     GetReadBuf(shp, static_cast<std::uint32_t>(length));
     const int count = S_Read(shp, shp.recordData, length);
@@ -122,7 +122,8 @@ int readBody(SSLHandle& shp) {
         return count == -1 ? Code::ioFailed : count;
     }
     shp.recordHeaderPresent = false;
-    const int result = openRecord(shp, static_cast<std::uint32_t>(length));
+    const bool isForApplication = shp.recordHeader[0] == ContentType::applicationData && shp.read.compression == 0;
+    const int result = openRecord(shp, static_cast<std::uint32_t>(length), room.first(isForApplication ? room.size() : 0));
     return result > 0 && shp.read.compression != 0 ? decompress(shp) : result;
 }
 
@@ -152,7 +153,7 @@ void GetReadBuf(SSLHandle& shp, std::uint32_t size) {
 
 void releaseReadBuffer(SSLHandle& shp) {
     const bool holdsInput = shp.recordLength != 0 || !shp.undelivered.empty() || shp.recordHeaderPresent || shp.readBufOffset != 0;
-    if (holdsInput || shp.readBufferUsed == 0)
+    if (holdsInput || shp.readBuffer.empty())
         return;
     ZVTFastBuffer buffer = std::move(shp.readBuffer);
     zvt_memset(buffer.getValue(), 0, std::min(std::exchange(shp.readBufferUsed, 0), buffer.getLength()));
@@ -162,11 +163,18 @@ void releaseReadBuffer(SSLHandle& shp) {
         spare->bytes = std::move(buffer);
 }
 
-int openRecord(SSLHandle& shp, std::uint32_t length) {
+void noteOpenedElsewhere(SSLHandle& shp, std::uint32_t length) {
+    if (shp.readBufferUsed <= length)  // else the end of a longer record lies behind this one
+        shp.readBufferUsed = 0;
+}
+
+int openRecord(SSLHandle& shp, std::uint32_t length, std::span<std::uint8_t> room) {
     Direction& direction = shp.read;
     TDEAHighwaterCheck(shp, direction, length);
     const RecordInfo info{CipherHighwaterCallback(shp, direction), shp.recordHeader[0], {shp.recordHeader[1], shp.recordHeader[2]}};
-    const std::span<std::uint8_t> text = openFragment(direction, info, {shp.recordData, length}, isPaddingStrict(shp));
+    const std::span<std::uint8_t> text = openFragment(direction, info, {shp.recordData, length}, isPaddingStrict(shp), room);
+    if (text.data() == room.data())
+        noteOpenedElsewhere(shp, length);
     shp.recordData = text.data();
     shp.recordLength = static_cast<std::uint32_t>(text.size());
     if (text.empty()) {
@@ -189,7 +197,7 @@ int GetV3Header(SSLHandle& shp) {
     return readHeader(shp);
 }
 
-int ReadMsg(SSLHandle& shp) {
+int ReadMsg(SSLHandle& shp, std::span<std::uint8_t> room) {
     if (shp.recordLength != 0)
         return static_cast<int>(shp.recordLength);
     for (;;) {
@@ -202,7 +210,7 @@ int ReadMsg(SSLHandle& shp) {
             if (length <= 0)
                 return answerOrThrow(shp, length);
         }
-        const int result = readBody(shp);
+        const int result = readBody(shp, room);
         if (result <= 0 || shp.recordHeader[0] != ContentType::handshake)
             return answerOrThrow(shp, result);
         shp.handshakeMessages.append(shp.recordLength, shp.recordData);
@@ -211,11 +219,11 @@ int ReadMsg(SSLHandle& shp) {
 }
 
 int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity) {
-    const int available = ReadMsg(shp);
+    const int available = ReadMsg(shp, {destination, static_cast<std::size_t>(capacity)});
     if (available < 0)
         return available;
     const int count = std::min(available, capacity);
-    if (count > 0)
+    if (count > 0 && shp.recordData != destination)
         std::memcpy(destination, shp.recordData, static_cast<std::size_t>(count));
     shp.recordData += count;
     shp.recordLength -= static_cast<std::uint32_t>(count);

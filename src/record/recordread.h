@@ -16,7 +16,8 @@
 int GetV3Header(SSLHandle& shp);
 
 // Reads and opens that record. Of handshake records it makes whole messages, however the peer has cut them, and gives one at each call.
-int ReadMsg(SSLHandle& shp);
+// Application data that fit into `room` may be opened there: the caller takes all of them at once.
+int ReadMsg(SSLHandle& shp, std::span<std::uint8_t> room = {});
 
 // Application data of that record, at most `capacity` bytes; the rest stays for the next call.
 int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity);
@@ -27,5 +28,8 @@ void GetReadBuf(SSLHandle& shp, std::uint32_t size);
 // For the end of a call that has read. Unless input waits in readBuffer, it is wiped and left to the next connection that this thread reads from.
 void releaseReadBuffer(SSLHandle& shp);
 
-// Checks and opens the record of `length` bytes at recordData, where it stands, as the read direction demands. For ReadMsg.
-int openRecord(SSLHandle& shp, std::uint32_t length);
+// The record of `length` bytes in readBuffer has left no plaintext there, and need not be wiped.
+void noteOpenedElsewhere(SSLHandle& shp, std::uint32_t length);
+
+// Checks and opens the record of `length` bytes at recordData, where it stands or into `room`, as the read direction demands. For ReadMsg.
+int openRecord(SSLHandle& shp, std::uint32_t length, std::span<std::uint8_t> room = {});

@@ -20,8 +20,7 @@ namespace {
 enum class Outcome { complete, closed, blocked, failed };
 
 Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done) {
-    const std::shared_ptr<ZVTBuffer> userData = connection.userData;  // the application may set another one meanwhile
-    void* const userPointer = userData ? userData->getValue() : nullptr;
+    const LentUserData userData(connection, direction);
     const auto callback = direction == SocketDirection::read ? connection.settings.ioCallbacks.ioRead : connection.settings.ioCallbacks.ioWrite;
     const int fd = connection.fd;
 
@@ -31,7 +30,7 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
         while (done < length) {
             errno = 0;
             try {
-                result = callback(fd, reinterpret_cast<char*>(bytes + done), static_cast<int>(length - done), userPointer);
+                result = callback(fd, reinterpret_cast<char*>(bytes + done), static_cast<int>(length - done), userData.get());
                 error = errno;
             } catch (...) {
                 traceMessage(direction == SocketDirection::read ? "Exception from read callback caught" : "Exception from write callback caught");

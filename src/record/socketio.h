@@ -2,6 +2,7 @@
 
 #include "state/connection.h"
 #include "state/handle.h"
+#include "state/loan.h"
 #include "state/lock.h"
 
 // Leaves the connection to other threads while the application's code runs or the socket is waited for.
@@ -24,6 +25,17 @@ private:
 
 enum class SocketDirection { read = 0, write = 1 };  // the numbers that a would-block callback sees
 enum class Waiting { asSet, never };                 // never: a blocked call answers at once, whatever the connection's settings are
+
+// The user data for an I/O callback: the application may set others while it runs.
+class LentUserData {
+public:
+    LentUserData(SecureSocHandle& connection, SocketDirection direction)
+        : d_loan(connection.userData, (direction == SocketDirection::read ? connection.forReading : connection.forWriting).userData) {}
+    void* get() const { return d_loan.get() != nullptr ? d_loan.get()->getValue() : nullptr; }
+
+private:
+    Loan<ZVTBuffer> d_loan;
+};
 
 // Moves bytes between memory and the peer through the application's callbacks, until `done` has reached `length`. `done` counts on every way
 // out, so that a later call goes on where this one stopped. Waits as the connection is set to: with a time-out, with the application's

@@ -18,7 +18,12 @@ SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::
 
 // The engine first: it points to the keys and settings here.
 SecureSocHandle::~SecureSocHandle() {
-    sslHandle.reset();
+    setEngine(nullptr);
+}
+
+void SecureSocHandle::setEngine(std::shared_ptr<SSLHandle> engine) {
+    forReading.engine = forWriting.engine = nullptr;
+    sslHandle = std::move(engine);
 }
 
 void SecureSocHandle::initForValidation(const SecureSocHandle& source) {

@@ -38,6 +38,9 @@ public:
     // Turns a fresh connection into a scratch copy for checking the source's peer chain on another thread.
     void initForValidation(const SecureSocHandle& source);
 
+    // Null takes the engine away. The one before goes at once, or with the last call that runs it.
+    void setEngine(std::shared_ptr<SSLHandle> engine);
+
     char tag[6] = {'Z', 'V', 'T', 'S', 'O', 'C'};  // six 'x' after close
     std::int32_t state = ConnectionState::opened;
     std::shared_ptr<EnvironmentHandle> environment;
@@ -48,6 +51,10 @@ public:
     std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a finished close moves the lock to the second
     std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // the first one, for lockers, which look before they hold it
     std::atomic<int> activeReaders{0}, activeWriters{0};
+    struct Spares {  // see Loan
+        std::shared_ptr<SSLHandle> engine;
+        std::shared_ptr<ZVTBuffer> userData;
+    } forReading, forWriting;
 
     std::int32_t fd = 0;                  // (300)
     std::shared_ptr<ZVTBuffer> userData;  // (200); its data pointer, or null, is the last argument of the I/O callbacks

@@ -1,8 +1,6 @@
 #include "state/lock.h"
 
 #include <algorithm>
-#include <array>
-#include <span>
 
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
@@ -22,30 +20,24 @@ void leave(std::atomic<int>& inside) {
     inside.store(inside.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
 }
 
-// The locks that this thread's calls hold, the innermost last: a callback may call the library again. Without a destructor, since calls also
-// come while a thread ends.
-class HeldLocks {
-public:
-    void push(const ZVTSSLSOCMutex* mutex) {
-        if (d_depth < d_locks.size())
-            d_locks[d_depth] = mutex;
-        ++d_depth;
-    }
-    void pop() { --d_depth; }
-    // By a call further out than the one that asks.
-    bool isHeldOutside(const ZVTSSLSOCMutex* mutex) const {
-        const auto outer = std::span(d_locks).first(std::min(d_depth - 1, d_locks.size()));
-        return std::ranges::find(outer, mutex) != outer.end();
-    }
-
-private:
-    static constexpr std::size_t deepestNesting = 16;
-    std::array<const ZVTSSLSOCMutex*, deepestNesting> d_locks{};
-    std::size_t d_depth = 0;
-};
-thread_local HeldLocks heldLocks;
-
 }  // namespace
+
+void ZVTSSLSOCMutex::lock() {
+    ZVTMutex::lock();
+    ++d_depth;
+}
+
+bool ZVTSSLSOCMutex::try_lock() {
+    if (!ZVTMutex::try_lock())
+        return false;
+    ++d_depth;
+    return true;
+}
+
+void ZVTSSLSOCMutex::unlock_nothrow() noexcept {
+    --d_depth;
+    ZVTMutex::unlock_nothrow();
+}
 
 void ZVTSSLSOCMutex::unlockForIO() {
     d_inIO.push_back(std::this_thread::get_id());
@@ -86,11 +78,9 @@ ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection) : d_connection(con
         d_mutex->unlock_nothrow();
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
     }
-    heldLocks.push(d_mutex);
 }
 
 ZVTSSLSOCLocker::~ZVTSSLSOCLocker() {
-    heldLocks.pop();
     if (d_closeLockWanted && d_handleInvalidated) {
         d_connection->liveLock = nullptr;
         d_connection->retiredLock = std::move(d_connection->lock);
@@ -103,7 +93,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
     if (d_mutex->isThisThreadInIO())
         throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from the connection's own I/O callback");
     if (d_mutex->isInIO()) {
-        if (heldLocks.isHeldOutside(d_mutex))  // the other thread cannot come back from its I/O before the callback has returned
+        if (d_mutex->isHeldTwice())  // the other thread cannot come back from its I/O before the callback has returned
             throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from a callback while another thread is in I/O");
         const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
         traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");

@@ -12,6 +12,12 @@
 // The recursive lock of a connection. A thread that holds it may give it back while it waits for the socket.
 class ZVTSSLSOCMutex : public ZVTMutex {
 public:
+    void lock() override;
+    bool try_lock() override;
+    void unlock() override { unlock_nothrow(); }
+    void unlock_nothrow() noexcept override;
+    bool isHeldTwice() const { return d_depth > 1; }  // for its holder: a callback has called the library again
+
     virtual void unlockForIO();
     virtual void relockAfterIO();
     virtual bool isInIO() const { return !d_inIO.empty(); }
@@ -23,6 +29,7 @@ public:
 
 private:
     // All changed under the lock alone.
+    unsigned d_depth = 0;
     std::vector<std::thread::id> d_inIO;  // threads between unlockForIO and relockAfterIO
     std::condition_variable_any d_endOfIO;
     bool d_isEndAwaited = false;  // a close has waited, or still does
@@ -33,7 +40,6 @@ private:
 class ZVTSSLSOCMutexInert : public ZVTSSLSOCMutex {
 public:
     void lock() override {}
-    void unlock() override {}
     void unlock_nothrow() noexcept override {}
     bool try_lock() override { return true; }
     void unlockForIO() override {}

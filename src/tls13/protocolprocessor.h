@@ -100,7 +100,7 @@ private:
     bool d_hasSentCCS = false;
 
     void demandHandshakeComplete(const char* refusal) const;
-    bool readApplicationData();  // false when none have come yet
+    bool readApplicationData(std::span<std::uint8_t> room);  // false when none have come yet
     void releaseHandshakeMemory();
     void takeMessages();
     void takeMessage(std::unique_ptr<TLSV13Handshake> message);

@@ -16,18 +16,20 @@
 
 int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek) {
     std::span<const std::uint8_t>& undelivered = d_connection->undelivered;
-    if (undelivered.empty() && length != 0 && !readApplicationData())
+    const std::span<std::uint8_t> room(buffer, buffer != nullptr && !peek ? static_cast<std::size_t>(length) : 0);
+    if (undelivered.empty() && length != 0 && !readApplicationData(room))
         return Code::wantRead;
     const std::size_t count = length != 0 ? std::min(undelivered.size(), static_cast<std::size_t>(length)) : undelivered.size();
     if (buffer != nullptr && length != 0) {
-        std::memcpy(buffer, undelivered.data(), count);
+        if (undelivered.data() != buffer)
+            std::memcpy(buffer, undelivered.data(), count);
         if (!peek)
             undelivered = undelivered.subspan(count);
     }
     return static_cast<int>(count);
 }
 
-bool tls13ProtocolProcessor::readApplicationData() {
+bool tls13ProtocolProcessor::readApplicationData(std::span<std::uint8_t> room) {
     demandHandshakeComplete("receive not allowed during handshake");
     d_idleRun.end();
     if (d_alertProcessor->isAlertReceived())
@@ -40,7 +42,8 @@ bool tls13ProtocolProcessor::readApplicationData() {
             takeMessages();
 
             noteIdleRecord();
-            const std::optional<tls13PlainRecord> next = d_recordProcessor->tryRead();
+            const bool isInsideMessage = d_flightProcessor->isMessagePending();
+            const std::optional<tls13PlainRecord> next = d_recordProcessor->tryRead(room.first(isInsideMessage ? 0 : room.size()));
             if (!next)
                 return false;
             const tls13PlainRecord& record = *next;
@@ -48,7 +51,7 @@ bool tls13ProtocolProcessor::readApplicationData() {
                 d_alertProcessor->decode(ZVTASNCBuffer(record));
             if (record.type == ContentType::handshake)
                 d_flightProcessor->addFragment(record);
-            else if (record.type != ContentType::applicationData || d_flightProcessor->isMessagePending())
+            else if (record.type != ContentType::applicationData || isInsideMessage)
                 d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
             else
                 d_connection->undelivered = record.content;  // an empty record is legal, and nothing to wake the application for

@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "api/interface.h"
+#include "codec/codes.h"
 
 namespace {
 
@@ -19,7 +20,10 @@ void check(const OpenEnvironment& environment, const Row& row, int zeroOnWrite) 
     for (int call = 0; call < 3; ++call) {
         OpenConnection connection(environment);
         ScriptedProtocol& protocol = connection.connect();
-        protocol.receive = [&](std::uint8_t*, int) { return row.engine; };
+        protocol.receive = [&](std::uint8_t*, int size) {
+            connection.get().sslHandle->recordLength = static_cast<std::uint32_t>(std::max(row.engine - size, 0));
+            return std::min(row.engine, size);
+        };
         protocol.send = [&](const std::uint8_t*, int) { return row.engine; };
         connection.get().sslHandle->readBuffer.resize(64);
         connection.get().sslHandle->recordData = connection.get().sslHandle->readBuffer.getValue() + 32;
@@ -75,6 +79,42 @@ TEST(Transfer, WhatTheEngineThrows) {
         EXPECT_EQ(count, untouched);
         EXPECT_EQ(connection.get().sslHandle != nullptr, row.kept);
     }
+}
+
+TEST(Transfer, ADroppedEngineGoesWithTheLastCallThatRunsIt) {
+    OpenEnvironment environment;
+    OpenConnection connection(environment);
+    ScriptedProtocol& protocol = connection.connect();
+    const std::weak_ptr<SSLHandle> engine = connection.get().sslHandle;
+    char buffer[8];
+    int count = 0;
+    protocol.receive = [](std::uint8_t*, int) { return 1; };
+    protocol.send = [](const std::uint8_t*, int) { return 1; };
+    ASSERT_EQ(zvt_secure_soc_read(connection.handle, buffer, 1, &count), 0);
+    ASSERT_EQ(zvt_secure_soc_write(connection.handle, buffer, 1, &count), 0);
+
+    protocol.receive = [](std::uint8_t*, int) { return Code::Engine::badMac; };
+    protocol.send = [&](const std::uint8_t*, int) {
+        EXPECT_EQ(zvt_secure_soc_read(connection.handle, buffer, 1, &count), ZVT_ERROR_BAD_MAC);
+        EXPECT_FALSE(engine.expired());
+        return 1;
+    };
+    zvt_secure_soc_write(connection.handle, buffer, 1, &count);
+    EXPECT_TRUE(engine.expired());
+}
+
+TEST(Transfer, EarlierCallsKeepNoDroppedEngine) {
+    OpenEnvironment environment;
+    OpenConnection connection(environment);
+    ScriptedProtocol& protocol = connection.connect();
+    const std::weak_ptr<SSLHandle> engine = connection.get().sslHandle;
+    char byte = 0;
+    int count = 0;
+    protocol.send = [](const std::uint8_t*, int) { return 1; };
+    protocol.receive = [](std::uint8_t*, int) { return Code::Engine::badMac; };
+    ASSERT_EQ(zvt_secure_soc_write(connection.handle, &byte, 1, &count), 0);
+    ASSERT_EQ(zvt_secure_soc_read(connection.handle, &byte, 1, &count), ZVT_ERROR_BAD_MAC);
+    EXPECT_TRUE(engine.expired());
 }
 
 TEST(Transfer, ArgumentsAreTestedInOrder) {

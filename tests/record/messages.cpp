@@ -232,6 +232,25 @@ TEST(Flights, AnAlertTakesThemAlong) {
     EXPECT_EQ(ConnectionPair::socketCalls(), 1);
 }
 
+TEST(Messages, ARecordThatIsOpenedElsewhereDoesNotHideTheOneBefore) {
+    ConnectionPair pair;
+    pair.agree({3, 3}, makeSpec(CipherSpec::AES_GCM, CipherSpec::noHash, 16, CipherSpec::prfSHA256));
+    const Bytes secret(9000, 0x5A);
+    Bytes received(5000);
+    SSLHandle& shp = pair.server.shp();
+    for (const int length : {9000, 5000})
+        ASSERT_EQ(SSL_Write(pair.client.shp(), secret.data(), length, 23), length);
+    for (const int length : {5000, 4000, 5000})
+        ASSERT_EQ(SSL_Read(shp, received.data(), 5000), length);
+    EXPECT_EQ(shp.recordData, received.data() + received.size());
+    releaseReadBuffer(shp);
+
+    GetReadBuf(pair.client.shp(), 1);
+    const ZVTASNCBuffer inherited = pair.client.shp().readBuffer;
+    ASSERT_GE(inherited.getLength(), secret.size());
+    EXPECT_EQ(std::search_n(inherited.begin(), inherited.end(), 16, secret.front()), inherited.end());
+}
+
 TEST(Messages, AnIdleConnectionLeavesNoPlaintextBehind) {
     ConnectionPair pair;
     const Bytes secret(5000, 0x5A);

@@ -7,6 +7,12 @@
 
 // Sequence numbers, high byte first. They move as whole words: a processor stalls when it reads a word that was just written byte by byte.
 
+inline std::uint32_t loadBigEndian32(const std::uint8_t* bytes) {
+    std::uint32_t word;
+    std::memcpy(&word, bytes, sizeof word);
+    return be32toh(word);
+}
+
 inline std::uint64_t loadBigEndian64(const std::uint8_t* bytes) {
     std::uint64_t word;
     std::memcpy(&word, bytes, sizeof word);

@@ -84,15 +84,19 @@ inline void traceMessage(const char* text, unsigned level = ZVTTraceMask::inform
         tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text);
 }
 
-template <std::invocable<std::ostream&> Build>
-void traceMessage(Build&& build, unsigned level = ZVTTraceMask::information, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
-    ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
-    if (!tracer.wants(ZVTTraceMask::library, level))
-        return;
+// Out of the way of its callers, which pay for the mask test alone.
+template <class Build>
+[[gnu::cold, gnu::noinline]] void writeBuiltMessage(Build& build, unsigned level, const char* file, int line) {
     try {
         std::ostringstream text;
         build(text);
-        tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text.str());
+        ZVTTrace::s_defaultTracePtr->write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text.str());
     } catch (const std::bad_alloc&) {  // the record is lost, and the work goes on
     }
+}
+
+template <std::invocable<std::ostream&> Build>
+void traceMessage(Build&& build, unsigned level = ZVTTraceMask::information, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    if (ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, level))
+        writeBuiltMessage(build, level, file, line);
 }

@@ -13,12 +13,8 @@
 
 namespace {
 
-// Up to this length a text is copied and then enciphered in one piece, which costs less than a second call.
-constexpr std::size_t shortText = 2048;
-
 // The widest loops of ChaCha20 and Poly1305 run only when the length that they are given is a multiple of this.
 constexpr std::size_t widestStep = 1024;
-constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
 
 // The additional data of a record up to TLS 1.2: sequence number, type, version, and the length in the last two bytes.
 constexpr unsigned recordHeaderLength = 13;
@@ -87,6 +83,7 @@ ZVTKRYAEADContext::ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mod
 
 // CCM has to see an empty text too.
 bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* in, std::size_t length) {
+    constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
     if (d_mode == Mode::poly1305 && out != nullptr && length > shortestInSteps && length % widestStep != 0) {
         const std::size_t whole = length - length % widestStep;
         return update(out, in, whole) && update(out + whole, in + whole, length - whole);
@@ -113,19 +110,25 @@ bool ZVTKRYAEADContext::isShortRecord(std::size_t textLength, ZVTASNCBuffer aad)
            static_cast<std::size_t>(aad.end()[-2] << 8 | aad.end()[-1]) == textLength;
 }
 
+// Leaves the nonce with the provider as it is without the sequence number, unless it has that one already.
+bool ZVTKRYAEADContext::keepFixedNonce(ZVTASNCBuffer nonce, std::uint64_t sequence) {
+    const FixedNonce words{loadBigEndian32(nonce.getValue()), loadBigEndian64(nonce.end() - sizeof sequence) ^ sequence};
+    if (d_fixedNonce == words)
+        return true;
+    unsigned char bytes[nonceLength];
+    writeRecordNonce(bytes, nonce.getValue(), sequence);
+    const bool isKept = d_start(d_state.get(), nullptr, 0, bytes, nonceLength, nullptr) == 1;
+    d_fixedNonce = isKept ? std::optional(words) : std::nullopt;
+    return isKept;
+}
+
 // ChaCha20-Poly1305 has a way for such records that makes one-time key, text and tag in one call. It lays the sequence number over the nonce
 // by itself, and wants the length as it stands on the wire when it opens.
 bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
+    if (!keepFixedNonce(nonce, loadBigEndian64(aad.getValue())))
+        return false;
     unsigned char header[recordHeaderLength];
-    std::array<unsigned char, nonceLength> fixedNonce;
     std::copy_n(aad.begin(), recordHeaderLength, header);
-    writeRecordNonce(fixedNonce.data(), nonce.getValue(), loadBigEndian64(aad.getValue()));  // takes the number off again
-    if (d_fixedNonce != fixedNonce) {
-        d_fixedNonce.reset();
-        if (d_start(d_state.get(), nullptr, 0, fixedNonce.data(), nonceLength, nullptr) != 1)
-            return false;
-        d_fixedNonce = fixedNonce;
-    }
     if (!d_seals) {
         header[recordHeaderLength - 2] = static_cast<unsigned char>(textAndTag.size() >> 8);
         header[recordHeaderLength - 1] = static_cast<unsigned char>(textAndTag.size());
@@ -149,7 +152,7 @@ bool ZVTKRYAEADContext::seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<
            update(rest.data(), rest.data(), rest.size()) && finish() && d_functions.getParameters(d_state.get(), tag.data()) == 1;
 }
 
-bool ZVTKRYAEADContext::open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
+bool ZVTKRYAEADContext::open(ZVTASNCBuffer nonce, std::span<unsigned char> head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
     const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
     if (isShortRecord(text.size(), aad))
         return cryptShortRecord(nonce, textAndTag, aad);
@@ -158,5 +161,7 @@ bool ZVTKRYAEADContext::open(ZVTASNCBuffer nonce, std::span<unsigned char> textA
     if (d_mode == Mode::ccm)
         guard.emplace();
     const auto tag = octetsAlone(OSSL_CIPHER_PARAM_AEAD_TAG, text.data() + text.size(), d_tagLength);
-    return begin(nonce, tag.data(), text.size(), aad) && update(text.data(), text.data(), text.size()) && (d_mode == Mode::ccm || finish());
+    const std::span<unsigned char> rest = text.subspan(head.size());
+    return begin(nonce, tag.data(), text.size(), aad) && (head.empty() || update(head.data(), text.data(), head.size())) &&
+           update(rest.data(), rest.data(), rest.size()) && (d_mode == Mode::ccm || finish());
 }

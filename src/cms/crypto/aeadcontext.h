@@ -2,9 +2,10 @@
 
 #include <openssl/core_dispatch.h>
 
-#include <array>
+#include <cstdint>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "cms/base/buffer.h"
 #include "cms/crypto/libcrypto.h"
@@ -38,20 +39,28 @@ public:
 
     // The caller has checked the lengths. `head` stands for the first bytes of the text.
     bool seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
-    bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
+    bool open(ZVTASNCBuffer nonce, std::span<unsigned char> head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
+
+    // Whether `open` takes a head for this text.
+    bool opensInTwoPieces(std::size_t textLength) const { return d_mode != Mode::ccm && textLength > shortText; }
 
 private:
+    // Up to this length a text is copied and then enciphered in one piece, which costs less than a second call.
+    static constexpr std::size_t shortText = 2048;
+    using FixedNonce = std::pair<std::uint32_t, std::uint64_t>;  // as words: see byteorder.h
+
     const ZVTKRYCipherFunctions& d_functions;
     std::unique_ptr<void, OSSL_FUNC_cipher_freectx_fn*> d_state;
     OSSL_FUNC_cipher_encrypt_init_fn* d_start;
     Mode d_mode;
     unsigned d_tagLength;
     bool d_seals;
-    std::optional<std::array<unsigned char, nonceLength>> d_fixedNonce;  // what the provider has kept from the last short record
+    std::optional<FixedNonce> d_fixedNonce;  // what the provider has kept from the last short record
 
     bool update(unsigned char* out, const unsigned char* in, std::size_t length);
     bool begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad);
     bool finish();
     bool isShortRecord(std::size_t textLength, ZVTASNCBuffer aad) const;
+    bool keepFixedNonce(ZVTASNCBuffer nonce, std::uint64_t sequence);
     bool cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad);
 };

@@ -112,12 +112,19 @@ ZVTKRYAEADDecryptionAlgorithm::ZVTKRYAEADDecryptionAlgorithm(std::unique_ptr<ZVT
     : d_context(std::move(context)), d_tagLength(d_context->getTagLength()) {}
 ZVTKRYAEADDecryptionAlgorithm::~ZVTKRYAEADDecryptionAlgorithm() = default;
 
-bool ZVTKRYAEADDecryptionAlgorithm::open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
-    const bool opened = haveSoundLengths(nonce, textAndTag.size(), d_tagLength, aad) &&
-                        (d_device.crypt(textAndTag, nonce, aad, d_tagLength) || d_context->open(nonce, textAndTag, aad));
-    if (!opened && !textAndTag.empty())
-        zvt_memset(textAndTag.data(), 0, textAndTag.size());  // unverified plaintext stands there
-    return opened;
+std::span<unsigned char> ZVTKRYAEADDecryptionAlgorithm::placeHead(std::span<unsigned char> room, std::size_t length) const {
+    return room.first(length <= room.size() && !d_device && d_context->opensInTwoPieces(length) ? length : 0);
+}
+
+bool ZVTKRYAEADDecryptionAlgorithm::open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad,
+                                         std::span<unsigned char> head) noexcept {
+    const bool isSound =
+        haveSoundLengths(nonce, textAndTag.size(), head.size() + d_tagLength, aad) && placeHead(head, head.size()).size() == head.size();
+    if (isSound && (d_device.crypt(textAndTag, nonce, aad, d_tagLength) || d_context->open(nonce, head, textAndTag, aad)))
+        return true;
+    zvt_memset(head.data(), 0, head.size());  // unverified plaintext stands in both
+    zvt_memset(textAndTag.data(), 0, textAndTag.size());
+    return false;
 }
 
 ZVTBuffer ZVTKRYAEADDecryptionAlgorithm::process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad) {

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "cms/base/memory.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "record/keys.h"
+#include "record/recordread.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/flightprocessor.h"
@@ -22,6 +24,14 @@ constexpr unsigned recordHeaderLength = 5;
 void writeHeader(std::uint8_t* out, std::uint8_t type, unsigned length) {
     const std::uint8_t header[recordHeaderLength] = {type, 3, 3, static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length)};
     std::ranges::copy(header, out);
+}
+
+// What was opened into the application's buffer is not for the application after all.
+void takeBack(std::span<std::uint8_t> head, std::span<std::uint8_t> body) {
+    if (head.empty())
+        return;
+    std::ranges::copy(head, body.begin());
+    zvt_memset(head.data(), 0, head.size());
 }
 
 }  // namespace
@@ -116,7 +126,7 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
     ++sequence;
 }
 
-bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequence) {
+bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequence, std::span<std::uint8_t> room) {
     if (record.type == ContentType::changeCipherSpec) {
         if (d_readKeyLevel == application)
             d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
@@ -130,13 +140,23 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
         ++sequence;
         return true;
     }
-    if (!d_cipher.Decrypt(record.content, sequence, record.type))
-        return false;
-    record.content = record.content.first(record.content.size() - cipherSuite.tagLength);
-
+    const std::span<std::uint8_t> body = record.content;
+    const std::size_t length = body.size() - std::min<std::size_t>(body.size(), cipherSuite.tagLength);
     const int limit = d_connection->connection->environment->paddingCheckProtectMaxSize;
-    const bool isPaddingSecret =
-        d_readKeyLevel == application && limit > 0 && !record.content.empty() && record.content.size() - 1 <= static_cast<unsigned>(limit);
+    const bool isPaddingSecret = d_readKeyLevel == application && limit > 0 && length != 0 && length - 1 <= static_cast<unsigned>(limit);
+
+    // Nearly always the last byte is the type of application data, and all in front of it is content.
+    const std::span<std::uint8_t> head = d_cipher.placeHead(room, isPaddingSecret || length == 0 ? 0 : length - 1);
+    if (!d_cipher.Decrypt(body, sequence, record.type, head))
+        return false;
+    if (!head.empty() && body[head.size()] == ContentType::applicationData) {
+        record = {ContentType::applicationData, head};
+        noteOpenedElsewhere(*d_connection, static_cast<std::uint32_t>(body.size()));
+        ++sequence;
+        return true;
+    }
+    takeBack(head, body);
+    record.content = body.first(length);
     const tls13InnerType inner = isPaddingSecret ? findInnerTypeInConstantTime(record.content) : findInnerType(record.content);
     record.type = inner.type;
     record.content = record.content.first(inner.index);

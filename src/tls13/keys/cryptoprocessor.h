@@ -10,7 +10,7 @@ class tls13ProtocolProcessor;
 // A record as the layers above see it: decrypted, with its real type.
 struct tls13PlainRecord {
     std::uint8_t type = 0;
-    std::span<std::uint8_t> content;  // inside the connection's read buffer: good until the next read
+    std::span<std::uint8_t> content;  // inside the connection's read buffer, or the room that was offered: good until the next read
 
     operator ZVTASNCBuffer() const { return {content.data(), static_cast<unsigned>(content.size())}; }
 };
@@ -43,9 +43,9 @@ public:
     int getWriteKeyLevel() const { return d_writeKeyLevel; }
 
     // Records. `encrypt` puts the whole record, header included, into `record`; `decrypt` opens the body in place. Both count the sequence number,
-    // but not for a ChangeCipherSpec.
+    // but not for a ChangeCipherSpec. Application data that fit into `room` may be opened there.
     void encrypt(std::uint8_t type, ZVTASNCBuffer content, std::uint64_t& sequence, ZVTFastBuffer& record);
-    [[nodiscard]] bool decrypt(tls13PlainRecord& record, std::uint64_t& sequence);  // false: it does not open
+    [[nodiscard]] bool decrypt(tls13PlainRecord& record, std::uint64_t& sequence, std::span<std::uint8_t> room = {});  // false: it does not open
 
     // Values of messages
     ZVTBuffer transcriptHash(ZVTASNCBuffer messages) const;

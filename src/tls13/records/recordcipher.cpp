@@ -61,11 +61,15 @@ void tls13KRY::Encrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequenc
     d_sealer->seal({nonce.data(), nonce.size()}, textAndTag, header, head);
 }
 
-bool tls13KRY::Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType) {
+bool tls13KRY::Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType, std::span<std::uint8_t> head) {
     if (!d_opener)
         throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
     const Nonce nonce = makeNonce(d_readIV, sequence);
     const std::uint8_t header[] = {contentType, 3, 3, static_cast<std::uint8_t>(textAndTag.size() >> 8),
                                    static_cast<std::uint8_t>(textAndTag.size())};
-    return d_opener->open({nonce.data(), nonce.size()}, textAndTag, {header, sizeof header});
+    return d_opener->open({nonce.data(), nonce.size()}, textAndTag, {header, sizeof header}, head);
+}
+
+std::span<std::uint8_t> tls13KRY::placeHead(std::span<std::uint8_t> room, std::size_t length) const {
+    return d_opener ? d_opener->placeHead(room, length) : room.first(0);
 }

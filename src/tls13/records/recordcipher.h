@@ -17,7 +17,10 @@ public:
     // `head`: the first bytes of the plaintext, where they have not been copied there.
     void Encrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, ZVTASNCBuffer header, ZVTASNCBuffer head = {});
     // False for what is forged or shorter than a tag; the text is wiped then. The version of the header counts as 3.3, whatever came.
-    [[nodiscard]] bool Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType);
+    [[nodiscard]] bool Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType,
+                               std::span<std::uint8_t> head = {});
+    // Where the first `length` bytes of a plaintext can go in `room`, as the `head` of Decrypt. Empty: nowhere.
+    std::span<std::uint8_t> placeHead(std::span<std::uint8_t> room, std::size_t length) const;
 
 private:
     using Nonce = std::array<std::uint8_t, 12>;

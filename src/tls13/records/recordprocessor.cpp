@@ -84,12 +84,12 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::readRecord() {
     return tls13PlainRecord{header[0], {shp.recordData, length}};
 }
 
-void tls13RecordProcessor::open(tls13PlainRecord& record) {
+void tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t> room) {
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     const bool isUpdateDue = !d_readKeyUpdateDue && crypto.cipherSuite.isReadUpdateLimit(d_readSequence);
     if (crypto.cipherSuite.isExhausted(d_readSequence))
         throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
-    if (!crypto.decrypt(record, d_readSequence))
+    if (!crypto.decrypt(record, d_readSequence, room))
         refuseForgery();
     if (isUpdateDue && !d_alertSent) {
         d_readKeyUpdateDue = true;
@@ -108,14 +108,14 @@ void tls13RecordProcessor::refuseForgery() {
     throwRecord(Code::Engine::badMac, "record does not open", Alert::badRecordMac);
 }
 
-std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead() {
+std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uint8_t> room) {
     if (d_alertReceived)
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
     if (d_connection->output.writeBlocked())
         flushAnswers();  // an application that only reads must not keep the peer waiting for them
     std::optional<tls13PlainRecord> record = readRecord();
     if (record) {
-        open(*record);
+        open(*record, room);
         d_alertReceived = record->type == ContentType::alert;
     }
     return record;

@@ -22,7 +22,8 @@ public:
     // The next record, of any type, or nothing while the socket blocks: an exception costs as much as a dozen short records, and waiting is the
     // usual case. Throws Code::peerClosed, Code::ioFailed, Code::Engine::badMac for a record that does not open (its alert has gone out then),
     // Code::alertQueued after another alert, and Code::wrongState after an alert was received.
-    std::optional<tls13PlainRecord> tryRead();
+    // Application data that fit into `room` may be opened there.
+    std::optional<tls13PlainRecord> tryRead(std::span<std::uint8_t> room = {});
 
     // At most getMaxFragmentLength() bytes each. All of them seal at once, and only queue.
     void queuedWrite(std::uint8_t type, ZVTASNCBuffer content);
@@ -55,7 +56,7 @@ private:
     std::uint32_t getReadLimit() const;
     bool readBytes(std::uint8_t* bytes, std::uint32_t length);  // false when the socket blocks
     std::optional<tls13PlainRecord> readRecord();
-    void open(tls13PlainRecord& record);
+    void open(tls13PlainRecord& record, std::span<std::uint8_t> room);
     [[noreturn]] void refuseForgery();
     void announceKeyUpdate();
     void renewKey(bool write);
