@@ -104,7 +104,7 @@ static CipherSpecList joinEnabled(CipherSuite& suites, std::uint32_t enabledProt
 
 static ZVTBuffer encode(const CipherSpecList& codes, unsigned size) {
     if (codes.empty())
-        throwError<ZVTSSLException>(Code::Engine::noCiphers);
+        throwError<ZVTSSLException>(Code::Engine::noCiphers, "No Ciphers.");
     ZVTBuffer offer;
     offer.reserve(static_cast<unsigned>(codes.size()) * size);
     for (std::uint32_t code : codes)

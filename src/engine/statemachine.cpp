@@ -69,7 +69,8 @@ int requireSuccess(const Step& step, int result, const char* text) {
 ProtocolVersion getHelloVersion(const Step& step) {
     constexpr std::uint32_t headerAndVersion = 6;
     if (step.shp.recordLength < headerAndVersion)
-        failWithAlert(step.protocol, Alert::decodeError, Code::Engine::badMessage, "hello too short");
+        failWithAlert(step.protocol, Alert::decodeError, Code::Engine::badMessage,
+                      step.shp.isServer ? "Client hello has wrong length." : "hello too short");
     return {step.shp.recordData[4], step.shp.recordData[5]};
 }
 

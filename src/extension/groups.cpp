@@ -28,10 +28,10 @@ struct Preference {
     std::array<std::uint32_t, 5> groups;
 };
 constexpr Preference preferences[] = {
-    {1, false, {secp256r1, secp384r1, secp521r1}},
-    {1, true, {x25519, secp256r1, x448, secp384r1, secp521r1}},
-    {2, false, {secp384r1, secp521r1, secp256r1}},
-    {2, true, {x448, secp384r1, secp521r1, x25519, secp256r1}},
+    {CipherSpec::prfSHA256, false, {secp256r1, secp384r1, secp521r1}},
+    {CipherSpec::prfSHA256, true, {x25519, secp256r1, x448, secp384r1, secp521r1}},
+    {CipherSpec::prfSHA384, false, {secp384r1, secp521r1, secp256r1}},
+    {CipherSpec::prfSHA384, true, {x448, secp384r1, secp521r1, x25519, secp256r1}},
 };
 
 }  // namespace
@@ -48,7 +48,7 @@ bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {
 }
 
 std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves) {
-    if (suiteHash == 0)  // a suite older than TLS 1.2 prefers nothing
+    if (suiteHash == CipherSpec::prfOfVersion)  // a suite older than TLS 1.2 prefers nothing
         return clientGroups.empty() ? std::uint32_t{secp256r1} : clientGroups.front();
     for (const Preference& row : preferences) {
         if (row.suiteHash != suiteHash || row.safeCurves != safeCurves)

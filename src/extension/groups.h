@@ -18,5 +18,5 @@ inline bool isSafeCurve(std::uint32_t group) {
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp);
 
 // The group of a server's ephemeral key. The server's own order decides, by the hash of the suite (CipherSpec::Suite_Hash); the client's list only
-// says what is possible, and an empty one leaves everything possible. Throws -10001 when nothing is common.
+// says what is possible, and an empty one leaves everything possible. Throws when nothing is common.
 std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves);

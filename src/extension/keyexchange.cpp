@@ -4,6 +4,7 @@
 
 #include "extension/groups.h"
 #include "extension/methods.h"
+#include "extension/signaturepairs.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
@@ -11,23 +12,12 @@ namespace TLSExtnMethod {
 
 namespace {
 
-using Pairs = ZVTSigAlgList::Values;
-
 struct SuiteB {
     bool is128, is192;
     explicit SuiteB(const EnvironmentHandle& environment)
         : is128(environment.suiteBMode || environment.suiteB128Mode), is192(environment.suiteBMode || environment.suiteB192Mode) {}
     bool any() const { return is128 || is192; }
 };
-
-ZVTBuffer encodePairs(const Pairs& pairs) {
-    ZVTBuffer bytes;
-    for (const auto& [hash, signature] : pairs) {
-        bytes.append(static_cast<unsigned char>(hash));
-        bytes.append(static_cast<unsigned char>(signature));
-    }
-    return bytes;
-}
 
 template <class List>
 bool contains(const List& list, const typename List::value_type& value) {
@@ -41,16 +31,9 @@ bool contains(const List& list, const typename List::value_type& value) {
 // A resumption repeats the pairs of the session's first hello. Without a setting the secure ones are offered: peers refuse a hello without any.
 ZVTBuffer SA::getExtensionRequest() {
     ZVTBuffer& sent = session().signatureAlgorithms;
-    if (session().newSession || sent.empty()) {
-        Pairs pairs;
-        environment().sigAlgList.getSigAlgListValues(pairs);
-        if (pairs.empty())
-            ZVTSigAlgList::getSecureSigAlgListValues(pairs);
-        sent = encodePairs(pairs);
-    }
-    shp.offeredSignatureAlgorithms.clear();
-    for (unsigned i = 0; i + 1 < sent.getLength(); i += 2)
-        shp.offeredSignatureAlgorithms.emplace_back(sent[i], sent[i + 1]);
+    if (session().newSession || sent.empty())
+        sent = encodeSignaturePairs(getAcceptedSignaturePairs(environment()));
+    shp.offeredSignatureAlgorithms = decodeSignaturePairs(sent);
     zvtsslDissector_Length2ByteVector list;
     list.setValue(sent);
     return encodeExtension(type, encodeExtension(list));
@@ -73,15 +56,9 @@ ZVTBuffer SA::parseExtensionRequest(ZVTASNCBuffer extension) {
         return {};
     }
 
-    Pairs allowed;
+    SignaturePairs allowed;
     environment().sigAlgAllowedList.getSigAlgListValues(allowed);
-    zvtsslData pairs(list->getValue());
-    while (pairs.getRemaining() >= 2) {
-        SSLV3Extension_SA::SignatureAndHashAlgorithm pair;
-        pair.decode(pairs);
-        if (const Pairs::value_type offered(pair.hash.get(), pair.signature.get()); contains(allowed, offered))
-            shp.peerSignatureAlgorithms.push_back(offered);
-    }
+    shp.peerSignatureAlgorithms = decodeAllowedSignaturePairs(list->getValue(), allowed);
     if (isJudged && !allowed.empty() && shp.peerSignatureAlgorithms.empty())
         refuse(Alert::handshakeFailure, "No matching allowed sigalg", ZVT_ERROR_CERTIFICATE_INVALIDSIGALG);
     return {};

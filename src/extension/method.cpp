@@ -1,20 +1,8 @@
-#include <algorithm>
-
 #include "extension/methods.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
 namespace TLSExtnMethod {
-
-std::span<const std::string_view> OBJECT::kinds() const {
-    static constexpr std::string_view names[] = {"TLSExtnMethod::OBJECT"};
-    return names;
-}
-
-bool OBJECT::isKindOf(const ZVTString& name) const {
-    const auto names = kinds();
-    return std::ranges::find(names, std::string_view(name)) != names.end();
-}
 
 void OBJECT::refuse(Alert::Description description, const char* text, int code, const char* file, int line) {
     failWithAlert(protocol, description, code, text, file, line);

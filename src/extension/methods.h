@@ -18,7 +18,7 @@
 //             parseExtensionReply    <----  its result
 //
 // An extension always travels whole, with type and length; an empty buffer means that none is sent. A method object lives for one call: what
-// was offered and agreed stands in the connection's handle and session. A refusal sends its alert and throws -10011.
+// was offered and agreed stands in the connection's handle and session. A refusal sends its alert and throws Code::Engine::badMessage.
 //
 // The hello of TLS 1.3 uses getExtensionRequest too. Set `eccSuitesAllowed` before, and call each method once for a hello: it takes notes by
 // which an older ServerHello is judged after a fallback.
@@ -52,10 +52,6 @@ public:
     virtual ZVTBuffer getExtensionRequest() { return {}; }
     virtual void parseExtensionReply(ZVTASNCBuffer) {}
     virtual ZVTBuffer parseExtensionRequest(ZVTASNCBuffer) { return {}; }
-
-    virtual std::span<const std::string_view> kinds() const;
-    bool isKindOf(const ZVTString& name) const;
-    ZVTString getClassName() const { return ZVTString(kinds().front()); }
 
 protected:
     SSLHandle& shp;
@@ -105,7 +101,6 @@ public:
 class SNI : public Method<ExtensionType::serverName> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::SNI", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -118,7 +113,6 @@ private:
 class MFL : public Method<ExtensionType::maxFragmentLength> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::MFL", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -130,7 +124,6 @@ private:
 class TCA : public Method<ExtensionType::trustedCaKeys> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::TCA")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -139,7 +132,6 @@ public:
 class CSR : public Method<ExtensionType::statusRequest> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::CSR", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -154,7 +146,6 @@ public:
 class EC_NC : public Method<ExtensionType::supportedGroups> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::EC_NC", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
@@ -162,7 +153,6 @@ public:
 class EC_PF : public Method<ExtensionType::ecPointFormats> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::EC_PF", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -174,7 +164,6 @@ private:
 class SA : public Method<ExtensionType::signatureAlgorithms> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::SA", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -183,7 +172,6 @@ public:
 class ALPN : public Method<ExtensionType::alpn> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::ALPN")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -192,7 +180,6 @@ public:
 class MCSR : public Method<ExtensionType::statusRequestV2> {  // status_request_v2
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::MCSR", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -205,15 +192,14 @@ public:
 class PADDING : public Method<ExtensionType::padding> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::PADDING")
     ZVTBuffer getExtensionRequest() override;  // by `paddingLength`, the length of the hello without it
+    void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };
 
 class ETM : public Method<ExtensionType::encryptThenMac> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::ETM")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -222,7 +208,6 @@ public:
 class EMS : public Method<ExtensionType::extendedMasterSecret> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::EMS")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -231,7 +216,6 @@ public:
 class LTS : public Method<ExtensionType::longTermSupport> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::LTS")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -243,7 +227,6 @@ private:
 class ST : public Method<ExtensionType::sessionTicket> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::ST")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -255,7 +238,6 @@ private:
 class SV : public Method<ExtensionType::supportedVersions> {  // supported_versions of a hello up to TLS 1.2
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::SV")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
 };
@@ -263,7 +245,6 @@ public:
 class ER : public Method<ExtensionType::extendedRandom> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::ER", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -272,7 +253,6 @@ public:
 class NPN : public Method<ExtensionType::nextProtocolNegotiation> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::NPN", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
@@ -281,7 +261,6 @@ public:
 class RI : public Method<ExtensionType::renegotiationInfo> {
 public:
     using Method::Method;
-    ZVT_KINDS("TLSExtnMethod::RI", "TLSExtnMethod::OBJECT")
     ZVTBuffer getExtensionRequest() override;
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;  // empty: the client has sent the signalling suite instead

@@ -7,8 +7,6 @@
 
 namespace TLSExtnMethod {
 
-namespace {}
-
 ZVTBuffer SNI::getExtensionRequest() {
     ZvtSSLSession& offered = session();
     if (offered.newSession)

@@ -52,9 +52,7 @@ ZVTBuffer ST::parseExtensionRequest(ZVTASNCBuffer extension) {
 void ST::openTicket(ZVTASNCBuffer ticket) {
     ZvtSSLSession opened(session());
     zvtsslData data(ticket);
-    sslNewSessionTicket(shp.connection->environment->ticketKeys, opened, shp.write.cipherSpec.Kea, environment().sessionTicketEphemeral,
-                        &shp.context->algorithmFactory)
-        .decode(data);
+    sslNewSessionTicket(shp.connection->environment->ticketKeys, opened, &shp.context->algorithmFactory).decode(data);
     if (!mayResumeFromTicket(shp, opened))
         return;
     session() = std::move(opened);

@@ -66,6 +66,10 @@ ZVTBuffer PADDING::getExtensionRequest() {
     }
 }
 
+void PADDING::parseExtensionReply(ZVTASNCBuffer) {
+    traceMessage("Reply not allowed but ignored");
+}
+
 ZVTBuffer PADDING::parseExtensionRequest(ZVTASNCBuffer extension) {
     try {
         zvtsslData data(extension);

@@ -42,9 +42,10 @@ bool mayServeKeyExchange(const SSLHandle& shp, const SSLCertificateList& chain) 
         return true;
     for (const KeyUse& use : keyUses) {
         if (use.kea == shp.pendingCipherSpec.Kea && !SSLCertificateKeyUsageTester(chain, use.usage)()) {
-            const bool signs = use.usage == SSLCertificateKeyUsageTester::digitalSignature;
-            traceMessage(signs ? "SSLCertificateKeyUsageTester(digitalSignature) failed" : "SSLCertificateKeyUsageTester(keyEncipherment) failed",
-                         ZVTTraceMask::failure);
+            if (use.usage == SSLCertificateKeyUsageTester::digitalSignature)
+                traceMessage("SSLCertificateKeyUsageTester(digitalSignature) failed", ZVTTraceMask::failure);
+            else
+                traceMessage("SSLCertificateKeyUsageTester(keyEncipherment) failed");
             return false;
         }
     }
@@ -94,6 +95,7 @@ SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries)
     try {
         return readPeerChain(*protocol.shp->connection, entries);
     } catch (const ZVTException&) {  // an entry that is cut short, or no certificate
+        traceMessage("Badly formatted handshake message", ZVTTraceMask::failure);
         protocol.SendAlert(Alert::fatal, Alert::badCertificate);
         throw;
     }
@@ -101,19 +103,19 @@ SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries)
 
 // 0 when each certificate has signed the one before it and the last one leads straight to a trust point.
 int checkChainLinks(const SSLHandle& shp, const SSLCertificateList& chain) {
-    const auto report = [&](const char* text, int number, unsigned index) {
+    const auto report = [&](const char* text, int number, unsigned index, unsigned level = ZVTTraceMask::failure) {
         traceMessage(
             [&](std::ostream& out) {
                 out << text << number << ' ';
                 chain.getCertificate(index).display(out);
             },
-            ZVTTraceMask::failure);
+            level);
     };
     traceMessage("check_peer_cert_chain - on");
     const unsigned count = chain.count();
     for (unsigned i = 1; i < count; ++i) {
         if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
-            report("bad peer cert chain at ", static_cast<int>(i), i);
+            report("bad peer cert chain at ", static_cast<int>(i), i, ZVTTraceMask::information);
             return Code::noCertificate;
         }
     }

@@ -91,13 +91,9 @@ CertificateType getOwnType(const SSLHandle& shp) {
 
 // What the server accepts and this side may use; without anything in common, all that this side may use.
 SignaturePairs selectPairs(const ZVTSigAlgList& allowedList, ZVTASNCBuffer received) {
-    SignaturePairs allowed, selected;
+    SignaturePairs allowed;
     allowedList.getSigAlgListValues(allowed);
-    for (unsigned i = 0; i + 1 < received.getLength(); i += 2) {
-        const SignaturePair pair(received[i], received[i + 1]);
-        if (std::ranges::find(allowed, pair) != allowed.end())
-            selected.push_back(pair);
-    }
+    const SignaturePairs selected = decodeAllowedSignaturePairs(received, allowed);
     return selected.empty() ? allowed : selected;
 }
 
@@ -120,15 +116,10 @@ int TLSV12Protocol::SendCertificateRequest() {
     shp->connection->environment->sigAlgList.getSigAlgListValues(pairs);
     if (pairs.empty())
         ZVTSigAlgList::getDefaultSigAlgListValues(pairs);
-    ZVTBuffer codes;
-    for (const auto& [hash, signature] : pairs) {
-        codes.append(static_cast<unsigned char>(hash));
-        codes.append(static_cast<unsigned char>(signature));
-    }
     constexpr unsigned char types[] = {rsaSign, dssSign, ecdsaSign};
     Request request;
     request.types.setValue(toBuffer(types));
-    request.pairs.setValue(std::move(codes));
+    request.pairs.setValue(encodeSignaturePairs(pairs));
     return sendRequest(*this, std::move(request));
 }
 

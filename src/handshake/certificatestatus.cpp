@@ -46,6 +46,11 @@ void MCSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
         if (const ZVTBuffer answer = status.responses.at(i).getValue(); !answer.empty())
             staples.check(i, answer, "ocspResponse.validateNotRevoked == revoked!");
     }
+    traceMessage([&](std::ostream& out) {  // from the top of the chain
+        out << "KnownOCSPRevocationResponses\n";
+        for (unsigned i = 0; i < chain.count(); ++i)
+            out << i << ": " << hasGoodStaple(shp, chain.getCertificate(chain.count() - 1 - i)) << '\n';
+    });
 }
 
 void MCSR::generateOCSPResponse(TLSV10CertificateStatus& status) {

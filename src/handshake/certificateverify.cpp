@@ -48,38 +48,6 @@ ZVTBuffer hashMessages(const SSLV3Protocol& protocol) {
     return hashes;
 }
 
-int sendLegacyProof(SSLV3Protocol& protocol) {
-    SSLV3CertificateVerify proof;
-    proof.signature.setValue(signLegacyHashes(*protocol.shp, hashMessages(protocol)));
-    zvtsslData body;
-    proof.encode(body);
-    return sendMessage(protocol, HandshakeType::certificateVerify, body.takeBuffer());
-}
-
-int receiveLegacyProof(SSLV3Protocol& protocol) {
-    zvtsslData body = peekBody(protocol, "RcvCertificateVerify");
-    SSLV3CertificateVerify proof;
-    constexpr const char* malformed = "Badly formated handshake message";
-    readFields(
-        protocol, [&] { proof.decode(body); }, Alert::decodeError, Code::Engine::badMessage, malformed);
-    if (body.getRemaining() != 0)
-        failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, malformed);
-    switch (checkLegacySignature(*protocol.shp, proof.value, hashMessages(protocol))) {
-        case LegacySignature::good:
-            break;
-        case LegacySignature::undecipherable:
-            failWithAlert(protocol, Alert::handshakeFailure, Code::badPeer, "Public decrypt failed");
-        case LegacySignature::wrongLength:
-            failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt length did not end up as SHA and MD5");
-        case LegacySignature::wrongMD5:
-            failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt msg md5 hash did not match");
-        case LegacySignature::wrongSHA1:
-            failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt msg Sha did not match sha hash");
-    }
-    takeMessage(protocol);
-    return enterChangeCipherSpec(protocol);
-}
-
 // ---- TLS 1.2 ----
 
 [[noreturn]] void refuseAlgorithms(SSLV3Protocol& protocol, const char* text) {
@@ -105,16 +73,36 @@ SignaturePairs findOwnPairs(SSLV3Protocol& protocol) {
 }  // namespace
 
 int SSLV3Protocol::SendCertificateVerify() {
-    return sendLegacyProof(*this);
+    SSLV3CertificateVerify proof;
+    proof.signature.setValue(signLegacyHashes(*shp, hashMessages(*this)));
+    zvtsslData body;
+    proof.encode(body);
+    return sendMessage(*this, HandshakeType::certificateVerify, body.takeBuffer());
 }
-int TLSV10Protocol::SendCertificateVerify() {
-    return sendLegacyProof(*this);
-}
+
 int SSLV3Protocol::RcvCertificateVerify() {
-    return receiveLegacyProof(*this);
-}
-int TLSV10Protocol::RcvCertificateVerify() {
-    return receiveLegacyProof(*this);
+    zvtsslData body = peekBody(*this, "RcvCertificateVerify");
+    SSLV3CertificateVerify proof;
+    constexpr const char* malformed = "Badly formated handshake message";
+    readFields(
+        *this, [&] { proof.decode(body); }, Alert::decodeError, Code::Engine::badMessage, malformed);
+    if (body.getRemaining() != 0)
+        failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, malformed);
+    traceBytes(level() == ProtocolLevel::SSLV3 ? "Signed Hash: " : "Encrypted Data: ", proof.value);
+    switch (checkLegacySignature(*shp, proof.value, hashMessages(*this))) {
+        case LegacySignature::good:
+            break;
+        case LegacySignature::undecipherable:
+            failWithAlert(*this, Alert::handshakeFailure, Code::badPeer, "Public decrypt failed");
+        case LegacySignature::wrongLength:
+            failWithAlert(*this, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt length did not end up as SHA and MD5");
+        case LegacySignature::wrongMD5:
+            failWithAlert(*this, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt msg md5 hash did not match");
+        case LegacySignature::wrongSHA1:
+            failWithAlert(*this, Alert::handshakeFailure, Code::Engine::certificateRefused, "Public decrypt msg Sha did not match sha hash");
+    }
+    takeMessage(*this);
+    return enterChangeCipherSpec(*this);
 }
 
 int TLSV12Protocol::SendCertificateVerify() {
@@ -129,6 +117,7 @@ int TLSV12Protocol::SendCertificateVerify() {
         proof.algorithm.hash.set(pair.first);
         proof.algorithm.signature.set(pair.second);
         proof.signature.setValue(signer.sign(shp->handshakeBuffer));
+        traceHashLength("SendCertificateVerify", pair.first);
         zvtsslData body;
         proof.encode(body);
         return sendMessage(*this, HandshakeType::certificateVerify, body.takeBuffer());

@@ -4,6 +4,7 @@
 
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "handshake/messages.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -71,7 +72,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     shp.receivedTypes.set(HandshakeType::clientHello);
     shp.lastReceivedType = HandshakeType::clientHello;
     shp.recordLength = 0;
-    traceMessage([&](std::ostream& out) { out << "V2 Client Hello: " << ZVTUtility::hexdump(message); }, ZVTTraceMask::dump);
+    traceBytes("V2 Client Hello: ", message);
 
     constexpr unsigned longestField = 32;
     SSLV2ClientHello hello;

@@ -44,6 +44,7 @@ int sendClientKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind) {
             writeField<DHParamDissector>(body, agreed.publicValue);
     }
     const ZVTBuffer premaster = makePremaster(shp, kind, agreed.secret);
+    traceBytes("SendClientKeyExchange: ", body.getBuffer());
     if (const int result = sendMessage(protocol, HandshakeType::clientKeyExchange, body.takeBuffer()); result < 0)
         return result;
     deriveMasterSecret(protocol, premaster);

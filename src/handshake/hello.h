@@ -19,16 +19,18 @@ int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int cod
 // TLS 1.3 engine has sent the hello and hands over.
 void clearHelloResults(SSLHandle& shp);
 
-void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // throws 571015
+ProtocolVersion getHighestV3Version(std::uint32_t enabledProtocols);  // up to TLS 1.2; SSL 3.0 when none is enabled
+
+void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // throws ZVTError::missingObject
 
 // The type and curve of the connection's own key.
 struct LocalKey {
-    std::uint32_t type = 0;  // 0 none, 1 RSA, 2 DSA, 3 EC
+    std::uint32_t type = SignatureCode::none;
     ZVTASNECParameters curve;
     ZVTASNx509Extensions extensions;  // of its certificate
 };
 LocalKey getLocalKey(SSLHandle& shp);
-// In Suite B mode only keys on its curves may be shown. Answers 0 or -10004, with the reason in lastValidationError.
+// In Suite B mode only keys on its curves may be shown. Answers 0 or Code::Engine::badCertificate, with the reason in lastValidationError.
 int checkSuiteB(SSLHandle& shp, const LocalKey& key);
 
 // Client: servers of several names can share one address, and their ticket keys. A session with one of them must not stand in for another.

@@ -10,6 +10,7 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "engine/alerts.h"
+#include "extension/groups.h"
 #include "handshake/signatures.h"
 #include "handshake/versions.h"
 #include "record/keys.h"
@@ -39,6 +40,8 @@ ZVTBuffer computeSecret(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, co
     try {
         return ZVTKRYUtility::generatePublicKeySharedSecret(ownPrivate, peer, &getAlgorithmFactory(*protocol.shp)).getKeyBlob();
     } catch (const ZVTException& exception) {
+        if (!protocol.shp->isServer && isSafeCurve(protocol.shp->selectedNamedGroup))
+            traceMessage("unable create x25519 x448 keypair.", ZVTTraceMask::failure);
         if (exception.getError() == ZVTError::badPeerKey)
             protocol.SendAlert(Alert::fatal, Alert::illegalParameter);
         throw;
@@ -56,6 +59,12 @@ ZVTBuffer getPublicValue(const ZVTKRYKey& publicKey) {
     return ZVTBuffer(ZVTASNCBuffer(ZVTKRYUtility::convertPublicKey(publicKey).subjectPublicKey));
 }
 
+ZVTKRYKeyPair generateEphemeralKey(SSLV3Protocol& protocol, std::unique_ptr<ZVTKRYPublicKeyGenAlgorithm> generator) {
+    if (!generator)
+        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "unable create alg.");
+    return generator->generate();
+}
+
 AgreedKey answerServerKey(SSLV3Protocol& protocol, const ZVTKRYKey& serverKey) {
     const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(*protocol.shp);
     const ZVTASNAlgorithmID group = ZVTKRYUtility::convertPublicKey(serverKey).algorithm;
@@ -69,9 +78,7 @@ AgreedKey answerServerKey(SSLV3Protocol& protocol, const ZVTKRYKey& serverKey) {
         ZVTASNUtility::setDEREncoding(curve, group.parameters);
         generator = factory.make_ECDHE_PublicKeyGenAlgorithm(curve);
     }
-    if (!generator)
-        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "unable create alg.");
-    const ZVTKRYKeyPair own = generator->generate();
+    const ZVTKRYKeyPair own = generateEphemeralKey(protocol, std::move(generator));
     return {getPublicValue(own.getPublicKey()), computeSecret(protocol, own.getPrivateKey(), serverKey)};
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "cms/crypto/algorithms.h"
 #include "cms/crypto/key.h"
 #include "state/handle.h"
 
@@ -27,18 +28,21 @@ inline bool isRsaKeyTransport(const SSLHandle& shp) {
 
 ZVTBuffer getPublicValue(const ZVTKRYKey& publicKey);  // as it stands on the wire
 
+// The generator is null where the provider lacks the group; that ends the handshake.
+ZVTKRYKeyPair generateEphemeralKey(SSLV3Protocol& protocol, std::unique_ptr<ZVTKRYPublicKeyGenAlgorithm> generator);
+
 struct AgreedKey {
     ZVTBuffer publicValue;  // for the peer
     ZVTBuffer secret;       // marked sensitive
 };
 // Client: a fresh key in the group of the server's key, and what both have in common.
 AgreedKey answerServerKey(SSLV3Protocol& protocol, const ZVTKRYKey& serverKey);
-// Server: its ephemeral key with the client's value. A bad value gets an alert and throws 572005, here and above.
+// Server: its ephemeral key with the client's value. A bad value gets an alert and throws ZVTError::badPeerKey, here and above.
 ZVTBuffer agreeWithClient(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, ZVTASNCBuffer clientValue);
 
 // ---- Pre-shared keys ----
 
-// `secret` is that of the agreement; without one, as many zeros as the key has bytes take its place. Throws -10032 when there is no key.
+// `secret` is that of the agreement; without one, as many zeros as the key has bytes take its place. Throws when there is no key.
 ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, ZVTASNCBuffer secret);
 ZVTASNCBuffer getIdentity(const SSLHandle& shp);                     // the key's label: hint and identity alike
 void compareIdentity(const SSLHandle& shp, ZVTASNCBuffer received);  // a difference is traced: the Finished messages will tell

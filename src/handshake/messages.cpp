@@ -1,6 +1,7 @@
 #include "handshake/messages.h"
 
 #include "cms/base/trace.h"
+#include "cms/base/utility.h"
 #include "codec/codes.h"
 #include "codec/tls/handshake.h"
 #include "record/codes.h"
@@ -40,4 +41,8 @@ zvtsslData peekBody(SSLV3Protocol& protocol, const char* traceName) {
 void takeMessage(SSLV3Protocol& protocol) {
     SSLV3Handshake message;
     protocol.GetHandshakeFromSHP(message);
+}
+
+void traceBytes(const char* title, ZVTASNCBuffer bytes) {
+    traceMessage([&](std::ostream& out) { out << title << ZVTUtility::hexdump(bytes); }, ZVTTraceMask::dump);
 }

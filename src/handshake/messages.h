@@ -17,6 +17,8 @@ zvtsslData takeBody(SSLV3Protocol& protocol, const char* traceName);
 zvtsslData peekBody(SSLV3Protocol& protocol, const char* traceName);
 void takeMessage(SSLV3Protocol& protocol);
 
+void traceBytes(const char* title, ZVTASNCBuffer bytes);  // a dump of what is no secret
+
 // Reads fields of a body. One that ends too early is refused.
 template <class Read>
 void readFields(SSLV3Protocol& protocol, Read&& read, Alert::Description alert = Alert::handshakeFailure, int code = Code::Engine::badPeer,

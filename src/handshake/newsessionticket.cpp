@@ -4,11 +4,23 @@
 #include "codec/numbers.h"
 #include "engine/resumable.h"
 #include "extension/methods.h"
+#include "handshake/keyexchange.h"
 #include "handshake/versions.h"
 #include "session/ticket.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
+
+namespace {
+
+// Judges the key exchange in force before this handshake, so a first handshake always gets its ticket.
+bool isTicketAllowed(std::uint32_t kea, const EnvironmentHandle& environment) {
+    const KeyExchangeKind* const kind = findKeyExchangeKind(kea);
+    const bool isEphemeral = kind != nullptr && kind->agreement != Agreement::none;
+    return kea != CipherSpec::ECDHE_PSK && (!isEphemeral || environment.sessionTicketEphemeral);
+}
+
+}  // namespace
 
 int TLSV10Protocol::SendNewSessionTicket() {
     if (!shp->isServer)
@@ -23,9 +35,8 @@ int TLSV10Protocol::SendNewSessionTicket() {
     stampExpiryForTicket(*shp);
     zvtsslData body;
     try {
-        sslNewSessionTicket(environment.ticketKeys, session, shp->write.cipherSpec.Kea, environment.sessionTicketEphemeral,
-                            &shp->context->algorithmFactory)
-            .encode(body);
+        if (isTicketAllowed(shp->write.cipherSpec.Kea, environment))
+            sslNewSessionTicket(environment.ticketKeys, session, &shp->context->algorithmFactory).encode(body);
     } catch (const ZVTException& exception) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         body.clear();

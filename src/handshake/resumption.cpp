@@ -12,8 +12,8 @@
 
 namespace {
 
-void continueWithFullHandshake(SSLHandle& shp, const char* reason) {
-    traceMessage(reason);
+void continueWithFullHandshake(SSLHandle& shp, const char* reason, unsigned level = ZVTTraceMask::information) {
+    traceMessage(reason, level);
     shp.session->forgetResumption(shp.peerCertificateBefore);
 }
 
@@ -93,12 +93,13 @@ void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermS
         return;
     }
     if (!hadLongTermSupport && shp.ltsNegotiated)
-        return continueWithFullHandshake(shp, "Cannot resume a non Long Term Support(LTS) session with an LTS extension for resume, Full handshake");
+        return continueWithFullHandshake(shp, "Cannot resume a non Long Term Support(LTS) session with an LTS extension for resume, Full handshake",
+                                         ZVTTraceMask::failure);
     if (hadLongTermSupport && !session.longTermSupport)
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       "Cannot resume a Long Term Support(LTS) session without the LTS extension.");
     if (!session.serverNameAcknowledged.empty() && !(session.serverNameAcknowledged == shp.resumedServerName))
-        return continueWithFullHandshake(shp, "Cannot resume a session with different SN Extension, Full handshake");
+        return continueWithFullHandshake(shp, "Cannot resume a session with different SN Extension, Full handshake", ZVTTraceMask::failure);
     if (const char* const obstacle = findResumptionObstacle(shp, session))
         continueWithFullHandshake(shp, obstacle);
 }

@@ -68,6 +68,9 @@ int SSLV3Protocol::RcvClientKeyExchange() {
         if (encrypted.empty())
             failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "ClientKeyExchange message too short");
     } else {
+        constexpr unsigned lengthSize = 2;
+        if (body.getRemaining() < lengthSize)
+            failWithAlert(*this, Alert::decodeError, Code::Engine::badPeer, "RcvClientKeyExchange msg too short");
         zvtsslDissector_Length2ByteVector field;
         readFields(
             *this, [&] { field.decode(body); }, Alert::decodeError, Code::Engine::badMessage, "ClientKeyExchange message size mismatch");

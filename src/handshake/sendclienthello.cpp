@@ -52,9 +52,7 @@ ProtocolVersion getOfferedVersion(const SSLHandle& shp) {
     const int number = ZVTUtility::stringToInt(override);
     if (number > 0 && number / hundred <= largest)
         return {static_cast<std::uint8_t>(number / hundred), static_cast<std::uint8_t>(number % hundred)};
-    const std::uint32_t enabled = shp.enabledProtocols;
-    const int minor = (enabled & ProtocolMask::TLSV12) ? 3 : (enabled & ProtocolMask::TLSV11) ? 2 : (enabled & ProtocolMask::TLSV10) ? 1 : 0;
-    return {3, static_cast<std::uint8_t>(minor)};
+    return getHighestV3Version(shp.enabledProtocols);
 }
 
 ZVTBuffer makeSuiteList(SSLHandle& shp) {
@@ -82,8 +80,10 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
         traceMessage("Direct V3 hello check cache");
         findCachedSession(*shp);
     }
-    if (const int result = checkSuiteB(*shp, getLocalKey(*shp)); result < 0)
-        return result;
+    if (const LocalKey key = getLocalKey(*shp); key.type != SignatureCode::none) {  // a client need not have one
+        if (const int result = checkSuiteB(*shp, key); result < 0)
+            return result;
+    }
     dropUnfitSession(*shp);
     dropSessionOfOtherCertificate(*shp);
     shp->eccSuitesAllowed = ssl_GetHaveECCCipherSuite(*shp);

@@ -63,7 +63,11 @@ void chooseKey(SSLHandle& shp, ZVTASNCBuffer offer) {
 
 // A certificate can name the TLS extensions that its server must support. Answers a text when this one does not.
 const char* findFeatureObstacle(const ZVTASNx509Extensions& extensions) {
-    constexpr std::int64_t supported[] = {0, 1, 2, 3, 4, 5, 10, 11, 13, 16, 17, 26, 100, 13172, 65281};
+    using namespace ExtensionType;
+    constexpr std::int64_t clientCertificateUrl = 2, truncatedHmac = 4;  // taken here, though no hello answers them
+    constexpr std::int64_t supported[] = {serverName,      maxFragmentLength, clientCertificateUrl, trustedCaKeys,           truncatedHmac,
+                                          statusRequest,   supportedGroups,   ecPointFormats,       signatureAlgorithms,     alpn,
+                                          statusRequestV2, longTermSupport,   extendedRandom,       nextProtocolNegotiation, renegotiationInfo};
     const ZVTASNx509Extension* const extension = ZVTASNUtility::getExtension(extensions, ZVTASNOID::VALUE_TLSFeature);
     if (extension == nullptr)
         return nullptr;

@@ -18,6 +18,10 @@ public:
     RequestWalk(SSLProtocol& version, ProtocolLevel level, ZVTASNCBuffer block)
         : protocol(version), shp(*version.shp), hello(splitExtensionBlock(version, block)), answers(hello.size()) {
         for (const HelloExtension& extension : hello) {
+            traceMessage([&](std::ostream& out) {
+                out << "extType: " << std::hex << extension.type << "(hex) " << std::dec << extension.type << "(dec)  extTypeLen: " << std::hex
+                    << extension.bytes.getLength();
+            });
             const MethodRow* const method = findMethod(protocol, extension.type);
             methods.push_back(method != nullptr && method->level <= level ? method : nullptr);
             if (method == nullptr)

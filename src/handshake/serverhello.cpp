@@ -8,6 +8,7 @@
 #include "codec/tls/hellorandom.h"
 #include "engine/resumable.h"
 #include "handshake/hello.h"
+#include "handshake/messages.h"
 #include "handshake/suites.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -60,7 +61,12 @@ void readServerHello(SSLV3Protocol& protocol, ServerHelloFields& fields) {
 // The server resumes the session that was offered when it repeats its ID. Any other answer is the start of a new one.
 void settleSession(SSLHandle& shp, const ZVTBuffer& answeredId) {
     ZvtSSLSession& session = *shp.session;
-    traceMessage(answeredId.empty() ? "Server supplied no SID" : "Server supplied a SID");
+    if (!answeredId.empty()) {
+        traceMessage("Server supplied a SID");
+        traceMessage(session.newSession ? "Client NOT using a cached session" : "client using a cached session");
+    } else if (session.newSession) {
+        traceMessage("A new session");
+    }
     if (!session.newSession) {
         if (!answeredId.empty() && answeredId == session.sessionId) {
             traceMessage("Resuming a Session");
@@ -126,6 +132,7 @@ int SSLV3Protocol::SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId,
     hello.compression_method.set(shp->pendingCompression);
     hello.encode(body);
     body.append(extensions);
+    traceBytes("Send ServerHello: ", body.getBuffer());
 
     ChangeState(state_Negotiate);
     SSLV3Handshake message(HandshakeType::serverHello, body.takeBuffer());
@@ -136,6 +143,7 @@ int SSLV3Protocol::SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId,
             return Code::Engine::unsupported;
         }
         keepHelloHash(*shp);
+        traceBytes("SendServerHello: shp->client_server_hello_hash: ", shp->client_server_hello_hash);
     }
     return result;
 }
@@ -159,6 +167,8 @@ int SSLV3Protocol::RcvServerHello() {
     // Also when there are none: something may have had to be among them.
     if (const int result = parseReplyExtensions(hello.extensions); result < 0)
         return result;
+    if (hello.sessionId.empty() && shp->clientTicketExpected)
+        traceMessage("Server using tickets but no SID");
     if (shp->serverExtendedRandom.empty())
         shp->clientExtendedRandom.clear();  // mixed into the keys only when both sides have sent one
 

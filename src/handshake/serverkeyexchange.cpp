@@ -50,10 +50,7 @@ void writeFiniteFieldKey(SSLV3Protocol& protocol, zvtsslData& out) {
         traceMessage("DH key size too large", ZVTTraceMask::failure);
         throwError<ZVTVALException>(Code::badMessage);
     }
-    const auto generator = getAlgorithmFactory(shp).make_DH_PublicKeyGenAlgorithm(*group);
-    if (!generator)
-        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "unable create alg.");
-    const ZVTKRYKeyPair own = generator->generate();
+    const ZVTKRYKeyPair own = generateEphemeralKey(protocol, getAlgorithmFactory(shp).make_DH_PublicKeyGenAlgorithm(*group));
     ServerRSADHParams parameters;
     parameters.setDHParams(ZVTKRYUtility::convertPublicKey(own.getPublicKey()));
     parameters.encode(out);
@@ -64,10 +61,8 @@ void writeCurveKey(SSLV3Protocol& protocol, zvtsslData& out) {
     SSLHandle& shp = *protocol.shp;
     const bool safeCurves = TLSv12SafeCurvesSupported(shp) || shp.fellBackFromTLS13;
     shp.selectedNamedGroup = TLSv12SupportedGroupSelector(shp.sharedList, shp.pendingCipherSpec.Suite_Hash, safeCurves);
-    const auto generator = getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(shp.selectedNamedGroup)));
-    if (!generator)
-        failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "unable create alg.");
-    const ZVTKRYKeyPair own = generator->generate();
+    const ZVTKRYKeyPair own = generateEphemeralKey(
+        protocol, getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(shp.selectedNamedGroup))));
     ServerECDHParams parameters;
     parameters.curve_params.curve_type.set(namedCurve);
     parameters.curve_params.namedcurve.set(shp.selectedNamedGroup);
@@ -94,7 +89,7 @@ SignaturePair chooseSignature(SSLV3Protocol& protocol, std::uint32_t wanted) {
     return *found;
 }
 
-int sendServerKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind) {
+int sendServerKey(TLSV12Protocol& protocol, const KeyExchangeKind& kind) {
     SSLHandle& shp = *protocol.shp;
     zvtsslData body;
     if (kind.preSharedKey) {
@@ -134,10 +129,9 @@ void checkFallbackGroup(SSLV3Protocol& protocol, const ZVTTLSV13SupportedGroupsL
 
 void checkGroup(SSLV3Protocol& protocol, std::uint32_t group) {
     const SSLHandle& shp = *protocol.shp;
-    const bool isTLSV12 = protocol.level() == ProtocolLevel::TLSV12;
-    if (getCurveOfGroup(group).empty() || (isSafeCurve(group) && !isTLSV12))
+    if (getCurveOfGroup(group).empty())
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "unknown named curve");
-    if (isTLSV12 && shp.fellBackFromTLS13) {
+    if (shp.fellBackFromTLS13) {
         const EnvironmentHandle& environment = *shp.connection->environment;
         checkFallbackGroup(protocol, environment.supportedGroups, group, "no matching supported group after tlsv1.3 fellback");
         checkFallbackGroup(protocol, environment.supportedGroupsAllowed, group, "no matching allowed supported group after tlsv1.3 fellback");
@@ -201,18 +195,7 @@ void checkSignature(TLSV12Protocol& protocol, const KeyExchangeKind& kind, zvtss
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, " hash did not match");
 }
 
-void checkSignatureBeforeTLSV12(SSLV3Protocol& protocol, zvtsslData& body, ZVTASNCBuffer content) {
-    zvtsslDissector_Length2ByteVector signature;
-    readFields(protocol, [&] { signature.decode(body); });
-    const SSLHandle& shp = *protocol.shp;
-    const LegacySignature outcome = checkLegacySignature(shp, signature.value, hashForLegacySignature(shp, {content}));
-    if (outcome != LegacySignature::good)
-        failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, getReason(outcome));
-}
-
-// `check` reads the signature behind the parameters and throws unless it is good.
-template <class Check>
-int receiveServerKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind, Check&& check) {
+int receiveServerKey(TLSV12Protocol& protocol, const KeyExchangeKind& kind) {
     SSLHandle& shp = *protocol.shp;
     zvtsslData body = takeBody(protocol, "RcvServerKeyExchange");
     if (kind.preSharedKey) {
@@ -226,7 +209,7 @@ int receiveServerKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind, Check
     ZVTKRYKey key = kind.agreement == Agreement::curve ? readCurveKey(protocol, body) : readFiniteFieldKey(protocol, body);
     if (kind.signature != SignatureCode::none) {
         const ZVTBuffer received = body.getBuffer();
-        check(body, getSignedContent(shp, ZVTASNCBuffer(received).sub(start, body.getPosition() - start)));
+        checkSignature(protocol, kind, body, getSignedContent(shp, ZVTASNCBuffer(received).sub(start, body.getPosition() - start)));
     }
     shp.keyHolder = std::move(key);
     return 0;
@@ -254,30 +237,18 @@ int TLSV12Protocol::SendServerKeyExchangeDHEPSK() {
     return sendServerKey(*this, *kind);
 }
 
-// Below TLS 1.2 only RSA signs.
-int TLSV10Protocol::RcvServerKeyExchange() {
-    if (isRsaKeyTransport(*shp))
-        return SSLV3Protocol::RcvServerKeyExchange();
-    if (shp->pendingCipherSpec.Kea == CipherSpec::ECDHE_ECDSA)
-        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "unable to process this message.");
-    if (shp->pendingCipherSpec.Kea != CipherSpec::ECDHE_RSA)
-        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "internal error no matching signature alg");
-    return receiveServerKey(*this, *findKeyExchangeKind(CipherSpec::ECDHE_RSA),
-                            [&](zvtsslData& body, ZVTASNCBuffer content) { checkSignatureBeforeTLSV12(*this, body, content); });
-}
-
 int TLSV12Protocol::RcvServerKeyExchange() {
     if (isRsaKeyTransport(*shp))
         return SSLV3Protocol::RcvServerKeyExchange();
     const KeyExchangeKind* kind = findKeyExchangeKind(shp->pendingCipherSpec.Kea);
     if (kind == nullptr || kind->agreement != Agreement::curve)
         return RcvServerKeyExchangeDHEPSK();
-    return receiveServerKey(*this, *kind, [&](zvtsslData& body, ZVTASNCBuffer content) { checkSignature(*this, *kind, body, content); });
+    return receiveServerKey(*this, *kind);
 }
 
 int TLSV12Protocol::RcvServerKeyExchangeDHEPSK() {
     const KeyExchangeKind* kind = findKeyExchangeKind(shp->pendingCipherSpec.Kea);
     if (!isFiniteFieldOrPlain(kind))
         failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "internal error no matching signature alg");
-    return receiveServerKey(*this, *kind, [&](zvtsslData& body, ZVTASNCBuffer content) { checkSignature(*this, *kind, body, content); });
+    return receiveServerKey(*this, *kind);
 }

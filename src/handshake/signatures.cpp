@@ -17,14 +17,6 @@ namespace {
 
 constexpr unsigned md5Length = 16, legacyLength = 36;
 
-constexpr std::pair<std::string_view, std::uint32_t> keyKinds[] = {
-    {ZVTASNOID::VALUE_RSA, SignatureCode::RSA},
-    {ZVTASNOID::VALUE_RSASSAPSSSignature, SignatureCode::RSA},
-    {ZVTASNOID::VALUE_DSA, SignatureCode::DSA},
-    {ZVTASNOID::VALUE_DSA_NEW, SignatureCode::DSA},
-    {ZVTASNOID::VALUE_EC_ecPublicKey, SignatureCode::ECDSA},
-};
-
 // RSA-PSS schemes by their second byte. A key signs alike whether its certificate names RSA or RSA-PSS.
 struct PssScheme {
     std::uint32_t code;
@@ -43,10 +35,6 @@ bool isPairOfTLSV12(SignaturePair pair) {
     const auto [hash, signature] = pair;
     return hash >= HashCode::MD5 && hash <= HashCode::SHA512 && signature >= SignatureCode::RSA && signature <= SignatureCode::ECDSA &&
            (hash != HashCode::MD5 || signature == SignatureCode::RSA);
-}
-
-void traceHashLength(const char* operation, std::uint32_t hash) {
-    traceMessage([&](std::ostream& out) { out << "TLSV12Protocol::" << operation << " hash_len: " << digestLengths[hash]; });
 }
 
 // A signature that a fault has spoiled can give the private key away: none leaves before it has been checked.
@@ -76,14 +64,6 @@ const ZVTKeyRecord& getOwnKey(const SSLHandle& shp) {
 
 }  // namespace
 
-std::uint32_t getSignatureCode(const ZVTASNAlgorithmID& keyAlgorithm) {
-    for (const auto& [identifier, code] : keyKinds) {
-        if (keyAlgorithm.algorithm == identifier)
-            return code;
-    }
-    return SignatureCode::none;
-}
-
 bool fitsKey(SignaturePair pair, int keySizeInBits) {
     const auto [hash, signature] = pair;
     if (signature == SignatureCode::DSA)
@@ -93,12 +73,8 @@ bool fitsKey(SignaturePair pair, int keySizeInBits) {
     return hash <= HashCode::SHA256 || (hash == HashCode::SHA384 && keySizeInBits >= 384) || (hash == HashCode::SHA512 && keySizeInBits >= 512);
 }
 
-SignaturePairs getAcceptedSignaturePairs(const EnvironmentHandle& environment) {
-    SignaturePairs pairs;
-    environment.sigAlgList.getSigAlgListValues(pairs);
-    if (pairs.empty())
-        ZVTSigAlgList::getSecureSigAlgListValues(pairs);
-    return pairs;
+void traceHashLength(const char* operation, std::uint32_t hash) {
+    traceMessage([&](std::ostream& out) { out << "TLSV12Protocol::" << operation << " hash_len: " << digestLengths[hash]; });
 }
 
 HandshakeSigner::HandshakeSigner(const SSLHandle& shp, SignaturePair& pair) {
@@ -163,11 +139,6 @@ const char* getReason(LegacySignature outcome) {
 }
 
 // ---- The operations of the protocol objects ----
-
-ZVTBuffer SSLV3Protocol::signData(ZVTASNCBuffer, SignaturePair&) {
-    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
-    throwError<ZVTSSLException>(Code::internal, "Not implemented");
-}
 
 ZVTBuffer TLSV12Protocol::signData(ZVTASNCBuffer data, SignaturePair& algorithm) {
     HandshakeSigner signer(*shp, algorithm);

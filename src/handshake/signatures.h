@@ -3,30 +3,20 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
-#include <utility>
-#include <vector>
 
 #include "cms/asn1/structures.h"
 #include "cms/crypto/algorithms.h"
 #include "codec/numbers.h"
+#include "extension/signaturepairs.h"
 #include "state/forward.h"
-
-class SSLProtocol;
-class EnvironmentHandle;
+#include "state/localkeyinfo.h"
 
 // Signatures of handshake messages: the (hash, signature) pairs of TLS 1.2, and the 36 bytes of MD5 and SHA-1 that older versions sign.
-
-using SignaturePair = std::pair<std::uint32_t, std::uint32_t>;
-using SignaturePairs = std::vector<SignaturePair>;
-
-// What a key of this kind signs with; RSA-PSS keys count as RSA. none: no key of these protocols.
-std::uint32_t getSignatureCode(const ZVTASNAlgorithmID& keyAlgorithm);
 
 // Whether a key of that size may be used with the pair: small curves take no long hashes, DSA takes no MD5.
 bool fitsKey(SignaturePair pair, int keySizeInBits);
 
-// The pairs that this side accepts in signatures: the configured ones, else the secure ones.
-SignaturePairs getAcceptedSignaturePairs(const EnvironmentHandle& environment);
+void traceHashLength(const char* operation, std::uint32_t hash);
 
 // The own key, ready to sign under one pair.
 class HandshakeSigner {
@@ -34,7 +24,7 @@ public:
     // Moves the hash of `pair` up to SHA-256 where the provider lacks a weaker one. Not usable when there is no algorithm for the pair.
     HandshakeSigner(const SSLHandle& shp, SignaturePair& pair);
     bool isUsable() const { return d_signer != nullptr; }
-    ZVTBuffer sign(ZVTASNCBuffer data);  // throws -36 when it cannot make a signature that holds
+    ZVTBuffer sign(ZVTASNCBuffer data);  // throws Code::cryptoFailed when it cannot make a signature that holds
 
 private:
     std::unique_ptr<ZVTKRYSignatureAlgorithm> d_signer;
@@ -44,7 +34,7 @@ private:
 // ---- Before TLS 1.2: RSA over MD5 and SHA-1, without a DigestInfo ----
 
 ZVTBuffer hashForLegacySignature(const SSLHandle& shp, std::initializer_list<ZVTASNCBuffer> parts);
-ZVTBuffer signLegacyHashes(const SSLHandle& shp, ZVTASNCBuffer hashes);  // throws -36 like the signer above
+ZVTBuffer signLegacyHashes(const SSLHandle& shp, ZVTASNCBuffer hashes);  // throws like the signer above
 
 enum class LegacySignature { good, undecipherable, wrongLength, wrongMD5, wrongSHA1 };
 LegacySignature checkLegacySignature(const SSLHandle& shp, ZVTASNCBuffer signature, ZVTASNCBuffer hashes);  // by the peer's certificate key

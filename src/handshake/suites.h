@@ -7,7 +7,7 @@
 // The cipher suites of a connection: what it offers, and what it chooses from a peer's offer. An offer is the content of a cipher_suites
 // field. Choices answer the suite, or -1.
 
-ZVTBuffer ssl_GetV3CipherSuite(SSLHandle& shp);      // narrows the lists to the enabled versions, for good; throws -10001 when nothing is left
+ZVTBuffer ssl_GetV3CipherSuite(SSLHandle& shp);      // narrows the lists to the enabled versions, for good; throws when nothing is left
 ZVTBuffer ssl_GetV3CipherSuiteInV2(SSLHandle& shp);  // the same in three-byte entries, for a hello in SSLv2 format
 // The signalling values that stand in front of the offer. The hello of TLS 1.3 takes the first form, which is empty unless an older TLS is enabled.
 ZVTBuffer ssl_GetV3SpecialCipherSuite(const SSLHandle& shp);

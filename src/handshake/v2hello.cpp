@@ -31,10 +31,7 @@ bool isCached(const SSLHandle& shp, std::uint32_t majorVersion) {
 }
 
 ProtocolVersion getHighestVersion(std::uint32_t enabled) {
-    if ((enabled & anyV3) == 0)
-        return {0, 2};
-    const int minor = (enabled & ProtocolMask::TLSV12) ? 3 : (enabled & ProtocolMask::TLSV11) ? 2 : (enabled & ProtocolMask::TLSV10) ? 1 : 0;
-    return {3, static_cast<std::uint8_t>(minor)};
+    return (enabled & anyV3) != 0 ? getHighestV3Version(enabled) : ProtocolVersion{0, SSLV2Number::version};
 }
 
 ZVTBuffer makeCipherSpecs(SSLHandle& shp) {

@@ -44,9 +44,6 @@ public:
     virtual int parseReplyExtensions(ZVTASNCBuffer block);
     virtual ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block);  // the reply
     virtual ZVTBuffer pruneReplyExtensions(ZVTASNCBuffer block, std::uint32_t type);
-
-    // Signatures
-    virtual ZVTBuffer signData(ZVTASNCBuffer data, std::pair<std::uint32_t, std::uint32_t>& algorithm);
 };
 
 class TLSV10Protocol : public SSLV3Protocol {
@@ -55,12 +52,9 @@ public:
     ZVTString getClassName() const override { return "TLSV10Protocol"; }
     ProtocolLevel level() const override { return ProtocolLevel::TLSV10; }
 
-    int RcvServerKeyExchange() override;
-    int RcvCertificateVerify() override;
     int RcvNextProtocol() override;
     int RcvCertificateStatus() override;
     int RcvNewSessionTicket() override;
-    int SendCertificateVerify() override;
     int SendNextProtocol(bool record) override;
     int SendCertificateStatus() override;
     int SendNewSessionTicket() override;
@@ -104,12 +98,12 @@ public:
     ZVTBuffer getRequestExtensions() override;
     int parseReplyExtensions(ZVTASNCBuffer block) override;
     ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block) override;
-    ZVTBuffer signData(ZVTASNCBuffer data, std::pair<std::uint32_t, std::uint32_t>& algorithm) override;
 
     virtual int SendServerKeyExchangeDHEPSK();
     virtual int SendClientKeyExchangeDHEPSK();
     virtual int RcvServerKeyExchangeDHEPSK();
     virtual int RcvClientKeyExchangeDHEPSK();
+    virtual ZVTBuffer signData(ZVTASNCBuffer data, std::pair<std::uint32_t, std::uint32_t>& algorithm);
     virtual bool verifySignedData(ZVTASNCBuffer data, ZVTASNCBuffer signature, std::uint32_t hash, std::uint32_t algorithm);
     virtual bool verifyRSAPSSSignedData(ZVTASNCBuffer data, ZVTASNCBuffer signature, std::uint32_t hash, std::uint32_t algorithm);
 };

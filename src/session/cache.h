@@ -25,10 +25,8 @@ public:
     // Without `replace`: true on a hit, which overwrites `item` with what is stored. With it: stores `item`, over an entry of its key or
     // as a new one. Only a counted hit makes an entry younger.
     virtual bool Find(T& item, bool countHit, bool replace) = 0;
-    virtual bool Replace(T& item, bool countHit) = 0;
     virtual bool Insert(T& item) = 0;  // false when the key is there already; the entry keeps its contents then
     virtual void Delete(T& item) = 0;
-    virtual void Clear() {}
     virtual ZVTString getStatistics() const { return {}; }
 };
 
@@ -93,8 +91,6 @@ public:
         return true;
     }
 
-    bool Replace(T& item, bool countHit) override { return Find(item, countHit, true); }
-
     bool Insert(T& item) override {
         std::scoped_lock guard(d_mutex);
         bool expired = false;
@@ -121,13 +117,6 @@ public:
         Position found = lookUp(item, expired);
         if (found != d_index.end())
             remove(found);
-    }
-
-    void Clear() override {
-        std::scoped_lock guard(d_mutex);
-        d_index.clear();
-        d_probation.clear();
-        d_protected.clear();
     }
 
     ZVTCacheCounters getCounters() const {
@@ -229,13 +218,8 @@ public:
     }
 
     bool Find(T& item, bool countHit, bool replace) override { return subCache(item).Find(item, countHit, replace); }
-    bool Replace(T& item, bool countHit) override { return subCache(item).Replace(item, countHit); }
     bool Insert(T& item) override { return subCache(item).Insert(item); }
     void Delete(T& item) override { subCache(item).Delete(item); }
-    void Clear() override {
-        for (auto& cache : d_subCaches)
-            cache->Clear();
-    }
 
     ZVTCacheCounters getCounters() const {
         ZVTCacheCounters sum;

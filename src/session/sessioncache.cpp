@@ -27,15 +27,8 @@ void stampExpiry(ZvtSSLSession& session, std::uint32_t timeout) {
         session.expireBy(static_cast<std::int64_t>(std::time(nullptr)) + timeout);
 }
 
-void trace(unsigned level, std::string_view text, int line = __builtin_LINE()) {
-    ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
-    if (tracer.wants(ZVTTraceMask::library, level))
-        tracer.write(__FILE__, static_cast<unsigned>(line), ZVTTraceMask::library, level, text);
-}
-
 void traceSessionId(const ZvtSSLSession& session) {
-    if (ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, ZVTTraceMask::dump))
-        trace(ZVTTraceMask::dump, ZVTUtility::hexdump(session.sessionId, "SID"));
+    traceMessage([&](std::ostream& out) { out << ZVTUtility::hexdump(session.sessionId, "SID"); }, ZVTTraceMask::dump);
 }
 
 // Calls the extended function when it is set, else the plain one, and answers what it answers, or true for one without a result. What the
@@ -58,12 +51,27 @@ auto callApplication(const char* name, Extended extended, void* context, Plain p
         if (plain != nullptr)
             return answer([&] { return plain(arguments...); });
     } catch (...) {
-        trace(ZVTTraceMask::information, ZVTString("Caught exception from SID cache ") + (extended != nullptr ? "ex " : "") + name + " callback");
+        traceMessage(
+            [&](std::ostream& out) { out << "Caught exception from SID cache " << (extended != nullptr ? "ex " : "") << name << " callback"; });
     }
     return Answer{};
 }
 
 }  // namespace
+
+bool SSLNULLSidCache::Find(ZvtSSLSession&, bool, bool) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLNULLSidCache<T>::Find");
+    return false;
+}
+
+bool SSLNULLSidCache::Insert(ZvtSSLSession&) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLNULLSidCache<T>::Insert");
+    return false;
+}
+
+void SSLNULLSidCache::Delete(ZvtSSLSession&) {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "SSLNULLSidCache<T>::Delete");
+}
 
 SSLCallbackSidCache::SSLCallbackSidCache(const SidCacheCallbackRecord& callbacks, const SidCacheCallbackRecordEx& callbacksEx,
                                          const ZVTPasswordEncryptor& keyringPassword)

@@ -11,10 +11,9 @@
 // Keeps nothing and finds nothing: a cache without room or life time.
 class SSLNULLSidCache final : public ZVTCache<ZvtSSLSession> {
 public:
-    bool Find(ZvtSSLSession&, bool, bool) override { return false; }
-    bool Replace(ZvtSSLSession&, bool) override { return false; }
-    bool Insert(ZvtSSLSession&) override { return false; }
-    void Delete(ZvtSSLSession&) override {}
+    bool Find(ZvtSSLSession&, bool, bool) override;
+    bool Insert(ZvtSSLSession&) override;
+    void Delete(ZvtSSLSession&) override;
 };
 
 // Keeps the sessions in the application's own cache, which several processes may share. A session leaves as its DER record. When there is
@@ -25,7 +24,6 @@ public:
                         const ZVTPasswordEncryptor& keyringPassword);
 
     bool Find(ZvtSSLSession& session, bool countHit, bool replace) override;  // looks up only
-    bool Replace(ZvtSSLSession&, bool) override { return false; }
     bool Insert(ZvtSSLSession& session) override;
     void Delete(ZvtSSLSession& session) override;
 

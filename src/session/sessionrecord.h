@@ -48,5 +48,5 @@ protected:
     Fields fields() const override;
 };
 
-ZVTBuffer encodeSessionRecord(const ZvtSSLSession& session);             // DER, marked; throws 300002 "wrong length"
+ZVTBuffer encodeSessionRecord(const ZvtSSLSession& session);             // DER, marked; throws a zvtsslDissectorException
 bool decodeSessionRecord(ZVTASNCBuffer record, ZvtSSLSession& session);  // false for anything but a record of ours

@@ -11,24 +11,8 @@ constexpr unsigned ticketKeyNameLength = 16;
 
 }  // namespace
 
-sslNewSessionTicket::sslNewSessionTicket(TicketKeys& keys, ZvtSSLSession& session, std::uint32_t Kea, bool sessionTicketEphemeral,
-                                         const ZVTKRYAlgorithmFactory* factory)
-    : d_keys(keys), d_session(session), d_Kea(Kea), d_ephemeral(sessionTicketEphemeral), d_factory(factory) {}
-
-bool sslNewSessionTicket::isTicketAllowed() const {
-    switch (d_Kea) {
-        case 12:  // ECDHE_PSK
-            return false;
-        case 1:   // DHE_RSA
-        case 5:   // DHE_PSK
-        case 7:   // ECDHE_RSA
-        case 8:   // DHE_DSS
-        case 11:  // ECDHE_ECDSA
-            return d_ephemeral;
-        default:
-            return true;
-    }
-}
+sslNewSessionTicket::sslNewSessionTicket(TicketKeys& keys, ZvtSSLSession& session, const ZVTKRYAlgorithmFactory* factory)
+    : d_keys(keys), d_session(session), d_factory(factory) {}
 
 ZVTBuffer sslNewSessionTicket::mac(const ZVTBuffer& key) {
     zvtsslData input;
@@ -40,7 +24,7 @@ void sslNewSessionTicket::encode(zvtsslData& out) {
     TraceFunctionGuard trace(ZVTTraceMask::library, "sslNewSessionTicket::encode");
     const auto keys = d_keys.forSealing(ticketKeyNameLength, d_factory);
     out.clear();
-    if (!keys || !isTicketAllowed())
+    if (!keys)
         return;
     const ZVTBuffer iv = ZVTKRYUtility::generateRandomData(16, d_factory);
     const ZVTBuffer state = ZVTKRYUtility::encryptData_AESCBC(TicketKeys::Keys::cipherKey(keys->key), iv, encodeSessionRecord(d_session), d_factory);

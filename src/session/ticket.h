@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "codec/tls/ticket.h"
 #include "session/session.h"
 #include "session/ticketkeys.h"
@@ -12,11 +10,9 @@ class sslNewSessionTicket : public zvtNewSessionTicket {
 public:
     ZVT_KINDS("sslNewSessionTicket", "zvtNewSessionTicket", "zvtsslDissector_Composite")
 
-    // `Kea` is that of the cipher spec in force before this handshake, so a first handshake always gets its ticket.
-    sslNewSessionTicket(TicketKeys& keys, ZvtSSLSession& session, std::uint32_t Kea, bool sessionTicketEphemeral,
-                        const ZVTKRYAlgorithmFactory* factory = nullptr);
+    sslNewSessionTicket(TicketKeys& keys, ZvtSSLSession& session, const ZVTKRYAlgorithmFactory* factory = nullptr);
 
-    // Writes the whole body, or leaves `out` empty when this connection gets no ticket.
+    // Writes the whole body, or leaves `out` empty when a key of the application has just expired.
     void encode(zvtsslData& out) override;
     // Reads a ticket in either form: bare, as most clients return it, or the whole body. On success the session is the one that was sealed;
     // every refusal throws and leaves it alone.
@@ -25,11 +21,8 @@ public:
 private:
     TicketKeys& d_keys;
     ZvtSSLSession& d_session;
-    std::uint32_t d_Kea;
-    bool d_ephemeral;
     const ZVTKRYAlgorithmFactory* d_factory;
 
-    bool isTicketAllowed() const;
     ZVTBuffer mac(const ZVTBuffer& key);
     bool open(const ZVTBuffer& key);
 };

@@ -1,5 +1,7 @@
 // What hellos and signatures need to know of the own certificate.
 
+#include "state/localkeyinfo.h"
+
 #include <algorithm>
 
 #include "cms/asn1/oid.h"
@@ -69,6 +71,11 @@ const ZVTASNx509Certificate* getLocalCertificate(const SSLHandle& handle) {
 
 }  // namespace
 
+std::uint32_t getSignatureCode(const ZVTASNAlgorithmID& keyAlgorithm) {
+    const KeyAlgorithm* const row = find(keyAlgorithms, keyAlgorithm.algorithm);
+    return row != nullptr ? row->type : std::uint32_t{SignatureCode::none};
+}
+
 void SSLHandle::getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions) {
     type = SignatureCode::none;
     bits = 0;
@@ -79,8 +86,7 @@ void SSLHandle::getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& b
         extensions = certificate->extensions();
     const ZVTASNSubjectPublicKeyInfo& key = certificate->subjectPublicKeyInfo();
     bits = static_cast<std::uint32_t>(localKeyRecord->keySizeInBits);
-    if (const KeyAlgorithm* const algorithm = find(keyAlgorithms, key.algorithm.algorithm))
-        type = algorithm->type;
+    type = getSignatureCode(key.algorithm);
     if (type == SignatureCode::ECDSA)
         ZVTASNUtility::setDEREncoding(curve, key.algorithm.parameters);
 }

@@ -97,6 +97,23 @@ TEST_F(Tickets, ServerWithoutOneSaysSo) {
     EXPECT_FALSE(client.session().ticketSession);
 }
 
+TEST_F(Tickets, KeyExchangesThatGetOne) {
+    using enum CipherSpec::KeaKind;
+    const struct {
+        std::uint32_t kea;
+        bool plainly, withEphemeralAllowed;
+    } tests[] = {{RSA, true, true},        {PSK, true, true},          {DHE_RSA, false, true},   {DHE_PSK, false, true},
+                 {ECDHE_RSA, false, true}, {ECDHE_ECDSA, false, true}, {ECDHE_PSK, false, false}};
+    for (const auto& test : tests) {
+        for (const bool allowed : {false, true}) {
+            server.shp().write.cipherSpec.Kea = test.kea;
+            server.environment->sessionTicketEphemeral = allowed;
+            ASSERT_GT(server.protocol->SendNewSessionTicket(), 0);
+            EXPECT_EQ(server.takeSentMessage() != "04000006000000000000", allowed ? test.withEphemeralAllowed : test.plainly) << test.kea;
+        }
+    }
+}
+
 TEST_F(Tickets, ClientKeepsWhatFitsAndWasPromised) {
     client.environment->sessionTicketMaxSize = 10;
     for (const bool fits : {true, false}) {

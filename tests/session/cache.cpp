@@ -63,15 +63,13 @@ TEST(LRUCache, InsertKeepsAndReplaceOverwrites) {
     EXPECT_FALSE(insert(cache, 1, 11));
     EXPECT_EQ(stored(cache, 1), 10);
     Item changed{1, 12}, added{2, 30};
-    EXPECT_TRUE(cache.Replace(changed, true));
-    EXPECT_TRUE(cache.Replace(added, true));
+    EXPECT_TRUE(cache.Find(changed, true, true));
+    EXPECT_TRUE(cache.Find(added, true, true));
     EXPECT_EQ(stored(cache, 1), 12);
     EXPECT_EQ(stored(cache, 2), 30);
     cache.Delete(changed);
     EXPECT_EQ(stored(cache, 1), -1);
     EXPECT_EQ(stored(cache, 1001), 20);
-    cache.Clear();
-    EXPECT_EQ(stored(cache, 1001), -1);
 }
 
 TEST(LRUCache, AFloodEvictsTheOldestButNotWhatWasHit) {

@@ -19,10 +19,10 @@ ZvtSSLSession makeSession() {
     return session;
 }
 
-ZVTBuffer seal(TicketKeys& keys, std::uint32_t Kea = 0, bool ephemeral = false) {
+ZVTBuffer seal(TicketKeys& keys) {
     ZvtSSLSession session = makeSession();
     zvtsslData out;
-    sslNewSessionTicket(keys, session, Kea, ephemeral).encode(out);
+    sslNewSessionTicket(keys, session).encode(out);
     return out.getBuffer();
 }
 
@@ -31,7 +31,7 @@ ZVTString open(TicketKeys& keys, const ZVTBuffer& ticket) {
     ZvtSSLSession session(true, bytes("other"));
     zvtsslData in{ZVTASNCBuffer(ticket)};
     try {
-        sslNewSessionTicket(keys, session, 0, false).decode(in);
+        sslNewSessionTicket(keys, session).decode(in);
     } catch (const ZVTException& refusal) {
         EXPECT_EQ(session.peerId, bytes("other"));
         EXPECT_TRUE(session.masterSecret.empty());
@@ -127,13 +127,4 @@ TEST(SessionTicket, AKeyOfTheApplication) {
     keys.install(bytes("too short"));  // as good as none
     EXPECT_EQ(open(keys, ticket), "wrong length");
     EXPECT_EQ(open(keys, seal(keys)), "opened");
-}
-
-TEST(SessionTicket, KeyExchangesThatGetOne) {
-    TicketKeys keys;
-    for (std::uint32_t Kea = 0; Kea <= 12; ++Kea) {
-        const bool isEphemeral = Kea == 1 || Kea == 5 || Kea == 7 || Kea == 8 || Kea == 11;
-        EXPECT_EQ(seal(keys, Kea, false).empty(), isEphemeral || Kea == 12) << Kea;
-        EXPECT_EQ(seal(keys, Kea, true).empty(), Kea == 12) << Kea;
-    }
 }

@@ -3,6 +3,7 @@
 #include "certificate/keys.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "codec/codes.h"
 #include "extension/groups.h"
 #include "handshake/keyexchange.h"
 #include "handshake/keys/pair.h"
@@ -279,6 +280,20 @@ TEST(RsaKeyTransport, SSLv3SendsTheBareCiphertext) {
     ASSERT_EQ(old.server.protocol.RcvClientKeyExchange(), 1);
     EXPECT_EQ(old.server.protocol.premaster, old.client.protocol.premaster);
     EXPECT_EQ(ZVTASNCBuffer(old.client.protocol.premaster).sub(0, 2), hex("0303"));  // what was offered, not what was agreed
+}
+
+TEST(RsaKeyTransport, LengthsThatDoNotFitAreRefused) {
+    const std::pair<std::string_view, int> tests[] = {{"10000000", Code::Engine::badPeer},
+                                                      {"1000000100", Code::Engine::badPeer},
+                                                      {"100000030002aa", Code::Engine::badMessage},
+                                                      {"100000030000aa", Code::Engine::badMessage}};
+    KeyPeers<TLSV10Protocol> pair(tls10, CipherSpec::RSA);
+    pair.ownServerKey(KeyKind::RSA);
+    for (const auto& [message, code] : tests) {
+        pair.server.receive(hex(message));
+        EXPECT_EQ(errorOf([&] { return pair.server.protocol.RcvClientKeyExchange(); }), code) << message;
+        EXPECT_EQ(std::exchange(pair.server.protocol.alert, -1), Alert::decodeError) << message;
+    }
 }
 
 // Suites for export: the certificate's key signs a short one, which takes the premaster secret.

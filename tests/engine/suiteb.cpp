@@ -1,0 +1,18 @@
+// Suite B binds the keys that are shown. A client need not show any.
+
+#include "engine/duel.h"
+
+TEST(SuiteB, JudgesOnlyAKeyThatTheClientHas) {
+    const pki::Identity serverKey = pki::makeLeaf("server", root()), clientKey = pki::makeLeaf("client", root());
+    const struct {
+        const char* name;
+        std::vector<pki::Entry> keys;
+        int code;
+    } tests[] = {{"no key", {}, 0}, {"P-256", {{clientKey, "client"}}, 0}, {"RSA", {{rsaIdentity("client"), "client"}}, ZVT_ERROR_BAD_CERTIFICATE}};
+    for (const auto& test : tests) {
+        const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{serverKey, "server"}});
+        const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, test.keys);
+        server.get().suiteB128Mode = client.get().suiteB128Mode = true;
+        EXPECT_EQ(Pair(server, client).clientCode, test.code) << test.name;
+    }
+}
