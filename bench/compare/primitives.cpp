@@ -62,11 +62,12 @@ Key makeKeyPair(Version version) {
     return Key(version == Version::TLS13 ? EVP_PKEY_Q_keygen(nullptr, nullptr, "X25519") : EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", "P-256"));
 }
 
+// Without libcrypto's full check of the peer's key: on P-256 that is a second multiplication, which no handshake needs.
 void agree(EVP_PKEY* own, EVP_PKEY* peer) {
     std::array<unsigned char, 32> secret{};
     std::size_t length = secret.size();
     const KeyContext context(EVP_PKEY_CTX_new(own, nullptr));
-    check(EVP_PKEY_derive_init(context.get()) == 1 && EVP_PKEY_derive_set_peer(context.get(), peer) == 1 &&
+    check(EVP_PKEY_derive_init(context.get()) == 1 && EVP_PKEY_derive_set_peer_ex(context.get(), peer, 0) == 1 &&
           EVP_PKEY_derive(context.get(), secret.data(), &length) == 1);
 }
 

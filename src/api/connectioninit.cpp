@@ -49,7 +49,7 @@ void settlePeerId(SecureSocHandle& connection) {
         return;
     }
     traceMessage("peer_id generated");
-    ZVTBuffer id = ZVTKRYUtility::generateRandomData(peerIdSize, &connection.context->algorithmFactory);
+    ZVTBuffer id = ZVTKRYUtility::generatePublicRandomData(peerIdSize, &connection.context->algorithmFactory);
     std::ranges::replace(id.span(), 0, ' ');
     connection.peerId = id;
 }

@@ -7,7 +7,7 @@
 #include "state/frame.h"
 
 ZVTBuffer RNG_GenRanBytes(unsigned count, const ZVTKRYAlgorithmFactory* factory) {
-    return ZVTKRYUtility::generateRandomData(count, factory);
+    return ZVTKRYUtility::generatePublicRandomData(count, factory);
 }
 
 int RNG_ProtectedGenRanBytes(ZVTContext* context, unsigned char* out, unsigned count) {

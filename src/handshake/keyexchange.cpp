@@ -36,7 +36,9 @@ void appendWithLength(ZVTBuffer& out, ZVTASNCBuffer bytes) {
     out.append(bytes);
 }
 
-ZVTBuffer computeSecret(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, const ZVTKRYKey& peer) {
+// The peer is a key, or its value alone.
+template <class Peer>
+ZVTBuffer computeSecret(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, const Peer& peer) {
     try {
         return ZVTKRYUtility::generatePublicKeySharedSecret(ownPrivate, peer, &getAlgorithmFactory(*protocol.shp)).getKeyBlob();
     } catch (const ZVTException& exception) {
@@ -53,10 +55,6 @@ ZVTBuffer computeSecret(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, co
 const KeyExchangeKind* findKeyExchangeKind(std::uint32_t kea) {
     const auto* found = std::ranges::find(kinds, kea, &KeyExchangeKind::kea);
     return found != std::end(kinds) ? found : nullptr;
-}
-
-ZVTBuffer getPublicValue(const ZVTKRYKey& publicKey) {
-    return ZVTBuffer(ZVTASNCBuffer(ZVTKRYUtility::convertPublicKey(publicKey).subjectPublicKey));
 }
 
 ZVTKRYKeyPair generateEphemeralKey(SSLV3Protocol& protocol, std::unique_ptr<ZVTKRYPublicKeyGenAlgorithm> generator) {
@@ -79,14 +77,11 @@ AgreedKey answerServerKey(SSLV3Protocol& protocol, const ZVTKRYKey& serverKey) {
         generator = factory.make_ECDHE_PublicKeyGenAlgorithm(curve);
     }
     const ZVTKRYKeyPair own = generateEphemeralKey(protocol, std::move(generator));
-    return {getPublicValue(own.getPublicKey()), computeSecret(protocol, own.getPrivateKey(), serverKey)};
+    return {own.getPublicKey().getPublicValue(), computeSecret(protocol, own.getPrivateKey(), serverKey)};
 }
 
 ZVTBuffer agreeWithClient(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, ZVTASNCBuffer clientValue) {
-    ZVTASNSubjectPublicKeyInfo client;
-    client.algorithm = ZVTKRYUtility::convertPrivateKey(ownPrivate).privateKeyAlgorithm;  // the same group
-    client.subjectPublicKey = clientValue;
-    return computeSecret(protocol, ownPrivate, ZVTKRYKey(client));
+    return computeSecret(protocol, ownPrivate, clientValue);
 }
 
 ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, ZVTASNCBuffer secret) {

@@ -26,8 +26,6 @@ inline bool isRsaKeyTransport(const SSLHandle& shp) {
 
 // ---- Ephemeral keys, alike for curves and finite fields ----
 
-ZVTBuffer getPublicValue(const ZVTKRYKey& publicKey);  // as it stands on the wire
-
 // The generator is null where the provider lacks the group; that ends the handshake.
 ZVTKRYKeyPair generateEphemeralKey(SSLV3Protocol& protocol, std::unique_ptr<ZVTKRYPublicKeyGenAlgorithm> generator);
 

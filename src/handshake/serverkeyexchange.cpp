@@ -66,7 +66,7 @@ void writeCurveKey(SSLV3Protocol& protocol, zvtsslData& out) {
     ServerECDHParams parameters;
     parameters.curve_params.curve_type.set(namedCurve);
     parameters.curve_params.namedcurve.set(shp.selectedNamedGroup);
-    parameters.public_point.setValue(getPublicValue(own.getPublicKey()));
+    parameters.public_point.setValue(own.getPublicKey().getPublicValue());
     parameters.encode(out);
     shp.keyHolder = own.getPrivateKey();
 }

@@ -86,7 +86,7 @@ void ZvtSSLSession::generateSessionID() {
         std::memcpy(id + 12, serial, 4);
         sessionId.assign(sizeof id, id);
     } else {
-        const ZVTBuffer id = ZVTKRYUtility::digestData_SHA256(ZVTKRYUtility::generateRandomData(16), ZVTASNCBuffer(serial, sizeof serial));
+        const ZVTBuffer id = ZVTKRYUtility::digestData_SHA256(ZVTKRYUtility::generatePublicRandomData(16), ZVTASNCBuffer(serial, sizeof serial));
         if (id.getLength() < 32)
             throwError<ZVTSSLException>(Code::internal);
         sessionId.assign(32, id.getValue());

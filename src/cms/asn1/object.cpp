@@ -187,7 +187,8 @@ int ZVTASNSorted::decode_value(ZVTASNCBuffer& cursor, unsigned length) {
         return ZVTError::badDER;
     drop();
     const ZVTASNCBuffer content = cursor.sub(0, length);
-    Fields missing = fields();
+    const Fields all = fields();
+    std::vector<Fields::Field> missing(all.begin(), all.end());
     for (ZVTASNCBuffer rest = content; !rest.empty();) {
         const auto field = std::find_if(missing.begin(), missing.end(), [&](const ZVTASNObject* candidate) { return candidate->accepts(rest[0]); });
         if (field == missing.end())

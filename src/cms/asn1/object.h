@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <concepts>
 #include <memory>
 #include <type_traits>
@@ -88,7 +90,30 @@ protected:
     bool d_present = false;
 };
 
-using Fields = std::vector<const ZVTASNObject*>;
+// The parts of a value. Every step of reading and writing asks for them, so the few of a usual structure stay off the heap.
+class Fields {
+public:
+    using Field = const ZVTASNObject*;
+
+    Fields() = default;
+    Fields(std::initializer_list<Field> all) : d_count(all.size()) {
+        if (d_count <= d_few.size())
+            std::copy(all.begin(), all.end(), d_few.begin());
+        else
+            d_many = all;
+    }
+    explicit Fields(std::vector<Field> all) : d_many(std::move(all)), d_count(d_many.size()) {}
+
+    std::size_t size() const { return d_count; }
+    const Field* begin() const { return d_many.empty() ? d_few.data() : d_many.data(); }
+    const Field* end() const { return begin() + d_count; }
+    Field operator[](std::size_t index) const { return begin()[index]; }
+
+private:
+    std::array<Field, 6> d_few{};
+    std::vector<Field> d_many;
+    std::size_t d_count = 0;
+};
 
 // A value made of others. A structure names its fields in the order of the encoding:
 //

@@ -35,6 +35,22 @@ struct Digits {
         return true;
     }
 
+    bool readDecimal(std::string_view text) {
+        constexpr std::size_t atOnce = 6;  // a digit times ten to this power is far from an overflow
+        for (; !text.empty(); text.remove_prefix(std::min(atOnce, text.size()))) {
+            unsigned factor = 1, value = 0;
+            for (const char c : text.substr(0, atOnce)) {
+                if (c < '0' || c > '9')
+                    return false;
+                factor *= 10;
+                value = value * 10 + static_cast<unsigned>(c - '0');
+            }
+            if (!multiplyAndAdd(factor, value))
+                return false;
+        }
+        return true;
+    }
+
     void subtract(unsigned amount) {  // not more than the number
         for (std::size_t i = 0; amount != 0; ++i, amount /= base) {
             if (digit[i] < amount % base)
@@ -59,10 +75,8 @@ struct Encoded {
             Digits<128> number;
             if (arc.empty() || (arc.size() > 1 && arc[0] == '0'))
                 return false;
-            for (const char c : arc) {
-                if (c < '0' || c > '9' || !number.multiplyAndAdd(10, static_cast<unsigned>(c - '0')))
-                    return false;
-            }
+            if (!number.readDecimal(arc))
+                return false;
             const unsigned low = number.count != 0 ? number.digit[0] : 0;
             if (index == 0) {
                 if (number.count > 1 || low > 2)
@@ -91,6 +105,17 @@ private:
     }
 };
 
+// Tables are searched row by row, and most rows differ in the last octet: it holds the low seven bits of the last number.
+bool mayEndIn(std::string_view dotted, ZVTASNCBuffer octets) {
+    const std::size_t lastDot = dotted.rfind('.');
+    if (octets.empty() || lastDot == dotted.find('.'))  // a second number shares its place with the first
+        return true;
+    unsigned number = 0;  // may wrap
+    for (const char digit : dotted.substr(lastDot + 1))
+        number = number * 10 + static_cast<unsigned>(digit - '0');
+    return number % 128 == octets.end()[-1];
+}
+
 }  // namespace
 
 ZVTASNObjectID& ZVTASNObjectID::operator=(std::string_view dotted) {
@@ -102,6 +127,8 @@ ZVTASNObjectID& ZVTASNObjectID::operator=(std::string_view dotted) {
 }
 
 bool ZVTASNObjectID::is(std::string_view dotted) const {
+    if (!mayEndIn(dotted, d_value))
+        return false;
     Encoded encoded;
     return encoded.encode(dotted) && ZVTASNCBuffer(encoded.octets.data(), encoded.length) == ZVTASNCBuffer(d_value);
 }

@@ -184,11 +184,11 @@ public:
 
 protected:
     Fields fields() const override {
-        Fields all;
+        std::vector<Fields::Field> all;
         all.reserve(d_elements.size());
         for (const auto& element : d_elements)
             all.push_back(element.get());
-        return all;
+        return Fields(std::move(all));
     }
 
 private:

@@ -1,5 +1,7 @@
 #include "cms/asn1/values.h"
 
+#include <chrono>
+#include <ctime>
 #include <memory>
 
 #include <openssl/asn1.h>
@@ -34,14 +36,17 @@ int readPieces(ZVTASNCBuffer& cursor, unsigned length, unsigned char type, Add&&
 ZVTVariantTime timeOf(ZVTASNCBuffer text, int type) {
     ERR_set_mark();
     const std::unique_ptr<ASN1_TIME, decltype(&ASN1_STRING_free)> time(ASN1_STRING_type_new(type), ASN1_STRING_free);
-    const std::unique_ptr<ASN1_TIME, decltype(&ASN1_STRING_free)> epoch(ASN1_TIME_set(nullptr, 0), ASN1_STRING_free);
-    int days = 0, seconds = 0;
-    const bool good = time && epoch && ASN1_STRING_set(time.get(), text.getValue(), static_cast<int>(text.getLength())) == 1 &&
-                      ASN1_TIME_diff(&days, &seconds, epoch.get(), time.get()) == 1;
+    std::tm parts{};
+    const bool good =
+        time && ASN1_STRING_set(time.get(), text.getValue(), static_cast<int>(text.getLength())) == 1 && ASN1_TIME_to_tm(time.get(), &parts) == 1;
     ERR_pop_to_mark();
     if (!good)
         throwError<ZVTASNException>(ZVTError::badDER, "A time is no date");
-    return ZVTVariantTime::fromSeconds(std::int64_t{days} * 86400 + seconds);
+    namespace calendar = std::chrono;
+    constexpr int firstYear = 1900;
+    const calendar::sys_days day = calendar::year(firstYear + parts.tm_year) / (parts.tm_mon + 1) / parts.tm_mday;
+    const calendar::seconds clock = calendar::hours(parts.tm_hour) + calendar::minutes(parts.tm_min) + calendar::seconds(parts.tm_sec);
+    return ZVTVariantTime::fromSeconds((day + clock).time_since_epoch().count());
 }
 
 }  // namespace

@@ -56,12 +56,6 @@ ZVTBuffer::ZVTBuffer(const ZVTBuffer& other) : d_sensitive(other.d_sensitive) {
     append(ZVTASNCBuffer(other));
 }
 
-ZVTBuffer::ZVTBuffer(ZVTBuffer&& other) noexcept
-    : d_bytes(std::move(other.d_bytes)),
-      d_length(std::exchange(other.d_length, 0)),
-      d_capacity(std::exchange(other.d_capacity, 0)),
-      d_sensitive(other.d_sensitive) {}
-
 ZVTBuffer& ZVTBuffer::operator=(const ZVTBuffer& other) {
     if (this != &other) {
         d_sensitive = d_sensitive || other.d_sensitive;
@@ -127,16 +121,10 @@ void ZVTBuffer::append(ZVTASNCBuffer bytes) {
         return;
     const unsigned length = sum(d_length, bytes.getLength());
     if (length > d_capacity) {  // the old storage lives until the bytes are copied: they may come from it
-        ZVTBuffer old;
-        old.d_sensitive = d_sensitive;
         const unsigned capacity = std::max({length, d_capacity + d_capacity / 2, 32U});
         std::unique_ptr<unsigned char[]> storage(new unsigned char[capacity]);
-        if (d_length != 0)
-            std::memcpy(storage.get(), d_bytes.get(), d_length);
-        old.d_bytes = std::exchange(d_bytes, std::move(storage));
-        old.d_length = d_length;
-        d_capacity = capacity;
-        std::memcpy(d_bytes.get() + d_length, bytes.getValue(), bytes.getLength());
+        std::memcpy(storage.get() + d_length, bytes.getValue(), bytes.getLength());
+        moveTo(std::move(storage), capacity);
     } else {
         std::memmove(d_bytes.get() + d_length, bytes.getValue(), bytes.getLength());
     }
@@ -197,15 +185,14 @@ void ZVTBuffer::resize(unsigned length) {
 
 void ZVTBuffer::reserve(unsigned capacity) {
     if (capacity > d_capacity)
-        grow(capacity);
+        moveTo(std::unique_ptr<unsigned char[]>(new unsigned char[capacity]), capacity);
 }
 
 int ZVTBuffer::compare(ZVTASNCBuffer other) const {
     return *this == other ? 0 : ZVTASNCBuffer(*this) < other ? -1 : 1;
 }
 
-void ZVTBuffer::grow(unsigned capacity) {
-    std::unique_ptr<unsigned char[]> storage(new unsigned char[capacity]);
+void ZVTBuffer::moveTo(std::unique_ptr<unsigned char[]> storage, unsigned capacity) noexcept {
     if (d_length != 0)
         std::memcpy(storage.get(), d_bytes.get(), d_length);
     wipe(0, d_length);

@@ -3,6 +3,7 @@
 #include <memory>
 #include <span>
 #include <string_view>
+#include <utility>
 
 // A view of bytes that somebody else owns. Every buffer turns into one by itself.
 class ZVTASNCBuffer {
@@ -37,7 +38,11 @@ public:
     ZVTBuffer(unsigned count, const void* bytes);
     explicit ZVTBuffer(ZVTASNCBuffer bytes);
     ZVTBuffer(const ZVTBuffer& other);
-    ZVTBuffer(ZVTBuffer&& other) noexcept;
+    ZVTBuffer(ZVTBuffer&& other) noexcept
+        : d_bytes(std::move(other.d_bytes)),
+          d_length(std::exchange(other.d_length, 0)),
+          d_capacity(std::exchange(other.d_capacity, 0)),
+          d_sensitive(other.d_sensitive) {}
     ZVTBuffer& operator=(const ZVTBuffer& other);
     ZVTBuffer& operator=(ZVTBuffer&& other) noexcept;
     ~ZVTBuffer();
@@ -79,7 +84,7 @@ private:
     unsigned d_capacity = 0;
     bool d_sensitive = false;
 
-    void grow(unsigned capacity);
+    void moveTo(std::unique_ptr<unsigned char[]> storage, unsigned capacity) noexcept;
     void wipe(unsigned from, unsigned to) noexcept;
 };
 

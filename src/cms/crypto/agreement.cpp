@@ -6,12 +6,16 @@
 #include <openssl/rsa.h>
 
 #include "cms/asn1/utility.h"
+#include "cms/base/shelf.h"
 #include "cms/crypto/curves.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/number.h"
 #include "cms/crypto/utility.h"
 
 namespace {
+
+constexpr const char* cannotAgree = "This key cannot agree on a secret";
+constexpr const char* valueRefused = "The peer's public value was refused";
 
 bool isFips(ZVTKRYUtility::Factory f) {
     return f != nullptr && f->isFips();
@@ -90,21 +94,80 @@ ZVTKRYPublicKeyGenAlgorithm::OnDevice onDevice(std::shared_ptr<const ZVTKRYAccel
     return [=] { return generateOnDevice(*device, group, fips); };
 }
 
-// What the import of libcrypto lets pass: points in other forms, infinity among them, and the DH values 0, 1 and p-1, which give the secret away.
-bool isSound(const ZVTKRYKey& peer) {
-    EVP_PKEY* const key = peer.getHandle();
-    if (key == nullptr)
-        return false;
-    if (peer.getAlgorithm() == ZVTKRYKey::DH) {
-        BIGNUM *p = nullptr, *y = nullptr;
-        const bool known = EVP_PKEY_get_bn_param(key, OSSL_PKEY_PARAM_FFC_P, &p) == 1 && EVP_PKEY_get_bn_param(key, OSSL_PKEY_PARAM_PUB_KEY, &y) == 1;
-        const Number prime(p), value(y);
-        return known && BN_sub_word(p, 1) == 1 && !BN_is_zero(y) && !BN_is_one(y) && BN_cmp(y, p) < 0;
+// libcrypto looks an algorithm up by its names for each new context and key, and builds the group of a curve anew. So these serve many handshakes.
+// Neither holds a secret.
+struct CurveShelves {
+    ZVTShelf<EVP_PKEY_CTX, ZVTHandleFree> generators;
+    ZVTShelf<EVP_PKEY, ZVTHandleFree> peerKeys;  // each borrower puts its peer's value in
+
+    static CurveShelves& of(const ZVTCurve& curve, bool fips) {
+        static constinit CurveShelves ordinary[std::size(zvtCurves)], approved[std::size(zvtCurves)];
+        return (fips ? approved : ordinary)[&curve - zvtCurves];
     }
-    const ZVTASNSubjectPublicKeyInfo spki = ZVTKRYUtility::convertPublicKey(peer);
-    const ZVTASNCBuffer value = spki.subjectPublicKey;
-    const ZVTCurve* const curve = findCurve(spki.algorithm);
-    return curve != nullptr && value.getLength() == curve->publicLength && (curve->group == nullptr || value[0] == 4);
+};
+
+// `start`: EVP_PKEY_keygen_init or EVP_PKEY_paramgen_init. Null when no provider offers the curve.
+ZVTHandle<EVP_PKEY_CTX> curveContext(const ZVTCurve& curve, bool fips, int (*start)(EVP_PKEY_CTX*)) {
+    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), curve.type, providerQuery(fips)));
+    if (!context || start(context.get()) != 1 || (curve.group != nullptr && EVP_PKEY_CTX_set_group_name(context.get(), curve.group) != 1))
+        context.reset();
+    return context;
+}
+
+ZVTHandle<EVP_PKEY> keyWithoutValue(const ZVTCurve& curve, bool fips) {
+    EVP_PKEY* key = nullptr;
+    if (const ZVTHandle<EVP_PKEY_CTX> context = curveContext(curve, fips, EVP_PKEY_paramgen_init))
+        EVP_PKEY_paramgen(context.get(), &key);
+    checkCrypto<ZVTKRYException>(key != nullptr, ZVTError::badKey, cannotAgree);
+    return ZVTHandle<EVP_PKEY>(key);
+}
+
+EVP_PKEY* privateHandle(const ZVTKRYKey& ownPrivate) {
+    EVP_PKEY* const own = ownPrivate.getHandle();
+    if (own == nullptr || ownPrivate.getType() != ZVTKRYKey::privateKey)
+        throwError<ZVTKRYException>(ZVTError::badKey, "No private key to agree with");
+    return own;
+}
+
+void demandSoundValue(bool isSound) {
+    if (!isSound)
+        throwError<ZVTKRYException>(ZVTError::badPeerKey, valueRefused);
+}
+
+ZVTKRYKey deriveSecret(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
+    const ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), own, providerQuery(fips)));
+    checkCrypto<ZVTKRYException>(context && EVP_PKEY_derive_init(context.get()) == 1, ZVTError::badKey, cannotAgree);
+    // DH secrets lose their leading zeros, as TLS up to 1.2 wants them: the padding of libcrypto stays off.
+    ZVTBuffer secret;
+    secret.setSensitiveData();
+    std::size_t length = 0;
+    bool agreed = EVP_PKEY_derive_set_peer_ex(context.get(), peer, 0) == 1 && EVP_PKEY_derive(context.get(), nullptr, &length) == 1;
+    if (agreed) {
+        secret.resize(static_cast<unsigned>(length));
+        agreed = EVP_PKEY_derive(context.get(), secret.getValue(), &length) == 1;
+    }
+    checkCrypto<ZVTKRYException>(agreed, ZVTError::badPeerKey, valueRefused);
+    secret.truncate(static_cast<unsigned>(length));
+    return ZVTKRYKey(ZVTKRYKey::secretKey, ZVTKRYKey::unknown, ZVTKRYKey::raw, secret);
+}
+
+// libcrypto refuses what is not on the curve, but lets points in other forms pass, infinity among them.
+ZVTKRYKey agreeOnCurve(EVP_PKEY* own, const ZVTCurve& curve, ZVTASNCBuffer peerValue, bool fips) {
+    constexpr unsigned char uncompressed = 4;
+    demandSoundValue(peerValue.getLength() == curve.publicLength && (curve.group == nullptr || peerValue[0] == uncompressed));
+    const auto peer = CurveShelves::of(curve, fips).peerKeys.borrow([&] { return keyWithoutValue(curve, fips); });
+    demandSoundValue(EVP_PKEY_set1_encoded_public_key(peer.get(), peerValue.getValue(), peerValue.getLength()) == 1);
+    return deriveSecret(own, peer.get(), fips);
+}
+
+// libcrypto lets the values 0, 1 and p-1 pass, which give the secret away.
+ZVTKRYKey agreeInField(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
+    BIGNUM *p = nullptr, *y = nullptr;
+    const bool known = peer != nullptr && EVP_PKEY_get_bn_param(peer, OSSL_PKEY_PARAM_FFC_P, &p) == 1 &&
+                       EVP_PKEY_get_bn_param(peer, OSSL_PKEY_PARAM_PUB_KEY, &y) == 1;
+    const Number prime(p), value(y);
+    demandSoundValue(known && BN_sub_word(p, 1) == 1 && !BN_is_zero(y) && !BN_is_one(y) && BN_cmp(y, p) < 0);
+    return deriveSecret(own, peer, fips);
 }
 }  // namespace
 
@@ -119,25 +182,14 @@ ZVTKRYKeyPair ZVTKRYPublicKeyGenAlgorithm::generate() {
 
 ZVTKRYKey ZVTKRYPublicKeyComputeAlgorithm::compute(const ZVTKRYKey& ownPrivate) {
     ZVTErrorQueueGuard guard;
-    EVP_PKEY* const own = ownPrivate.getHandle();
-    if (own == nullptr || ownPrivate.getType() != ZVTKRYKey::privateKey)
-        throwError<ZVTKRYException>(ZVTError::badKey, "No private key to agree with");
-    if (!isSound(d_peer))
-        throwError<ZVTKRYException>(ZVTError::badPeerKey, "The peer's public value was refused");
-    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(d_fips), own, providerQuery(d_fips)));
-    checkCrypto<ZVTKRYException>(context && EVP_PKEY_derive_init(context.get()) == 1, ZVTError::badKey, "This key cannot agree on a secret");
-    // DH secrets lose their leading zeros, as TLS up to 1.2 wants them: the padding of libcrypto stays off.
-    ZVTBuffer secret;
-    secret.setSensitiveData();
-    std::size_t length = 0;
-    bool agreed = EVP_PKEY_derive_set_peer_ex(context.get(), d_peer.getHandle(), 0) == 1 && EVP_PKEY_derive(context.get(), nullptr, &length) == 1;
-    if (agreed) {
-        secret.resize(static_cast<unsigned>(length));
-        agreed = EVP_PKEY_derive(context.get(), secret.getValue(), &length) == 1;
-    }
-    checkCrypto<ZVTKRYException>(agreed, ZVTError::badPeerKey, "The peer's public value was refused");
-    secret.truncate(static_cast<unsigned>(length));
-    return ZVTKRYKey(ZVTKRYKey::secretKey, ZVTKRYKey::unknown, ZVTKRYKey::raw, secret);
+    EVP_PKEY* const own = privateHandle(ownPrivate);
+    if (d_peer.getAlgorithm() == ZVTKRYKey::DH)
+        return agreeInField(own, d_peer.getHandle(), d_fips);
+    demandSoundValue(d_peer.getAlgorithm() == ZVTKRYKey::EC);
+    const ZVTASNSubjectPublicKeyInfo peer = ZVTKRYUtility::convertPublicKey(d_peer);
+    const ZVTCurve* const curve = findCurve(peer.algorithm);
+    demandSoundValue(curve != nullptr);
+    return agreeOnCurve(own, *curve, peer.subjectPublicKey, d_fips);
 }
 
 Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_DH_PublicKeyGenAlgorithm(const ZVTASNDHParms& group) const {
@@ -152,9 +204,8 @@ Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGe
     const ZVTCurve* const curve = findCurve(parameters);
     if (curve == nullptr || (d_fips && !curve->fips))
         return nullptr;
-    ZVTHandle<EVP_PKEY_CTX> context =
-        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(d_fips), curve->type, providerQuery(d_fips))));
-    if (!context || (curve->group != nullptr && EVP_PKEY_CTX_set_group_name(context.get(), curve->group) != 1))
+    auto context = CurveShelves::of(*curve, d_fips).generators.borrow([&] { return curveContext(*curve, d_fips, EVP_PKEY_keygen_init); });
+    if (!context)
         return nullptr;
     // Tokens disagree on how X25519 and X448 are written, so these stay with libcrypto.
     return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context),
@@ -213,4 +264,15 @@ ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_ECDHE(const ZVTASNECParameters& cur
 
 ZVTKRYKey ZVTKRYUtility::generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, const ZVTKRYKey& peer, Factory f) {
     return ZVTKRYPublicKeyComputeAlgorithm(peer, isFips(f)).compute(ownPrivate);
+}
+
+ZVTKRYKey ZVTKRYUtility::generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, View peerValue, Factory f) {
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* const own = privateHandle(ownPrivate);
+    if (const ZVTCurve* const curve = findCurve(own))
+        return agreeOnCurve(own, *curve, peerValue, isFips(f));
+    ZVTASNSubjectPublicKeyInfo peer;
+    peer.algorithm = convertPrivateKey(ownPrivate).privateKeyAlgorithm;
+    peer.subjectPublicKey = peerValue;
+    return generatePublicKeySharedSecret(ownPrivate, ZVTKRYKey(peer), f);
 }

@@ -125,12 +125,12 @@ private:
 class ZVTKRYPublicKeyGenAlgorithm {
 public:
     using OnDevice = std::function<ZVTHandle<EVP_PKEY>()>;  // null when the device declines
-    ZVTKRYPublicKeyGenAlgorithm(ZVTHandle<EVP_PKEY_CTX> context, OnDevice onDevice = {})
+    ZVTKRYPublicKeyGenAlgorithm(std::shared_ptr<EVP_PKEY_CTX> context, OnDevice onDevice = {})
         : d_context(std::move(context)), d_onDevice(std::move(onDevice)) {}
     ZVTKRYKeyPair generate();
 
 private:
-    ZVTHandle<EVP_PKEY_CTX> d_context;
+    std::shared_ptr<EVP_PKEY_CTX> d_context;  // may be a loan
     OnDevice d_onDevice;
 };
 class ZVTKRYPublicKeyComputeAlgorithm {

@@ -4,6 +4,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/structures.h"
+#include "cms/crypto/handles.h"
 
 // The curves on which keys are agreed. Their keys travel as id-ecPublicKey with the curve's identifier, X25519 and X448 included.
 struct ZVTCurve {
@@ -22,3 +23,4 @@ inline constexpr ZVTCurve zvtCurves[] = {
 // Null for any other curve, and for parameters that are none.
 const ZVTCurve* findCurve(const ZVTASNECParameters& parameters);
 const ZVTCurve* findCurve(const ZVTASNAlgorithmID& algorithm);  // of a key under id-ecPublicKey
+const ZVTCurve* findCurve(EVP_PKEY* key);

@@ -155,20 +155,36 @@ private:
     ZVTBuffer d_data;
 };
 
-template <class... Key>
-std::unique_ptr<Engine> plainEngine(int hash, Key... key) {
+// Calls `use` with the Hash of that number, or not at all.
+template <class Use>
+void withPlainHash(int hash, Use use) {
     switch (hash) {
         case 1:
-            return std::make_unique<PlainEngine<HashMD5>>(key...);
+            return use(HashMD5());
         case 2:
-            return std::make_unique<PlainEngine<HashSHA1>>(key...);
+            return use(HashSHA1());
         case 4:
-            return std::make_unique<PlainEngine<HashSHA256>>(key...);
+            return use(HashSHA256());
         case 5:
-            return std::make_unique<PlainEngine<HashSHA384>>(key...);
-        default:
-            return nullptr;
+            return use(HashSHA384());
     }
+}
+
+template <class... Key>
+std::unique_ptr<Engine> plainEngine(int hash, Key... key) {
+    std::unique_ptr<Engine> engine;
+    withPlainHash(hash, [&]<class H>(H) { engine = std::make_unique<PlainEngine<H>>(key...); });
+    return engine;
+}
+
+template <class... Key>
+void plainValue(int hash, Engine::Parts parts, unsigned char* value, Key... key) {
+    withPlainHash(hash, [&]<class H>(H) {
+        PlainEngine<H> engine(key...);
+        for (const ZVTASNCBuffer part : parts)
+            engine.absorb(part);
+        engine.finish(value);
+    });
 }
 
 std::unique_ptr<Engine> softwareDigest(int hash, bool fips) {
@@ -191,6 +207,20 @@ std::unique_ptr<Engine> Engine::hmac(int hash, ZVTASNCBuffer key, bool fips) {
         return plainEngine(hash, key);
     const EVP_MD* digest = fetchedDigest(hash, true);
     return digest != nullptr ? std::make_unique<ProviderHMAC>(digest, key, true) : nullptr;
+}
+
+unsigned Engine::plainLength(int hash) {
+    unsigned length = 0;
+    withPlainHash(hash, [&]<class H>(H) { length = H::length; });
+    return length;
+}
+
+void Engine::plainDigest(int hash, ZVTASNCBuffer data, unsigned char* value) {
+    plainValue(hash, {data}, value);
+}
+
+void Engine::plainHMAC(int hash, ZVTASNCBuffer key, Parts parts, unsigned char* value) {
+    plainValue(hash, parts, value, key);
 }
 
 ZVTKRYDigestAlgorithm::ZVTKRYDigestAlgorithm(std::unique_ptr<Engine> engine) : d_engine(std::move(engine)), d_length(d_engine->length()) {}

@@ -229,9 +229,13 @@ Made<ZVTKRYAEADDecryptionAlgorithm> ZVTKRYAlgorithmFactory::make_AESCCM_Decrypti
     return makeAEAD<ZVTKRYAEADDecryptionAlgorithm>(ZVTKRYKey::AES, Mode::ccm, key, tagLength, d_fips);
 }
 
+Made<ZVTKRYDigestAlgorithm> ZVTKRYAlgorithmFactory::make_DigestAlgorithm(int hash) const {
+    return makeDigest(ZVTKRYDigestAlgorithm::Engine::digest(hash, d_fips, d_accelerator));
+}
+
 #define ZVT_MAKE_DIGEST(name, hash)                                                                                   \
     Made<ZVTKRYDigestAlgorithm> ZVTKRYAlgorithmFactory::make_##name##_DigestAlgorithm() const {                       \
-        return makeDigest(ZVTKRYDigestAlgorithm::Engine::digest(hash, d_fips, d_accelerator));                        \
+        return make_DigestAlgorithm(hash);                                                                            \
     }                                                                                                                 \
     Made<ZVTKRYDigestAlgorithm> ZVTKRYAlgorithmFactory::make_##name##_KeyedDigestAlgorithm(ZVTASNCBuffer key) const { \
         return makeDigest(ZVTKRYDigestAlgorithm::Engine::hmac(hash, key, d_fips));                                    \

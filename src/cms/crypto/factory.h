@@ -41,6 +41,7 @@ public:
     Made<ZVTKRYAEADEncryptionAlgorithm> make_AESCCM_EncryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const;
     Made<ZVTKRYAEADDecryptionAlgorithm> make_AESCCM_DecryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const;
 
+    Made<ZVTKRYDigestAlgorithm> make_DigestAlgorithm(int hash) const;  // by the numbers of the signatures below
     Made<ZVTKRYDigestAlgorithm> make_MD5_DigestAlgorithm() const;
     Made<ZVTKRYDigestAlgorithm> make_SHA1_DigestAlgorithm() const;
     Made<ZVTKRYDigestAlgorithm> make_SHA256_DigestAlgorithm() const;

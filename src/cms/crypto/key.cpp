@@ -1,10 +1,12 @@
 #include "cms/crypto/key.h"
 
 #include <openssl/core_names.h>
+#include <openssl/ec.h>
 #include <openssl/param_build.h>
 #include <openssl/x509.h>
 
 #include <atomic>
+#include <forward_list>
 #include <mutex>
 
 #include "cms/asn1/oid.h"
@@ -133,17 +135,6 @@ std::string_view kindOf(EVP_PKEY* key) {
     return name != nullptr ? name : "";
 }
 
-const ZVTCurve* curveOf(EVP_PKEY* key) {
-    char group[64] = "";
-    const std::string_view kind = kindOf(key);
-    const bool named = kind == "EC" && EVP_PKEY_get_group_name(key, group, sizeof group, nullptr) == 1;
-    for (const ZVTCurve& curve : zvtCurves) {
-        if (curve.group == nullptr ? kind == curve.type : named && OBJ_sn2nid(group) == OBJ_txt2nid(curve.oid.data()))
-            return &curve;
-    }
-    return nullptr;
-}
-
 ZVTASNAlgorithmID curveAlgorithm(const ZVTCurve& curve) {
     return ZVTASNAlgorithmID(ZVTASNOID::VALUE_EC_ecPublicKey, ZVTASNUtility::getDEREncoding(ZVTASNObjectID(curve.oid)));
 }
@@ -165,10 +156,10 @@ ZVTBuffer takeBytes(unsigned char* bytes, std::size_t length) {
     return ZVTBuffer(static_cast<unsigned>(length), bytes);
 }
 
-// Into a buffer of our own: the call of libcrypto 3.0 that brings one loses it when it fails halfway.
-ZVTBuffer publicValue(EVP_PKEY* key) {
-    std::size_t length = 0;
-    EVP_PKEY_get_octet_string_param(key, OSSL_PKEY_PARAM_ENCODED_PUBLIC_KEY, nullptr, 0, &length);
+// Into a buffer of our own: the call of libcrypto 3.0 that brings one loses it when it fails halfway. `length` is 0 when the caller does not know it.
+ZVTBuffer publicValue(EVP_PKEY* key, std::size_t length) {
+    if (length == 0)
+        EVP_PKEY_get_octet_string_param(key, OSSL_PKEY_PARAM_ENCODED_PUBLIC_KEY, nullptr, 0, &length);
     ZVTBuffer value;
     value.resize(static_cast<unsigned>(length));
     const bool isThere =
@@ -180,7 +171,7 @@ ZVTBuffer publicValue(EVP_PKEY* key) {
 
 // Own keys in the forms in which they travel, which the decoders above read.
 ZVTBuffer encodePublic(EVP_PKEY* key) {
-    const ZVTCurve* const curve = curveOf(key);
+    const ZVTCurve* const curve = findCurve(key);
     const bool isDH = kindOf(key) == "DH";
     if (curve != nullptr || isDH) {
         ZVTASNSubjectPublicKeyInfo spki;
@@ -192,7 +183,7 @@ ZVTBuffer encodePublic(EVP_PKEY* key) {
         } else {
             spki.algorithm = curveAlgorithm(*curve);
         }
-        spki.subjectPublicKey = publicValue(key);
+        spki.subjectPublicKey = publicValue(key, isDH ? 0 : curve->publicLength);
         return ZVTASNUtility::getDEREncoding(spki);
     }
     unsigned char* der = nullptr;
@@ -224,16 +215,16 @@ ZVTBuffer privateValue(EVP_PKEY* key, unsigned length) {
     return value;
 }
 
-// Every handshake asks its own curve key for the group, and the encoder of libcrypto takes longer than making the key.
+// The encoder of libcrypto would not write X25519 and X448 under id-ecPublicKey.
 ZVTBuffer encodePrivate(EVP_PKEY* key) {
-    if (const ZVTCurve* curve = curveOf(key)) {
+    if (const ZVTCurve* curve = findCurve(key)) {
         ZVTASNPrivateKeyInfo info;
         info.version = 0;
         info.privateKeyAlgorithm = curveAlgorithm(*curve);
         if (curve->group != nullptr) {
             ECPrivateKey inner;
             inner.privateKey = privateValue(key, curve->publicLength / 2);
-            inner.publicKey = publicValue(key);
+            inner.publicKey = publicValue(key, curve->publicLength);
             info.privateKey = ZVTASNUtility::getDEREncoding(inner);
         } else {
             ZVTBuffer value;
@@ -273,6 +264,18 @@ const ZVTCurve* findCurve(const ZVTASNAlgorithmID& algorithm) {
     return parameters.read(der) == 0 && der.empty() ? findCurve(parameters) : nullptr;
 }
 
+const ZVTCurve* findCurve(EVP_PKEY* key) {
+    char group[64] = "";
+    const std::string_view kind = kindOf(key);
+    const bool named = kind == "EC" && EVP_PKEY_get_group_name(key, group, sizeof group, nullptr) == 1;
+    const int number = named ? OBJ_sn2nid(group) : NID_undef;
+    for (const ZVTCurve& curve : zvtCurves) {
+        if (curve.group == nullptr ? kind == curve.type : named && number == EC_curve_nist2nid(curve.group))
+            return &curve;
+    }
+    return nullptr;
+}
+
 // A key came as bytes or as a handle; the other form is made when somebody asks for it.
 struct ZVTKRYKey::State {
     int type, algorithm, format;
@@ -295,8 +298,18 @@ struct ZVTKRYKey::State {
         made.store(true, std::memory_order_release);
     }
 
+    const EVP_MD_CTX* getSigningContext(const ZVTString& way, const std::function<ZVTHandle<EVP_MD_CTX>()>& prepare) const {
+        const std::lock_guard guard(d_making);
+        for (const auto& [known, context] : d_signingContexts) {
+            if (known == way)
+                return context.get();
+        }
+        return d_signingContexts.emplace_front(way, prepare()).second.get();
+    }
+
 private:
     mutable std::mutex d_making;
+    mutable std::forward_list<std::pair<ZVTString, ZVTHandle<EVP_MD_CTX>>> d_signingContexts;
 };
 
 ZVTKRYKey::ZVTKRYKey() = default;
@@ -327,10 +340,11 @@ ZVTKRYKey::ZVTKRYKey(const ZVTASNPrivateKeyInfo& key)
 ZVTKRYKey::ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle) {
     if (!handle)
         throwError<ZVTKRYException>(ZVTError::badKey, "No key");
+    const std::string_view kind = kindOf(handle.get());
     int algorithm = unknown;
     for (auto [name, number] :
          {std::pair{"RSA", RSA}, {"RSA-PSS", RSA}, {"EC", EC}, {"X25519", EC}, {"X448", EC}, {"DH", DH}, {"DHX", DH}, {"DSA", DSA}}) {
-        if (kindOf(handle.get()) == name)
+        if (kind == name)
             algorithm = number;
     }
     auto state = std::make_shared<State>(type, algorithm, type == publicKey ? spki : pkcs8);
@@ -393,6 +407,23 @@ EVP_PKEY* ZVTKRYKey::getHandle() const {
         }
     });
     return state.handle.get();
+}
+
+const EVP_MD_CTX* ZVTKRYKey::getSigningContext(const ZVTString& way, const std::function<ZVTHandle<EVP_MD_CTX>()>& prepare) const {
+    return d_state->getSigningContext(way, prepare);
+}
+
+ZVTBuffer ZVTKRYKey::getPublicValue() const {
+    if (getFormat() != spki)
+        throwError<ZVTKRYException>(ZVTError::badKey, "Not a public key");
+    if (!d_state->hasBlob) {  // a fresh key, which need not be encoded for this
+        ZVTErrorQueueGuard guard;
+        if (const ZVTCurve* const curve = findCurve(getHandle()))
+            return publicValue(getHandle(), curve->publicLength);
+    }
+    ZVTASNSubjectPublicKeyInfo info;
+    ZVTASNUtility::setDEREncoding(info, getKeyBlob());
+    return ZVTBuffer(ZVTASNCBuffer(info.subjectPublicKey));
 }
 
 int ZVTKRYKey::getKeySizeInBits() const {

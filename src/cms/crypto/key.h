@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "cms/asn1/certificate.h"
@@ -41,10 +42,13 @@ public:
     int getAlgorithm() const;
     int getFormat() const;
     const ZVTBuffer& getKeyBlob() const;  // DER or raw, as the format says; marked unless public
+    ZVTBuffer getPublicValue() const;     // of a public key, as it stands on the wire
     int getKeySizeInBits() const;         // P-521 counts as 512; 0 for a key that libcrypto does not know
 
     // The key as libcrypto holds it, decoded at the first call; null when it cannot be decoded. It lives as long as this key.
     EVP_PKEY* getHandle() const;
+    // A context that is set up for one way of signing with this key, to be copied. `prepare` makes it once for each way, and it lives as long.
+    const EVP_MD_CTX* getSigningContext(const ZVTString& way, const std::function<ZVTHandle<EVP_MD_CTX>()>& prepare) const;
 
 private:
     friend class ZVTKRYPrivateKey;

@@ -60,19 +60,40 @@ ZVTHandle<EVP_MD_CTX> contextForOne() {
     return context;
 }
 
-ZVTBuffer sign(EVP_PKEY* key, const char* digest, View data, bool fips, const Pss* pss = nullptr) {
-    ZVTErrorQueueGuard guard;
-    const ZVTHandle<EVP_MD_CTX> context = contextForOne();
+void demandSigning(bool succeeded) {
+    checkCrypto<ZVTKRYException>(succeeded, ZVTError::cryptoFailed, "Signing failed");
+}
+
+ZVTHandle<EVP_MD_CTX> prepareSigning(EVP_PKEY* key, const char* digest, bool fips, const Pss* pss) {
+    ZVTHandle<EVP_MD_CTX> context = contextForOne();
     EVP_PKEY_CTX* options = nullptr;
+    demandSigning(context && EVP_DigestSignInit_ex(context.get(), &options, digest, cryptoLibrary(fips), providerQuery(fips), key, nullptr) == 1 &&
+                  applyPss(pss, options));
+    return context;
+}
+
+ZVTBuffer signIn(EVP_MD_CTX* context, EVP_PKEY* key, View data) {
     ZVTBuffer signature;
     signature.resize(static_cast<unsigned>(EVP_PKEY_get_size(key)));  // at most
     std::size_t length = signature.getLength();
-    checkCrypto<ZVTKRYException>(
-        context && EVP_DigestSignInit_ex(context.get(), &options, digest, cryptoLibrary(fips), providerQuery(fips), key, nullptr) == 1 &&
-            applyPss(pss, options) && EVP_DigestSign(context.get(), signature.getValue(), &length, data.getValue(), data.getLength()) == 1,
-        ZVTError::cryptoFailed, "Signing failed");
+    demandSigning(EVP_DigestSign(context, signature.getValue(), &length, data.getValue(), data.getLength()) == 1);
     signature.truncate(static_cast<unsigned>(length));
     return signature;
+}
+
+// To set a context up takes dozens of locks that all threads share; to copy one takes none.
+ZVTBuffer sign(const ZVTKRYKey& key, const char* digest, View data, bool fips, const Pss* pss) {
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* const handle = usableKey(key);
+    ZVTString way = digest;
+    if (fips)
+        way += " fips";
+    if (pss != nullptr)
+        way.append(" ").append(pss->maskHash).append(" ").append(std::to_string(pss->saltLength));
+    const EVP_MD_CTX* const prepared = key.getSigningContext(way, [&] { return prepareSigning(handle, digest, fips, pss); });
+    const ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
+    demandSigning(context && EVP_MD_CTX_copy_ex(context.get(), prepared) == 1);
+    return signIn(context.get(), handle, data);
 }
 
 bool verify(EVP_PKEY* key, const char* digest, View data, View signature, bool fips, const Pss* pss = nullptr) {
@@ -125,7 +146,7 @@ class MemoryKey final : public ZVTKRYPrivateKey {
 public:
     explicit MemoryKey(const ZVTKRYKey& key) : d_key(key) {}
 
-    ZVTBuffer sign(const char* hash, const Pss* pss, View data, bool fips) const override { return ::sign(usableKey(d_key), hash, data, fips, pss); }
+    ZVTBuffer sign(const char* hash, const Pss* pss, View data, bool fips) const override { return ::sign(d_key, hash, data, fips, pss); }
     ZVTBuffer signUnhashed(View data, bool fips) const override {
         return runRSA(d_key, RSA_PKCS1_PADDING, data, fips, ZVTError::cryptoFailed, EVP_PKEY_sign_init, EVP_PKEY_sign);
     }
@@ -247,7 +268,9 @@ bool verifyData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parm
 }
 
 ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey& key, View data, Factory f) {
-    return sign(dilithiumKey(key, f), nullptr, digestData_SHA256(data, f), false);
+    ZVTErrorQueueGuard guard;
+    EVP_PKEY* const handle = dilithiumKey(key, f);
+    return signIn(prepareSigning(handle, nullptr, false, nullptr).get(), handle, digestData_SHA256(data, f));
 }
 bool verifyData_SHA256WithDilithium(const ZVTKRYKey& key, View data, View signature, Factory f) {
     return verify(dilithiumKey(key, f), nullptr, digestData_SHA256(data, f), signature, false);

@@ -1,53 +1,62 @@
 #include "cms/crypto/utility.h"
 
-#include <openssl/rand.h>
 #include <openssl/sha.h>
 
 #include <bit>
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/crypto/digest.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
 using Factory = ZVTKRYUtility::Factory;
 using View = ZVTASNCBuffer;
 using ZVTKRYUtility::orDefault;
-using MakeDigest = Made<ZVTKRYDigestAlgorithm> (ZVTKRYAlgorithmFactory::*)() const;
-using MakeHMAC = Made<ZVTKRYDigestAlgorithm> (ZVTKRYAlgorithmFactory::*)(View) const;
+using DigestEngine = ZVTKRYDigestAlgorithm::Engine;
 
-ZVTBuffer digest(MakeDigest make, View data, Factory f) {
-    auto algorithm = (orDefault(f).*make)();
-    return algorithm ? algorithm->process(data) : ZVTBuffer();
-}
+enum HashNumber { hashMD5 = 1, hashSHA1 = 2, hashSHA256 = 4, hashSHA384 = 5 };
 
-// What is derived from a key is as secret as the key.
-ZVTBuffer hmac(MakeHMAC make, View key, View data, Factory f) {
-    auto algorithm = (orDefault(f).*make)(key);
+ZVTBuffer digest(HashNumber hash, View data, Factory f) {
+    const ZVTKRYAlgorithmFactory& factory = orDefault(f);
+    if (factory.isFips() || factory.getAccelerator() != nullptr) {
+        const Made<ZVTKRYDigestAlgorithm> algorithm = factory.make_DigestAlgorithm(hash);
+        return algorithm ? algorithm->process(data) : ZVTBuffer();
+    }
     ZVTBuffer value;
-    value.setSensitiveData();
-    value.resize(algorithm->getLength());
-    algorithm->update(data);
-    algorithm->finish(value.getValue());
+    value.resize(DigestEngine::plainLength(hash));
+    DigestEngine::plainDigest(hash, data, value.getValue());
     return value;
 }
 
-ZVTBuffer expand(MakeHMAC make, View prk, View info, unsigned length, Factory f) {
-    auto algorithm = (orDefault(f).*make)(prk);
-    const unsigned step = algorithm->getLength();
+// What is derived from a key is as secret as the key.
+ZVTBuffer hmac(HashNumber hash, View key, View data, Factory f) {
+    ZVTBuffer value;
+    value.setSensitiveData();
+    value.resize(DigestEngine::plainLength(hash));
+    if (orDefault(f).isFips()) {
+        ZVTKRYDigestAlgorithm algorithm(DigestEngine::hmac(hash, key, true));
+        algorithm.update(data);
+        algorithm.finish(value.getValue());
+    } else {
+        DigestEngine::plainHMAC(hash, key, {data}, value.getValue());
+    }
+    return value;
+}
+
+ZVTBuffer expand(HashNumber hash, View prk, View info, unsigned length) {
+    const unsigned step = DigestEngine::plainLength(hash);
     if (length > 255 * step)
         throwError<ZVTKRYException>(ZVTError::badArgument, "HKDF gives at most 255 blocks");
     ZVTBuffer output;
     output.setSensitiveData();
     output.resize((length + step - 1) / step * step);
+    View previous;
     unsigned char counter = 0;
     for (unsigned at = 0; at < length; at += step) {
         ++counter;
-        if (at != 0)
-            algorithm->update(View(output.getValue() + at - step, step));
-        algorithm->update(info);
-        algorithm->update(View(&counter, 1));
-        algorithm->finish(output.getValue() + at);
+        DigestEngine::plainHMAC(hash, prk, {previous, info, View(&counter, 1)}, output.getValue() + at);
+        previous = View(output.getValue() + at, step);
     }
     output.truncate(length);
     return output;
@@ -84,20 +93,6 @@ bool selftestKRY(const ZVTKRYAlgorithmFactory& factory) {
     return is(digestData_SHA256(text, &factory), View(abcDigest, sizeof abcDigest)) && is(sealed, View(zerosSealed, sizeof zerosSealed)) &&
            is(decryptData_AESGCM(key, View(zeros, 12), {}, sealed, &factory), View(zeros, 16)) &&
            verifyData_ECDSAWithSHA256(pair.getPublicKey(), text, signData_ECDSAWithSHA256(pair.getPrivateKey(), text, &factory), &factory);
-}
-
-ZVTBuffer generateRandomData(unsigned count, Factory f) {
-    ZVTErrorQueueGuard guard;
-    ZVTBuffer bytes;
-    bytes.setSensitiveData();  // most of it becomes keys
-    bytes.resize(count);
-    const ZVTKRYAccelerator* const device = orDefault(f).getAccelerator();
-    if (count == 0 || (device != nullptr && device->random(bytes.span())))
-        return bytes;
-    // Who has no factory may be working for any environment, so the strictest in the process counts.
-    const bool fips = f != nullptr ? f->isFips() : isFipsProviderLoaded();
-    checkCrypto<ZVTKRYException>(RAND_bytes_ex(cryptoLibrary(fips), bytes.getValue(), count, 0) == 1, ZVTError::randomFailed, "No random bytes");
-    return bytes;
 }
 
 ZVTBuffer getPasswordAsBuffer(View text) {
@@ -146,25 +141,25 @@ ZVTBuffer decodeData_BASE64(View text, Factory) {
 }
 
 ZVTBuffer digestData_MD5(View data, Factory f) {
-    return digest(&ZVTKRYAlgorithmFactory::make_MD5_DigestAlgorithm, data, f);
+    return digest(hashMD5, data, f);
 }
 ZVTBuffer digestData_SHA1(View data, Factory f) {
-    return digest(&ZVTKRYAlgorithmFactory::make_SHA1_DigestAlgorithm, data, f);
+    return digest(hashSHA1, data, f);
 }
 ZVTBuffer digestData_SHA256(View data, Factory f) {
-    return digest(&ZVTKRYAlgorithmFactory::make_SHA256_DigestAlgorithm, data, f);
+    return digest(hashSHA256, data, f);
 }
 ZVTBuffer digestData_SHA384(View data, Factory f) {
-    return digest(&ZVTKRYAlgorithmFactory::make_SHA384_DigestAlgorithm, data, f);
+    return digest(hashSHA384, data, f);
 }
 ZVTBuffer digestData_SHA1(View key, View data, Factory f) {
-    return hmac(&ZVTKRYAlgorithmFactory::make_SHA1_KeyedDigestAlgorithm, key, data, f);
+    return hmac(hashSHA1, key, data, f);
 }
 ZVTBuffer digestData_SHA256(View key, View data, Factory f) {
-    return hmac(&ZVTKRYAlgorithmFactory::make_SHA256_KeyedDigestAlgorithm, key, data, f);
+    return hmac(hashSHA256, key, data, f);
 }
 ZVTBuffer digestData_SHA384(View key, View data, Factory f) {
-    return hmac(&ZVTKRYAlgorithmFactory::make_SHA384_KeyedDigestAlgorithm, key, data, f);
+    return hmac(hashSHA384, key, data, f);
 }
 
 ZVTBuffer HKDF_Extract_HMACSHA256(View salt, View ikm, Factory f) {
@@ -176,12 +171,12 @@ ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f) {
 ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f) {
     if (orDefault(f).isFips())
         return fipsExpandHKDF("SHA256", prk, info, length);
-    return expand(&ZVTKRYAlgorithmFactory::make_SHA256_KeyedDigestAlgorithm, prk, info, length, f);
+    return expand(hashSHA256, prk, info, length);
 }
 ZVTBuffer HKDF_Expand_HMACSHA384(View prk, View info, unsigned length, Factory f) {
     if (orDefault(f).isFips())
         return fipsExpandHKDF("SHA384", prk, info, length);
-    return expand(&ZVTKRYAlgorithmFactory::make_SHA384_KeyedDigestAlgorithm, prk, info, length, f);
+    return expand(hashSHA384, prk, info, length);
 }
 
 ZVTBuffer encryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f) {

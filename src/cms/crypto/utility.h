@@ -12,11 +12,12 @@ Factory getDefaultAlgorithmFactory();
 inline const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
     return f != nullptr ? *f : *getDefaultAlgorithmFactory();
 }
-bool selftestKRY(const ZVTKRYAlgorithmFactory& factory);            // known answers; may throw
-ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);  // exactly count bytes, or throws 572007
-ZVTBuffer getPasswordAsBuffer(View text);                           // a marked copy
-ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);        // one line, '=' padding, no NUL; empty for empty
-ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);        // line breaks are fine; else 572001
+bool selftestKRY(const ZVTKRYAlgorithmFactory& factory);                  // known answers; may throw
+ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);        // exactly count bytes, or throws 572007
+ZVTBuffer generatePublicRandomData(unsigned count, Factory f = nullptr);  // the same for less, never for keys; not marked
+ZVTBuffer getPasswordAsBuffer(View text);                                 // a marked copy
+ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty for empty
+ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // line breaks are fine; else 572001
 
 // Digests, empty when not offered. The forms with a key are HMACs; without data pass View(), because {} calls the plain digest.
 ZVTBuffer digestData_MD5(View data, Factory f = nullptr);
@@ -62,6 +63,7 @@ ZVTKRYKeyPair generateKeyPair_DH(int bits, Factory f = nullptr);   // group and 
 ZVTKRYKeyPair generateKeyPair_ECDHE(const ZVTASNECParameters& curve, Factory f = nullptr);
 // Keeps its full length for curves and loses its leading zeros for DH. A bad value of the peer is always 572005.
 ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, const ZVTKRYKey& peer, Factory f = nullptr);
+ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, View peerValue, Factory f = nullptr);  // in the group of the own key
 
 ZVTKRYKey convertPublicKey(const ZVTASNSubjectPublicKeyInfo& spki);
 ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key);

@@ -42,6 +42,11 @@ public:
     unsigned write(const zvtsslData& other) { return write(other.d_buffer); }
     void extend(unsigned count);  // zero bytes, until so many remain
     void reserve(unsigned count) { extend(count); }
+    // A hint that saves a fresh stream from growing step by step.
+    void expect(unsigned count) {
+        if (d_buffer.empty())
+            d_buffer.reserve(count);
+    }
     void assignAt(unsigned index, unsigned value) { d_buffer.assignAt(index, static_cast<unsigned char>(value)); }
 
     // The whole content. Appending and prepending leave the position alone, all others set it to 0.

@@ -40,6 +40,7 @@ ZVTString zvtsslDissector::indentLines(std::istream& in) const {
 
 void zvtsslDissector::assign(zvtsslDissector& source) {
     zvtsslData encoded;
+    encoded.expect(usualEncodingLength);
     source.encode(encoded);
     encoded.rewind();
     decode(encoded);

@@ -101,6 +101,9 @@ void printHex(std::ostream& out, unsigned value, int digits);
 
 // ---- Numbers on the wire, big-endian ----
 
+// Room for an encoding that is only needed for a moment: most fit.
+constexpr unsigned usualEncodingLength = 512;
+
 // The one writer of all lengths: what does not fit its prefix throws 200000, and nothing is written.
 void writeLength(zvtsslData& data, unsigned prefixBytes, std::size_t length);
 
@@ -245,6 +248,7 @@ public:
     void encode(zvtsslData& data) override {
         if (length != value.getLength())
             throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE, "vector length does not match its value");
+        data.expect(PrefixBytes + length);
         writeLength(data, PrefixBytes, length);
         data.write(value);
     }
@@ -373,6 +377,7 @@ public:
     // Appends at the END of the stream and leaves the position alone: give it a fresh stream.
     void encode(zvtsslData& data) override {
         zvtsslData encoded;
+        encoded.expect(usualEncodingLength);
         for (const auto& child : d_children)
             child->encode(encoded);
         data.append(encoded);
@@ -397,6 +402,8 @@ template <class Element>
 void decodeElements(ZVTFastBuffer& bytes, std::vector<Element>& elements) {
     elements.clear();
     zvtsslInnerData in(bytes);
+    if constexpr (std::derived_from<Element, zvtsslDissector_16Bits>)
+        elements.reserve(in.getLength() / 2);
     while (in.getRemaining() != 0) {
         Element element;
         element.Element::decode(in);

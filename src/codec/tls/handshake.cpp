@@ -41,6 +41,7 @@ void SSLV3Handshake::encode(zvtsslData& data) {
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE, "content does not fit its length");
     length.set(hs_body.expectedLength);
     d_complete = true;
+    data.expect(headerSize + length.get());
     Message::encode(data);
 }
 

@@ -29,25 +29,43 @@ struct OfferedBinders {
     void demandPairs() const;
 };
 
+void skipVector(zvtsslData& data, unsigned prefixBytes) {
+    data.advance(prefixBytes + peekNumber(data, prefixBytes));
+}
+
+// Goes to the last extension of a hello, and copies nothing on the way.
+void seekLastExtension(zvtsslData& hello) {
+    constexpr unsigned versionAndRandom = 2 + 32, extensionType = 2;
+    hello.advance(versionAndRandom);
+    for (const unsigned prefixBytes : {1U, 2U, 1U})  // session ID, suites, compression methods
+        skipVector(hello, prefixBytes);
+    if (hello.getRemaining() <= 2 || peekNumber(hello, 2) != hello.getRemaining() - 2)
+        refuse("bad message");
+    hello.advance(2);
+    unsigned last = 0;
+    while (hello.getRemaining() != 0) {
+        last = hello.getPosition();
+        hello.advance(extensionType);
+        skipVector(hello, 2);
+    }
+    hello.setPosition(last);
+}
+
 OfferedBinders::OfferedBinders(const TLSV13Handshake& message) {
     if (message.hs_msg_type.get() != HandshakeType::clientHello)
         refuse("wrong message");
     zvtsslData body(message.hs_body.value);
-    TLSV13ClientHello hello;
-    hello.decode(body);
-    if (hello.extensions.list.empty())
-        refuse("bad message");
-    TLSV13SingleExtension& last = hello.extensions.list.at(hello.extensions.list.count() - 1);
-    if (last.extension_type.get() != ExtensionType::preSharedKey)
+    seekLastExtension(body);
+    if (peekNumber(body, 2) != ExtensionType::preSharedKey)
         refuse("wrong extension");
     TLSV13Extension_PreSharedKey_ClientHello extension;
-    extension.assign(last);
+    extension.decode(body);
     identities = static_cast<unsigned>(extension.identities.size());
 
     unsigned size = 2;
     for (const auto& entry : extension.binders)
         size += 1 + entry.binder.length;
-    if (body.getRemaining() != 0 || size > message.hs_body.value.getLength())
+    if (size > message.hs_body.value.getLength())
         refuse("bad message");
     unsigned position = start = message.hs_body.value.getLength() - size;
     position += 2;

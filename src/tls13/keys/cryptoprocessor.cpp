@@ -169,7 +169,7 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
 // ---- Random bytes ----
 
 ZVTBuffer tls13CryptoProcessor::genPublicRandomBytes(unsigned count) {
-    return ZVTBuffer(ZVTASNCBuffer(ZVTKRYUtility::generateRandomData(count, algorithmFactory)));  // without the mark of a secret
+    return ZVTKRYUtility::generatePublicRandomData(count, algorithmFactory);
 }
 
 void tls13CryptoProcessor::genHelloRandom(TLSV13Random& random) {

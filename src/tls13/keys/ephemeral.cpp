@@ -1,7 +1,5 @@
 #include "tls13/keys/ephemeral.h"
 
-#include "cms/asn1/oid.h"
-#include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
@@ -39,15 +37,11 @@ void tls13CryptoEphemeralKeyExchange::generateKeyPair(std::uint32_t group) {
 
 void tls13CryptoEphemeralKeyExchange::makeSharedSecret(ZVTASNCBuffer peerKeyExchange, tls13CryptoProcessor& cryptoProcessor) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::makeSharedSecret");
-    const std::string_view curve = getCurveOfGroup(d_namedGroup);
-    if (curve.empty())
+    if (getCurveOfGroup(d_namedGroup).empty())
         throwError<ZVTSSLException>(Code::unsupported);
     try {
-        ZVTASNSubjectPublicKeyInfo peer;
-        peer.algorithm = ZVTASNAlgorithmID(ZVTASNOID::VALUE_EC_ecPublicKey, ZVTASNUtility::getDEREncoding(ZVTASNECParameters(curve)));
-        peer.subjectPublicKey = peerKeyExchange;
         cryptoProcessor.keySchedule.sharedSecret =
-            ZVTKRYUtility::generatePublicKeySharedSecret(d_keyPair.getPrivateKey(), ZVTKRYKey(peer), &getAlgorithmFactory(*d_connection))
+            ZVTKRYUtility::generatePublicKeySharedSecret(d_keyPair.getPrivateKey(), peerKeyExchange, &getAlgorithmFactory(*d_connection))
                 .getKeyBlob();
     } catch (const ZVTException& failure) {
         rethrow(failure);
@@ -57,7 +51,7 @@ void tls13CryptoEphemeralKeyExchange::makeSharedSecret(ZVTASNCBuffer peerKeyExch
 ZVTBuffer tls13CryptoEphemeralKeyExchange::getParameters() const {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::getParameters");
     try {
-        return ZVTBuffer(ZVTASNCBuffer(ZVTKRYUtility::convertPublicKey(d_keyPair.getPublicKey()).subjectPublicKey));
+        return d_keyPair.getPublicKey().getPublicValue();
     } catch (const ZVTException& failure) {
         throwError<ZVTSSLException>(failure.getError());
     }

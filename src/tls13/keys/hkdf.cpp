@@ -12,17 +12,11 @@ void demandHash(std::uint32_t hashKind) {
         throwError<ZVTSSLException>(Code::wrongState, "bad cipher");
 }
 
-ZVTBuffer makeSecret(ZVTASNCBuffer bytes) {
-    ZVTBuffer secret;
-    secret.setSensitiveData();
-    secret.append(bytes);
-    return secret;
-}
-
 }  // namespace
 
-tls13CryptoHKDF::tls13CryptoHKDF(std::uint32_t hashKind, ZVTASNCBuffer pseudorandomKey, const ZVTKRYAlgorithmFactory* factory)
-    : d_hashKind(hashKind), d_key(makeSecret(pseudorandomKey)), d_factory(factory) {
+tls13CryptoHKDF::tls13CryptoHKDF(std::uint32_t hashKind, ZVTBuffer pseudorandomKey, const ZVTKRYAlgorithmFactory* factory)
+    : d_hashKind(hashKind), d_key(std::move(pseudorandomKey)), d_factory(factory) {
+    d_key.setSensitiveData();
     demandHash(hashKind);
 }
 
@@ -31,8 +25,7 @@ tls13CryptoHKDF tls13CryptoHKDF::extract(std::uint32_t hashKind, ZVTASNCBuffer s
     // HMAC fills its key up with zero bytes, so that an empty salt is the same as one of hash length full of them.
     ZVTBuffer key = hashKind == tls13CipherSuite::SHA384 ? ZVTKRYUtility::HKDF_Extract_HMACSHA384(salt, input, factory)
                                                          : ZVTKRYUtility::HKDF_Extract_HMACSHA256(salt, input, factory);
-    key.setSensitiveData();
-    return {hashKind, key, factory};
+    return {hashKind, std::move(key), factory};
 }
 
 ZVTBuffer tls13CryptoHKDF::expand(ZVTASNCBuffer info, unsigned length) const {
@@ -46,7 +39,9 @@ ZVTBuffer tls13CryptoHKDF::expand(ZVTASNCBuffer info, unsigned length) const {
 
 ZVTBuffer tls13CryptoHKDF::hkdfLabel(std::string_view label, ZVTASNCBuffer context, unsigned length) {
     constexpr std::string_view prefix = "tls13 ";
+    constexpr unsigned lengthFields = 4;
     zvtsslData out;
+    out.expect(lengthFields + static_cast<unsigned>(prefix.size() + label.size()) + context.getLength());
     writeNumber(out, 2, length);
     writeLength(out, 1, static_cast<unsigned>(prefix.size() + label.size()));
     out.write(ZVTASNCBuffer(prefix));

@@ -8,7 +8,7 @@
 class tls13CryptoHKDF {
 public:
     // Both throw Code::wrongState "bad cipher" unless the hash is one of tls13CipherSuite::HashKind.
-    tls13CryptoHKDF(std::uint32_t hashKind, ZVTASNCBuffer pseudorandomKey, const ZVTKRYAlgorithmFactory* factory);
+    tls13CryptoHKDF(std::uint32_t hashKind, ZVTBuffer pseudorandomKey, const ZVTKRYAlgorithmFactory* factory);
     static tls13CryptoHKDF extract(std::uint32_t hashKind, ZVTASNCBuffer salt, ZVTASNCBuffer input, const ZVTKRYAlgorithmFactory* factory);
 
     const ZVTBuffer& getPseudorandomKey() const { return d_key; }

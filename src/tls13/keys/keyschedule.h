@@ -36,6 +36,6 @@ private:
     const tls13Transcript& d_transcript;
     const ZVTKRYAlgorithmFactory* d_factory;
 
-    tls13CryptoHKDF from(ZVTASNCBuffer secret) const { return {d_suite.hashKind, secret, d_factory}; }
+    tls13CryptoHKDF from(ZVTASNCBuffer secret) const { return {d_suite.hashKind, ZVTBuffer(secret), d_factory}; }
     tls13CryptoHKDF extract(ZVTASNCBuffer salt, ZVTASNCBuffer input) const;
 };

@@ -1,5 +1,7 @@
 // What Finished and CertificateVerify messages bear.
 
+#include <algorithm>
+
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "tls13/keys/cryptoprocessor.h"
@@ -11,7 +13,7 @@ ZVTBuffer tls13CryptoProcessor::transcriptHash(ZVTASNCBuffer messages) const {
 }
 
 ZVTBuffer tls13CryptoProcessor::finishedKey(ZVTASNCBuffer baseSecret) const {
-    return tls13CryptoHKDF(cipherSuite.hashKind, baseSecret, algorithmFactory).expandLabel("finished");
+    return tls13CryptoHKDF(cipherSuite.hashKind, ZVTBuffer(baseSecret), algorithmFactory).expandLabel("finished");
 }
 
 ZVTBuffer tls13CryptoProcessor::binderFinishedKey() const {
@@ -40,9 +42,10 @@ ZVTBuffer tls13CryptoProcessor::finishedVerifyDecode() const {
 // `server`: whose signature.
 ZVTBuffer tls13CryptoProcessor::certificateVerifyContent(bool server, ZVTASNCBuffer besides) const {
     const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
+    constexpr unsigned spaces = 64;
     ZVTBuffer content;
-    for (int i = 0; i < 64; ++i)
-        content.append(std::uint8_t{0x20});
+    content.resize(spaces);
+    std::ranges::fill(content.span(), ' ');
     content.append(ZVTASNCBuffer(std::string_view(server ? "TLS 1.3, server CertificateVerify" : "TLS 1.3, client CertificateVerify")));
     content.append(std::uint8_t{0});
     ZVTBuffer covered = server ? transcript.getServerCertVerify() : transcript.getClientCertVerify();

@@ -178,6 +178,7 @@ TEST(Time, yearsOfTwoAndFourDigits) {
     };
     EXPECT_EQ(seconds("310504120000Z", true), "2031-05-04 12:00:00 UTC");
     EXPECT_EQ(seconds("500101000000Z", true), "1950-01-01 00:00:00 UTC");
+    EXPECT_EQ(seconds("310504003000+0100", true), "2031-05-03 23:30:00 UTC");
     EXPECT_EQ(seconds("20500101000000Z", false), "2050-01-01 00:00:00 UTC");
     EXPECT_EQ(seconds("99991231235959Z", false), "9999-12-31 23:59:59 UTC");
     for (const char* bad : {"", "310532120000Z", "nonsense"})

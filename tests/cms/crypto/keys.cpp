@@ -74,6 +74,7 @@ TEST(Agreement, Curves) {
                 bad.push_back(point);
         }
         for (const ZVTBuffer& value : bad) {
+            EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), value); }), ZVTError::badPeerKey) << value.getLength();
             spki.subjectPublicKey = value;
             EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), ZVTKRYKey(spki)); }), ZVTError::badPeerKey)
                 << value.getLength();
@@ -83,6 +84,28 @@ TEST(Agreement, Curves) {
     EXPECT_EQ(
         errorOf([] { return generatePublicKeySharedSecret(curvePair(groups[0].oid).getPrivateKey(), curvePair(groups[1].oid).getPublicKey()); }),
         ZVTError::badPeerKey);
+}
+
+// Contexts and the key that holds a peer's value serve again and again, in any thread. Nothing of an earlier use may show, not of a refused one
+// either.
+TEST(Agreement, OwesNothingToEarlierOnes) {
+    const auto agreeOften = [](const Group& group) {
+        ZVTBuffer refused, earlier;
+        refused.resize(group.publicLength);
+        refused.assignAt(0, group.publicLength % 2 == 1 ? 4 : 0);
+        for (int round = 0; round < 4; ++round) {
+            const ZVTKRYKeyPair own = curvePair(group.oid), peer = curvePair(group.oid);
+            const ZVTBuffer ownValue = own.getPublicKey().getPublicValue(), peerValue = peer.getPublicKey().getPublicValue();
+            EXPECT_EQ(ownValue.compare(convertPublicKey(own.getPublicKey()).subjectPublicKey), 0);
+            const ZVTBuffer secret = generatePublicKeySharedSecret(own.getPrivateKey(), peerValue).getKeyBlob();
+            EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), refused); }), ZVTError::badPeerKey);
+            EXPECT_EQ(generatePublicKeySharedSecret(peer.getPrivateKey(), ownValue).getKeyBlob(), secret);
+            EXPECT_NE(secret.compare(std::exchange(earlier, secret)), 0);
+        }
+    };
+    for (const Group& group : groups) {
+        const std::jthread one(agreeOften, group), another(agreeOften, group);
+    }
 }
 
 TEST(Agreement, DiffieHellman) {
@@ -100,6 +123,7 @@ TEST(Agreement, DiffieHellman) {
     const ZVTKRYKeyPair peer = getDefaultAlgorithmFactory()->make_DH_PublicKeyGenAlgorithm(group)->generate();
     const ZVTBuffer secret = generatePublicKeySharedSecret(own.getPrivateKey(), peer.getPublicKey()).getKeyBlob();
     EXPECT_EQ(generatePublicKeySharedSecret(peer.getPrivateKey(), own.getPublicKey()).getKeyBlob(), secret);
+    EXPECT_EQ(generatePublicKeySharedSecret(peer.getPrivateKey(), own.getPublicKey().getPublicValue()).getKeyBlob(), secret);
 
     ZVTBuffer last = group.prime.getUnsigned();
     last.assignAt(255, last[255] & 0xFE);
@@ -218,6 +242,23 @@ TEST(Signatures, PSSWithBothKindsOfRSAKey) {
     }
     EXPECT_EQ(getDefaultAlgorithmFactory()->make_SignatureAlgorithm(4, 1, pssPrivate), nullptr);
     EXPECT_EQ(errorOf([&] { return encryptData_RSAPKCS(pssPublic, text("x")); }), ZVTError::badKey);
+}
+
+// A key keeps a context for each way of signing, and all threads copy from it.
+TEST(Signatures, OneKeySignsInManyWaysByTurns) {
+    const ZVTKRYKey &publicKey = rsaPair().getPublicKey(), privateKey(convertPrivateKey(rsaPair().getPrivateKey()));
+    const auto signInAllWays = [&](const std::string& message) {
+        const ZVTKRYAlgorithmFactory& factory = *getDefaultAlgorithmFactory();
+        for (const auto& [number, oid] : {std::pair{4, ZVTASNOID::VALUE_SHA256DigestAlgorithm}, {5, ZVTASNOID::VALUE_SHA384DigestAlgorithm}}) {
+            for (const int saltLength : {20, 32}) {
+                const ZVTASNRSASSAPssParms parms(oid, saltLength);
+                EXPECT_TRUE(verifyData_RSASSAPSS(publicKey, parms, text(message), signData_RSASSAPSS(privateKey, parms, text(message))));
+                const ZVTBuffer signature = factory.make_SignatureAlgorithm(number, 1, privateKey)->sign(text(message));
+                EXPECT_TRUE(factory.make_VerificationAlgorithm(number, 1, publicKey)->verify(text(message), signature));
+            }
+        }
+    };
+    const std::jthread one(signInAllWays, "one"), another(signInAllWays, "another");
 }
 
 TEST(Keys, PairsAndUnknownOnes) {

@@ -147,6 +147,12 @@ TEST(Tls13KeySchedule, BinderIsThatOfTheTrace) {
         changed.hs_body.value.assignAt(place, static_cast<unsigned char>(body[place] ^ 1));
         EXPECT_FALSE(pair.server.crypto().binderVerify(changed, 0, true)) << place;
     }
+    // A hello that is cut short anywhere, or goes on behind its binders, has none.
+    for (unsigned length = 0; length <= body.getLength() + 1; ++length) {
+        TLSV13Handshake changed = message;
+        changed.hs_body.value.resize(length);
+        EXPECT_EQ(errorOf([&] { return pair.server.crypto().binderVerify(changed, 0, true); }) == 0, length == body.getLength()) << length;
+    }
 }
 
 TEST(Tls13KeySchedule, KnowsBothHashes) {
