@@ -68,7 +68,7 @@ int zvt_environment_misc(void** env, int operation) {
                 return resetEnvironment(environment, env);
             case ZVT_ENV_VALIDATE_QUEUED:
                 if (const std::shared_ptr<ZVTValQueue>& queue = environment->securityContext->valQueue)
-                    ZVTValService{queue}();
+                    ZVTValService{queue, ZVTTraceMask::library}();
                 return ZVT_OK;
             case ZVT_ENV_UNEXPECTED_FAILURE:
                 throw ZVT_INVALID_STATE;

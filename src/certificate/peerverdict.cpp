@@ -80,7 +80,8 @@ private:
         withdraw();
         auto request = std::make_shared<AwaitedChain>();
         request->chain = d_chain.getChain();
-        request->validators = std::make_shared<const ZVTVALManager>(*d_connection.d_valManagerPtr);
+        if (!known && d_queue != nullptr)  // somebody else will judge
+            request->validators = std::make_shared<const ZVTVALManager>(*d_connection.d_valManagerPtr);
         request->verdict = std::move(known);
         if (d_queue != nullptr)
             d_queue->push({HandleRegistry::instance().connection(&d_connection), request});
@@ -91,11 +92,11 @@ private:
     int judgeHere(AwaitedChain& request) {
         if (d_queue != nullptr && (d_handle.context->threadPool || d_queue->pop(&d_connection).isEmpty()))
             wait();
-        const std::optional<ChainVerdict> known = findCachedVerdict(d_handle, request.chain);
-        request.verdict = known ? *known : reachVerdict(d_handle, d_chain);
+        FoundVerdict found = findOrReachVerdict(d_handle, d_chain);
+        request.verdict = std::move(found.verdict);
         if (request.verdict->code != 0)
             return end(*request.verdict);
-        if (d_queue != nullptr && !known && d_rules == PeerChainRules::beforeTLS13)
+        if (d_queue != nullptr && !found.wasCached && d_rules == PeerChainRules::beforeTLS13)
             announce<ZVTSSLIOWantValidateEventException>(request);  // applications of these versions are told so once more
         announce<ZVTSSLIOWantHandshakeEventException>(request);
     }

@@ -35,13 +35,6 @@ std::int64_t cms_getCertAge(const SecureSocHandle& connection) {
     return std::min<std::int64_t>(life.until - ZVTVariantTime::now().getSeconds(), connection.environment->validationStatusCacheEntryLifetime);
 }
 
-}  // namespace
-
-std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& handle, ZVTASNCBuffer chain) {
-    ZVTValStatusCache* const cache = getUsableCache(handle);
-    return cache != nullptr ? cache->getValidationStatus(chain, handle.isServer) : std::nullopt;
-}
-
 ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain) {
     SecureSocHandle& connection = *handle.connection;
     ChainVerdict verdict;
@@ -64,6 +57,19 @@ ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain) {
     return verdict;
 }
 
+}  // namespace
+
+std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& handle, ZVTASNCBuffer chain) {
+    ZVTValStatusCache* const cache = getUsableCache(handle);
+    return cache != nullptr ? cache->getValidationStatus(chain, handle.isServer) : std::nullopt;
+}
+
+FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain) {
+    if (std::optional<ChainVerdict> known = findCachedVerdict(handle, chain.getChain()))
+        return {std::move(*known), true};
+    return {reachVerdict(handle, chain), false};
+}
+
 int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict) {
     SecureSocHandle& connection = *handle.connection;
     if (verdict.findings) {
@@ -79,6 +85,6 @@ int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict) {
 int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain) {
     if (getUsableCache(handle) == nullptr || chain.empty())
         return judgePeerChain(handle, chain);
-    const std::optional<ChainVerdict> known = findCachedVerdict(handle, chain.getChain());
-    return known ? adoptVerdict(handle, *known) : reachVerdict(handle, chain).code;
+    const FoundVerdict found = findOrReachVerdict(handle, chain);
+    return found.wasCached ? adoptVerdict(handle, found.verdict) : found.verdict.code;
 }

@@ -9,8 +9,12 @@
 // what a staple, the application's callback or a pass-through had a part in.
 
 std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& handle, ZVTASNCBuffer chain);
-// Judges on this thread, and caches the verdict for as long as it holds. An empty chain is refused.
-ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain);
+struct FoundVerdict {
+    ChainVerdict verdict;
+    bool wasCached;
+};
+// Unless the cache has a verdict, judges on this thread and caches that one for as long as it holds. An empty chain is refused.
+FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain);
 // The connection now looks as if it had judged the chain itself. Answers the verdict's code.
 [[nodiscard]] int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict);
 

@@ -31,6 +31,8 @@ void DTLSHandle::RecordHandshake(DTLSV10Handshake& message) {
     zvtsslData encoded;
     message.encode(encoded);
     handshakeBuffer.append(encoded.getBuffer());
+    traceMessage([&](std::ostream& out) { out << "handshake len " << encoded.getLength() << "\nhandshake is " << message.getTypeString(); },
+                 ZVTTraceMask::dump);
 }
 
 void DTLSHandle::WriteHskMsg(ZVTASNCBuffer bytes) {
@@ -47,12 +49,14 @@ void DTLSHandle::WriteHskMsg(ZVTASNCBuffer bytes) {
 }
 
 void DTLSHandle::SendHandshakeMessageToFlight(std::uint8_t type, ZVTBuffer body) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "DTLSV10Protocol::SendHandshakeMessageToFlight");
     DTLSV10Handshake message(SSLV3Handshake(type, std::move(body)));
     message.message_seq.set(d_writeHandshakeSequenceNumber++);
     if (type != HandshakeType::helloVerifyRequest)
         RecordHandshake(message);
     if (!d_writer.addToFlight(message))
         return;
+    traceMessage("timeout reset");
     d_timer.restart();
     if (isServer ? !isAwaitingCookie() : d_cookieRequestCount != 0)
         d_answered = Answered{d_received.message.message_seq.get(), d_received.recordNumber};
@@ -83,7 +87,7 @@ void DTLSHandle::runTimer() {
     if (!d_timer.backOff())
         throwRecord(Code::Engine::ioFailed, "Timeout");
     if (!isAwaitingCookie())  // the address of a hello may be that of a victim
-        d_writer.queueFlightAgain();
+        d_writer.ReSendPreviousHandshakeMessageFlight();
 }
 
 // A peer that repeats its flight has not got the answer. One fragment stands for the whole flight, and a copy that the network has made bears an
@@ -96,5 +100,5 @@ void DTLSHandle::answerRepeat(const DTLSV10HandshakeFragment& fragment, const Ar
         return;
     traceMessage("The peer repeats its flight");
     d_answered->recordNumber = record.number;
-    d_writer.queueFlightAgain();
+    d_writer.ReSendPreviousHandshakeMessageFlight();
 }

@@ -29,7 +29,6 @@
 class DTLSHandle : public SSLHandle {
 public:
     DTLSHandle(std::uint32_t protocolMask, SecureSocHandle* owner, bool server);
-    ZVTString getClassName() const override { return "DTLSHandle"; }
 
     DTLSRecordWriter& getWriter() { return d_writer; }
 

@@ -25,6 +25,10 @@ ZVTBuffer encodingOf(zvtsslDissector& codec) {
     return body.takeBuffer();
 }
 
+void traceHello(const char* title, const zvtsslDissector& hello) {
+    traceMessage([&](std::ostream& out) { hello.display(out << title << "\n", 0, ""); }, ZVTTraceMask::dump);
+}
+
 // The ClientHello of one kind from that of the other, without version, session and cookie. Deflate is left out: it needs every record, in order.
 template <class To, class From>
 To convertHello(From from) {
@@ -64,7 +68,9 @@ void DTLSHandle::RcvHelloVerifyRequest() {
     constexpr unsigned mostRequests = 8;
     if (++d_cookieRequestCount > mostRequests)
         failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::badPeer, "The server takes none of its cookies");
-    d_hello.cookie = decodeWhole<DTLSV10HelloVerifyRequest>(zvtsslData(d_received.message.body.value)).cookie;
+    const auto request = decodeWhole<DTLSV10HelloVerifyRequest>(zvtsslData(d_received.message.body.value));
+    traceHello("helloVerifyRequest: ", request);
+    d_hello.cookie = request.cookie;
     sendStoredHello();
 }
 
@@ -73,6 +79,7 @@ void DTLSHandle::RcvHelloVerifyRequest() {
 // The answer takes its numbers from the hello, so the client need not have had its earlier answers from this connection.
 std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
     auto hello = decodeWhole<DTLSV10ClientHello>(zvtsslData(d_received.message.body.value));
+    traceHello("ClientHello: ", hello);
     d_writeHandshakeSequenceNumber = d_received.message.message_seq.get();
     d_writer.skipToNumber(d_received.recordNumber);
     if (d_cookies.verifyCookie(hello)) {
@@ -126,9 +133,5 @@ std::shared_ptr<SSLV3Protocol> DTLSHandle::agreeOnVersion() {
         protocolManager->useProtocol(agreed);
         return agreed;
     }
-    traceMessage([&](std::ostream& out) {
-        out << "Version mis-match, receiving " << std::hex << int(offered.major) << int(offered.minor) << " but only support (mask) "
-            << enabledProtocols;
-    });
-    failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::noCiphers, "no matching");
+    protocolManager->refuseVersion(offered);
 }

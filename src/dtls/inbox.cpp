@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cms/base/trace.h"
 #include "record/codes.h"
 
 bool HandshakeInbox::isAwaited(unsigned messageNumber) const {
@@ -32,8 +33,13 @@ void HandshakeInbox::add(const DTLSV10HandshakeFragment& fragment, std::uint64_t
 
 std::optional<ArrivedMessage> HandshakeInbox::take() {
     const auto found = d_unfinished.find(d_next);
-    if (found == d_unfinished.end() || !found->second.pieces.reassemble())
+    if (found == d_unfinished.end())
         return std::nullopt;
+    traceMessage([&](std::ostream& out) { out << "d_readHandshakeSequenceNumber: " << d_next; });
+    if (!found->second.pieces.reassemble()) {
+        traceMessage("SSL_ERROR_NEED_READ");
+        return std::nullopt;
+    }
     ArrivedMessage arrived{std::move(found->second.pieces), found->second.recordNumber};
     expect(d_next + 1);
     return arrived;

@@ -16,7 +16,7 @@ class HandshakeInbox {
 public:
     explicit HandshakeInbox(unsigned largestMessage) : d_largestMessage(largestMessage) {}
 
-    void add(const DTLSV10HandshakeFragment& fragment, std::uint64_t recordNumber);  // throws -10011 when the next message is too large
+    void add(const DTLSV10HandshakeFragment& fragment, std::uint64_t recordNumber);  // throws badMessage when the next message is too large
     std::optional<ArrivedMessage> take();                                            // the next one, if it is whole
 
     void expect(unsigned messageNumber);

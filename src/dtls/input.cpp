@@ -17,6 +17,22 @@ zvtsslData streamOf(const ArrivedRecord& record) {
     return zvtsslData(ZVTASNCBuffer(record.text.data(), static_cast<unsigned>(record.text.size())));
 }
 
+// Application data pass in silence.
+void traceContentType(std::uint8_t type) {
+    switch (type) {
+        case ContentType::changeCipherSpec:
+            return traceMessage("case SSLV3Record::change_cipher_spec");
+        case ContentType::alert:
+            return traceMessage("case SSLV3Record::alert");
+        case ContentType::handshake:
+            return traceMessage("case SSLV3Record::handshake");
+        case ContentType::heartbeat:
+            return traceMessage("case SSLV3Record::heartbeat");
+        default:
+            return;
+    }
+}
+
 template <class Codec>
 bool decodesAs(Codec& codec, const ArrivedRecord& record) {
     zvtsslData text = streamOf(record);
@@ -35,8 +51,10 @@ int DTLSHandle::ReadMsg() {
     int result = recordLength != 0 ? static_cast<int>(recordLength) : useArrivedRecords();
     for (IdleRun idle; result == 0;) {
         const int code = d_reader.readDatagram();
-        if (code != 0 && code != Code::wouldBlock)
+        if (code != 0 && code != Code::wouldBlock) {
+            traceMessage("ReadMsg bad rc", ZVTTraceMask::failure);
             return code;
+        }
         if ((result = useArrivedRecords()) != 0)
             return result;
 
@@ -48,8 +66,10 @@ int DTLSHandle::ReadMsg() {
         }
         runTimer();
         result = sendQueuedFlight();
-        if (result == 0 && isPauseDue && isUsingNonBlockingHandshakes())
+        if (result == 0 && isPauseDue && isUsingNonBlockingHandshakes()) {
+            traceMessage("ZVTSUITE_EVENT_IO_WANT_READ");
             return Code::wantRead;
+        }
     }
     return result;
 }
@@ -64,6 +84,7 @@ int DTLSHandle::useArrivedRecords() {
         const std::optional<ArrivedRecord> record = d_reader.nextRecord();
         if (!record)
             return sendQueuedFlight();
+        traceContentType(record->type);
         if (const int result = record->isAuthentic ? takeAuthenticRecord(*record) : takeRecord(*record); result != 0)
             return result;
     }
@@ -77,6 +98,8 @@ int DTLSHandle::takeRecord(const ArrivedRecord& record) {
     if (record.type == ContentType::changeCipherSpec && std::ranges::equal(record.text, changeCipherSpecText)) {
         // It can overtake the rest of its flight, but not come before this side has sent its own.
         d_hasChangeCipherSpecCome |= isServer ? !isAwaitingCookie() : state == state_ChangeCipherSpecPending;
+        if (!isServer && state != state_ChangeCipherSpecPending)
+            traceMessage("GetState() != state_ChangeCipherSpecPending", ZVTTraceMask::failure);
     }
     SSLV3Alert alert;
     return record.type == ContentType::alert && decodesAs(alert, record) ? present(record.type, record.text) : 0;
@@ -152,6 +175,7 @@ int DTLSHandle::presentCopy(std::uint8_t type, ZVTASNCBuffer text) {
 void DTLSHandle::IncrementReadEpoch() {
     d_inbox.clear();  // nothing that has come without keys may pass for the Finished
     d_reader.IncrementReadEpoch();
+    traceMessage("switching to handshake");
 }
 
 void DTLSHandle::noteFinished() {

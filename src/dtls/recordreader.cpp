@@ -1,6 +1,7 @@
 #include "dtls/recordreader.h"
 
 #include "cms/base/trace.h"
+#include "cms/base/utility.h"
 #include "dtls/recordheader.h"
 #include "dtls/transport.h"
 #include "dtls/versions.h"
@@ -64,8 +65,15 @@ std::span<std::uint8_t> DTLSRecordReader::cutRecord() {
     }
     const std::span<std::uint8_t> rest = std::exchange(d_rest, {});
     const unsigned size = getAnnouncedSize(viewOf(rest));
-    if (size > rest.size())  // nothing is left, or no record
+    if (size > rest.size()) {
+        if (!rest.empty())
+            traceMessage("Error == ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE - MTU too small?");
         return {};
+    }
+    if (rest.front() != ContentType::applicationData)
+        traceMessage([&](std::ostream& out) { out << "Data Read: " << size << " bytes\n"
+                                                  << ZVTUtility::hexdump(viewOf(rest.first(size))); },
+                     ZVTTraceMask::dump);
     d_rest = rest.subspan(size);
     return rest.first(size);
 }
@@ -99,12 +107,14 @@ std::optional<ArrivedRecord> DTLSRecordReader::openRecord(const RecordInfo& info
     const std::uint64_t number = getRecordNumber(info);
     std::span<std::uint8_t> text;
     try {
-        text = openFragment(d_shp.read, info, body, isPaddingStrict(d_shp));
+        constexpr bool strictPadding = true;  // no version of DTLS allows other bytes
+        text = openFragment(d_shp.read, info, body, strictPadding);
     } catch (const ZVTSSLException&) {  // for its length, its padding or its MAC: all alike
         d_hasMetForgery = true;
         return std::nullopt;
     }
     if (text.size() > largestPlaintext || !d_window.update(number)) {
+        traceMessage("zvtDTLSSlidingWindow:update miss?", ZVTTraceMask::failure);
         traceMessage("update miss - ignored");
         return std::nullopt;
     }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "cms/base/trace.h"
 #include "dtls/recordheader.h"
 #include "dtls/transport.h"
 #include "dtls/versions.h"
@@ -106,8 +107,17 @@ bool DTLSRecordWriter::addToFlight(const zvtsslDissector& message) {
     if (!d_flights.isReadyToSend())
         return false;
     d_flights.nextFlight();
-    queueFlightAgain();
+    queueFlight();
     return true;
+}
+
+void DTLSRecordWriter::ReSendPreviousHandshakeMessageFlight() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "DTLSV10Protocol::ReSendPreviousHandshakeMessageFlight");
+    traceMessage([&](std::ostream& out) {
+        out << "isServer: " << d_shp.isServer << "\nReSendPreviousHandshakeMessageFlight: " << d_flights.getFlight() - 2 << "\n"
+            << (d_flights.previousCount() != 0 ? "Ready" : "Not Ready");
+    });
+    queueFlight();
 }
 
 void DTLSRecordWriter::forgetFlight() {
@@ -125,6 +135,7 @@ unsigned DTLSRecordWriter::makeRoom(unsigned epoch, unsigned least) {
 }
 
 void DTLSRecordWriter::queueMessage(unsigned epoch, zvtsslDissector& message) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "DTLSHandle::SendHandshakeFlight");
     zvtsslData encoded;
     message.encode(encoded);
     encoded.rewind();
@@ -145,7 +156,7 @@ void DTLSRecordWriter::queueMessage(unsigned epoch, zvtsslDissector& message) {
     }
 }
 
-void DTLSRecordWriter::queueFlightAgain() {
+void DTLSRecordWriter::queueFlight() {
     withdraw(Datagram::flight);
     unsigned epoch = Epoch::plain;
     try {

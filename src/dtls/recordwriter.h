@@ -14,13 +14,13 @@ public:
 
     // Flights
     bool addToFlight(const zvtsslDissector& message);  // a DTLSV10Handshake or DTLSV10ChangeCipherSpec; true: the flight is whole, and queued
-    void queueFlightAgain();                           // in place of what is left of it in the queue
+    void ReSendPreviousHandshakeMessageFlight();       // queues it, in place of what is left of it in the queue
     bool isFlightQueued() const { return isQueued(Datagram::flight); }
     void forgetFlight();
     void IncrementEpochWriteState(Direction plain);  // the write keys are there; a repeated flight still needs what was before
     void skipToNumber(std::uint64_t number);         // of the records without keys
 
-    int flush();  // 0 once the queue is empty; else -30, -10022 or -10010
+    int flush();  // 0 once the queue is empty; else wouldBlock, peerClosed or ioFailed
 
     // These send at once. They answer as the application's write and operations do: see record/sending.h.
     int sendData(ZVTASNCBuffer data);
@@ -55,6 +55,7 @@ private:
     void appendRecord(ZVTBuffer& datagram, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text);
     void queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text);
     unsigned makeRoom(unsigned epoch, unsigned least);
+    void queueFlight();
     void queueMessage(unsigned epoch, zvtsslDissector& message);
 
     bool isQueued(Datagram::Kind kind) const;

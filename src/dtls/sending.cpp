@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/base/trace.h"
+#include "cms/base/utility.h"
 #include "dtls/recordwriter.h"
 #include "dtls/transport.h"
 #include "record/codes.h"
@@ -52,7 +53,7 @@ int DTLSRecordWriter::lowerPMTU() {
         return 0;  // cannot be cut, so it tries again as it is
     dropLeaving();
     if (d_leaving.kind == Datagram::flight)
-        queueFlightAgain();
+        queueFlight();
     else
         d_wasDataRefused = true;
     return 0;
@@ -62,8 +63,16 @@ int DTLSRecordWriter::sendLeaving() {
     const Transported written = callDatagramWrite(d_shp, d_leaving.bytes.span().subspan(d_leftCount));
     if (written.outcome == Transported::tooLarge)
         return lowerPMTU();
-    if (written.outcome == Transported::blocked)
+    if (written.outcome == Transported::blocked) {
+        if (d_isStream)
+            traceMessage("partial write", ZVTTraceMask::failure);
         return written.getCode();
+    }
+    if (d_leaving.kind != Datagram::data && written.count != 0) {
+        const ZVTASNCBuffer bytes = ZVTASNCBuffer(d_leaving.bytes).sub(d_leftCount, written.count);
+        traceMessage([&](std::ostream& out) { out << "DTLSRecord::Write() " << written.count << " bytes: " << ZVTUtility::hexdump(bytes); },
+                     ZVTTraceMask::dump);
+    }
     d_leftCount += written.count;
     const bool isCutShort = written.outcome == Transported::moved && d_leftCount < d_leaving.bytes.getLength();
     if (isCutShort && d_isStream)
@@ -97,6 +106,7 @@ int DTLSRecordWriter::finishSending() {
 }
 
 int DTLSRecordWriter::sendAlert(ZVTASNCBuffer alert) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "DTLSHandle::SendHandshakeItem");
     queueAlone(Datagram::alert, ContentType::alert, alert);
     const int code = flush();
     return code != 0 ? code : static_cast<int>(alert.getLength());

@@ -11,10 +11,10 @@ struct Transported {
     Outcome outcome;
     unsigned count = 0;  // of bytes, when some have moved
 
-    int getCode() const;  // 0, -30, -10022 or -10010
+    int getCode() const;  // 0, wouldBlock, peerClosed or ioFailed
 };
 
-// Both throw -21 when there is no callback, or when the connection was closed while its lock was free.
+// Both throw wrongState when there is no callback, or when the connection was closed while its lock was free.
 Transported callDatagramRead(SSLHandle& shp, std::span<std::uint8_t> buffer);
 Transported callDatagramWrite(SSLHandle& shp, std::span<std::uint8_t> bytes);
 

@@ -52,6 +52,7 @@ void failWithAlert(SSLProtocol& protocol, Alert::Description description, int co
 }
 
 int HandshakeEngine::SendAlert(std::uint8_t alertLevel, std::uint8_t description) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::SendAlert");
     traceAlert(alertLevel, description);
     shp->noteSentAlert(alertLevel, description);
     const std::uint8_t body[] = {alertLevel, description};
@@ -70,6 +71,7 @@ int HandshakeEngine::SendAlert(std::uint8_t alertLevel, std::uint8_t description
 }
 
 int HandshakeEngine::ProcessAlertMsg() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::ProcessAlertMsg");
     traceMessage("Received alert.");
     if (const int result = ReadMsg(); result < 0)
         return result;

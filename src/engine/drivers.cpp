@@ -1,5 +1,7 @@
 // How a handshake up to TLS 1.2 starts, and how it is taken up again after an event.
 
+#include "engine/drivers.h"
+
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -19,19 +21,19 @@ int refuse(const char* reason) {
 
 }  // namespace
 
+void takeRole(SSLHandle& shp, int how) {
+    shp.isServer = how != HandshakeMode::client && how != HandshakeMode::clientWithV2Hello;
+    shp.clientAuthRequired = how == HandshakeMode::serverThatRequires;
+    shp.certificateRequested = how == HandshakeMode::serverThatAsks || shp.clientAuthRequired;
+}
+
 int HandshakeEngine::Handshake(int how) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::Handshake");
     if (how < HandshakeMode::clientWithV2Hello || how > HandshakeMode::client) {
         traceMessage("UNKNOWN_ERROR set: unknown handshake type.", ZVTTraceMask::failure);
         return Code::unknown;
     }
-    if (how == HandshakeMode::server || how == HandshakeMode::serverThatAsks || how == HandshakeMode::serverThatRequires) {
-        shp->isServer = true;
-        shp->certificateRequested = how != HandshakeMode::server;
-        if (how == HandshakeMode::serverThatRequires) {
-            shp->clientAuthRequired = true;
-            shp->clientCertificateReceived = false;
-        }
-    }
+    takeRole(*shp, how);
     return answerEvents([&] {
         if (how == HandshakeMode::client)
             return ClientHandshake();
@@ -43,6 +45,7 @@ int HandshakeEngine::Handshake(int how) {
 }
 
 int HandshakeEngine::ClientHandshake() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::ClientHandshake");
     if (shp->tls13FallbackPending) {
         // The TLS 1.3 engine has sent the hello, and the server's answer to it waits.
         shp->lastSentType = HandshakeType::clientHello;
@@ -55,11 +58,13 @@ int HandshakeEngine::ClientHandshake() {
 }
 
 int HandshakeEngine::ServerHandshake() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::ServerHandshake");
     return Receive();
 }
 
 // A message whose check was interrupted still stands in the input, so reading on runs its operation again.
 int HandshakeEngine::Handshake() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::Handshake");
     if (!shp->isUsingNonBlockingHandshakes() && !shp->connection->awaitedChain)
         return refuse("Not enabled");
     const int waiting = shp->connection->state;

@@ -40,12 +40,17 @@ bool isKeyChangeDeferred(const SSLHandle& shp) {
     return shp.renegotiating && !sendsFirstFinished(shp);
 }
 
+// Making keys can fail with a positive code, which must not pass for a count.
+void demandSuccess(int result, const char* failure) {
+    if (result != 0)
+        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, failure);
+}
+
 // The message is sealed under the old keys. It waits in the queue for this side's Finished.
 void changeWriteKeys(HandshakeEngine& protocol) {
     const std::uint8_t one = 1;
     sealRecord(*protocol.shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
-    if (const int result = protocol.UpdateWriteKey(); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "write keys could not be used");
+    demandSuccess(protocol.UpdateWriteKey(), "write keys could not be used");
 }
 
 bool isStillCached(const SSLHandle& shp) {
@@ -86,10 +91,10 @@ void releaseHandshakeMemory(SSLHandle& shp) {
 }  // namespace
 
 int HandshakeEngine::SendChangeCipherSpec() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::SendChangeCipherSpec");
     if (const int result = SendNewSessionTicket(); result < 0)
         return result;
-    if (const int result = MakeReadWriteKeys(); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "keys could not be made");
+    demandSuccess(MakeReadWriteKeys(), "keys could not be made");
 
     if (!isKeyChangeDeferred(*shp))
         changeWriteKeys(*this);
@@ -103,8 +108,11 @@ int HandshakeEngine::SendChangeCipherSpec() {
 }
 
 int HandshakeEngine::RcvChangeCipherSpec() {
-    if (const int result = ReadMsg(); result < 0)
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::RcvChangeCipherSpec");
+    if (const int result = ReadMsg(); result < 0) {
+        traceMessage("Length for reading change cipher spec was not correct");
         return result;
+    }
     SSLV3ChangeCipherSpec message;
     try {
         shp->decodeCurrentRecord(message);
@@ -112,21 +120,18 @@ int HandshakeEngine::RcvChangeCipherSpec() {
         failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "bad decode");
     }
     shp->recordLength = 0;
-    if (message.type.get() != 1)
-        failWithAlert(*this, Alert::illegalParameter, Code::Engine::badMessage, "bad change cipher spec");
     if (shp->handshakeMessages.getRemaining() != 0)
         failWithAlert(*this, Alert::unexpectedMessage, Code::Engine::badMessage, "handshake data before change cipher spec");
     ChangeState(state_FinishedPending);
-    if (const int result = UpdateReadKey(); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "read keys could not be used");
+    demandSuccess(UpdateReadKey(), "read keys could not be used");
     return 0;
 }
 
 int HandshakeEngine::SendFinished(bool record) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::SendFinished");
     VerifyData verifyData;
     std::uint32_t length = 0;
-    if (const int result = MakeFinishMessage(true, verifyData, &length); result != 0)
-        throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, "Finished could not be made");
+    demandSuccess(MakeFinishMessage(true, verifyData, &length), "Finished could not be made");
     (shp->isServer ? shp->serverVerifyData : shp->clientVerifyData).assign(length, verifyData.data());
 
     std::array<std::uint8_t, headerSize + sizeof(VerifyData)> message{HandshakeType::finished, 0, 0, static_cast<std::uint8_t>(length)};
@@ -140,6 +145,7 @@ int HandshakeEngine::SendFinished(bool record) {
 }
 
 int HandshakeEngine::RcvFinished() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::RcvFinished");
     if (const int result = shp->certificateStatusDue ? judgeKeptChain() : 0; result != 0)
         return result;
 

@@ -91,16 +91,5 @@ bool HandshakeEngine::isCurrentSessionID(ZVTASNCBuffer id) const {
 
 void HandshakeEngine::GetHighestEnabledVersion(ProtocolVersion& version) const {
     // What the connection allows, not the mask of the handle, which narrows. TLS 1.3 has no say here.
-    const std::uint32_t allowed = shp->connection->settings.protocolMask;
-    version.major = 3;
-    constexpr std::pair<std::uint32_t, std::uint8_t> minors[] = {
-        {ProtocolMask::TLSV12, 3}, {ProtocolMask::TLSV11, 2}, {ProtocolMask::TLSV10, 1}, {ProtocolMask::SSLV3, 0}};
-    for (const auto& [bit, minor] : minors) {
-        if (allowed & bit) {
-            version.minor = minor;
-            return;
-        }
-    }
-    if (allowed & ProtocolMask::SSLV2)
-        version = {2, 0};
+    version = getHighestV3Version(shp->connection->settings.protocolMask);
 }

@@ -41,7 +41,7 @@ public:
     virtual int Handshake(int how) = 0;
     virtual int ReHandshake();
     virtual int Close() = 0;
-    // What a version lacks throws -29 from one body.
+    // What a version lacks throws Code::internal from one body.
     virtual int KeyUpdate();
     virtual int SendTicket();
     virtual int SendPostHskCertificateRequest();
@@ -50,7 +50,6 @@ public:
     virtual int RcvServerHello();
     virtual int SendAlert(std::uint8_t level, std::uint8_t description);
 
-    virtual bool isKindOf(const ZVTString& name) const { return name == getClassName(); }  // the exact own name only
     virtual ZVTString getClassName() const { return "SSLProtocol"; }
     virtual bool isVersionId(int id) const { return id == getVersionId(); }
     virtual int getVersionId() const { return VersionId::upToTLS12; }
@@ -119,9 +118,6 @@ public:
 
     // Keys. These answer 0 or a code, positive ones included.
     virtual int DecodeCipherSuite(std::uint32_t suite, CipherSpec& spec) = 0;
-    virtual int PRF(std::span<std::uint8_t> out, ZVTASNCBuffer secret, ZVTASNCBuffer label, ZVTASNCBuffer seed1, ZVTASNCBuffer seed2) {
-        return ::PRF(*shp, level(), out, secret, label, seed1, seed2);
-    }
     virtual int MakeMasterSecret(ZVTASNCBuffer premaster) { return ::MakeMasterSecret(*shp, level(), premaster); }
     virtual int MakeReadWriteKeys() { return ::MakeReadWriteKeys(*shp, level()); }
     virtual int UpdateWriteKey() { return ::UpdateWriteKey(*shp, level()); }

@@ -11,6 +11,7 @@
 #include "codec/tls/handshake.h"
 #include "codec/tls13/extensions.h"
 #include "engine/alerts.h"
+#include "record/v2clear.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
@@ -96,7 +97,6 @@ SSLV2Engine& SSLProtocolManager::changeToSSLV2() {
 }
 
 int SSLProtocolManager::setProtocol(ProtocolVersion offered) {
-    const std::uint32_t mask = d_handle->enabledProtocols;
     if (const Version* const agreed = findAgreedVersion(*d_handle, offered)) {
         d_handle->version = agreed->version;
         d_handle->enabledProtocols = agreed->bit;
@@ -106,10 +106,20 @@ int SSLProtocolManager::setProtocol(ProtocolVersion offered) {
 
     if (d_handle->isServer)
         d_handle->handshakeBuffer.append(d_handle->recordLength, d_handle->recordData);
+    refuseVersion(offered);
+}
+
+void SSLProtocolManager::refuseVersion(ProtocolVersion offered) {
+    const std::uint32_t mask = d_handle->enabledProtocols;
     traceMessage([&](std::ostream& out) {
         out << "Version mis-match, receiving " << std::hex << int(offered.major) << int(offered.minor) << " but only support (mask) " << mask;
     });
-    current().SendAlert(Alert::fatal, Alert::handshakeFailure);
+    if (offered.major == SSLV2Number::version && (mask & ProtocolMask::anyDTLS) == 0) {  // such a peer knows no alerts
+        d_handle->hasFailed = true;
+        sendV2Error(*d_handle, SSLV2ErrorCode::noCipher);
+    } else {
+        current().SendAlert(Alert::fatal, Alert::handshakeFailure);
+    }
     throwError<ZVTSSLException>(Code::Engine::noCiphers, "no matching");
 }
 

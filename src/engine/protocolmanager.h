@@ -13,7 +13,7 @@ public:
     // Makes the object for one bit of a protocol mask. The versions stand on this folder, so it is told of them.
     using Maker = std::shared_ptr<SSLProtocol> (*)(std::uint32_t versionBit, SSLHandle*, SSLProtocolManager*);
 
-    // First choice: TLS 1.3, 1.2, 1.1, 1.0, SSLv3 or SSLv2. Throws 402 when the mask has none of them, and no DTLS.
+    // First choice: TLS 1.3, 1.2, 1.1, 1.0, SSLv3 or SSLv2. Throws ZVT_ERROR_NO_CIPHERS when the mask has none of them, and no DTLS.
     static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle, Maker make);
     virtual ~SSLProtocolManager() = default;
 
@@ -32,8 +32,9 @@ public:
     virtual void resetInitialProtocol(std::uint32_t protocolMask);
     virtual int setProtocol(ProtocolVersion version);  // the agreed version: narrows the mask, switches the object
     virtual std::shared_ptr<SSLProtocol> getProtocol() const { return d_protocol; }
-    virtual SSLHandle* getHandle() const { return d_handle; }
     virtual int getRetiredProtocolCount() const { return static_cast<int>(d_retired.size()); }
+    [[noreturn]] void refuseVersion(ProtocolVersion offered);  // tells the peer that none is agreed
+
     // Server before TLS 1.3: the client's first version in supported_versions that this side allows too.
     virtual bool getTLSSupportedVersionExtn(ProtocolVersion& version);
 
@@ -49,7 +50,7 @@ protected:
     SSLProtocolManager(SSLHandle* handle, Maker make) : d_handle(handle), d_make(make) {}
 
 private:
-    SSLProtocol& current() const;  // throws 571016 when there is none
+    SSLProtocol& current() const;  // throws ZVTError::invalidPointer when there is none
     std::shared_ptr<SSLProtocol> makeProtocol(std::uint32_t protocolMask);
     void pushProtocol(std::shared_ptr<SSLProtocol> protocol);
 

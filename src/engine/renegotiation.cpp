@@ -151,6 +151,7 @@ int driveHandshake(HandshakeEngine& protocol) {
 }
 
 int HandshakeEngine::SendHelloRequest() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::SendHelloRequest");
     constexpr std::uint8_t message[] = {0, 0, 0, 0};
     shp->lastSentType = 0;  // the answer may be taken in by another thread before the socket call returns
     const int result = WriteHskMsg(message, sizeof message);
@@ -163,6 +164,7 @@ int HandshakeEngine::SendHelloRequest() {
 }
 
 int HandshakeEngine::ReHandshake() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::ReHandshake");
     if (shp->hasFailed)
         return Code::wrongState;
     if (shp->state > state_Connect)  // the one that is under way serves

@@ -9,7 +9,7 @@ class HandshakeEngine;
 int answerHelloRequest(HandshakeEngine& protocol);        // client
 int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 
-// Goes on with the running handshake for a call that is no read. 0 once none is running; -150 also when reads have to do the work, because one is
+// Goes on with the running handshake for a call that is no read. 0 once none is running; wantRead also when reads have to do the work, because one is
 // inside or application data stand in the way.
 int driveHandshake(HandshakeEngine& protocol);
 

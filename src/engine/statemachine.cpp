@@ -278,15 +278,20 @@ int takeApplicationData(const Step& step) {
         step.reject("Application data of a peer that has yet to prove its certificate.");
     const int count = step.protocol.SSL_Read(step.buffer, step.capacity);
     step.done = count != Code::Engine::emptyRecord;
+    if (!step.done)
+        traceMessage(step.shp.state == state_ConnectedNegotiate ? "SSL_EMPTY_DATA_SEGMENT, Read next message!" : "Read next message!");
+    else if (step.shp.state != state_Connect)
+        traceMessage([&](std::ostream& out) { out << stateNames[step.shp.state] << " processing Application_Data_Content"; });
     return count;
 }
 
-const char* getContentRefusal(HandshakeState state) {
+const char* getContentRefusal(HandshakeState state, std::uint8_t type) {
     switch (state) {
         case state_Initial:
             return "Initial header did not have handshake content";
         case state_Negotiate:
-            return "Trying to resume when not possible - Server or SID cache problem";
+            return type == ContentType::changeCipherSpec ? "Trying to resume when not possible - Server or SID cache problem"
+                                                         : "Initial header was not handshake content";
         case state_Connect:
             return "Message was not handshake.";
         default:
@@ -330,6 +335,7 @@ int HandshakeEngine::StateMachine(std::uint8_t* buffer, int capacity, bool& done
             if (length == Code::Engine::emptyRecord)
                 return length;
             if (length <= 0) {  // the socket would block, or the peer has gone
+                traceMessage("Length for reading handshake message was not correct");
                 done = true;
                 return length == 0 ? Code::Engine::peerClosed : length;
             }
@@ -337,13 +343,13 @@ int HandshakeEngine::StateMachine(std::uint8_t* buffer, int capacity, bool& done
         }
         case ContentType::changeCipherSpec:
             if (state != state_ChangeCipherSpecPending)
-                step.reject(getContentRefusal(state));
+                step.reject(getContentRefusal(state, shp->recordHeader[0]));
             return RcvChangeCipherSpec();
         case ContentType::applicationData:
             if (shp->state >= state_Connect)
                 return takeApplicationData(step);
             [[fallthrough]];
         default:
-            step.reject(getContentRefusal(state));
+            step.reject(getContentRefusal(state, shp->recordHeader[0]));
     }
 }

@@ -21,7 +21,7 @@
 namespace {
 
 bool isKnownContent(std::uint8_t type) {
-    return type >= 20 && type <= 23;
+    return type >= ContentType::changeCipherSpec && type <= ContentType::applicationData;
 }
 
 // Bytes that are no record of these versions: a hello in SSLv2 format, or nonsense.
@@ -170,6 +170,7 @@ int HandshakeEngine::Send(const std::uint8_t* data, int length) {
 }
 
 int HandshakeEngine::Close() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::Close");
     if (shp->version.major != 3)
         return 0;
     if (!shp->pendingData.empty()) {

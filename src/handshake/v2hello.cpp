@@ -6,12 +6,13 @@
 
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "codec/tls/sslv2.h"
 #include "engine/protocolmanager.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "record/codes.h"
-#include "record/sending.h"
 #include "record/socketio.h"
+#include "record/v2clear.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
@@ -47,6 +48,7 @@ ZVTBuffer makeCipherSpecs(SSLHandle& shp) {
 
 // The five bytes that were read as a record header are a two-byte header and the start of the message. Answers its length, or a code.
 int readMessage(SSLHandle& shp) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "ReadV2Msg");
     constexpr unsigned present = 5 - recordHeaderLength;
     const auto& header = shp.recordHeader;
     const unsigned length = static_cast<unsigned>((header[0] & ~SSLV2Number::shortHeaderBit) << 8 | header[1]);
@@ -71,15 +73,6 @@ int readMessage(SSLHandle& shp) {
     return static_cast<int>(length);
 }
 
-ZVTFastBuffer makeClearRecord(ZVTASNCBuffer message) {
-    const unsigned length = message.getLength();
-    const std::uint8_t header[recordHeaderLength] = {static_cast<std::uint8_t>(SSLV2Number::shortHeaderBit | length >> 8),
-                                                     static_cast<std::uint8_t>(length)};
-    ZVTFastBuffer record(recordHeaderLength, header);
-    record.append(message);
-    return record;
-}
-
 // Only the first message of a connection, and the answer to it, can come this way.
 bool isMessageAwaited(const SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
@@ -93,7 +86,7 @@ int refuseMessage(SSLV3Protocol& protocol) {
     protocol.shp->recordLength = 0;
     if (protocol.shp->protocolManager->getSSLV2Engine() == nullptr)
         return refuseHello(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Unexpected V2 Msg");
-    traceMessage("Unexpected message", ZVTTraceMask::failure);
+    traceMessage("Unexpected message");
     sendV2Error(*protocol.shp, SSLV2ErrorCode::noCipher);
     protocol.shp->hasFailed = true;
     return Code::Engine::badMessage;
@@ -111,20 +104,6 @@ int continueInSSLV2(SSLProtocolManager& manager, std::uint8_t* buffer, int lengt
 }
 
 }  // namespace
-
-void queueClearV2Message(SSLHandle& shp, ZVTASNCBuffer message) {
-    shp.output.append(makeClearRecord(message));
-    ++shp.write.sequence;
-}
-
-int sendV2Error(SSLHandle& shp, SSLV2ErrorCode::Value code) {
-    SSLV2Error error;
-    error.code.set(code);
-    zvtsslData message;
-    error.encode(message);
-    queueClearV2Message(shp, message.getBuffer());
-    return sendQueued(shp, Waiting::asSet);
-}
 
 int SSLV3Protocol::SendV2ClientHello() {
     ZvtSSLSession& session = *shp->session;
@@ -162,7 +141,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     shp->lastSentType = HandshakeType::clientHello;
     ChangeState(state_Negotiate);
 
-    traceMessage([&](std::ostream& out) { out << "V2 Client Hello Sent: " << ZVTUtility::hexdump(makeClearRecord(message.getBuffer())); },
+    traceMessage([&](std::ostream& out) { out << "V2 Client Hello Sent: " << ZVTUtility::hexdump(makeClearV2Record(message.getBuffer())); },
                  ZVTTraceMask::dump);
     queueClearV2Message(*shp, message.getBuffer());
     const int result = shp->isQueueingHandshakeFlight() ? sendFlight(*shp) : writeBlockedFragments(*shp);

@@ -6,8 +6,6 @@
 
 #include "engine/protocol.h"
 
-class SSLV3HeartBeat;
-
 // The messages of SSL 3.0 to TLS 1.2. Each file of this folder holds one subject, for all versions side by side.
 class SSLV3Protocol : public HandshakeEngine {
 public:
@@ -65,9 +63,6 @@ public:
     int parseReplyExtensions(ZVTASNCBuffer block) override;
     ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block) override;
     ZVTBuffer pruneReplyExtensions(ZVTASNCBuffer block, std::uint32_t type) override;
-
-    virtual int SendHeartBeat(SSLV3HeartBeat& message);
-    virtual int SendHeartBeat();
 };
 
 class TLSV11Protocol : public TLSV10Protocol {

@@ -25,7 +25,7 @@ class KRYContext {
 public:
     enum Use { seals, opens };
 
-    // `byClient`: the keys of what the client sends. Throws ZVTKRYException 572006 for a cipher that is not offered.
+    // `byClient`: the keys of what the client sends. Throws ZVTError::notOffered for a cipher that is not offered.
     KRYContext(const CipherSpec& spec, const KeyMaterial& keys, bool byClient, Use use, const ZVTKRYAlgorithmFactory& factory);
     ~KRYContext();
 

@@ -4,7 +4,6 @@
 
 #include "codec/codes.h"
 #include "record/codes.h"
-#include "record/limits.h"
 
 namespace {
 
@@ -75,13 +74,4 @@ void installMac(Direction& direction, ZVTASNCBuffer secret, bool ssl3, const ZVT
     }
     if (!direction.macContext)
         throwRecord(Code::badV3Cipher, "");
-}
-
-int CalcMAC(SSLHandle& shp, Direction& direction, ZVTASNCBuffer fragment, ZVTASNCBuffer header, std::span<std::uint8_t> mac) {
-    if (!direction.macContext || mac.size() < direction.macContext->getLength())
-        return Code::unknown;
-    const ProtocolVersion version = header.getLength() >= 3 ? ProtocolVersion{header[1], header[2]} : shp.version;
-    const RecordInfo info{CipherHighwaterCallback(shp, direction), header[0], version};
-    computeRecordMac(direction, info, fragment, mac.data());
-    return 0;
 }

@@ -10,6 +10,3 @@ void computeRecordMac(Direction& direction, const RecordInfo& info, ZVTASNCBuffe
 
 // Gives a direction the MAC of its cipher spec. `ssl3`: the SSLv3 form.
 void installMac(Direction& direction, ZVTASNCBuffer secret, bool ssl3, const ZVTKRYAlgorithmFactory& factory);
-
-// CalcMAC of the protocol objects: `header` holds type and version. Uses up one sequence number. Answers 0.
-int CalcMAC(SSLHandle& shp, Direction& direction, ZVTASNCBuffer fragment, ZVTASNCBuffer header, std::span<std::uint8_t> mac);

@@ -16,7 +16,6 @@ namespace {
 
 constexpr std::size_t sparesKept = 2;
 constexpr unsigned largestWrite = 32768;
-constexpr int timeIsUp = -1;  // of moveSocketBytes; as a code it would mean something else
 
 void traceRecord(ZVTASNCBuffer record) {
     traceMessage([&](std::ostream& out) {
@@ -79,8 +78,12 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
         const std::span<std::uint8_t> record = records.front().span();  // others may append meanwhile: that moves the buffers, not their bytes
         const int result = moveSocketBytes(connection, SocketDirection::write, record.data(), static_cast<std::uint32_t>(record.size()),
                                            queue.writeBufOffset, waiting);
+        if (result == Code::wouldBlock)
+            traceMessage([&](std::ostream& out) {
+                out << "Fragment Write " << queue.writeBufOffset << " bytes: " << record.size() - queue.writeBufOffset << " left";
+            });
         if (result <= 0)
-            return result == timeIsUp ? Code::Engine::ioFailed : result;
+            return result == socketTimeIsUp ? Code::Engine::ioFailed : result;
         queue.writeBufOffset = 0;
         recycle(std::move(records.front()));
         records.erase(records.begin());

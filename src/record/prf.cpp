@@ -27,21 +27,6 @@ std::unique_ptr<ZVTKRYDigestAlgorithm> demandDigest(std::unique_ptr<ZVTKRYDigest
 
 }  // namespace
 
-ProtocolLevel getProtocolLevel(ProtocolVersion version) {
-    if (version.major == 1)
-        return version.minor == 0 ? ProtocolLevel::TLSV11 : ProtocolLevel::TLSV12;
-    switch (version.minor) {
-        case 0:
-            return ProtocolLevel::SSLV3;
-        case 1:
-            return ProtocolLevel::TLSV10;
-        case 2:
-            return ProtocolLevel::TLSV11;
-        default:
-            return ProtocolLevel::TLSV12;
-    }
-}
-
 void P_Hash(std::span<std::uint8_t> out, ZVTASNCBuffer label, ZVTASNCBuffer seed1, ZVTASNCBuffer seed2, ZVTKRYDigestAlgorithm& keyedDigest) {
     const unsigned length = keyedDigest.getLength();
     Scratch<largestDigest> a, block;

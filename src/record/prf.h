@@ -7,7 +7,6 @@
 
 // The protocol versions as far as keys and records differ. DTLS 1.0 derives its keys as TLS 1.1 does, DTLS 1.2 as TLS 1.2.
 enum class ProtocolLevel { SSLV3, TLSV10, TLSV11, TLSV12 };
-ProtocolLevel getProtocolLevel(ProtocolVersion version);
 
 // P_hash over a keyed digest: label and both seeds count as one seed.
 void P_Hash(std::span<std::uint8_t> out, ZVTASNCBuffer label, ZVTASNCBuffer seed1, ZVTASNCBuffer seed2, ZVTKRYDigestAlgorithm& keyedDigest);

@@ -33,7 +33,10 @@ unsigned choosePadding(unsigned length, unsigned blockSize, const PaddingMode& m
     else
         return shortest;
     const unsigned padding = room / blockSize * blockSize + shortest;
-    return padding >= blockSize && padding <= 255 ? padding : shortest;
+    if (padding >= blockSize && padding <= 255)
+        return padding;
+    traceMessage(mode.smart ? "Soft computation error A - check this" : "Soft computation error B - check this");
+    return shortest;
 }
 
 void sealBlocks(Direction& direction, const RecordInfo& info, ZVTASNCBuffer text, const PaddingMode& mode, unsigned headerLength,
@@ -110,8 +113,10 @@ std::span<std::uint8_t> openMacLast(Direction& direction, const RecordInfo& info
     // The peer made what follows, so its checks need no even pace.
     direction.protection->cipher(blocks);
     const std::size_t ivLength = direction.protection->getPrefixLength(), padding = blocks.back();
-    if (blocks.size() < ivLength + padding + 1)
+    if (blocks.size() < ivLength + padding + 1) {
+        traceMessage("IV Problem");
         refuse();
+    }
     const std::span<std::uint8_t> text = blocks.subspan(ivLength, blocks.size() - ivLength - padding - 1);
     const bool isPaddingGood =
         std::all_of(text.data() + text.size(), blocks.data() + blocks.size(), [=](std::uint8_t byte) { return byte == padding; });

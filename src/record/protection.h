@@ -13,8 +13,8 @@ struct PaddingMode {  // of CBC records; the second two are for tests of peers
 void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer text, const PaddingMode& padding, unsigned headerLength,
                   ZVTFastBuffer& record);
 
-// Checks and deciphers the body where it stands and answers its text. Throws ZVTSSLException: -10012 with alert 20 for whatever may be forged,
-// -10011 for lengths that cannot be. A long text of an authenticated cipher is deciphered into `room` instead, if it fits there.
+// Checks and deciphers the body where it stands and answers its text. Throws badMac, with its alert, for whatever may be forged,
+// badMessage for lengths that cannot be. A long text of an authenticated cipher is deciphered into `room` instead, if it fits there.
 std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding,
                                      std::span<std::uint8_t> room = {});
 

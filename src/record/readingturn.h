@@ -10,7 +10,7 @@ class ReadingTurn {
 public:
     static bool isFree(const SSLHandle& shp) { return !shp.readerInside; }
 
-    explicit ReadingTurn(SSLHandle& shp);  // throws 1 in a callback of the thread whose turn it is
+    explicit ReadingTurn(SSLHandle& shp);  // throws ZVT_INVALID_HANDLE in a callback of the thread whose turn it is
     ~ReadingTurn();
     ReadingTurn(const ReadingTurn&) = delete;
     ReadingTurn& operator=(const ReadingTurn&) = delete;

@@ -41,6 +41,8 @@ bool isRecordHeader(const SSLHandle& shp) {
 int answerOrThrow(const SSLHandle& shp, int result) {
     if (result == Code::wantRead && shp.isUsingNonBlockingHandshakes())
         throw ZVTSSLIOWantReadEventException();
+    if (result == Code::Engine::emptyRecord && shp.isUsingNonBlockingHandshakes())
+        traceMessage("A maybe valid empty Data segment read!!.");
     return result;
 }
 
@@ -117,9 +119,13 @@ int readBody(SSLHandle& shp, std::span<std::uint8_t> room) {
             traceMessage("Number of bytes read for V3 message was 0", ZVTTraceMask::failure);
             return Code::Engine::peerClosed;
         }
+        if (count == socketTimeIsUp) {
+            traceMessage("Number of bytes read was -1", ZVTTraceMask::failure);
+            return Code::ioFailed;
+        }
         if (count != Code::wouldBlock)
             traceMessage("V3 message read was not the expected size", ZVTTraceMask::failure);
-        return count == -1 ? Code::ioFailed : count;
+        return count;
     }
     shp.recordHeaderPresent = false;
     const bool isForApplication = shp.recordHeader[0] == ContentType::applicationData && shp.read.compression == 0;
@@ -205,6 +211,8 @@ int ReadMsg(SSLHandle& shp, std::span<std::uint8_t> room) {
             throwRecord(Code::Engine::ioFailed, "Length for reading handshake message was greater than application limit", Alert::decodeError);
         if (holdsWholeMessage(shp))
             return takeMessage(shp);
+        if (shp.handshakeMessages.getRemaining() != 0)
+            traceMessage("ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE");
         if (!shp.recordHeaderPresent) {
             const int length = readHeader(shp);
             if (length <= 0)
@@ -220,8 +228,12 @@ int ReadMsg(SSLHandle& shp, std::span<std::uint8_t> room) {
 
 int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity) {
     const int available = ReadMsg(shp, {destination, static_cast<std::size_t>(capacity)});
-    if (available < 0)
+    if (available < 0) {
+        traceMessage(available == Code::Engine::emptyRecord ? "A valid empty Data segment read!!."
+                     : available == Code::wouldBlock        ? "Performing non-blocking read"
+                                                            : "Read V3 Message returned negative number of bytes");
         return available;
+    }
     const int count = std::min(available, capacity);
     if (count > 0 && shp.recordData != destination)
         std::memcpy(destination, shp.recordData, static_cast<std::size_t>(count));

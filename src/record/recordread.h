@@ -7,12 +7,13 @@
 // What is at hand always stands in recordData and recordLength, and its type in recordHeader[0]. As long as recordLength is not 0, the calls
 // below answer with what is there and read nothing: whoever takes a message or the content of a record sets recordLength to 0.
 //
-// All answer counts or negative codes; -10027 stands for a record without content, after which the next one is due. When the socket would
-// block, they answer -30 or -150; the next call goes on where this one stopped. In non-blocking handshakes ReadMsg throws the want-read event
-// instead. GetV3Header never does: that is where nearly every wait begins, and an exception costs as much as a dozen records.
+// All answer counts or negative codes; emptyRecord stands for a record without content, after which the next one is due. When the socket would
+// block, they answer wouldBlock or wantRead; the next call goes on where this one stopped. In non-blocking handshakes ReadMsg throws the want-read
+// event instead. GetV3Header never does: that is where nearly every wait begins, and an exception costs as much as a dozen records.
 
 // The next record: its length, after which recordHeader holds its type. A buffered handshake message counts as a record of its own.
-// -10011 for bytes that are no record (an SSLv2 hello; they stand in recordHeader), -10031 for another version, -10022 when the peer closed.
+// badMessage for bytes that are no record (an SSLv2 hello; they stand in recordHeader), otherVersion for another version, peerClosed when the peer
+// closed.
 int GetV3Header(SSLHandle& shp);
 
 // Reads and opens that record. Of handshake records it makes whole messages, however the peer has cut them, and gives one at each call.

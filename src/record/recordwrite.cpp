@@ -20,14 +20,7 @@ constexpr unsigned recordHeaderLength = 5;
 
 // Before the hellos have settled a version, records bear the highest one that is enabled.
 ProtocolVersion getRecordVersion(const SSLHandle& shp) {
-    if (shp.version.major != 0)
-        return shp.version;
-    const std::uint32_t enabled = shp.enabledProtocols;
-    const int minor = (enabled & ProtocolMask::TLSV12) != 0   ? 3
-                      : (enabled & ProtocolMask::TLSV11) != 0 ? 2
-                      : (enabled & ProtocolMask::TLSV10) != 0 ? 1
-                                                              : 0;
-    return {3, static_cast<std::uint8_t>(minor)};
+    return shp.version.major != 0 ? shp.version : getHighestV3Version(shp.enabledProtocols);
 }
 
 // SSLv3 and TLS 1.0 chain their CBC records, so the IV of a record is known before its text is chosen. A short record in front spoils that.
@@ -97,6 +90,8 @@ int writeAtOnce(SSLHandle& shp, ZVTASNCBuffer data, std::uint8_t type, bool isMo
         protection = Protection::none;
     } while (position < data.getLength());
     const int result = deliver(shp, type, isMoreComing);
+    if (result <= 0)
+        traceMessage([&](std::ostream& out) { out << "SSL_WriteFragment error : " << result; }, ZVTTraceMask::failure);
     return result > 0 ? static_cast<int>(data.getLength()) : result;
 }
 
@@ -107,6 +102,16 @@ bool endsFlight(std::uint8_t messageType) {
 }
 
 }  // namespace
+
+ProtocolVersion getHighestV3Version(std::uint32_t protocolMask) {
+    constexpr std::pair<std::uint32_t, ProtocolVersion> versions[] = {
+        {ProtocolMask::TLSV12, {3, 3}}, {ProtocolMask::TLSV11, {3, 2}}, {ProtocolMask::TLSV10, {3, 1}}};
+    for (const auto& [bit, version] : versions) {
+        if ((protocolMask & bit) != 0)
+            return version;
+    }
+    return {3, 0};
+}
 
 void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type) {
     if (shp.closedForSending && (type == ContentType::handshake || type == ContentType::changeCipherSpec))

@@ -6,7 +6,7 @@
 //
 // All answer the length they were given once everything is sealed and, as far as it is due, sent; 0 when the peer closed; else a negative
 // code. When the socket would block, sealed bytes stay in the queue. With I/O events on, the want-write event is thrown after everything was
-// sealed: the step is complete, and the queue needs nothing but a later drain. With events off the answer is -30. Application data are
+// sealed: the step is complete, and the queue needs nothing but a later drain. With events off the answer is wouldBlock. Application data are
 // written as record/sending.h says, and the messages of a renegotiation answer as sendAwaited does.
 
 // Cuts the bytes into records of one type.
@@ -27,6 +27,9 @@ int sendAwaited(SSLHandle& shp);
 
 // Queues the application data that were kept back during a handshake.
 void sealKeptData(SSLHandle& shp);
+
+// From TLS 1.2 down. SSLv3 also for a mask that has none of them.
+ProtocolVersion getHighestV3Version(std::uint32_t protocolMask);
 
 // Seals one record of at most getRecordPlaintextLimit bytes and queues it.
 void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type);

@@ -6,8 +6,8 @@
 
 // What the application sends, in all versions: the one place that decides what its call may be told.
 //
-// Success means that the transport has everything that was sealed so far. A blocked socket answers -151 with I/O events and -30 without; the
-// other negative codes are failures. No event is thrown.
+// Success means that the transport has everything that was sealed so far. A blocked socket answers wantWrite with I/O events and wouldBlock without;
+// the other negative codes are failures. No event is thrown.
 
 // Seals the next record of a write, and answers how many bytes of `rest` it holds.
 using RecordSealer = std::function<std::uint32_t(ZVTASNCBuffer rest, bool isFirst)>;

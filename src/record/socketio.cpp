@@ -67,16 +67,16 @@ struct FirstWait {
     std::time_t forCallback = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
 };
 
-// 0 as soon as the socket is ready, -1 when the time is up.
+// 0 as soon as the socket is ready, else socketTimeIsUp.
 int S_IOWouldBlock(int fd, SocketDirection direction, Clock::time_point deadline) {
     pollfd socket{fd, static_cast<short>(direction == SocketDirection::write ? POLLOUT : POLLIN), 0};
     for (;;) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
         if (left <= 0)
-            return -1;
+            return socketTimeIsUp;
         const int ready = poll(&socket, 1, static_cast<int>(left));
         if (ready >= 0 || errno != EINTR)
-            return ready > 0 ? 0 : -1;
+            return ready > 0 ? 0 : socketTimeIsUp;
     }
 }
 
@@ -101,6 +101,8 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const 
                 callback(&connection, fd, static_cast<int>(direction), start.forCallback, static_cast<int>(length), static_cast<int>(done));
             if (answer >= 0)
                 return 0;
+            if (direction == SocketDirection::read)
+                traceMessage("skwouldblock bad", ZVTTraceMask::failure);
             return answer == ZVT_IO_WOULD_BLOCK ? Code::wouldBlock : -1;  // other numbers would pass for codes of ours
         } catch (...) {
             return -1;
@@ -152,8 +154,11 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
             start = FirstWait();
         const int answer = waitForSocket(connection, direction, *start, length, done);
         demandEngine();
-        if (answer != 0)
-            return answer;
+        if (answer == 0)
+            continue;
+        if (direction == SocketDirection::write)
+            traceMessage([&](std::ostream& out) { out << "rc: " << answer; });
+        return answer;
     }
 }
 
@@ -172,6 +177,6 @@ int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting) {
             traceMessage([&](std::ostream& out) { out << "Data Read: " << ZVTUtility::hexdump({buffer, wanted}); });
         return result;
     }
-    const bool canResume = result == Code::wouldBlock || (result == -1 && connection.settings.skioTimeout > 0);
+    const bool canResume = result == Code::wouldBlock || (result == socketTimeIsUp && connection.settings.skioTimeout > 0);
     return canResume && isUsingIoEvents(connection) ? Code::wantRead : result;
 }

@@ -37,21 +37,24 @@ private:
     Loan<ZVTBuffer> d_loan;
 };
 
+constexpr int socketTimeIsUp = -1;  // a result of moveSocketBytes alone: as a code it would mean something else
+
 // Moves bytes between memory and the peer through the application's callbacks, until `done` has reached `length`. `done` counts on every way
 // out, so that a later call goes on where this one stopped. Waits as the connection is set to: with a time-out, with the application's
 // would-block callback, or not at all. TLS 1.3 never waits.
 //
-// Answers `length`; 0 when the peer closed; -30 when the call would block; -10010; -1 when the time is up; what the callback answered.
-// Throws -21 when the connection was closed while its lock was free.
+// Answers `length`; 0 when the peer closed; wouldBlock; ioFailed; socketTimeIsUp, also when the would-block callback gives up.
+// Throws wrongState when the connection was closed while its lock was free.
 //
 // The lock is free during the callbacks: the engine object is kept alive meanwhile, and the caller holds the connection.
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
                     Waiting waiting = Waiting::asSet);
 
-// Fills the buffer. An interrupted call is repeated with the same arguments. Answers as above, and -150 in place of -30 when I/O events are on.
+// Fills the buffer. An interrupted call is repeated with the same arguments. Answers as above, and wantRead in place of wouldBlock when I/O events
+// are on.
 int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting = Waiting::asSet);
 
-// OutputQueue::drain with a choice, and without an event: a blocked socket answers -30.
+// OutputQueue::drain with a choice, and without an event: a blocked socket answers wouldBlock.
 int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting);
 
 bool isUsingIoEvents(const SecureSocHandle& connection);

@@ -6,6 +6,7 @@
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "handshake/v2hello.h"
+#include "record/v2clear.h"
 #include "session/sessioncache.h"
 #include "sslv2/handshake.h"
 #include "sslv2/keys.h"
@@ -25,9 +26,10 @@ public:
             resume(offered);
         } else {
             beginNewSession(hello);
+            GenerateMasterKey();
             SendClientMasterKey();
         }
-        ProduceKeys(shp, challenge, connectionId);
+        makeKeys("Client--Could not produce keys");
         receiveServerVerify();
         sendClientFinished();
         std::uint8_t type = receiveNext();
@@ -74,12 +76,16 @@ private:
         shp.session->localCertificateDigest = getLocalCertificateDigest(shp);
     }
 
+    void GenerateMasterKey() {
+        const TraceFunctionGuard trace(ZVTTraceMask::library, "GenerateMasterKey");
+        shp.session->masterSecret = makeRandom(shp.pendingCipherSpec.Key_Size);
+        shp.session->keyArg = makeRandom(shp.pendingCipherSpec.IV_Size);
+    }
+
     void SendClientMasterKey() {
         constexpr const char* failure = "Client--SendClientMasterKey error";
         const CipherSpec& spec = shp.pendingCipherSpec;
-        ZvtSSLSession& session = *shp.session;
-        session.masterSecret = makeRandom(spec.Key_Size);
-        session.keyArg = makeRandom(spec.IV_Size);
+        const ZvtSSLSession& session = *shp.session;
 
         const ZVTASNCBuffer key = session.masterSecret;
         const unsigned clear = getClearKeyLength(spec);
@@ -106,6 +112,7 @@ private:
     }
 
     void sendClientFinished() {
+        const TraceFunctionGuard trace(ZVTTraceMask::library, "SendClientFinished");
         SSLV2ClientFinished message;
         message.content.setValue(connectionId);
         send(message, "Client--Send Client Finished failed");

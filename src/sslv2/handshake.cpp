@@ -6,10 +6,11 @@
 #include "certificate/peerchain.h"
 #include "handshake/certificatemessage.h"
 #include "handshake/hello.h"
-#include "handshake/v2hello.h"
 #include "record/codes.h"
 #include "record/sending.h"
+#include "record/v2clear.h"
 #include "session/sessioncache.h"
+#include "sslv2/keys.h"
 #include "state/context.h"
 #include "state/frame.h"
 #include "state/peer.h"
@@ -48,7 +49,7 @@ ZVTBuffer SSLV2Handshake::makeRandom(unsigned length) const {
 }
 
 void SSLV2Handshake::fail(const char* reason, int code) {
-    traceMessage(reason, ZVTTraceMask::failure);
+    traceMessage(reason);
     throwRecord(code, reason);
 }
 
@@ -96,6 +97,15 @@ std::uint32_t SSLV2Handshake::readError() const {
     if (!decode(error))
         fail("error msg len fault");
     return error.code.get();
+}
+
+void SSLV2Handshake::makeKeys(const char* failure) {
+    const int code = exceptionFrame("ProduceKeys", [this] {
+        ProduceKeys(shp, challenge, connectionId);
+        return 0;
+    });
+    if (code != 0)
+        fail(failure, code);
 }
 
 ZVTBuffer SSLV2Handshake::getOwnCertificate() {

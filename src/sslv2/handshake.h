@@ -43,6 +43,8 @@ protected:
     [[nodiscard]] bool decode(zvtsslDissector& message) const;  // whether the message at hand is that, with no byte missing or left over
     std::uint32_t readError() const;                            // the code of the ERROR at hand
 
+    void makeKeys(const char* failure);
+
     ZVTBuffer getOwnCertificate();  // DER; empty without an RSA key
     // Refuses what the settings do not accept, and leaves its key in peerPublicKey. It is not yet the peer's.
     SSLCertificateList checkCertificate(ZVTASNCBuffer certificate);

@@ -58,7 +58,7 @@ void installKey(SSLHandle& shp, Direction& direction, bool byClient, KRYContext:
 void SelectV2CipherSpec(SSLHandle& shp, std::uint32_t kind) {
     const CipherKind* const row = std::ranges::find(cipherKinds, kind, &CipherKind::code);
     if (row == std::end(cipherKinds))
-        throwRecord(Code::unknown, "Cipher spec mismatch");
+        throwRecord(Code::unknown, shp.isServer ? "Server--Cipher spec mismatch" : "Client--Cipher spec mismatch");
     CipherSpec& spec = shp.pendingCipherSpec;
     spec.Cipher_Alg = row->cipher;
     spec.Cipher_Type = row->blockSize != 0 ? CipherSpec::block : CipherSpec::stream;

@@ -4,7 +4,7 @@
 
 // The cipher kinds of SSL 2.0, and the keys that come of a master key.
 
-// Makes the kind that of the session and the pending one of the connection. Throws -99 for a number that is no kind.
+// Makes the kind that of the session and the pending one of the connection. Throws Code::unknown for a number that is no kind.
 void SelectV2CipherSpec(SSLHandle& shp, std::uint32_t kind);
 
 // How many bytes of the master key travel in the clear: with the kinds for export all but five.

@@ -81,7 +81,7 @@ int SSLV2Protocol::Receive(std::uint8_t* buffer, int length) {
 int SSLV2Protocol::Send(const std::uint8_t* data, int length) {
     if (shp->hasFailed || shp->state != state_Connect)
         return Code::wrongState;
-    return failingForGood(*shp, [&] {
+    const int result = failingForGood(*shp, [&] {
         if (length != 0)
             return writeData(*shp, {data, static_cast<unsigned>(length)}, Waiting::asSet, sealerOf(*shp));
         const bool hasWriteToFinish = shp->output.writeBlocked() || shp->pendingWriteLength != 0 || shp->sealedWriteLength != 0;
@@ -89,4 +89,7 @@ int SSLV2Protocol::Send(const std::uint8_t* data, int length) {
             sealV2Record(*shp, {});
         return finishWrite(*shp, Waiting::asSet);
     });
+    if (result == Code::Engine::ioFailed)
+        traceMessage("S_Write() return error");
+    return result;
 }

@@ -24,7 +24,7 @@ public:
         const bool isNew = shp.session->newSession;
         if (isNew)
             receiveMasterKey();
-        ProduceKeys(shp, challenge, connectionId);
+        makeKeys("Server--Unable to generate keys");
         sendServerVerify();
         if (isNew && shp.certificateRequested)
             sendRequestCertificate();
@@ -89,7 +89,11 @@ private:
     // Whatever a client can learn here about a ciphertext of its choice, it learns about every one that was ever sent to this key. So it has no say
     // in how much of the key is secret, and a bad ciphertext gives a random key.
     void receiveMasterKey() {
-        if (receive("Server--Receiving Client master key failed", Code::noCiphers) != SSLV2MessageType::clientMasterKey)
+        constexpr unsigned fixedLength = 10;
+        const std::uint8_t type = receive("Server--Receiving Client master key failed", Code::noCiphers);
+        if (shp.recordLength < fixedLength)
+            traceMessage("Server--Client master key record is too short");
+        if (type != SSLV2MessageType::clientMasterKey)
             refuse(SSLV2ErrorCode::badMessage, "Server--Client master key record expected and not found");
         SSLV2ClientMasterKey message;
         if (!decode(message))
@@ -109,12 +113,14 @@ private:
     }
 
     void sendServerVerify() {
+        const TraceFunctionGuard trace(ZVTTraceMask::library, "SendServerVerify");
         SSLV2ServerVerify message;
         message.content.setValue(challenge);
         send(message, "Server--Send Server verify msg failed");
     }
 
     void sendRequestCertificate() {
+        const TraceFunctionGuard trace(ZVTTraceMask::library, "SendRequestCertificate");
         d_certificateChallenge = makeRandom(nonceLength);
         d_isCertificateDue = true;
         SSLV2RequestCertificate message;
@@ -168,6 +174,7 @@ private:
     }
 
     void sendServerFinished() {
+        const TraceFunctionGuard trace(ZVTTraceMask::library, "SendServerFinished");
         SSLV2ServerFinished message;
         message.content.setValue(shp.session->sessionId);
         send(message, "Server--Send server finished msg failed");

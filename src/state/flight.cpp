@@ -14,7 +14,9 @@ struct LastMessage {
     std::uint32_t flight;
     std::uint32_t type;
 };
-constexpr LastMessage lastMessages[] = {{1, 1}, {2, 14}, {3, 20}, {4, 20}, {101, 1}, {102, 20}, {103, 20}};
+constexpr LastMessage lastMessages[] = {{1, HandshakeType::clientHello}, {2, HandshakeType::serverHelloDone}, {3, HandshakeType::finished},
+                                        {4, HandshakeType::finished},    {101, HandshakeType::clientHello},   {102, HandshakeType::finished},
+                                        {103, HandshakeType::finished}};
 
 // Beyond the last flight of each side there is nothing left to wait for.
 struct End {

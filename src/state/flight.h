@@ -29,8 +29,6 @@ public:
     bool isReadyToSend();
     void examineMessage(ZVTASNCBuffer bytes, std::uint8_t type);  // one write, before it is cut into records
 
-    std::uint32_t getFlight() const { return d_flight; }
-    int getFlightState() const { return d_state; }
     void setFlightState(int state) { d_state = state; }
 
     ZVTFastBuffer& getCollectedMessages() { return d_collected; }  // messages that WriteHskMsg still holds back

@@ -36,10 +36,6 @@ void SSLHandle::noteReceivedAlert(std::uint32_t level, std::uint32_t description
         hasFailed = true;
 }
 
-void SSLHandle::setCurrentRecord(const SSLV3Record& record) {
-    handshakeMessages.append(record.fragment.getValue());
-}
-
 void SSLHandle::setCurrentRecordFromHandshake(const SSLV3Handshake& message) {
     SSLV3Handshake copy(message);
     zvtsslData encoded;
@@ -50,10 +46,6 @@ void SSLHandle::setCurrentRecordFromHandshake(const SSLV3Handshake& message) {
 void SSLHandle::decodeCurrentRecord(zvtsslDissector& codec) {
     zvtsslData body(ZVTASNCBuffer(recordData, recordLength));
     codec.decode(body);
-}
-
-void SSLHandle::appendCurrentRecord(zvtsslData& out) {
-    out.append(recordLength, recordData);
 }
 
 bool SSLHandle::isUsingNonBlockingHandshakes() const {

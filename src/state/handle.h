@@ -23,7 +23,6 @@
 #include "state/states.h"
 
 class zvtsslDissector;
-class SSLV3Record;
 class SSLV3Handshake;
 
 // The protection of one direction. A switch of keys assigns a whole new value. TLS 1.3 keeps its keys in its crypto processor instead.
@@ -204,11 +203,9 @@ public:
     void noteSentAlert(std::uint32_t level, std::uint32_t description);
     void noteReceivedAlert(std::uint32_t level, std::uint32_t description, bool isWarning);
 
-    virtual void Reset();                                      // before each new handshake
-    virtual void setCurrentRecord(const SSLV3Record& record);  // both append to handshakeMessages
-    virtual void setCurrentRecordFromHandshake(const SSLV3Handshake& message);
+    virtual void Reset();                                                       // before each new handshake
+    virtual void setCurrentRecordFromHandshake(const SSLV3Handshake& message);  // appends it to handshakeMessages
     virtual void decodeCurrentRecord(zvtsslDissector& codec);
-    virtual void appendCurrentRecord(zvtsslData& out);
 
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
@@ -219,6 +216,4 @@ public:
     bool isQueueingHandshakeFlight() const;
     bool isServerTicketRequested() const;
     bool isTicketExtensionWanted() const;
-    virtual bool isKindOf(const ZVTString& name) const { return name == getClassName(); }
-    virtual ZVTString getClassName() const { return "SSLHandle"; }
 };

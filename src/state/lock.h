@@ -55,7 +55,7 @@ public:
     ZVTSSLSOCLocker(const ZVTSSLSOCLocker&) = delete;
     ZVTSSLSOCLocker& operator=(const ZVTSSLSOCLocker&) = delete;
     virtual ~ZVTSSLSOCLocker();
-    // 0 waits without limit, -1 not at all. Throws 5 in an I/O callback of this connection, which would wait for itself.
+    // 0 waits without limit, -1 not at all. Throws ZVT_INVALID_STATE in an I/O callback of this connection, which would wait for itself.
     virtual bool wantCloseLock(int milliseconds);
     bool isCloseCertain() const { return d_mutex->isCloseCertain(); }
     virtual void invalidateHandle();

@@ -16,6 +16,7 @@ std::uint32_t ZVTValStatusCache::ZVTValStatusCacheEntry::Hash() const {
 }
 
 bool ZVTValStatusCache::ZVTValStatusCacheEntry::Valid() const {
+    traceValidationService("Checking cache entry validity via max-age");
     return ZVTVariantTime::now().getSeconds() < expiry;
 }
 

@@ -29,7 +29,7 @@ struct ChainVerdict {
 // A chain whose verdict a handshake waits for. It is read and written under the lock of that connection.
 struct AwaitedChain {
     ZVTBuffer chain;
-    std::shared_ptr<const ZVTVALManager> validators;  // with what the staples of this chain have said
+    std::shared_ptr<const ZVTVALManager> validators;  // with what the staples of this chain have said; null when nobody else will judge
     std::optional<ChainVerdict> verdict;
     bool isAnnounced = false;  // the handshake has told the application of a good verdict
 };
@@ -84,13 +84,19 @@ private:
     ZVTBuffer d_salt;  // a peer cannot aim its chains at one place of the store
 };
 
-// An information record of the trace component that the queue, the cache and the service share.
+// An information record.
 template <class... Parts>
-void traceValidationService(const Parts&... parts) {
+void traceUnder(unsigned component, const Parts&... parts) {
     ZVTTrace& trace = *ZVTTrace::s_defaultTracePtr;
-    if (!trace.wants(ZVTTraceMask::validationService, ZVTTraceMask::information))
+    if (!trace.wants(component, ZVTTraceMask::information))
         return;
     std::ostringstream text;
     (text << ... << parts);
-    trace.write(__FILE__, __LINE__, ZVTTraceMask::validationService, ZVTTraceMask::information, text.str().c_str());
+    trace.write(__FILE__, __LINE__, component, ZVTTraceMask::information, text.str().c_str());
+}
+
+// The queue, the cache and the workers share a component.
+template <class... Parts>
+void traceValidationService(const Parts&... parts) {
+    traceUnder(ZVTTraceMask::validationService, parts...);
 }

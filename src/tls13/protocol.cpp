@@ -4,6 +4,8 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
+#include "engine/drivers.h"
+#include "engine/events.h"
 #include "engine/protocolmanager.h"
 #include "handshake/versions.h"
 #include "state/connection.h"
@@ -103,13 +105,7 @@ int TLSV13Protocol::Handshake(int how) {
         traceMessage("UNKNOWN_ERROR set: unknown handshake type.", ZVTTraceMask::failure);
         return Code::unknown;
     }
-    shp->isServer = how != HandshakeMode::client;
-    if (how == HandshakeMode::serverThatAsks || how == HandshakeMode::serverThatRequires)
-        shp->certificateRequested = true;
-    if (how == HandshakeMode::serverThatRequires) {
-        shp->clientAuthRequired = true;
-        shp->clientCertificateReceived = false;
-    }
+    takeRole(*shp, how);
     const int result = answer(shp->connection->environment->useIoEventsHandshake, [&] { return d_processor->handshake(); });
     return result == Code::fallbackSignal ? useOlderVersion()->Handshake(how) : result;
 }
@@ -121,12 +117,7 @@ int TLSV13Protocol::Handshake() {
         return result;
     const std::shared_ptr<SSLProtocol> older = useOlderVersion();
     auto& protocol = dynamic_cast<SSLV3Protocol&>(*older);
-    try {
-        return shp->isServer ? protocol.ServerHandshake() : protocol.ClientHandshake();
-    } catch (const ZVTSSLIOEventException& event) {
-        event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
-        return event.getCode();
-    }
+    return answerEvents([&] { return shp->isServer ? protocol.ServerHandshake() : protocol.ClientHandshake(); });
 }
 
 int TLSV13Protocol::Close() {

@@ -25,7 +25,7 @@ private:
 
 // It holds the queue itself: the pool may end on this very thread.
 void threadMain(const std::shared_ptr<ZVTValQueue>& queue) {
-    const ZVTValService service(queue);
+    const ZVTValService service(queue, ZVTTraceMask::validationService);
     while (queue->waitForEntry()) {
         exceptionFrame("zvtThreadPool::threadMain", [&] {
             service();

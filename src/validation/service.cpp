@@ -11,7 +11,9 @@
 
 namespace {
 
-struct Counts {
+// One run over the queue.
+struct Drain {
+    unsigned traceComponent;
     int validated = 0, hits = 0;
 };
 
@@ -22,30 +24,27 @@ bool isAwaited(const ZVTValQueueEntry& entry) {
 }
 
 // The check runs on a scratch connection, so that the one that asked is free meanwhile. Nothing when no verdict is needed.
-std::optional<ChainVerdict> judge(const ZVTValQueueEntry& entry, Counts& counts) {
+std::optional<ChainVerdict> judge(const ZVTValQueueEntry& entry, Drain& drain) {
     SecureSocHandle& requester = *entry.connection;
-    SecureSocHandle scratch(requester.environment, requester.context);
+    std::optional<SecureSocHandle> scratch;
     {
         const ZVTSSLSOCLocker locker(&requester);
         if (!isAwaited(entry))
             return std::nullopt;
         if (entry.request->verdict) {
-            ++counts.hits;
+            ++drain.hits;
             return std::nullopt;
         }
-        scratch.initForValidation(requester);
+        scratch.emplace(requester.environment, requester.context).initForValidation(requester);
     }
-    *scratch.d_valManagerPtr = *entry.request->validators;
-    if (std::optional<ChainVerdict> known = findCachedVerdict(*scratch.sslHandle, entry.request->chain)) {
-        ++counts.hits;
-        return known;
-    }
-    ++counts.validated;
-    return reachVerdict(*scratch.sslHandle, SSLCertificateList(entry.request->chain));
+    *scratch->d_valManagerPtr = *entry.request->validators;
+    FoundVerdict found = findOrReachVerdict(*scratch->sslHandle, SSLCertificateList(entry.request->chain));
+    ++(found.wasCached ? drain.hits : drain.validated);
+    return std::move(found.verdict);
 }
 
 // Verdict and callback come under one hold of the lock, so no call on the connection can get between them.
-void deliver(const ZVTValQueueEntry& entry, std::optional<ChainVerdict> verdict) {
+void deliver(const ZVTValQueueEntry& entry, std::optional<ChainVerdict> verdict, const Drain& drain) {
     SecureSocHandle& connection = *entry.connection;
     const ZVTSSLSOCLocker locker(&connection);
     if (!isAwaited(entry))
@@ -54,20 +53,20 @@ void deliver(const ZVTValQueueEntry& entry, std::optional<ChainVerdict> verdict)
         entry.request->verdict = std::move(verdict);
     connection.lastValidationError = entry.request->verdict->reason;
     if (const auto& agent = connection.environment->validationDoneAgent) {
-        traceValidationService("Calling Validation done callback");
+        traceUnder(drain.traceComponent, "Calling Validation done callback");
         const std::shared_ptr<ZVTBuffer> userData = connection.userData;
         agent->notify(&connection, userData ? userData->getValue() : nullptr);
     }
 }
 
-void serve(const ZVTValQueueEntry& entry, Counts& counts) {
+void serve(const ZVTValQueueEntry& entry, Drain& drain) {
     if (!HandleRegistry::instance().connection(entry.connection.get())) {
-        traceValidationService("Bad socket handle");
+        traceUnder(drain.traceComponent, "Bad socket handle");
         return;
     }
     std::optional<ChainVerdict> verdict;
     const int failure = exceptionFrame("ZVTValService::judge", [&] {
-        verdict = judge(entry, counts);
+        verdict = judge(entry, drain);
         return 0;
     });
     if (failure != 0) {
@@ -75,18 +74,18 @@ void serve(const ZVTValQueueEntry& entry, Counts& counts) {
         verdict->code = failure;
         verdict->reason = ZVTError::Chain::unknownError;
     }
-    deliver(entry, std::move(verdict));
+    deliver(entry, std::move(verdict), drain);
 }
 
 }  // namespace
 
 void ZVTValService::operator()() const {
-    Counts counts;
+    Drain drain{d_traceComponent};
     for (ZVTValQueueEntry entry = d_queue->pop(); !entry.isEmpty(); entry = d_queue->pop()) {
         exceptionFrame("ZVTValService::serve", [&] {  // a connection that was closed meanwhile ends its own request alone
-            serve(entry, counts);
+            serve(entry, drain);
             return 0;
         });
     }
-    traceValidationService("Number of Queue entries validated : ", counts.validated, ", Number of Cache Hits : ", counts.hits);
+    traceUnder(drain.traceComponent, "Number of Queue entries validated : ", drain.validated, ", Number of Cache Hits : ", drain.hits);
 }

@@ -9,9 +9,10 @@
 // Each request of a connection that is still open ends with a verdict and one callback. What goes wrong on the way refuses the chain.
 class ZVTValService {
 public:
-    explicit ZVTValService(std::shared_ptr<ZVTValQueue> queue) : d_queue(std::move(queue)) {}
+    ZVTValService(std::shared_ptr<ZVTValQueue> queue, unsigned traceComponent) : d_queue(std::move(queue)), d_traceComponent(traceComponent) {}
     void operator()() const;  // until the queue is empty
 
 private:
     std::shared_ptr<ZVTValQueue> d_queue;
+    unsigned d_traceComponent;
 };

@@ -21,11 +21,6 @@ pki::Identity makeServer(const pki::Identity& issuer, Extensions extensions = {}
     return pki::makeLeaf(name, issuer, {.extensions = std::move(extensions), .existingKey = key});
 }
 
-Settings operator+(Settings first, const Settings& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
-
 // Both ends after their handshake.
 class Meeting {
 public:

@@ -73,6 +73,21 @@ TEST(Forgeries, ChangeNothingOnAnEstablishedConnection) {
     }
 }
 
+// No MAC covers the padding. Whoever may change it unnoticed can have the receiver decipher blocks for him.
+TEST(Forgeries, InThePaddingCountWhateverIsSetForTLS) {
+    const Settings lenient = {{ZVT_STRICTCHECK_CBCPADBYTES, 0}, {ZVT_USER_ENVPTR, "ZVT_PADDINGMAX_ON"}};
+    Link link({.client = dtls12 + suite("TLS_RSA_WITH_AES_128_CBC_SHA") + lenient + withEvents});
+    ASSERT_TRUE(link.connect());
+    ASSERT_OK(link.client.write("x"));
+    std::string& datagram = link.client.output.back();
+    ASSERT_GT(datagram.size(), 256u);
+    datagram[datagram.size() - 100] ^= 1;
+    link.client.deliverTo(link.server);
+    link.server.step();
+    EXPECT_TRUE(link.server.received.empty());
+    link.expectEcho();
+}
+
 TEST(Forgeries, DoNotStopAHandshakeOrBecomeItsData) {
     Datagrams forged = makeForgeries(1);
     for (const unsigned type : {ContentType::applicationData, ContentType::heartbeat})

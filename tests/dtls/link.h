@@ -11,11 +11,6 @@
 using Datagrams = std::vector<std::string>;
 using namespace std::chrono_literals;
 
-inline Settings operator+(Settings first, const Settings& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
-
 inline const Settings dtls10 = {{ZVT_PROTOCOL_DTLSV10, 1}}, dtls12 = {{ZVT_PROTOCOL_DTLSV12, 1}};
 inline const Settings withEvents = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
 inline Settings suite(const char* name) {

@@ -22,11 +22,6 @@ std::string keysOf(const std::string& name) {
     return pki::keyring({{person(name), "own"}}, {root()});
 }
 
-Settings operator+(Settings first, const Settings& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
-
 const Settings common{{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}};
 const Settings byId = common + Settings{{ZVT_PROTOCOL_TLSV13, 0}};
 const Settings byTicket = byId + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}};

@@ -4,16 +4,11 @@
 #include <vector>
 
 #include "peers/authority.h"
+#include "support/setting.h"
 
 // The openssl and GnuTLS tools as peers, and the versions that both sides can be held to.
 
 using Arguments = std::vector<std::string>;
-
-template <class T>
-std::vector<T> operator+(std::vector<T> first, const std::vector<T>& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
 
 struct Version {
     const char* name;

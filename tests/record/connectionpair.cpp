@@ -96,7 +96,8 @@ int ConnectionPair::socketCalls() {
 }
 
 void ConnectionPair::agree(ProtocolVersion version, const CipherSpec& spec, bool macLast, bool compressed) {
-    const ProtocolLevel level = getProtocolLevel(version);
+    const ProtocolLevel levels[] = {ProtocolLevel::SSLV3, ProtocolLevel::TLSV10, ProtocolLevel::TLSV11, ProtocolLevel::TLSV12};
+    const ProtocolLevel level = levels[version.minor];
     std::vector<std::uint8_t> premaster{3, 0};
     premaster.resize(48);
     std::iota(premaster.begin() + 2, premaster.end(), std::uint8_t{200});

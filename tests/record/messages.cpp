@@ -188,35 +188,28 @@ TEST(Flights, LeaveWithTheirLastMessage) {
     }
 }
 
-TEST(Flights, NumberTheHandshake) {
+TEST(Flights, FollowEachOtherInFullAndResumedHandshakes) {
     struct Step {
         bool server, resumed;
         Bytes held, last;
-        std::uint32_t flightAfter;
-        int stateAfter;
     };
     const std::vector<Step> handshakes[] = {
-        {{true, false, {2, 11}, {14}, 4, 3}, {true, false, {4}, {20}, 6, 4}},
-        {{true, true, {2, 4}, {20}, 104, 4}},
-        {{false, false, {}, {1}, 3, 3}, {false, false, {16}, {20}, 5, 3}},
-        {{false, true, {}, {1}, 103, 3}, {false, true, {}, {20}, 105, 4}},
+        {{true, false, {2, 11}, {14}}, {true, false, {4}, {20}}},
+        {{true, true, {2, 4}, {20}}},
+        {{false, false, {}, {1}}, {false, false, {16}, {20}}},
+        {{false, true, {}, {1}}, {false, true, {}, {20}}},
     };
     for (const std::vector<Step>& steps : handshakes) {
         ConnectionPair pair;
         Side& side = steps.front().server ? pair.server : pair.client;
         side.useEvents();
         side.shp().session->newSession = !steps.front().resumed;
-        TLSV10HandshakeFlight& flight = side.shp().handshakeFlight;
         for (const Step& step : steps) {
             ConnectionPair::throttle(0, 0);
             EXPECT_EQ(callsOf(side, step.held), 0);
             EXPECT_GT(callsOf(side, step.last), 0);
-            EXPECT_EQ(flight.getFlight(), step.flightAfter);
-            EXPECT_EQ(flight.getFlightState(), step.stateAfter);
             EXPECT_FALSE(side.shp().output.writeBlocked());
         }
-        flight.reset();
-        EXPECT_EQ(flight.getFlight(), steps.front().server ? 2u : 1u);
     }
 }
 

@@ -20,10 +20,6 @@ inline const Identities& identities() {
     return made;
 }
 
-inline Settings joined(Settings first, const Settings& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
 inline Settings onlySSLv2(const char* kinds = "7") {
     return {{ZVT_V2_CIPHER_SPECS, kinds}, {ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_SSLV3_OFF}, {ZVT_PROTOCOL_TLSV10, 0}, {ZVT_PROTOCOL_TLSV11, 0}};
 }
@@ -31,7 +27,7 @@ inline Settings onlySSLv2(const char* kinds = "7") {
 inline Environment makeEnvironment(int type, const pki::Identity* own, const Settings& settings) {
     if (own == nullptr)
         return {type, pki::keyring({}, {identities().root}), settings};
-    return {type, pki::keyring({{*own, "own"}}, {identities().root}), joined(settings, {{ZVT_KEYRING_LABEL, "own"}})};
+    return {type, pki::keyring({{*own, "own"}}, {identities().root}), settings + Settings{{ZVT_KEYRING_LABEL, "own"}}};
 }
 inline Environment makeServer(const Settings& settings = onlySSLv2(), int type = ZVT_SERVER_SESSION) {
     return makeEnvironment(type, &identities().server, settings);

@@ -96,6 +96,7 @@ TEST(SSLv2Server, RefusesBadHellos) {
              row("long session ID", clientHello(tripleDes.code, std::string(33, 's'), nonce)),
              row("half a kind", clientHello(tripleDes.code + "x", "", nonce), ZVT_ERROR_NO_CIPHERS, 1),
              row("another kind", clientHello(rc4.code, "", nonce), ZVT_ERROR_NO_CIPHERS, 1),
+             row("version 2.0 the wrong way round", clientHello(tripleDes.code, "", nonce, 0x0200), ZVT_ERROR_NO_CIPHERS, 1),
              row("no hello", u8(2) + good.substr(1), ZVT_ERROR_BAD_MESSAGE, 1),
          })
         expectRefusal(server, lie);
@@ -260,7 +261,7 @@ TEST(SSLv2Client, SignsOnceAndWaitsForNoStrangeMessage) {
 }
 
 TEST(SSLv2Client, SendsWhatWasWrittenBeforeTheServerSpoke) {
-    const Environment client = makeClient(joined(onlySSLv2(), {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
+    const Environment client = makeClient(onlySSLv2() + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const std::array<int, 2> fds = makeSocketPair();
     Connection ours(client, fds[0]);
     Peer peer(fds[1], true, tripleDes);

@@ -69,7 +69,7 @@ TEST(SSLv2, GivesWayToEveryLaterVersion) {
     EXPECT_EQ(Pair(oldClient, server).version(), ZVT_PROTOCOL_USED_SSLV2);
     EXPECT_EQ(Pair(client, server).version(), ZVT_PROTOCOL_USED_TLSV11) << "although the hello has offered a session of SSL 2.0";
 
-    const Environment newFormat = makeClient(joined(both, {{ZVT_SSLV2HELLO_ENABLE, 0}}));
+    const Environment newFormat = makeClient(both + Settings{{ZVT_SSLV2HELLO_ENABLE, 0}});
     EXPECT_EQ(Pair(newFormat, oldServer).serverCode, ZVT_ERROR_NO_CIPHERS);
 }
 
@@ -98,7 +98,7 @@ TEST(SSLv2, ClientCertificates) {
 
 TEST(SSLv2, TheSettingsForCertificatesHold) {
     const Environment server = makeServer();
-    const Environment strict = makeClient(joined(onlySSLv2(), {{ZVT_MIN_RSA_KEY_SIZE, 3072}}));
+    const Environment strict = makeClient(onlySSLv2() + Settings{{ZVT_MIN_RSA_KEY_SIZE, 3072}});
     Pair pair(strict, server);
     EXPECT_EQ(pair.clientCode, ZVT_ERROR_BAD_CERT);
     EXPECT_EQ(zvt_get_last_validation_error(pair.client.handle), ZVTVAL_ERROR_INCORRECT_KEYSIZE);
@@ -110,7 +110,7 @@ TEST(SSLv2, AConstrainedAuthoritySpeaksForItsOwnHostsAlone) {
         const pki::Identity own =
             pki::makeLeaf("x", corp, {.extensions = {{"subjectAltName", "URI:x:localhost"}}, .existingKey = identities().server.key});
         const Environment client(ZVT_CLIENT_SESSION, pki::keyring({}, {corp}), onlySSLv2());
-        const Environment server(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {corp}), joined(onlySSLv2(), {{ZVT_KEYRING_LABEL, "own"}}));
+        const Environment server(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {corp}), onlySSLv2() + Settings{{ZVT_KEYRING_LABEL, "own"}});
         Pair pair(client, server);
         ASSERT_EQ(pair.clientCode, 0);
         EXPECT_EQ(Answers(pair.client.handle).matchedName, domain == "localhost" ? domain : "");
@@ -166,7 +166,7 @@ struct ApplicationCache {
         const std::string keyring = pki::keyring({{identities().server, "own"}}, {identities().root});
         EXPECT_OK(zvt_environment_close(&environment.handle));
         EXPECT_OK(zvt_environment_open(&environment.handle));
-        for (const Setting& setting : joined({{ZVT_SESSION_TYPE, type}, {ZVT_KEYRING_DATA, keyring}, {ZVT_KEYRING_LABEL, "own"}}, settings))
+        for (const Setting& setting : Settings{{ZVT_SESSION_TYPE, type}, {ZVT_KEYRING_DATA, keyring}, {ZVT_KEYRING_LABEL, "own"}} + settings)
             EXPECT_OK(setting.apply(environment.handle));
         SidCacheCallbackRecordEx callbacks{get, put, remove, [](sessionRecordBuffer*, void*) {}, this};
         EXPECT_OK(zvt_attribute_set_callback(environment.handle, ZVT_SID_CACHE_CALLBACK_EX, &callbacks));

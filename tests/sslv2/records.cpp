@@ -75,7 +75,7 @@ TEST(SSLv2Records, WhatIsForgedEndsTheConnection) {
 
 TEST(SSLv2Records, ArriveByteByByteAndEmptyOnesArePassedOver) {
     for (const bool hasEvents : {false, true}) {
-        const Environment server = makeServer(joined(onlySSLv2(), {{ZVT_USE_IO_EVENTS, hasEvents}}));
+        const Environment server = makeServer(onlySSLv2() + Settings{{ZVT_USE_IO_EVENTS, hasEvents}});
         Established scene(server);
         setBlocking(scene.ours, false);
         std::string bytes = scene.peer.seal("") + u16(0x8000);
@@ -94,7 +94,7 @@ TEST(SSLv2Records, ArriveByteByByteAndEmptyOnesArePassedOver) {
 TEST(SSLv2Records, ABlockedWriteLeavesOnce) {
     const std::string data(1 << 20, 'd');
     for (const bool hasEvents : {false, true}) {
-        const Environment server = makeServer(joined(onlySSLv2("1"), {{ZVT_USE_IO_EVENTS, hasEvents}}));
+        const Environment server = makeServer(onlySSLv2("1") + Settings{{ZVT_USE_IO_EVENTS, hasEvents}});
         Established scene(server, rc4);
         setBlocking(scene.ours, false);
         ASSERT_EQ(scene.ours.write(data), hasEvents ? ZVT_EVENT_IO_WANT_WRITE : ZVT_WOULD_BLOCK);

@@ -20,3 +20,10 @@ struct Setting {
     }
 };
 using Settings = std::vector<Setting>;
+
+// One list of settings, or of a program's arguments, behind another.
+template <class T>
+std::vector<T> operator+(std::vector<T> first, const std::vector<T>& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}

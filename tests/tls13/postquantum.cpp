@@ -20,10 +20,6 @@ namespace {
 
 using pki::Holder;
 
-Settings operator+(Settings first, const Settings& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
 Settings labels(const char* list) {
     return {{ZVT_KEYRING_LABEL_EX, std::string(list)}};
 }

@@ -20,10 +20,6 @@ constexpr int noChain = ZVTVAL_ERROR_NO_CHAIN_BUILT;
 pki::Identity leaf(const pki::Options& options = {}) {
     return pki::makeLeaf("localhost", trustedRoot(), options);
 }
-Settings joined(Settings first, const Settings& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
 int countOf(const Party& party, const std::string& counter) {
     const std::string text = getText(party.handle, ZVT_VALSTATUSCACHE_STATS);
     return std::stoi(text.substr(text.find(counter + ": ") + counter.size() + 2));
@@ -127,7 +123,7 @@ struct SilentResponder {
 
 TEST_P(Service, aHeldCheckHoldsNobodyElse) {
     const SilentResponder responder;
-    Party judge = makeJudge(joined(withService(2), {{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_TIMEOUT, 0}}));
+    Party judge = makeJudge(withService(2) + Settings{{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_TIMEOUT, 0}});
     const Party slow(!isServer, leaf(responder.named()), speaking(version));
     Meeting held(judge, slow);
     ASSERT_EQ(held.advance(), wantValidate);
@@ -158,7 +154,7 @@ TEST_P(Service, aHeldCheckHoldsNobodyElse) {
 }
 
 TEST_P(Service, theLastConnectionTakesItsEnvironmentAlongOnAWorker) {
-    Party judge = makeJudge(joined(withService(2), {{ZVT_ENVIRONMENT_CLOSE_OPTIONS, ZVT_DELAYED_ENVIRONMENT_CLOSE}}));
+    Party judge = makeJudge(withService(2) + Settings{{ZVT_ENVIRONMENT_CLOSE_OPTIONS, ZVT_DELAYED_ENVIRONMENT_CLOSE}});
     Meeting meeting(judge, friendly);
     void* environment = std::exchange(judge.handle, nullptr);
     void* const connection = meeting.own.handle;
@@ -181,7 +177,7 @@ TEST(BlockingHandshake, isTakenUpAgainAfterItsVerdict) {
         const Settings blocking = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 0}};
         const std::string keyring = pki::keyring({{leaf(), "own"}}, {trustedRoot()});
         const Environment server(ZVT_SERVER_SESSION, keyring, speaking(version, blocking));
-        const Environment client(ZVT_CLIENT_SESSION, keyring, speaking(version, joined(blocking, {{ZVT_USE_VALIDATION_EVENTS, 1}})));
+        const Environment client(ZVT_CLIENT_SESSION, keyring, speaking(version, blocking + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}}));
         const auto [one, other] = socketPair();
         Connection serving(server, one), judging(client, other);
         const std::jthread peer([&] { EXPECT_OK(serving.handshake()); });
@@ -304,7 +300,7 @@ TEST_P(Crowd, eachConnectionGetsTheVerdictOnItsOwnChain) {
     };
     // Nothing is cached, so that the workers have work.
     Party judge(true, leaf(),
-                speaking(ZVT_PROTOCOL_TLSV13, joined(joined(withService(GetParam()), both), {{ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME, 0}})));
+                speaking(ZVT_PROTOCOL_TLSV13, withService(GetParam()) + both + Settings{{ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME, 0}}));
 
     for (int batch = 0; batch < batches; ++batch) {
         std::map<void*, std::unique_ptr<Meeting>> meetings;
