@@ -1091,7 +1091,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_UNEXPECTED_DATA 2014          /* both, read-only; the report of an unexpected failure: see ZVT_YCAP_CALLBACK */
 #define ZVT_USERTRACEMESSAGE 264          /* both, write-only; writes a text to the trace; on a connection at any time */
 #define ZVT_HANDSHAKE_TRANSCRIPT 282      /* connection; the bytes of the handshake's messages. Before TLS 1.3, setting it empties them */
-#define ZVT_HANDSHAKE_TRANSCRIPT_TEXT 283 /* connection; the same, taken apart for people; not in DTLS. Setting it has no effect */
+#define ZVT_HANDSHAKE_TRANSCRIPT_TEXT 283 /* connection; the same, taken apart for people. Setting it has no effect */
 /* This one changes the whole process, whichever environment it is set on. */
 #define ZVT_T61_AS_LATIN1 414 /* environment; default ZVT_T61_AS_LATIN1_ON: Teletex strings in names are read as Latin-1 */
 

@@ -33,7 +33,7 @@ int runEngine(Operation&& operation) {
 }
 
 // A handshake reads and writes, so nobody else does meanwhile. The connection lock does not see to that: it is free during socket calls, and other
-// threads may still ask the connection something or close it. Throws 1 when somebody is reading or writing.
+// threads may still ask the connection something or close it. Throws ZVT_INVALID_HANDLE when somebody is reading or writing.
 class HandshakePlace {
 public:
     explicit HandshakePlace(SecureSocHandle& connection) : d_connection(connection) {

@@ -95,6 +95,21 @@ int settleOutcome(SecureSocHandle& connection, int code) {
     return old2newerr(code);
 }
 
+// A failure of the cryptography, or of the library itself, is more than a handshake gone wrong: it is reported too.
+template <class Step>
+int runHandshake(Step step) {
+    return runEngine([&] {
+        try {
+            return step();
+        } catch (const ZVTException&) {
+            const int code = caughtToInternalCode();
+            if (code == Code::cryptoFailed || code == Code::internal)
+                reportUnexpected();
+            return code;
+        }
+    });
+}
+
 int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     if (code == 0)
         code = engine.hasFailed ? Code::wrongState : stepUp(connection, engine);
@@ -154,7 +169,7 @@ int startHandshake(SecureSocHandle& connection) {
         engine->protocolManager->standBy(sslv2, *sslv2);
     }
     connection.sentAlert = connection.receivedAlert = std::nullopt;  // those of an engine before this one
-    return finishHandshake(connection, *engine, runEngine([&] { return runFirstHandshake(connection, *engine); }));
+    return finishHandshake(connection, *engine, runHandshake([&] { return runFirstHandshake(connection, *engine); }));
 }
 
 }  // namespace
@@ -217,7 +232,7 @@ int continueHandshake(SecureSocHandle& connection) {
     if (!engine || connection.hasEnded)  // a failed engine may still owe its alert and its code
         return ZVT_INVALID_STATE;
     const bool inChainCheck = connection.state == wantValidate || connection.state == wantHandshake;
-    const int code = runEngine([&] { return engine->protocolManager->Handshake(); });
+    const int code = runHandshake([&] { return engine->protocolManager->Handshake(); });
     if (inChainCheck && (code == Code::wantValidate || code == Code::wantHandshake))
         return old2newerr(code);  // the chain check keeps the state itself while it goes on
     return finishHandshake(connection, *engine, code);

@@ -9,6 +9,7 @@
 #include "session/sessioncache.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "state/frame.h"
 #include "state/registry.h"
 #include "state/states.h"
 
@@ -16,7 +17,7 @@ namespace {
 
 int useSecondKey(SecureSocHandle&, SSLHandle& engine) {
     ZVTKeyRecord* const inUse = engine.localKeyRecord;
-    int code = cms_setSSLKey("second", engine.isServer, engine);
+    int code = cms_setSSLKey("second", engine.isServer ? KeyRole::server : KeyRole::client, engine);
     if (code == 0 && engine.localKeyRecord == nullptr)  // no failure for a client's handshake, but here
         code = Code::noSuchLabel;
     if (code != 0)
@@ -254,7 +255,7 @@ int zvt_secure_soc_misc(void* soc, int operation) {
         if (!connection)
             return ZVT_INVALID_HANDLE;
         if (operation == ZVT_SOC_UNEXPECTED_FAILURE) {
-            ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+            reportUnexpected();
             return ZVT_INTERNAL_ERROR;
         }
         if (operation == ZVT_SOC_VALIDATE_OWN_CERT)

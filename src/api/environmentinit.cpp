@@ -66,18 +66,10 @@ int settleKeySource(EnvironmentHandle& environment) {
     return 0;
 }
 
-int buildContext(EnvironmentHandle& environment) {
-    try {
-        environment.securityContext = std::make_shared<ZVTContext>(environment);
-    } catch (const ZVTException& exception) {
-        if (exception.getError() != Code::ownCertificateExpired)
-            throw;
-        exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        return Code::ownCertificateExpired;
-    }
+void buildContext(EnvironmentHandle& environment) {
+    environment.securityContext = std::make_shared<ZVTContext>(environment);
     if (environment.cryptoTestEnable)
         environment.securityContext->selftestKRY();
-    return 0;
 }
 
 // A protocol version that is left without a cipher suite of the standard is switched off.
@@ -120,12 +112,10 @@ int initialise(EnvironmentHandle& environment) {
     const bool fips = environment.sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON;
     if (fips)
         settleAccelerators(environment);
-    int code = settleKeySource(environment);
-    if (code == 0)
-        code = buildContext(environment);
-    if (code == 0 && fips)
-        code = pruneForFIPS(environment);
-    return code;
+    if (const int code = settleKeySource(environment); code != 0)
+        return code;
+    buildContext(environment);
+    return fips ? pruneForFIPS(environment) : 0;
 }
 
 }  // namespace

@@ -12,7 +12,6 @@ class ZVTTraceCallBackAgent final : public ZVTAgent {
 public:
     explicit ZVTTraceCallBackAgent(const EnvironmentHandle* owner) : environment(owner) {}
     ~ZVTTraceCallBackAgent() override;  // takes itself out of the tracer
-    using ZVTAgent::operator();
     int operator()() override { return 0; }
     ZVTBuffer filterBuffer(const ZVTBuffer& record) override;
 
@@ -25,7 +24,6 @@ class ZVTYCAPCallBackAgent final : public ZVTInertYCAPCallBackAgent {
 public:
     explicit ZVTYCAPCallBackAgent(const EnvironmentHandle* owner) : environment(owner) {}
     ~ZVTYCAPCallBackAgent() override;  // the same
-    using ZVTAgent::operator();
     int operator()() override;
 
 private:

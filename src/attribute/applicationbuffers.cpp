@@ -4,6 +4,7 @@
 #include "attribute/tables.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "state/frame.h"
 
 namespace {
 
@@ -108,10 +109,7 @@ constexpr Keyword keywords[] = {
      [](Env& environment, std::string_view) { environment.connectionSettings.certificateMessageNoChain = true; }},
     {"ZVT_CLIENTHELLOVERSIONTOLERANCE", true,
      [](Env& environment, std::string_view text) { environment.clientHelloVersionOverride = ZVTString(text); }},
-    {"ZVTTriggerUnexpected", true,
-     [](Env&, std::string_view) {
-         ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
-     }},
+    {"ZVTTriggerUnexpected", true, [](Env&, std::string_view) { reportUnexpected(); }},
 };
 
 // Keeps the pointer itself, not what it points to.

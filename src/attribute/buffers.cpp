@@ -6,6 +6,7 @@
 #include "cms/base/utility.h"
 #include "codec/exceptions.h"
 #include "state/frame.h"
+#include "state/handle.h"
 #include "state/registry.h"
 
 bool BufferValue::isNone() const {
@@ -33,6 +34,13 @@ void BufferAnswer::keep(ZVTBuffer bytes) {
     bytes.append('\0');
     refer(d_storage.keep(d_id, bytes));
     --d_length;
+}
+
+std::shared_ptr<SSLProtocol> getProtocolInUse(const SSLHandle& engine) {
+    const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
+    if (!protocol)
+        throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
+    return protocol;
 }
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "attribute/getterstorage.h"
 #include "attribute/target.h"
+#include "engine/protocolmanager.h"
 
 // What zvt_attribute_set_buffer was given: exactly the counted bytes, which may hold NULs.
 struct BufferValue {
@@ -67,6 +68,8 @@ inline bool atAnyTime(const Target&, const BufferValue&) {
 inline bool atAnyTimeOnConnections(const Target& target, const BufferValue&) {
     return target.isConnection();
 }
+
+std::shared_ptr<SSLProtocol> getProtocolInUse(const SSLHandle& engine);  // throws when there is none
 
 // Answers that come from the engine object, which a connection has from its init on
 template <int (*read)(const SSLHandle& engine, BufferAnswer& answer)>

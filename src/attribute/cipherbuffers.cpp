@@ -4,6 +4,7 @@
 
 #include "attribute/buffers.h"
 #include "attribute/tables.h"
+#include "attribute/usedversion.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/exceptions.h"
@@ -139,21 +140,8 @@ int getConnectCipherName(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-struct VersionWord {
-    int major, minor;  // minor -1: any other
-    const char* word;
-};
-constexpr VersionWord versionWords[] = {
-    {2, -1, "SSLV2"}, {3, 4, "TLSV13"}, {3, 3, "TLSV12"}, {3, 2, "TLSV11"}, {3, 1, "TLSV0"}, {3, -1, "SSLV3"}, {1, 2, "DTLSV12"}, {1, 0, "DTLSV10"},
-};
 int getConnectVersion(const SSLHandle& engine, BufferAnswer& answer) {
-    for (const VersionWord& row : versionWords) {
-        if (engine.version.major == row.major && (row.minor == -1 || engine.version.minor == row.minor)) {
-            answer.keep(ZVTString(row.word));
-            return ZVT_OK;
-        }
-    }
-    answer.keep(ZVTString("UNDEFINED"));
+    answer.keep(ZVTString(getUsedVersion(engine).word));
     return ZVT_OK;
 }
 

@@ -6,6 +6,8 @@
 #include "cms/revocation/responders.h"
 #include "codec/display/tls13transcript.h"
 #include "codec/display/transcript.h"
+#include "codec/dtls/messages.h"
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "state/context.h"
 #include "state/states.h"
@@ -51,29 +53,46 @@ bool isClearing(const Target&, const BufferValue& value) {
     return value.isNone();
 }
 
-std::shared_ptr<SSLProtocol> getProtocol(const SSLHandle& engine) {
-    const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
-    if (!protocol)
-        throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
-    return protocol;
-}
-
 int getTranscript(const SSLHandle& engine, BufferAnswer& answer) {
-    answer.keep(getProtocol(engine)->isVersionId(VersionId::TLS13) ? engine.protocolManager->getAllHSTraffic() : engine.handshakeBuffer);
+    answer.keep(getProtocolInUse(engine)->isVersionId(VersionId::TLS13) ? engine.protocolManager->getAllHSTraffic() : engine.handshakeBuffer);
     return ZVT_OK;
 }
 
+ZVTBuffer withoutCookie(ZVTASNCBuffer clientHello) {
+    zvtsslData in(clientHello), out;
+    DTLSV10ClientHello hello;
+    hello.decode(in);
+    for (zvtsslDissector* field : std::initializer_list<zvtsslDissector*>{&hello.client_version, &hello.random, &hello.session_id,
+                                                                          &hello.cipher_suites, &hello.compression_methods, &hello.extensions})
+        field->encode(out);
+    return out.takeBuffer();
+}
+
+// The messages of DTLS are those of TLS, but for their longer headers and the cookie.
+ZVTBuffer asStreamMessages(ZVTASNCBuffer transcript) {
+    zvtsslData in(transcript), out;
+    while (in.getRemaining() != 0) {
+        DTLSV10Handshake whole;
+        whole.decode(in);
+        SSLV3Handshake message;
+        message.hs_msg_type.set(whole.msg_type.get());
+        message.setBody(whole.msg_type.get() == HandshakeType::clientHello ? withoutCookie(whole.body.value) : whole.body.value);
+        message.encode(out);
+    }
+    return out.takeBuffer();
+}
+
 int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
-    if ((engine.enabledProtocols & ProtocolMask::anyDTLS) != 0)  // its messages have other headers
-        return ZVT_ERROR_UNSUPPORTED;
     std::ostringstream text;
     const auto write = [&](auto transcript, const ZVTFastBuffer& messages) {
         zvtsslData data(messages);
         transcript.decode(data);
         transcript.display(text, 1, " ");
     };
-    if (getProtocol(engine)->isVersionId(VersionId::TLS13))
+    if (getProtocolInUse(engine)->isVersionId(VersionId::TLS13))
         write(TLSV13HandshakeTransscriptDissector(), engine.protocolManager->getAllHSTraffic());
+    else if ((engine.enabledProtocols & ProtocolMask::anyDTLS) != 0)
+        write(SSLV3HandshakeTransscriptDissector(), asStreamMessages(engine.handshakeBuffer));
     else
         write(SSLV3HandshakeTransscriptDissector(), engine.handshakeBuffer);
     answer.keep(ZVTString(text.str()));
@@ -85,7 +104,7 @@ int clearTranscript(Target& target, const BufferValue&) {
     const std::shared_ptr<SSLHandle> engine = target.connection->sslHandle;
     if (!engine)
         return ZVT_INVALID_STATE;
-    if (getProtocol(*engine)->isVersionId(VersionId::TLS13))
+    if (getProtocolInUse(*engine)->isVersionId(VersionId::TLS13))
         return ZVT_OK;
     if (engine->state != state_Initial && engine->state != state_Connect)
         return ZVT_INVALID_STATE;

@@ -1,25 +1,13 @@
 // What a connection agreed on with its peer, as enum attributes.
 
 #include "attribute/enums.h"
+#include "attribute/usedversion.h"
 #include "state/handle.h"
 
 namespace {
 
-struct UsedVersion {
-    int major, minor;  // minor -1: any other
-    int value;
-};
-constexpr UsedVersion usedVersions[] = {
-    {2, -1, ZVT_PROTOCOL_USED_SSLV2}, {3, 4, ZVT_PROTOCOL_USED_TLSV13}, {3, 3, ZVT_PROTOCOL_USED_TLSV12},  {3, 2, ZVT_PROTOCOL_USED_TLSV11},
-    {3, 1, ZVT_PROTOCOL_USED_TLSV1},  {3, -1, ZVT_PROTOCOL_USED_SSLV3}, {1, 2, ZVT_PROTOCOL_USED_DTLSV12}, {1, 0, ZVT_PROTOCOL_USED_DTLSV10},
-};
-
 int getProtocolUsed(const SSLHandle& engine) {
-    for (const UsedVersion& row : usedVersions) {
-        if (engine.version.major == row.major && (row.minor == -1 || engine.version.minor == row.minor))
-            return row.value;
-    }
-    return ZVT_NULL;
+    return getUsedVersion(engine).value;
 }
 
 template <int (*read)(const SSLHandle& engine)>

@@ -149,17 +149,5 @@ bool isIdentityPermitted(ZVTASNCBuffer hostConstraints, const ZVTString& identit
 
 ZVTString getDNString(const ZVTASNx500Name& name, std::string_view type) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "getDNString");
-    ZVTString text;
-    const ZVTASNAttributes* previous = nullptr;
-    for (const ZVTASNAttributes& part : name) {
-        for (const ZVTASNAttribute& attribute : part) {
-            if (!(attribute.type == type))
-                continue;
-            if (!text.empty())
-                text += previous == &part ? " + " : ", ";
-            text += getValueText(attribute);
-            previous = &part;
-        }
-    }
-    return text;
+    return ZVTASNUtility::joinValues(name, type, getValueText);
 }

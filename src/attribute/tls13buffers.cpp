@@ -11,9 +11,7 @@ namespace {
 constexpr const char* noName = "NONE";
 
 const tls13ProtocolProcessor* getProcessor(const SSLHandle& engine) {
-    const std::shared_ptr<SSLProtocol> protocol = engine.protocolManager ? engine.protocolManager->getProtocol() : nullptr;
-    if (!protocol)
-        throwError(ZVTError::invalidPointer, "Attempting to use invalid object pointer");
+    const std::shared_ptr<SSLProtocol> protocol = getProtocolInUse(engine);
     const auto* const newest = dynamic_cast<const TLSV13Protocol*>(protocol.get());
     return newest != nullptr ? &newest->getProcessor() : nullptr;
 }

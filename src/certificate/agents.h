@@ -29,7 +29,6 @@ class ZVTCertificateExpiryCallbackAgent : public ZVTAgent {  // (812)
 public:
     ZVTCertificateExpiryCallbackAgent(void* owner, zvt_certExpiryCallback callback, const ZVTString& label)
         : d_owner(owner), d_callback(callback), d_label(label) {}
-    using ZVTAgent::operator();
     int operator()() override;
 
 private:
@@ -42,7 +41,6 @@ class ZVTCertificatePendingExpiryCallbackAgent : public ZVTAgent {  // (813)
 public:
     ZVTCertificatePendingExpiryCallbackAgent(void* owner, zvt_certPendingExpiryCallback callback, const ZVTString& label, int days)
         : d_owner(owner), d_callback(callback), d_label(label), d_days(days) {}
-    using ZVTAgent::operator();
     int operator()() override;
 
 private:
@@ -72,3 +70,13 @@ private:
     ZVTVariantTime d_notAfter;
     double d_daysLeft = 0;
 };
+
+// Tells an environment's or a connection's callbacks of a certificate that has expired, or soon will.
+template <class Handle>
+void reportExpiry(Handle& owner, const ZVTString& label, const ZVTVariantTime& notAfter, const ZVTVariantTime& now) {
+    if (owner.certExpiryCallback != nullptr && ZVTCertificateExpiryTester(notAfter)(now))
+        ZVTCertificateExpiryCallbackAgent(&owner, owner.certExpiryCallback, label)();
+    ZVTCertificatePendingExpiryTester pending(owner.certPendingExpiryDays, notAfter);
+    if (owner.certPendingExpiryCallback != nullptr && pending(now))
+        ZVTCertificatePendingExpiryCallbackAgent(&owner, owner.certPendingExpiryCallback, label, pending.getDaysLeft())();
+}

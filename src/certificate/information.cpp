@@ -122,23 +122,6 @@ ZVTString getValueText(const ZVTASNAttribute& attribute) {
     return ZVTUtility::binaryToHexString(attribute.values);
 }
 
-// All values of one type. Those of one RDN are joined by " + ", others by ", ".
-ZVTString getValues(const ZVTASNx500Name& name, std::string_view type) {
-    ZVTString all;
-    const void* last = nullptr;
-    for (const ZVTASNAttributes& rdn : name) {
-        for (const ZVTASNAttribute& attribute : rdn) {
-            if (!(attribute.type == type))
-                continue;
-            if (!all.empty())
-                all += last == &rdn ? " + " : ", ";
-            all += getValueText(attribute);
-            last = &rdn;
-        }
-    }
-    return all;
-}
-
 void addName(Elements& out, const ZVTASNx500Name& name, Issued column) {
     const ZVTBuffer der = ZVTASNUtility::getDEREncoding(name);
     if (!der.empty())
@@ -152,7 +135,7 @@ void addName(Elements& out, const ZVTASNx500Name& name, Issued column) {
     out.textUnlessEmpty(wholeName[column], text);
     for (const NamePart& part : nameParts)
         out.textUnlessEmpty(part.ids[column], ZVTASNUtility::parseRFC2253String(text, part.prefix));
-    out.textUnlessEmpty(mailAddress[column], getValues(name, ZVTASNOID::VALUE_EmailAddress));
+    out.textUnlessEmpty(mailAddress[column], ZVTASNUtility::joinValues(name, ZVTASNOID::VALUE_EmailAddress, getValueText));
 }
 
 // ---- Dates, key, fingerprints ----
@@ -226,7 +209,10 @@ void addAlternativeNames(Elements& out, const ZVTASNx509Extension& extension) {
             addAlternativeName(out, name);
         } catch (const ZVTException& exception) {
             exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-            traceMessage("An alternative name of the certificate cannot be shown and is left out", ZVTTraceMask::failure);
+            traceMessage(
+                "Caching ZVTException caused by query of SAN, probably a private OID in the mix. Check the certificate. "
+                "The invalid value has been ignored",
+                ZVTTraceMask::failure);
         }
     }
 }

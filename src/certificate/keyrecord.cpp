@@ -31,42 +31,34 @@ bool isZero(const ZVTVariantTime& time) {
     return ZVTVariantTime::compare(time, {}) == 0;
 }
 
-void complete(ZVTKeyRecord& record, const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory, bool checksKey) {
-    record.validationManager = manager;
-    record.algorithmFactory = factory;
-    record.status = exceptionFrame("ZVTKeyRecord::init_dataStore()", [&] {
-        record.notBefore = record.certificate.notBefore();
-        record.notAfter = record.certificate.notAfter();
-        record.subjectDN = ZVTASNUtility::getRFC2253String(record.certificate.subject());
-        record.keySizeInBits = ZVTKRYKey(record.certificate).getKeySizeInBits();
-        record.buildCertChain(record.certificate);
-        if (checksKey)
-            checkKey(record);
-        return 0;
-    });
-}
-
 }  // namespace
 
 ZVTKeyRecord::ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& name)
-    : label(name), certificate(item.certificate), privateKey(item.privateKey) {}
+    : label(name), certificate(item.certificate), privateKey(item.privateKey) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::ctor");
+}
 
 ZVTKeyRecord::ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& name, const ZVTPasswordEncryptor& storePassword) : ZVTKeyRecord(item, name) {
     password = storePassword;
 }
 
 void ZVTKeyRecord::init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory) {
-    complete(*this, manager, factory, true);
-}
-
-// The key stays inside the platform's store, which vouches for it.
-void ZVTKeyRecord::init_capi(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory) {
-    complete(*this, manager, factory, false);
+    validationManager = manager;
+    algorithmFactory = factory;
+    status = exceptionFrame("ZVTKeyRecord::init_dataStore()", [&] {
+        notBefore = certificate.notBefore();
+        notAfter = certificate.notAfter();
+        subjectDN = ZVTASNUtility::getRFC2253String(certificate.subject());
+        keySizeInBits = ZVTKRYKey(certificate).getKeySizeInBits();
+        buildCertChain(certificate);
+        checkKey(*this);
+        return 0;
+    });
 }
 
 void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::buildCertChain");
-    stepUpApproved = approveSSLStepUp(own.tbsCertificate());
+    approveSSLStepUp(own.tbsCertificate());  // throws for damaged purposes: no peer would take such a certificate
     chainSubjects = {ZVTASNUtility::getRFC2253String(own.subject())};
 
     if (validationManager == nullptr)
@@ -94,6 +86,7 @@ void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
 }
 
 bool ZVTKeyRecord::getIsMyCertValid() const {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::getIsMyCertValid");
     const ZVTVariantTime now = ZVTVariantTime::now();
     if (!isWithin(now, notBefore, notAfter)) {
         traceMessage("certificate expired.", ZVTTraceMask::failure);
@@ -110,27 +103,28 @@ bool ZVTKeyRecord::getIsMyCertValid() const {
 
 // Not having a password is not the same as having an empty one.
 bool ZVTKeyRecord::getIsPasswordValid(const char* text) const {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::getIsPasswordValid");
     if (!password.hasPassword() || text == nullptr)
         return false;
     return equalInConstantTime(password.getPassword(), ZVTKRYUtility::getPasswordAsBuffer(ZVTASNCBuffer(std::string_view(text))));
 }
 
 ZVTKRYKey ZVTKeyRecord::GetPublicKey() const {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::GetPublicKey");
     return ZVTKRYKey(certificate);
 }
 
 ZVTKRYKey ZVTKeyRecord::GetPrivateKey() const {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::GetPrivateKey");
     return privateKey;
 }
 
-ZVTBuffer ZVTKeyRecord::RSAPKCS1_DecryptWithPrivate(ZVTASNCBuffer data, const ZVTKRYKey* key) const {
-    return ZVTKRYUtility::decryptData_RSAPKCS(key != nullptr ? *key : privateKey, data, algorithmFactory);
-}
-
 ZVTBuffer ZVTKeyRecord::RSAPKCS1_EncryptWithPrivate(ZVTASNCBuffer data) const {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::RSAPKCS1_EncryptWithPrivate");
     return ZVTKRYUtility::encryptData_RSAPKCS(privateKey, data, algorithmFactory);
 }
 
 ZVTBuffer ZVTKeyRecord::RSAMD5_SignWithPrivate(ZVTASNCBuffer data) const {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::RSAMD5_SignWithPrivate");
     return ZVTKRYUtility::signData_MD5WithRSA(privateKey, data, algorithmFactory);
 }

@@ -13,21 +13,21 @@
 
 // The services around own keys. What answers int answers 0 or a code, negative or public: test != 0.
 
-// Chooses the own key by its label; an empty one stands for the default key. role is a handshake mode: 0 or 4 client, 1, 2 or 3 server. A
-// client may go on without a key, a server gets -212, the status of a key that is not complete, or -25 when it is out of date.
+// Chooses the own key by its label; an empty one stands for the default key. role is a HandshakeMode or a KeyRole. A
+// client may go on without a key, a server gets Code::noSuchLabel, the status of a key that is not complete, or Code::outOfDate when it is out of
+// date.
 int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle);
-int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain);          // a view: chain form, no total, root included; empty: no key
-int cms_getMyPrivateKeySizeInBit(const SSLHandle& handle, std::int32_t& bits);  // -99 without a key
+int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain);  // a view: chain form, no total, root included; empty: no key
 
 // Client: lets the application choose its key for the authorities that the server named (u16 length and DER for each, no total). Call it for
-// every request, also when it names none. -4: the application ends the handshake.
+// every request, also when it names none. Code::badCertificate: the application ends the handshake.
 int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names);
 // Client: adds the keys of all tokens to the connection's own, with the help of its prompts. Answers their names as it meets them, repeats included.
 std::vector<ZVTString> findTokenKeys(SSLHandle& handle);
 
 int cms_validatePassword(ZVTContext& context, const ZVTString& label, const ZVTString& password);
 
-// Hands out the key record's own array, or answers -212. connection may be null.
+// Hands out the key record's own array, or answers Code::noSuchLabel. connection may be null.
 int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_data_elem_t*& elements, std::uint32_t& count,
                        SecureSocHandle* connection);
 

@@ -12,7 +12,7 @@
 class SSLCertificateList {
 public:
     SSLCertificateList() = default;
-    SSLCertificateList(ZVTASNCBuffer chain);  // throws -11 for an entry that is cut short, 82313219 for one that is no DER
+    SSLCertificateList(ZVTASNCBuffer chain);  // throws Code::badMessage for an entry that is cut short, ZVTError::badDER for one that is no DER
     SSLCertificateList(const ZVTBuffer& chain) : SSLCertificateList(ZVTASNCBuffer(chain)) {}
     explicit SSLCertificateList(const ZVTKeyRecord& key);  // an own chain, whose certificates have been read already
 

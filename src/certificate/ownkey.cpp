@@ -15,24 +15,13 @@
 namespace {
 
 bool isClientRole(int role) {
-    return role == 0 || role == 4;
+    return role == HandshakeMode::clientWithV2Hello || role == HandshakeMode::client;
 }
 
 ZVTKeyRecord* findKey(const SSLHandle& handle, const ZVTString& label, bool useSingleKey) {
     const std::vector<ZVTConstString>& usages = handle.connection->settings.ekuFilterList;
     return usages.empty() ? handle.context->GetKeyByLabel(label, useSingleKey)
                           : handle.context->GetKeyByLabelAndCertByEKU(label, usages, useSingleKey);
-}
-
-void reportExpiry(SecureSocHandle& connection, const ZVTKeyRecord& key) {
-    const ZVTVariantTime now = ZVTVariantTime::now();
-    if (connection.certExpiryCallback != nullptr && ZVTCertificateExpiryTester(key.notAfter)(now))
-        ZVTCertificateExpiryCallbackAgent(&connection, connection.certExpiryCallback, key.label)();
-    if (connection.certPendingExpiryCallback != nullptr) {
-        ZVTCertificatePendingExpiryTester pending(connection.certPendingExpiryDays, key.notAfter);
-        if (pending(now))
-            ZVTCertificatePendingExpiryCallbackAgent(&connection, connection.certPendingExpiryCallback, key.label, pending.getDaysLeft())();
-    }
 }
 
 }  // namespace
@@ -52,7 +41,7 @@ int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle) {
             traceMessage("Label or DN has zero length. Incomplete Key record?\n");
         } else {
             traceMessage([&](std::ostream& out) { out << "Found key. Label =  " << key->label << " DN = " << key->subjectDN << "\n"; });
-            reportExpiry(connection, *key);
+            reportExpiry(connection, key->label, key->notAfter, ZVTVariantTime::now());
         }
         if (isClient)
             return 0;
@@ -63,16 +52,8 @@ int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle) {
 }
 
 int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "cms_getMyCertChain");
     chain = handle.localKeyRecord != nullptr ? ZVTASNCBuffer(handle.localKeyRecord->certChain) : ZVTASNCBuffer();
-    return 0;
-}
-
-int cms_getMyPrivateKeySizeInBit(const SSLHandle& handle, std::int32_t& bits) {
-    if (handle.localKeyRecord == nullptr) {
-        traceMessage("UNKNOWN_ERROR set: SSL Handle doesn't have a certificate.", ZVTTraceMask::failure);
-        return Code::unknown;
-    }
-    bits = handle.localKeyRecord->keySizeInBits;
     return 0;
 }
 
@@ -109,12 +90,12 @@ int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_dat
     if (key == nullptr)
         return Code::noSuchLabel;
 
-    // Made at the first request: a certificate that cannot be described still serves its handshakes.
+    // Made at the first request: a certificate that cannot be described still serves its handshakes, and one without a chain is still described.
     const std::scoped_lock lock(key->certDataLock);
     if (!key->certData)
         key->certData = std::make_shared<CertDataArray>();
     CertDataArray& description = *key->certData;
-    if (description.elements == nullptr && !key->certChain.empty()) {
+    if (description.elements == nullptr) {
         const int code = cms_getNewCertData(key->certificate.getDER(), description.elements, description.count, key->algorithmFactory, key->label);
         if (code != 0)
             return code;

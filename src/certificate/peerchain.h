@@ -47,5 +47,5 @@ ZVTBuffer findHostConstraints(const SSLHandle& handle, const SSLCertificateList&
 
 [[nodiscard]] int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key);
 
-// Shows the application a chain, with the library's own verdict or ZVT_VALIDATION_BY_APPLICATION. 0, or -2 when it refuses.
+// Shows the application a chain, with the library's own verdict or ZVT_VALIDATION_BY_APPLICATION. 0, or Code::noCertificate when it refuses.
 [[nodiscard]] int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int status, const ZVTBuffer& hostConstraints = {});

@@ -26,10 +26,3 @@ int cms_encodeData_BASE64(ZVTASNCBuffer data, ZVTBuffer& text, const ZVTKRYAlgor
         return 0;
     });
 }
-
-int cms_decodeData_BASE64(ZVTASNCBuffer text, ZVTBuffer& data, const ZVTKRYAlgorithmFactory* factory) {
-    return exceptionFrame("cms_decodeData_BASE64", [&] {
-        data = ZVTKRYUtility::decodeData_BASE64(text, factory);
-        return 0;
-    });
-}

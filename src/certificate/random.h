@@ -10,4 +10,3 @@ ZVTBuffer RNG_GenRanBytes(unsigned count, const ZVTKRYAlgorithmFactory* factory 
 
 // 0, or a code with the output as it was.
 int cms_encodeData_BASE64(ZVTASNCBuffer data, ZVTBuffer& text, const ZVTKRYAlgorithmFactory* factory = nullptr);
-int cms_decodeData_BASE64(ZVTASNCBuffer text, ZVTBuffer& data, const ZVTKRYAlgorithmFactory* factory = nullptr);

@@ -30,35 +30,6 @@ int cms_encryptData_RSAPKCS(const ZVTContext& context, const ZVTKRYKey& publicKe
                  [&] { return ZVTKRYUtility::encryptData_RSAPKCS(publicKey, data, &context.algorithmFactory); });
 }
 
-int cms_decryptDataWithPrivate_RSAPKCS(const SSLHandle& own, bool useTemporaryKey, ZVTASNCBuffer encrypted, ZVTBuffer& data) {
-    return store("cms_decryptDataWithPrivate_RSAPKCS", data, [&] {
-        const ZVTKRYKey* temporary = nullptr;
-        if (useTemporaryKey) {
-            if (!own.temporaryRsaKey)
-                throwError(ZVTError::missingObject, "no temporary key was announced");
-            temporary = &own.temporaryRsaKey->privateKey;
-        }
-        return ownKey(own).RSAPKCS1_DecryptWithPrivate(encrypted, temporary);
-    });
-}
-
-int cms_decryptDataWithPrivate_RSAPKCS(const SSLHandle& own, bool useTemporaryKey, ZVTASNCBuffer encrypted, zvtsslData& data) {
-    ZVTBuffer decrypted;
-    const int result = cms_decryptDataWithPrivate_RSAPKCS(own, useTemporaryKey, encrypted, decrypted);
-    if (result == 0)
-        data = zvtsslData(decrypted);
-    return result;
-}
-
-int cms_encryptDataWithPrivate_RSAPKCS(const SSLHandle& own, ZVTASNCBuffer hash, ZVTBuffer& signature) {
-    return store("cms_encryptDataWithPrivate_RSAPKCS", signature, [&] { return ownKey(own).RSAPKCS1_EncryptWithPrivate(hash); });
-}
-
-int cms_decryptData_RSAPKCS(const ZVTContext& context, const ZVTKRYKey& publicKey, ZVTASNCBuffer signature, ZVTBuffer& hash) {
-    return store("cms_decryptData_RSAPKCS", hash,
-                 [&] { return ZVTKRYUtility::decryptData_RSAPKCS(publicKey, signature, &context.algorithmFactory); });
-}
-
 int cms_signDataWithPrivate_MD5WithRSA(const SSLHandle& own, ZVTASNCBuffer data, ZVTBuffer& signature) {
     return store("cms_signDataWithPrivate_MD5WithRSA", signature, [&] { return ownKey(own).RSAMD5_SignWithPrivate(data); });
 }

@@ -14,8 +14,8 @@ public:
     // requestExtensions: those of the own request, in DER; may be empty.
     StapleCheck(SSLHandle& handle, SSLCertificateList chain, const ZVTBuffer& requestExtensions);
 
-    // The answer for one entry of the chain. It is passed over when the entry is no part of the path. For a bad one this throws -10011, with the
-    // alert that is due as the exception's extra number; none is sent here.
+    // The answer for one entry of the chain. It is passed over when the entry is no part of the path. For a bad one this throws
+    // Code::Engine::badMessage, with the alert that is due as the exception's extra number; none is sent here.
     void check(unsigned index, ZVTASNCBuffer answer, const char* revokedText = "ocspResponse.validateNotRevoked == revoked");
 
 private:
@@ -33,5 +33,5 @@ private:
 bool hasGoodStaple(const SSLHandle& handle, const ZVTASNx509Certificate& certificate);
 
 // For a peer's certificate that came without a good staple: must it be refused, because it insists on one (RFC 7633) and this side has asked for
-// it? The refusal is noted; its alert is handshake_failure and its code -10016.
+// it? The refusal is noted; its alert is handshake_failure and its code Code::Engine::badPeer.
 [[nodiscard]] bool insistsOnStaple(const SSLHandle& handle, const ZVTASNx509Certificate& certificate);

@@ -102,6 +102,7 @@ ZVTBuffer getLocalCertificateDigest(const SSLHandle& handle) {
 }
 
 bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "approveSSLStepUp");
     bool approved = false;
     for (const ZVTASNx509Extension& extension : *certificate.extensions) {
         if (!(extension.extnID == ZVTASNOID::VALUE_ExtendedKeyUsage))

@@ -11,7 +11,6 @@
 class SSLCertificateAgent : public ZVTAgent {
 public:
     explicit SSLCertificateAgent(SSLCertificateList chain) : certificateList(std::move(chain)) {}
-    using ZVTAgent::operator();
 
 protected:
     SSLCertificateList certificateList;
@@ -61,7 +60,6 @@ public:
 class SSLLocalCertificateChangedTester : public ZVTAgent {
 public:
     explicit SSLLocalCertificateChangedTester(SSLHandle& connection) : handle(connection) {}
-    using ZVTAgent::operator();
     int operator()() override;  // not 0: it has changed
 
 private:
@@ -75,5 +73,5 @@ ZVTBuffer getLocalCertificateDigest(const SSLHandle& handle);
 // Does the extended key usage list the purpose that once let export browsers use strong ciphers? Throws when the extension is damaged.
 bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate);
 
-// Does the certificate demand a stapled OCSP answer (RFC 7633)? Throws -10004 when the extension cannot be read.
+// Does the certificate demand a stapled OCSP answer (RFC 7633)? Throws Code::Engine::badCertificate when the extension cannot be read.
 bool hasTLSFeatureStatusRequest(const ZVTASNx509Certificate& certificate);

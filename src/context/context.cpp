@@ -6,6 +6,7 @@
 #include "cms/crypto/utility.h"
 #include "context/steps.h"
 #include "state/environment.h"
+#include "state/frame.h"
 #include "state/validation.h"
 #include "validation/pool.h"
 
@@ -73,7 +74,7 @@ void ZVTContext::selftestKRY() {
     }
     if (passed)
         return;
-    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    reportUnexpected();
     traceMessage("selftestKRY failed", ZVTTraceMask::failure);
     throwError<ZVTKRYException>(ZVTError::cryptoFailed, "selftestKRY failed");
 }

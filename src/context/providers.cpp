@@ -60,12 +60,7 @@ void attachAccelerators(ZVTContext& context) {
 void attachDefaultProvider(ZVTContext& context) {
     EnvironmentHandle& environment = *context.environment;
     if (environment.qorAttrSetCallback != nullptr)
-        context.qorSetAgent = std::make_shared<ZVTQORSetCallBackAgent>(environment);
-    if (environment.qorAttrGetCallback != nullptr)
-        context.qorGetAgent = std::make_shared<ZVTQORGetCallBackAgent>(environment);
-
-    if (context.qorSetAgent)
-        (*context.qorSetAgent)();
+        ZVTQORSetCallBackAgent{environment}();
 
     ZVTKRYAlgorithmFactory& factory = context.algorithmFactory;
     if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_ON) {
@@ -93,6 +88,6 @@ void attachDefaultProvider(ZVTContext& context) {
         traceMessage("Loading QOR library with both Non FIPS and FIPS as default crypto providers");
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
     }
-    if (context.qorGetAgent)
-        (*context.qorGetAgent)();
+    if (environment.qorAttrGetCallback != nullptr)
+        ZVTQORGetCallBackAgent{environment}();
 }

@@ -136,20 +136,20 @@ private:
         traceMissingKey(d_environment, item.label);
         if (!item.trusted)
             return;
-        reportExpiry(item);
+        reportExpiry(d_environment, item.label, item.certificate.notAfter(), d_now);
         if (!isWithinValidity(item.certificate)) {
             traceMessage([&](std::ostream& out) { out << "Label - " << item.label << " invalid time - skipped"; });
             return;
         }
-        trust(item);
+        trust(item, "trustPoint - ");
     }
 
     // An expired key stays: its owner is told when it is used.
     void takeKey(const ZVTKeyCertItem& item) {
         traceItem("ZVTContext::walkDB() walking key - ", item);
         if (item.trusted) {
-            reportExpiry(item);
-            trust(item);
+            reportExpiry(d_environment, item.label, item.certificate.notAfter(), d_now);
+            trust(item, "trust point  - ");
         }
         if (item.isDefault) {
             d_context.defaultKeyIndex = static_cast<std::uint32_t>(d_context.keyVector.size());
@@ -162,23 +162,12 @@ private:
         return ZVTVariantTime::compare(certificate.notBefore(), d_now) <= 0 && ZVTVariantTime::compare(d_now, certificate.notAfter()) <= 0;
     }
 
-    void trust(const ZVTStoreItem& item) {
+    void trust(const ZVTStoreItem& item, const char* anchorText) {
         nameAuthority(d_context, getDEREncoding(item.certificate.subject()));
         const bool isAnchor = ZVTKRYUtility::isSelfSigned(item.certificate, &d_context.algorithmFactory);
         (isAnchor ? d_found.trustPoints : d_found.intermediates).push_back(item.certificate);
         if (isAnchor)
-            traceMessage([&](std::ostream& out) { out << "trustPoint - " << item.label; });
-    }
-
-    void reportExpiry(const ZVTStoreItem& item) const {
-        if (d_environment.certExpiryCallback != nullptr && ZVTCertificateExpiryTester(item.certificate.notAfter())(d_now))
-            ZVTCertificateExpiryCallbackAgent(&d_environment, d_environment.certExpiryCallback, item.label)();
-        if (d_environment.certPendingExpiryCallback != nullptr) {
-            ZVTCertificatePendingExpiryTester pending(d_environment.certPendingExpiryDays, item.certificate.notAfter());
-            if (pending(d_now))
-                ZVTCertificatePendingExpiryCallbackAgent(&d_environment, d_environment.certPendingExpiryCallback, item.label,
-                                                         pending.getDaysLeft())();
-        }
+            traceMessage([&](std::ostream& out) { out << anchorText << item.label; });
     }
 };
 

@@ -1,8 +1,7 @@
 // Key exchange by RSA: the client enciphers the premaster secret. The export suites have the server sign a short key for that.
 
 #include "certificate/keys.h"
-#include "cms/asn1/oid.h"
-#include "cms/asn1/utility.h"
+#include "certificate/rsa.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/tls/keyexchange.h"
@@ -25,18 +24,6 @@ ZVTASNCBuffer viewOf(const std::array<std::uint8_t, 32>& random) {
 
 ZVTBuffer hashExportParameters(const SSLHandle& shp, ZVTASNCBuffer parameters) {
     return hashForLegacySignature(shp, {viewOf(shp.clientRandom), viewOf(shp.serverRandom), parameters});
-}
-
-ZVTKRYKey makeRsaKey(ServerRSAParams& parameters) {
-    ZVTASNRSAPublicKey key;
-    key.modulus = ZVTASNInteger::fromUnsigned(parameters.rsa_modulus.value);
-    key.publicExponent = ZVTASNInteger::fromUnsigned(parameters.rsa_exponent.value);
-    ZVTASNNull null;
-    null.set();
-    ZVTASNSubjectPublicKeyInfo info;
-    info.algorithm = ZVTASNAlgorithmID(ZVTASNOID::VALUE_RSA, ZVTASNUtility::getDEREncoding(null));
-    info.subjectPublicKey = ZVTASNUtility::getDEREncoding(key);
-    return ZVTKRYKey(info);
 }
 
 }  // namespace
@@ -116,6 +103,9 @@ int SSLV3Protocol::RcvServerKeyExchange() {
     const LegacySignature outcome = checkLegacySignature(*shp, signature.value, hashExportParameters(*shp, received.sub(0, signedLength)));
     if (outcome != LegacySignature::good)
         failWithAlert(*this, Alert::handshakeFailure, Code::Engine::certificateRefused, getReason(outcome));
-    shp->keyHolder = makeRsaKey(parameters);
+    ZVTKRYKey announced;
+    if (const int code = cms_createPublicKey(parameters.rsa_modulus.value, parameters.rsa_exponent.value, announced); code != 0)
+        return code;
+    shp->keyHolder = announced;
     return 0;
 }

@@ -63,7 +63,7 @@ public:
     const LDAPServerEntry& current() const { return d_entries.back(); }
     const std::vector<LDAPServerEntry>& entries() const { return d_entries; }
     int getIndex() const { return static_cast<int>(d_entries.size()); }
-    int setIndex(int index);  // 0, or 206 and nothing changes
+    int setIndex(int index);  // 0, or ZVT_ERROR_BAD_INDEX and nothing changes
 
 private:
     std::vector<LDAPServerEntry> d_entries;
@@ -125,16 +125,16 @@ public:
     ZVTTLSV13SupportedGroupsList supportedGroups, supportedGroupsAllowed;  // (2005, 2006); the only settings that change after init
 
     // Chosen values
-    std::uint32_t clientAuthType = 503;          // 503 full, 505 pass-through (401)
-    std::uint32_t serverAuthType = 534;          // 534 full, 535 pass-through (410)
-    std::uint32_t ldapRequiredAtInit = 539;      // 539 off, 538 on (412)
-    std::uint32_t rainbowAcceleratorMode = 531;  // 531 off, 530 on (408)
-    std::uint32_t ncipherAcceleratorMode = 533;  // 533 off, 532 on (409)
+    std::uint32_t clientAuthType = ZVT_CLIENT_AUTH_FULL;                    // (401)
+    std::uint32_t serverAuthType = ZVT_SERVER_AUTH_FULL;                    // (410)
+    std::uint32_t ldapRequiredAtInit = ZVT_INIT_CRL_LDAP_REQUIRED_OFF;      // (412)
+    std::uint32_t rainbowAcceleratorMode = ZVT_ACCELERATOR_RAINBOW_CS_OFF;  // (408)
+    std::uint32_t ncipherAcceleratorMode = ZVT_ACCELERATOR_NCIPHER_NF_OFF;  // (409)
     bool rainbowAcceleratorModeDefaulted = true, ncipherAcceleratorModeDefaulted = true;
-    std::uint32_t fipsModeProcessing = 545;  // 545 off, 544 on (415)
-    std::uint32_t sslFipsMode = 574;         // 574 off, 573 on (420)
-    std::uint32_t qorFipsMode = 0;           // 0 not set, 575 on, 576 off (421)
-    std::uint32_t baseCryptoLibrary = 548;   // 548 system default, 546, 547 (416)
+    std::uint32_t fipsModeProcessing = ZVT_FIPS_MODE_PROCESSING_OFF;   // (415)
+    std::uint32_t sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_OFF;      // (420)
+    std::uint32_t qorFipsMode = 0;                                     // 0: not set (421)
+    std::uint32_t baseCryptoLibrary = ZVT_BASE_CRYPTO_SYSTEM_DEFAULT;  // (416)
 
     // Session cache
     std::int32_t sslv2SessionTimeout = 100;    // s (301)

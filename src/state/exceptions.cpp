@@ -25,22 +25,22 @@ constexpr Mapping mappings[] = {
     {Code::wrongState, Code::wrongState, itself},
     {Code::badPeer, Code::badPeer, itself},
     {Code::badCertificate, Code::badCertificate, itself},
-    {1, 1, itself},
-    {9, 9, Code::cryptoFailed},
-    {13, 14, itself},
-    {207, 207, itself},
-    {301, 302, itself},
-    {401, 441, itself},
-    {447, 447, itself},
-    {449, 450, itself},
-    {457, 457, itself},
-    {702, 702, itself},
-    {712, 712, itself},
+    {ZVT_INVALID_HANDLE, ZVT_INVALID_HANDLE, itself},
+    {ZVT_ERROR_CRYPTO, ZVT_ERROR_CRYPTO, Code::cryptoFailed},
+    {ZVT_INVALID_PARAMETER, ZVT_ERROR_UNEXPECTED_INT_EXCEPTION, itself},
+    {ZVT_ERROR_FIPS_NOT_SUPPORTED, ZVT_ERROR_FIPS_NOT_SUPPORTED, itself},
+    {ZVT_CLOSE_FAILED, ZVT_ERROR_TIMEOUT, itself},
+    {ZVT_ERROR_BAD_DATE, ZVT_ERROR_PKCS11_DEVICE_SEVERE, itself},
+    {ZVT_ERROR_CERTIFICATE_INVALIDSIGALG, ZVT_ERROR_CERTIFICATE_INVALIDSIGALG, itself},
+    {ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, itself},
+    {ZVT_ERROR_UNUSABLE_CERTIFICATE, ZVT_ERROR_UNUSABLE_CERTIFICATE, itself},
+    {ZVT_ATTRIBUTE_INVALID_LENGTH, ZVT_ATTRIBUTE_INVALID_LENGTH, itself},
+    {ZVT_ATTRIBUTE_INSUFFICIENT_BUFFER_SIZE, ZVT_ATTRIBUTE_INSUFFICIENT_BUFFER_SIZE, itself},
 
     // General
-    {571001, 571001, Code::noMemory},
-    {571002, 571002, Code::badParameter},
-    {571004, 571004, Code::unsupported},
+    {ZVTError::noMemory, ZVTError::noMemory, Code::noMemory},
+    {ZVTError::badArgument, ZVTError::badArgument, Code::badParameter},
+    {ZVTError::notSupported, ZVTError::notSupported, Code::unsupported},
     {571005, 571010, Code::internal},
     {571011, 571013, Code::libraryNotLoaded},
     {571014, 571016, Code::internal},
@@ -49,17 +49,17 @@ constexpr Mapping mappings[] = {
     {572001, 572019, Code::cryptoFailed},
 
     // Key stores
-    {574001, 574001, Code::keyFileNotOpened},
-    {574002, 574002, Code::keyFileIO},
+    {ZVTError::fileNotFound, ZVTError::fileNotFound, Code::keyFileNotOpened},
+    {ZVTError::fileIO, ZVTError::fileIO, Code::keyFileIO},
     {574003, 574003, Code::keyFileNotOpened},
     {574004, 574005, Code::keyFileIO},
     {574006, 574006, Code::keyFileNotOpened},
     {574007, 574009, Code::keyFileIO},
     {574010, 574010, Code::keyFileNotOpened},
     {574011, 574015, Code::keyFileIO},
-    {574016, 574016, Code::wrongPassword},
-    {574017, 574017, Code::badFormatOrPassword},
-    {574019, 574019, Code::keyFileFormat},
+    {ZVTError::wrongPassword, ZVTError::wrongPassword, Code::wrongPassword},
+    {ZVTError::unsafeFile, ZVTError::unsafeFile, Code::badFormatOrPassword},
+    {ZVTError::badFormat, ZVTError::badFormat, Code::keyFileFormat},
     {574020, 574020, Code::duplicateKey},
     {574021, 574021, Code::duplicateLabel},
     {574022, 574026, Code::duplicateKey},
@@ -83,18 +83,18 @@ constexpr Mapping mappings[] = {
 
     // Directories
     {576001, 576007, Code::directoryFailed},
-    {576008, 576008, Code::noSuchDirectoryObject},
-    {576009, 576009, Code::directoryRefusedLogin},
+    {ZVTError::noSuchDirectoryObject, ZVTError::noSuchDirectoryObject, Code::noSuchDirectoryObject},
+    {ZVTError::directoryRefusedLogin, ZVTError::directoryRefusedLogin, Code::directoryRefusedLogin},
 
     // PKCS#11 devices
-    {577002, 577002, ZVT_ERROR_PKCS11_DEVICE},
-    {577003, 577003, ZVT_ERROR_PKCS11_LIBRARY_NOTLOADED},
+    {ZVTError::tokenFailed, ZVTError::tokenFailed, ZVT_ERROR_PKCS11_DEVICE},
+    {ZVTError::driverNotLoaded, ZVTError::driverNotLoaded, ZVT_ERROR_PKCS11_LIBRARY_NOTLOADED},
     {577004, 577007, ZVT_ERROR_PKCS11_DEVICE},
-    {577008, 577008, ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT},
+    {ZVTError::noToken, ZVTError::noToken, ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT},
     {577009, 577013, ZVT_ERROR_PKCS11_DEVICE},
-    {577014, 577014, ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD},
+    {ZVTError::pinRefused, ZVTError::pinRefused, ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD},
     {577015, 577015, ZVT_ERROR_PKCS11_DEVICE},
-    {577016, 577016, ZVT_ERROR_PKCS11_DEVICE_SEVERE},
+    {ZVTError::tokenBroken, ZVTError::tokenBroken, ZVT_ERROR_PKCS11_DEVICE_SEVERE},
     {577901, 577912, ZVT_ERROR_PKCS11_DEVICE},
 
     // Platform stores
@@ -108,7 +108,7 @@ constexpr Mapping mappings[] = {
 
     // ASN.1
     {82313217, 82313246, Code::badDER},
-    {82313250, 82313250, Code::wrongPassword},
+    {ZVTError::wrongPKCS12Password, ZVTError::wrongPKCS12Password, Code::wrongPassword},
 };
 
 }  // namespace

@@ -5,13 +5,9 @@
 
 #include "codec/codes.h"
 
-namespace {
-
-void reportUnexpected(const char* text) noexcept {
-    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, text);
+void reportUnexpected(const char* text, const char* file, int line) noexcept {
+    ZVTTrace::s_defaultTracePtr->writeYCAP(file, static_cast<unsigned>(line), ZVTTraceMask::library, ZVTTraceMask::failure, text);
 }
-
-}  // namespace
 
 void traceHandle(const void* handle, const char* what) noexcept {
     try {
@@ -46,6 +42,7 @@ int caughtToInternalCode() noexcept {
             return Code::integerThrown;
         } catch (...) {
             reportUnexpected("Unexpected Unknown exception caught");
+            traceMessage("UNKNOWN_ERROR set: unknown exception caught.", ZVTTraceMask::failure);
             return Code::unknown;
         }
     } catch (...) {

@@ -28,6 +28,9 @@ int exceptionFrame(const char* name, Work&& work) {
     }
 }
 
+// A failure report: it reaches the application's ZVT_YCAP_CALLBACK and the trace.
+void reportUnexpected(const char* text = "Unexpected", const char* file = __builtin_FILE(), int line = __builtin_LINE()) noexcept;
+
 // Records of one value: its low 32 bits as 8 hexadecimal digits.
 void traceHandle(const void* handle, const char* what = "Handle: ") noexcept;
 void traceInvalidHandle(const void* handle) noexcept;

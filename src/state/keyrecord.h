@@ -27,10 +27,9 @@ public:
     ZVTASNCertificateContainer builtPath;  // the same certificates, read; the anchor first
     std::vector<ZVTString> chainSubjects;  // names of the chain, own name first
     std::int32_t keySizeInBits = 0;
-    std::int32_t status = 0;                 // 0 usable, else why not: test it before use
-    ZVTVariantTime notBefore, notAfter;      // own certificate
-    ZVTVariantTime caNotBefore, caNotAfter;  // tightest span of its CAs
-    bool stepUpApproved = false;
+    std::int32_t status = 0;                           // 0 usable, else why not: test it before use
+    ZVTVariantTime notBefore, notAfter;                // own certificate
+    ZVTVariantTime caNotBefore, caNotAfter;            // tightest span of its CAs
     ZVTPasswordEncryptor password;                     // of the store it came from
     const ZVTVALManager* validationManager = nullptr;  // of the context, like the next
     const ZVTKRYAlgorithmFactory* algorithmFactory = nullptr;
@@ -40,13 +39,11 @@ public:
     std::mutex certDataLock;
 
     void init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);  // the outcome stands in status
-    void init_capi(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);
     void buildCertChain(const ZVTASNx509Certificate& certificate);
     bool getIsMyCertValid() const;
     bool getIsPasswordValid(const char* text) const;
     ZVTKRYKey GetPublicKey() const;
     ZVTKRYKey GetPrivateKey() const;
-    ZVTBuffer RSAPKCS1_DecryptWithPrivate(ZVTASNCBuffer data, const ZVTKRYKey* key = nullptr) const;
     ZVTBuffer RSAPKCS1_EncryptWithPrivate(ZVTASNCBuffer data) const;
     ZVTBuffer RSAMD5_SignWithPrivate(ZVTASNCBuffer data) const;
 };

@@ -27,35 +27,35 @@ constexpr KeyAlgorithm keyAlgorithms[] = {
 
 struct SignatureAlgorithm {
     std::string_view oid;
-    std::uint32_t hash;  // as in signature pairs
+    std::uint32_t hash;
     bool sha3 = false;
 };
 constexpr SignatureAlgorithm signatureAlgorithms[] = {
-    {ZVTASNOID::VALUE_MD5WithRSASignature, 1},
-    {ZVTASNOID::VALUE_SHA1WithRSASignature, 2},
-    {ZVTASNOID::VALUE_SHA1WithDSASignature, 2},
-    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA1, 2},
-    {ZVTASNOID::VALUE_SHA224WithRSASignature, 3},
-    {ZVTASNOID::VALUE_SHA224WithDSASignature, 3},
-    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA224, 3},
-    {ZVTASNOID::VALUE_SHA256WithRSASignature, 4},
-    {ZVTASNOID::VALUE_SHA256WithDSASignature, 4},
-    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA256, 4},
-    {ZVTASNOID::VALUE_SHA384WithRSASignature, 5},
-    {ZVTASNOID::VALUE_SHA384WithDSASignature, 5},
-    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA384, 5},
-    {ZVTASNOID::VALUE_SHA512WithRSASignature, 6},
-    {ZVTASNOID::VALUE_SHA512WithDSASignature, 6},
-    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA512, 6},
-    {"2.16.840.1.101.3.4.3.13", 3, true},  // RSA with SHA3-224
-    {ZVTASNOID::VALUE_SHA3_224WithDSASignature, 3, true},
-    {"2.16.840.1.101.3.4.3.9", 3, true},  // ECDSA with SHA3-224
-    {ZVTASNOID::VALUE_SHA3_384WithRSASignature, 5, true},
-    {ZVTASNOID::VALUE_SHA3_384WithDSASignature, 5, true},
-    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA3_384, 5, true},
-    {ZVTASNOID::VALUE_SHA3_512WithRSASignature, 6, true},
-    {ZVTASNOID::VALUE_SHA3_512WithDSASignature, 6, true},
-    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA3_512, 6, true},
+    {ZVTASNOID::VALUE_MD5WithRSASignature, HashCode::MD5},
+    {ZVTASNOID::VALUE_SHA1WithRSASignature, HashCode::SHA1},
+    {ZVTASNOID::VALUE_SHA1WithDSASignature, HashCode::SHA1},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA1, HashCode::SHA1},
+    {ZVTASNOID::VALUE_SHA224WithRSASignature, HashCode::SHA224},
+    {ZVTASNOID::VALUE_SHA224WithDSASignature, HashCode::SHA224},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA224, HashCode::SHA224},
+    {ZVTASNOID::VALUE_SHA256WithRSASignature, HashCode::SHA256},
+    {ZVTASNOID::VALUE_SHA256WithDSASignature, HashCode::SHA256},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA256, HashCode::SHA256},
+    {ZVTASNOID::VALUE_SHA384WithRSASignature, HashCode::SHA384},
+    {ZVTASNOID::VALUE_SHA384WithDSASignature, HashCode::SHA384},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA384, HashCode::SHA384},
+    {ZVTASNOID::VALUE_SHA512WithRSASignature, HashCode::SHA512},
+    {ZVTASNOID::VALUE_SHA512WithDSASignature, HashCode::SHA512},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA512, HashCode::SHA512},
+    {"2.16.840.1.101.3.4.3.13", HashCode::SHA224, true},  // RSA with SHA3-224
+    {ZVTASNOID::VALUE_SHA3_224WithDSASignature, HashCode::SHA224, true},
+    {"2.16.840.1.101.3.4.3.9", HashCode::SHA224, true},  // ECDSA with SHA3-224
+    {ZVTASNOID::VALUE_SHA3_384WithRSASignature, HashCode::SHA384, true},
+    {ZVTASNOID::VALUE_SHA3_384WithDSASignature, HashCode::SHA384, true},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA3_384, HashCode::SHA384, true},
+    {ZVTASNOID::VALUE_SHA3_512WithRSASignature, HashCode::SHA512, true},
+    {ZVTASNOID::VALUE_SHA3_512WithDSASignature, HashCode::SHA512, true},
+    {ZVTASNOID::VALUE_EC_ecdsa_with_SHA3_512, HashCode::SHA512, true},
 };
 
 template <class Row, std::size_t size>

@@ -39,8 +39,8 @@ private:
 
 // The settings that an environment keeps as a template and every connection as its own copy. Numbers in brackets are attribute ids.
 struct SecureSocSettings {
-    std::uint32_t sessionType = 507;  // role (402)
-    std::uint32_t protocolMask = 15;  // versions the application allows; never narrowed afterwards
+    std::uint32_t sessionType = ZVT_CLIENT_SESSION;  // role (402)
+    std::uint32_t protocolMask = 15;                 // versions the application allows; never narrowed afterwards
     CipherSuite cipherSuite;
     ZVTString keyLabel;                         // own key (203)
     std::vector<ZVTConstString> keyLabelList;   // several keys (263)

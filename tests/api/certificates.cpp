@@ -48,3 +48,21 @@ TEST(CertificateCalls, RefuseWhatTheyCannotFind) {
     for (void* handle : {environment.handle, connection.handle})
         EXPECT_EQ(zvt_validate_password(handle, "x", "y"), ZVT_ERROR_BAD_KEYFILE_LABEL);
 }
+
+TEST(CertificateCalls, DescribeAKeyWhoseRootIsMissing) {
+    const pki::Identity own = pki::makeLeaf("localhost", pki::makeAuthority("Absent Root"));
+    const std::string keyring = pki::keyring({{own, "own"}}, {pki::makeAuthority("Other Root")});
+    OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {
+        settings.keyringData = ZVTBuffer(ZVTASNCBuffer(keyring));
+        settings.connectionSettings.keyLabel = "own";
+    });
+    cms_cert_data_elem_t* elements = nullptr;
+    int count = 0;
+    EXPECT_EQ(zvt_get_cert_by_label(environment.handle, "own", &elements, &count), ZVT_ERROR_CERT_VALIDATION);
+    const auto der = std::ranges::find(elements, elements + count, CERT_INFO_DER, &cms_cert_data_elem_t::id);
+    EXPECT_TRUE(der != elements + count && std::string(der->value, der->length) == own.der());
+
+    const OpenConnection connection(environment);
+    EXPECT_EQ(zvt_secure_soc_misc(connection.handle, ZVT_SOC_VALIDATE_OWN_CERT), ZVT_ERROR_CERT_VALIDATION);
+    EXPECT_EQ(zvt_get_last_validation_error(connection.handle), ZVTVAL_ERROR_NO_CHAIN_BUILT);
+}

@@ -3,6 +3,7 @@
 
 #include "api/connectioncalls.h"
 #include "api/interface.h"
+#include "cms/base/trace.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
 
@@ -250,4 +251,28 @@ TEST(Misc, SessionOperations) {
     EXPECT_EQ(misc(ZVT_SOC_INVALIDATE_SESSION), 0);
     EXPECT_TRUE(session.sessionId.empty());
     EXPECT_EQ(session.peerId.compare(ZVTBuffer(16, "\0\1\2\3\4\5\6\7\10\11\12\13\14\15\16\17")), 0);
+}
+
+TEST(Connection, AHandshakeReportsFailuresOfTheLayerBelow) {
+    static int reports = 0;
+    const zvt_ycapCallback count = [](void*) { ++reports; };
+    OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {
+        EXPECT_EQ(zvt_attribute_set_callback(&settings, ZVT_YCAP_CALLBACK, reinterpret_cast<void*>(count)), 0);
+    });
+    const struct {
+        int thrown, code, reports;
+    } cases[] = {
+        {ZVTError::cryptoFailed, ZVT_ERROR_CRYPTO, 1},
+        {ZVTError::missingObject, ZVT_INTERNAL_ERROR, 1},
+        {ZVTError::badDER, ZVT_ERROR_ASN, 0},
+    };
+    for (const auto& row : cases) {
+        const OpenConnection connection(environment);
+        connection.connect().run = [&]() -> int { throwError(row.thrown); };
+        connection.get().state = ConnectionState::wantRead;
+        reports = 0;
+        EXPECT_EQ(zvt_secure_soc_init(connection.handle), row.code);
+        EXPECT_EQ(reports, row.reports) << row.thrown;
+    }
+    ZVTTrace::s_defaultTracePtr->turnOff();  // the callback has switched it on
 }

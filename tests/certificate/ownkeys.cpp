@@ -116,11 +116,8 @@ TEST_F(OwnKey, ServersNeedAKeyThatCanBeUsedAndClientsDoNot) {
         EXPECT_EQ(cms_setSSLKey(row.label, client, site.handle()), row.asClient) << row.label;
     }
     ZVTASNCBuffer chain;
-    std::int32_t bits = 77;
     EXPECT_EQ(cms_getMyCertChain(site.handle(), chain), 0);
     EXPECT_TRUE(chain.empty());
-    EXPECT_EQ(cms_getMyPrivateKeySizeInBit(site.handle(), bits), -99);
-    EXPECT_EQ(bits, 77);
 
     ASSERT_EQ(cms_setSSLKey("good", server, site.handle()), 0);
     cms_getMyCertChain(site.handle(), chain);

@@ -166,4 +166,19 @@ TEST(Hellos, NoSessionsTicketsOrSecondHandshakes) {
     link.expectEcho();
 }
 
+TEST(Hellos, TheTranscriptCanBeReadAsText) {
+    Link link;
+    ASSERT_TRUE(link.connect());
+    for (const Side* side : {&link.client, &link.server}) {
+        const char* buffer = nullptr;
+        int length = 0;
+        ASSERT_EQ(zvt_attribute_get_buffer(side->handle, ZVT_HANDSHAKE_TRANSCRIPT_TEXT, &buffer, &length), 0);
+        const std::string text(buffer, static_cast<std::size_t>(length));
+        const std::size_t serverHello = text.find("<server_hello>");
+        EXPECT_NE(text.find("<finished>", serverHello), std::string::npos) << text;
+        EXPECT_LT(text.find("_with_aes_"), serverHello) << "the client's suites stand behind its cookie";
+        EXPECT_EQ(text.find("Indecipherable"), std::string::npos);
+    }
+}
+
 }  // namespace

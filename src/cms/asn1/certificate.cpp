@@ -130,10 +130,6 @@ const ZVTASNAlgorithmID& ZVTASNx509Certificate::signatureAlgorithm() const {
     return d_body ? d_body->parts.signatureAlgorithm : none().parts.signatureAlgorithm;
 }
 
-const ZVTASNBitString& ZVTASNx509Certificate::signatureValue() const {
-    return d_body ? d_body->parts.signatureValue : none().parts.signatureValue;
-}
-
 X509* ZVTASNx509Certificate::getX509() const {
     return d_body ? d_body->x509.get() : nullptr;
 }

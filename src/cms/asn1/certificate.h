@@ -20,7 +20,6 @@ public:
     // The parts. Without a certificate they are those of an empty one.
     const ZVTASNTBSCertificate& tbsCertificate() const;
     const ZVTASNAlgorithmID& signatureAlgorithm() const;  // outside the signed part
-    const ZVTASNBitString& signatureValue() const;
     const ZVTASNx500Name& issuer() const { return tbsCertificate().issuer; }
     const ZVTASNx500Name& subject() const { return tbsCertificate().subject; }
     const ZVTASNSubjectPublicKeyInfo& subjectPublicKeyInfo() const { return tbsCertificate().subjectPublicKeyInfo; }

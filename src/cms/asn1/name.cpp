@@ -258,3 +258,19 @@ ZVTASNx500Name ZVTASNUtility::parseRFC2253Name(const ZVTString& text) {
     }
     return name;
 }
+
+ZVTString ZVTASNUtility::joinValues(const ZVTASNx500Name& name, std::string_view type, ZVTString (*textOf)(const ZVTASNAttribute& attribute)) {
+    ZVTString all;
+    const ZVTASNAttributes* last = nullptr;
+    for (const ZVTASNAttributes& rdn : name) {
+        for (const ZVTASNAttribute& attribute : rdn) {
+            if (!(attribute.type == type))
+                continue;
+            if (!all.empty())
+                all += last == &rdn ? " + " : ", ";
+            all += textOf(attribute);
+            last = &rdn;
+        }
+    }
+    return all;
+}

@@ -47,7 +47,6 @@ ZVT_OID(SHA3_384WithDSASignature, "2.16.840.1.101.3.4.3.7");
 ZVT_OID(SHA3_512WithDSASignature, "2.16.840.1.101.3.4.3.8");
 ZVT_OID(OIW_SHA1WithDSASignature, "1.3.14.3.2.27");
 
-ZVT_OID(EC_ecdsa, "1.2.840.10045.4.1");  // the same as the next: both stand for SHA-1
 ZVT_OID(EC_ecdsa_with_SHA1, "1.2.840.10045.4.1");
 ZVT_OID(EC_ecdsa_with_SHA224, "1.2.840.10045.4.3.1");
 ZVT_OID(EC_ecdsa_with_SHA256, "1.2.840.10045.4.3.2");

@@ -84,7 +84,7 @@ public:
     ZVTASNUTCTime utcTime;
     ZVTASNGeneralizedTime generalTime;
 
-    ZVTVariantTime getTime() const;  // throws 82313219 when the text is no date, 82313217 without a value
+    ZVTVariantTime getTime() const;  // throws badDER when the text is no date, noValue without a value
 
 protected:
     Fields fields() const override { return {&utcTime, &generalTime}; }
@@ -196,15 +196,6 @@ public:
 
 protected:
     Fields fields() const override { return {&version, &privateKeyAlgorithm, &privateKey, &attributes}; }
-};
-
-class ZVTASNEncryptedPrivateKeyInfo : public ZVTASNSequence {
-public:
-    ZVTASNAlgorithmID encryptionAlgorithm;
-    ZVTASNOctetString encryptedData;
-
-protected:
-    Fields fields() const override { return {&encryptionAlgorithm, &encryptedData}; }
 };
 
 class ZVTASNRSAPublicKey : public ZVTASNSequence {

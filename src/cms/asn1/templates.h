@@ -136,12 +136,6 @@ public:
 
     T* add_child() { return insert(d_elements.end()); }           // a new last element, owned by the list
     T* add_child_before() { return insert(d_elements.begin()); }  // a new first one
-    int delete_child(unsigned index) {                            // 0, or 82313221: no such element
-        if (index >= d_elements.size())
-            return ZVTError::noChild;
-        d_elements.erase(d_elements.begin() + static_cast<std::ptrdiff_t>(index));
-        return 0;
-    }
 
     using iterator = ZVTASNElementIterator<T, std::unique_ptr<T>>;
     using const_iterator = ZVTASNElementIterator<const T, std::unique_ptr<T>>;

@@ -25,5 +25,3 @@ private:
     static constexpr std::int64_t first = -62167219200, last = 253402300799;
     std::int64_t d_seconds = first;
 };
-
-using ZVTASNTolviTime = ZVTVariantTime;

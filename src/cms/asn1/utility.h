@@ -20,13 +20,16 @@ void readPSSParams(const ZVTASNRSASSAPssParms& parameters, ZVTString& hashName, 
 // One name has one text: keys are found by comparing these.
 ZVTString getRFC2253String(const ZVTASNx500Name& name);
 ZVTString parseRFC2253String(const ZVTString& text, const ZVTString& prefix);  // the value behind a prefix like "CN="; "" when absent
-ZVTASNx500Name parseRFC2253Name(const ZVTString& text);                        // throws 82313219
+ZVTASNx500Name parseRFC2253Name(const ZVTString& text);                        // throws badDER
+
+// All values of one type. Those of one RDN are joined by " + ", others by ", ".
+ZVTString joinValues(const ZVTASNx500Name& name, std::string_view type, ZVTString (*textOf)(const ZVTASNAttribute& attribute));
 
 struct SpkiElement {
     int id;
     ZVTBuffer value;
 };
-std::vector<SpkiElement> getSpkiData(const ZVTASNSubjectPublicKeyInfo& spki);  // 664 algorithm, 665 size in bits, 666 octets of the key
+std::vector<SpkiElement> getSpkiData(const ZVTASNSubjectPublicKeyInfo& spki);  // algorithm, size in bits, octets of the key
 
 }  // namespace ZVTASNUtility
 

@@ -40,7 +40,7 @@ public:
     // A number from its big-endian octets, with a 00 in front where needed: `modulus = ZVTASNInteger::fromUnsigned(n);`
     [[nodiscard]] static ZVTASNInteger fromUnsigned(ZVTASNCBuffer bytes);
 
-    std::int64_t getNumber() const;  // throws 82313218 when 64 bits are too few, 82313217 without a value
+    std::int64_t getNumber() const;  // throws integerTooLarge when 64 bits are too few, noValue without a value
     ZVTBuffer getUnsigned() const;   // big-endian octets without the sign byte
 
     int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
@@ -116,7 +116,7 @@ class ZVTASNUTCTime : public ZVTASNOctetString {
 public:
     using ZVTASNOctetString::ZVTASNOctetString;
     using ZVTASNOctetString::operator=;
-    ZVTVariantTime getTime() const;  // throws 82313219 when the text is no date
+    ZVTVariantTime getTime() const;  // throws badDER when the text is no date
     unsigned char identifier() const override { return 0x17; }
 };
 
@@ -157,7 +157,7 @@ protected:
 class ZVTASNObjectID : public ZVTASNPrimitive {
 public:
     ZVTASNObjectID() = default;
-    ZVTASNObjectID(std::string_view dotted) { *this = dotted; }  // throws 82313236, like the next
+    ZVTASNObjectID(std::string_view dotted) { *this = dotted; }  // throws badDottedText, like the next
     ZVTASNObjectID& operator=(std::string_view dotted);
     ZVTString display() const;       // dotted; "" without a value
     ZVTString display_name() const;  // "sha256WithRSAEncryption", else dotted
@@ -189,7 +189,7 @@ public:
     operator ZVTASNCBuffer() const { return d_value; }
 
     int read(ZVTASNCBuffer& cursor) override;
-    int write(ZVTBuffer& out) const override;  // answers 82313219 when it does not hold exactly one element
+    int write(ZVTBuffer& out) const override;  // answers badDER when it does not hold exactly one element
     bool is_polymorphic() const override { return true; }
     unsigned char identifier() const override { return d_value.empty() ? 0 : d_value[0] & 0xDF; }
     Form form() const override { return Form::either; }

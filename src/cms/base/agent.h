@@ -8,22 +8,13 @@ class ZVTAgent {
 public:
     virtual ~ZVTAgent() = default;
     virtual int operator()() = 0;
-    virtual int operator()(int) { return 0; }
-    virtual int getFirstResult() { return 0; }
-    virtual int getSecondResult(int*) { return 0; }  // writes nothing; overriders also store through a non-null pointer
-    virtual int getResult(int* result) { return getSecondResult(result); }
-    virtual int getStatus() { return 0; }
     virtual ZVTBuffer filterBuffer(const ZVTBuffer& buffer) { return buffer; }
-    virtual ZVTBuffer getBuffer(const ZVTBuffer& buffer) { return filterBuffer(buffer); }
-    virtual ZVTString filterString(const ZVTString& text) { return text; }
-    virtual ZVTString getString(const ZVTString& text) { return filterString(text); }
 };
 
 // Told of the unexpected. This one does nothing; the one that calls the application derives from it.
 class ZVTInertYCAPCallBackAgent : public ZVTAgent {
 public:
     bool inert = true;
-    using ZVTAgent::operator();
     int operator()() override { return 0; }
 };
 

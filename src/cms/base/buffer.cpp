@@ -39,13 +39,6 @@ ZVTASNCBuffer ZVTASNCBuffer::sub(unsigned from, unsigned count) const {
     return count != 0 ? ZVTASNCBuffer(d_value + from, count) : ZVTASNCBuffer();
 }
 
-bool ZVTASNCBuffer::isValid(const unsigned char* from, unsigned count) const {
-    const auto start = reinterpret_cast<std::uintptr_t>(d_value), asked = reinterpret_cast<std::uintptr_t>(from);
-    if (asked < start || asked - start > d_length || count > d_length - (asked - start))
-        outOfView();
-    return true;
-}
-
 ZVTBuffer::ZVTBuffer(unsigned count, const void* bytes) : ZVTBuffer(ZVTASNCBuffer(bytes, count)) {}
 
 ZVTBuffer::ZVTBuffer(ZVTASNCBuffer bytes) {
@@ -138,16 +131,6 @@ void ZVTBuffer::append(const ZVTBuffer& bytes) {
 
 void ZVTBuffer::append(unsigned char byte) {
     append(ZVTASNCBuffer(&byte, 1));
-}
-
-ZVTBuffer& ZVTBuffer::operator+=(ZVTASNCBuffer bytes) {
-    append(bytes);
-    return *this;
-}
-
-ZVTBuffer& ZVTBuffer::operator+=(const ZVTBuffer& bytes) {
-    append(bytes);
-    return *this;
 }
 
 void ZVTBuffer::clear() {

@@ -16,9 +16,8 @@ public:
     const unsigned char* getValue() const { return d_value; }
     unsigned getLength() const { return d_length; }
     bool empty() const { return d_length == 0; }
-    unsigned char operator[](unsigned index) const;                 // throws 82313222 past the end
-    ZVTASNCBuffer sub(unsigned from, unsigned count) const;         // throws 82313222
-    bool isValid(const unsigned char* from, unsigned count) const;  // true, or throws the same
+    unsigned char operator[](unsigned index) const;          // throws boundsCheck past the end
+    ZVTASNCBuffer sub(unsigned from, unsigned count) const;  // throws boundsCheck
 
     const unsigned char* begin() const { return d_value; }
     const unsigned char* end() const { return d_value + d_length; }
@@ -53,18 +52,16 @@ public:
     bool empty() const { return d_length == 0; }
     unsigned char* getValue() { return d_length != 0 ? d_bytes.get() : nullptr; }  // null when empty
     const unsigned char* getValue() const { return d_length != 0 ? d_bytes.get() : nullptr; }
-    const unsigned char* getValue(unsigned atLeast) const;  // throws 571005 when fewer exist
-    unsigned char operator[](unsigned index) const;         // throws 571005
+    const unsigned char* getValue(unsigned atLeast) const;  // throws outOfRange when fewer exist
+    unsigned char operator[](unsigned index) const;         // throws outOfRange
     std::span<unsigned char> span() { return {getValue(), d_length}; }
 
     void assign(unsigned count, const void* bytes);
-    void assignAt(unsigned index, unsigned char byte);  // index < length, else 571005
+    void assignAt(unsigned index, unsigned char byte);  // index < length, else outOfRange
     void append(unsigned count, const void* bytes);
     void append(ZVTASNCBuffer bytes);
     void append(const ZVTBuffer& bytes);  // takes the mark along
     void append(unsigned char byte);
-    ZVTBuffer& operator+=(ZVTASNCBuffer bytes);
-    ZVTBuffer& operator+=(const ZVTBuffer& bytes);
 
     // These keep the capacity: a buffer that serves for every record soon stops allocating.
     void clear();

@@ -16,7 +16,3 @@ void zvt_getMilliSecTime(std::uint32_t& seconds, std::uint32_t& milliseconds) {
     seconds = static_cast<std::uint32_t>(now / 1000);
     milliseconds = static_cast<std::uint32_t>(now % 1000);
 }
-
-void zvt_getMilliSecTime(double& milliseconds) {
-    milliseconds = static_cast<double>(sinceEpoch());
-}

@@ -2,6 +2,5 @@
 
 #include <cstdint>
 
-// Both read the wall clock: ticket ages outlive the process.
+// Reads the wall clock: ticket ages outlive the process.
 void zvt_getMilliSecTime(std::uint32_t& seconds, std::uint32_t& milliseconds);  // milliseconds 0 to 999
-void zvt_getMilliSecTime(double& milliseconds);

@@ -9,7 +9,6 @@ enum : int {
     badArgument = 571002,
     notSupported = 571004,
     outOfRange = 571005,
-    poolEmpty = 571009,
     libraryNotLoaded = 571011,
     missingObject = 571015,
     invalidPointer = 571016,
@@ -23,8 +22,6 @@ enum : int {
     randomFailed = 572007,
     fileNotFound = 574001,
     fileIO = 574002,
-    busy = 574006,
-    locked = 574010,
     wrongPassword = 574016,
     unsafeFile = 574017,
     badFormat = 574019,
@@ -41,11 +38,9 @@ enum : int {
     noValue = 82313217,
     integerTooLarge = 82313218,
     badDER = 82313219,
-    noChild = 82313221,
     boundsCheck = 82313222,
     implicitChoice = 82313230,
     badDottedText = 82313236,
-    fieldAbsent = 82313247,
     wrongPKCS12Password = 82313250,
 };
 

@@ -16,8 +16,6 @@ public:
     int getError() const { return d_code; }
     int getExtra() const { return d_extra; }
     const ZVTString& getMessage() const { return d_message; }
-    const ZVTString& getFile() const { return d_file; }
-    int getLine() const { return d_line; }
     const char* what() const noexcept override { return d_message.c_str(); }
 
     virtual bool isKindOf(const ZVTString& name) const;  // own name and those of the bases

@@ -18,17 +18,8 @@ int compareIgnoringCase(std::string_view a, std::string_view b) {
 
 }  // namespace
 
-ZVTString::ZVTString(const std::ostringstream& stream) : std::string(stream.str()) {
-    if (!empty() && back() == '\0')
-        pop_back();
-}
-
 int ZVTString::compare_ignorecase(std::string_view other) const {
     return compareIgnoringCase(*this, other);
-}
-
-std::ostream& ZVTString::display(std::ostream& out) const {
-    return out.write(data(), static_cast<std::streamsize>(size()));
 }
 
 ZVTConstString::ZVTConstString(const char* text) : ZVTConstString(ZVTString(text)) {}
@@ -44,18 +35,10 @@ ZVTConstString ZVTConstString::ofStatic(std::string_view text) {
     return result;
 }
 
-int ZVTConstString::compare(const ZVTConstString& other) const {
-    return d_text.compare(other.d_text);  // char_traits compare as unsigned bytes
-}
-
 int ZVTConstString::compare_ignorecase(const ZVTConstString& other) const {
     return compareIgnoringCase(d_text, other.d_text);
 }
 
 ZVTString ZVTConstString::substr(std::size_t start, std::size_t length) const {
     return ZVTString(d_text.substr(std::min(start, d_text.size()), length));
-}
-
-std::ostream& ZVTConstString::display(std::ostream& out) const {
-    return out.write(d_text.data(), static_cast<std::streamsize>(d_text.size()));
 }

@@ -18,10 +18,8 @@ public:
     ZVTString(std::string&& text) noexcept : std::string(std::move(text)) {}
     explicit ZVTString(std::string_view text) : std::string(text) {}
     explicit ZVTString(ZVTASNCBuffer bytes) : std::string(reinterpret_cast<const char*>(bytes.getValue()), bytes.getLength()) {}
-    explicit ZVTString(const std::ostringstream& stream);  // ends before a trailing NUL
 
     int compare_ignorecase(std::string_view other) const;  // ASCII letters, three-way
-    std::ostream& display(std::ostream& out) const;        // the characters alone
 };
 
 // An immutable text that is cheap to copy and fit as a map key.
@@ -39,12 +37,10 @@ public:
     std::size_t length() const { return d_text.size(); }
     bool empty() const { return d_text.empty(); }
     char at(std::size_t index) const { return d_text.at(index); }
-    int compare(const ZVTConstString& other) const;  // unsigned bytes, a proper prefix first
     int compare_ignorecase(const ZVTConstString& other) const;
     std::size_t find_first_of(std::string_view set, std::size_t start = 0) const { return d_text.find_first_of(set, start); }
     std::size_t find_first_not_of(std::string_view set, std::size_t start = 0) const { return d_text.find_first_not_of(set, start); }
     ZVTString substr(std::size_t start, std::size_t length = npos) const;
-    std::ostream& display(std::ostream& out) const;
 
     friend bool operator==(const ZVTConstString& a, const ZVTConstString& b) { return a.d_text == b.d_text; }
     friend bool operator<(const ZVTConstString& a, const ZVTConstString& b) { return a.d_text < b.d_text; }
@@ -53,9 +49,3 @@ private:
     std::shared_ptr<const std::string> d_owner;  // null for a static text
     std::string_view d_text;
 };
-
-// Streams in which trace texts are built.
-namespace zvtstrstream {
-using strstreambuf = std::stringbuf;
-using ostrstream = std::ostringstream;
-}  // namespace zvtstrstream

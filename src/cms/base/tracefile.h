@@ -9,7 +9,6 @@ class ZVTTraceFile {
 public:
     bool open(const char* name, unsigned sizeLimit, unsigned count);  // 0: no limit; the newest `count` files are kept
     void close();
-    bool isOpen() const { return d_file >= 0; }
     void write(std::string_view record);
 
 private:

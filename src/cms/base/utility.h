@@ -10,7 +10,7 @@ ZVTString toUpper(const ZVTString& text);          // ASCII
 std::int32_t stringToInt(const ZVTString& text);   // 0 unless a decimal number that fits
 ZVTString binaryToHexString(ZVTASNCBuffer bytes);  // upper-case digits, no separators
 ZVTString hexdump(ZVTASNCBuffer bytes, const char* label = "HEX");
-ZVTString getErrorString(int code);                             // 575018: "ZVTVAL_ERR_CERT_EXPIRED"; unknown: ""
-int parseIpAddress(const ZVTString& text, ZVTBuffer& address);  // 0 with 4 or 16 bytes, else 571002
+ZVTString getErrorString(int code);                             // Chain::expired: "ZVTVAL_ERR_CERT_EXPIRED"; unknown: ""
+int parseIpAddress(const ZVTString& text, ZVTBuffer& address);  // 0 with 4 or 16 bytes, else badArgument
 bool checkPasswordStrength(ZVTASNCBuffer password);             // 12 bytes, three of: lower, upper, digit, other
 }  // namespace ZVTUtility

@@ -212,14 +212,6 @@ Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGe
                                                          onDevice(curve->group != nullptr ? d_accelerator : nullptr, parameters, d_fips));
 }
 
-Made<ZVTKRYPublicKeyComputeAlgorithm> ZVTKRYAlgorithmFactory::make_DH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const {
-    return std::make_unique<ZVTKRYPublicKeyComputeAlgorithm>(peer, d_fips);
-}
-
-Made<ZVTKRYPublicKeyComputeAlgorithm> ZVTKRYAlgorithmFactory::make_ECDH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const {
-    return std::make_unique<ZVTKRYPublicKeyComputeAlgorithm>(peer, d_fips);
-}
-
 ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_RSA(int bits, Factory f) {
     ZVTErrorQueueGuard guard;
     if (bits < 512 || bits > 16384)

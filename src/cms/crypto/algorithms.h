@@ -14,13 +14,12 @@ class ZVTKRYAlgorithmFactory;
 //
 // The hot path is seal, open, the ...InPlace pair and finish(value): contexts are set up once, with their key, and a call allocates nothing.
 
-// Stream and CBC ciphers. Output is as long as the input, always: no padding, nothing held back. CBC input is whole blocks, else 572001.
+// Stream and CBC ciphers. Output is as long as the input, always: no padding, nothing held back. CBC input is whole blocks, else cryptoFailed.
 class ZVTKRYCipherAlgorithm {
 public:
     void updateInPlace(std::span<unsigned char> data);   // state runs on from call to call
     void processInPlace(std::span<unsigned char> data);  // starts from the IV given at making
     ZVTBuffer update(ZVTASNCBuffer data);
-    ZVTBuffer process(ZVTASNCBuffer data);
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
 
 protected:
@@ -52,9 +51,8 @@ class ZVTKRYAEADEncryptionAlgorithm {
 public:
     explicit ZVTKRYAEADEncryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context);
     ~ZVTKRYAEADEncryptionAlgorithm();
-    unsigned getTagLength() const { return d_tagLength; }
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
-    // The text becomes ciphertext, the tag fills the last getTagLength() bytes. The first bytes of the text may still stand elsewhere, in `head`,
+    // The text becomes ciphertext, the tag fills the last bytes. The first bytes of the text may still stand elsewhere, in `head`,
     // which saves the copy.
     void seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, ZVTASNCBuffer head = {});
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // ciphertext, then tag
@@ -68,14 +66,13 @@ class ZVTKRYAEADDecryptionAlgorithm {
 public:
     explicit ZVTKRYAEADDecryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context);
     ~ZVTKRYAEADDecryptionAlgorithm();
-    unsigned getTagLength() const { return d_tagLength; }
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
     // False for what is forged or shorter than a tag; the text is wiped then. The first bytes of the text may go elsewhere, to `head`, which saves
     // a copy; their ciphertext stays.
     [[nodiscard]] bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, std::span<unsigned char> head = {}) noexcept;
     // The head of so many bytes at the start of `room`. Empty when it does not fit, or when the text has to be opened where it stands.
     std::span<unsigned char> placeHead(std::span<unsigned char> room, std::size_t length) const;
-    ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // throws 572003
+    ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // throws badPadding
 
 private:
     std::unique_ptr<ZVTKRYAEADContext> d_context;
@@ -158,14 +155,14 @@ class ZVTKRYDecompressionAlgorithm {
 public:
     ZVTKRYDecompressionAlgorithm();
     ~ZVTKRYDecompressionAlgorithm();
-    ZVTBuffer update(ZVTASNCBuffer data, unsigned limit);  // 571005 above the limit, 572001 for damaged data
+    ZVTBuffer update(ZVTASNCBuffer data, unsigned limit);  // outOfRange above the limit, cryptoFailed for damaged data
 
 private:
     struct Stream;
     std::unique_ptr<Stream> d_stream;
 };
 
-// Key encapsulation: one side gives out a public key and decapsulates once, the other encapsulates. 572005 for a bad value of the peer.
+// Key encapsulation: one side gives out a public key and decapsulates once, the other encapsulates. badPeerKey for a bad value of the peer.
 class ZVTKRYKEMAlgorithm {
 public:
     virtual ~ZVTKRYKEMAlgorithm() = default;

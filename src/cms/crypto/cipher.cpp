@@ -63,12 +63,6 @@ ZVTBuffer ZVTKRYCipherAlgorithm::update(ZVTASNCBuffer data) {
     return result;
 }
 
-ZVTBuffer ZVTKRYCipherAlgorithm::process(ZVTASNCBuffer data) {
-    ZVTBuffer result = copyOf(data);
-    processInPlace(result.span());
-    return result;
-}
-
 ZVTKRYEncryptionAlgorithm::ZVTKRYEncryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, ZVTASNCBuffer key, ZVTASNCBuffer iv)
     : ZVTKRYCipherAlgorithm(std::move(context), key, iv, false) {}
 

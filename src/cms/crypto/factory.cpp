@@ -61,7 +61,7 @@ const Fetched& fetchedCiphers(bool fips) {
     return fromAny;
 }
 
-// The cipher for a key; 572002 when the key fits none.
+// The cipher for a key; badKey when the key fits none.
 const FetchedCipher& findCipher(int algorithm, Mode mode, const ZVTBuffer& key, bool fips) {
     for (std::size_t i = 0; i < cipherCount; ++i) {
         const CipherRow& row = ciphers[i];

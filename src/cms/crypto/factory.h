@@ -22,7 +22,7 @@ using Made = std::unique_ptr<T>;  // null: not offered
 // Makes algorithm objects. It is a value; once set up, all threads may share it.
 class ZVTKRYAlgorithmFactory {
 public:
-    // QOR always succeeds. QORFIPS restricts this factory to the FIPS provider, and throws 571004 when there is none; so do the others.
+    // QOR always succeeds. QORFIPS restricts this factory to the FIPS provider, and throws notSupported when there is none; so do the others.
     ZVTKRYAlgorithmFactory* attachImpl(ZVTKRYAttachInfo::Kind kind);  // this factory, not to be freed
     void attachImpl(std::shared_ptr<const ZVTKRYAccelerator> device) { d_accelerator = std::move(device); }
     const ZVTKRYAccelerator* getAccelerator() const { return d_accelerator.get(); }  // null: none
@@ -30,7 +30,7 @@ public:
     bool isFips() const { return d_fips; }
     std::map<ZVTString, ZVTString> getLastImplHandlerMap() const;  // "AES-GCM" -> "default"
 
-    // The key's algorithm number and length pick the cipher: RC4, or RC2, DES, 3DES and AES in CBC mode. 572002 when no cipher fits.
+    // The key's algorithm number and length pick the cipher: RC4, or RC2, DES, 3DES and AES in CBC mode. badKey when no cipher fits.
     Made<ZVTKRYEncryptionAlgorithm> make_EncryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv = {}) const;
     Made<ZVTKRYDecryptionAlgorithm> make_DecryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv = {}) const;
 
@@ -57,8 +57,6 @@ public:
 
     Made<ZVTKRYPublicKeyGenAlgorithm> make_DH_PublicKeyGenAlgorithm(const ZVTASNDHParms& group) const;
     Made<ZVTKRYPublicKeyGenAlgorithm> make_ECDHE_PublicKeyGenAlgorithm(const ZVTASNECParameters& curve) const;
-    Made<ZVTKRYPublicKeyComputeAlgorithm> make_DH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const;
-    Made<ZVTKRYPublicKeyComputeAlgorithm> make_ECDH_PublicKeyComputeAlgorithm(const ZVTKRYKey& peer) const;
     Made<ZVTKRYKEMAlgorithm> make_Kyber_KEMAlgorithm(const ZVTASNKyberParms& parms) const;  // 1024 alone; not under FIPS
 
     Made<ZVTKRYCompressionAlgorithm> make_deflate_CompressionAlgorithm() const;

@@ -19,10 +19,10 @@ private:
 // Seals what leaves the process: AES-256-GCM under SHA-256(key), with a fresh nonce in front. The same key opens it in every process.
 class ZVTMemoryEncryptor {
 public:
-    ZVTMemoryEncryptor() = default;  // without a key: both calls throw 572002
+    ZVTMemoryEncryptor() = default;  // without a key: both calls throw badKey
     explicit ZVTMemoryEncryptor(ZVTASNCBuffer key);
     ZVTBuffer encrypt(ZVTASNCBuffer data) const;
-    ZVTBuffer decrypt(ZVTASNCBuffer data) const;  // 572003 under a wrong key
+    ZVTBuffer decrypt(ZVTASNCBuffer data) const;  // badPadding under a wrong key
 
 private:
     ZVTBuffer d_key;

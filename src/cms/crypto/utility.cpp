@@ -217,9 +217,6 @@ ZVTBuffer decryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data,
     return offered(orDefault(f).make_AESGCM_DecryptionAlgorithm(key)).process(iv, data, aad);
 }
 
-ZVTKRYKey convertPublicKey(const ZVTASNSubjectPublicKeyInfo& spki) {
-    return ZVTKRYKey(spki);
-}
 ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key) {
     if (key.getFormat() != ZVTKRYKey::spki)
         throwError<ZVTKRYException>(ZVTError::badKey, "Not a public key");
@@ -233,9 +230,6 @@ ZVTASNPrivateKeyInfo convertPrivateKey(const ZVTKRYKey& key) {
     ZVTASNPrivateKeyInfo info;
     ZVTASNUtility::setDEREncoding(info, key.getKeyBlob());
     return info;
-}
-int getKeySizeInBits(const ZVTASNSubjectPublicKeyInfo& spki) {
-    return ZVTKRYKey(spki).getKeySizeInBits();
 }
 int getZVTASNIntegerBits(const ZVTASNInteger& number) {
     const ZVTBuffer bytes = number.getUnsigned();

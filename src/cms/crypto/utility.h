@@ -13,11 +13,11 @@ inline const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
     return f != nullptr ? *f : *getDefaultAlgorithmFactory();
 }
 bool selftestKRY(const ZVTKRYAlgorithmFactory& factory);                  // known answers; may throw
-ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);        // exactly count bytes, or throws 572007
+ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);        // exactly count bytes, or throws randomFailed
 ZVTBuffer generatePublicRandomData(unsigned count, Factory f = nullptr);  // the same for less, never for keys; not marked
 ZVTBuffer getPasswordAsBuffer(View text);                                 // a marked copy
 ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty for empty
-ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // line breaks are fine; else 572001
+ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // line breaks are fine; else cryptoFailed
 
 // Digests, empty when not offered. The forms with a key are HMACs; without data pass View(), because {} calls the plain digest.
 ZVTBuffer digestData_MD5(View data, Factory f = nullptr);
@@ -32,7 +32,7 @@ ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f = nullptr);
 ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f = nullptr);
 ZVTBuffer HKDF_Expand_HMACSHA384(View prk, View info, unsigned length, Factory f = nullptr);
 
-// Whole messages under a symmetric key: CBC with PKCS#7 padding, GCM with a 16-byte tag behind the ciphertext. 572003 for what does not open.
+// Whole messages under a symmetric key: CBC with PKCS#7 padding, GCM with a 16-byte tag behind the ciphertext. badPadding for what does not open.
 ZVTBuffer encryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f = nullptr);
 ZVTBuffer decryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f = nullptr);
 ZVTBuffer encryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f = nullptr);
@@ -61,14 +61,12 @@ ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey& key, View data, Factory 
 ZVTKRYKeyPair generateKeyPair_RSA(int bits, Factory f = nullptr);  // 512 and up; exponent 65537
 ZVTKRYKeyPair generateKeyPair_DH(int bits, Factory f = nullptr);   // group and key; slow for sizes without an RFC 7919 group
 ZVTKRYKeyPair generateKeyPair_ECDHE(const ZVTASNECParameters& curve, Factory f = nullptr);
-// Keeps its full length for curves and loses its leading zeros for DH. A bad value of the peer is always 572005.
+// Keeps its full length for curves and loses its leading zeros for DH. A bad value of the peer is always badPeerKey.
 ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, const ZVTKRYKey& peer, Factory f = nullptr);
 ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, View peerValue, Factory f = nullptr);  // in the group of the own key
 
-ZVTKRYKey convertPublicKey(const ZVTASNSubjectPublicKeyInfo& spki);
 ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key);
 ZVTASNPrivateKeyInfo convertPrivateKey(const ZVTKRYKey& key);
-int getKeySizeInBits(const ZVTASNSubjectPublicKeyInfo& spki);
 int getZVTASNIntegerBits(const ZVTASNInteger& number);                                           // without the sign byte: 8193 is not 8192
 [[nodiscard]] bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f = nullptr);                 // throws when it cannot tell
 [[nodiscard]] bool isSelfSigned(const ZVTASNx509Certificate& certificate, Factory f = nullptr);  // names and signature

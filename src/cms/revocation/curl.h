@@ -5,9 +5,10 @@
 // HTTP as libcurl speaks it.
 class ZVTCurl {
 public:
-    explicit ZVTCurl(const ZVTString& libraryName);  // throws 571011
+    explicit ZVTCurl(const ZVTString& libraryName);  // throws libraryNotLoaded
     ~ZVTCurl();
-    ZVTHttpResponse transfer(const ZVTHttpSettings& settings, const ZVTHttpRequest& request) const;  // throws 575061 without a whole answer
+    ZVTHttpResponse transfer(const ZVTHttpSettings& settings,
+                             const ZVTHttpRequest& request) const;  // throws Chain::revocationUndetermined without a whole answer
 
 private:
     struct Functions;

@@ -14,7 +14,7 @@ public:
 
     LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod);  // one at least; s
 
-    // None: nobody has one. Throws 576004 when nobody is alive.
+    // None: nobody has one. Throws directoriesFailed when nobody is alive.
     std::vector<ZVTEncodedList> getLists(const ZVTString& entry, Clock::time_point now = Clock::now());
     std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const { return d_servers.front().parseAddress(url); }
 

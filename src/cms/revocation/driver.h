@@ -5,7 +5,7 @@
 #include "cms/base/text.h"
 
 // A library that is loaded when a setting needs it, so that other programs do not depend on it. It is never unloaded: such libraries leave
-// threads and exit handlers behind. All failures throw 571011.
+// threads and exit handlers behind. All failures throw libraryNotLoaded.
 class ZVTDriver {
 public:
     ZVTDriver(const ZVTString& path, std::initializer_list<const char*> usualNames);  // these are tried when the path is empty

@@ -33,9 +33,9 @@ class ZVTCurl;
 // Fetches revocation data. All threads may use it at once: each transfer has a state and a connection of its own.
 class ZVTHttpClient {
 public:
-    explicit ZVTHttpClient(ZVTHttpSettings settings);  // throws 571011 when libcurl is needed and cannot be loaded
+    explicit ZVTHttpClient(ZVTHttpSettings settings);  // throws libraryNotLoaded when libcurl is needed and cannot be loaded
 
-    // The body of an answer with status 200. Everything else throws 575061 with the reason as its message.
+    // The body of an answer with status 200. Everything else throws Chain::revocationUndetermined with the reason as its message.
     ZVTBuffer fetch(const ZVTHttpRequest& request) const;
 
 private:

@@ -29,10 +29,10 @@ struct ZVTDirectoryAddress {
 };
 
 // One LDAP directory. Each question has a connection of its own, so all threads may ask at once. A directory that does not serve throws
-// ZVTDIRException: 576009 or 576008 when it refuses the login, else 576002.
+// ZVTDIRException: directoryRefusedLogin or noSuchDirectoryObject when it refuses the login, else noDirectory.
 class ZVTDIRManager {
 public:
-    explicit ZVTDIRManager(ZVTDIRConnectInfo info);  // throws 571011 when the driver cannot be loaded
+    explicit ZVTDIRManager(ZVTDIRConnectInfo info);  // throws libraryNotLoaded when the driver cannot be loaded
 
     void checkConnection() const;
     std::vector<ZVTEncodedList> getLists(const ZVTString& entry) const;  // lists and authority lists; none: there is nothing

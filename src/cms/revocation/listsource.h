@@ -18,7 +18,8 @@ struct ZVTListSettings {
 };
 
 // Looks a certificate up in the revocation lists of its issuer: at its distribution points, then under the issuer's name in the directories,
-// until a place has a list that covers it. Without one the answer is 575044 when directories were down or there was no way to ask, else 575040.
+// until a place has a list that covers it. Without one the answer is Chain::noListSource when directories were down or there was no way to ask, else
+// Chain::noListForDistributionPoints.
 class ZVTListSource final : public ZVTRevocationSource {
 public:
     explicit ZVTListSource(ZVTListSettings settings);

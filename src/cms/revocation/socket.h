@@ -18,7 +18,7 @@ private:
     std::optional<std::chrono::steady_clock::time_point> d_end;
 };
 
-// A TCP connection to a directory that does not block, and whose waits end with a deadline or a stop. Failures throw 576002.
+// A TCP connection to a directory that does not block, and whose waits end with a deadline or a stop. Failures throw noDirectory.
 class ZVTDirectorySocket {
 public:
     ZVTDirectorySocket(const ZVTString& host, int port, const ZVTDeadline& deadline, std::stop_token stop);

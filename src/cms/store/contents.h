@@ -19,5 +19,5 @@ struct ZVTDataStore::Contents {
     std::vector<Blob> blobs;
 };
 
-// The whole file, marked sensitive. 574001 when it is missing or unreadable, 574002 when reading fails.
+// The whole file, marked sensitive. fileNotFound when it is missing or unreadable, fileIO when reading fails.
 ZVTBuffer zvtReadKeyFile(const ZVTString& fileName);

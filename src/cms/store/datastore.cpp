@@ -71,10 +71,6 @@ std::optional<ZVTBuffer> ZVTDataStore::getExtensionBlob(const ZVTString& label, 
     return std::nullopt;
 }
 
-std::unique_ptr<ZVTDataStore> ZVTUtility::openDataStoreString(const ZVTPasswordEncryptor& password, ZVTASNCBuffer text) {
-    return std::make_unique<ZVTDBDataStore>(text, password);
-}
-
 std::optional<ZVTASNx509Extension> ZVTUtility::FindInitialPolicyCert(const ZVTDataStore& store, const ZVTString& policySet) {
     const auto search = [&](const auto& items) -> std::optional<ZVTASNx509Extension> {
         for (const auto& item : items) {

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "cms/asn1/certificate.h"
-#include "cms/base/container.h"
 #include "cms/crypto/key.h"
 #include "cms/crypto/secrets.h"
 
@@ -26,7 +25,6 @@ class ZVTDataStore {
 public:
     virtual ~ZVTDataStore() = default;
     virtual ZVTString getClassName() const = 0;
-    bool isKindOf(const ZVTString& name) const { return name == getClassName(); }          // its own name only
     const std::vector<ZVTCertItem>& getCertItems() const { return d_certItems; }           // certificates without a key, in file order
     const std::vector<ZVTKeyCertItem>& getKeyCertItems() const { return d_keyCertItems; }  // in file order
     // What a keyring holds besides keys and certificates: DH or DSA parameters, pre-shared keys. The identifiers are ZVTASNOID::VALUE_ZVT_...
@@ -62,11 +60,8 @@ public:
     ZVTString getClassName() const override { return "ZVTP12DataStore"; }
 };
 
-using ZVTDataStorePtrList = ZVTPtrContainer<std::vector<ZVTDataStore*>>;
-
 namespace ZVTUtility {
-std::unique_ptr<ZVTDataStore> openDataStoreString(const ZVTPasswordEncryptor& password, ZVTASNCBuffer text);  // the keyring itself
-// The password stands on the first line. The file must belong to the caller or to root, and be closed to others, else 574017.
+// The password stands on the first line. The file must belong to the caller or to root, and be closed to others, else unsafeFile.
 ZVTPasswordEncryptor readStashFile(const ZVTString& fileName);
 // The certificatePolicies extension of the item labelled so.
 std::optional<ZVTASNx509Extension> FindInitialPolicyCert(const ZVTDataStore& store, const ZVTString& policySet);

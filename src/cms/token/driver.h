@@ -13,7 +13,7 @@
 // somebody else had initialised it.
 class ZVTPKCS11Driver {
 public:
-    explicit ZVTPKCS11Driver(const ZVTString& path);  // 577003 for what is no driver
+    explicit ZVTPKCS11Driver(const ZVTString& path);  // driverNotLoaded for what is no driver
     ~ZVTPKCS11Driver();
     ZVTPKCS11Driver(const ZVTPKCS11Driver&) = delete;
     ZVTPKCS11Driver& operator=(const ZVTPKCS11Driver&) = delete;

@@ -20,7 +20,7 @@ struct ZVTPKCS11ObjectName {
 // place is never sent its PIN.
 class ZVTPKCS11SessionPool {
 public:
-    static std::shared_ptr<ZVTPKCS11SessionPool> forTokenIn(CK_SLOT_ID slot, const std::shared_ptr<ZVTPKCS11Driver>& driver);  // 577008: none
+    static std::shared_ptr<ZVTPKCS11SessionPool> forTokenIn(CK_SLOT_ID slot, const std::shared_ptr<ZVTPKCS11Driver>& driver);  // noToken: none
     ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driver, CK_SLOT_ID slot, const CK_TOKEN_INFO& token);
     ~ZVTPKCS11SessionPool();
 
@@ -68,7 +68,7 @@ private:
 class ZVTPKCS11Session {
 public:
     enum class Login { unneeded, needed };
-    ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login);  // 577008 without the token, 577007 when nobody has given its PIN
+    ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login);  // noToken without the token, loginNeeded when nobody has given its PIN
     ~ZVTPKCS11Session() { d_pool.giveBack(d_open); }
     ZVTPKCS11Session(const ZVTPKCS11Session&) = delete;
     ZVTPKCS11Session& operator=(const ZVTPKCS11Session&) = delete;

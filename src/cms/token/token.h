@@ -12,7 +12,7 @@ class ZVTPKCS11Driver;
 class ZVTPKCS11SessionPool;
 
 // Hardware modules and smart cards, reached through their PKCS#11 drivers. All threads may share these objects. What fails throws a
-// ZVTPKCS11Exception: 577008 without a token, 577007 without a login, 577014 for a refused PIN.
+// ZVTPKCS11Exception: noToken without a token, loginNeeded without a login, pinRefused for a refused PIN.
 
 struct ZVTPKCS11Options {
     bool rsaSafeGuard = true;  // RSA is decrypted raw where the token can, so that it never judges a peer's padding
@@ -56,7 +56,7 @@ public:
         ZVTString version, library, manufacturer;
     };
 
-    static std::unique_ptr<ZVTPKCS11Manager> connectPKCS11(const ZVTString& path, ZVTPKCS11Options options = {});  // 577003: no driver
+    static std::unique_ptr<ZVTPKCS11Manager> connectPKCS11(const ZVTString& path, ZVTPKCS11Options options = {});  // driverNotLoaded: no driver
     ZVTPKCS11Manager(std::shared_ptr<ZVTPKCS11Driver> driver, ZVTPKCS11Options options) : d_driver(std::move(driver)), d_options(options) {}
 
     Description describe() const;

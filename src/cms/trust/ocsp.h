@@ -79,8 +79,8 @@ public:
     ZVTASNEnumerated responseStatus;
     ZVTASNExplicit<ZVTASNOcspResponseBytes, 2, 0> responseBytes = OPTIONAL;
 
-    // 0 good, 575032 revoked, 575061 undetermined, and another 575 number for a bad answer. sent: the extensions of the request, when one
-    // was made; an answer without a nonce is fine, because staples are made in advance.
+    // 0 good, Chain::revoked revoked, Chain::revocationUndetermined undetermined, and another 575 number for a bad answer. sent: the extensions of
+    // the request, when one was made; an answer without a nonce is fine, because staples are made in advance.
     [[nodiscard]] int validateNotRevoked(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                                          const ZVTASNx509Extensions* sent = nullptr) const {
         return getAnswer(certificate, issuer, sent, false).status;

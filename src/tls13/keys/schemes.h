@@ -18,7 +18,6 @@ class tls13CheckCertificateSignatureScheme : public SSLCertificateAgent {
 public:
     tls13CheckCertificateSignatureScheme(SSLCertificateList chain, std::vector<std::uint32_t> schemes, const SSLHandle& handle)
         : SSLCertificateAgent(std::move(chain)), allowedSchemes(std::move(schemes)), connection(handle) {}
-    using ZVTAgent::operator();
     int operator()() override;
 
 private:

@@ -129,7 +129,6 @@ TEST(ObjectID, constantsAreWhatTheirNamesSay) {
         {VALUE_SHA3_384WithDSASignature, NID_dsa_with_SHA3_384},
         {VALUE_SHA3_512WithDSASignature, NID_dsa_with_SHA3_512},
         {VALUE_OIW_SHA1WithDSASignature, NID_dsaWithSHA1_2},
-        {VALUE_EC_ecdsa, NID_ecdsa_with_SHA1},
         {VALUE_EC_ecdsa_with_SHA1, NID_ecdsa_with_SHA1},
         {VALUE_EC_ecdsa_with_SHA224, NID_ecdsa_with_SHA224},
         {VALUE_EC_ecdsa_with_SHA256, NID_ecdsa_with_SHA256},

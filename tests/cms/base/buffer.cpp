@@ -32,11 +32,9 @@ TEST(View, rangesStayInside) {
     const ZVTASNCBuffer view(source);
     EXPECT_EQ(text(view.sub(2, 3)), "cde");
     EXPECT_TRUE(view.sub(6, 0).empty());
-    EXPECT_TRUE(view.isValid(view.getValue() + 2, 4));
     EXPECT_EQ(errorOf([&] { view.sub(7, 0); }), 82313222);
     EXPECT_EQ(errorOf([&] { view.sub(3, 0xFFFFFFFF); }), 82313222);
     EXPECT_EQ(errorOf([&] { (void)view[6]; }), 82313222);
-    EXPECT_EQ(errorOf([&] { view.isValid(view.getValue() + 2, 5); }), 82313222);
 }
 
 TEST(Buffer, cutsAndGrows) {
@@ -83,7 +81,7 @@ TEST(SensitiveBuffer, handsItsMarkOn) {
     secret.setSensitiveData();
     ZVTBuffer assigned, appended = bytes("x"), kept = secret;
     assigned = secret;
-    appended += secret;
+    appended.append(secret);
     kept = bytes("public");
     const ZVTBuffer moved = std::move(assigned);
     EXPECT_TRUE(ZVTBuffer(secret).isSensitiveData());

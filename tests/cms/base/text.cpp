@@ -1,4 +1,4 @@
-#include "cms/base/text.h"
+#include "cms/base/errors.h"
 
 #include <map>
 #include <memory>
@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "cms/base/container.h"
-#include "cms/base/pointer.h"
+#include "cms/base/errors.h"
 #include "cms/base/utility.h"
 
 namespace {
@@ -15,11 +15,8 @@ TEST(Text, aNulEndsNothing) {
     const ZVTString name("bank.example\0.evil.example", 26);
     EXPECT_NE(name.compare_ignorecase("bank.example"), 0);
     EXPECT_EQ(ZVTString("Bank.Example").compare_ignorecase("bank.eXAMPLE"), 0);
-    EXPECT_LT(ZVTConstString(ZVTString("bank")).compare(ZVTConstString(name)), 0);
+    EXPECT_TRUE(ZVTConstString("bank") < ZVTConstString(name));
     EXPECT_EQ(ZVTString(ZVTASNCBuffer(name)).size(), 26U);
-    std::ostringstream stream;
-    stream << "text" << '\0';
-    EXPECT_EQ(ZVTString(stream), "text");
 }
 
 TEST(ConstText, slicesOutliveTheirTextAndLoopsEnd) {
@@ -35,29 +32,6 @@ TEST(ConstText, slicesOutliveTheirTextAndLoopsEnd) {
     EXPECT_EQ(parts, (std::vector<ZVTConstString>{"alpha", "beta", "gamma"}));
     std::map<ZVTConstString, int> map{{"b", 2}, {ZVTConstString::ofStatic("a"), 1}};
     EXPECT_EQ(map["a"], 1);
-}
-
-TEST(Pointers, anEmptyOneThrowsWhenUsed) {
-    struct Base {
-        virtual ~Base() = default;
-    };
-    struct Derived : Base {
-        int value = 7;
-    };
-    const auto error = [](auto&& call) {
-        try {
-            call();
-            return 0;
-        } catch (const ZVTException& exception) {
-            return exception.getError();
-        }
-    };
-    const ZVTSharedPtr<Base> empty, full = makeShared<Derived>();
-    EXPECT_EQ(full.cast<Derived>()->value, 7);
-    EXPECT_FALSE(empty);
-    EXPECT_EQ(error([&] { (void)*empty; }), 571016);
-    EXPECT_EQ(error([&] { empty.cast<Derived>(); }), 571016);
-    EXPECT_EQ(error([&] { ZVTSharedPtr<Base>(std::unique_ptr<Derived>()); }), 571016);
 }
 
 TEST(Pointers, aContainerDeletesWhatItOwns) {

@@ -102,7 +102,6 @@ TEST_F(Trace, saysWhetherItIsOn) {
 struct Listener : ZVTAgent {
     std::vector<std::string> heard;
     std::function<void()> also;
-    using ZVTAgent::operator();
     int operator()() override { return 0; }
     ZVTBuffer filterBuffer(const ZVTBuffer& record) override {
         heard.emplace_back(reinterpret_cast<const char*>(record.getValue()), record.getLength());
@@ -151,7 +150,6 @@ TEST_F(Trace, anAgentIsRemovedOnlyWhenNobodyIsInside) {
 TEST_F(Trace, failureReportsWorkWithoutATrace) {
     struct Reporter : ZVTInertYCAPCallBackAgent {
         int calls = 0;
-        using ZVTAgent::operator();
         int operator()() override { return ++calls; }
     } reporter;
     tracer.setYCAPAgent(&reporter);

@@ -311,14 +311,15 @@ TEST(Keys, SharedByThreads) {
 
 TEST(Keys, LeaveNothingBehind) {
     const pki::Identity identity = pki::makeAuthority("Owner");
-    const ZVTKRYKey original =
-        ZVTUtility::openDataStoreString({}, text(identity.keyPEM() + identity.certificatePEM()))->getKeyCertItems()[0].privateKey;
+    const ZVTKRYKey original = std::make_unique<ZVTDBDataStore>(text(identity.keyPEM() + identity.certificatePEM()), ZVTPasswordEncryptor())
+                                   ->getKeyCertItems()[0]
+                                   .privateKey;
     // The private value of a P-256 key stands in front of its encoding.
     const ZVTBuffer scalar(ZVTASNCBuffer(convertPrivateKey(original).privateKey).sub(7, 32));
     const MemoryProbe probe(std::string_view(reinterpret_cast<const char*>(scalar.getValue()), 32));
     for (const std::string& password : {std::string(), std::string("secret")}) {
         const auto store =
-            ZVTUtility::openDataStoreString(ZVTPasswordEncryptor(text(password)), text(identity.keyPEM(password) + identity.certificatePEM()));
+            std::make_unique<ZVTDBDataStore>(text(identity.keyPEM(password) + identity.certificatePEM()), ZVTPasswordEncryptor(text(password)));
         ZVTKRYKey key = store->getKeyCertItems()[0].privateKey;
         ASSERT_EQ(key.getKeyBlob(), original.getKeyBlob());
         ZVTKRYKey copy(convertPrivateKey(key));

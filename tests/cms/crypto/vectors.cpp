@@ -108,10 +108,11 @@ TEST(Vectors, StreamAndCBCCiphers) {
             EXPECT_EQ(toHex(parts), row.cipher);
         }
         for (int i = 0; i < 2; ++i) {
-            EXPECT_EQ(toHex(encrypt->process(plain)), row.cipher);
-            const ZVTBuffer opened = decrypt->process(hex(row.cipher));
-            EXPECT_EQ(toHex(opened), toHex(plain));
-            EXPECT_TRUE(opened.isSensitiveData());
+            ZVTBuffer data = plain;
+            encrypt->processInPlace(data.span());
+            EXPECT_EQ(toHex(data), row.cipher);
+            decrypt->processInPlace(data.span());
+            EXPECT_EQ(toHex(data), toHex(plain));
         }
     }
 }

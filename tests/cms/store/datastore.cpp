@@ -44,7 +44,6 @@ TEST_F(PKCS12File, OldAndNewEncryption) {
         const ZVTString file = folder.write("keys.p12", pki::pkcs12(keys(), {root}, "secret", legacy));
         const ZVTP12DataStore store(file, secret);
         expectServerStore(store);
-        EXPECT_TRUE(store.isKindOf("ZVTP12DataStore") && !store.isKindOf("ZVTDataStore"));
         for (const ZVTPasswordEncryptor& password : {wrong, none})
             EXPECT_EQ(errorOf([&] { return ZVTP12DataStore(file, password); }), ZVTError::wrongPKCS12Password);
     }
@@ -100,8 +99,7 @@ TEST_F(Keyring, FindsItsItems) {
     for (char c : plain)
         other += c == '\n' ? std::string("\r\n") : std::string(1, c);
     for (const std::string& content : {plain, other}) {
-        const auto store = ZVTUtility::openDataStoreString(none, text(content));
-        EXPECT_TRUE(store->isKindOf("ZVTDBDataStore"));
+        const auto store = std::make_unique<ZVTDBDataStore>(text(content), none);
         ASSERT_EQ(store->getKeyCertItems().size(), 1u);
         EXPECT_EQ(store->getKeyCertItems()[0].label, "localhost");
     }
@@ -114,7 +112,7 @@ TEST_F(Keyring, Attributes) {
                                 second.certificatePEM() + attributes("    friendlyName: two\n    default: yes\n") + second.keyPEM() +  //
                                 attributes("    trusted: no\n") + root.certificatePEM() + self.certificatePEM() + self.keyPEM() +
                                 pki::makeLeaf("x", root).keyPEM();
-    const auto store = ZVTUtility::openDataStoreString(none, text(content));
+    const auto store = std::make_unique<ZVTDBDataStore>(text(content), none);
     ASSERT_EQ(store->getKeyCertItems().size(), 3u);
     const auto& items = store->getKeyCertItems();
     EXPECT_TRUE(items[0].label == "one" && items[0].trusted && !items[0].isDefault);
@@ -130,7 +128,7 @@ TEST_F(Keyring, ParametersAndPreSharedKeys) {
     };
     const std::string content = block("DH PARAMETERS", "MAYCAQsCAQI=") + "Bag Attributes\n    friendlyName: shared\n" +
                                 block("PRE-SHARED KEY", "AAECAwQFBgcICQoLDA0ODw==") + block("PRE-SHARED KEY", "/w==");
-    const auto store = ZVTUtility::openDataStoreString(none, text(content));
+    const auto store = std::make_unique<ZVTDBDataStore>(text(content), none);
     const auto blob = [&](const char* label, std::string_view oid) { return store->getExtensionBlob(label, oid).value_or(ZVTBuffer()); };
     EXPECT_EQ(blob("defaultDhParams", ZVTASNOID::VALUE_ZVT_DiffieHellmanParms), hex("300602010b020102"));
     EXPECT_EQ(blob("shared", ZVTASNOID::VALUE_ZVT_EncryptedSymmetricKey), hex("000102030405060708090a0b0c0d0e0f"));
@@ -141,7 +139,7 @@ TEST_F(Keyring, ParametersAndPreSharedKeys) {
 
 TEST_F(Keyring, InitialPolicy) {
     const pki::Identity policies = pki::makeLeaf("policies", root, {.extensions = {{"certificatePolicies", "1.2.3.4"}}});
-    const auto store = ZVTUtility::openDataStoreString(none, text(root.certificatePEM() + policies.certificatePEM()));
+    const auto store = std::make_unique<ZVTDBDataStore>(text(root.certificatePEM() + policies.certificatePEM()), none);
     const auto found = ZVTUtility::FindInitialPolicyCert(*store, "policies");
     ASSERT_TRUE(found);
     EXPECT_EQ(ZVTASNCBuffer(found->extnValue), hex("300730050603"

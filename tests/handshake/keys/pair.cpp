@@ -22,10 +22,10 @@ const pki::Identity& testKey(pki::KeyKind kind) {
 
 std::unique_ptr<ZVTKeyRecord> makeKeyRecord(const pki::Identity& identity) {
     ZVTPasswordEncryptor none;
-    const auto store = ZVTUtility::openDataStoreString(none, text(pki::keyring({{identity, "own"}}, {testAuthority()})));
+    const auto store = std::make_unique<ZVTDBDataStore>(text(pki::keyring({{identity, "own"}}, {testAuthority()})), none);
     const ZVTKeyCertItem& item = store->getKeyCertItems().at(0);
     auto record = std::make_unique<ZVTKeyRecord>(item, item.label);
-    record->keySizeInBits = ZVTKRYUtility::getKeySizeInBits(item.certificate.subjectPublicKeyInfo());
+    record->keySizeInBits = ZVTKRYKey(item.certificate).getKeySizeInBits();
     for (const ZVTBuffer& der : {item.certificate.getDER(), ZVTBuffer(text(testAuthority().der()))}) {
         for (int shift : {16, 8, 0})
             record->certChain.append(static_cast<unsigned char>(der.getLength() >> shift));
@@ -68,7 +68,7 @@ void KeyParty::own(pki::KeyKind kind) {
 
 void KeyParty::trust(pki::KeyKind kind) {
     const ZVTASNx509Certificate certificate(text(testKey(kind).der()));
-    shp->peerPublicKey = ZVTKRYUtility::convertPublicKey(certificate.subjectPublicKeyInfo());
+    shp->peerPublicKey = ZVTKRYKey(certificate);
     shp->session->peerCertificate = certificate.getDER();
 }
 

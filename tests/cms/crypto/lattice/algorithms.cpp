@@ -87,9 +87,9 @@ TEST(MLDSA, HintsHaveOneEncoding) {
     const mldsa::Parameters& set = mldsa::parameterSets[0];
     const auto decodes = [&](const char* places, const char* ends) {
         ZVTBuffer bytes = lattice::secretBytes(set.signatureLength - set.omega - set.k);
-        bytes += hex(places);
+        bytes.append(hex(places));
         bytes.resize(set.signatureLength - set.k);
-        bytes += hex(ends);
+        bytes.append(hex(ends));
         return mldsa::sigDecode(set, bytes).has_value();
     };
     EXPECT_TRUE(decodes("050903", "02020303"));

@@ -25,7 +25,7 @@ struct LatticeKeys : testing::Test {
         return bytes;
     }
     std::unique_ptr<ZVTDataStore> keyring(ZVTASNCBuffer form) const {
-        return ZVTUtility::openDataStoreString(password, text(Holder{{}, keyOf(form), leaf}.keyringEntry("mine")));
+        return std::make_unique<ZVTDBDataStore>(text(Holder{{}, keyOf(form), leaf}.keyringEntry("mine")), password);
     }
     void expectKeyOfLeaf(const ZVTDataStore& store) const {
         ASSERT_EQ(store.getKeyCertItems().size(), 1U);
