@@ -24,6 +24,8 @@ foreach(room IN LISTS ZVT_ROOMS)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${room}/*.cpp)
     add_library(zvt_${room} STATIC ${sources})
     zvt_compile_by_folder(zvt_${room})
+    # A short record makes dozens of calls into the C library. All are bound at the start anyway, so they need no stubs.
+    target_compile_options(zvt_${room} PRIVATE $<$<CONFIG:Release>:-fno-plt>)
     target_link_libraries(zvt_${room} PUBLIC ${below})
     list(APPEND zvt_room_targets zvt_${room})
     set(below zvt_${room})

@@ -80,23 +80,28 @@ unsigned DTLSRecordWriter::getMaxPayload(unsigned epoch, unsigned taken) const {
 }
 
 void DTLSRecordWriter::appendRecord(ZVTBuffer& datagram, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text) {
+    putRecord(datagram, datagram.getLength(), epoch, type, text);
+}
+
+// In place of all that stands behind `start`.
+void DTLSRecordWriter::putRecord(ZVTBuffer& datagram, unsigned start, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text) {
     Direction& direction = getDirection(epoch);
     if (direction.sequence > largestRecordNumber)
         throwRecord(Code::Engine::sequenceExhausted, "Sequence number exhaustion.");
     const RecordInfo info{joinEpochAndNumber(epoch, CipherHighwaterCallback(d_shp, direction)), type, getWireVersion(d_shp)};
     TDEAHighwaterCheck(d_shp, direction, text.getLength());
-    const unsigned start = datagram.getLength();
     sealFragment(direction, info, text, getPaddingMode(d_shp), start + DTLSV10Record::headerSize, datagram);
     writeRecordHeader(datagram.span().subspan(start), info);
 }
 
 void DTLSRecordWriter::queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text) {
-    Datagram datagram{kind, std::move(d_spare)};
-    appendRecord(datagram.bytes, getEpoch(), type, text);
-    if (d_queue.empty() && d_leaving.bytes.empty())  // as nearly always: it is the next to leave
-        d_leaving = std::move(datagram);
-    else
-        d_queue.push_back(std::move(datagram));
+    putRecord(d_spare, 0, getEpoch(), type, text);
+    if (d_queue.empty() && d_leaving.bytes.empty()) {  // as nearly always: it is the next to leave
+        d_leaving.kind = kind;
+        d_leaving.bytes = std::move(d_spare);
+    } else {
+        d_queue.push_back({kind, std::move(d_spare)});
+    }
 }
 
 // ---- Flights: as many records to a datagram as fit ----

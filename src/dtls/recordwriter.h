@@ -44,7 +44,7 @@ private:
     std::vector<Datagram> d_queue;
     Datagram d_leaving;             // taken from the queue, so that it stays in place while the lock is free. Empty: none
     unsigned d_leftCount = 0;       // stream mode: bytes of it that are gone
-    ZVTBuffer d_spare;              // the storage of the one before: a record allocates nothing
+    ZVTBuffer d_spare;              // the one before, to be overwritten: a record allocates and clears nothing
     bool d_wasDataRefused = false;  // the last that was tried, as too large
     bool d_isWriteBegun = false;    // stream mode without events: the application repeats a write that is sealed already
 
@@ -52,6 +52,7 @@ private:
     Direction& getDirection(unsigned epoch);
     void setPMTU(unsigned pmtu);
     unsigned getMaxPayload(unsigned epoch, unsigned taken = 0) const;  // of a record behind so many bytes of its datagram
+    void putRecord(ZVTBuffer& datagram, unsigned start, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text);
     void appendRecord(ZVTBuffer& datagram, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text);
     void queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text);
     unsigned makeRoom(unsigned epoch, unsigned least);

@@ -30,7 +30,6 @@ void DTLSRecordWriter::withdraw(Datagram::Kind kind) {
 
 void DTLSRecordWriter::dropLeaving() {
     d_spare = std::move(d_leaving.bytes);
-    d_spare.clear();
     d_leftCount = 0;
 }
 

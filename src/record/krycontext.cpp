@@ -113,16 +113,17 @@ void KRYContext::seal(ZVTASNCBuffer text, std::span<std::uint8_t> body, const Re
     d_sealer->seal({nonce.data(), nonce.size()}, body.subspan(d_prefixLength), {header.data(), header.size()}, text);
 }
 
-std::optional<std::span<std::uint8_t>> KRYContext::open(std::span<std::uint8_t> body, const RecordInfo& info, std::span<std::uint8_t> room) {
+bool KRYContext::open(std::span<std::uint8_t>& body, const RecordInfo& info, std::span<std::uint8_t> room) {
     if (!d_opener)
         throwError<ZVTKRYException>(ZVTError::wrongAlgorithm);
     if (body.size() < d_prefixLength + d_tagLength)
-        return std::nullopt;
+        return false;
     const std::size_t length = body.size() - d_prefixLength - d_tagLength;
     const Nonce nonce = makeNonce(info.sequence, body.data());
     const RecordMacHeader header = encodeMacHeader(info, length);
     const std::span<std::uint8_t> head = d_opener->placeHead(room, length);
     if (!d_opener->open({nonce.data(), nonce.size()}, body.subspan(d_prefixLength), {header.data(), header.size()}, head))
-        return std::nullopt;
-    return head.empty() ? body.subspan(d_prefixLength, length) : head;
+        return false;
+    body = {head.empty() ? body.data() + d_prefixLength : head.data(), length};
+    return true;
 }

@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <span>
 
 #include "cms/crypto/factory.h"
@@ -40,9 +39,9 @@ public:
 
     // AEAD ciphers. `body` is prefix, text, tag.
     void seal(ZVTASNCBuffer text, std::span<std::uint8_t> body, const RecordInfo& info);  // fills all of it
-    // Answers the text, which stands behind the prefix, or in `room` where that saves a copy. None for what is forged or too short; nothing of the
-    // text is left then.
-    std::optional<std::span<std::uint8_t>> open(std::span<std::uint8_t> body, const RecordInfo& info, std::span<std::uint8_t> room = {});
+    // Makes `body` its text, which stands behind the prefix, or in `room` where that saves a copy. False for what is forged or too short; nothing
+    // of the text is left then.
+    [[nodiscard]] bool open(std::span<std::uint8_t>& body, const RecordInfo& info, std::span<std::uint8_t> room);
 
 private:
     using Nonce = std::array<std::uint8_t, 12>;

@@ -90,12 +90,11 @@ std::span<std::uint8_t> openStream(Direction& direction, const RecordInfo& info,
 }
 
 std::span<std::uint8_t> openAead(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, std::span<std::uint8_t> room) {
-    const std::optional<std::span<std::uint8_t>> text = direction.protection->open(body, info, room);
-    if (!text) {
+    if (!direction.protection->open(body, info, room)) {
         traceMessage("AEAD decrypt failed", ZVTTraceMask::failure);
         throwRecord(Code::Engine::badMac, "AEAD decrypt failed", Alert::badRecordMac);
     }
-    return *text;
+    return body;
 }
 
 std::span<std::uint8_t> openMacLast(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding) {

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr WireKind olderWithGCM{false, Events::off, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"};
+
 struct LongRecords : ::testing::TestWithParam<WireKind> {
     static constexpr char unused = '-';
     Wire wire{GetParam()};
@@ -27,7 +29,7 @@ struct LongRecords : ::testing::TestWithParam<WireKind> {
     std::string taken() const { return buffer.substr(0, static_cast<std::size_t>(count)); }
     bool holdsNothingBehind(std::size_t from) const { return buffer.find_first_not_of(std::string{unused, '\0'}, from) == std::string::npos; }
 };
-INSTANTIATE_TEST_SUITE_P(Both, LongRecords, ::testing::Values(olderKinds[0], tls13Kinds[0]), ::testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Both, LongRecords, ::testing::Values(olderWithGCM, tls13Kinds[0]), ::testing::PrintToStringParamName());
 
 TEST_P(LongRecords, FitExactlyOrComeInPieces) {
     for (const std::size_t size : {text.size() + 100, text.size(), text.size() - 1}) {

@@ -143,6 +143,7 @@ enum class Events { off, transfers, handshakes };
 struct WireKind {
     bool isTLS13;
     Events events;
+    const char* olderSuite = nullptr;  // null: the default ones
 
     int blockedWrite() const { return events == Events::off ? ZVT_WOULD_BLOCK : ZVT_EVENT_IO_WANT_WRITE; }
     int blockedRead() const { return events == Events::off ? ZVT_WOULD_BLOCK : ZVT_EVENT_IO_WANT_READ; }
@@ -152,6 +153,8 @@ struct WireKind {
                      {ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1},
                      {ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, isTLS13},
                      {ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}};
+        if (olderSuite != nullptr)
+            all.push_back({ZVT_TLSV12_CIPHER_SPECS_EX, olderSuite});
         if (events != Events::off)
             all.push_back({events == Events::transfers ? ZVT_USE_IO_EVENTS : ZVT_USE_IO_EVENTS_HANDSHAKE, 1});
         return all;
