@@ -133,10 +133,6 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     const HandshakeMode::Value mode = handshakeModeOf(connection.settings);
     engine.clientAuthPassThrough = engine.isServer ? mode != HandshakeMode::server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
                                                    : environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
-    if (connection.d_valManagerPtr) {
-        for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators())
-            validator.peerIsClient = engine.isServer;
-    }
     if (const int code = chooseOwnKey(connection, engine, mode); code != 0)
         return code;
     return engine.protocolManager->Handshake(mode);

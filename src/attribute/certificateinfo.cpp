@@ -17,7 +17,7 @@ struct Elements {
 
 // Made at the first request and again when a renegotiation has brought another certificate.
 int describePeer(const Target& target, Elements elements) {
-    const ZVTBuffer& certificate = getReportedPeer(*target.connection->sslHandle).certificate;
+    const ZVTASNCBuffer certificate = getReportedPeer(*target.connection->sslHandle).getCertificate();
     if (certificate.empty())
         return ZVT_OK;
     GetterStorage& storage = getGetterStorage(target);
@@ -26,7 +26,7 @@ int describePeer(const Target& target, Elements elements) {
                               [&](const auto& candidate) { return candidate->certificate.compare(certificate) == 0; });
     if (known == storage.peerCertificates.end()) {
         auto made = std::make_unique<GetterStorage::PeerCertificate>();
-        made->certificate = certificate;
+        made->certificate = ZVTBuffer(certificate);
         CertDataArray& description = made->description;
         if (const int error =
                 cms_getNewCertData(certificate, description.elements, description.count, &target.connection->context->algorithmFactory, {}))

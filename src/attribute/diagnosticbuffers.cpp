@@ -24,8 +24,8 @@ void keepIfAny(BufferAnswer& answer, const ZVTString& text) {
 template <ZVTString ZVTValidator::*finding, bool onlyUnknownRevocation = false>
 int getFinding(Target& target, BufferAnswer& answer) {
     ZVTString text;
-    if (target.connection->d_valManagerPtr) {
-        for (const ZVTValidator& validator : target.connection->d_valManagerPtr->getValidators()) {
+    if (const ZVTVALManager* const manager = target.connection->d_valManagerPtr.get()) {
+        for (const ZVTValidator& validator : manager->getValidators()) {
             if (!onlyUnknownRevocation || validator.unknownRevocation)
                 text += validator.*finding;
         }

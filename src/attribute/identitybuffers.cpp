@@ -183,14 +183,14 @@ int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "matchServerId");
     const Soc& settings = engine.connection->settings;
     const PeerRecord& peer = getReportedPeer(engine);
-    if (peer.certificate.empty())
+    if (peer.getCertificate().empty())
         return ZVT_CERTIFICATE_NOT_AVAILABLE;
-    if (const ZVTString* const pinned = findPinnedIdentity(settings, peer.chain, peer.certificate)) {
+    if (const ZVTString* const pinned = findPinnedIdentity(settings, peer.chain, peer.getCertificate())) {
         answer.keep(*pinned);
         return ZVT_OK;
     }
 
-    const ZVTASNx509Certificate certificate(peer.certificate);
+    const ZVTASNx509Certificate certificate(peer.getCertificate());
     std::vector<ZVTString> identities = settings.hostUriRefIds;
     std::erase_if(identities, [&](const ZVTString& identity) { return !isIdentityPermitted(peer.hostConstraints, identity); });
     ZVTString matched;

@@ -17,7 +17,6 @@ public:
             return;
         if (engine.session)
             d_peer = getClaimedPeer(engine);
-        d_peer.certificate = ZVTBuffer(chain.getDER(0));
         d_peer.chain = chain.getChain();
         d_peer.hostConstraints = hostConstraints;
         d_connection.peerInQuestion = &d_peer;

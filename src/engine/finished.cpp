@@ -15,6 +15,7 @@
 #include "codec/tls/handshake.h"
 #include "codec/tls/records.h"
 #include "engine/alerts.h"
+#include "engine/idle.h"
 #include "engine/protocol.h"
 #include "record/codes.h"
 #include "state/connection.h"
@@ -78,14 +79,6 @@ void cacheSession(SSLHandle& shp) {
         traceMessage("Add Session to cache");
         shp.context->sidCacheManager->Insert(session);
     }
-}
-
-// The transcript stays: the application can ask for it.
-void releaseHandshakeMemory(SSLHandle& shp) {
-    shp.keyHolder.reset();
-    shp.handshakeBuffer = ZVTFastBuffer(shp.handshakeBuffer);  // a copy has no spare room
-    if (shp.handshakeMessages.getRemaining() == 0)
-        shp.handshakeMessages = zvtsslData();
 }
 
 }  // namespace

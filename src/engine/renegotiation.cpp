@@ -65,7 +65,7 @@ void checkIdentity(HandshakeEngine& protocol, ZVTASNCBuffer certificate) {
 }
 
 bool isPeerChanging(const SSLHandle& shp) {
-    return shp.renegotiating && shp.provenPeer && !(shp.session->peerCertificate == shp.provenPeer->certificate);
+    return shp.renegotiating && shp.provenPeer && !(shp.session->peerCertificate == shp.provenPeer->getCertificate());
 }
 
 int answerHelloRequest(HandshakeEngine& protocol) {

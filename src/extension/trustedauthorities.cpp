@@ -82,7 +82,7 @@ ZVTBuffer TCA::getExtensionRequest() {
     SSLV3Extension_TCA request;
     if (kind == preAgreed) {
         request.authorities.addChild(Authority(preAgreed));
-    } else if (ZVTVALManager* const manager = shp.context->valManager.get(); manager != nullptr && !manager->getValidators().empty()) {
+    } else if (const ZVTVALManager* const manager = shp.context->valManager.get(); manager != nullptr && !manager->getValidators().empty()) {
         if (const auto& trustPoints = manager->getValidators().front().trustPoints) {
             for (const ZVTASNx509Certificate& certificate : *trustPoints)
                 request.authorities.addChild(describe(certificate, kind));

@@ -4,6 +4,7 @@
 
 #include "certificate/keys.h"
 #include "certificate/peerchain.h"
+#include "engine/idle.h"
 #include "handshake/certificatemessage.h"
 #include "handshake/hello.h"
 #include "record/codes.h"
@@ -146,4 +147,5 @@ void SSLV2Handshake::complete() {
     provePeer(shp);
     if (shp.session->newSession)
         shp.context->sidCacheManager->Insert(*shp.session);
+    releaseHandshakeMemory(shp);
 }

@@ -1,5 +1,6 @@
 #include "state/peer.h"
 
+#include "codec/stream/fields.h"
 #include "state/connection.h"
 #include "state/handle.h"
 
@@ -20,10 +21,19 @@ void settleSession(SSLHandle& engine) {
 
 }  // namespace
 
+ZVTASNCBuffer PeerRecord::getCertificate() const {
+    if (chain.empty())
+        return certificateWithoutChain;
+    constexpr unsigned lengthSize = 3;
+    const ZVTASNCBuffer entries = chain;
+    zvtsslData length(entries.sub(0, lengthSize));
+    return entries.sub(lengthSize, peekNumber(length, lengthSize));
+}
+
 PeerRecord getClaimedPeer(const SSLHandle& engine) {
     const ZvtSSLSession& session = *engine.session;
-    return {.certificate = session.peerCertificate,
-            .chain = engine.peerCertificateChain,
+    return {.chain = engine.peerCertificateChain,
+            .certificateWithoutChain = engine.peerCertificateChain.empty() ? session.peerCertificate : ZVTBuffer(),
             .hostConstraints = session.peerHostConstraints,
             .isResumed = !session.newSession,
             .sessionId = session.getSessionIDBase64(),
@@ -41,7 +51,7 @@ PeerRecord getClaimedPeer(const SSLHandle& engine) {
 void provePeer(SSLHandle& engine) {
     settleSession(engine);
     PeerRecord peer = getClaimedPeer(engine);
-    if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.certificate == before.certificate)
+    if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.getCertificate() == before.getCertificate())
         peer.chain = before.chain;  // the same peer, which had no need to show it again
     engine.provenPeer = std::move(peer);
 }

@@ -12,9 +12,11 @@
 // While a handshake runs, the session and the engine hold what the peer claims. No getter reads those. They read this record, which is replaced as a
 // whole when the peer's Finished is good.
 struct PeerRecord {
-    ZVTBuffer certificate;      // DER; empty: none
-    ZVTBuffer chain;            // chain form, as it came; a resumed session has none
-    ZVTBuffer hostConstraints;  // of the certificate's path; mostly empty
+    ZVTASNCBuffer getCertificate() const;  // DER; empty: none
+
+    ZVTBuffer chain;                    // chain form, as it came; a resumed session has none
+    ZVTBuffer certificateWithoutChain;  // the session's; not kept a second time where the chain has it
+    ZVTBuffer hostConstraints;          // of the certificate's path; mostly empty
     bool isResumed = false;
     ZVTString sessionId, sessionPeerId;                   // in Base64, with a closing NUL
     ZVTString requestedServerName;                        // server: what the client asked for, with a closing NUL

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
+#include "engine/idle.h"
 #include "record/sending.h"
 #include "state/connection.h"
 #include "tls13/flightprocessor.h"
-#include "tls13/keys/pqc.h"
 #include "tls13/records/alertprocessor.h"
 #include "tls13/records/keyupdate.h"
 #include "tls13/records/recordprocessor.h"
@@ -29,7 +30,7 @@ tls13ProtocolProcessor::tls13ProtocolProcessor(SSLHandle* connection) : d_keyExc
     createCryptoProcessor(firstSuite);
     d_keyUpdateProcessor = std::make_shared<tls13KeyUpdateProcessor>(this, connection);
     d_flightProcessor = std::make_shared<tls13FlightProcessor>(this, connection);
-    d_pqcCryptoProcessor = std::make_shared<tls13PQCCryptoProcessor>(this, connection);
+    d_hellos = std::make_unique<tls13Hellos>(this, connection);
 
     SecureSocSettings& settings = connection->connection->settings;
     settings.cipherSuite.pruneOffWeakCipherSpecs();
@@ -38,6 +39,12 @@ tls13ProtocolProcessor::tls13ProtocolProcessor(SSLHandle* connection) : d_keyExc
 }
 
 tls13ProtocolProcessor::~tls13ProtocolProcessor() = default;
+
+tls13Hellos& tls13ProtocolProcessor::getHellos() {
+    if (!d_hellos)
+        throwError<ZVTSSLException>(Code::wrongState, "the handshake is over");
+    return *d_hellos;
+}
 
 void tls13ProtocolProcessor::createCryptoProcessor(std::uint32_t suite) {
     d_cryptoProcessor = std::make_shared<tls13CryptoProcessor>(this, d_connection, suite);
@@ -71,12 +78,11 @@ void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const 
 // The transcript stays: later authentication signs it, and the application can ask for it.
 void tls13ProtocolProcessor::releaseHandshakeMemory() {
     d_connection->handshakeBuffer = {};  // no older engine will need it any more
+    ::releaseHandshakeMemory(*d_connection);
+    d_hellos.reset();
     d_keyExchange.forgetKeyPair();
-    d_sessionBeforeTicket.reset();
-    d_firstClientHello = TLSV13ClientHello();
-    d_receivedClientHello = TLSV13Handshake();
-    if (d_connection->isServer)
-        d_clientHello = TLSV13ClientHello();
+    d_cryptoProcessor->keySchedule.forgetSpentSecrets();
+    discard(d_peerSignatureSchemes, d_peerCertSignatureSchemes);
 }
 
 int tls13ProtocolProcessor::handshake() {

@@ -11,6 +11,7 @@
 #include "record/idlerun.h"
 #include "state/handle.h"
 #include "tls13/keys/ephemeral.h"
+#include "tls13/keys/pqc.h"
 
 class tls13SequencerProcessor;
 class tls13AlertProcessor;
@@ -18,7 +19,23 @@ class tls13RecordProcessor;
 class tls13CryptoProcessor;
 class tls13KeyUpdateProcessor;
 class tls13FlightProcessor;
-class tls13PQCCryptoProcessor;
+
+// The hellos of a handshake, and what only they need. An idle connection has none of it.
+struct tls13Hellos {
+    tls13Hellos(tls13ProtocolProcessor* owner, SSLHandle* connection) : pqcCryptoProcessor(owner, connection) {}
+
+    TLSV13ClientHello clientHello, firstClientHello;  // the current one; the one before a retry
+    TLSV13Handshake receivedClientHello;              // server: the current one as it came; binders are checked over it
+    TLSV13ServerHello serverHello;
+
+    // Between HelloRetryRequest and second hello, the server's share holds the group asked for.
+    TLSV13Extension_KeyShare_Entry clientKeyShare, serverKeyShare;
+    tls13PQCCryptoProcessor pqcCryptoProcessor;
+
+    ZVTBuffer cookie;  // to be echoed
+    bool cookiePending = false;
+    std::unique_ptr<ZvtSSLSession> sessionBeforeTicket;  // server: what an accepted ticket has replaced
+};
 
 // Runs TLS 1.3 on one connection. Every file of this folder reads and writes these members.
 class tls13ProtocolProcessor {
@@ -28,30 +45,21 @@ public:
     tls13ProtocolProcessor& operator=(const tls13ProtocolProcessor&) = delete;
     virtual ~tls13ProtocolProcessor();
 
-    // Messages sent or received
-    TLSV13ClientHello d_clientHello, d_firstClientHello;  // the current one; the one before a retry
-    TLSV13Handshake d_receivedClientHello;                // server: the current one as it came; binders are checked over it
-    TLSV13ServerHello d_serverHello;
-    TLSV13HelloRetryRequest d_helloRetryRequest;
-    TLSV13EncryptedExtensions d_encryptedExtensions;
-    TLSV13CertificateRequest d_certificateRequest;
+    tls13Hellos& getHellos();  // throws -21 once the handshake is complete
 
-    // Signatures. The second list equals the first when the peer sent none for certificates.
+    // Signatures. The second list equals the first when the peer sent none for certificates. A later CertificateRequest brings new ones.
     std::vector<TLSV13Extension_Signature_Schemes::Signature_Scheme> d_peerSignatureSchemes, d_peerCertSignatureSchemes;
     std::int32_t d_signatureSchemeUsed = 0, d_peerSignatureSchemeUsed = 0;  // of the two CertificateVerify messages
 
-    // Key exchange. Between HelloRetryRequest and second hello, d_serverKeyShare holds the group asked for.
-    TLSV13Extension_KeyShare_Entry d_clientKeyShare, d_serverKeyShare;
+    // Key exchange
     tls13CryptoEphemeralKeyExchange d_keyExchange;  // getNamedGroup() 0xFFFF: none; a new pair replaces the old
-    ZVTBuffer d_cookie;                             // to be echoed
-    bool d_cookiePending = false;
     ZVTTLSV13PeerSupportedGroupsList d_peerSupportedGroups;
 
     // Tickets, names and staples
-    std::uint16_t d_selectedIdentity = 0;                  // accepted ticket
-    std::unique_ptr<ZvtSSLSession> d_sessionBeforeTicket;  // server: what an accepted ticket has replaced
-    bool d_serverNameMatched = false;                      // server: the present ClientHello names a host of ours
-    ZVTBuffer d_requestedStatusExtensions;                 // client: OCSP request extensions of a CertificateRequest
+    std::uint16_t d_selectedIdentity = 0;    // accepted ticket
+    bool d_serverNameMatched = false;        // server: the present ClientHello names a host of ours
+    bool d_isClientStapleRequested = false;  // server: by its last CertificateRequest
+    ZVTBuffer d_requestedStatusExtensions;   // client: OCSP request extensions of a CertificateRequest
 
     // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
     ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain, d_unprovenHostConstraints;
@@ -64,7 +72,6 @@ public:
     std::shared_ptr<tls13CryptoProcessor> d_cryptoProcessor;
     std::shared_ptr<tls13KeyUpdateProcessor> d_keyUpdateProcessor;
     std::shared_ptr<tls13FlightProcessor> d_flightProcessor;
-    std::shared_ptr<tls13PQCCryptoProcessor> d_pqcCryptoProcessor;
 
     bool d_sendCCS = false;  // send one dummy ChangeCipherSpec
 
@@ -96,6 +103,7 @@ public:
     const std::shared_ptr<tls13FlightProcessor>& getFlightProcessor() const { return d_flightProcessor; }
 
 private:
+    std::unique_ptr<tls13Hellos> d_hellos;
     IdleRun d_idleRun;
     bool d_hasSentCCS = false;
 

@@ -112,7 +112,7 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
 void tls13ProtocolProcessor::runPostHandshake() {
     const int result = d_flightProcessor->executePostHandshake();
     if (result == 0)
-        return;
+        return releaseHandshakeMemory();
     if (d_connection->isServer && (result == Code::noCertificate || result == Code::certificateRefused))
         throwError<ZVTSSLException>(Code::Engine::certificateRefused,
                                     "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));

@@ -180,7 +180,7 @@ TEST(CertificateInformation, DescribesThePeerOfTheMoment) {
 
     const auto bring = [&](const pki::Identity& identity) {
         const std::string der = identity.der();
-        soc.get().sslHandle->provenPeer.emplace().certificate = ZVTBuffer(ZVTASNCBuffer(std::string_view(der)));
+        soc.get().sslHandle->provenPeer.emplace().certificateWithoutChain = ZVTBuffer(ZVTASNCBuffer(std::string_view(der)));
         EXPECT_EQ(ask(soc.handle, ZVT_CERT_INFO_PEER), 0);
         return elements;
     };

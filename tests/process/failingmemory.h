@@ -10,3 +10,6 @@ public:
 
     bool hasFailed() const;
 };
+
+// What this thread has taken with `new` and not given back. libcrypto's memory is not in it: that differs from version to version.
+long getBytesInUse();

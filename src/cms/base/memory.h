@@ -7,3 +7,9 @@ void* zvt_malloc(std::size_t size);
 char* zvt_strdup(const char* text);
 void zvt_free(void* memory);                                 // null is fine
 void zvt_memset(void* memory, int value, std::size_t size);  // never optimised away
+
+// Makes each one as new. Unlike clear(), that gives the storage of a buffer or a vector back.
+template <class... Value>
+void discard(Value&... values) {
+    ((values = Value()), ...);
+}

@@ -5,6 +5,7 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
+#include "cms/base/memory.h"
 #include "cms/base/utility.h"
 #include "cms/trust/ocsp.h"
 #include "cms/trust/path.h"
@@ -172,25 +173,41 @@ void ZVTValidator::reset() {
     log.clear();
 }
 
-ZVTVALManager::ZVTVALManager(std::vector<ZVTValidator> validators) : d_validators(std::move(validators)) {}
+bool ZVTValidator::hasFindings() const {
+    return unknownRevocation || !unknownRevocationSubject.empty() || !unknownRevocationSubjectNoAIA.empty() || !validationFailSubject.empty() ||
+           !log.empty();
+}
+
+ZVTVALManager::ZVTVALManager(std::vector<ZVTValidator> validators)
+    : d_given(std::make_shared<const std::vector<ZVTValidator>>(std::move(validators))) {}
 
 std::unique_ptr<ZVTVALManager> ZVTVALManager::create() const {
-    auto manager = std::make_unique<ZVTVALManager>(d_validators);
-    manager->reset();
+    auto manager = std::make_unique<ZVTVALManager>(*this);
+    discard(manager->d_own, manager->d_known, manager->d_life);
     return manager;
 }
 
+std::vector<ZVTValidator>& ZVTVALManager::getValidators() {
+    if (d_own.empty())
+        d_own = *d_given;
+    return d_own;
+}
+
+void ZVTVALManager::shrink() {
+    discard(d_known);
+    if (!hasStaples() && std::ranges::none_of(d_own, &ZVTValidator::hasFindings))
+        discard(d_own);
+}
+
 void ZVTVALManager::reset() {
-    for (ZVTValidator& validator : d_validators)
+    for (ZVTValidator& validator : getValidators())
         validator.reset();
     d_known = {};
     d_life = {};
 }
 
 bool ZVTVALManager::hasStaples() const {
-    return std::ranges::any_of(d_validators, [](const ZVTValidator& validator) {
-        return !validator.KnownOCSPRevocationResponses.empty() || !validator.undeterminedStaples.empty();
-    });
+    return std::ranges::any_of(getValidators(), &ZVTValidator::hasStaples);
 }
 
 int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers) {
@@ -198,7 +215,7 @@ int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASN
     ZVTRevocationQuestions questions;
     std::int64_t nextDate = ZVTRevocationAnswer::noEnd;
     int first = 0;
-    for (ZVTValidator& validator : d_validators) {
+    for (ZVTValidator& validator : getValidators()) {
         d_life.isAboutTheChain = false;  // should the judgement throw
         Judgement judgement(validator, endEntity, helpers, questions);
         const int status = judgement.judge();
@@ -217,7 +234,7 @@ int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASN
 int ZVTVALManager::buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
                               const ZVTASNCertificateContainer* helpers) const {
     int first = 0;
-    for (const ZVTValidator& validator : d_validators) {
+    for (const ZVTValidator& validator : getValidators()) {
         ZVTCertificatePath path = zvtFindPath(validator, certificate, helpers, false);
         if (!path.fault) {
             chain.assign(path.certificates.rbegin(), path.certificates.rend());
@@ -233,7 +250,7 @@ const ZVTASNCertificateContainer& ZVTVALManager::getPath(const ZVTASNx509Certifi
     if (d_known.endEntity == endEntity && d_known.helpers == helpers)
         return d_known.path;
     KnownPath known{endEntity, helpers, {}};
-    for (const ZVTValidator& validator : d_validators) {
+    for (const ZVTValidator& validator : getValidators()) {
         if (ZVTCertificatePath path = zvtFindPath(validator, endEntity, &helpers, true); !path.fault) {
             known.path = std::move(path.certificates);
             break;
@@ -244,11 +261,11 @@ const ZVTASNCertificateContainer& ZVTVALManager::getPath(const ZVTASNx509Certifi
 }
 
 void ZVTVALManager::noteRefusal(int status, const ZVTASNx509Certificate& certificate) {
-    if (d_validators.empty())
+    if (getValidators().empty())
         return;
-    for (ZVTValidator& validator : d_validators)
+    for (ZVTValidator& validator : getValidators())
         validator.validationFailSubject.clear();
-    ZVTValidator& first = d_validators.front();
+    ZVTValidator& first = getValidators().front();
     first.validationFailSubject = subjectOf(certificate);
     writeLog(first, status, first.validationFailSubject);
 }

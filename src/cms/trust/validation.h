@@ -34,6 +34,8 @@ struct ZVTValidator {
     ZVTString unknownRevocationSubject, unknownRevocationSubjectNoAIA, validationFailSubject;
     std::vector<ZVTString> log;  // "[Error=]0[Info=][Subject=]CN=a["
     void reset();                // forgets staples and findings
+    bool hasStaples() const { return !KnownOCSPRevocationResponses.empty() || !undeterminedStaples.empty(); }
+    bool hasFindings() const;
 };
 
 // For how long the outcome of a validation may be used again.
@@ -43,14 +45,17 @@ struct ZVTVerdictLife {
     bool isAboutTheChain = false;
 };
 
-// The validators of a context, or of one connection.
+// The validators of a context, or of one connection. All connections share those of the context until they have something to note in them: most
+// servers never check a chain.
 class ZVTVALManager {
 public:
     explicit ZVTVALManager(std::vector<ZVTValidator> validators);
-    std::unique_ptr<ZVTVALManager> create() const;                       // for one connection: own validators, shared certificates
-    std::vector<ZVTValidator>& getValidators() { return d_validators; }  // in the order they are asked
-    void reset();                                                        // every validator
-    bool hasStaples() const;                                             // whether staples have said anything since
+    std::unique_ptr<ZVTVALManager> create() const;  // for one connection, with the validators as they were given
+    // In the order they are asked. The first form makes them this manager's own, so one that threads share must not be asked for it.
+    std::vector<ZVTValidator>& getValidators();
+    const std::vector<ZVTValidator>& getValidators() const { return d_own.empty() ? *d_given : d_own; }
+    void reset();             // every validator
+    bool hasStaples() const;  // whether staples have said anything since
 
     // 0 or a 575 number. helpers are the further certificates that the peer sent, in its order. The first validator that answers 0
     // settles it, a revoked certificate ends the walk, otherwise the first validator's number stands.
@@ -63,6 +68,9 @@ public:
     // is kept: asking again, or after validate, costs nothing.
     const ZVTASNCertificateContainer& getPath(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers);
 
+    // For an idle connection. Lets go of the kept path, and of own validators that have nothing to tell.
+    void shrink();
+
     // Records a refusal that was decided elsewhere as the first validator's finding. The certificate may be absent.
     void noteRefusal(int status, const ZVTASNx509Certificate& certificate);
 
@@ -71,7 +79,8 @@ private:
         ZVTASNx509Certificate endEntity;
         ZVTASNCertificateContainer helpers, path;
     };
-    std::vector<ZVTValidator> d_validators;
+    std::shared_ptr<const std::vector<ZVTValidator>> d_given;
+    std::vector<ZVTValidator> d_own;  // empty, or a copy of those with staples and findings
     KnownPath d_known;
     ZVTVerdictLife d_life;
 };

@@ -60,16 +60,16 @@ void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
     append(list, d_cookie);
     if (connection.connection->settings.postHandshakeAuthEnable)
         append(list, d_postHandshakeAuth);
-    if (const TLSV13SingleExtension* const request = owner.d_firstClientHello.extensions.list.find(ExtensionType::statusRequest))
+    if (const TLSV13SingleExtension* const request = owner.getHellos().firstClientHello.extensions.list.find(ExtensionType::statusRequest))
         list.addChild(TLSV13SingleExtension(*request));  // with the same nonce
     append(list, d_alpn);
-    const TLSV13SingleExtension* const kemShare = owner.d_firstClientHello.extensions.list.find(ExtensionType::pqcKeyShare);
+    const TLSV13SingleExtension* const kemShare = owner.getHellos().firstClientHello.extensions.list.find(ExtensionType::pqcKeyShare);
     if (kemShare != nullptr && !connection.connection->settings.pqcDemoNegotiated)
         list.addChild(TLSV13SingleExtension(*kemShare));  // a server that does not know it expects it again, like all the rest
     appendOlder(list);
     appendEnding(list);
     // The modes stay even when the ticket has gone: strict servers let nothing else vanish.
-    const TLSV13SingleExtension* const modes = owner.d_firstClientHello.extensions.list.find(ExtensionType::pskKeyExchangeModes);
+    const TLSV13SingleExtension* const modes = owner.getHellos().firstClientHello.extensions.list.find(ExtensionType::pskKeyExchangeModes);
     if (modes != nullptr && list.find(ExtensionType::pskKeyExchangeModes) == nullptr)
         list.addChild(TLSV13SingleExtension(*modes));
 }
@@ -77,7 +77,7 @@ void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
 // ---- Server ----
 
 TLSV13SingleExtension& tls13ClientHelloRetryExtns::findInFirst(unsigned type) {
-    TLSV13SingleExtension* const found = owner.d_firstClientHello.extensions.list.find(type);
+    TLSV13SingleExtension* const found = owner.getHellos().firstClientHello.extensions.list.find(type);
     if (found == nullptr)
         refuse(Alert::illegalParameter, Code::badMessage);
     return *found;
@@ -106,7 +106,7 @@ void tls13ClientHelloRetryExtns::decodeSupportedVersions(TLSV13ExtensionList& li
 
 void tls13ClientHelloRetryExtns::demandSameTypes(TLSV13ExtensionList& list) {
     const SecureSocSettings& settings = connection.connection->settings;
-    TLSV13ExtensionList& first = owner.d_firstClientHello.extensions.list;
+    TLSV13ExtensionList& first = owner.getHellos().firstClientHello.extensions.list;
     const ExtensionTypeSet inFirst = getTypes(first), inSecond = getTypes(list);
     for (unsigned i = 0; i < first.count(); ++i) {
         const unsigned type = first.at(i).extension_type.get();

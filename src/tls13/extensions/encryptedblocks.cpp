@@ -85,10 +85,10 @@ void tls13CertificateEntryExtns::encode(TLSV13ExtensionList& list) {
 void tls13CertificateEntryExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CertificateEntryExtns::decode");
     const tls13ExtnRow rows[] = {{ExtensionType::statusRequest, d_statusRequest, "More than one status request extn in extn block"}};
-    TLSV13ExtensionList& asked = connection.isServer ? owner.d_certificateRequest.extensions.list : owner.d_clientHello.extensions.list;
+    const bool isStapleRequested = connection.isServer ? owner.d_isClientStapleRequested
+                                                       : owner.getHellos().clientHello.extensions.list.find(ExtensionType::statusRequest) != nullptr;
     for (unsigned i = 0; i < list.count(); ++i) {
-        if (list.at(i).extension_type.get() == ExtensionType::statusRequest && !d_statusRequest.present &&
-            asked.find(ExtensionType::statusRequest) == nullptr)
+        if (list.at(i).extension_type.get() == ExtensionType::statusRequest && !d_statusRequest.present && !isStapleRequested)
             refuse(Alert::unsupportedExtension, Code::unsupported);
         if (!dispatch(list.at(i), rows)) {
             traceType(list.at(i));

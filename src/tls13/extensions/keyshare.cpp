@@ -68,7 +68,7 @@ void tls13EncryptedExtensionsSupportedGroups::encode(TLSV13SingleExtension& exte
     environment().supportedGroupsAllowed.getNamedGroupListValues<Group>(preferred.groups);
     if (preferred.groups.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
-    if (preferred.groups.front().get() != owner.d_serverKeyShare.group.get())
+    if (preferred.groups.front().get() != owner.getHellos().serverKeyShare.group.get())
         write(extension, preferred);
 }
 
@@ -86,20 +86,20 @@ void tls13ClientHelloKeyShare::offerShare(TLSV13SingleExtension& extension, std:
     owner.d_keyExchange.generateKeyPair(group);
     ZVTBuffer value = owner.d_keyExchange.getParameters();
     if (isSealed) {
-        tls13CryptoPQCKeySchedule& schedule = owner.d_pqcCryptoProcessor->keySchedule;
+        tls13CryptoPQCKeySchedule& schedule = owner.getHellos().pqcCryptoProcessor.keySchedule;
         schedule.makeHandshakeSecrets();
         value = schedule.seal(value);
     }
-    owner.d_clientKeyShare.group.set(group);
-    owner.d_clientKeyShare.key_exchange.setValue(std::move(value));
+    owner.getHellos().clientKeyShare.group.set(group);
+    owner.getHellos().clientKeyShare.key_exchange.setValue(std::move(value));
     TLSV13Extension_KeyShare_ClientHello offer;
-    offer.client_shares.push_back(owner.d_clientKeyShare);
+    offer.client_shares.push_back(owner.getHellos().clientKeyShare);
     write(extension, offer);
 }
 
 void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
     if (settings().sendEmptyKeyShare) {
-        owner.d_clientKeyShare = {};
+        owner.getHellos().clientKeyShare = {};
         write(extension, TLSV13Extension_KeyShare_ClientHello());
         return;
     }
@@ -110,7 +110,7 @@ void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13ClientHelloRetryKeyShare::encode(TLSV13SingleExtension& extension) {
-    offerShare(extension, owner.d_serverKeyShare.group.get(), settings().pqcDemoNegotiated);
+    offerShare(extension, owner.getHellos().serverKeyShare.group.get(), settings().pqcDemoNegotiated);
 }
 
 // ---- key_share of the ClientHellos, as a server takes them ----
@@ -132,10 +132,10 @@ void tls13ClientHelloKeyShare::acceptShare(const TLSV13Extension_KeyShare_Entry&
     owner.d_keyExchange.makeSharedSecret(share.key_exchange.getValue(), *owner.d_cryptoProcessor);
     ZVTBuffer answer = owner.d_keyExchange.getParameters();
     if (isSealed)
-        answer = owner.d_pqcCryptoProcessor->keySchedule.seal(answer);
-    owner.d_clientKeyShare = share;
-    owner.d_serverKeyShare.group = share.group;
-    owner.d_serverKeyShare.key_exchange.setValue(std::move(answer));
+        answer = owner.getHellos().pqcCryptoProcessor.keySchedule.seal(answer);
+    owner.getHellos().clientKeyShare = share;
+    owner.getHellos().serverKeyShare.group = share.group;
+    owner.getHellos().serverKeyShare.key_exchange.setValue(std::move(answer));
 }
 
 void tls13ClientHelloKeyShare::removeGroup(std::uint32_t group) {
@@ -185,13 +185,13 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
         refuse(Alert::illegalParameter, Code::badMessage);
     const bool isSealed = settings().pqcDemoNegotiated;
     if (isSealed) {
-        tls13CryptoPQCKeySchedule& schedule = owner.d_pqcCryptoProcessor->keySchedule;
+        tls13CryptoPQCKeySchedule& schedule = owner.getHellos().pqcCryptoProcessor.keySchedule;
         schedule.makeHandshakeSecrets();
         for (TLSV13Extension_KeyShare_Entry& share : offer.client_shares)
             share.key_exchange.setValue(schedule.open(share.key_exchange.getValue()));
     }
     checkShares(offer.client_shares);
-    const std::uint32_t wanted = owner.d_serverKeyShare.group.get();
+    const std::uint32_t wanted = owner.getHellos().serverKeyShare.group.get();
     const auto found = std::ranges::find_if(offer.client_shares, [wanted](const auto& share) { return share.group.get() == wanted; });
     if (found == offer.client_shares.end())
         refuse(Alert::handshakeFailure, Code::unsupported);
@@ -206,14 +206,14 @@ void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
         throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
     const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
     TLSV13Extension_Supported_Groups offered;
-    if (TLSV13SingleExtension* const received = owner.d_clientHello.extensions.list.find(ExtensionType::supportedGroups))
+    if (TLSV13SingleExtension* const received = owner.getHellos().clientHello.extensions.list.find(ExtensionType::supportedGroups))
         offered = read<TLSV13Extension_Supported_Groups>(*received, notGroups);
     const auto found = std::ranges::find_if(offered.groups, [&](const Group& group) { return contains(allowed, group.get()); });
     if (found == offered.groups.end())
         refuse(Alert::handshakeFailure, Code::unsupported);
     TLSV13Extension_KeyShare_HelloRetryRequest request;
     request.selected_group = *found;
-    owner.d_serverKeyShare.group = *found;
+    owner.getHellos().serverKeyShare.group = *found;
     write(extension, request);
 }
 
@@ -223,10 +223,11 @@ void tls13HelloRetryRequestKeyShare::decode(TLSV13SingleExtension& extension) {
     if (own.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported_groups list form the api is empty.");
     const std::uint32_t group = request.selected_group.get();
-    const bool isRepetition = owner.d_clientKeyShare.group.get() == group && !owner.d_clientKeyShare.key_exchange.getValue().empty();
+    const bool isRepetition =
+        owner.getHellos().clientKeyShare.group.get() == group && !owner.getHellos().clientKeyShare.key_exchange.getValue().empty();
     if ((isRepetition && !settings().pqcDemoNegotiated) || !contains(own, group))
         refuse(Alert::illegalParameter, Code::badMessage);
-    owner.d_serverKeyShare.group = request.selected_group;
+    owner.getHellos().serverKeyShare.group = request.selected_group;
     present = true;
 }
 
@@ -234,14 +235,14 @@ void tls13HelloRetryRequestKeyShare::decode(TLSV13SingleExtension& extension) {
 
 void tls13ServerHelloKeyShare::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_KeyShare_ServerHello answer;
-    answer.server_share = owner.d_serverKeyShare;
+    answer.server_share = owner.getHellos().serverKeyShare;
     write(extension, answer);
 }
 
 void tls13ServerHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto answer = read<TLSV13Extension_KeyShare_ServerHello>(extension, notKeyShare);
-    if (answer.server_share.group.get() != owner.d_clientKeyShare.group.get())
+    if (answer.server_share.group.get() != owner.getHellos().clientKeyShare.group.get())
         refuse(Alert::handshakeFailure, Code::badMessage);
-    owner.d_serverKeyShare = answer.server_share;
+    owner.getHellos().serverKeyShare = answer.server_share;
     present = true;
 }

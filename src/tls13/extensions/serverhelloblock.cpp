@@ -23,7 +23,7 @@ void tls13ServerHelloExtns::encode(TLSV13ExtensionList& list) {
 }
 
 void tls13ServerHelloExtns::decodeVersion(TLSV13ExtensionList& list, const char* notOffered, const char* duplicate) {
-    if (owner.d_clientHello.extensions.list.find(ExtensionType::supportedVersions) == nullptr)
+    if (owner.getHellos().clientHello.extensions.list.find(ExtensionType::supportedVersions) == nullptr)
         throwError<ZVTSSLException>(Code::wrongState, notOffered);
     const tls13ExtnRow rows[] = {{ExtensionType::supportedVersions, d_supportedVersions, duplicate}};
     dispatchAll(list, rows);
@@ -38,7 +38,7 @@ bool tls13ServerHelloExtns::decodeAnswer(TLSV13SingleExtension& extension) {
         {ExtensionType::preSharedKey, d_preSharedKey, "More than preSharedKey extn in extn block"},
     };
     const bool isAnswer = type == ExtensionType::keyShare || type == ExtensionType::preSharedKey;
-    if (isAnswer && owner.d_clientHello.extensions.list.find(type) == nullptr)
+    if (isAnswer && owner.getHellos().clientHello.extensions.list.find(type) == nullptr)
         refuse(Alert::unsupportedExtension, Code::unsupported);
     return dispatch(extension, rows);
 }
@@ -86,7 +86,7 @@ void tls13ServerHelloRetryExtns::decode(TLSV13ExtensionList& list) {
 void tls13HelloRetryRequestExtns::encode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13HelloRetryRequestExtns::encode");
     demandServer("Clients should not encode hello_retry_requests.");
-    TLSV13ExtensionList& offered = owner.d_clientHello.extensions.list;
+    TLSV13ExtensionList& offered = owner.getHellos().clientHello.extensions.list;
     if (offered.find(ExtensionType::supportedVersions) == nullptr)
         refuse(Alert::missingExtension, Code::badMessage);
     list.clear();
@@ -108,7 +108,7 @@ void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
         {ExtensionType::supportedVersions, d_supportedVersions, "More than one supported versions extn in extn block"},
         {ExtensionType::keyShare, d_keyShare, "More than one key share extn in extn block"},
     };
-    const bool isShareOffered = owner.d_clientHello.extensions.list.find(ExtensionType::keyShare) != nullptr;
+    const bool isShareOffered = owner.getHellos().clientHello.extensions.list.find(ExtensionType::keyShare) != nullptr;
     dispatchAll(list, cookie);  // its mark begins the post-quantum mode
     dispatchAll(list, postQuantum);
     if (connection.connection->settings.pqcDemoNegotiated && !d_pqcKeyShare.present)

@@ -28,9 +28,9 @@ bool isTakenByKEM(Step step) {
 void tls13Cookie::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_Cookie cookie;
     if (!connection.isServer) {
-        if (!std::exchange(owner.d_cookiePending, false))
+        if (!std::exchange(owner.getHellos().cookiePending, false))
             return;
-        cookie.cookie.setValue(owner.d_cookie);
+        cookie.cookie.setValue(owner.getHellos().cookie);
     } else {
         TLSV13Random random;
         owner.d_cryptoProcessor->genHelloRandom(random);
@@ -41,10 +41,10 @@ void tls13Cookie::encode(TLSV13SingleExtension& extension) {
 
 void tls13Cookie::decode(TLSV13SingleExtension& extension) {
     const auto cookie = read<TLSV13Extension_Cookie>(extension, "Extn type was not a cookie type.");
-    owner.d_cookie = cookie.cookie.getValue();
-    owner.d_cookiePending = true;
-    if (settings().pqcDemoEnable && owner.d_cookie.getLength() == helloRandomLength &&
-        owner.d_cryptoProcessor->randomMASH.isRandomMarked(owner.d_cookie))
+    owner.getHellos().cookie = cookie.cookie.getValue();
+    owner.getHellos().cookiePending = true;
+    if (settings().pqcDemoEnable && owner.getHellos().cookie.getLength() == helloRandomLength &&
+        owner.d_cryptoProcessor->randomMASH.isRandomMarked(owner.getHellos().cookie))
         settings().pqcDemoNegotiated = true;
     present = true;
 }
@@ -92,20 +92,20 @@ void tls13ClientHelloPostHandshakeAuth::decode(TLSV13SingleExtension& extension)
 
 void tls13ClientHelloPQCKeyShare::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_PQCKeyShare share;
-    share.key_exchange.setValue(owner.d_pqcCryptoProcessor->kyber.generateKeyPair());
+    share.key_exchange.setValue(owner.getHellos().pqcCryptoProcessor.kyber.generateKeyPair());
     write(extension, share);
 }
 
 void tls13ClientHelloPQCKeyShare::decode(TLSV13SingleExtension& extension) {
     demandServer("Clients cannot decode clienthello keyshare extns");
     const auto share = read<TLSV13Extension_PQCKeyShare>(extension, "Extn type was not a key_share type.");
-    if (!isTakenByKEM([&] { owner.d_pqcCryptoProcessor->kyber.encapsulate(share.key_exchange.getValue()); }))
+    if (!isTakenByKEM([&] { owner.getHellos().pqcCryptoProcessor.kyber.encapsulate(share.key_exchange.getValue()); }))
         refuse(Alert::illegalParameter, Code::badMessage);
     present = true;
 }
 
 void tls13HelloRetryPQCKeyShare::encode(TLSV13SingleExtension& extension) {
-    tls13PQCCryptoProcessor& processor = *owner.d_pqcCryptoProcessor;
+    tls13PQCCryptoProcessor& processor = owner.getHellos().pqcCryptoProcessor;
     processor.keySchedule.sharedSecret = processor.kyber.getSharedSecret();
     TLSV13Extension_PQCKeyShare share;
     share.key_exchange.setValue(processor.kyber.ciphertext);
@@ -115,7 +115,7 @@ void tls13HelloRetryPQCKeyShare::encode(TLSV13SingleExtension& extension) {
 void tls13HelloRetryPQCKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto share = read<TLSV13Extension_PQCKeyShare>(extension, "Extn type was not a key_share type.");
     if (settings().pqcDemoNegotiated) {
-        tls13PQCCryptoProcessor& processor = *owner.d_pqcCryptoProcessor;
+        tls13PQCCryptoProcessor& processor = owner.getHellos().pqcCryptoProcessor;
         if (!isTakenByKEM([&] { processor.kyber.decapsulate(share.key_exchange.getValue()); }))
             refuse(Alert::illegalParameter, Code::badMessage);
         processor.keySchedule.sharedSecret = processor.kyber.getSharedSecret();

@@ -41,7 +41,8 @@ bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket&
 
 bool tls13ClientHelloPreSharedKey::isSuiteOffered(const ZvtSSLSession& found) const {
     const std::uint32_t suite = getSessionSuite(found);
-    return GetIsV3CipherIncluded(suite, owner.d_clientHello.cipher_suites.getValue()) && (!isSuiteSettled || suite == connection.negotiatedCipher);
+    return GetIsV3CipherIncluded(suite, owner.getHellos().clientHello.cipher_suites.getValue()) &&
+           (!isSuiteSettled || suite == connection.negotiatedCipher);
 }
 
 bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned index) {
@@ -67,7 +68,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     ZVTFastBuffer nonce;
     ticket.ticketNonce.getBytes(nonce);
     schedule.makeEarlySecrets(schedule.makeTicketPSK(nonce, secret));
-    if (!owner.d_cryptoProcessor->binderVerify(owner.d_receivedClientHello, index, true)) {
+    if (!owner.d_cryptoProcessor->binderVerify(owner.getHellos().receivedClientHello, index, true)) {
         traceMessage("binderVerify failed");
         return false;
     }
@@ -81,7 +82,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     }
     if (owner.d_serverNameMatched)
         found.serverNameAcknowledged = connection.session->serverNameAcknowledged;
-    owner.d_sessionBeforeTicket = std::make_unique<ZvtSSLSession>(*connection.session);
+    owner.getHellos().sessionBeforeTicket = std::make_unique<ZvtSSLSession>(*connection.session);
     *connection.session = std::move(found);
     owner.d_selectedIdentity = static_cast<std::uint16_t>(index);
     return true;
@@ -113,10 +114,10 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
 
 void tls13ClientHelloPreSharedKey::forgetFirstHello() {
     isSuiteSettled = true;
-    if (!owner.d_sessionBeforeTicket)
+    if (!owner.getHellos().sessionBeforeTicket)
         return;
-    *connection.session = std::move(*owner.d_sessionBeforeTicket);
-    owner.d_sessionBeforeTicket.reset();
+    *connection.session = std::move(*owner.getHellos().sessionBeforeTicket);
+    owner.getHellos().sessionBeforeTicket.reset();
     connection.session->newSession = true;
     setSessionSuite(*connection.session, connection.negotiatedCipher);
     owner.createCryptoProcessor(connection.negotiatedCipher);

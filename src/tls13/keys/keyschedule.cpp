@@ -1,5 +1,6 @@
 #include "tls13/keys/keyschedule.h"
 
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -68,6 +69,12 @@ void tls13CryptoKeySchedule::makeMasterSecretsPhase2() {
     resumptionMasterSecret = from(masterSecret).deriveSecret("res master", d_transcript.getPostHSClientFinished());
 }
 
+void tls13CryptoKeySchedule::forgetSpentSecrets() {
+    discard(earlySecret, earlyDerivedSecret, resumptionBinderKey);
+    discard(sharedSecret, handshakeSecret, handshakeDerivedSecret, clientHandshakeTrafficSecret, serverHandshakeTrafficSecret);
+    discard(readKey, readIV, writeKey, writeIV);  // the ciphers have them
+}
+
 void tls13CryptoKeySchedule::updateTrafficSecret(bool server) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::updateTrafficSecret");
     demand(!masterSecret.empty(), "no master secrets");
@@ -77,7 +84,7 @@ void tls13CryptoKeySchedule::updateTrafficSecret(bool server) {
 
 void tls13CryptoKeySchedule::updateTrafficKeys(bool write, bool server) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::updateTrafficKeys");
-    demand(!handshakeSecret.empty(), "no handshake secrets");
+    demand(!masterSecret.empty() || !handshakeSecret.empty(), "no handshake secrets");
     const tls13CryptoHKDF secret = from(!masterSecret.empty() ? (server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret)
                                                               : (server ? serverHandshakeTrafficSecret : clientHandshakeTrafficSecret));
     (write ? writeKey : readKey) = secret.expandLabel("key", {}, d_suite.keyLength);

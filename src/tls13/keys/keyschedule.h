@@ -27,6 +27,7 @@ public:
     void makeHandshakeSecrets();
     void makeMasterSecrets();
     void makeMasterSecretsPhase2();  // the resumption secret, once the client's Finished is in the transcript; throws when run twice
+    void forgetSpentSecrets();       // after the handshake: keeps what key updates, tickets and later authentication need
     void updateTrafficSecret(bool server);
     void updateTrafficKeys(bool write, bool server);  // from the newest secret of that side
     ZVTBuffer makeTicketPSK(ZVTASNCBuffer nonce, ZVTASNCBuffer resumptionSecret) const;

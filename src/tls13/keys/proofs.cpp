@@ -22,12 +22,12 @@ ZVTBuffer tls13CryptoProcessor::binderFinishedKey() const {
 
 // `server`: whose Finished.
 ZVTBuffer tls13CryptoProcessor::finishedValue(bool server) const {
-    if (keySchedule.handshakeSecret.empty())
-        throwError<ZVTSSLException>(Code::wrongState, "no handshake secrets");
     const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
     const ZVTBuffer& secret = server                            ? keySchedule.serverHandshakeTrafficSecret
                               : transcript.getIsPostHandshake() ? keySchedule.clientApplicationTrafficSecret
                                                                 : keySchedule.clientHandshakeTrafficSecret;
+    if (secret.empty())
+        throwError<ZVTSSLException>(Code::wrongState, "no handshake secrets");
     const ZVTBuffer hash = transcriptHash(server ? transcript.getServerFinishedVerify() : transcript.getClientFinishedVerify());
     return tls13HMAC(cipherSuite.hashKind, finishedKey(secret), hash, algorithmFactory);
 }

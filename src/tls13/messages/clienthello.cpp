@@ -75,7 +75,7 @@ void tls13ClientHello::encode(TLSV13Handshake& message) {
         selectHybridKey(connection, HybridKey::classical);  // a failure counts only when a certificate is asked for
     findSession();
 
-    TLSV13ClientHello& hello = owner.d_clientHello = {};
+    TLSV13ClientHello& hello = owner.getHellos().clientHello = {};
     owner.d_cryptoProcessor->genHelloRandom(hello.random);
     std::copy_n(hello.random.getValue().getValue(), helloRandomLength, connection.clientRandom.begin());
     hello.legacy_session_id.setValue(makeSessionId());
@@ -84,29 +84,29 @@ void tls13ClientHello::encode(TLSV13Handshake& message) {
     notePaddingLength(hello);
     d_extensions.encode(hello.extensions.list);
     finish(message, hello);
-    owner.d_firstClientHello = hello;
+    owner.getHellos().firstClientHello = hello;
 }
 
 void tls13ClientHelloRetry::encode(TLSV13Handshake& message) {
     TLSV13ClientHello hello;
-    hello.random = owner.d_clientHello.random;
-    hello.legacy_session_id = owner.d_clientHello.legacy_session_id;
+    hello.random = owner.getHellos().clientHello.random;
+    hello.legacy_session_id = owner.getHellos().clientHello.legacy_session_id;
     encodeSuites(hello);
     hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));
     notePaddingLength(hello);
     d_extensions.encode(hello.extensions.list);
     finish(message, hello);
-    owner.d_clientHello = std::move(hello);
+    owner.getHellos().clientHello = std::move(hello);
 }
 
 // ---- Checked by a server ----
 
 bool tls13ClientHello::readHello(TLSV13Handshake& message) {
     demandType(message, HandshakeType::clientHello);
-    owner.d_clientHello = {};
+    owner.getHellos().clientHello = {};
     zvtsslData body(message.hs_body.getValue());
-    owner.d_clientHello.decode(body);
-    owner.d_receivedClientHello = message;
+    owner.getHellos().clientHello.decode(body);
+    owner.getHellos().receivedClientHello = message;
     return body.getRemaining() == 0;
 }
 
@@ -138,8 +138,8 @@ void tls13ClientHello::checkVersion(const TLSV13ClientHello& hello) {
 
 void tls13ClientHello::decode(TLSV13Handshake& message) {
     const bool isWhole = readHello(message);
-    TLSV13ClientHello& hello = owner.d_clientHello;
-    owner.d_firstClientHello = hello;
+    TLSV13ClientHello& hello = owner.getHellos().clientHello;
+    owner.getHellos().firstClientHello = hello;
     if (hello.extensions.list.empty())
         throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     d_extensions.decodeSupportedVersions(hello.extensions.list);  // the older engine takes over from here when TLS 1.3 is not offered
@@ -159,8 +159,8 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
 
 void tls13ClientHelloRetry::decode(TLSV13Handshake& message) {
     const bool isWhole = readHello(message);
-    TLSV13ClientHello& hello = owner.d_clientHello;
-    const TLSV13ClientHello& first = owner.d_firstClientHello;
+    TLSV13ClientHello& hello = owner.getHellos().clientHello;
+    const TLSV13ClientHello& first = owner.getHellos().firstClientHello;
     if (hello.extensions.list.empty())
         refuse(Alert::unexpectedMessage, Code::badPeer);
     if (!isWhole)

@@ -26,13 +26,13 @@ void tls13ServerHello::noteSuite(std::uint32_t suite) {
 }
 
 void tls13ServerHello::encodeEcho(TLSV13ServerHello& hello) {
-    hello.legacy_session_id_echo = owner.d_clientHello.legacy_session_id;
+    hello.legacy_session_id_echo = owner.getHellos().clientHello.legacy_session_id;
     connection.negotiatedCipher = getSessionSuite(*connection.session);
     hello.cipher_suite.set(connection.negotiatedCipher);
 }
 
 void tls13ServerHello::encode(TLSV13Handshake& message) {
-    TLSV13ServerHello& hello = owner.d_serverHello = {};
+    TLSV13ServerHello& hello = owner.getHellos().serverHello = {};
     owner.d_cryptoProcessor->genHelloRandom(hello.random);
     encodeEcho(hello);
     d_extensions.encode(hello.extensions.list);
@@ -43,7 +43,7 @@ void tls13ServerHello::encode(TLSV13Handshake& message) {
 }
 
 void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
-    TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
+    TLSV13HelloRetryRequest request;
     encodeEcho(request);
     d_extensions.encode(request.extensions.list);
     writeBody(message, HandshakeType::serverHello, request);
@@ -71,7 +71,7 @@ void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
 }
 
 void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
-    if (!isSame(hello.legacy_session_id_echo.getValue(), owner.d_clientHello.legacy_session_id.getValue()))
+    if (!isSame(hello.legacy_session_id_echo.getValue(), owner.getHellos().clientHello.legacy_session_id.getValue()))
         refuse(Alert::illegalParameter, Code::badMessage);
     if (hello.legacy_compression_method.get() != 0)
         refuse(Alert::illegalParameter, Code::badMessage);
@@ -100,7 +100,7 @@ void tls13ServerHello::takeSuite(std::uint32_t suite) {
 }
 
 void tls13ServerHello::finishKeyExchange() {
-    owner.d_keyExchange.makeSharedSecret(owner.d_serverKeyShare.key_exchange.getValue(), *owner.d_cryptoProcessor);
+    owner.d_keyExchange.makeSharedSecret(owner.getHellos().serverKeyShare.key_exchange.getValue(), *owner.d_cryptoProcessor);
     owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
 }
 
@@ -122,7 +122,7 @@ void tls13ServerHello::decode(TLSV13Handshake& message) {
 
 void tls13HelloRetryRequest::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::serverHello);
-    TLSV13HelloRetryRequest& request = owner.d_helloRetryRequest = {};
+    TLSV13HelloRetryRequest request;
     readBody(message, request);
     if (!request.isHelloRetryRequest())
         refuse(Alert::illegalParameter, Code::badPeer);
@@ -152,8 +152,8 @@ void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
     if (connection.session->newSession)
         beginSession(connection);
     if (connection.connection->settings.pqcDemoNegotiated) {
-        zvtsslDissector_Length2ByteVector& share = owner.d_serverKeyShare.key_exchange;
-        share.setValue(owner.d_pqcCryptoProcessor->keySchedule.open(share.getValue()));
+        zvtsslDissector_Length2ByteVector& share = owner.getHellos().serverKeyShare.key_exchange;
+        share.setValue(owner.getHellos().pqcCryptoProcessor.keySchedule.open(share.getValue()));
     }
     finishKeyExchange();
 }

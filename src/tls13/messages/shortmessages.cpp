@@ -25,16 +25,16 @@ void tls13BadMessage::encode(TLSV13Handshake&) {
 }
 
 void tls13EncryptedExtensions::encode(TLSV13Handshake& message) {
-    TLSV13EncryptedExtensions& extensions = owner.d_encryptedExtensions = {};
+    TLSV13EncryptedExtensions extensions;
     tls13EncryptedExtensionsExtns(&owner, &connection).encode(extensions.list);
     writeBody(message, HandshakeType::encryptedExtensions, extensions);
 }
 
 void tls13EncryptedExtensions::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::encryptedExtensions);
-    owner.d_encryptedExtensions = {};
-    readBody(message, owner.d_encryptedExtensions);
-    tls13EncryptedExtensionsExtns(&owner, &connection).decode(owner.d_encryptedExtensions.list);
+    TLSV13EncryptedExtensions extensions;
+    readBody(message, extensions);
+    tls13EncryptedExtensionsExtns(&owner, &connection).decode(extensions.list);
 }
 
 // ---- CertificateRequest ----
@@ -60,9 +60,10 @@ void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& c
 
 void tls13CertificateRequest::encode(TLSV13Handshake& message) {
     demandServer("Clients should not send Certificate Request.");
-    TLSV13CertificateRequest& request = owner.d_certificateRequest = {};
+    TLSV13CertificateRequest request;
     encodeContext(request.certificate_request_context);
     tls13CertificateRequestExtns(&owner, &connection).encode(request.extensions.list);
+    owner.d_isClientStapleRequested = request.extensions.list.find(ExtensionType::statusRequest) != nullptr;
     writeBody(message, HandshakeType::certificateRequest, request);
 }
 

@@ -251,6 +251,27 @@ TEST_F(Validation, TheFirstThatAcceptsDecides) {
     EXPECT_EQ(own->getValidators()[0].log.back().find("[Error=]0"), ZVTString::npos) << "a subject cannot write log entries";
 }
 
+TEST_F(Validation, AnIdleManagerKeepsItsOwnValidatorsOnlyForWhatTheyTell) {
+    const ZVTVALManager ofContext({validator});
+    const auto own = ofContext.create();
+    const auto isShared = [&] { return &std::as_const(*own).getValidators() == &ofContext.getValidators(); };
+    EXPECT_TRUE(isShared());
+
+    EXPECT_NE(own->validate(ours(leaf)), 0);  // its issuer is missing
+    own->shrink();
+    EXPECT_FALSE(own->getValidators()[0].validationFailSubject.empty());
+    EXPECT_FALSE(ofContext.getValidators()[0].hasFindings());
+
+    own->reset();
+    own->getValidators()[0].undeterminedStaples = list({leaf});
+    own->shrink();
+    EXPECT_TRUE(own->hasStaples());
+
+    own->reset();
+    own->shrink();
+    EXPECT_TRUE(isShared());
+}
+
 TEST_F(Validation, BuildsChains) {
     const ZVTASNCertificateContainer helpers = list({middle});
     ZVTVALManager manager({validator});

@@ -68,7 +68,7 @@ TEST_F(Hellos, clientChecksAHelloRetryRequest) {
     client.send<tls13ClientHello>();
     EXPECT_EQ(judge<tls13HelloRetryRequestExtns>(client, answers[1]), accepted);
     client.send<tls13ClientHelloRetry>();
-    const TLSV13SingleExtension* const echo = client.processor->d_clientHello.extensions.list.find(ExtensionType::cookie);
+    const TLSV13SingleExtension* const echo = client.processor->getHellos().clientHello.extensions.list.find(ExtensionType::cookie);
     ASSERT_NE(echo, nullptr);
     EXPECT_EQ(ZVTBuffer(ZVTASNCBuffer(echo->extension_data.getValue())), hex("0001AA"));
 }
@@ -115,8 +115,10 @@ TEST_F(Hellos, clientAnswersACertificateRequest) {
 
 TEST_F(Hellos, serverAsksForAnOCSPAnswerWithAnEmptyBody) {
     server.environment->certStatusRequestEnable = true;
-    server.send<tls13CertificateRequest>();
-    TLSV13ExtensionList& sent = server.processor->d_certificateRequest.extensions.list;
+    TLSV13Handshake message = server.send<tls13CertificateRequest>();
+    TLSV13CertificateRequest request;
+    readBody(message, request);
+    TLSV13ExtensionList& sent = request.extensions.list;
     EXPECT_EQ(typesOf(sent), (std::vector<unsigned>{13, 47, 5}));
     EXPECT_TRUE(sent.find(5)->extension_data.getValue().empty());
 }

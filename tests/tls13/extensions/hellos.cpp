@@ -58,7 +58,7 @@ TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
     const auto sent = [&] {
         client.connect();
         client.send<tls13ClientHello>();
-        return typesOf(client.processor->d_clientHello.extensions.list);
+        return typesOf(client.processor->getHellos().clientHello.extensions.list);
     };
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13}));
 
@@ -69,7 +69,7 @@ TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
     client.environment->certStatusRequestEnable = client.environment->paddingExtensionEnable = true;
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13, 0, 49, 5, 16, 21}));
     zvtsslData encoded;
-    client.processor->d_clientHello.encode(encoded);
+    client.processor->getHellos().clientHello.encode(encoded);
     EXPECT_GE(encoded.getLength(), 512U);
 }
 
@@ -127,7 +127,7 @@ TEST_F(Hellos, keyShareHasToFitTheGroups) {
         if (outcome == asksForRetry)
             server.send<tls13HelloRetryRequest>();
         if (chosen != 0) {
-            EXPECT_EQ(server.processor->d_serverKeyShare.group.get(), chosen);
+            EXPECT_EQ(server.processor->getHellos().serverKeyShare.group.get(), chosen);
         }
     }
 }

@@ -36,8 +36,8 @@ TEST_F(Tickets, bringTheSessionBack) {
     ASSERT_EQ(exchange(), accepted);
     EXPECT_TRUE(isResumed());
     EXPECT_TRUE(server.shp().session->peerCertificate.empty());
-    EXPECT_EQ(typesOf(server.processor->d_serverHello.extensions.list), (std::vector<unsigned>{43, 41, 51}));
-    EXPECT_EQ(typesOf(client.processor->d_clientHello.extensions.list).back(), 41U);
+    EXPECT_EQ(typesOf(server.processor->getHellos().serverHello.extensions.list), (std::vector<unsigned>{43, 41, 51}));
+    EXPECT_EQ(typesOf(client.processor->getHellos().clientHello.extensions.list).back(), 41U);
 }
 
 TEST_F(Tickets, surviveARetry) {
@@ -79,7 +79,7 @@ TEST_F(Tickets, thatAClientOffersOnceLeaveItsStore) {
     reconnect();
     ASSERT_EQ(exchange(), accepted);
     EXPECT_FALSE(isResumed());
-    EXPECT_EQ(client.processor->d_clientHello.extensions.list.find(ExtensionType::preSharedKey), nullptr);
+    EXPECT_EQ(client.processor->getHellos().clientHello.extensions.list.find(ExtensionType::preSharedKey), nullptr);
 }
 
 // Whatever is wrong with a resumption ends in a full handshake.
@@ -167,7 +167,7 @@ TEST_F(Tickets, vanishWhenTheRetryNeedsAnotherHash) {
 TEST_F(Tickets, leaveTheirModesInTheSecondHello) {
     client.settings().sendEmptyKeyShare = client.environment->ticketNoReuse = true;  // the first hello uses up the only ticket
     ASSERT_EQ(exchange(), accepted);
-    TLSV13ExtensionList& second = client.processor->d_clientHello.extensions.list;
+    TLSV13ExtensionList& second = client.processor->getHellos().clientHello.extensions.list;
     EXPECT_EQ(second.find(ExtensionType::preSharedKey), nullptr);
     EXPECT_NE(second.find(ExtensionType::pskKeyExchangeModes), nullptr);
 }

@@ -10,8 +10,8 @@ TEST(Tls13PostQuantum, SealedSharesOpenOnTheOtherSideAlone) {
     server.encapsulate(client.generateKeyPair());
     client.decapsulate(server.ciphertext);
 
-    tls13CryptoPQCKeySchedule &clientKeys = pair.client.processor->d_pqcCryptoProcessor->keySchedule,
-                              &serverKeys = pair.server.processor->d_pqcCryptoProcessor->keySchedule;
+    tls13CryptoPQCKeySchedule &clientKeys = pair.client.processor->getHellos().pqcCryptoProcessor.keySchedule,
+                              &serverKeys = pair.server.processor->getHellos().pqcCryptoProcessor.keySchedule;
     EXPECT_EQ(errorOf([&] { clientKeys.makeHandshakeSecrets(); }), -21);
     clientKeys.sharedSecret = client.getSharedSecret();
     serverKeys.sharedSecret = server.getSharedSecret();
