@@ -28,16 +28,6 @@ void clearHelloResults(SSLHandle& shp) {
     shp.certificateRequestAlgorithms.clear();
 }
 
-ProtocolVersion getHighestV3Version(std::uint32_t enabledProtocols) {
-    if (enabledProtocols & ProtocolMask::TLSV12)
-        return {3, 3};
-    if (enabledProtocols & ProtocolMask::TLSV11)
-        return {3, 2};
-    if (enabledProtocols & ProtocolMask::TLSV10)
-        return {3, 1};
-    return {3, 0};
-}
-
 void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out) {
     if (RNG_ProtectedGenRanBytes(shp.context, out.data(), static_cast<unsigned>(out.size())) != 0)
         throwError(ZVTError::missingObject);

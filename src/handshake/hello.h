@@ -19,8 +19,6 @@ int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int cod
 // TLS 1.3 engine has sent the hello and hands over.
 void clearHelloResults(SSLHandle& shp);
 
-ProtocolVersion getHighestV3Version(std::uint32_t enabledProtocols);  // up to TLS 1.2; SSL 3.0 when none is enabled
-
 void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // throws ZVTError::missingObject
 
 // The type and curve of the connection's own key.
