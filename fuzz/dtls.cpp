@@ -1,4 +1,5 @@
 #include "codec/dtls/flight.h"
+#include "codec/tls/fragments.h"
 #include "fuzzing.h"
 
 namespace {
@@ -10,11 +11,9 @@ void check(ZVTASNCBuffer input) {
 
 void checkBody(unsigned type, ZVTASNCBuffer body) {
     switch (type) {
-        case 1:
+        case HandshakeType::clientHello:
             return check<DTLSV10ClientHello>(body);
-        case 2:
-            return check<DTLSV10ServerHello>(body);
-        case 3:
+        case HandshakeType::helloVerifyRequest:
             return check<DTLSV10HelloVerifyRequest>(body);
     }
 }
@@ -27,13 +26,13 @@ void checkFragments(DTLSV10HandshakeReadProcessor& reader, unsigned sequence) {
     writer.decode(in);
     DTLSV10HandshakeReadProcessor again;
     again.setExpectedMessageSeq(sequence);
-    bool complete = false;
     do {
-        DTLSV10Record record;
-        writer.nextFragment(record);
-        complete = again.addRecord(record);
+        zvtsslData text(writer.nextFragment());
+        DTLSV10HandshakeFragment fragment;
+        fragment.decode(text);
+        again.store(fragment);
     } while (!writer.isDone());
-    if (!complete || encodedBy(again).compare(whole) != 0) {
+    if (!again.reassemble() || encodedBy(again).compare(whole) != 0) {
         std::fprintf(stderr, "a message does not survive its fragments\n");
         std::abort();
     }
@@ -43,27 +42,25 @@ void checkFragments(DTLSV10HandshakeReadProcessor& reader, unsigned sequence) {
 
 // The input is a run of records, as datagrams carry them. Their handshake fragments are put together as a receiver does it.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* bytes, std::size_t size) {
-    zvtsslData records(ZVTASNCBuffer(bytes, static_cast<unsigned>(size)));
     DTLSV10HandshakeReadProcessor reader;
     unsigned expected = 0;
-    while (records.getRemaining() != 0) {
-        DTLSV10Record record;
-        try {
-            record.decode(records);
-        } catch (const ZVTException& failure) {
-            if (failure.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE)
-                break;
-            continue;  // the position is behind it
-        }
-        if (record.contentType.get() != 22)
+    for (const PlainRecord& record : recordsIn(ZVTASNCBuffer(bytes, static_cast<unsigned>(size)), Framing::datagram)) {
+        if (record.type != ContentType::handshake)
             continue;
+        zvtsslData text(record.fragment);
+        DTLSV10HandshakeDissector fragments;
         try {
-            reader.addRecord(record);
+            fragments.decode(text);
         } catch (const ZVTException&) {
         }
-        if (reader.isComplete()) {
+        for (unsigned i = 0; i < fragments.count(); ++i) {
+            if (fragments.at(i).message_seq.get() == expected)
+                reader.store(fragments.at(i));
+            if (!reader.reassemble())
+                continue;
             checkBody(reader.msg_type.get(), reader.body.value);
             checkFragments(reader, expected);
+            reader = {};
             reader.setExpectedMessageSeq(++expected);
         }
     }

@@ -1,4 +1,5 @@
 #include "codec/display/transcript.h"
+#include "codec/tls/fragments.h"
 #include "codec/tls/handshake.h"
 #include "fuzzing.h"
 
@@ -93,30 +94,12 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* bytes, std::size_t si
     const ZVTASNCBuffer input(bytes, static_cast<unsigned>(size));
     check<SSLV2ClientHello>(input);
 
-    zvtsslData records(input);
-    zvtsslData messages;
-    SSLV3Record record;
-    try {
-        while (records.getRemaining() != 0) {
-            record.decode(records);
-            const ZVTASNCBuffer fragment = record.fragment.value;
-            switch (record.contentType.get()) {
-                case 20:
-                    check<SSLV3ChangeCipherSpec>(fragment);
-                    break;
-                case 21:
-                    check<SSLV3Alert>(fragment);
-                    break;
-                case 22:
-                    messages.append(fragment);
-                    break;
-                case 24:
-                    check<SSLV3HeartBeat>(fragment);
-                    break;
-            }
-        }
-    } catch (const ZVTException&) {
+    for (const PlainRecord& record : recordsIn(input)) {
+        if (record.type == ContentType::changeCipherSpec)
+            check<SSLV3ChangeCipherSpec>(record.fragment);
+        else if (record.type == ContentType::alert)
+            check<SSLV3Alert>(record.fragment);
     }
-    checkMessages(messages.getBuffer());
+    checkMessages(handshakeBytesIn(input));
     return 0;
 }

@@ -3,11 +3,9 @@
 #include "codec/display/tls13transcript.h"
 #include "fuzzing.h"
 
-// The input is a run of handshake messages, and once more a run of records.
+// The input is a run of handshake messages.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* bytes, std::size_t size) {
     const ZVTASNCBuffer input(bytes, static_cast<unsigned>(size));
-    checkCodec(input, [] { return std::make_unique<TLSV13Record>(); });
-
     zvtsslData messages(input);
     TLSV13Handshake message;
     try {

@@ -77,7 +77,7 @@ int setList(Target& target, const BufferValue& value) {
 template <CipherProtocol protocol, Form form>
 int getCiphers(Target& target, BufferAnswer& answer) {
     const CipherSuite& suites = target.settings().cipherSuite;
-    answer.keep(ZVTString(ZVTASNCBuffer(form == Form::names ? suites.getCipherString(protocol) : suites.getCipherString_oldAPI(protocol))));
+    answer.keep(form == Form::names ? suites.getCipherString(protocol) : suites.getCipherString_oldAPI(protocol));
     return ZVT_OK;
 }
 

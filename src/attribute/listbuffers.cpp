@@ -20,8 +20,8 @@ int setSignatures(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 template <auto list>
-int getSignatures(Target& target, BufferAnswer& answer) {
-    answer.keep(ZVTString(ZVTASNCBuffer(((*target.environment).*list).getAPIBuffer())));
+int getNames(Target& target, BufferAnswer& answer) {
+    answer.keep(((*target.environment).*list).getAPIBuffer());
     return ZVT_OK;
 }
 
@@ -30,13 +30,6 @@ int setGroups(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
     ((*target.environment).*list).setNamedGroupString(parse(value));
-    return ZVT_OK;
-}
-template <ZVTTLSV13SupportedGroupsList Env::*list>
-int getGroups(Target& target, BufferAnswer& answer) {
-    ZVTString text;
-    NameTexts::unparse(text, ((*target.environment).*list).getNamedGroupList());
-    answer.keep(text);
     return ZVT_OK;
 }
 
@@ -52,7 +45,7 @@ int setProtocols(Target& target, const BufferValue& value) {
 }
 template <auto list>
 int getProtocols(Target& target, BufferAnswer& answer) {
-    answer.keep(ZVTString(ZVTASNCBuffer((target.settings().*list).getAPIBuffer())));
+    answer.keep((target.settings().*list).getAPIBuffer());
     return ZVT_OK;
 }
 
@@ -77,17 +70,17 @@ int getSelected(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 constexpr auto listTable = sortedById(std::to_array<BufferAttribute>({
-    {ZVT_SSL_EXTN_SIGALG, E, E, setSignatures<&Env::sigAlgList>, getSignatures<&Env::sigAlgList>},
-    {ZVT_SSL_EXTN_SIGALG_ALLOWED, E, E, setSignatures<&Env::sigAlgAllowedList>, getSignatures<&Env::sigAlgAllowedList>},
-    {ZVT_TLS_EXTN_SIG_SCHEME, E, E, setSignatures<&Env::sigSchemes>, getSignatures<&Env::sigSchemes>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, E, E, setSignatures<&Env::sigSchemesAllowed>, getSignatures<&Env::sigSchemesAllowed>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_CERT, E, E, setSignatures<&Env::sigSchemesCert>, getSignatures<&Env::sigSchemesCert>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, E, E, setSignatures<&Env::sigSchemesCertAllowed>, getSignatures<&Env::sigSchemesCertAllowed>},
+    {ZVT_SSL_EXTN_SIGALG, E, E, setSignatures<&Env::sigAlgList>, getNames<&Env::sigAlgList>},
+    {ZVT_SSL_EXTN_SIGALG_ALLOWED, E, E, setSignatures<&Env::sigAlgAllowedList>, getNames<&Env::sigAlgAllowedList>},
+    {ZVT_TLS_EXTN_SIG_SCHEME, E, E, setSignatures<&Env::sigSchemes>, getNames<&Env::sigSchemes>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, E, E, setSignatures<&Env::sigSchemesAllowed>, getNames<&Env::sigSchemesAllowed>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_CERT, E, E, setSignatures<&Env::sigSchemesCert>, getNames<&Env::sigSchemesCert>},
+    {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, E, E, setSignatures<&Env::sigSchemesCertAllowed>, getNames<&Env::sigSchemesCertAllowed>},
     {ZVT_ALLOWED_SIGALG, none, E, nullptr, getAllowed<ZVTSigAlgList::setAllowed>},
     {ZVT_ALLOWED_SIG_SCHEME, none, E, nullptr, getAllowed<ZVTTLSV13SignatureSchemeList::setAllowed>},
 
-    {ZVT_TLS_EXTN_SUPPORTED_GROUPS, E, E, setGroups<&Env::supportedGroups>, getGroups<&Env::supportedGroups>},
-    {ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, E, E, setGroups<&Env::supportedGroupsAllowed>, getGroups<&Env::supportedGroupsAllowed>},
+    {ZVT_TLS_EXTN_SUPPORTED_GROUPS, E, E, setGroups<&Env::supportedGroups>, getNames<&Env::supportedGroups>},
+    {ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, E, E, setGroups<&Env::supportedGroupsAllowed>, getNames<&Env::supportedGroupsAllowed>},
 
     {ZVT_SSL_EXTN_ALPN, EC, EC, setProtocols<&SecureSocSettings::alpnList>, getProtocols<&SecureSocSettings::alpnList>},
     {ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION, EC, EC, setProtocols<&SecureSocSettings::npnList>, getProtocols<&SecureSocSettings::npnList>},

@@ -22,9 +22,7 @@ int getPeerGroups(const SSLHandle& engine, BufferAnswer& answer) {
         answer.keep(ZVTBuffer(1, ""));  // callers of old expect this one zero byte
         return ZVT_OK;
     }
-    ZVTString names;
-    NameTexts::unparse(names, processor->d_peerSupportedGroups.getNamedGroupList());
-    answer.keep(names);
+    answer.keep(processor->d_peerSupportedGroups.getAPIBuffer());
     return ZVT_OK;
 }
 

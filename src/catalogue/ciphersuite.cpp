@@ -13,21 +13,22 @@ using Codes = std::span<const std::uint32_t>;
 struct ProtocolSets {
     std::uint32_t mask;
     Codes atStart, allowed, fipsDefault, fipsAllowed;
-    bool keywords;  // whether a setter takes "default" and "allowed"
+    bool keywords;       // whether a setter takes "default" and "allowed"
+    const char* setter;  // its name in traces
 };
 
 using namespace Suites;
 
 // One row for each CipherProtocol, in its order.
 constexpr ProtocolSets protocolSets[cipherProtocolCount] = {
-    {0x00000001, {}, allowedSSLV20, {}, {}, false},
-    {0x00000002, defaultRSA, allowedSSLV30, {}, {}, true},
-    {0x00000004, defaultRSA, allowedTLSV10, defaultRSA, defaultRSA, true},
-    {0x00000008, defaultRSA, allowedTLSV11, defaultRSA, defaultRSA, true},
-    {0x00000010, defaultTLSV12, allowedTLSV12, fipsDefaultTLSV12, fipsAllowedTLSV12, true},
-    {0x00000020, defaultTLSV13, allowedTLSV13, fipsDefaultTLSV13, fipsAllowedTLSV13, true},
-    {0x80000000, defaultRSA, allowedDTLSV10, defaultRSA, defaultRSA, false},
-    {0x40000000, defaultTLSV12, allowedDTLSV12, fipsDefaultTLSV12, fipsAllowedTLSV12, false},
+    {0x00000001, {}, allowedSSLV20, {}, {}, false, "CipherSuite::setSSLV20CipherString"},
+    {0x00000002, defaultRSA, allowedSSLV30, {}, {}, true, "CipherSuite::setSSLV30CipherString"},
+    {0x00000004, defaultRSA, allowedTLSV10, defaultRSA, defaultRSA, true, "CipherSuite::setTLSV10CipherString"},
+    {0x00000008, defaultRSA, allowedTLSV11, defaultRSA, defaultRSA, true, "CipherSuite::setTLSV11CipherString"},
+    {0x00000010, defaultTLSV12, allowedTLSV12, fipsDefaultTLSV12, fipsAllowedTLSV12, true, "CipherSuite::setTLSV12CipherString"},
+    {0x00000020, defaultTLSV13, allowedTLSV13, fipsDefaultTLSV13, fipsAllowedTLSV13, true, "CipherSuite::setTLSV13CipherString"},
+    {0x80000000, defaultRSA, allowedDTLSV10, defaultRSA, defaultRSA, false, "CipherSuite::setDTLSV10CipherString"},
+    {0x40000000, defaultTLSV12, allowedDTLSV12, fipsDefaultTLSV12, fipsAllowedTLSV12, false, "CipherSuite::setDTLSV12CipherString"},
 };
 
 const ProtocolSets& setsOf(CipherProtocol protocol) {
@@ -60,6 +61,7 @@ constexpr CipherProtocol tlsAndDTLSLists[] = {SSLV30, TLSV10, TLSV11, TLSV12, DT
 }  // namespace
 
 CipherSuite::CipherSuite() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::CipherSuite");
     setDefaultCipherSpecs();
 }
 
@@ -81,6 +83,7 @@ void CipherSuite::setFIPSCipherSpecs() {
 }
 
 void CipherSuite::setFIPSCipherSpecsNoTDEA() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::setFIPSCipherSpecsNoTDEA");
     setFIPSCipherSpecs();
     for (CipherSpecList& list : d_lists)
         remove(list, tripleDES);
@@ -94,6 +97,7 @@ void CipherSuite::setSuiteBCipherSpecs() {
 }
 
 void CipherSuite::setSuiteB128BitCipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::setSuiteB128BitCipherSpecs");
     setSuiteBCipherSpecs();
 }
 
@@ -123,17 +127,13 @@ bool CipherSuite::isValid(CipherProtocol protocol, const NameList& names) {
     return isSelectionOf(setsOf(protocol).allowed, codesOf(catalogue, names));
 }
 
-void CipherSuite::setDefault(CipherProtocol protocol, NameList& names) {
-    names = namesOf(catalogue, setsOf(protocol).atStart);
-}
-
 void CipherSuite::setAllowed(CipherProtocol protocol, NameList& names) {
     names = namesOf(catalogue, setsOf(protocol).allowed);
 }
 
 void CipherSuite::setCipherString(CipherProtocol protocol, const NameList& names) {
-    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::setCipherString");
     const ProtocolSets& sets = setsOf(protocol);
+    TraceFunctionGuard guard(ZVTTraceMask::library, sets.setter);
     auto startsWith = [&](const char* keyword) { return sets.keywords && !names.empty() && names.front().compare_ignorecase(keyword) == 0; };
     if (startsWith("allowed"))
         assign((*this)[protocol], sets.allowed);
@@ -168,41 +168,49 @@ void CipherSuite::setDTLSV12DTLSV10CipherString(const NameList& names) {
 // ---- Filters
 
 void CipherSuite::pruneOffECCCipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneOffECCCipherSpecs");
     for (CipherProtocol protocol : tlsAndDTLSLists)
         remove((*this)[protocol], ecc);
 }
 
 void CipherSuite::pruneOffECWithDSACipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneOffECWithDSACipherSpecs");
     for (CipherProtocol protocol : tlsLists)
         remove((*this)[protocol], ecdsa);
 }
 
 void CipherSuite::pruneOffECWithRSACipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneOffECWithRSACipherSpecs");
     for (CipherProtocol protocol : tlsAndDTLSLists)
         remove((*this)[protocol], ecrsa);
 }
 
 void CipherSuite::pruneOffNonECCCipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneOffNonECCCipherSpecs");
     for (CipherProtocol protocol : tlsAndDTLSLists)
         std::erase_if((*this)[protocol], [](std::uint32_t code) { return isOutside(ecc, code); });
 }
 
 void CipherSuite::pruneOffNonDSSCipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneOffNonDSSCipherSpecs");
     for (CipherProtocol protocol : tlsAndDTLSLists)
         std::erase_if((*this)[protocol], [](std::uint32_t code) { return isOutside(dss, code); });
 }
 
 void CipherSuite::pruneOffWeakCipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneOffWeakCipherSpecs");
     for (unsigned i = static_cast<unsigned>(SSLV30); i < cipherProtocolCount; ++i)
         remove(d_lists[i], weak);
 }
 
 void CipherSuite::pruneNonLTSCipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneNonLTSCipherSpecs");
     keep((*this)[TLSV12], lts);
     keep((*this)[DTLSV12], lts);
 }
 
 void CipherSuite::pruneNonFIPSCipherSpecs() {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::pruneNonFIPSCipherSpecs");
     for (unsigned i = 0; i < cipherProtocolCount; ++i)
         keep(d_lists[i], protocolSets[i].fipsAllowed);
 }

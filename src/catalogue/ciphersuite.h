@@ -6,7 +6,6 @@
 
 #include "catalogue/names.h"
 #include "cms/base/buffer.h"
-#include "cms/base/mutex.h"
 
 // The lists of a configuration, in the order of every table over protocols.
 enum class CipherProtocol { SSLV20, SSLV30, TLSV10, TLSV11, TLSV12, TLSV13, DTLSV10, DTLSV12 };
@@ -41,46 +40,23 @@ public:
     void clearPreTLSV13CipherSpecs();
 
     // One list, from names as `parse` gives them. SSLv3 and TLS also take "default" and "allowed" as the first name. A list that is
-    // empty, names a suite twice or names one that the protocol lacks is refused with ZVTSSLException 13 and changes nothing.
+    // empty, names a suite twice or names one that the protocol lacks is refused with ZVT_INVALID_PARAMETER and changes nothing.
     void setCipherString(CipherProtocol protocol, const NameList& names);
-    void setSSLV20CipherString(const NameList& names) { setCipherString(CipherProtocol::SSLV20, names); }
-    void setSSLV30CipherString(const NameList& names) { setCipherString(CipherProtocol::SSLV30, names); }
-    void setTLSV10CipherString(const NameList& names) { setCipherString(CipherProtocol::TLSV10, names); }
-    void setTLSV11CipherString(const NameList& names) { setCipherString(CipherProtocol::TLSV11, names); }
-    void setTLSV12CipherString(const NameList& names) { setCipherString(CipherProtocol::TLSV12, names); }
-    void setTLSV13CipherString(const NameList& names) { setCipherString(CipherProtocol::TLSV13, names); }
-    void setDTLSV10CipherString(const NameList& names) { setCipherString(CipherProtocol::DTLSV10, names); }
-    void setDTLSV12CipherString(const NameList& names) { setCipherString(CipherProtocol::DTLSV12, names); }
 
     // Several lists from one. These refuse nothing: each list keeps the names that its protocol has, so a keyword empties them all.
     void setTLSV12TLSV11TLSV10CipherString(const NameList& names);  // and SSLv3
     void setDTLSV12DTLSV10CipherString(const NameList& names);
 
-    // A list as text: names joined by commas, or the codes of the old interface. The buffer belongs to this object and keeps its text
-    // until a list of the same protocol is read again, in either form.
-    const ZVTASNBuffer& getCipherString(CipherProtocol protocol) const;
-    const ZVTASNBuffer& getCipherString_oldAPI(CipherProtocol protocol) const;  // SSLv2 to TLS 1.2
-    const ZVTASNBuffer& getSSLV20CipherString() const { return getCipherString(CipherProtocol::SSLV20); }
-    const ZVTASNBuffer& getSSLV30CipherString() const { return getCipherString(CipherProtocol::SSLV30); }
-    const ZVTASNBuffer& getTLSV10CipherString() const { return getCipherString(CipherProtocol::TLSV10); }
-    const ZVTASNBuffer& getTLSV11CipherString() const { return getCipherString(CipherProtocol::TLSV11); }
-    const ZVTASNBuffer& getTLSV12CipherString() const { return getCipherString(CipherProtocol::TLSV12); }
-    const ZVTASNBuffer& getTLSV13CipherString() const { return getCipherString(CipherProtocol::TLSV13); }
-    const ZVTASNBuffer& getDTLSV10CipherString() const { return getCipherString(CipherProtocol::DTLSV10); }
-    const ZVTASNBuffer& getDTLSV12CipherString() const { return getCipherString(CipherProtocol::DTLSV12); }
-    const ZVTASNBuffer& getSSLV20CipherString_oldAPI_V2() const { return getCipherString_oldAPI(CipherProtocol::SSLV20); }
-    const ZVTASNBuffer& getSSLV30CipherString_oldAPI_V3() const { return getCipherString_oldAPI(CipherProtocol::SSLV30); }
-    const ZVTASNBuffer& getTLSV10CipherString_oldAPI_V3() const { return getCipherString_oldAPI(CipherProtocol::TLSV10); }
-    const ZVTASNBuffer& getTLSV11CipherString_oldAPI_V3() const { return getCipherString_oldAPI(CipherProtocol::TLSV11); }
-    const ZVTASNBuffer& getTLSV12CipherString_oldAPI_V3() const { return getCipherString_oldAPI(CipherProtocol::TLSV12); }
+    // A list as text: names joined by commas, or the codes of the old interface.
+    ZVTString getCipherString(CipherProtocol protocol) const;
+    ZVTString getCipherString_oldAPI(CipherProtocol protocol) const;  // SSLv2 to TLS 1.2
 
     // The code strings of the old interface: one digit for each SSLv2 cipher kind, two hexadecimal digits for each other suite. An
-    // unknown code throws ZVTSSLException -40 (V2) or -41 (V3), an odd number of digits 13.
+    // unknown code throws Code::badV2Cipher or Code::badV3Cipher, an odd number of digits ZVT_INVALID_PARAMETER.
     static void parse_oldAPI_V2(const ZVTConstString& text, NameList& list);
     static void parse_oldAPI_V3(const ZVTConstString& text, NameList& list);
 
     static bool isValid(CipherProtocol protocol, const NameList& names);      // whether setCipherString takes them; no keywords
-    static void setDefault(CipherProtocol protocol, NameList& names);         // the default list, in order of preference
     static void setAllowed(CipherProtocol protocol, NameList& names);         // all that the protocol has, sorted by name
     static bool getCipherSpecName(std::uint32_t code, ZVTConstString& name);  // false, and no change, for an unknown code
 
@@ -105,7 +81,7 @@ public:
     static bool search_V3Suite(std::uint32_t code, ZVTASNCBuffer offer);  // false for an offer of odd length
 
     // What a client offers, the lists of the highest protocol first and each suite once. Both empty the lists of the protocols that
-    // are not enabled, for good, and throw ZVTSSLException -10001 when nothing is left to offer.
+    // are not enabled, for good, and throw Code::Engine::noCiphers when nothing is left to offer.
     ZVTBuffer getV3CipherSuite(std::uint32_t enabledProtocols);
     ZVTBuffer getV3CipherSuiteInV2(std::uint32_t enabledProtocols);  // three-byte entries; no suite of TLS 1.2
 
@@ -115,6 +91,4 @@ public:
 
 private:
     std::array<CipherSpecList, cipherProtocolCount> d_lists;
-    mutable OwnToEach<ZVTMutex> d_mutex;  // guards the texts
-    mutable OwnToEach<std::array<ZVTASNBuffer, cipherProtocolCount>> d_texts;
 };

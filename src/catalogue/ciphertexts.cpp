@@ -64,24 +64,22 @@ void CipherSuite::parse_oldAPI_V3(const ZVTConstString& text, NameList& list) {
     }
 }
 
-const ZVTASNBuffer& CipherSuite::getCipherString(CipherProtocol protocol) const {
-    std::scoped_lock lock(d_mutex);
-    ZVTASNBuffer& text = d_texts[static_cast<unsigned>(protocol)];
-    write(text, namesOf(catalogue, (*this)[protocol]));
-    return text;
+ZVTString CipherSuite::getCipherString(CipherProtocol protocol) const {
+    TraceFunctionGuard guard(ZVTTraceMask::library, "CipherSuite::unparse");
+    return write(namesOf(catalogue, (*this)[protocol]));
 }
 
-const ZVTASNBuffer& CipherSuite::getCipherString_oldAPI(CipherProtocol protocol) const {
-    std::scoped_lock lock(d_mutex);
-    ZVTASNBuffer& text = d_texts[static_cast<unsigned>(protocol)];
-    text.clear();
+ZVTString CipherSuite::getCipherString_oldAPI(CipherProtocol protocol) const {
+    TraceFunctionGuard guard(ZVTTraceMask::library,
+                             protocol == CipherProtocol::SSLV20 ? "CipherSuite::unparse_oldAPI_V2" : "CipherSuite::unparse_oldAPI_V3");
+    ZVTString text;
     for (std::uint32_t code : (*this)[protocol]) {
         constexpr char digits[] = "0123456789ABCDEF";
         if (code >> 16 != 0) {
-            text.append(static_cast<unsigned char>(digits[code >> 16]));
+            text += digits[code >> 16];
         } else if (isWrittenShort(code)) {
-            text.append(static_cast<unsigned char>(digits[code >> 4 & 0xF]));
-            text.append(static_cast<unsigned char>(digits[code & 0xF]));
+            text += digits[code >> 4 & 0xF];
+            text += digits[code & 0xF];
         }
     }
     return text;

@@ -3,8 +3,8 @@
 #include "catalogue/tables.h"
 #include "cms/base/exception.h"
 #include "codec/numbers.h"
+#include "zvtssl.h"
 
-// Sorted by name, as the list of all names is handed out.
 static constexpr NamedCode groupNames[] = {
     {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1", 23}, {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP384R1", 24}, {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP521R1", 25},
     {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519", 29},    {"ZVT_TLS_SUPPORTED_GROUP_ECDHE_X448", 30},      {"ZVT_TLS_SUPPORTED_GROUP_FFDHE2048", 256},
@@ -26,7 +26,7 @@ bool ZVTTLSV13SupportedGroupsList::isValid(const NameList& list) {
 
 void ZVTTLSV13SupportedGroupsList::setNamedGroupString(const NameList& list) {
     if (!isValid(list))
-        throwError(13);
+        throwError(ZVT_INVALID_PARAMETER);
     setGroups(codesOf(groupNames, list));
 }
 
@@ -49,29 +49,17 @@ void ZVTTLSV13SupportedGroupsList::getECNamedGroupListValues(std::vector<std::ui
     std::vector<std::uint32_t> curves = getGroups();
     std::erase_if(curves, [](std::uint32_t group) { return !isCurve(group); });
     if (curves.empty())
-        throwError(3);
+        throwError(ZVT_INTERNAL_ERROR);
     groups = std::move(curves);
 }
 
-const ZVTFastBuffer& ZVTTLSV13SupportedGroupsList::getAPIBuffer() {
-    std::scoped_lock lock(d_mutex);
-    write(d_text, namesOf(groupNames, d_groups));
-    if (d_text.empty())
-        d_text.append(static_cast<unsigned char>(0));
-    return d_text;
-}
-
-NameList ZVTTLSV13SupportedGroupsList::getNamedGroupList() const {
-    return namesOf(groupNames, getGroups());
+ZVTString ZVTTLSV13SupportedGroupsList::getAPIBuffer() const {
+    return write(namesOf(groupNames, getGroups()));
 }
 
 ZVTConstString ZVTTLSV13SupportedGroupsList::getNamedGroup(std::uint32_t group) {
     const std::string_view name = nameOf(groupNames, group);
     return ZVTConstString::ofStatic(name.empty() ? "NONE" : name);
-}
-
-void ZVTTLSV13SupportedGroupsList::setAllowed(NameList& list) {
-    list = namesOf(groupNames);
 }
 
 std::vector<std::uint32_t> ZVTTLSV13SupportedGroupsList::getGroups() const {

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "catalogue/names.h"
-#include "cms/base/buffer.h"
 #include "cms/base/mutex.h"
 
 // The groups of key exchange that an environment offers or accepts, the most preferred one first. Starts with X25519, P-256, P-384,
@@ -18,7 +17,7 @@ public:
     ZVTTLSV13SupportedGroupsList& operator=(const ZVTTLSV13SupportedGroupsList&) = delete;
 
     static bool isValid(const NameList& list);
-    void setNamedGroupString(const NameList& list);  // throws ZVTException 13 for a list that is not valid, and changes nothing
+    void setNamedGroupString(const NameList& list);  // throws ZVT_INVALID_PARAMETER for a list that is not valid, and changes nothing
     void setFips();
     void clear();
 
@@ -30,14 +29,11 @@ public:
     void getNamedGroupListValues(std::vector<Value>& values) const {
         assignCodes(values, getGroups());
     }
-    void getECNamedGroupListValues(std::vector<std::uint32_t>& groups) const;  // throws ZVTException 3 when there is no curve
+    void getECNamedGroupListValues(std::vector<std::uint32_t>& groups) const;  // throws ZVT_INTERNAL_ERROR when there is no curve
 
-    // The names, joined by commas, until the next call. An empty list gives one zero byte.
-    const ZVTFastBuffer& getAPIBuffer();
-    NameList getNamedGroupList() const;
+    ZVTString getAPIBuffer() const;  // the names, joined by commas
 
     static ZVTConstString getNamedGroup(std::uint32_t group);  // its name, or "NONE"
-    static void setAllowed(NameList& list);                    // all names, sorted
 
 protected:
     std::vector<std::uint32_t> getGroups() const;
@@ -45,8 +41,7 @@ protected:
 
 private:
     std::vector<std::uint32_t> d_groups;
-    ZVTFastBuffer d_text;
-    mutable ZVTMutex d_mutex;  // guards list and text
+    mutable ZVTMutex d_mutex;
 };
 
 // The groups that a peer announced, in its order, as far as they have a name here. Starts empty.

@@ -37,13 +37,8 @@ void NameTexts::unparse(ZVTString& text, const NameList& list, char separator) {
     text = joinItems(list, separator);
 }
 
-void NameTexts::write(ZVTASNBuffer& text, const NameList& list) {
-    text.clear();
-    text.append(ZVTASNCBuffer(joinItems(list, ',')));
-}
-
-bool ssl_IsNoneString(const ZVTString& text) {
-    return text.empty() || text.compare_ignorecase("NONE") == 0;
+ZVTString NameTexts::write(const NameList& list) {
+    return joinItems(list, ',');
 }
 
 void splitListString(const ZVTConstString& text, NameList& list, std::string_view separators) {

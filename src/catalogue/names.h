@@ -33,20 +33,9 @@ public:
     static void unparse(ZVTString& text, const NameList& list, char separator = ',');
 
 protected:
-    static void write(ZVTASNBuffer& text, const NameList& list);  // as attributes read it
+    static ZVTString write(const NameList& list);  // as attributes read it
     ~NameTexts() = default;
 };
-
-// A member that every copy of its owner starts afresh: a lock, or a buffer into which callers hold pointers.
-template <class T>
-struct OwnToEach : T {
-    OwnToEach() = default;
-    OwnToEach(const OwnToEach&) : T() {}
-    OwnToEach& operator=(const OwnToEach&) { return *this; }
-};
-
-// "NONE" in any letter case, or nothing at all.
-bool ssl_IsNoneString(const ZVTString& text);
 
 // Lists whose items may hold a separator, written with a backslash before it.
 //

@@ -14,9 +14,3 @@ void ZVTAPIList::setAPIList(const NameList& list) {
         throwError<zvtsslAPIListException>(ZVTError::badArgument, d_refusal);
     d_list = list;
 }
-
-const ZVTASNBuffer& ZVTAPIList::getAPIBuffer() const {
-    std::scoped_lock lock(d_mutex);
-    write(d_text, d_list);
-    return d_text;
-}

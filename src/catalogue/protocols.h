@@ -4,11 +4,9 @@
 #include <string_view>
 
 #include "catalogue/names.h"
-#include "cms/base/buffer.h"
 #include "cms/base/exception.h"
-#include "cms/base/mutex.h"
 
-ZVT_DECLARE_EXCEPTION(zvtsslAPIListException);  // 571002: a list of application protocols was refused
+ZVT_DECLARE_EXCEPTION(zvtsslAPIListException);  // a list of application protocols was refused
 
 // The application protocols that a connection offers or accepts, the most preferred one first. Starts empty: nothing is offered.
 class ZVTAPIList : public NameTexts {
@@ -16,7 +14,7 @@ public:
     void setAPIList(const NameList& list);  // throws zvtsslAPIListException for an unknown, repeated or missing name, and changes nothing
     const NameList& getAPIList() const { return d_list; }
     void clear() { d_list.clear(); }
-    const ZVTASNBuffer& getAPIBuffer() const;  // the names, joined by commas; valid until the next call
+    ZVTString getAPIBuffer() const { return write(d_list); }  // the names, joined by commas
 
 protected:
     ZVTAPIList(std::span<const std::string_view> allowed, const char* refusal) : d_allowed(allowed), d_refusal(refusal) {}
@@ -26,8 +24,6 @@ private:
     std::span<const std::string_view> d_allowed;
     const char* d_refusal;
     NameList d_list;
-    mutable OwnToEach<ZVTMutex> d_mutex;  // guards the text
-    mutable OwnToEach<ZVTASNBuffer> d_text;
 };
 
 class ZVTAPIList_ALPN : public ZVTAPIList {

@@ -4,6 +4,7 @@
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
 #include "codec/numbers.h"
+#include "zvtssl.h"
 
 // Both tables are sorted by name, as the lists of all names are handed out.
 
@@ -92,15 +93,19 @@ bool ZVTSigAlgList::isValid(const SigAlgNameList& list) const {
     return d_catalogue.mustHave.empty() || std::ranges::find_first_of(codes, d_catalogue.mustHave) != codes.end();
 }
 
+// Those that are unknown or stand there once too often.
+static void tellRefusedNames(std::ostream& out, SigAlgNameList list, std::span<const NamedCode> allowed) {
+    out << (list.empty() ? "empty" : "difference:");
+    std::sort(list.begin(), list.end());
+    for (auto name = list.begin(); name != list.end(); ++name)
+        if (codeOf(allowed, *name) == noCode || (name != list.begin() && *name == name[-1]))
+            out << std::string_view(*name) << ',';
+}
+
 void ZVTSigAlgList::setSigAlgString(const SigAlgNameList& list) {
     if (!isValid(list)) {
-        ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
-        if (tracer.wants(ZVTTraceMask::library, ZVTTraceMask::information)) {
-            ZVTString names;
-            unparse(names, list);
-            tracer.write(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::information, "refused signature list: " + names);
-        }
-        throwError(13);
+        traceMessage([&](std::ostream& out) { tellRefusedNames(out, list, d_catalogue.allowed); });
+        throwError(ZVT_INVALID_PARAMETER);
     }
     std::vector<std::uint32_t> codes = codesOf(d_catalogue.allowed, list);
     std::scoped_lock lock(d_mutex);
@@ -112,10 +117,8 @@ void ZVTSigAlgList::clear() {
     d_codes.clear();
 }
 
-const ZVTASNBuffer& ZVTSigAlgList::getAPIBuffer() {
-    std::scoped_lock lock(d_mutex);
-    write(d_text, namesOf(d_catalogue.allowed, d_codes));
-    return d_text;
+ZVTString ZVTSigAlgList::getAPIBuffer() const {
+    return write(namesOf(d_catalogue.allowed, getCodes()));
 }
 
 std::vector<std::uint32_t> ZVTSigAlgList::getCodes() const {

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "catalogue/names.h"
-#include "cms/base/buffer.h"
 #include "cms/base/mutex.h"
 
 using SigAlgNameList = NameList;
@@ -25,9 +24,9 @@ public:
     ZVTSigAlgList& operator=(const ZVTSigAlgList&) = delete;
 
     bool isValid(const SigAlgNameList& list) const;
-    void setSigAlgString(const SigAlgNameList& list);  // throws ZVTException 13 for a list that is not valid, and changes nothing
+    void setSigAlgString(const SigAlgNameList& list);  // throws ZVT_INVALID_PARAMETER for a list that is not valid, and changes nothing
     void clear();
-    const ZVTASNBuffer& getAPIBuffer();  // the names, joined by commas; valid until the next call
+    ZVTString getAPIBuffer() const;  // the names, joined by commas
     void getSigAlgListValues(Values& values) const;
 
     static void getDefaultSigAlgListValues(Values& values);
@@ -42,8 +41,7 @@ protected:
 private:
     const SignatureCatalogue& d_catalogue;
     std::vector<std::uint32_t> d_codes;
-    ZVTASNBuffer d_text;
-    mutable ZVTMutex d_mutex;  // guards list and text
+    mutable ZVTMutex d_mutex;
 };
 
 // The signature schemes of TLS 1.3. Starts with the twelve default schemes; a list of PKCS #1 schemes alone is refused.

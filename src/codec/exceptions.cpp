@@ -5,10 +5,6 @@
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 
-int ssl_noteError(int code) {
-    return code;
-}
-
 int ZVTSSLIOEventException::getPublicCode() const {
     switch (getCode()) {
         case Code::wantRead:
@@ -20,7 +16,7 @@ int ZVTSSLIOEventException::getPublicCode() const {
         case Code::wantHandshake:
             return ZVT_EVENT_WANT_HANDSHAKE;
         default:
-            return 12;
+            return ZVT_ERROR_UNKNOWN_ERROR;
     }
 }
 

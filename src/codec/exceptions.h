@@ -8,10 +8,9 @@
 ZVT_DECLARE_EXCEPTION(zvtsslDissectorException);  // a message could not be decoded or encoded
 ZVT_DECLARE_EXCEPTION(ZVTSSLException);           // an operation failed; the extra value is the alert to send, or what the thrower passes on
 
-// The codes of a zvtsslDissectorException.
+// The codes of a zvtsslDissectorException. Comments name them from ERROR_ on.
 enum : int {
     ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE = 200000,       // content does not fit its length; nothing was written
-    ZVTSSLPROTOCOLDISSECTOR_ERROR_PUSHBACK = 200001,   // a handshake fragment belongs to a later message
     ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT = 200002,      // a field is short
     ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE = 300000,   // a record or message is short: try again with more bytes
     ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE = 300002,      // a decoded value is wrong
@@ -23,17 +22,14 @@ enum : int {
     throw zvtsslDissectorException(file, line, code, message);
 }
 
-// Every internal error code of the record and handshake paths passes through here, so that one breakpoint sees them all.
-int ssl_noteError(int code);
-
 // An operation that cannot go on now and is to be called again. It unwinds to the export, which answers the public code.
 //
 // This family shares no base with ZVTException or std::exception, so that no ordinary handler catches it by accident.
 class ZVTSSLIOEventException {
 public:
     virtual ~ZVTSSLIOEventException() = default;
-    virtual int getCode() const = 0;    // -150, -151, -153, -154
-    virtual int getPublicCode() const;  // 550 to 553
+    virtual int getCode() const = 0;    // Code::wantRead and its kin
+    virtual int getPublicCode() const;  // ZVT_EVENT_IO_WANT_READ and its kin
     virtual void trace(const char* callerFile, int callerLine, unsigned component) const noexcept;
 
 protected:

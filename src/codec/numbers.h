@@ -15,6 +15,7 @@ enum Value : std::uint8_t {
     serverHello = 2,
     helloVerifyRequest = 3,
     newSessionTicket = 4,
+    draftHelloRetryRequest = 6,  // no peer sends it any more; transcripts still show it
     encryptedExtensions = 8,
     certificate = 11,
     serverKeyExchange = 12,

@@ -9,11 +9,10 @@ constexpr unsigned versionAt = 1, sequenceAt = 3, lengthAt = 11;
 }  // namespace
 
 unsigned getAnnouncedSize(ZVTASNCBuffer begun) {
-    constexpr unsigned headerSize = DTLSV10Record::headerSize;
-    if (begun.getLength() < headerSize)
-        return headerSize;
+    if (begun.getLength() < dtlsRecordHeaderSize)
+        return dtlsRecordHeaderSize;
     const std::uint8_t* const header = begun.getValue();
-    return headerSize + static_cast<unsigned>(header[lengthAt] << 8 | header[lengthAt + 1]);
+    return dtlsRecordHeaderSize + static_cast<unsigned>(header[lengthAt] << 8 | header[lengthAt + 1]);
 }
 
 RecordInfo readRecordHeader(ZVTASNCBuffer record) {
@@ -22,7 +21,7 @@ RecordInfo readRecordHeader(ZVTASNCBuffer record) {
 }
 
 void writeRecordHeader(std::span<std::uint8_t> record, const RecordInfo& info) {
-    const std::size_t length = record.size() - DTLSV10Record::headerSize;
+    const std::size_t length = record.size() - dtlsRecordHeaderSize;
     record[0] = info.type;
     record[versionAt] = info.version.major;
     record[versionAt + 1] = info.version.minor;

@@ -16,6 +16,7 @@ namespace Epoch {
 enum Value : unsigned { plain = 0, keyed = 1 };
 }
 
+constexpr unsigned dtlsRecordHeaderSize = 13;
 constexpr unsigned recordNumberBits = 48;
 constexpr std::uint64_t largestRecordNumber = (std::uint64_t{1} << recordNumberBits) - 1;
 

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr unsigned largestPlaintext = 16384, largestExpansion = 2048;
-constexpr unsigned largestRecord = DTLSV10Record::headerSize + largestPlaintext + largestExpansion;
+constexpr unsigned largestRecord = dtlsRecordHeaderSize + largestPlaintext + largestExpansion;
 
 ZVTASNCBuffer viewOf(std::span<const std::uint8_t> bytes) {
     return {bytes.data(), static_cast<unsigned>(bytes.size())};
@@ -81,7 +81,7 @@ std::span<std::uint8_t> DTLSRecordReader::cutRecord() {
 std::optional<ArrivedRecord> DTLSRecordReader::nextRecord() {
     for (std::span<std::uint8_t> record; !(record = cutRecord()).empty();) {
         const RecordInfo info = readRecordHeader(viewOf(record));
-        const std::span<std::uint8_t> body = record.subspan(DTLSV10Record::headerSize);
+        const std::span<std::uint8_t> body = record.subspan(dtlsRecordHeaderSize);
         if (complementOf(info.version).major != versionDTLS10.major || getRecordEpoch(info) > Epoch::keyed)
             traceMessage("update miss - ignored");
         else if (getRecordEpoch(info) == Epoch::plain)
@@ -99,7 +99,7 @@ void DTLSRecordReader::holdRecord(ZVTASNCBuffer record) {
     std::size_t size = record.getLength();
     for (const ZVTBuffer& held : d_held)
         size += held.getLength();
-    if (d_held.size() < windowSize && size <= static_cast<std::size_t>(d_shp.connection->environment->maxSslMessageSize))
+    if (d_held.size() < zvtsslSlidingWindow::size && size <= static_cast<std::size_t>(d_shp.connection->environment->maxSslMessageSize))
         d_held.emplace_back(record);
 }
 

@@ -32,15 +32,13 @@ public:
     void releaseHeldRecords() { d_releasedCount = d_held.size(); }  // they are judged again, before the rest of the datagram
 
 private:
-    static constexpr unsigned windowSize = 64;
-
     SSLHandle& d_shp;
     const bool d_isStream;
     ZVTBuffer d_input;               // what the callback fills; records are opened where they stand
     unsigned d_inputLength = 0;      // stream mode: of the record that is not yet whole
     std::span<std::uint8_t> d_rest;  // of the datagram
     bool d_isKeyed = false, d_hasMetForgery = false;
-    zvtsslSlidingWindow d_window{windowSize};
+    zvtsslSlidingWindow d_window;
     std::list<ZVTBuffer> d_held;      // whole records, still sealed
     std::size_t d_releasedCount = 0;  // of those at the front
     ZVTBuffer d_released;             // the one that was taken last

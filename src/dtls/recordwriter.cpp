@@ -43,7 +43,7 @@ unsigned getExpansion(const SSLHandle& shp) {
 
 }  // namespace
 
-DTLSRecordWriter::DTLSRecordWriter(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)), d_flights(handle.isServer, true, false) {
+DTLSRecordWriter::DTLSRecordWriter(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)), d_flights(handle.isServer) {
     setPMTU(choosePMTU(handle));
 }
 
@@ -74,7 +74,7 @@ void DTLSRecordWriter::setPMTU(unsigned pmtu) {
 }
 
 unsigned DTLSRecordWriter::getMaxPayload(unsigned epoch, unsigned taken) const {
-    const unsigned overhead = taken + DTLSV10Record::headerSize + (epoch == Epoch::keyed ? getExpansion(d_shp) : 0);
+    const unsigned overhead = taken + dtlsRecordHeaderSize + (epoch == Epoch::keyed ? getExpansion(d_shp) : 0);
     const unsigned room = d_pmtu > overhead ? d_pmtu - overhead : 0;
     return d_shp.session ? std::min(room, d_shp.session->maxFragmentLength) : room;
 }
@@ -90,7 +90,7 @@ void DTLSRecordWriter::putRecord(ZVTBuffer& datagram, unsigned start, unsigned e
         throwRecord(Code::Engine::sequenceExhausted, "Sequence number exhaustion.");
     const RecordInfo info{joinEpochAndNumber(epoch, CipherHighwaterCallback(d_shp, direction)), type, getWireVersion(d_shp)};
     TDEAHighwaterCheck(d_shp, direction, text.getLength());
-    sealFragment(direction, info, text, getPaddingMode(d_shp), start + DTLSV10Record::headerSize, datagram);
+    sealFragment(direction, info, text, getPaddingMode(d_shp), start + dtlsRecordHeaderSize, datagram);
     writeRecordHeader(datagram.span().subspan(start), info);
 }
 
@@ -154,10 +154,9 @@ void DTLSRecordWriter::queueMessage(unsigned epoch, zvtsslDissector& message) {
     const unsigned least = fitsWhole ? encoded.getLength() : DTLSV10HandshakeFragment::headerSize + 1;
     DTLSV10HandshakeWriteProcessor cutter(least);
     cutter.decode(encoded);
-    for (DTLSV10Record record; !cutter.isDone();) {
+    while (!cutter.isDone()) {
         cutter.setRecordFragmentSize(makeRoom(epoch, least));
-        cutter.nextFragment(record);
-        appendRecord(d_queue.back().bytes, epoch, ContentType::handshake, record.fragment.value);
+        appendRecord(d_queue.back().bytes, epoch, ContentType::handshake, cutter.nextFragment());
     }
 }
 

@@ -16,8 +16,6 @@
 // The C lists of texts that callbacks see.
 ssl_strList* ssl_strListAppend(ssl_strList* list, const ZVTString& text);  // answers the head
 void ssl_strListFree(ssl_strList* list);
-int ssl_strListIntersects(const ssl_strList* a, const ssl_strList* b);  // 0 when they share a text, else -1
-void ssl_reverseString(ZVTString& out, const ZVTString& in);
 struct StrListOwner {
     void operator()(ssl_strList* list) const { ssl_strListFree(list); }
 };

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "cms/base/agent.h"
-#include "cms/base/container.h"
 #include "cms/base/mutex.h"
 #include "cms/base/text.h"
 #include "cms/crypto/factory.h"

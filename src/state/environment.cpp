@@ -44,11 +44,6 @@ void AgedHandleQueue::finish() {
     d_finished = true;
 }
 
-int AgedHandleQueue::size() const {
-    const std::lock_guard guard(d_mutex);
-    return static_cast<int>(d_entries.size());
-}
-
 int LDAPServerList::setIndex(int index) {
     constexpr int badIndex = ZVT_ERROR_BAD_INDEX;
     if (index == getIndex())

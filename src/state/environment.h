@@ -31,7 +31,6 @@ public:
     void push(std::shared_ptr<SecureSocHandle> connection, double expiry = now());
     void deleteAgedHandles();  // those whose time has come
     void finish();             // all of them, and from now on each one at once
-    int size() const;
 
 private:
     struct Entry {

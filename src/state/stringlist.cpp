@@ -1,6 +1,4 @@
-// The C lists of texts that callbacks see, and the reversed texts in which key labels are searched from their end.
-
-#include <cstring>
+// The C lists of texts that callbacks see.
 
 #include "cms/base/memory.h"
 #include "state/connection.h"
@@ -27,18 +25,4 @@ void ssl_strListFree(ssl_strList* list) {
         zvt_free(list);
         list = next;
     }
-}
-
-int ssl_strListIntersects(const ssl_strList* a, const ssl_strList* b) {
-    for (; a != nullptr; a = a->next) {
-        for (const ssl_strList* other = b; other != nullptr; other = other->next) {
-            if (std::strcmp(a->text, other->text) == 0)
-                return 0;
-        }
-    }
-    return -1;
-}
-
-void ssl_reverseString(ZVTString& out, const ZVTString& in) {
-    out = ZVTString(in.rbegin(), in.rend());
 }

@@ -13,9 +13,6 @@ namespace {
 constexpr CipherProtocol allProtocols[] = {SSLV20, SSLV30, TLSV10, TLSV11, TLSV12, TLSV13, DTLSV10, DTLSV12};
 constexpr std::uint32_t tls10 = 4, tls11 = 8, tls12 = 0x10, tls13 = 0x20, dtls12 = 0x40000000, dtls10 = 0x80000000;
 
-std::string text(const ZVTASNBuffer& buffer) {
-    return ZVTString(ZVTASNCBuffer(buffer));
-}
 std::string hex(const ZVTBuffer& bytes) {
     std::string digits;
     for (unsigned i = 0; i < bytes.getLength(); ++i) {
@@ -73,21 +70,21 @@ TEST(CipherSuite, WholeConfigurations) {
         CipherSuite suites;
         (suites.*apply)();
         EXPECT_EQ(sizes(suites), expected);
-        EXPECT_TRUE(text(suites.getTLSV12CipherString()).starts_with(first)) << text(suites.getTLSV12CipherString());
+        EXPECT_TRUE(suites.getCipherString(TLSV12).starts_with(first)) << suites.getCipherString(TLSV12);
         for (CipherProtocol protocol : allProtocols)
-            EXPECT_FALSE(apply == &CipherSuite::setFIPSCipherSpecsNoTDEA && text(suites.getCipherString(protocol)).find("3DES") != std::string::npos);
+            EXPECT_FALSE(apply == &CipherSuite::setFIPSCipherSpecsNoTDEA && suites.getCipherString(protocol).find("3DES") != std::string::npos);
     }
     CipherSuite suites;
     suites.setStepUpCipherSpecs();
-    EXPECT_EQ(text(suites.getSSLV30CipherString()), "TLS_RSA_WITH_3DES_EDE_CBC_SHA,TLS_RSA_WITH_RC4_128_SHA,TLS_RSA_WITH_RC4_128_MD5");
+    EXPECT_EQ(suites.getCipherString(SSLV30), "TLS_RSA_WITH_3DES_EDE_CBC_SHA,TLS_RSA_WITH_RC4_128_SHA,TLS_RSA_WITH_RC4_128_MD5");
 }
 
 TEST(CipherSuite, AllowedSetsAreSortedAndHoldTheDefaults) {
     const std::size_t expected[] = {6, 15, 13, 9, 54, 5, 7, 51};
     for (CipherProtocol protocol : allProtocols) {
-        NameList allowed, atStart;
+        NameList allowed;
         CipherSuite::setAllowed(protocol, allowed);
-        CipherSuite::setDefault(protocol, atStart);
+        const NameList atStart = names(CipherSuite().getCipherString(protocol).c_str());
         EXPECT_EQ(allowed.size(), expected[static_cast<unsigned>(protocol)]);
         EXPECT_TRUE(std::is_sorted(allowed.begin(), allowed.end()));
         EXPECT_TRUE(CipherSuite::isValid(protocol, allowed));
@@ -136,23 +133,11 @@ TEST(CipherSuite, OneListForSeveralProtocols) {
     CipherSuite suites;
     suites.setTLSV12TLSV11TLSV10CipherString(
         names("TLS_RSA_WITH_RC4_128_MD5,TLS_RSA_WITH_AES_128_GCM_SHA256,TLS_RSA_WITH_AES_128_CBC_SHA,TLS_UNKNOWN"));
-    EXPECT_EQ(text(suites.getTLSV12CipherString()), "TLS_RSA_WITH_AES_128_GCM_SHA256,TLS_RSA_WITH_AES_128_CBC_SHA");
+    EXPECT_EQ(suites.getCipherString(TLSV12), "TLS_RSA_WITH_AES_128_GCM_SHA256,TLS_RSA_WITH_AES_128_CBC_SHA");
     for (CipherProtocol protocol : {TLSV11, TLSV10, SSLV30})
-        EXPECT_EQ(text(suites.getCipherString(protocol)), "TLS_RSA_WITH_AES_128_CBC_SHA");
+        EXPECT_EQ(suites.getCipherString(protocol), "TLS_RSA_WITH_AES_128_CBC_SHA");
     suites.setDTLSV12DTLSV10CipherString(names("default"));
     EXPECT_EQ(sizes(suites), (std::vector<std::size_t>{0, 1, 1, 1, 2, 3, 0, 0}));
-}
-
-TEST(CipherSuite, CopiesStandAlone) {
-    auto source = std::make_unique<CipherSuite>();
-    source->setTLSV12CipherString(names("TLS_RSA_WITH_AES_256_CBC_SHA"));
-    const ZVTASNBuffer& sourceText = source->getTLSV12CipherString();
-    CipherSuite copy = *source;
-    copy.setTLSV12CipherString(names("default"));
-    EXPECT_EQ(text(sourceText), "TLS_RSA_WITH_AES_256_CBC_SHA");
-    copy = *source;
-    source.reset();
-    EXPECT_EQ(text(copy.getTLSV12CipherString()), "TLS_RSA_WITH_AES_256_CBC_SHA");
 }
 
 TEST(CipherSuite, Filters) {
@@ -187,25 +172,25 @@ TEST(CipherSuite, Filters) {
     };
     for (const auto& [apply, tls, dtls] : cases) {
         CipherSuite suites;
-        suites.setTLSV12CipherString(names(mixed));
-        suites.setDTLSV12CipherString(names(mixed));
+        suites.setCipherString(TLSV12, names(mixed));
+        suites.setCipherString(DTLSV12, names(mixed));
         (suites.*apply)();
-        EXPECT_EQ(text(suites.getTLSV12CipherString()), tls);
-        EXPECT_EQ(text(suites.getDTLSV12CipherString()), dtls != nullptr ? dtls : tls);
+        EXPECT_EQ(suites.getCipherString(TLSV12), tls);
+        EXPECT_EQ(suites.getCipherString(DTLSV12), dtls != nullptr ? dtls : tls);
         EXPECT_EQ(suites[TLSV13].size(), apply == &CipherSuite::pruneNonFIPSCipherSpecs ? 2u : 3u);
     }
     CipherSuite suites;
-    suites.setSSLV30CipherString(names("SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA,TLS_RSA_WITH_AES_128_CBC_SHA"));
+    suites.setCipherString(SSLV30, names("SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA,TLS_RSA_WITH_AES_128_CBC_SHA"));
     suites.pruneOffNonECCCipherSpecs();
-    EXPECT_EQ(text(suites.getSSLV30CipherString()), "SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA");
+    EXPECT_EQ(suites.getCipherString(SSLV30), "SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA");
     suites.pruneNonFIPSCipherSpecs();
     EXPECT_TRUE(suites[SSLV30].empty());
 }
 
 TEST(CipherSuite, Selection) {
     CipherSuite suites;
-    suites.setTLSV12CipherString(names("TLS_RSA_WITH_AES_128_CBC_SHA,TLS_RSA_WITH_AES_256_CBC_SHA"));
-    suites.setSSLV30CipherString(names("SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA"));
+    suites.setCipherString(TLSV12, names("TLS_RSA_WITH_AES_128_CBC_SHA,TLS_RSA_WITH_AES_256_CBC_SHA"));
+    suites.setCipherString(SSLV30, names("SSL_RSA_FIPS_WITH_3DES_EDE_CBC_SHA"));
     const struct {
         std::uint32_t mask;
         std::uint8_t major, minor;
@@ -231,7 +216,7 @@ TEST(CipherSuite, Selection) {
     EXPECT_EQ(suites.selectV3CipherFromV2(3, 3, offer("\x07\x00\xC0\x00\x00\x35")), 0x35);
     EXPECT_EQ(suites.selectV3CipherFromV2(3, 4, offer("\x00\x13\x01")), -1);
     EXPECT_EQ(suites.selectV2Cipher(offer("\x07\x00\xC0")), -1);
-    suites.setSSLV20CipherString(names("SSL_CK_DES_192_EDE3_CBC_WITH_MD5"));
+    suites.setCipherString(SSLV20, names("SSL_CK_DES_192_EDE3_CBC_WITH_MD5"));
     EXPECT_EQ(suites.selectV2Cipher(offer("\x01\x00\x80\x07\x00\xC0")), 0x0700C0);
 
     EXPECT_TRUE(CipherSuite::search_V3Suite(0x2F, offer("\x00\x35\x00\x2F")));
@@ -283,7 +268,7 @@ TEST(CipherSuite, Offers) {
     }
 
     CipherSuite suites;
-    suites.setSSLV20CipherString(names("SSL_CK_DES_192_EDE3_CBC_WITH_MD5"));
+    suites.setCipherString(SSLV20, names("SSL_CK_DES_192_EDE3_CBC_WITH_MD5"));
     CipherSuite withoutV2 = suites;
     EXPECT_EQ(hex(suites.getV3CipherSuiteInV2(1 | tls10 | tls12)), "00002F00003500000A0700C0");
     EXPECT_EQ(suites[TLSV12].size(), 17u);
@@ -305,18 +290,18 @@ TEST(CipherSuite, CodesOfTheOldInterface) {
     NameList list;
     CipherSuite::parse_oldAPI_V2("1367", list);
     CipherSuite suites;
-    suites.setSSLV20CipherString(list);
-    EXPECT_EQ(text(suites.getSSLV20CipherString()),
+    suites.setCipherString(SSLV20, list);
+    EXPECT_EQ(suites.getCipherString(SSLV20),
               "SSL_CK_RC4_128_WITH_MD5,SSL_CK_RC2_128_CBC_WITH_MD5,SSL_CK_DES_64_CBC_WITH_MD5,SSL_CK_DES_192_EDE3_CBC_WITH_MD5");
-    EXPECT_EQ(text(suites.getSSLV20CipherString_oldAPI_V2()), "1367");
+    EXPECT_EQ(suites.getCipherString_oldAPI(SSLV20), "1367");
 
     CipherSuite::parse_oldAPI_V3("2f350AFE", list);
-    suites.setSSLV30CipherString(list);
-    EXPECT_EQ(text(suites.getSSLV30CipherString_oldAPI_V3()), "2F350AFE");
+    suites.setCipherString(SSLV30, list);
+    EXPECT_EQ(suites.getCipherString_oldAPI(SSLV30), "2F350AFE");
     CipherSuite::parse_oldAPI_V3("9E9C", list);  // DHE is read, but not written
-    suites.setTLSV12CipherString(list);
-    EXPECT_EQ(text(suites.getTLSV12CipherString()), "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256,TLS_RSA_WITH_AES_128_GCM_SHA256");
-    EXPECT_EQ(text(suites.getTLSV12CipherString_oldAPI_V3()), "9C");
+    suites.setCipherString(TLSV12, list);
+    EXPECT_EQ(suites.getCipherString(TLSV12), "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256,TLS_RSA_WITH_AES_128_GCM_SHA256");
+    EXPECT_EQ(suites.getCipherString_oldAPI(TLSV12), "9C");
 
     unsigned understood = 0, written = 0;
     for (int code = 0; code < 256; ++code) {
@@ -328,7 +313,7 @@ TEST(CipherSuite, CodesOfTheOldInterface) {
         for (CipherProtocol protocol : {SSLV30, TLSV12})
             if (CipherSuite::isValid(protocol, list)) {
                 suites.setCipherString(protocol, list);
-                written += text(suites.getCipherString_oldAPI(protocol)) == digits;
+                written += suites.getCipherString_oldAPI(protocol) == digits;
                 break;
             }
     }

@@ -36,10 +36,6 @@ NameList groups(const char* list) {
     return names("ZVT_TLS_SUPPORTED_GROUP_", list);
 }
 
-std::string text(const ZVTASNBuffer& buffer) {
-    return ZVTString(ZVTASNCBuffer(buffer));
-}
-
 template <class Function>
 int thrownCode(Function function) {
     try {
@@ -81,8 +77,6 @@ TEST(Names, Parse) {
         NameTexts::parse(given, list);
         EXPECT_EQ(joined(list), expected) << given;
     }
-    EXPECT_TRUE(ssl_IsNoneString("None") && ssl_IsNoneString(""));
-    EXPECT_FALSE(ssl_IsNoneString("none,") || ssl_IsNoneString(" none"));
 }
 
 TEST(Names, ListsWithEscapes) {
@@ -119,14 +113,14 @@ TEST(SigAlgList, StartsEmptyAndTakesWhatItKnows) {
     ZVTSigAlgList::Values values;
     list.getSigAlgListValues(values);
     EXPECT_TRUE(values.empty());
-    EXPECT_EQ(list.getAPIBuffer().getLength(), 0u);
+    EXPECT_EQ(list.getAPIBuffer(), "");
 
     list.setSigAlgString(algorithms("ECDSA_WITH_SHA384,RSA_WITH_MD5"));
     for (const char* bad : {"", "RSA_WITH_SHA256,RSA_WITH_SHA256", "rsa_with_sha256", "RSA_WITH_SHA3"})
         EXPECT_EQ(thrownCode([&] { list.setSigAlgString(algorithms(bad)); }), 13) << bad;
     list.getSigAlgListValues(values);
     EXPECT_EQ(values, (ZVTSigAlgList::Values{{5, 3}, {1, 1}}));
-    EXPECT_EQ(text(list.getAPIBuffer()), "ZVT_TLS_SIGALG_ECDSA_WITH_SHA384,ZVT_TLS_SIGALG_RSA_WITH_MD5");
+    EXPECT_EQ(list.getAPIBuffer(), "ZVT_TLS_SIGALG_ECDSA_WITH_SHA384,ZVT_TLS_SIGALG_RSA_WITH_MD5");
 }
 
 TEST(SigAlgList, FixedSets) {
@@ -194,27 +188,22 @@ TEST(Groups, Configuration) {
     EXPECT_EQ(curves, (Codes{29, 24}));
     list.setNamedGroupString(groups("FFDHE2048"));
     EXPECT_EQ(thrownCode([&] { list.getECNamedGroupListValues(curves); }), 3);
-    EXPECT_EQ(text(list.getAPIBuffer()), "ZVT_TLS_SUPPORTED_GROUP_FFDHE2048");
+    EXPECT_EQ(list.getAPIBuffer(), "ZVT_TLS_SUPPORTED_GROUP_FFDHE2048");
     list.clear();
     EXPECT_EQ(thrownCode([&] { list.getECNamedGroupListValues(curves); }), 3);
-    EXPECT_EQ(text(list.getAPIBuffer()), std::string(1, '\0'));
+    EXPECT_EQ(list.getAPIBuffer(), "");
     EXPECT_EQ(curves, (Codes{29, 24}));
     list.setFips();
     EXPECT_EQ(codes(list), (Codes{29, 23, 24, 25, 30}));
 
     EXPECT_EQ(ZVTTLSV13SupportedGroupsList::getNamedGroup(23), ZVTConstString("ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1"));
     EXPECT_EQ(ZVTTLSV13SupportedGroupsList::getNamedGroup(31), ZVTConstString("NONE"));
-    NameList all;
-    ZVTTLSV13SupportedGroupsList::setAllowed(all);
-    EXPECT_EQ(all.size(), 10u);
-    EXPECT_TRUE(std::is_sorted(all.begin(), all.end()));
 }
 
 TEST(Groups, RemovingFromASharedListLosesNothingElse) {
     ZVTTLSV13SupportedGroupsList list;
-    NameList all;
-    ZVTTLSV13SupportedGroupsList::setAllowed(all);
-    list.setNamedGroupString(all);
+    list.setNamedGroupString(
+        groups("ECDHE_SECP256R1,ECDHE_SECP384R1,ECDHE_SECP521R1,ECDHE_X25519,ECDHE_X448,FFDHE2048,FFDHE3072,FFDHE4096,FFDHE6144,FFDHE8192"));
     std::vector<std::thread> threads;
     for (std::uint32_t group : {23u, 256u, 258u, 260u})
         threads.emplace_back([&list, group] { list.remove(group); });
@@ -239,7 +228,7 @@ TEST(Groups, OfAPeer) {
 
 TEST(ApplicationProtocols, Lists) {
     ZVTAPIList_ALPN alpn;
-    EXPECT_EQ(alpn.getAPIBuffer().getLength(), 0u);
+    EXPECT_EQ(alpn.getAPIBuffer(), "");
     alpn.setAPIList(names("http/1.1,h2"));
     for (const char* bad : {"", "HTTP/1.1", "h2,h2", "h3"}) {
         try {
@@ -250,7 +239,7 @@ TEST(ApplicationProtocols, Lists) {
             EXPECT_EQ(refusal.getMessage(), "invalid alpn protocol");
         }
     }
-    EXPECT_EQ(text(alpn.getAPIBuffer()), "http/1.1,h2");
+    EXPECT_EQ(alpn.getAPIBuffer(), "http/1.1,h2");
 
     ZVTAPIList_ALPN copy = alpn;
     copy.clear();
@@ -262,5 +251,5 @@ TEST(ApplicationProtocols, Lists) {
     npn.setAPIList(names("spdy/3,http/1.1"));
     for (const char* bad : {"h2", "stun.turn", "stun.nat-discovery"})
         EXPECT_EQ(thrownCode([&] { npn.setAPIList(names(bad)); }), 571002) << bad;
-    EXPECT_EQ(text(npn.getAPIBuffer()), "spdy/3,http/1.1");
+    EXPECT_EQ(npn.getAPIBuffer(), "spdy/3,http/1.1");
 }

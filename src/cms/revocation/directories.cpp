@@ -16,7 +16,9 @@ std::chrono::seconds choosePeriod(int period, std::size_t servers) {
 }  // namespace
 
 LDAPDataSource::LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod)
-    : d_servers(std::move(servers)), d_period(choosePeriod(reconnectionPeriod, d_servers.size())) {}
+    : d_servers(std::move(servers)), d_period(choosePeriod(reconnectionPeriod, d_servers.size())) {
+    const TraceFunctionGuard guard(ZVTTraceMask::library, "LDAPDataSource::ctor");
+}
 
 std::vector<ZVTEncodedList> LDAPDataSource::getLists(const ZVTString& entry, Clock::time_point now) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "getCRLs");

@@ -189,12 +189,6 @@ constexpr ValueName versions[] = {
     {0x0303, "TLSV12"},
 };
 
-constexpr ValueName compressionMethods[] = {
-    {0, "null"},
-    {1, "deflate"},
-    {64, "lzs"},
-};
-
 constexpr ValueName pointFormats[] = {
     {0, "uncompressed"},
     {1, "ansiX962_compressed_prime"},
@@ -242,15 +236,6 @@ constexpr ValueName signatures[] = {
     {3, "ecdsa"},
 };
 
-constexpr ValueName signedHashes[] = {
-    {0, "hashalg_none"},   {1, "hashalg_md5"},    {2, "hashalg_sha1"},   {3, "hashalg_sha224"},
-    {4, "hashalg_sha256"}, {5, "hashalg_sha384"}, {6, "hashalg_sha512"},
-};
-
-constexpr ValueName signedAlgorithms[] = {
-    {0, "sigalg_anonymous"}, {1, "sigalg_rsa"}, {2, "sigalg_dsa"}, {3, "sigalg_ecdsa"}, {4, "sigalg_rsapss"},
-};
-
 constexpr ValueName alertLevels[] = {
     {1, "AlertLevel::warning"},
     {2, "AlertLevel::fatal"},
@@ -289,16 +274,10 @@ constexpr ValueName alertDescriptions[] = {
     {120, "AlertDescription::no_application_protocol"},
 };
 
-constexpr ValueName heartbeatTypes[] = {
-    {1, "heartbeat_request"},
-    {2, "heartbeat_response"},
-};
-
 // In the order of NameTable.
 constexpr std::span<const ValueName> tables[] = {
-    cipherSuites, cipherKinds,        extensionTypes, contentTypes,      handshakeTypes, dtlsHandshakeTypes,
-    versions,     compressionMethods, pointFormats,   namedCurves,       hashes,         signatures,
-    signedHashes, signedAlgorithms,   alertLevels,    alertDescriptions, heartbeatTypes,
+    cipherSuites, cipherKinds, extensionTypes, contentTypes, handshakeTypes, dtlsHandshakeTypes, versions,
+    pointFormats, namedCurves, hashes,         signatures,   alertLevels,    alertDescriptions,
 };
 static_assert(std::size(tables) == static_cast<std::size_t>(NameTable::count));
 static_assert(std::ranges::all_of(tables, [](auto table) { return isSorted(table); }));

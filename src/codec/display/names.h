@@ -24,16 +24,12 @@ enum class NameTable {
     handshakeTypes,
     dtlsHandshakeTypes,
     versions,
-    compressionMethods,
     pointFormats,
     namedCurves,
     hashes,
     signatures,
-    signedHashes,
-    signedAlgorithms,
     alertLevels,
     alertDescriptions,
-    heartbeatTypes,
     count
 };
 

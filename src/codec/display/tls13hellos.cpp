@@ -77,7 +77,8 @@ ContentLines selectedVersion(TLSV13SingleExtension& extension) {
 
 ContentLines cookieMark(TLSV13SingleExtension& extension) {
     const auto cookie = typed<TLSV13Extension_Cookie>(extension);
-    return {CryptoMASH().isRandomMarked(ZVTASNCBuffer(cookie.cookie.value)) ? "<pqc_request>" : ""};
+    const ZVTASNCBuffer bytes = cookie.cookie.value;
+    return {bytes.getLength() >= CryptoMASH::valueLength && CryptoMASH().isRandomMarked(bytes) ? "<pqc_request>" : ""};
 }
 
 ContentLines clientShares(TLSV13SingleExtension& extension) {
@@ -98,7 +99,7 @@ ContentLines postQuantumShare(TLSV13SingleExtension& extension) {
 }
 
 ContentLines hexadecimal(TLSV13SingleExtension& extension) {
-    return {stringToHex(ZVTString(ZVTASNCBuffer(extension.extension_data.value)))};
+    return {toHex(ZVTString(ZVTASNCBuffer(extension.extension_data.value)))};
 }
 
 constexpr ContentRule groups = listRule<TLSV13Extension_Supported_Groups, &TLSV13Extension_Supported_Groups::groups>;
@@ -113,22 +114,30 @@ struct RuleRow {
     ContentRule rule;
 };
 
-// All other types print as hexadecimal digits.
+// A message's own rules come first, then those of all messages. Other types print as hexadecimal digits.
+constexpr RuleRow commonRules[] = {
+    {ExtensionType::serverName, serverNames},      {ExtensionType::supportedGroups, groups}, {ExtensionType::ecPointFormats, pointFormatsRule},
+    {ExtensionType::signatureAlgorithms, schemes}, {ExtensionType::alpn, protocols},         {ExtensionType::supportedVersions, selectedVersion},
+    {ExtensionType::cookie, cookieMark},           {ExtensionType::keyShare, serverShare},   {ExtensionType::pqcKeyShare, postQuantumShare},
+};
 constexpr RuleRow clientHelloRules[] = {
-    {0, serverNames},  {10, groups},          {11, pointFormatsRule}, {13, schemes},      {16, protocols},
-    {41, offeredKeys}, {43, offeredVersions}, {44, cookieMark},       {51, clientShares}, {0x9A9A, postQuantumShare},
+    {ExtensionType::preSharedKey, offeredKeys},
+    {ExtensionType::supportedVersions, offeredVersions},
+    {ExtensionType::keyShare, clientShares},
 };
-constexpr RuleRow serverHelloRules[] = {
-    {0, serverNames}, {10, groups},      {11, pointFormatsRule},     {13, schemes}, {16, protocols}, {43, selectedVersion},
-    {44, cookieMark}, {51, serverShare}, {0x9A9A, postQuantumShare},
-};
-constexpr RuleRow helloRetryRules[] = {
-    {0, serverNames}, {10, groups},     {11, pointFormatsRule},     {13, schemes}, {16, protocols}, {43, selectedVersion},
-    {44, cookieMark}, {51, retryGroup}, {0x9A9A, postQuantumShare},
-};
+constexpr RuleRow helloRetryRules[] = {{ExtensionType::keyShare, retryGroup}};
 constexpr RuleRow encryptedExtensionsRules[] = {
-    {0, emptyServerName}, {10, groups}, {11, pointFormatsRule}, {13, schemes}, {16, protocols}, {43, selectedVersion}, {51, serverShare},
+    {ExtensionType::serverName, emptyServerName},
+    {ExtensionType::cookie, hexadecimal},
+    {ExtensionType::pqcKeyShare, hexadecimal},
 };
+
+ContentRule findContentRule(std::span<const RuleRow> ownRules, unsigned type) {
+    for (const std::span<const RuleRow> rules : {ownRules, std::span<const RuleRow>(commonRules)})
+        if (const auto row = std::ranges::find(rules, type, &RuleRow::type); row != rules.end())
+            return row->rule;
+    return hexadecimal;
+}
 
 // ---- The frame of a hello ----
 
@@ -189,8 +198,7 @@ public:
             if (withNumber)
                 d_out << ' ' << type;
             d_out << '\n';
-            const auto row = std::ranges::find(rules, type, &RuleRow::type);
-            for (const ZVTString& content : (row != rules.end() ? row->rule : hexadecimal)(extension))
+            for (const ZVTString& content : findContentRule(rules, type)(extension))
                 line(2) << content << '\n';
         }
     }
@@ -205,7 +213,7 @@ private:
 }  // namespace
 
 void tlsv13clienthellodisplayer::visit(const zvtsslDissector& node) {
-    const TLSV13Handshake* message = handshakeOf(node, {1});
+    const TLSV13Handshake* message = handshakeOf(node, {HandshakeType::clientHello});
     if (message == nullptr)
         return;
     HelloText text(*message, os, indent, label);
@@ -223,7 +231,7 @@ void tlsv13clienthellodisplayer::visit(const zvtsslDissector& node) {
 
 // The random decides what kind of message it is, so nothing is printed before the body is read.
 void tlsv13serverhellodisplayer::visit(const zvtsslDissector& node) {
-    const TLSV13Handshake* message = handshakeOf(node, {2, 6});
+    const TLSV13Handshake* message = handshakeOf(node, {HandshakeType::serverHello, HandshakeType::draftHelloRetryRequest});
     if (message == nullptr)
         return;
     auto hello = decodeBody<TLSV13ServerHello>(*message);
@@ -237,11 +245,11 @@ void tlsv13serverhellodisplayer::visit(const zvtsslDissector& node) {
                  {"cipher_suite ", hello.cipher_suite, hello.cipher_suite.getTypeString(), true},
                  {"legacy_compression_methods ", hello.legacy_compression_method, {}, true},
                  {"Extensions", hello.extensions, {}, false}});
-    text.extensions(hello.extensions.list, retry ? std::span<const RuleRow>(helloRetryRules) : serverHelloRules, false);
+    text.extensions(hello.extensions.list, retry ? helloRetryRules : std::span<const RuleRow>(), false);
 }
 
 void tlsv13encryptedextensionsdisplayer::visit(const zvtsslDissector& node) {
-    const TLSV13Handshake* message = handshakeOf(node, {8});
+    const TLSV13Handshake* message = handshakeOf(node, {HandshakeType::encryptedExtensions});
     if (message == nullptr)
         return;
     HelloText text(*message, os, indent, label);

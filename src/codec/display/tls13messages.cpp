@@ -62,9 +62,7 @@ std::ostream& TLSV13Certificate::CertificateEntries::display(std::ostream& out, 
 }
 
 std::ostream& TLSV13Certificate::CertificateEntry::display(std::ostream& out, int indent, const ZVTString& label) const {
-    SSLV3ASN1Cert certificate;
-    certificate.setValue(cert_data.value);
-    return certificate.display(out, indent, label);
+    return displayCertificate(out, indent, label, cert_data.value);
 }
 
 std::ostream& TLSV13CertificateVerify::display(std::ostream& out, int indent, const ZVTString& label) const {

@@ -109,13 +109,7 @@ ZVTString TLSV13SingleCipherSuite::getTypeString(unsigned code) {
 
 ZVTString TLSV13CipherSuites::getTypeString() const {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13CipherSuites::getTypeString");
-    ZVTString names;
-    for (const TLSV13SingleCipherSuite& suite : d_suites) {
-        if (!names.empty())
-            names += ',';
-        names += suite.getTypeString();
-    }
-    return names;
+    return joinNames(d_suites, [](const TLSV13SingleCipherSuite& suite) { return suite.getTypeString(); });
 }
 
 ZVTString TLSV13Handshake::getTypeString(unsigned type) {

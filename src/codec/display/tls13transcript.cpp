@@ -32,18 +32,18 @@ constexpr const char* decrypted = " [DecryptedHandshake]";
 
 // Types that are not here print nothing.
 constexpr Row rows[] = {
-    {0, nullptr, "", printNoBody},
-    {1, walk<tlsv13clienthellodisplayer>, "", nullptr},
-    {2, walk<tlsv13serverhellodisplayer>, "", nullptr},
-    {4, nullptr, decrypted, printBody<TLSV13NewSessionTicket>},
-    {6, walk<tlsv13serverhellodisplayer>, "", nullptr},
-    {8, walk<tlsv13encryptedextensionsdisplayer>, "", nullptr},
-    {11, nullptr, decrypted, printBody<TLSV13Certificate>},
-    {13, nullptr, decrypted, printBody<TLSV13CertificateRequest, 1>},
-    {14, nullptr, decrypted, printNoBody},
-    {15, nullptr, decrypted, printBody<TLSV13CertificateVerify>},
-    {20, nullptr, decrypted, printBody<TLSV13Finished>},
-    {24, nullptr, decrypted, printBody<TLSV13KeyUpdate, 1>},
+    {HandshakeType::helloRequest, nullptr, "", printNoBody},
+    {HandshakeType::clientHello, walk<tlsv13clienthellodisplayer>, "", nullptr},
+    {HandshakeType::serverHello, walk<tlsv13serverhellodisplayer>, "", nullptr},
+    {HandshakeType::newSessionTicket, nullptr, decrypted, printBody<TLSV13NewSessionTicket>},
+    {HandshakeType::draftHelloRetryRequest, walk<tlsv13serverhellodisplayer>, "", nullptr},
+    {HandshakeType::encryptedExtensions, walk<tlsv13encryptedextensionsdisplayer>, "", nullptr},
+    {HandshakeType::certificate, nullptr, decrypted, printBody<TLSV13Certificate>},
+    {HandshakeType::certificateRequest, nullptr, decrypted, printBody<TLSV13CertificateRequest, 1>},
+    {HandshakeType::serverHelloDone, nullptr, decrypted, printNoBody},
+    {HandshakeType::certificateVerify, nullptr, decrypted, printBody<TLSV13CertificateVerify>},
+    {HandshakeType::finished, nullptr, decrypted, printBody<TLSV13Finished>},
+    {HandshakeType::keyUpdate, nullptr, decrypted, printBody<TLSV13KeyUpdate, 1>},
 };
 
 }  // namespace

@@ -65,6 +65,8 @@ private:
         const auto name = [](const auto& element) { return element.getTypeString(); };
         switch (extension.extension_type.get()) {
             case SSLV3Extension_SNI::type:
+                if (extension.extension_data.value.empty())  // a server's acknowledgement
+                    return {};
                 return joinNames(as<SSLV3Extension_SNI>(extension).serverNameList.hostNames, itself);
             case SSLV3Extension_ECURVES::type:
                 return joinNames(as<SSLV3Extension_ECURVES>(extension).namedCurves, name);
@@ -98,9 +100,9 @@ void displayBody(const SSLV3Handshake& message, Body body, std::ostream& out, in
     body.display(out, indent, label);
 }
 
-// The message does not say which kind it is: the first layout that fits is taken.
+// The message does not say which kind it is: the first layout that fits is taken. A PSK hint fits none, and is shown as bytes.
 void displayServerKeyExchange(const SSLV3Handshake& message, std::ostream& out, int indent, const ZVTString& label) {
-    for (const int kind : {SSLV3ServerKeyExchange::ECDH, SSLV3ServerKeyExchange::DH}) {
+    for (const int kind : {SSLV3ServerKeyExchange::ECDH, SSLV3ServerKeyExchange::DH, SSLV3ServerKeyExchange::RSA}) {
         SSLV3ServerKeyExchange body(kind);
         try {
             decodeBody(message, body);
@@ -110,7 +112,7 @@ void displayServerKeyExchange(const SSLV3Handshake& message, std::ostream& out, 
         body.display(out, indent, label);
         return;
     }
-    displayBody(message, SSLV3ServerKeyExchange(SSLV3ServerKeyExchange::RSA), out, indent, label);
+    displayBody(message, zvtsslDissector_Opaque(), out, indent, label);
 }
 
 void displayCertificateVerify(const SSLV3Handshake& message, std::ostream& out, int indent, const ZVTString& label) {
@@ -128,7 +130,7 @@ void displayCertificateVerify(const SSLV3Handshake& message, std::ostream& out, 
 }  // namespace
 
 void clienthellodisplayer::visit(const zvtsslDissector& node) {
-    const SSLV3Handshake* message = asMessage(node, 1);
+    const SSLV3Handshake* message = asMessage(node, HandshakeType::clientHello);
     if (message == nullptr)
         return;
     HelloWriter writer(*message, out, indent, label);
@@ -147,7 +149,7 @@ void clienthellodisplayer::visit(const zvtsslDissector& node) {
 }
 
 void serverhellodisplayer::visit(const zvtsslDissector& node) {
-    const SSLV3Handshake* message = asMessage(node, 2);
+    const SSLV3Handshake* message = asMessage(node, HandshakeType::serverHello);
     if (message == nullptr)
         return;
     HelloWriter writer(*message, out, indent, label);
@@ -182,37 +184,37 @@ std::ostream& SSLV3HandshakeTransscriptDissector::display(std::ostream& out, int
             message->display(out, indent, label);
         };
         switch (message->hs_msg_type.get()) {
-            case 1: {
+            case HandshakeType::clientHello: {
                 clienthellodisplayer displayer(out, indent, label);
                 accept(displayer);
                 break;
             }
-            case 2: {
+            case HandshakeType::serverHello: {
                 serverhellodisplayer displayer(out, indent, label);
                 accept(displayer);
                 break;
             }
-            case 0:
-            case 14:
+            case HandshakeType::helloRequest:
+            case HandshakeType::serverHelloDone:
                 header();
                 break;
-            case 11:
+            case HandshakeType::certificate:
                 header();
                 displayBody(*message, SSLV3Certificate(), out, indent, label);
                 break;
-            case 12:
+            case HandshakeType::serverKeyExchange:
                 header();
                 displayServerKeyExchange(*message, out, indent, label);
                 break;
-            case 15:
+            case HandshakeType::certificateVerify:
                 header();
                 displayCertificateVerify(*message, out, indent, label);
                 break;
-            case 16:
+            case HandshakeType::clientKeyExchange:
                 header();
                 displayBody(*message, SSLV3ClientKeyExchange(), out, indent, label);
                 break;
-            case 20:
+            case HandshakeType::finished:
                 header();
                 displayBody(*message, TLSV10Finished(), out, indent, label);
                 break;

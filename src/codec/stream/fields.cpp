@@ -116,31 +116,9 @@ void zvtsslDissector_Opaque::setExpectedLength(unsigned count) {
     takeRest = false;
 }
 
-void zvtsslDissector_Opaque::setTakeRest() {
-    expectedLength = 0;
-    takeRest = true;
-}
-
 void zvtsslDissector_Opaque::setValue(ZVTFastBuffer bytes) {
     value = std::move(bytes);
     expectedLength = value.getLength();
-}
-
-void zvtsslDissector_Opaque::append(unsigned char byte) {
-    value.append(byte);
-    ++expectedLength;
-}
-
-void zvtsslDissector_Opaque::truncate(unsigned keep) {
-    if (expectedLength <= keep)
-        return;
-    expectedLength = keep;
-    value.truncate(keep);
-}
-
-void zvtsslDissector_Opaque::clear() {
-    value.clear();
-    setTakeRest();
 }
 
 void zvtsslDissector_Opaque::decode(zvtsslData& data) {

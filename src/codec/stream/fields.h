@@ -73,9 +73,6 @@ public:
 };
 
 ZVTString toHex(std::string_view bytes);  // upper-case digits, no separators
-inline ZVTString stringToHex(const ZVTString& bytes) {
-    return toHex(bytes);
-}
 
 // Puts fill, width and number base back at the end. The upper-case flag stays as it is: a dump turns it on for the lines after it.
 class StreamStateGuard {
@@ -104,10 +101,10 @@ void printHex(std::ostream& out, unsigned value, int digits);
 // Room for an encoding that is only needed for a moment: most fit.
 constexpr unsigned usualEncodingLength = 512;
 
-// The one writer of all lengths: what does not fit its prefix throws 200000, and nothing is written.
+// The one writer of all lengths: what does not fit its prefix throws ERROR_SIZE, and nothing is written.
 void writeLength(zvtsslData& data, unsigned prefixBytes, std::size_t length);
 
-inline unsigned peekNumber(const zvtsslData& data, unsigned bytes) {  // throws 200002 when too few remain
+inline unsigned peekNumber(const zvtsslData& data, unsigned bytes) {  // throws ERROR_SHORT when too few remain
     if (data.getRemaining() < bytes)
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, "more data is required");
     const unsigned char* in = data.getBoundsCheckedPointer(bytes);
@@ -194,17 +191,9 @@ public:
     ZVTFastBuffer value;
 
     void setExpectedLength(unsigned count);  // exact mode
-    void setTakeRest();
-    void setValue(ZVTFastBuffer bytes);  // sets the expected length too, and leaves the mode alone
+    void setValue(ZVTFastBuffer bytes);      // sets the expected length too, and leaves the mode alone
     void setValue(ZVTASNCBuffer bytes) { setValue(ZVTFastBuffer(bytes)); }
-    void setValue(const zvtsslData& data) { setValue(data.getBuffer()); }
-    void append(unsigned char byte);
-    void truncate(unsigned keep);
-    virtual void clear();
     const ZVTFastBuffer& getValue() const { return value; }
-    const ZVTFastBuffer& getBuffer() const { return value; }
-    void getValue(ZVTFastBuffer& destination) const { destination = value; }
-    void getValue(zvtsslData& destination) const { destination = zvtsslData(value); }
 
     void decode(zvtsslData& data) override;
     void encode(zvtsslData& data) override;
@@ -231,12 +220,7 @@ public:
         return length = value.getLength();
     }
     unsigned setValue(ZVTASNCBuffer bytes) { return setValue(ZVTFastBuffer(bytes)); }
-    unsigned setValue(const zvtsslData& data) { return setValue(data.getBuffer()); }
     const ZVTFastBuffer& getValue() const { return value; }
-    const ZVTFastBuffer& getBuffer() const { return value; }
-    void getValue(ZVTFastBuffer& destination) const { destination = value; }
-    void getValue(zvtsslData& destination) const { destination = zvtsslData(value); }
-    static constexpr unsigned getLengthSize() { return PrefixBytes; }
 
     void decode(zvtsslData& data) override {
         length = peekNumber(data, PrefixBytes);

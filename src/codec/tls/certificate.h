@@ -46,7 +46,7 @@ public:
     zvtsslDissector_Length3ByteVector response;
     OCSPResponseList responses;
 
-    void decode(zvtsslData& data) override;  // 300002 for another type, with the position in front of it
+    void decode(zvtsslData& data) override;  // ERROR_VALUE for another type, with the position in front of it
     void encode(zvtsslData& data) override;
     unsigned count() const override { return selected() != nullptr ? 2 : 1; }
     using zvtsslDissector_Composite::at;

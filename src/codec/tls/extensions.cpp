@@ -10,16 +10,6 @@ ZVTASNCBuffer bytesOf(const ZVTString& text) {
 }
 }  // namespace
 
-void SSLV3SingleExtension::encodeEmpty(zvtsslData& data) {
-    encodeEmpty(data, extension_type.get());
-}
-
-void SSLV3SingleExtension::encodeEmpty(zvtsslData& data, unsigned type) {
-    extension_type.set(type);
-    extension_data.setValue(ZVTFastBuffer());
-    Message::encode(data);
-}
-
 void SSLV3HelloExtensions::decode(zvtsslData& data) {
     list.clear();
     if (data.getRemaining() == 0) {

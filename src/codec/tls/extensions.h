@@ -19,13 +19,7 @@ public:
     zvtsslDissector_Length2ByteVector extension_data;
     static constexpr auto fields = list(&SSLV3SingleExtension::extension_type, &SSLV3SingleExtension::extension_data);
 
-    // An extension without data, the usual form of an acknowledgement. Keeps the type that the object holds, which is 0 in a new one,
-    // unless the class brings its own.
-    virtual void encodeEmpty(zvtsslData& data);
     virtual ZVTString getTypeString() const { return nameOf(NameTable::extensionTypes, extension_type.get()); }
-
-protected:
-    void encodeEmpty(zvtsslData& data, unsigned type);
 };
 
 class SSLV3ExtensionList : public OwnedList<SSLV3SingleExtension> {
@@ -185,7 +179,6 @@ public:
 
     void decodeBody(zvtsslData& body);  // a body that is empty acknowledges
     void encodeBody(zvtsslData& body) { request.encode(body); }
-    void encodeEmpty(zvtsslData& data) override { SSLV3SingleExtension::encodeEmpty(data, type); }
 };
 
 class CertificateStatusRequestItemV2 : public Message<CertificateStatusRequestItemV2> {
@@ -214,7 +207,6 @@ public:
 
     void decodeBody(zvtsslData& body);
     void encodeBody(zvtsslData& body);
-    void encodeEmpty(zvtsslData& data) override { SSLV3SingleExtension::encodeEmpty(data, type); }
 };
 
 // ---- One undivided body, or none ----
@@ -226,7 +218,6 @@ public:
 
     void decodeBody(zvtsslData& data) { body.decode(data); }
     void encodeBody(zvtsslData& data) { body.encode(data); }
-    void encodeEmpty(zvtsslData& data) override { SSLV3SingleExtension::encodeEmpty(data, Type); }
 };
 
 class SSLV3Extension_ETM : public BodyExtension<SSLV3Extension_ETM, ExtensionType::encryptThenMac> {
@@ -248,10 +239,9 @@ class SSLV3Extension_PADDING : public BodyExtension<SSLV3Extension_PADDING, Exte
 public:
     ZVT_KINDS("SSLV3Extension_PADDING", "SSLV3SingleExtension", "zvtsslDissector_Composite")
     SSLV3Extension_PADDING() = default;                     // to decode into
-    explicit SSLV3Extension_PADDING(unsigned helloLength);  // fills up to 512 bytes; 300002 "not needed" outside 256 to 512
+    explicit SSLV3Extension_PADDING(unsigned helloLength);  // fills up to 512 bytes; ERROR_VALUE "not needed" outside 256 to 512
 
     void decodeBody(zvtsslData& data);
-    void encodeEmpty(zvtsslData& data) override { SSLV3SingleExtension::encodeEmpty(data); }
 };
 
 class SSLV3Extension_LTS : public TypedExtension<SSLV3Extension_LTS, ExtensionType::longTermSupport> {
@@ -274,7 +264,7 @@ public:
     class TrustedAuthority : public zvtsslDissector_Composite {
     public:
         TrustedAuthority() = default;
-        explicit TrustedAuthority(unsigned kind);  // 300002 above 3
+        explicit TrustedAuthority(unsigned kind);  // ERROR_VALUE above 3
 
         std::uint32_t identifierKind = 0;
         zvtsslDissector_8Bits identifier_type;
@@ -299,7 +289,6 @@ public:
 
     void decodeBody(zvtsslData& body);
     void encodeBody(zvtsslData& body) { authorities.encode(body); }
-    void encodeEmpty(zvtsslData& data) override { SSLV3SingleExtension::encodeEmpty(data, type); }
 
 private:
     bool decodePublishedList(zvtsslData& body);

@@ -27,7 +27,6 @@ public:
     SSLV3Handshake() = default;
     SSLV3Handshake(unsigned type, ZVTFastBuffer body) : hs_msg_type(type) { setBody(std::move(body)); }
 
-    std::uint32_t missingBytes = 0;  // after 300000: how many more are needed to go on
     class hs_msg_type hs_msg_type;
     zvtsslDissector_24Bits length;
     class hs_body hs_body;
@@ -35,23 +34,8 @@ public:
 
     void setBody(ZVTFastBuffer body);  // and the length
 
-    // 300000 when it is short: the position is back in front, and the same object decodes again once more bytes are there.
+    // ERROR_NEEDMORE when it is short: the position is back in front, and the same object decodes again once more bytes are there.
     void decode(zvtsslData& data) override;
-    void encode(zvtsslData& data) override;                         // the length follows from the body
-    unsigned count() const override { return d_complete ? 3 : 2; }  // an unfinished message has no body yet
+    void encode(zvtsslData& data) override;  // the length follows from the body
     virtual ZVTString getTypeString() const { return nameOf(NameTable::handshakeTypes, hs_msg_type.get()); }
-
-private:
-    bool d_complete = true;
-};
-
-// The messages of one handshake record. They are not joined across records.
-class SSLV3HandshakeDissector : public OwnedList<SSLV3Handshake> {
-public:
-    ZVT_KINDS("SSLV3HandshakeDissector", "zvtsslDissector_Composite")
-
-    void decode(const SSLV3Record& record);  // 300002 for another content type; a message that is cut off leaves those before it
-    void encode(SSLV3Record& record);
-    using OwnedList::decode;
-    using OwnedList::encode;
 };

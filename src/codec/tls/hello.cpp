@@ -15,14 +15,7 @@ void displayNumberLine(const zvtsslDissector& owner, std::ostream& out, int inde
 }
 }  // namespace
 
-const SSLV3SingleCipherSuite& SSLV3CipherSuites::at(unsigned index) const {
-    if (index >= d_suites.size())
-        throw std::out_of_range("vector::_M_range_check");
-    return d_suites[index];
-}
-
 void SSLV3CipherSuites::decode(zvtsslData& data) {
-    clear();
     LengthVector::decode(data);
     d_suites.reserve(length / 2);
     decodeElements(value, d_suites);
@@ -52,7 +45,6 @@ std::ostream& SSLV3ServerHello::display(std::ostream& out, int indent, const ZVT
 }
 
 void SSLV2CipherSpecs::decode(zvtsslData& data) {
-    clear();
     zvtsslDissector_Opaque::decode(data);
     decodeElements(value, d_specs);
 }

@@ -33,10 +33,7 @@ class SSLV3CipherSuites : public zvtsslDissector_Length2ByteVector {
 public:
     ZVT_KINDS("SSLV3CipherSuites", "zvtsslDissector_Length2ByteVector")
 
-    unsigned count() const { return static_cast<unsigned>(d_suites.size()); }
-    const SSLV3SingleCipherSuite& at(unsigned index) const;  // throws std::out_of_range
     const std::vector<SSLV3SingleCipherSuite>& suites() const { return d_suites; }
-    void clear() { d_suites.clear(); }
 
     void decode(zvtsslData& data) override;
 
@@ -48,7 +45,6 @@ class SSLV3SingleCompressionMethod : public zvtsslDissector_8Bits {
 public:
     ZVT_KINDS("SSLV3SingleCompressionMethod", "zvtsslDissector_8Bits")
     using zvtsslDissector_8Bits::zvtsslDissector_8Bits;
-    ZVTString getTypeString() const { return nameOf(NameTable::compressionMethods, get()); }
 };
 
 class SSLV3CompressionMethods : public zvtsslDissector_Length1ByteVector {
@@ -101,7 +97,6 @@ public:
     ZVT_KINDS("SSLV2CipherSpecs", "zvtsslDissector_Opaque")
 
     const std::vector<SSLV2SingleCipherSpec>& specs() const { return d_specs; }
-    void clear() override { d_specs.clear(); }  // the list alone
 
     void decode(zvtsslData& data) override;
 

@@ -37,6 +37,8 @@ inline constexpr FixedBytes<8> downgradeSentinelTLSV11{{'D', 'O', 'W', 'N', 'G',
 // Finding a marked value takes some 128 hashes, testing one takes eight. One object serves one thread at a time.
 class CryptoMASH {
 public:
+    static constexpr unsigned valueLength = 16;  // of the part that carries the mark
+
     explicit CryptoMASH(const ZVTKRYAlgorithmFactory* factory = nullptr) : d_factory(factory) {}
     virtual ~CryptoMASH() = default;
 
@@ -53,7 +55,6 @@ public:
     virtual bool testMark(unsigned char first, unsigned char second) const;
 
 private:
-    static constexpr unsigned valueLength = 16;
     using Value = std::array<std::uint8_t, valueLength>;
 
     const ZVTKRYAlgorithmFactory* d_factory;

@@ -46,7 +46,7 @@ void ServerRSADHParams::setDHParams(const ZVTASNSubjectPublicKeyInfo& key) {
     dh_Ys.setValue(ZVTASNCBuffer(key.subjectPublicKey));
 }
 
-SSLV3ServerKeyExchange::SSLV3ServerKeyExchange(int kind) : key_exchange_kind(kind) {
+SSLV3ServerKeyExchange::SSLV3ServerKeyExchange(int kind) {
     if (kind == RSA)
         rsa_exchange.emplace();
     else if (kind == DH)
@@ -79,24 +79,6 @@ void SSLV3ServerKeyExchange::encode(zvtsslData& data) {
     signature.encode(data);
 }
 
-namespace {
-constexpr unsigned premasterLength = 48, frameBytes = 3;  // leading zero, block type, separator
-
-unsigned paddingLength(unsigned modulusLength) {
-    if (modulusLength < premasterLength + frameBytes)
-        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "modulus too short for a premaster secret");
-    return modulusLength - premasterLength - frameBytes;
-}
-}  // namespace
-
-RSAPKCS15PreMasterSecret::RSAPKCS15PreMasterSecret(unsigned modulusLength) : modulus_length(modulusLength), padding(paddingLength(modulusLength)) {}
-
-void RSAPKCS15PreMasterSecret::decode(zvtsslData& data) {
-    if (data.getRemaining() < modulus_length)
-        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, "more data is required");
-    Message::decode(data);
-}
-
 void SSLV3CertificateVerify::decode(zvtsslData& data) {
     LengthVector::decode(data);
     signature.setValue(value);
@@ -107,13 +89,4 @@ void SSLV3CertificateVerify::encode(zvtsslData& data) {
     signature.encode(bytes);
     setValue(bytes.takeBuffer());
     LengthVector::encode(data);
-}
-
-ZVTString TLSV12SignatureAndHashAlgorithm::getTypeString() const {
-    return nameOf(NameTable::signedHashes, hash.get()) + " , " + nameOf(NameTable::signedAlgorithms, signature.get());
-}
-
-void TLSV12DigitallySignedStruct::getSignature(std::pair<std::uint32_t, std::uint32_t>& hashAndSignature, ZVTFastBuffer& bytes) const {
-    hashAndSignature = {algorithm.hash.get(), algorithm.signature.get()};
-    bytes = signature.value;
 }

@@ -121,7 +121,6 @@ public:
 
     explicit SSLV3ServerKeyExchange(int kind);
 
-    int key_exchange_kind;
     zvtsslDissector_Opaque params;
     std::optional<RSAServerKeyExchange> rsa_exchange;
     std::optional<RSADHServerKeyExchange> dh_exchange;
@@ -149,33 +148,6 @@ public:
     static constexpr auto fields = list(&SSLV3ClientKeyExchange::exchange_keys);
 };
 
-class SSLV3PreMasterSecret : public Message<SSLV3PreMasterSecret> {
-public:
-    ZVT_KINDS("SSLV3PreMasterSecret", "zvtsslDissector_Composite")
-    SSLVersion client_version;
-    zvtsslDissector_Opaque random{46};
-    static constexpr auto fields = list(&SSLV3PreMasterSecret::client_version, &SSLV3PreMasterSecret::random);
-};
-
-// The block that an RSA-encrypted premaster secret decrypts to. No byte is judged here: the caller does that without branches.
-class RSAPKCS15PreMasterSecret : public Message<RSAPKCS15PreMasterSecret> {
-public:
-    ZVT_KINDS("RSAPKCS15PreMasterSecret", "zvtsslDissector_Composite")
-    explicit RSAPKCS15PreMasterSecret(unsigned modulusLength);  // in bytes; 300002 below 51
-
-    std::uint32_t modulus_length;
-    zvtsslDissector_8Bits leading_zero;
-    zvtsslDissector_8Bits block_type;
-    zvtsslDissector_Opaque padding;
-    zvtsslDissector_8Bits separator;
-    SSLV3PreMasterSecret pre_master_secret;
-    static constexpr auto fields =
-        list(&RSAPKCS15PreMasterSecret::leading_zero, &RSAPKCS15PreMasterSecret::block_type, &RSAPKCS15PreMasterSecret::padding,
-             &RSAPKCS15PreMasterSecret::separator, &RSAPKCS15PreMasterSecret::pre_master_secret);
-
-    void decode(zvtsslData& data) override;
-};
-
 // ---- Signatures and Finished ----
 
 class SSLV3Signature : public zvtsslDissector_Opaque {
@@ -199,8 +171,6 @@ public:
     zvtsslDissector_8Bits hash;
     zvtsslDissector_8Bits signature;
     static constexpr auto fields = list(&TLSV12SignatureAndHashAlgorithm::hash, &TLSV12SignatureAndHashAlgorithm::signature);
-
-    ZVTString getTypeString() const;
 };
 
 class TLSV12DigitallySignedStruct : public Message<TLSV12DigitallySignedStruct> {
@@ -209,8 +179,6 @@ public:
     TLSV12SignatureAndHashAlgorithm algorithm;
     zvtsslDissector_Length2ByteVector signature;
     static constexpr auto fields = list(&TLSV12DigitallySignedStruct::algorithm, &TLSV12DigitallySignedStruct::signature);
-
-    void getSignature(std::pair<std::uint32_t, std::uint32_t>& hashAndSignature, ZVTFastBuffer& bytes) const;
 };
 
 class TLSV12CertificateVerify : public TLSV12DigitallySignedStruct {

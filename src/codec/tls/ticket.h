@@ -29,7 +29,7 @@ public:
         zvtsslDissector_Length1ByteVector mac;
         static constexpr auto fields = list(&myticket::key_name, &myticket::version, &myticket::iv, &myticket::encrypted_state, &myticket::mac);
 
-        void decode(zvtsslData& data) override;  // 300002 for another version
+        void decode(zvtsslData& data) override;  // ERROR_VALUE for another version
         void encode(zvtsslData& data) override;
         void encodeForMac(zvtsslData& data);  // replaces the content of the stream with all but the MAC
         void setKeyName(ZVTASNCBuffer name);  // cut, or filled with zero bytes, to 15

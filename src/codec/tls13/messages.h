@@ -2,7 +2,7 @@
 
 #include "codec/tls13/extensions.h"
 
-// Records and handshake messages of TLS 1.3. A message codec reads and writes the body alone; TLSV13Handshake is the frame around it.
+// The handshake messages of TLS 1.3. A message codec reads and writes the body alone; TLSV13Handshake is the frame around it.
 
 // ---- Records ----
 
@@ -10,33 +10,7 @@ class TLSV13ContentType : public SSLV3ContentType {
 public:
     ZVT_KINDS("TLSV13ContentType", "SSLV3ContentType", "zvtsslDissector_8Bits")
     using SSLV3ContentType::SSLV3ContentType;
-    bool isValid() const { return get() >= 20 && get() <= 23; }
-};
-
-class TLSV13RecordHeader : public zvtsslDissector {
-public:
-    ZVT_KINDS("TLSV13RecordHeader")
-    static constexpr unsigned headerSize = 5;
-
-    TLSV13ContentType contentType;
-    TLSV13Version version{3, 3};
-    zvtsslDissector_16Bits length;
-    std::uint32_t missingBytes = headerSize;  // after 300000: how many more are needed to go on
-
-    // 300000 when it is short, 300002 for a content type that TLS 1.3 does not know. Both leave the position in front. Any version passes.
-    void decode(zvtsslData& data) override;
-    void encode(zvtsslData& data) override;
-    unsigned size() const override { return headerSize; }
-    virtual ZVTString getTypeString() const { return contentType.getTypeString(); }
-};
-
-class TLSV13Record : public TLSV13RecordHeader {
-public:
-    ZVT_KINDS("TLSV13Record", "TLSV13RecordHeader")
-    zvtsslDissector_Opaque fragment;
-
-    void decode(zvtsslData& data) override;  // 300000 as above; decode the same object again once more bytes are there
-    void encode(zvtsslData& data) override;
+    bool isValid() const { return get() >= ContentType::changeCipherSpec && get() <= ContentType::applicationData; }
 };
 
 // ---- The frame of a handshake message ----
@@ -47,16 +21,6 @@ public:
     using SSLV3Handshake::SSLV3Handshake;
     static ZVTString getTypeString(unsigned type);
     ZVTString getTypeString() const override { return getTypeString(hs_msg_type.get()); }
-};
-
-// The whole messages of one handshake record. It joins nothing across records.
-class TLSV13HandshakeDissector : public OwnedList<TLSV13Handshake> {
-public:
-    ZVT_KINDS("TLSV13HandshakeDissector", "zvtsslDissector_Composite")
-    void decode(zvtsslData&) override {}  // messages come from records only
-    void encode(zvtsslData&) override {}
-    void decode(const TLSV13Record& record);
-    void encode(TLSV13Record& record);
 };
 
 // ---- Hellos ----
@@ -79,12 +43,7 @@ class TLSV13CipherSuites : public zvtsslDissector_Length2ByteVector {
 public:
     ZVT_KINDS("TLSV13CipherSuites", "zvtsslDissector_Length2ByteVector")
 
-    unsigned count() const { return static_cast<unsigned>(d_suites.size()); }
-    const TLSV13SingleCipherSuite& at(unsigned index) const;  // throws std::out_of_range
-    const std::vector<TLSV13SingleCipherSuite>& suites() const { return d_suites; }
-
     void decode(zvtsslData& data) override;
-    virtual void clear() { d_suites.clear(); }
     virtual ZVTString getTypeString() const;  // all names, joined by commas
 
 private:

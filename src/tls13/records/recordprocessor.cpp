@@ -39,7 +39,7 @@ bool hasMoved(int result, const TransferTexts& texts) {
 void traceSealed(ZVTASNCBuffer record) {
     traceMessage(
         [&](std::ostream& out) {
-            const ZVTASNCBuffer shown = record[0] == ContentType::applicationData ? record.sub(0, SSLV3RecordHeader::headerSize) : record;
+            const ZVTASNCBuffer shown = record[0] == ContentType::applicationData ? record.sub(0, sizeof(SSLHandle::recordHeader)) : record;
             out << "TLSRecord::Write() " << shown.getLength() << " bytes:  " << ZVTUtility::hexdump(shown);
         },
         ZVTTraceMask::dump);

@@ -5,7 +5,6 @@
 
 #include <gtest/gtest.h>
 
-#include "cms/base/container.h"
 #include "cms/base/errors.h"
 #include "cms/base/utility.h"
 
@@ -32,24 +31,6 @@ TEST(ConstText, slicesOutliveTheirTextAndLoopsEnd) {
     EXPECT_EQ(parts, (std::vector<ZVTConstString>{"alpha", "beta", "gamma"}));
     std::map<ZVTConstString, int> map{{"b", 2}, {ZVTConstString::ofStatic("a"), 1}};
     EXPECT_EQ(map["a"], 1);
-}
-
-TEST(Pointers, aContainerDeletesWhatItOwns) {
-    struct Counted {
-        explicit Counted(int& count) : count(count) { ++count; }
-        ~Counted() { --count; }
-        int& count;
-    };
-    int alive = 0;
-    {
-        ZVTPtrContainer<ZVTPrioritySet<Counted*>> owner(1), borrower(0);
-        auto* object = new Counted(alive);
-        EXPECT_TRUE(owner.add(object));
-        EXPECT_FALSE(owner.add(object));
-        owner.add(nullptr);
-        borrower.add(object);
-    }
-    EXPECT_EQ(alive, 0);
 }
 
 TEST(Helpers, numbersAndDigits) {

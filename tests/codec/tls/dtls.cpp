@@ -4,11 +4,12 @@
 #include <numeric>
 
 #include "captures.h"
+#include "fragments.h"
 #include "support.h"
 
 namespace {
 constexpr int needMore = ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE, valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE,
-              pushBack = ZVTSSLPROTOCOLDISSECTOR_ERROR_PUSHBACK, noFlight = ZVTSSLPROTOCOLDISSECTOR_ERROR_NO_FLIGHT;
+              noFlight = ZVTSSLPROTOCOLDISSECTOR_ERROR_NO_FLIGHT;
 
 ZVTFastBuffer sample(unsigned length) {
     ZVTFastBuffer bytes;
@@ -19,25 +20,23 @@ ZVTFastBuffer sample(unsigned length) {
 
 struct Piece {
     unsigned offset, end;
-    unsigned total = 300, sequence = 7, type = 11;
+    unsigned total = 300, type = 11;
 };
 
-DTLSV10Record recordOf(std::initializer_list<Piece> pieces) {
-    const ZVTFastBuffer whole = sample(1000);
-    DTLSV10HandshakeDissector fragments;
-    for (const Piece& piece : pieces) {
-        DTLSV10HandshakeFragment fragment;
-        fragment.msg_type.set(piece.type);
-        fragment.length.set(piece.total);
-        fragment.message_seq.set(piece.sequence);
-        fragment.fragment_offset.set(piece.offset);
-        fragment.body.setValue(ZVTASNCBuffer(whole).sub(piece.offset, piece.end - piece.offset));
-        fragments.addChild(fragment);
-    }
-    DTLSV10Record record;
-    record.contentType.set(22);
-    fragments.encode(record);
-    return record;
+DTLSV10HandshakeFragment fragmentOf(const Piece& piece) {
+    DTLSV10HandshakeFragment fragment;
+    fragment.msg_type.set(piece.type);
+    fragment.length.set(piece.total);
+    fragment.fragment_offset.set(piece.offset);
+    fragment.body.setValue(ZVTASNCBuffer(sample(1000)).sub(piece.offset, piece.end - piece.offset));
+    return fragment;
+}
+
+DTLSV10HandshakeFragment fragmentIn(ZVTASNCBuffer bytes) {
+    zvtsslData data(bytes);
+    DTLSV10HandshakeFragment fragment;
+    fragment.decode(data);
+    return fragment;
 }
 
 DTLSV10Handshake messageOf(unsigned type, std::string_view body = "") {
@@ -45,29 +44,26 @@ DTLSV10Handshake messageOf(unsigned type, std::string_view body = "") {
 }
 }  // namespace
 
-TEST(DTLS, RecordsOfRealPeersDecodeAndEncodeBack) {
-    for (const auto& datagrams : {captures::dtlsClient, captures::dtlsServer})
-        for (const std::string_view datagram : datagrams) {
-            zvtsslData data(bytesOf(datagram));
-            std::string again;
-            while (data.getRemaining() != 0) {
-                DTLSV10Record record;
-                record.decode(data);
-                again += encoded(record);
-            }
-            EXPECT_EQ(again, datagram);
-            tryDamaged(bytesOf(datagram), [](zvtsslData& damaged) { DTLSV10Record().decode(damaged); });
+TEST(DTLS, FragmentsOfRealPeersDecodeAndEncodeBack) {
+    for (const auto& datagrams : {captures::dtlsClient, captures::dtlsServer}) {
+        std::string all;
+        for (const std::string_view datagram : datagrams)
+            all += datagram;
+        for (const PlainRecord& record : recordsIn(bytesOf(all), Framing::datagram)) {
+            if (record.type != ContentType::handshake)
+                break;  // what follows a ChangeCipherSpec is encrypted
+            zvtsslData data(record.fragment);
+            DTLSV10HandshakeDissector fragments;
+            fragments.decode(data);
+            EXPECT_EQ(encoded(fragments), hexOf(record.fragment));
+            tryDamaged(record.fragment, [](zvtsslData& damaged) { DTLSV10HandshakeDissector().decode(damaged); });
         }
+    }
 }
 
 TEST(DTLS, CookieExchangeOfARealPeer) {
     const auto messageIn = [](std::string_view datagram) {
-        zvtsslData data(bytesOf(datagram));
-        DTLSV10Record record;
-        record.decode(data);
-        DTLSV10HandshakeDissector fragments;
-        fragments.decode(record);
-        return zvtsslData(fragments.at(0).body.value);
+        return zvtsslData(fragmentIn(recordsIn(bytesOf(datagram), Framing::datagram).at(0).fragment).body.value);
     };
     zvtsslData firstBody = messageIn(captures::dtlsClient[0]), requestBody = messageIn(captures::dtlsServer[0]),
                secondBody = messageIn(captures::dtlsClient[1]);
@@ -95,30 +91,15 @@ TEST(DTLS, VersionsAreComplementsOnTheWire) {
     EXPECT_EQ(encoded(request), "FEFF00");
 }
 
-TEST(DTLS, ShortRecordsAndFragmentsWait) {
-    DTLSV10Record record;
-    zvtsslData data(bytesOf("16 FEFF 0000 000000000001 0003 AABB"));
-    EXPECT_EQ(decodeError(record, data), needMore);
-    EXPECT_EQ(data.getPosition(), 0u);
-    data.append(bytesOf("CC"));
-    record.decode(data);
-    EXPECT_EQ(record.sequenceNumber.getNumber(), 1u);
-    zvtsslData macInput;
-    record.encodeMacInput(macInput, 9);
-    EXPECT_EQ(hexOf(macInput.getBuffer()), withoutBlanks("0000 000000000001 16 FEFF 0009 AABBCC"));
-
+TEST(DTLS, ShortFragmentsWait) {
     zvtsslData fragmentData(bytesOf("0B 000002 0001 000000 000002 AA"));
     DTLSV10HandshakeFragment fragment;
     EXPECT_EQ(decodeError(fragment, fragmentData), needMore);
     EXPECT_EQ(fragmentData.getPosition(), 0u);
     fragmentData.append(bytesOf("BBFF"));
     fragment.decode(fragmentData);
-    EXPECT_TRUE(fragment.isWholeMessage());
+    EXPECT_EQ(hexOf(fragment.body.value), "AABB");
     EXPECT_EQ(fragmentData.getRemaining(), 1u);
-
-    zvtsslData typeZero(bytesOf("00 FEFF 0000 000000000001 0000"));
-    EXPECT_EQ(decodeError(record, typeZero), valueError);
-    EXPECT_EQ(typeZero.getRemaining(), 0u);
 }
 
 TEST(DTLS, FragmentsJoinInAnyOrderAndCut) {
@@ -136,32 +117,19 @@ TEST(DTLS, FragmentsJoinInAnyOrderAndCut) {
         {"empty piece of a message that is not", {{0, 0}, {0, 100}}, false},
         {"past the end", {{0, 299}, {299, 301}}, false},
         {"other length", {{0, 100}, {100, 300, 301}}, false},
-        {"other type", {{0, 100}, {100, 300, 300, 7, 12}}, false},
-        {"older message", {{0, 300, 300, 6}}, false},
+        {"other type", {{0, 100}, {100, 300, 300, 12}}, false},
         {"without a body", {{0, 0, 0}}, true},
     };
     for (const auto& c : cases) {
         DTLSV10HandshakeReadProcessor processor;
-        processor.setExpectedMessageSeq(7);
-        bool complete = false;
         for (const Piece& piece : c.pieces)
-            complete = processor.addRecord(recordOf({piece}));
-        ASSERT_EQ(complete, c.complete) << c.name;
-        if (!complete)
+            processor.store(fragmentOf(piece));
+        ASSERT_EQ(processor.reassemble(), c.complete) << c.name;
+        if (!c.complete)
             continue;
         const unsigned total = c.pieces[0].total;
         EXPECT_EQ(hexOf(processor.body.value), hexOf(ZVTASNCBuffer(sample(1000)).sub(0, total))) << c.name;
-        EXPECT_TRUE(processor.isWholeMessage());
-        encoded(processor);
-        EXPECT_FALSE(processor.isComplete() || processor.reassemble());  // ready for the next one
     }
-}
-
-TEST(DTLS, LaterMessagesArePushedBack) {
-    DTLSV10HandshakeReadProcessor processor;
-    processor.setExpectedMessageSeq(7);
-    EXPECT_EQ(thrownBy([&] { processor.addRecord(recordOf({{0, 300}, {0, 10, 300, 8}})); }), pushBack);
-    EXPECT_TRUE(processor.isComplete());
 }
 
 TEST(DTLS, MessagesAreCutToTheRecord) {
@@ -177,53 +145,49 @@ TEST(DTLS, MessagesAreCutToTheRecord) {
             DTLSV10HandshakeReadProcessor reader;
             unsigned records = 0;
             do {
-                DTLSV10Record record;
-                writer.nextFragment(record);
-                EXPECT_LE(record.length.get(), std::max(payload, 13u));
-                reader.addRecord(record);
+                const ZVTFastBuffer text = writer.nextFragment();
+                EXPECT_LE(text.getLength(), std::max(payload, 13u));
+                reader.store(fragmentIn(text));
             } while (!writer.isDone() && ++records < 1000);
-            ASSERT_TRUE(reader.isComplete()) << payload << ' ' << length;
+            ASSERT_TRUE(reader.reassemble()) << payload << ' ' << length;
             EXPECT_EQ(hexOf(reader.body.value), hexOf(sample(length)));
         }
 }
 
 TEST(DTLS, FlightsOfBothSides) {
     const std::string hello = "FEFD" + std::string(64, '1') + "00", rest = "0002002F0100";
-    DTLSV10HandshakeFlight clientWrites(false, true, false), clientReads(false, false, false);
-    EXPECT_EQ(clientWrites.getFlight(), 1u);
-    EXPECT_EQ(clientReads.getFlight(), 2u);
-    EXPECT_EQ(clientWrites.flightOfMessage(messageOf(1, hello + "00" + rest)), 1u);
-    EXPECT_EQ(clientWrites.flightOfMessage(messageOf(1, hello + "01AA" + rest)), 3u);
-    EXPECT_EQ(clientWrites.flightOfMessage(messageOf(20)), 5u);
-    EXPECT_EQ(clientReads.flightOfMessage(messageOf(14)), 4u);
-    EXPECT_EQ(clientReads.flightOfMessage(DTLSV10ChangeCipherSpec()), 6u);
-    EXPECT_EQ(thrownBy([&] { clientReads.flightOfMessage(messageOf(16)); }), noFlight);
+    DTLSV10HandshakeFlight client(false), server(true);
+    EXPECT_EQ(client.flightOfMessage(messageOf(1, hello + "00" + rest)), 1u);
+    EXPECT_EQ(client.flightOfMessage(messageOf(1, hello + "01AA" + rest)), 3u);
+    EXPECT_EQ(client.flightOfMessage(messageOf(20)), 5u);
+    EXPECT_EQ(server.flightOfMessage(messageOf(14)), 4u);
+    EXPECT_EQ(server.flightOfMessage(DTLSV10ChangeCipherSpec()), 6u);
+    EXPECT_EQ(thrownBy([&] { server.flightOfMessage(messageOf(16)); }), noFlight);
 
-    clientWrites.setFlight(5);
-    EXPECT_EQ(thrownBy([&] { clientWrites.setFlight(4); }), valueError);
-    clientWrites.addMessage(messageOf(16));
-    clientWrites.addMessage(DTLSV10ChangeCipherSpec());
-    EXPECT_FALSE(clientWrites.isReadyToSend());
-    clientWrites.addMessage(messageOf(20));
-    EXPECT_TRUE(clientWrites.isReadyToSend());
-    clientWrites.nextFlight();
-    EXPECT_EQ(clientWrites.previousCount(), 3u);
-    EXPECT_EQ(clientWrites.count(), 0u);
+    client.setFlight(5);
+    EXPECT_EQ(thrownBy([&] { client.setFlight(4); }), valueError);
+    client.addMessage(messageOf(16));
+    client.addMessage(DTLSV10ChangeCipherSpec());
+    EXPECT_FALSE(client.isReadyToSend());
+    client.addMessage(messageOf(20));
+    EXPECT_TRUE(client.isReadyToSend());
+    client.nextFlight();
+    EXPECT_EQ(client.previousCount(), 3u);
+    EXPECT_FALSE(client.isReadyToSend());
 }
 
 TEST(DTLS, WindowAcceptsEachNumberOnce) {
-    for (const unsigned size : {64u, 128u}) {
-        zvtsslSlidingWindow window(size);
-        EXPECT_TRUE(window.update(0));
-        EXPECT_FALSE(window.update(0));
-        EXPECT_TRUE(window.update(1000));
-        EXPECT_TRUE(window.update(1001));
-        EXPECT_FALSE(window.update(1000));
-        EXPECT_TRUE(window.update(1001 - size + 1));
-        EXPECT_FALSE(window.update(1001 - size + 1));
-        EXPECT_FALSE(window.update(1001 - size));  // too old
-        EXPECT_TRUE(window.update(1001 + size));   // moves on by exactly its size
-        EXPECT_FALSE(window.check(1001));
-        EXPECT_TRUE(window.update((std::uint64_t(1) << 32) + 1001 + size));  // the high half counts too
-    }
+    constexpr unsigned size = zvtsslSlidingWindow::size;
+    zvtsslSlidingWindow window;
+    EXPECT_TRUE(window.update(0));
+    EXPECT_FALSE(window.update(0));
+    EXPECT_TRUE(window.update(1000));
+    EXPECT_TRUE(window.update(1001));
+    EXPECT_FALSE(window.update(1000));
+    EXPECT_TRUE(window.update(1001 - size + 1));
+    EXPECT_FALSE(window.update(1001 - size + 1));
+    EXPECT_FALSE(window.update(1001 - size));  // too old
+    EXPECT_TRUE(window.update(1001 + size));   // moves on by exactly its size
+    EXPECT_FALSE(window.update(1001));
+    EXPECT_TRUE(window.update((std::uint64_t(1) << 32) + 1001 + size));  // the high half counts too
 }

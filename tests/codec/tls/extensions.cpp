@@ -73,20 +73,6 @@ TEST(Extensions, DecodeAndEncodeBack) {
     }
 }
 
-TEST(Extensions, AcknowledgementsCarryNoData) {
-    const auto empty = [](SSLV3SingleExtension&& extension) {
-        zvtsslData data;
-        extension.encodeEmpty(data);
-        return hexOf(data.getBuffer());
-    };
-    EXPECT_EQ(empty(SSLV3Extension_SNI()), "00000000");
-    EXPECT_EQ(empty(SSLV3Extension_CSR()), "00050000");
-    EXPECT_EQ(empty(SSLV3Extension_CSRV2()), "00110000");
-    EXPECT_EQ(empty(SSLV3Extension_TCA()), "00030000");
-    EXPECT_EQ(empty(SSLV3Extension_EMS()), "00170000");
-    EXPECT_EQ(empty(SSLV3Extension_NPN()), "00000000");  // keeps the type it holds
-}
-
 TEST(Extensions, PaddingFillsTheHelloUpTo512Bytes) {
     for (const unsigned length : {256u, 300u, 512u}) {
         SSLV3Extension_PADDING padding(length);
@@ -105,7 +91,6 @@ TEST(Extensions, BlockKeepsUnknownAndRepeatedTypes) {
     EXPECT_EQ(encoded(extensions), block);
 
     SSLV3HelloExtensions copy = extensions;
-    copy.list.removeLast();
     copy.list.addChild(SSLV3Extension_ALPN()).protocolNames = {"h2"};
     SSLV3HelloExtensions second = copy;  // holds the same bytes, typed entries or not
     EXPECT_EQ(encoded(second), encoded(copy));

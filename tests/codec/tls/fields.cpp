@@ -30,27 +30,6 @@ TEST(Data, RefusesToReadWhatIsNotThere) {
     data.setPosition(0xFFFFFFFF);  // offset and count must not wrap round to a valid range
     EXPECT_EQ(data.getRemaining(), 0u);
     EXPECT_NE(thrownBy([&] { data.read(2); }), 0);
-    EXPECT_NE(thrownBy([&] { data.crop(2, 1); }), 0);
-}
-
-TEST(Data, ComparesLengthAndEveryByte) {
-    const auto compare = [](const char* a, const char* b) { return zvtsslData::constantTimeCompare(zvtsslData(bytesOf(a)), zvtsslData(bytesOf(b))); };
-    EXPECT_EQ(compare("", ""), 0);
-    EXPECT_EQ(compare("0102", "0102"), 0);
-    EXPECT_EQ(compare("0102", "01"), 0xFF);
-    EXPECT_EQ(compare("", "01"), 0xFF);
-    EXPECT_EQ(compare("8102", "0102"), 0xFF);
-    EXPECT_EQ(compare("0102", "0103"), 0xFF);
-}
-
-TEST(Data, SelectsWithoutTellingWhich) {
-    for (const int flag : {0, 1, 2, 128, 255}) {
-        zvtsslData destination(bytesOf("00112233")), source(bytesOf("AABB"));
-        destination.setPosition(1);
-        ssl_ConstantTimeSelect(destination, source, static_cast<unsigned char>(flag), 2);
-        EXPECT_EQ(hexOf(destination.getBuffer()), flag == 0 ? "00AABB33" : "00112233");
-        EXPECT_NE(thrownBy([&] { ssl_ConstantTimeSelect(destination, source, 0, 3); }), 0);
-    }
 }
 
 TEST(Data, KeepsTheMarkOfSecrets) {

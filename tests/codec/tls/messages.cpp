@@ -1,6 +1,7 @@
 #include "codec/tls/handshake.h"
 
 #include "captures.h"
+#include "fragments.h"
 #include "support.h"
 
 namespace {
@@ -47,13 +48,7 @@ std::unique_ptr<zvtsslDissector> codecFor(unsigned type, const Capture& capture)
 }
 
 std::vector<SSLV3Handshake> messagesOf(std::string_view stream) {
-    zvtsslData records(bytesOf(stream)), handshake;
-    while (records.getRemaining() != 0) {
-        SSLV3Record record;
-        record.decode(records);
-        if (record.contentType.get() == 22)
-            handshake.append(record.fragment.value);
-    }
+    zvtsslData handshake(handshakeBytesIn(bytesOf(stream)));
     std::vector<SSLV3Handshake> messages;
     while (handshake.getRemaining() != 0)
         messages.emplace_back().decode(handshake);
@@ -94,9 +89,9 @@ TEST(Messages, ClientHelloShowsWhatTheClientOffered) {
     SSLV3ClientHello hello;
     hello.decode(body);
     EXPECT_EQ(hello.client_version.getTypeString(), "TLSV12");
-    ASSERT_EQ(hello.cipher_suites.count(), 2u);
-    EXPECT_EQ(hello.cipher_suites.at(0).get(), 0xC02Bu);
-    EXPECT_EQ(hello.cipher_suites.at(1).get(), 0x00FFu);
+    ASSERT_EQ(hello.cipher_suites.suites().size(), 2u);
+    EXPECT_EQ(hello.cipher_suites.suites().at(0).get(), 0xC02Bu);
+    EXPECT_EQ(hello.cipher_suites.suites().at(1).get(), 0x00FFu);
 
     std::vector<ZVTString> hosts, protocols;
     for (unsigned i = 0; i < hello.extensions.list.count(); ++i) {
@@ -119,30 +114,12 @@ TEST(Messages, FrameWaitsForTheRest) {
     SSLV3Handshake message;
     zvtsslData data(bytesOf("010000"));
     EXPECT_EQ(decodeError(message, data), needMore);
-    EXPECT_EQ(message.missingBytes, 1u);
     data.append(bytesOf("0A 010203040506"));
     EXPECT_EQ(decodeError(message, data), needMore);
-    EXPECT_EQ(message.missingBytes, 4u);
     EXPECT_EQ(data.getPosition(), 0u);
-    EXPECT_EQ(message.count(), 2u);
     data.append(bytesOf("0708090A"));
     message.decode(data);
-    EXPECT_EQ(message.count(), 3u);
     EXPECT_EQ(encoded(message), "0100000A0102030405060708090A");
-}
-
-TEST(Messages, OneRecordCarriesSeveral) {
-    SSLV3Record record;
-    record.contentType.set(22);
-    record.fragment.setValue(bytesOf("0E000000 140000020102 0B000005AA"));
-    SSLV3HandshakeDissector messages;
-    EXPECT_EQ(thrownBy([&] { messages.decode(record); }), needMore);
-    ASSERT_EQ(messages.count(), 2u);  // the whole ones stay
-    SSLV3Record again;
-    messages.encode(again);
-    EXPECT_EQ(hexOf(again.fragment.value), withoutBlanks("0E000000 140000020102"));
-    record.contentType.set(21);
-    EXPECT_EQ(thrownBy([&] { messages.decode(record); }), valueError);
 }
 
 TEST(Messages, HelloWithoutAndWithAnEmptyExtensionBlock) {
@@ -158,7 +135,7 @@ TEST(Messages, HelloWithoutAndWithAnEmptyExtensionBlock) {
     zvtsslData odd(bytesOf("0003 002F 00"));
     SSLV3CipherSuites suites;
     EXPECT_EQ(decodeError(suites, odd), shortField);
-    EXPECT_EQ(suites.count(), 1u);
+    EXPECT_EQ(suites.suites().size(), 1u);
 }
 
 TEST(Messages, SSLv2Hello) {
@@ -231,19 +208,6 @@ TEST(KeyExchange, DiffieHellmanValuesBecomeAKeyAndBack) {
               "000117000105"
               "0002000B");
     EXPECT_NE(thrownBy([] { ServerRSADHParams().getPublicKeyInfo(); }), 0);
-}
-
-TEST(KeyExchange, PremasterBlockHasTheLengthOfTheModulus) {
-    EXPECT_EQ(thrownBy([] { RSAPKCS15PreMasterSecret(50); }), valueError);
-    const std::string block = "0002" + std::string(26, '7') + "000303" + std::string(92, '8');
-    RSAPKCS15PreMasterSecret secret(64);
-    zvtsslData data(bytesOf(block + "FF"));
-    secret.decode(data);
-    EXPECT_EQ(data.getRemaining(), 1u);
-    EXPECT_EQ(secret.padding.expectedLength, 13u);
-    EXPECT_EQ(secret.pre_master_secret.client_version.getValue(), 0x0303u);
-    zvtsslData tooShort(bytesOf(block.substr(2)));
-    EXPECT_EQ(decodeError(secret, tooShort), shortField);
 }
 
 TEST(Tickets, OfOurOwnKeepTheirLayout) {

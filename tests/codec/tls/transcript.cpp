@@ -3,21 +3,15 @@
 #include <sstream>
 
 #include "captures.h"
+#include "fragments.h"
 #include "support.h"
 
 namespace {
 // The handshake messages of both sides, the client's first hello in front.
 ZVTFastBuffer transcriptOf(std::initializer_list<std::string_view> streams) {
     ZVTFastBuffer transcript;
-    for (const std::string_view stream : streams) {
-        zvtsslData records(bytesOf(stream));
-        while (records.getRemaining() != 0) {
-            SSLV3Record record;
-            record.decode(records);
-            if (record.contentType.get() == 22)
-                transcript.append(record.fragment.value);
-        }
-    }
+    for (const std::string_view stream : streams)
+        transcript.append(handshakeBytesIn(bytesOf(stream)));
     return transcript;
 }
 
@@ -64,7 +58,12 @@ TEST(Transcript, StartsWithASSLv2Hello) {
     EXPECT_NE(text.find("\n <server_hello_done>\n"), std::string::npos);
 }
 
-TEST(Transcript, AnEmptyAcknowledgementOfTheServerNameEndsTheText) {
-    EXPECT_EQ(thrownBy([] { displayed(bytesOf("0200002C 0303" + std::string(64, 'A') + "00 C02F 00 0004 0000 0000")); }),
-              ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT);
+TEST(Transcript, GoesOnBehindAnEmptyAcknowledgementOfTheServerName) {
+    const std::string text = displayed(bytesOf("0200002C 0303" + std::string(64, 'A') + "00 C02F 00 0004 0000 0000 0E000000"));
+    EXPECT_NE(text.find("\n  server_name\n   \n"), std::string::npos) << text;
+    EXPECT_NE(text.find("<server_hello_done>"), std::string::npos);
+}
+
+TEST(Transcript, GoesOnBehindAKeyExchangeThatIsOnlyAHint) {
+    EXPECT_NE(displayed(bytesOf("0C000005 0003616263 0E000000")).find("<server_hello_done>"), std::string::npos);
 }

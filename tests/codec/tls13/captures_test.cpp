@@ -66,11 +66,9 @@ TEST_P(CapturedTLSV13Message, waitsForItsEnd) {
             EXPECT_EQ(failure.getError(), 300000);
         }
         EXPECT_EQ(in.getPosition(), 0U);
-        EXPECT_EQ(frame.missingBytes, (length < 4 ? 4 : bytes.getLength()) - length);
         in.append(1, bytes.getValue() + length);
     }
     frame.decode(in);
-    EXPECT_EQ(frame.missingBytes, 0U);
     EXPECT_EQ(encoded(frame), hexOf(bytes));
 }
 

@@ -1,74 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "codec/tls/hellorandom.h"
 #include "codec/tls/support.h"
 #include "codec/tls13/codecs.h"
 
 namespace {
-
-TEST(TLSV13Record, framesAndRestoresThePosition) {
-    struct Case {
-        const char* received;
-        int failure;
-        unsigned missing, position, length;
-    };
-    constexpr Case rows[] = {
-        {"", 300000, 5, 0, 0},
-        {"16 0303 00", 300000, 1, 0, 0},
-        {"16 0303 0000", 0, 0, 5, 0},
-        {"17 0301 0002 AABB", 0, 0, 7, 2},
-        {"18 0303 0000", 300002, 0, 0, 0},
-        {"00 0303 0000", 300002, 0, 0, 0},
-        {"13 0303 0000", 300002, 0, 0, 0},
-        {"14 0303 0001 01", 0, 0, 6, 1},
-        {"16 0303 0010 010203040506", 300000, 10, 0, 16},
-    };
-    for (const Case& row : rows) {
-        SCOPED_TRACE(row.received);
-        zvtsslData in(bytesOf(row.received));
-        TLSV13Record record;
-        EXPECT_EQ(record.missingBytes, 5U);
-        EXPECT_EQ(thrownBy([&] { record.decode(in); }), row.failure);
-        EXPECT_EQ(record.missingBytes, row.missing);
-        EXPECT_EQ(in.getPosition(), row.position);
-        EXPECT_EQ(record.length.get(), row.length);
-        if (row.failure == 0) {
-            EXPECT_EQ(encoded(record), withoutBlanks(row.received));
-        }
-    }
-}
-
-TEST(TLSV13Record, encodeNeedsAFragmentThatAgreesWithItsLength) {
-    TLSV13Record record;
-    record.contentType.set(23);
-    record.fragment.setValue(bytesOf("010203"));
-    EXPECT_EQ(encoded(record), "1703030003010203");
-    record.fragment.setExpectedLength(4);
-    EXPECT_EQ(thrownBy([&] { encoded(record); }), 200000);
-    record.fragment.setValue(ZVTFastBuffer(65536, std::string(65536, 'x').data()));
-    EXPECT_EQ(thrownBy([&] { encoded(record); }), 200000);
-}
-
-TEST(TLSV13HandshakeDissector, splitsAndJoinsOneRecord) {
-    TLSV13Record record;
-    record.contentType.set(22);
-    record.fragment.setValue(bytesOf("08000002 0000 0B000004 00000000"));
-    TLSV13HandshakeDissector messages;
-    messages.decode(record);
-    ASSERT_EQ(messages.count(), 2U);
-    EXPECT_EQ(messages.at(1).getTypeString(), "certificate");
-    TLSV13Record again;
-    messages.encode(again);
-    EXPECT_EQ(encoded(again), withoutBlanks("16 0303 000E 08000002 0000 0B000004 00000000"));
-
-    record.contentType.set(23);
-    EXPECT_EQ(thrownBy([&] { messages.decode(record); }), 300002);
-    EXPECT_EQ(messages.count(), 2U);
-    record.contentType.set(22);
-    record.fragment.setValue(bytesOf("14000000 0B000100 00"));
-    EXPECT_EQ(thrownBy([&] { messages.decode(record); }), 300000);
-    EXPECT_EQ(messages.count(), 1U);
-}
 
 TEST(TLSV13Version, theLegacyOneGoesOutAsItMust) {
     TLSV13LegacyProtocolVersion legacy;
@@ -77,9 +15,6 @@ TEST(TLSV13Version, theLegacyOneGoesOutAsItMust) {
     EXPECT_EQ(legacy.getValue(), 0x0301U);
     EXPECT_EQ(encoded(legacy), "0303");
     EXPECT_EQ(legacy.getValue(), 0x0303U);
-    const TLSV13Version current(3, 4);
-    EXPECT_TRUE(legacy < current);
-    EXPECT_FALSE(current < current);
 }
 
 constexpr const char* helloStart = "0303 000102030405060708090A0B0C0D0E0F101112131415161718191A1B1C1D1E1F";
@@ -88,7 +23,8 @@ TEST(TLSV13ClientHello, readsWhatPeersMaySend) {
     struct Case {
         const char* rest;
         int failure;
-        unsigned suites, extensions;
+        int suites;
+        unsigned extensions;
     };
     constexpr Case rows[] = {
         {"00 0002 1301 01 00", 0, 1, 0},  // no extension block
@@ -103,7 +39,8 @@ TEST(TLSV13ClientHello, readsWhatPeersMaySend) {
         zvtsslData in(bytesOf(std::string(helloStart) + row.rest));
         TLSV13ClientHello hello;
         EXPECT_EQ(thrownBy([&] { hello.decode(in); }), row.failure);
-        EXPECT_EQ(hello.cipher_suites.count(), row.suites);
+        const ZVTString suites = hello.cipher_suites.getTypeString();
+        EXPECT_EQ(suites.empty() ? 0 : std::ranges::count(suites, ',') + 1, row.suites);
         EXPECT_EQ(hello.extensions.list.count(), row.extensions);
     }
     zvtsslData shortRandom(bytesOf(std::string(helloStart).substr(0, 60)));
@@ -198,7 +135,6 @@ TEST(TLSV13Messages, answerForTheRightKinds) {
     };
     add(TLSV13HelloRetryRequest(), "TLSV13HelloRetryRequest", {composite}, {"TLSV13ServerHello", ""});
     add(TLSV13Random(), "zvtsslDissector_Opaque", {}, {"TLSV13Random"});
-    add(TLSV13Record(), "TLSV13Record", {"TLSV13RecordHeader"}, {composite});
     add(TLSV13LegacyProtocolVersion(), "TLSV13LegacyProtocolVersion", {"TLSV13Version", "SSLVersion"}, {composite});
     add(TLSV13Certificate::CertificateEntry(), composite, {}, {"CertificateEntry"});
     add(TLSV13Certificate::CertificateEntries(), "CertificateEntries", {"zvtsslDissector_Length3ByteVector"}, {composite});

@@ -120,7 +120,7 @@ TEST(TLSV13Transcript, contentLinesOfExtensions) {
          "pre_shared_key 41\n   identity_list: Length: 00\n : 000000ab\n\n   binder_list: " + oneByteDump + "\n"},
         {1, "0029 0004 0000 0000", "", "pre_shared_key 41\n   identity_list:\n   binder_list:\n"},
         {1, "9A9A 0003 0001 AB", "", "unknown 39578\n   TLSV13Extension_PQCKeyShare\n" + oneByteDump + "\n"},
-        {1, "002C 0003 0001 AB", "", "cookie 44\n", -28},
+        {1, "002C 0003 0001 AB", "", "cookie 44\n   \n"},
         {1, "9A9A 0001 AB", "", "unknown 39578\n", 200002},
         {2, "0033 0005 0017 0001 AB", random32, "key_share\n   secp256r1 : " + oneByteDump + "\n"},
         {2, "0033 0002 001D", retryRandom, "key_share\n   x25519 : 001d\n\n"},

@@ -50,7 +50,7 @@ TEST(CipherSuites, EveryAllowedSuiteDecodes) {
     NameList names;
     CipherSuite::setAllowed(CipherProtocol::TLSV12, names);
     CipherSuite suites;
-    suites.setTLSV12CipherString(names);
+    suites.setCipherString(CipherProtocol::TLSV12, names);
     ASSERT_GT(suites[CipherProtocol::TLSV12].size(), 40u);
     for (const std::uint32_t suite : suites[CipherProtocol::TLSV12]) {
         CipherSpec spec;

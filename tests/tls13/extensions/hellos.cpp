@@ -111,12 +111,13 @@ TEST_F(Hellos, keyShareHasToFitTheGroups) {
         {{24}, {24, 29}, "ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1", 40, 0},
         {{}, {24, 29}, nullptr, asksForRetry, 24},
     };
+    const char* const common =
+        "ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1,ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP384R1,ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519,"
+        "ZVT_TLS_SUPPORTED_GROUP_FFDHE2048";
     for (const auto& [offered, listed, allowed, outcome, chosen] : cases) {
         reconnect();
         NameList names;
-        ZVTTLSV13SupportedGroupsList::setAllowed(names);
-        if (allowed != nullptr)
-            NameTexts::parse(allowed, names);
+        NameTexts::parse(allowed != nullptr ? allowed : common, names);
         server.environment->supportedGroupsAllowed.setNamedGroupString(names);
         const auto hello = changeHello(client.send<tls13ClientHello>(), [&](auto& list) {
             replace(list, groups(listed));
