@@ -5,11 +5,12 @@
 #include "cms/base/trace.h"
 #include "record/codes.h"
 #include "record/socketio.h"
+#include "state/frame.h"
 
 namespace {
 
 [[noreturn]] void failUnexpectedly(const char* text) {
-    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    reportUnexpected();
     throwRecord(Code::wrongState, text);
 }
 

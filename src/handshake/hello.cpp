@@ -28,7 +28,7 @@ void clearHelloResults(SSLHandle& shp) {
     shp.certificateRequestAlgorithms.clear();
 }
 
-void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out) {
+void fillPublicRandom(const SSLHandle& shp, std::span<std::uint8_t> out) {
     if (RNG_ProtectedGenRanBytes(shp.context, out.data(), static_cast<unsigned>(out.size())) != 0)
         throwError(ZVTError::missingObject);
 }

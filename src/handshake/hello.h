@@ -19,7 +19,7 @@ int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int cod
 // TLS 1.3 engine has sent the hello and hands over.
 void clearHelloResults(SSLHandle& shp);
 
-void fillRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // throws ZVTError::missingObject
+void fillPublicRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // never for keys; throws ZVTError::missingObject
 
 // The type and curve of the connection's own key.
 struct LocalKey {

@@ -87,7 +87,7 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
     dropUnfitSession(*shp);
     dropSessionOfOtherCertificate(*shp);
     shp->eccSuitesAllowed = ssl_GetHaveECCCipherSuite(*shp);
-    fillRandom(*shp, shp->clientRandom);
+    fillPublicRandom(*shp, shp->clientRandom);
     shp->helloVersion = getOfferedVersion(*shp);
 
     SSLV3ClientHello hello;

@@ -119,7 +119,7 @@ int settleCompression(SSLV3Protocol& protocol, std::uint32_t method) {
 }  // namespace
 
 int SSLV3Protocol::SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId, ZVTASNCBuffer extensions) {
-    fillRandom(*shp, shp->serverRandom);
+    fillPublicRandom(*shp, shp->serverRandom);
     markDowngrade(*shp);
 
     zvtsslData body;

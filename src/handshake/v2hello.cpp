@@ -124,7 +124,7 @@ int SSLV3Protocol::SendV2ClientHello() {
         shp->helloVersion = version;
     shp->clientRandom.fill(0);
     const std::span<std::uint8_t> challenge = std::span(shp->clientRandom).last(v2ChallengeLength);
-    fillRandom(*shp, challenge);
+    fillPublicRandom(*shp, challenge);
 
     hello.msg_type.set(HandshakeType::clientHello);
     hello.client_version.set(version.major, version.minor);

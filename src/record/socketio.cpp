@@ -14,6 +14,7 @@
 #include "codec/numbers.h"
 #include "record/codes.h"
 #include "state/environment.h"
+#include "state/frame.h"
 
 namespace {
 
@@ -134,7 +135,7 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
     const auto demandEngine = [&] {
         if (connection.sslHandle.get() == engine && connection.liveLock != nullptr) [[likely]]
             return;
-        ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+        reportUnexpected();
         throwRecord(Code::wrongState, "");
     };
     demandEngine();  // a callback may have closed the connection, and its descriptor may be somebody else's by now

@@ -2,6 +2,7 @@
 
 #include "certificate/rsa.h"
 #include "certificate/testers.h"
+#include "cms/crypto/utility.h"
 #include "engine/resumable.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
@@ -78,8 +79,9 @@ private:
 
     void GenerateMasterKey() {
         const TraceFunctionGuard trace(ZVTTraceMask::library, "GenerateMasterKey");
-        shp.session->masterSecret = makeRandom(shp.pendingCipherSpec.Key_Size);
-        shp.session->keyArg = makeRandom(shp.pendingCipherSpec.IV_Size);
+        const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
+        shp.session->masterSecret = ZVTKRYUtility::generateRandomData(shp.pendingCipherSpec.Key_Size, &factory);
+        shp.session->keyArg = ZVTKRYUtility::generateRandomData(shp.pendingCipherSpec.IV_Size, &factory);
     }
 
     void SendClientMasterKey() {

@@ -41,11 +41,11 @@ bool SSLV2Handshake::isNonce(ZVTASNCBuffer bytes) {
     return bytes.getLength() >= shortest && bytes.getLength() <= longest;
 }
 
-ZVTBuffer SSLV2Handshake::makeRandom(unsigned length) const {
-    ZVTBuffer bytes = SSLSessionData::secret();
+ZVTBuffer SSLV2Handshake::makeNonce() const {
+    constexpr unsigned length = 16;
+    ZVTBuffer bytes;
     bytes.resize(length);
-    if (length != 0)
-        fillRandom(shp, bytes.span());
+    fillPublicRandom(shp, bytes.span());
     return bytes;
 }
 

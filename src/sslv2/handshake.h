@@ -31,7 +31,7 @@ protected:
 
     static constexpr unsigned longestSessionId = 32;
     static bool isNonce(ZVTASNCBuffer bytes);  // long and short enough for a challenge or a connection ID
-    ZVTBuffer makeRandom(unsigned length) const;
+    ZVTBuffer makeNonce() const;
 
     [[noreturn]] static void fail(const char* reason, int code = Code::Engine::badPeer);
     [[noreturn]] void refuse(SSLV2ErrorCode::Value error, const char* reason, int code = Code::Engine::badPeer);  // tells the peer

@@ -34,8 +34,6 @@ public:
     }
 
 private:
-    static constexpr unsigned nonceLength = 16;
-
     SSLV3Protocol& d_engine;
     ZVTBuffer d_ownCertificate, d_certificateChallenge;
     bool d_isCertificateDue = false;
@@ -67,7 +65,7 @@ private:
         d_ownCertificate = getOwnCertificate();
         if (d_ownCertificate.empty())
             refuse(SSLV2ErrorCode::noCertificate, "Server--no certificate with an RSA key", Code::noCertificate);
-        connectionId = makeRandom(nonceLength);
+        connectionId = makeNonce();
 
         SSLV2ServerHello hello;
         hello.connection_ID.setValue(connectionId);
@@ -121,7 +119,7 @@ private:
 
     void sendRequestCertificate() {
         const TraceFunctionGuard trace(ZVTTraceMask::library, "SendRequestCertificate");
-        d_certificateChallenge = makeRandom(nonceLength);
+        d_certificateChallenge = makeNonce();
         d_isCertificateDue = true;
         SSLV2RequestCertificate message;
         message.challenge.setValue(d_certificateChallenge);

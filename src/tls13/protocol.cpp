@@ -10,6 +10,7 @@
 #include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/frame.h"
 #include "state/states.h"
 #include "tls13/records/alertprocessor.h"
 #include "tls13/records/recordprocessor.h"
@@ -125,7 +126,7 @@ int TLSV13Protocol::Close() {
     const int result = answer(shp->connection->environment->useIoEvents, [&] { return d_processor->close(), 0; });
     if (result != Code::internal)
         return result;
-    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    reportUnexpected();
     throwError<ZVTSSLException>(ZVT_INVALID_STATE);
 }
 

@@ -1,5 +1,7 @@
 // Each allocation fails in turn. The application gets a code, and can still close what it has opened.
 
+#include "cms/asn1/oid.h"
+#include "cms/crypto/utility.h"
 #include "process/ends.h"
 #include "process/failingmemory.h"
 #include "support/memoryend.h"
@@ -51,6 +53,27 @@ TEST_P(WithoutMemory, aConnectionAnswersWithACode) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Versions, WithoutMemory, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
+
+TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
+    using namespace ZVTKRYUtility;
+    const ZVTKRYKeyPair pair = generateKeyPair_ECDHE(ZVTASNECParameters(ZVTASNOID::VALUE_EC_NamedCurve_secp256r1));
+    const ZVTASNCBuffer data(std::string_view("data"));
+    for (long number = -1;; ++number) {  // -1: what is made once for a key is made undisturbed
+        ZVTBuffer signature;
+        bool hasFailed = false;
+        try {
+            const FailingAllocation failure(number);
+            signature = signData_ECDSAWithSHA256(pair.getPrivateKey(), data);
+            hasFailed = failure.hasFailed();
+        } catch (...) {
+            ASSERT_GE(number, 0);
+            continue;
+        }
+        ASSERT_TRUE(verifyData_ECDSAWithSHA256(pair.getPublicKey(), data, signature)) << number;
+        if (!hasFailed)
+            break;
+    }
+}
 
 int closedEnvironments = 0;
 void countClose(void*) {

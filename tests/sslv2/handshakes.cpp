@@ -1,5 +1,6 @@
 // Handshakes with a scripted peer, honest and not.
 
+#include "cms/base/memory_probe.h"
 #include "sslv2/ends.h"
 
 namespace {
@@ -56,6 +57,22 @@ TEST(SSLv2Client, MeetsAScriptedServer) {
         scene.peer.send(u8(6) + std::string(16, 's'));
         exchangeData(scene);
     }
+}
+
+TEST(SSLv2Client, LeavesNoCopyOfItsMasterKey) {
+    const MemoryProbe probe;
+    std::string masterKey;
+    {
+        const Environment client = makeClient();
+        Scene scene(client);
+        scene.peer.takeHello();
+        scene.peer.sendHelloAndTakeKey(identities().server);
+        scene.peer.verify();
+        scene.peer.send(u8(6) + std::string(16, 's'));
+        exchangeData(scene);
+        masterKey = scene.peer.masterKey;
+    }
+    EXPECT_FALSE(probe.hasSeen(masterKey));
 }
 
 // A lie, the code that it earns, and the error message that the liar hears last; 0 for none.

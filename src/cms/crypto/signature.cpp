@@ -77,6 +77,7 @@ ZVTBuffer signIn(EVP_MD_CTX* context, EVP_PKEY* key, View data) {
     signature.resize(static_cast<unsigned>(EVP_PKEY_get_size(key)));  // at most
     std::size_t length = signature.getLength();
     demandSigning(EVP_DigestSign(context, signature.getValue(), &length, data.getValue(), data.getLength()) == 1);
+    demandSigning(length <= signature.getLength());  // without memory to encode an ECDSA signature, libcrypto answers success and a length of -1
     signature.truncate(static_cast<unsigned>(length));
     return signature;
 }

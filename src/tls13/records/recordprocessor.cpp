@@ -7,6 +7,7 @@
 #include "record/codes.h"
 #include "record/recordread.h"
 #include "record/socketio.h"
+#include "state/frame.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/records/alertprocessor.h"
 #include "tls13/records/keyupdate.h"
@@ -14,7 +15,7 @@
 namespace {
 
 [[noreturn]] void throwUnexpected(int code, const char* text) {
-    ZVTTrace::s_defaultTracePtr->writeYCAP(__FILE__, __LINE__, ZVTTraceMask::library, ZVTTraceMask::failure, "Unexpected");
+    reportUnexpected();
     throwError<ZVTSSLException>(code, text);
 }
 

@@ -106,11 +106,11 @@ TEST(SensitiveBuffer, leavesNothingBehind) {
         ZVTBuffer shifted = buffer;
         shifted.crop(3);
     };
-    const MemoryProbe probe(secret);
+    const MemoryProbe probe;
     useAndDrop(true);
-    EXPECT_EQ(probe.leaks(), 0);
+    EXPECT_FALSE(probe.hasSeen(secret));
     useAndDrop(false);
-    EXPECT_GT(probe.leaks(), 0) << "the probe sees what is not wiped";
+    EXPECT_TRUE(probe.hasSeen(secret)) << "the probe sees what is not wiped";
 }
 
 }  // namespace

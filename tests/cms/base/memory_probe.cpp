@@ -2,43 +2,47 @@
 
 #include <atomic>
 #include <cstdlib>
-#include <cstring>
+#include <mutex>
 #include <new>
+#include <string>
 
 #include <malloc.h>
 
 namespace {
 
-std::atomic<const char*> watched = nullptr;
-std::atomic<std::size_t> watchedLength = 0;
-std::atomic<int> found = 0;
+std::atomic<bool> isWatching = false;
+std::mutex remembering;
+std::string givenBack;  // a string takes no arrays
 
 }  // namespace
 
-MemoryProbe::MemoryProbe(std::string_view secret) {
-    found = 0;
-    watchedLength = secret.size();
-    watched = secret.data();
+MemoryProbe::MemoryProbe() {
+    const std::scoped_lock lock(remembering);
+    givenBack.clear();
+    isWatching = true;
 }
 
 MemoryProbe::~MemoryProbe() {
-    watched = nullptr;
+    isWatching = false;
 }
 
-int MemoryProbe::leaks() const {
-    return found;
+bool MemoryProbe::hasSeen(std::string_view secret) const {
+    const std::scoped_lock lock(remembering);
+    return givenBack.find(secret) != std::string::npos;
 }
 
+// Cleared, so that nobody is blamed for what an earlier owner of the memory left there.
 void* operator new[](std::size_t size) {
-    if (void* memory = std::malloc(size != 0 ? size : 1))
+    if (void* memory = std::calloc(size != 0 ? size : 1, 1))
         return memory;
     throw std::bad_alloc();
 }
 
 void operator delete[](void* memory) noexcept {
-    const char* secret = watched;
-    if (memory != nullptr && secret != nullptr && memmem(memory, malloc_usable_size(memory), secret, watchedLength) != nullptr)
-        ++found;
+    if (memory != nullptr && isWatching) {
+        const std::scoped_lock lock(remembering);
+        givenBack.append(static_cast<const char*>(memory), malloc_usable_size(memory));
+    }
     std::free(memory);
 }
 

@@ -2,10 +2,10 @@
 
 #include <string_view>
 
-// Looks into every array that is given back while a probe lives: did it still hold the secret?
+// Remembers what every array held that is given back while a probe lives. The secret need not be known before the end.
 class MemoryProbe {
 public:
-    explicit MemoryProbe(std::string_view secret);
+    MemoryProbe();
     ~MemoryProbe();
-    int leaks() const;  // arrays that went with the secret in them
+    bool hasSeen(std::string_view secret) const;
 };

@@ -316,7 +316,7 @@ TEST(Keys, LeaveNothingBehind) {
                                    .privateKey;
     // The private value of a P-256 key stands in front of its encoding.
     const ZVTBuffer scalar(ZVTASNCBuffer(convertPrivateKey(original).privateKey).sub(7, 32));
-    const MemoryProbe probe(std::string_view(reinterpret_cast<const char*>(scalar.getValue()), 32));
+    const MemoryProbe probe;
     for (const std::string& password : {std::string(), std::string("secret")}) {
         const auto store =
             std::make_unique<ZVTDBDataStore>(text(identity.keyPEM(password) + identity.certificatePEM()), ZVTPasswordEncryptor(text(password)));
@@ -325,7 +325,7 @@ TEST(Keys, LeaveNothingBehind) {
         ZVTKRYKey copy(convertPrivateKey(key));
         copy = key = ZVTKRYKey();
     }
-    EXPECT_EQ(probe.leaks(), 0);
+    EXPECT_FALSE(probe.hasSeen(std::string(scalar.getValue(), scalar.getValue() + scalar.getLength())));
 }
 
 TEST(Keys, OfCertificates) {
