@@ -32,14 +32,11 @@ void recycle(ZVTFastBuffer&& record) {
 }
 
 // Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
-// confirmed the first, and the peer takes its time.
-void joinShortRecords(OutputQueue& queue) {
-    std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
-    while (records.size() > 1 && records[0].getLength() + records[1].getLength() <= largestWrite) {
-        records[0].append(records[1]);
-        recycle(std::move(records[1]));
-        records.erase(records.begin() + 1);
-    }
+// confirmed the first, and the peer takes its time. Joining them as they come also keeps the queue short.
+bool mayJoinLast(const OutputQueue& queue, const ZVTFastBuffer& record) {
+    const std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
+    const std::size_t leaving = queue.writerInside ? 1 : 0;  // the socket call is reading those bytes
+    return records.size() > leaving && records.back().getLength() + record.getLength() <= largestWrite;
 }
 
 }  // namespace
@@ -48,7 +45,12 @@ void OutputQueue::append(ZVTFastBuffer&& record) {
     if (record.empty())
         return;
     traceRecord(record);
-    blockedFragments.push_back(std::move(record));
+    if (mayJoinLast(*this, record)) {
+        blockedFragments.back().append(record);
+        recycle(std::move(record));
+    } else {
+        blockedFragments.push_back(std::move(record));
+    }
 }
 
 ZVTFastBuffer OutputQueue::takeSpare() {
@@ -74,7 +76,6 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
 
     std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
     while (!records.empty()) {
-        joinShortRecords(queue);
         const std::span<std::uint8_t> record = records.front().span();  // others may append meanwhile: that moves the buffers, not their bytes
         const int result = moveSocketBytes(connection, SocketDirection::write, record.data(), static_cast<std::uint32_t>(record.size()),
                                            queue.writeBufOffset, waiting);

@@ -1,5 +1,7 @@
 // A long record is opened straight into the application's buffer. Nothing but its verified content may stay there.
 
+#include <list>
+
 #include "api/wire.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -7,7 +9,11 @@
 
 namespace {
 
-constexpr WireKind olderWithGCM{false, Events::off, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"};
+constexpr WireKind authenticatedKinds[] = {{false, Events::off, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"},
+                                           {false, Events::handshakes, "TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256"},
+                                           {true, Events::off, "TLS_AES_256_GCM_SHA384"},
+                                           {true, Events::transfers, "TLS_CHACHA20_POLY1305_SHA256"},
+                                           {true, Events::off, "TLS_AES_128_CCM_SHA256"}};
 
 struct LongRecords : ::testing::TestWithParam<WireKind> {
     static constexpr char unused = '-';
@@ -29,7 +35,7 @@ struct LongRecords : ::testing::TestWithParam<WireKind> {
     std::string taken() const { return buffer.substr(0, static_cast<std::size_t>(count)); }
     bool holdsNothingBehind(std::size_t from) const { return buffer.find_first_not_of(std::string{unused, '\0'}, from) == std::string::npos; }
 };
-INSTANTIATE_TEST_SUITE_P(Both, LongRecords, ::testing::Values(olderWithGCM, tls13Kinds[0]), ::testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Both, LongRecords, ::testing::ValuesIn(authenticatedKinds), ::testing::PrintToStringParamName());
 
 TEST_P(LongRecords, FitExactlyOrComeInPieces) {
     for (const std::size_t size : {text.size() + 100, text.size(), text.size() - 1}) {
@@ -37,7 +43,7 @@ TEST_P(LongRecords, FitExactlyOrComeInPieces) {
         ASSERT_OK(take(zvt_secure_soc_read, size));
         EXPECT_EQ(buffer, (text + std::string(100, unused)).substr(0, size));
         wire.server.received = taken();
-        EXPECT_EQ(wire.server.read(), ZVT_WOULD_BLOCK);
+        EXPECT_EQ(wire.server.read(), GetParam().blockedRead());
         EXPECT_EQ(wire.server.received, text);
     }
 }
@@ -48,7 +54,7 @@ TEST_P(LongRecords, PeekKeepsACopyOfItsOwn) {
         ASSERT_OK(take(call, text.size()));
         EXPECT_EQ(taken(), text);
     }
-    EXPECT_EQ(take(zvt_secure_soc_read, text.size()), ZVT_WOULD_BLOCK);
+    EXPECT_EQ(take(zvt_secure_soc_read, text.size()), GetParam().blockedRead());
 }
 
 TEST_P(LongRecords, AForgedOneLeavesNoPlaintext) {
@@ -65,6 +71,40 @@ TEST_P(LongRecords, PaddingIsNotDelivered) {
     ASSERT_OK(take(zvt_secure_soc_read, paddedLength));
     EXPECT_EQ(taken(), text);
     EXPECT_TRUE(holdsNothingBehind(text.size()));
+}
+
+// Records arrive in bits between renegotiations and key updates, and every call brings another buffer.
+TEST_P(LongRecords, GoToTheBufferOfTheCallThatCompletesThem) {
+    constexpr std::size_t lengths[] = {1, 2047, 2048, 2049, 3072, 3073, 4096, 8999}, fence = 32;
+    std::mt19937 chance(1);
+    const auto pickLength = [&] { return lengths[chance() % std::size(lengths)]; };
+    const bool renewsKeys = GetParam().isTLS13 || GetParam().events == Events::off;
+    std::string sent, received;
+    std::list<std::string> givenBack;
+    for (int round = 0; round < 60; ++round) {
+        wire.up.chance.reset();
+        if (renewsKeys && round % 10 == 0)
+            wire.server.run(ZVT_SOC_RENEGOTIATE);
+        ASSERT_PRED1(isWait, wire.client.read());
+        const std::string piece = text.substr(chance() % 2, pickLength());
+        ASSERT_OK(wire.client.write(piece));
+        sent += piece;
+
+        wire.up.chance.emplace(chance());
+        while (received.size() < sent.size()) {
+            const std::size_t size = pickLength();
+            std::string& own = givenBack.emplace_back(size + fence, unused);
+            const bool peeks = chance() % 4 == 0;
+            const int code = (peeks ? zvt_secure_soc_peek : zvt_secure_soc_read)(wire.server.handle, own.data(), static_cast<int>(size), &count);
+            ASSERT_TRUE(code == ZVT_OK || isWait(code)) << code;
+            const std::string due = sent.substr(received.size(), code == ZVT_OK ? static_cast<std::size_t>(count) : 0);
+            ASSERT_EQ(own, due + std::string(size + fence - due.size(), unused));
+            received += peeks ? "" : due;
+            std::ranges::fill(own, unused);
+        }
+    }
+    for (const std::string& own : givenBack)
+        EXPECT_EQ(own.find_first_not_of(unused), std::string::npos);
 }
 
 }  // namespace

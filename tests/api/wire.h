@@ -143,7 +143,7 @@ enum class Events { off, transfers, handshakes };
 struct WireKind {
     bool isTLS13;
     Events events;
-    const char* olderSuite = nullptr;  // null: the default ones
+    const char* suite = nullptr;  // null: the default ones
 
     int blockedWrite() const { return events == Events::off ? ZVT_WOULD_BLOCK : ZVT_EVENT_IO_WANT_WRITE; }
     int blockedRead() const { return events == Events::off ? ZVT_WOULD_BLOCK : ZVT_EVENT_IO_WANT_READ; }
@@ -153,15 +153,15 @@ struct WireKind {
                      {ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1},
                      {ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, isTLS13},
                      {ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}};
-        if (olderSuite != nullptr)
-            all.push_back({ZVT_TLSV12_CIPHER_SPECS_EX, olderSuite});
+        if (suite != nullptr)
+            all.push_back({isTLS13 ? ZVT_TLSV13_CIPHER_SPECS_EX : ZVT_TLSV12_CIPHER_SPECS_EX, suite});
         if (events != Events::off)
             all.push_back({events == Events::transfers ? ZVT_USE_IO_EVENTS : ZVT_USE_IO_EVENTS_HANDSHAKE, 1});
         return all;
     }
     friend std::ostream& operator<<(std::ostream& out, const WireKind& kind) {
         constexpr const char* names[] = {"NoEvents", "TransferEvents", "HandshakeEvents"};
-        return out << (kind.isTLS13 ? "TLS13" : "TLS12") << names[static_cast<int>(kind.events)];
+        return out << (kind.isTLS13 ? "TLS13" : "TLS12") << names[static_cast<int>(kind.events)] << (kind.suite != nullptr ? kind.suite : "");
     }
 };
 constexpr WireKind olderKinds[] = {{false, Events::off}, {false, Events::transfers}, {false, Events::handshakes}};

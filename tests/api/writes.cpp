@@ -3,6 +3,7 @@
 #include "api/wire.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
+#include "state/handle.h"
 #include "state/registry.h"
 
 namespace {
@@ -42,6 +43,34 @@ TEST_P(Writes, ABlockedOneArrivesOnce) {
         EXPECT_OK(client.write(""));
         EXPECT_EQ(client.written, 7);
     }
+    wire.settle();
+    EXPECT_EQ(server.received, "one,two");
+}
+
+// One entry for each would make the queue slow: whenever its first one leaves, all the others move up.
+TEST_P(Writes, ManyShortOnesBehindABlockedOneWaitInFewPieces) {
+    if (kind.events == Events::off)
+        return;  // nothing is taken behind a blocked write
+    std::string sent;
+    wire.up.room = 10;
+    for (int i = 0; i < 3000; ++i) {
+        sent += std::to_string(i);
+        ASSERT_EQ(client.write(std::to_string(i)), ZVT_EVENT_IO_WANT_WRITE);
+    }
+    EXPECT_LT(HandleRegistry::instance().connection(client.handle)->sslHandle->output.blockedFragments.size(), 30U);
+    wire.up.room = Pipe::unlimited;
+    EXPECT_OK(client.write(""));
+    wire.settle();
+    EXPECT_EQ(server.received, sent);
+}
+
+TEST_P(Writes, AnAnswerDoesNotMoveTheBytesThatAreLeaving) {
+    if (!kind.isTLS13)
+        return;
+    EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));
+    wire.up.onWrite = [&] { EXPECT_PRED1(isWait, client.read()); };  // queues the answer to that key update
+    EXPECT_OK(client.write("one,"));
+    EXPECT_OK(client.write("two"));
     wire.settle();
     EXPECT_EQ(server.received, "one,two");
 }
