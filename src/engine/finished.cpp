@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr std::uint32_t headerSize = 4;
+constexpr std::uint32_t headerSize = SSLV3Handshake::headerSize;
 using VerifyData = std::array<std::uint8_t, 36>;  // SSLv3 fills it, TLS uses 12 bytes
 
 // The client goes first in a full handshake, the server in a resumed one.

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "cms/base/exception.h"
+#include "support/bytes.h"
 
 using enum CipherProtocol;
 
@@ -37,16 +38,6 @@ std::vector<std::size_t> sizes(const CipherSuite& suites) {
     for (CipherProtocol protocol : allProtocols)
         counts.push_back(suites[protocol].size());
     return counts;
-}
-
-template <class Function>
-int thrownCode(Function function) {
-    try {
-        function();
-    } catch (const ZVTException& failure) {
-        return failure.getError();
-    }
-    return 0;
 }
 
 }  // namespace
@@ -121,7 +112,7 @@ TEST(CipherSuite, ListsFromNames) {
     for (const auto& [protocol, list, accepted] : cases) {
         CipherSuite suites;
         const CipherSpecList before = suites[protocol];
-        EXPECT_EQ(thrownCode([&] { suites.setCipherString(protocol, names(list)); }), accepted != 0 ? 0 : 13) << list;
+        EXPECT_EQ(errorOf([&] { suites.setCipherString(protocol, names(list)); }), accepted != 0 ? 0 : 13) << list;
         if (accepted != 0)
             EXPECT_EQ(suites[protocol].size(), accepted) << list;
         else
@@ -273,8 +264,8 @@ TEST(CipherSuite, Offers) {
     EXPECT_EQ(hex(suites.getV3CipherSuiteInV2(1 | tls10 | tls12)), "00002F00003500000A0700C0");
     EXPECT_EQ(suites[TLSV12].size(), 17u);
     EXPECT_EQ(hex(withoutV2.getV3CipherSuiteInV2(tls10)), "00002F00003500000A");
-    EXPECT_EQ(thrownCode([&] { withoutV2.getV3CipherSuiteInV2(tls12); }), -10001);
-    EXPECT_EQ(thrownCode([&] { withoutV2.getV3CipherSuite(1); }), -10001);
+    EXPECT_EQ(errorOf([&] { withoutV2.getV3CipherSuiteInV2(tls12); }), -10001);
+    EXPECT_EQ(errorOf([&] { withoutV2.getV3CipherSuite(1); }), -10001);
 }
 
 TEST(CipherSuite, SignallingValuesAndCurves) {
@@ -307,7 +298,7 @@ TEST(CipherSuite, CodesOfTheOldInterface) {
     for (int code = 0; code < 256; ++code) {
         char digits[3];
         std::snprintf(digits, sizeof digits, "%02X", code);
-        if (thrownCode([&] { CipherSuite::parse_oldAPI_V3(digits, list); }) != 0)
+        if (errorOf([&] { CipherSuite::parse_oldAPI_V3(digits, list); }) != 0)
             continue;
         ++understood;
         for (CipherProtocol protocol : {SSLV30, TLSV12})
@@ -323,10 +314,10 @@ TEST(CipherSuite, CodesOfTheOldInterface) {
     CipherSuite::parse_oldAPI_V3("None", list);
     EXPECT_TRUE(list.empty());
     for (const char* bad : {"5", "1 3", "1,3", "0", "A"})
-        EXPECT_EQ(thrownCode([&] { CipherSuite::parse_oldAPI_V2(bad, list); }), -40) << bad;
+        EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V2(bad, list); }), -40) << bad;
     for (const char* bad : {"07", "2G", "G2", "  "})
-        EXPECT_EQ(thrownCode([&] { CipherSuite::parse_oldAPI_V3(bad, list); }), -41) << bad;
-    EXPECT_EQ(thrownCode([&] { CipherSuite::parse_oldAPI_V3("GG2", list); }), 13);
+        EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V3(bad, list); }), -41) << bad;
+    EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V3("GG2", list); }), 13);
 }
 
 TEST(CipherSuite, NamesOfCodes) {

@@ -6,6 +6,7 @@
 #include "catalogue/protocols.h"
 #include "catalogue/signatures.h"
 #include "codec/tls13/extensions.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -34,16 +35,6 @@ NameList algorithms(const char* list) {
 }
 NameList groups(const char* list) {
     return names("ZVT_TLS_SUPPORTED_GROUP_", list);
-}
-
-template <class Function>
-int thrownCode(Function function) {
-    try {
-        function();
-    } catch (const ZVTException& failure) {
-        return failure.getError();
-    }
-    return 0;
 }
 
 using Codes = std::vector<std::uint32_t>;
@@ -117,7 +108,7 @@ TEST(SigAlgList, StartsEmptyAndTakesWhatItKnows) {
 
     list.setSigAlgString(algorithms("ECDSA_WITH_SHA384,RSA_WITH_MD5"));
     for (const char* bad : {"", "RSA_WITH_SHA256,RSA_WITH_SHA256", "rsa_with_sha256", "RSA_WITH_SHA3"})
-        EXPECT_EQ(thrownCode([&] { list.setSigAlgString(algorithms(bad)); }), 13) << bad;
+        EXPECT_EQ(errorOf([&] { list.setSigAlgString(algorithms(bad)); }), 13) << bad;
     list.getSigAlgListValues(values);
     EXPECT_EQ(values, (ZVTSigAlgList::Values{{5, 3}, {1, 1}}));
     EXPECT_EQ(list.getAPIBuffer(), "ZVT_TLS_SIGALG_ECDSA_WITH_SHA384,ZVT_TLS_SIGALG_RSA_WITH_MD5");
@@ -164,7 +155,7 @@ TEST(SignatureSchemes, EachKindOfListHasItsRule) {
         {"rsa_pss_rsae_sha256", false, false, false},
     };
     for (const auto& expected : cases) {
-        auto takes = [&](ZVTSigAlgList& list) { return thrownCode([&] { list.setSigAlgString(schemes(expected.names)); }) == 0; };
+        auto takes = [&](ZVTSigAlgList& list) { return errorOf([&] { list.setSigAlgString(schemes(expected.names)); }) == 0; };
         EXPECT_EQ(takes(offered), expected.offered) << expected.names;
         EXPECT_EQ(takes(forCertificates), expected.forCertificates) << expected.names;
         EXPECT_EQ(takes(accepted), expected.accepted) << expected.names;
@@ -180,17 +171,17 @@ TEST(Groups, Configuration) {
     EXPECT_EQ(codes(list), (Codes{29, 23, 24, 25, 30}));
     list.setNamedGroupString(groups("FFDHE2048,ECDHE_X25519,FFDHE3072,ECDHE_SECP384R1"));
     for (const char* bad : {"", "ecdhe_x448", "ECDHE_X448,ECDHE_X448", "ECDHE_SECP192R1"})
-        EXPECT_EQ(thrownCode([&] { list.setNamedGroupString(groups(bad)); }), 13) << bad;
+        EXPECT_EQ(errorOf([&] { list.setNamedGroupString(groups(bad)); }), 13) << bad;
     EXPECT_EQ(codes(list), (Codes{256, 29, 257, 24}));
 
     Codes curves;
     list.getECNamedGroupListValues(curves);
     EXPECT_EQ(curves, (Codes{29, 24}));
     list.setNamedGroupString(groups("FFDHE2048"));
-    EXPECT_EQ(thrownCode([&] { list.getECNamedGroupListValues(curves); }), 3);
+    EXPECT_EQ(errorOf([&] { list.getECNamedGroupListValues(curves); }), 3);
     EXPECT_EQ(list.getAPIBuffer(), "ZVT_TLS_SUPPORTED_GROUP_FFDHE2048");
     list.clear();
-    EXPECT_EQ(thrownCode([&] { list.getECNamedGroupListValues(curves); }), 3);
+    EXPECT_EQ(errorOf([&] { list.getECNamedGroupListValues(curves); }), 3);
     EXPECT_EQ(list.getAPIBuffer(), "");
     EXPECT_EQ(curves, (Codes{29, 24}));
     list.setFips();
@@ -250,6 +241,6 @@ TEST(ApplicationProtocols, Lists) {
     ZVTAPIList_NPN npn;
     npn.setAPIList(names("spdy/3,http/1.1"));
     for (const char* bad : {"h2", "stun.turn", "stun.nat-discovery"})
-        EXPECT_EQ(thrownCode([&] { npn.setAPIList(names(bad)); }), 571002) << bad;
+        EXPECT_EQ(errorOf([&] { npn.setAPIList(names(bad)); }), 571002) << bad;
     EXPECT_EQ(npn.getAPIBuffer(), "spdy/3,http/1.1");
 }

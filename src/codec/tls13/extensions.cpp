@@ -9,12 +9,6 @@ CodecTrace::CodecTrace(const zvtsslDissector& object, const char* operation, con
 
 // ---- The block of a message ----
 
-TLSV13SingleExtension& TLSV13ExtensionList::addChild(SSLV3SingleExtension& older) {
-    TLSV13SingleExtension entry;
-    entry.assign(older);
-    return addChild(std::move(entry));
-}
-
 void TLSV13ExtensionList::addEncoded(ZVTASNCBuffer extensions) {
     zvtsslData data(extensions);
     while (data.getRemaining() != 0) {

@@ -51,10 +51,8 @@ public:
 class TLSV13ExtensionList : public OwnedList<TLSV13SingleExtension> {
 public:
     ZVT_KINDS("TLSV13ExtensionList", "SSLV3ExtensionList", "zvtsslDissector_Composite")
-    using OwnedList::addChild;
-    TLSV13SingleExtension& addChild(SSLV3SingleExtension& older);  // a codec of the older family joins as a generic entry
-    void addEncoded(ZVTASNCBuffer extensions);                     // whole extensions, as they stand on the wire
-    TLSV13SingleExtension* find(unsigned type);                    // the first of its type, or null
+    void addEncoded(ZVTASNCBuffer extensions);   // whole extensions, as they stand on the wire
+    TLSV13SingleExtension* find(unsigned type);  // the first of its type, or null
 };
 
 // The list is what users read and fill. `length` and `value` are its bytes as last decoded or encoded.

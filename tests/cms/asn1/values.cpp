@@ -8,21 +8,12 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/utility.h"
+#include "support/bytes.h"
 
 namespace {
 
 std::string written(const ZVTASNObject& object) {
     return ZVTUtility::binaryToHexString(ZVTASNUtility::getDEREncoding(object));
-}
-
-template <class Call>
-int errorOf(Call&& call) {
-    try {
-        call();
-    } catch (const ZVTASNException& exception) {
-        return exception.getError();
-    }
-    return 0;
 }
 
 TEST(Integer, takesTheShortestForm) {

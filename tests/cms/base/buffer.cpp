@@ -5,7 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "cms/base/exception.h"
-#include "cms/base/memory_probe.h"
+#include "cms/base/memoryprobe.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -15,16 +16,6 @@ ZVTBuffer bytes(std::string_view text) {
 
 std::string text(ZVTASNCBuffer buffer) {
     return std::string(buffer.begin(), buffer.end());
-}
-
-template <class Call>
-int errorOf(Call&& call) {
-    try {
-        call();
-    } catch (const ZVTException& exception) {
-        return exception.getError();
-    }
-    return 0;
 }
 
 TEST(View, rangesStayInside) {

@@ -8,7 +8,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
-#include "cms/base/memory_probe.h"
+#include "cms/base/memoryprobe.h"
 #include "cms/crypto/utility.h"
 #include "cms/store/datastore.h"
 #include "support/bytes.h"

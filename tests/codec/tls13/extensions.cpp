@@ -183,7 +183,7 @@ TEST(TLSV13ExtensionList, takesTypedOlderAndEncodedExtensions) {
     extensions.list.addChild(cookie);
     SSLV3Extension_ALPN alpn;
     alpn.protocolNames = {"h2"};
-    extensions.list.addChild(alpn);
+    extensions.list.addChild(TLSV13SingleExtension()).assign(alpn);
     extensions.list.addEncoded(bytesOf("0017 0000 0016 0000"));
     const ZVTString expected = withoutBlanks("0018 002C 0003 0001AB 0010 0005 0003 02 6832 0017 0000 0016 0000");
     EXPECT_EQ(encoded(extensions), expected);

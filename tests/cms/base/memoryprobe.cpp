@@ -1,4 +1,4 @@
-#include "cms/base/memory_probe.h"
+#include "cms/base/memoryprobe.h"
 
 #include <atomic>
 #include <cstdlib>

@@ -1,0 +1,28 @@
+// The cookie of a HelloRetryRequest. A server that takes part in the post-quantum mode marks it.
+
+#include "tls13/extensions/processors.h"
+#include "tls13/keys/cryptoprocessor.h"
+
+void tls13Cookie::encode(TLSV13SingleExtension& extension) {
+    TLSV13Extension_Cookie cookie;
+    if (!connection.isServer) {
+        if (!std::exchange(owner.getHellos().cookiePending, false))
+            return;
+        cookie.cookie.setValue(owner.getHellos().cookie);
+    } else {
+        TLSV13Random random;
+        owner.d_cryptoProcessor->genHelloRandom(random);
+        cookie.cookie.setValue(random.getValue());
+    }
+    write(extension, cookie);
+}
+
+void tls13Cookie::decode(TLSV13SingleExtension& extension) {
+    const auto cookie = read<TLSV13Extension_Cookie>(extension, "Extn type was not a cookie type.");
+    owner.getHellos().cookie = cookie.cookie.getValue();
+    owner.getHellos().cookiePending = true;
+    if (settings().pqcDemoEnable && owner.getHellos().cookie.getLength() == helloRandomLength &&
+        owner.d_cryptoProcessor->randomMASH.isRandomMarked(owner.getHellos().cookie))
+        settings().pqcDemoNegotiated = true;
+    present = true;
+}

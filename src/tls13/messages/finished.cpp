@@ -1,0 +1,48 @@
+// Finished. The peer's turns what it has claimed into what is known of it.
+
+#include "certificate/agents.h"
+#include "codec/codes.h"
+#include "codec/numbers.h"
+#include "state/connection.h"
+#include "state/environment.h"
+#include "tls13/keys/cryptoprocessor.h"
+#include "tls13/messages/messageprocessor.h"
+
+// The tickets issued so far stand for the peer as it was then. They may name the session by its ID, so a new certificate makes another session.
+static void partFromEarlierTickets(SSLHandle& connection) {
+    ZvtSSLSession& session = *connection.session;
+    session.masterSecret.clear();
+    if (!session.sessionId.empty())
+        session.generateSessionID();
+}
+
+void tls13Finished::encode(TLSV13Handshake& message) {
+    TLSV13Finished finished;
+    finished.verify_data.setValue(owner.d_cryptoProcessor->finishedVerify());
+    writeBody(message, HandshakeType::finished, finished);
+}
+
+void tls13Finished::decode(TLSV13Handshake& message) {
+    demandType(message, HandshakeType::finished);
+    if (!equalInConstantTime(message.hs_body.getValue(), owner.d_cryptoProcessor->finishedVerifyDecode()))
+        refuse(Alert::decryptError, Code::badMessage);
+    if (!owner.d_unprovenPeerCertificate.empty()) {
+        if (!(owner.d_unprovenPeerCertificate == connection.session->peerCertificate))
+            partFromEarlierTickets(connection);
+        connection.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
+        connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});
+        connection.session->peerHostConstraints = std::exchange(owner.d_unprovenHostConstraints, {});
+    }
+    provePeer(connection);
+    announcePeerCertificate();
+}
+
+void tls13Finished::announcePeerCertificate() {
+    SecureSocHandle& soc = *connection.connection;
+    const EnvironmentHandle& environment = *soc.environment;
+    if (!environment.peerCertReadyCallbackSet || !environment.peerCertReadyAgent || (connection.isServer && !connection.clientCertificateReceived))
+        return;
+    traceMessage("Calling peer cert ready callback");
+    const std::shared_ptr<ZVTBuffer> userData = soc.userData;
+    environment.peerCertReadyAgent->notify(&soc, userData ? userData->getValue() : nullptr);
+}
