@@ -1,6 +1,6 @@
 // Handshakes with a scripted peer, honest and not.
 
-#include "cms/base/memory_probe.h"
+#include "cms/base/memoryprobe.h"
 #include "sslv2/ends.h"
 
 namespace {

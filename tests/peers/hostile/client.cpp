@@ -83,7 +83,7 @@ std::vector<Case> cases() {
         then("finishedAtOnce", 10, ZVT_ERROR_BAD_MESSAGE, messageRecord(finished, std::string(12, 'f'))),
         then("changeCipherSpecAtOnce", 10, ZVT_ERROR_BAD_MESSAGE, switchKeys),
         then("certificateVerifyAtOnce", 10, ZVT_ERROR_BAD_MESSAGE, messageRecord(certificateVerify, std::string("\x04\x01\x00\x01s", 5))),
-        then("emptyKeyExchange", 50, ZVT_ERROR_BAD_MESSAGE, messageRecord(clientKeyExchange, "")),
+        then("emptyKeyExchange", 50, ZVT_ERROR_BAD_PEER, messageRecord(clientKeyExchange, "")),
         then("keyExchangeBeyondEnd", 50, ZVT_ERROR_BAD_MESSAGE, messageRecord(clientKeyExchange, number(256, 2) + "short")),
         then("keyExchangeTwice", 10, ZVT_ERROR_BAD_MESSAGE, keyExchange + keyExchange),
         then("finishedInClear", 10, ZVT_ERROR_BAD_MESSAGE, keyExchange + messageRecord(finished, std::string(12, 'f'))),
