@@ -2,6 +2,8 @@
 
 #include "attribute/enums.h"
 #include "attribute/usedversion.h"
+#include "codec/tls/hellorandom.h"
+#include "state/context.h"
 #include "state/handle.h"
 
 namespace {
@@ -24,6 +26,13 @@ int fromSettings(const SecureSocHandle& connection, int& value) {
     return ZVT_OK;
 }
 
+// The test takes eight HMACs, which no handshake has to wait for.
+int getPqcFallback(const SecureSocHandle& connection, int& value) {
+    const ZVTBuffer& random = connection.settings.pqcDemoFallbackRandom;
+    value = !random.empty() && CryptoMASH(&connection.context->algorithmFactory).isRandomMarked(random);
+    return ZVT_OK;
+}
+
 int getSidFirst(const SSLHandle& engine) {
     return getReportedPeer(engine).isResumed ? ZVT_SID_NOT_FIRST : ZVT_SID_IS_FIRST;
 }
@@ -39,7 +48,7 @@ constexpr auto enumQueries = sortedById(std::to_array<ConnectionQuery>({
     {ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, askEngine<isAgreed<&PeerRecord::encryptThenMac>>},
     {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, askEngine<isAgreed<&PeerRecord::extendedMasterSecret>>},
     {ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED, askEngine<isAgreed<&PeerRecord::longTermSupport>>},
-    {ZVT_PQCDEMO_FALLBACK, fromSettings<&SecureSocSettings::pqcDemoFallback>},
+    {ZVT_PQCDEMO_FALLBACK, getPqcFallback},
     {ZVT_PQCDEMO_NEGOTIATED, fromSettings<&SecureSocSettings::pqcDemoNegotiated>},
     {ZVT_PQCDEMO_CERTFALLBACK, fromSettings<&SecureSocSettings::pqcDemoCertFallback>},
     {ZVT_PQCDEMO_PQCCERTNEGOTIATED, fromSettings<&SecureSocSettings::pqcDemoPqcCertNegotiated>},

@@ -38,7 +38,7 @@ int TLSV13MasterSecrets::takeSecret(ZVTBuffer& secret, const zvtsslDissector_96B
 }
 
 unsigned TLSV13ClientSideNewSessionTicket::takeFirstTicket(hsSessionTicket& ticket) {
-    ticket = entries.at(0);
+    ticket = std::move(entries.at(0));
     entries.erase(entries.begin());
     return static_cast<unsigned>(entries.size());
 }

@@ -87,8 +87,8 @@ class TLSV13ClientSideNewSessionTicket : public ResumptionList<hsSessionTicket> 
 public:
     TLSV13ClientSideNewSessionTicket() : ResumptionList(3) {}
 
-    unsigned addTicket(const hsSessionTicket& ticket) { return add(ticket); }  // answers the number of entries, like the next
-    unsigned takeFirstTicket(hsSessionTicket& ticket);                         // the oldest; throws std::out_of_range when there is none
+    unsigned addTicket(hsSessionTicket ticket) { return add(std::move(ticket)); }  // answers the number of entries, like the next
+    unsigned takeFirstTicket(hsSessionTicket& ticket);                             // the oldest; throws std::out_of_range when there is none
 };
 
 // The content of a ticket that a TLS 1.3 server issues and reads back.

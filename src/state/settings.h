@@ -7,6 +7,7 @@
 
 #include "catalogue/ciphersuite.h"
 #include "catalogue/protocols.h"
+#include "cms/base/buffer.h"
 #include "cms/base/text.h"
 #include "zvtssl.h"
 
@@ -88,6 +89,7 @@ struct SecureSocSettings {
     bool minRsaKeySizeSet = false;
     bool tlsv12SafeCurves = false, clientDefaultCertEnable = false;  // (4046, 4056)
 
-    bool pqcDemoEnable = false;  // post-quantum mode (4042) and what came of it (4044, 4045, 4047, 4048)
-    bool pqcDemoFallback = false, pqcDemoNegotiated = false, pqcDemoCertFallback = false, pqcDemoPqcCertNegotiated = false;
+    bool pqcDemoEnable = false;  // post-quantum mode (4042) and what came of it (4045, 4047, 4048)
+    bool pqcDemoNegotiated = false, pqcDemoCertFallback = false, pqcDemoPqcCertNegotiated = false;
+    ZVTBuffer pqcDemoFallbackRandom;  // client outside the mode: the server's, tested for the mark when somebody asks (4044)
 };

@@ -24,7 +24,7 @@ class tls13FlightProcessor;
 struct tls13Hellos {
     tls13Hellos(tls13ProtocolProcessor* owner, SSLHandle* connection) : pqcCryptoProcessor(owner, connection) {}
 
-    TLSV13ClientHello clientHello, firstClientHello;  // the current one; the one before a retry
+    TLSV13ClientHello clientHello, firstClientHello;  // the current one; after a retry, the one before it
     TLSV13Handshake receivedClientHello;              // server: the current one as it came; binders are checked over it
     TLSV13ServerHello serverHello;
 

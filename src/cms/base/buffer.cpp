@@ -68,10 +68,6 @@ ZVTBuffer& ZVTBuffer::operator=(ZVTBuffer&& other) noexcept {
     return *this;
 }
 
-ZVTBuffer::~ZVTBuffer() {
-    wipe(0, d_length);
-}
-
 const unsigned char* ZVTBuffer::getValue(unsigned atLeast) const {
     if (atLeast > d_length)
         throwError(ZVTError::outOfRange, "A buffer holds fewer bytes than asked for");

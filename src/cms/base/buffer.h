@@ -44,7 +44,10 @@ public:
           d_sensitive(other.d_sensitive) {}
     ZVTBuffer& operator=(const ZVTBuffer& other);
     ZVTBuffer& operator=(ZVTBuffer&& other) noexcept;
-    ~ZVTBuffer();
+    ~ZVTBuffer() {
+        if (d_sensitive)
+            wipe(0, d_length);
+    }
 
     operator ZVTASNCBuffer() const { return {d_bytes.get(), d_length}; }
 

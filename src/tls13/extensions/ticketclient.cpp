@@ -76,7 +76,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
     if (entry.newSessionTicket.hs_msg_type.get() != HandshakeType::newSessionTicket)
         throwError<ZVTSSLException>(Code::wrongState, "!new_session_ticket");
     TLSV13NewSessionTicket ticket;
-    zvtsslData body(entry.newSessionTicket.hs_body.getValue());
+    zvtsslData body(std::move(entry.newSessionTicket.hs_body.value));
     ticket.decode(body);
 
     owner.createCryptoProcessor(getSessionSuite(*connection.session));

@@ -82,7 +82,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     }
     if (owner.d_serverNameMatched)
         found.serverNameAcknowledged = connection.session->serverNameAcknowledged;
-    owner.getHellos().sessionBeforeTicket = std::make_unique<ZvtSSLSession>(*connection.session);
+    owner.getHellos().sessionBeforeTicket = std::make_unique<ZvtSSLSession>(std::move(*connection.session));
     *connection.session = std::move(found);
     owner.d_selectedIdentity = static_cast<std::uint16_t>(index);
     return true;

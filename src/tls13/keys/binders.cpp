@@ -25,7 +25,7 @@ struct OfferedBinders {
     std::vector<Binder> binders;
     unsigned start = 0;  // of the whole field in the message body, its length included
 
-    explicit OfferedBinders(const TLSV13Handshake& message);
+    explicit OfferedBinders(TLSV13Handshake& message);
     void demandPairs() const;
 };
 
@@ -51,10 +51,10 @@ void seekLastExtension(zvtsslData& hello) {
     hello.setPosition(last);
 }
 
-OfferedBinders::OfferedBinders(const TLSV13Handshake& message) {
+OfferedBinders::OfferedBinders(TLSV13Handshake& message) {
     if (message.hs_msg_type.get() != HandshakeType::clientHello)
         refuse("wrong message");
-    zvtsslData body(message.hs_body.value);
+    zvtsslInnerData body(message.hs_body.value);
     seekLastExtension(body);
     if (peekNumber(body, 2) != ExtensionType::preSharedKey)
         refuse("wrong extension");
@@ -65,9 +65,9 @@ OfferedBinders::OfferedBinders(const TLSV13Handshake& message) {
     unsigned size = 2;
     for (const auto& entry : extension.binders)
         size += 1 + entry.binder.length;
-    if (size > message.hs_body.value.getLength())
+    if (size > body.getLength())
         refuse("bad message");
-    unsigned position = start = message.hs_body.value.getLength() - size;
+    unsigned position = start = body.getLength() - size;
     position += 2;
     for (const auto& entry : extension.binders) {
         binders.push_back({position + 1, entry.binder.length});

@@ -84,10 +84,10 @@ void tls13ClientHello::encode(TLSV13Handshake& message) {
     notePaddingLength(hello);
     d_extensions.encode(hello.extensions.list);
     finish(message, hello);
-    owner.getHellos().firstClientHello = hello;
 }
 
 void tls13ClientHelloRetry::encode(TLSV13Handshake& message) {
+    owner.getHellos().firstClientHello = owner.getHellos().clientHello;
     TLSV13ClientHello hello;
     hello.random = owner.getHellos().clientHello.random;
     hello.legacy_session_id = owner.getHellos().clientHello.legacy_session_id;
@@ -104,9 +104,9 @@ void tls13ClientHelloRetry::encode(TLSV13Handshake& message) {
 bool tls13ClientHello::readHello(TLSV13Handshake& message) {
     demandType(message, HandshakeType::clientHello);
     owner.getHellos().clientHello = {};
-    zvtsslData body(message.hs_body.getValue());
-    owner.getHellos().clientHello.decode(body);
     owner.getHellos().receivedClientHello = message;
+    zvtsslInnerData body(message.hs_body.value);
+    owner.getHellos().clientHello.decode(body);
     return body.getRemaining() == 0;
 }
 
@@ -139,7 +139,6 @@ void tls13ClientHello::checkVersion(const TLSV13ClientHello& hello) {
 void tls13ClientHello::decode(TLSV13Handshake& message) {
     const bool isWhole = readHello(message);
     TLSV13ClientHello& hello = owner.getHellos().clientHello;
-    owner.getHellos().firstClientHello = hello;
     if (hello.extensions.list.empty())
         throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     d_extensions.decodeSupportedVersions(hello.extensions.list);  // the older engine takes over from here when TLS 1.3 is not offered
@@ -158,6 +157,7 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
 }
 
 void tls13ClientHelloRetry::decode(TLSV13Handshake& message) {
+    owner.getHellos().firstClientHello = std::move(owner.getHellos().clientHello);
     const bool isWhole = readHello(message);
     TLSV13ClientHello& hello = owner.getHellos().clientHello;
     const TLSV13ClientHello& first = owner.getHellos().firstClientHello;

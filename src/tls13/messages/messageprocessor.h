@@ -22,7 +22,7 @@ protected:
 // The body of a message as its codec, and back. Bytes behind the last field are as wrong as missing ones.
 template <class Body>
 void readBody(TLSV13Handshake& message, Body& body) {
-    zvtsslData data(message.hs_body.getValue());
+    zvtsslInnerData data(message.hs_body.value);
     body.decode(data);
     if (data.getRemaining() != 0)
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong length");
@@ -30,6 +30,7 @@ void readBody(TLSV13Handshake& message, Body& body) {
 template <class Body>
 void writeBody(TLSV13Handshake& message, unsigned type, Body& body) {
     zvtsslData data;
+    data.expect(usualEncodingLength);
     body.encode(data);
     message = TLSV13Handshake(type, data.takeBuffer());
 }

@@ -64,10 +64,9 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
 // The mode begins with the HelloRetryRequest or not at all. A mark without it tells of a server that would have taken part.
 void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
     SecureSocSettings& settings = connection.connection->settings;
-    const bool isMarked = owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
-    if (settings.pqcDemoNegotiated && !isMarked)
+    if (settings.pqcDemoNegotiated && !owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random))
         refuse(Alert::illegalParameter, Code::badMessage);
-    settings.pqcDemoFallback = isMarked && !settings.pqcDemoEnable;
+    settings.pqcDemoFallbackRandom = settings.pqcDemoEnable ? ZVTBuffer() : hello.random.getValue();
 }
 
 void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {

@@ -148,7 +148,7 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
     entry.receivedSeconds.set(seconds);
     entry.receivedMilliseconds.set(milliseconds);
     entry.resumptionSecret.setValue(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret);
-    store.addTicket(entry);
+    store.addTicket(std::move(entry));
     session.ticket = store.encode();
     session.ticketSession = session.tls13TicketSession = true;
     if (session.sessionId.empty())
