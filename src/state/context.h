@@ -31,11 +31,10 @@ public:
     void close();
 
     EnvironmentHandle* environment;
-    ZVTKRYCompositeAlgorithmFactory algorithmFactory;    // makes every algorithm object
-    ZVTKRYAlgorithmFactory* providerFactory = nullptr;   // attached provider, may be null
-    std::shared_ptr<ZVTAgent> qorSetAgent, qorGetAgent;  // carry callbacks of the application to providers; null when not set
-    ZVTKeyVector keyVector;                              // all own keys, key store first
-    std::int32_t lastKeyIndex = -1;                      // -1 none
+    ZVTKRYCompositeAlgorithmFactory algorithmFactory;   // makes every algorithm object
+    ZVTKRYAlgorithmFactory* providerFactory = nullptr;  // attached provider, may be null
+    ZVTKeyVector keyVector;                             // all own keys, key store first
+    std::int32_t lastKeyIndex = -1;                     // -1 none
     std::uint32_t defaultKeyIndex = noKey;
     ZVTBuffer caNameList;  // names for CertificateRequest: u16 length and DER for each, no total
     std::shared_ptr<ZVTPKCS11Manager> pkcs11Manager;

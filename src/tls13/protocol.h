@@ -35,5 +35,5 @@ private:
 
 // The object for one bit of a protocol mask, from SSLv2 to TLS 1.3.
 std::shared_ptr<SSLProtocol> makeStreamProtocol(std::uint32_t versionBit, SSLHandle* handle, SSLProtocolManager* manager);
-// An engine that speaks these versions. Throws 402 when the mask has none of them.
+// An engine that speaks these versions. Throws ZVT_ERROR_NO_CIPHERS when the mask has none of them.
 std::shared_ptr<SSLHandle> makeStreamEngine(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);

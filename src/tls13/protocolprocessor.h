@@ -45,7 +45,7 @@ public:
     tls13ProtocolProcessor& operator=(const tls13ProtocolProcessor&) = delete;
     virtual ~tls13ProtocolProcessor();
 
-    tls13Hellos& getHellos();  // throws -21 once the handshake is complete
+    tls13Hellos& getHellos();  // throws Code::wrongState once the handshake is complete
 
     // Signatures. The second list equals the first when the peer sent none for certificates. A later CertificateRequest brings new ones.
     std::vector<TLSV13Extension_Signature_Schemes::Signature_Scheme> d_peerSignatureSchemes, d_peerCertSignatureSchemes;

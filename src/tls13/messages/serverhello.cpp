@@ -10,14 +10,6 @@
 #include "tls13/keys/pqc.h"
 #include "tls13/messages/hellos.h"
 
-namespace {
-
-bool isSame(ZVTASNCBuffer a, ZVTASNCBuffer b) {
-    return a == b;
-}
-
-}  // namespace
-
 // ---- Built by a server ----
 
 void tls13ServerHello::noteSuite(std::uint32_t suite) {
@@ -57,7 +49,7 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
     // A server that knows TLS 1.3 and yet agrees to less says so here: somebody on the way has changed the hello.
     constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
     const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(helloRandomLength - markLength, markLength);
-    if (isSame(ending, downgradeSentinelTLSV12) || isSame(ending, downgradeSentinelTLSV11))
+    if (ending == downgradeSentinelTLSV12 || ending == downgradeSentinelTLSV11)
         refuse(Alert::illegalParameter, Code::badMessage);
 }
 
@@ -70,7 +62,7 @@ void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
 }
 
 void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
-    if (!isSame(hello.legacy_session_id_echo.getValue(), owner.getHellos().clientHello.legacy_session_id.getValue()))
+    if (hello.legacy_session_id_echo.getValue() != owner.getHellos().clientHello.legacy_session_id.getValue())
         refuse(Alert::illegalParameter, Code::badMessage);
     if (hello.legacy_compression_method.get() != 0)
         refuse(Alert::illegalParameter, Code::badMessage);
