@@ -2,6 +2,7 @@
 
 #include <ctime>
 
+#include "cms/base/process.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 
@@ -78,12 +79,13 @@ void TicketKeys::install(const ZVTBuffer& newKey) {
 
 zvtsslDissector_96Bits TicketKeys::nextNonce(const ZVTKRYAlgorithmFactory* factory) {
     std::scoped_lock guard(keyLock);
-    std::uint32_t high, middle, low;
-    nonceCounter.get(high, middle, low);
-    if ((high | middle | low) == 0) {
+    if (const std::uint64_t process = zvt_getProcessMark(); nonceProcess != process) {
         zvtsslData random(ZVTKRYUtility::generateRandomData(12, factory));
         nonceCounter.decode(random);
+        nonceProcess = process;
     } else {
+        std::uint32_t high, middle, low;
+        nonceCounter.get(high, middle, low);
         if (++low == 0 && ++middle == 0)
             ++high;
         nonceCounter.set(high, middle, low);

@@ -29,6 +29,7 @@ struct TicketKeys {
     std::int32_t keyLifetime = 300;       // seconds
     ZVTString keyLabel;                   // key that wraps `key` when the application reads it
     zvtsslDissector_96Bits nonceCounter;  // TLS 1.3 ticket nonces; counted up before each use
+    std::uint64_t nonceProcess = 0;       // the process that counts; its copies share the key, so each of them begins anew
 
     // A copy to work with outside the lock.
     struct Keys {
@@ -58,6 +59,6 @@ struct TicketKeys {
 
     void install(const ZVTBuffer& newKey);  // a key of the application; the old one becomes the previous one
 
-    // The nonce of the next TLS 1.3 ticket. It is the IV of the sealing too, so none comes twice; the first one is random.
+    // The nonce of the next TLS 1.3 ticket. It is the IV of the sealing too, so none comes twice; the first one of each process is random.
     zvtsslDissector_96Bits nextNonce(const ZVTKRYAlgorithmFactory* factory = nullptr);
 };

@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "session/tls13ticket.h"
+#include "support/process.h"
 
 namespace {
 
@@ -78,6 +79,7 @@ TEST(TLS13Ticket, KeysRotate) {
 
 TEST(TLS13Ticket, NoncesNeverRepeat) {
     TicketKeys keys;
+    keys.nextNonce();
     keys.nonceCounter.set(7, 0xFFFFFFFF, 0xFFFFFFFE);
     std::uint32_t high, middle, low;
     keys.nextNonce().get(high, middle, low);
@@ -88,6 +90,21 @@ TEST(TLS13Ticket, NoncesNeverRepeat) {
     TicketKeys().nextNonce().getBytes(a);
     TicketKeys().nextNonce().getBytes(b);
     EXPECT_NE(a, b);  // the first one of an environment is random
+}
+
+// Both go on under the same key.
+TEST(TLS13Ticket, AForkedCopyCountsOnItsOwn) {
+    TicketKeys keys;
+    keys.nextNonce();
+    ZVTBuffer own;
+    const std::string childs = answerOfChild([&] {
+        ZVTBuffer nonce;
+        keys.nextNonce().getBytes(nonce);
+        return ZVTString(ZVTASNCBuffer(nonce));
+    });
+    keys.nextNonce().getBytes(own);
+    ASSERT_EQ(childs.size(), own.getLength());
+    EXPECT_NE(own, bytes(childs));
 }
 
 TEST(ResumptionSecrets, TheNewestStayAndAreFoundByNonce) {

@@ -42,3 +42,4 @@ int freePort();                    // kept free for a program that is about to l
 int connectTo(int port);           // a connected socket; waits for the other side to listen
 std::pair<int, int> socketPair();  // two connected sockets
 bool hasProgram(const std::string& name);
+std::string answerOfChild(const std::function<std::string()>& answer);  // a forked copy of this process gives it

@@ -1,8 +1,8 @@
 // Random bytes.
 
 #include <openssl/rand.h>
-#include <unistd.h>
 
+#include "cms/base/process.h"
 #include "cms/base/shelf.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
@@ -29,7 +29,7 @@ public:
     static constexpr unsigned size = 1024;
 
     ZVTBuffer take(unsigned count) {
-        const pid_t process = getpid();
+        const std::uint64_t process = zvt_getProcessMark();
         if (d_left < count || process != d_process) {  // a child must not repeat its parent
             d_left = 0;
             drawRandom(d_bytes, false);
@@ -43,7 +43,7 @@ public:
 private:
     std::array<unsigned char, size> d_bytes{};
     unsigned d_left = 0;
-    pid_t d_process = 0;
+    std::uint64_t d_process = 0;
 };
 
 }  // namespace

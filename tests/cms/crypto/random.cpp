@@ -1,11 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <set>
 
 #include "cms/crypto/utility.h"
+#include "support/process.h"
 
 namespace {
 
@@ -21,22 +19,12 @@ TEST(PublicRandom, NoBytesComeTwice) {
 }
 
 TEST(PublicRandom, AChildDoesNotRepeatItsParent) {
-    constexpr unsigned length = 16;
+    const auto draw = [] { return ZVTString(ZVTASNCBuffer(ZVTKRYUtility::generatePublicRandomData(16))); };
     for (int round = 0; round < 2; ++round) {  // in one of them at least, drawn bytes are waiting
-        ZVTKRYUtility::generatePublicRandomData(length);
-        int ends[2];
-        ASSERT_EQ(pipe(ends), 0);
-        const pid_t child = fork();
-        ASSERT_GE(child, 0);
-        const ZVTBuffer own = ZVTKRYUtility::generatePublicRandomData(length);
-        if (child == 0)
-            _exit(write(ends[1], own.getValue(), length) == length ? 0 : 1);
-        close(ends[1]);
-        unsigned char childs[length];
-        EXPECT_EQ(read(ends[0], childs, length), ssize_t{length});
-        close(ends[0]);
-        waitpid(child, nullptr, 0);
-        EXPECT_NE(own.compare({childs, length}), 0);
+        draw();
+        const std::string childs = answerOfChild(draw);
+        EXPECT_EQ(childs.size(), 16u);
+        EXPECT_NE(draw(), childs);
     }
 }
 
