@@ -13,7 +13,8 @@ define build_and_test
 endef
 
 .NOTPARALLEL:
-.PHONY: all test test-x86 test-sanitize test-address test-thread demo bench fuzz install packages packages-x86 packages-bench packages-fuzz clean
+.PHONY: all test test-x86 test-sanitize test-address test-thread test-old-openssl demo bench fuzz install clean
+.PHONY: packages packages-x86 packages-bench packages-fuzz packages-old-openssl
 
 all: packages ## the library and the example programs
 	@mkdir -p build && $(call configure,release)
@@ -33,6 +34,11 @@ test-address: packages
 test-thread: packages
 	$(call build_and_test,thread)
 
+test-old-openssl: packages-old-openssl ## the tests that start openssl, with the oldest one that Debian still offers
+	@mkdir -p build && $(call configure,release)
+	@cmake --build --preset release
+	@PATH="$(CURDIR)/build/old-openssl/bin:$$PATH" ctest --preset release --tests-regex '^(peers|attribute)'
+
 demo: all ## a server and a client of this library talk to each other; PORT=4433 keeps the server running
 	@scripts/demo build/release/examples $(PORT)
 
@@ -48,7 +54,7 @@ fuzz: packages-fuzz ## hostile input for every target in fuzz/, FUZZ_SECONDS (60
 install: all ## to PREFIX, /usr/local when not set
 	@cmake --install build/release --prefix $(PREFIX)
 
-packages packages-x86 packages-bench packages-fuzz:
+packages packages-x86 packages-bench packages-fuzz packages-old-openssl:
 	@scripts/packages $(patsubst packages-%,%,$(filter packages-%,$@))
 
 clean:

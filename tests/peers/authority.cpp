@@ -10,8 +10,7 @@ Listener::Listener() : d_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     socklen_t length = sizeof address;
     EXPECT_EQ(bind(d_fd, reinterpret_cast<sockaddr*>(&address), length), 0);
     EXPECT_EQ(listen(d_fd, 64), 0);
-    const timeval limit{patienceSeconds, 0};  // a peer that never comes fails the test in place of holding it up
-    EXPECT_EQ(setsockopt(d_fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit), 0);
+    limitWaits(d_fd);  // a peer that never comes fails the test in place of holding it up
     getsockname(d_fd, reinterpret_cast<sockaddr*>(&address), &length);
     d_port = ntohs(address.sin_port);
 }
@@ -19,5 +18,7 @@ Listener::Listener() : d_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
 int Listener::accept() const {
     const int fd = ::accept4(d_fd, nullptr, nullptr, SOCK_CLOEXEC);
     EXPECT_GE(fd, 0) << "nobody has connected";
+    if (fd >= 0)
+        limitWaits(fd);
     return fd;
 }

@@ -54,7 +54,7 @@ void serve(const Environment& environment, const std::vector<int>& descriptors, 
         }
     };
     for (std::size_t open = guests.size(); open > 0;) {
-        if (poll(waiting.data(), waiting.size(), patienceSeconds * 1000) <= 0) {
+        if (poll(waiting.data(), waiting.size(), patience() * 1000) <= 0) {
             ADD_FAILURE() << open << " connections say nothing any more";
             return;
         }

@@ -118,7 +118,7 @@ protected:
     }
 
     static std::string readDatagram(Connection& connection) {
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(patienceSeconds);
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(patience());
         char text[100];
         int count = 0, code;
         do
@@ -154,7 +154,7 @@ protected:
         close(reserved);
         Process server(command(std::to_string(port)));
         for (int waited = 0; !isPortTaken(port); ++waited) {
-            ASSERT_LT(waited, patienceSeconds * 100) << server.output();
+            ASSERT_LT(waited, patience() * 100) << "nobody listens: " << server.output();
             poll(nullptr, 0, 10);
         }
         const sockaddr_in address = loopbackPort(port);
@@ -166,7 +166,7 @@ protected:
         const auto [fd, port] = bindAnyPort();
         Process client(command(std::to_string(port)));
         pollfd ready{fd, POLLIN, 0};
-        ASSERT_EQ(poll(&ready, 1, patienceSeconds * 1000), 1) << client.output();
+        ASSERT_EQ(poll(&ready, 1, patience() * 1000), 1) << "nobody sends: " << client.output();
         sockaddr_in address{};
         socklen_t size = sizeof address;
         char first;

@@ -59,7 +59,7 @@ int waitAndRepeat(const Connection& connection, const std::function<int()>& call
         if (code != ZVT_EVENT_IO_WANT_READ && code != ZVT_EVENT_IO_WANT_WRITE)
             return code;
         pollfd ready{connection.fd, static_cast<short>(code == ZVT_EVENT_IO_WANT_READ ? POLLIN : POLLOUT), 0};
-        if (poll(&ready, 1, patienceSeconds * 1000) <= 0)
+        if (poll(&ready, 1, patience() * 1000) <= 0)
             return code;  // nobody waits for ever
     }
 }

@@ -6,13 +6,6 @@
 
 namespace {
 
-// A server that says nothing fails the test in place of holding it up.
-int impatient(int descriptor) {
-    const timeval limit{patienceSeconds, 0};
-    EXPECT_EQ(setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit), 0);
-    return descriptor;
-}
-
 const Settings alone = speak(TLS13), older = alone + Settings{{ZVT_PROTOCOL_TLSV12, 1}};
 
 // ---- What the openssl tool can be told to do, on either side ----
@@ -77,7 +70,7 @@ TEST_P(ClientScenario, exchangesData) {
     const Version any{"", 0, 0, 0, {}, ""};
     OpensslServer server(any, GetParam().arguments + Arguments{"-rev"});
     const Environment environment(ZVT_CLIENT_SESSION, Authority::get().clientKey, GetParam().settings);
-    Connection connection(environment, impatient(connectTo(server.port())));
+    Connection connection(environment, connectTo(server.port()));
     ASSERT_OK(connection.handshake()) << server.output();
     talkBackwards(connection);
     const std::string line = std::string(9000, 'a') + "b";
@@ -101,7 +94,7 @@ TEST_P(ServerScenario, exchangesData) {
     const Environment environment(ZVT_SERVER_SESSION, Authority::get().p256Server, GetParam().settings);
     const Listener listener;
     OpensslClient client({"", 0, 0, 0, {}, ""}, listener, GetParam().arguments);
-    Connection connection(environment, impatient(listener.accept()));
+    Connection connection(environment, listener.accept());
     ASSERT_OK(connection.handshake()) << client.output();
     const std::string line = std::string(9000, 'a') + "\n";
     for (int i = 0; i < 3; ++i) {
@@ -130,7 +123,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_P(CertificateKind, isAccepted) {
     OpensslServer server(TLS13, {"-rev"}, Keys::get().file(GetParam()));
     const Environment environment(ZVT_CLIENT_SESSION, Authority::get().trust, alone);
-    Connection connection(environment, impatient(connectTo(server.port())));
+    Connection connection(environment, connectTo(server.port()));
     ASSERT_OK(connection.handshake()) << server.output();
     talkBackwards(connection);
 }
@@ -138,7 +131,7 @@ TEST_P(CertificateKind, isShown) {
     const Environment environment(ZVT_SERVER_SESSION, Keys::get().keyring, alone + Settings{{ZVT_KEYRING_LABEL, std::string(GetParam())}});
     const Listener listener;
     OpensslClient client(TLS13, listener);
-    Connection connection(environment, impatient(listener.accept()));
+    Connection connection(environment, listener.accept());
     ASSERT_OK(connection.handshake()) << client.output();
     talk(connection, client);
 }
@@ -150,7 +143,7 @@ TEST(OlderPeer, hearsWhy) {
     const Environment environment(ZVT_SERVER_SESSION, Authority::get().rsaServer, alone);
     const Listener listener;
     OpensslClient client(TLS12, listener, {"-msg"});
-    Connection connection(environment, impatient(listener.accept()));
+    Connection connection(environment, listener.accept());
     EXPECT_EQ(connection.handshake(), ZVT_ERROR_NO_CIPHERS);
     EXPECT_TRUE(waitForAlert(client, 2, 70)) << client.output();
 }
@@ -171,7 +164,7 @@ protected:
 TEST_F(Afterwards, clientAnswersKeyUpdates) {
     OpensslServer server(TLS13, {"-msg"});
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust, alone);
-    Connection connection(environment, impatient(connectTo(server.port())));
+    Connection connection(environment, connectTo(server.port()));
     ASSERT_OK(connection.handshake()) << server.output();
     int rounds = 0;
     for (const char* letter : {"K", "k", "K"}) {
@@ -190,7 +183,7 @@ TEST_F(Afterwards, clientAnswersKeyUpdates) {
 TEST_F(Afterwards, clientShowsCertificate) {
     OpensslServer server(TLS13, {"-msg", "-CAfile", authority.rootFile, "-verify", "1"});
     const Environment environment(ZVT_CLIENT_SESSION, authority.clientKey, alone + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
-    Connection connection(environment, impatient(connectTo(server.port())));
+    Connection connection(environment, connectTo(server.port()));
     ASSERT_OK(connection.handshake()) << server.output();
     for (int i = 0; i < 3; ++i) {
         command(server, "c", "CertificateRequest", i + 2);  // the first one was part of the handshake
@@ -207,7 +200,7 @@ TEST_F(Afterwards, serverAsksForCertificate) {
     const Environment environment(ZVT_SERVER_SESSION, authority.p256Server, alone);
     const Listener listener;
     OpensslClient client(TLS13, listener, {"-enable_pha", "-cert", authority.clientFile});
-    Connection connection(environment, impatient(listener.accept()));
+    Connection connection(environment, listener.accept());
     ASSERT_OK(connection.handshake()) << client.output();
     EXPECT_TRUE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
     for (int i = 0; i < 6; ++i) {  // answered requests make room for others
@@ -228,7 +221,7 @@ TEST_F(Afterwards, gnutlsRenewsKeysAndShowsCertificate) {
     GnutlsClient client(
         TLS13.gnutls, listener,
         {"--inline-commands", "--post-handshake-auth", "--x509certfile", authority.clientFile, "--x509keyfile", authority.clientFile});
-    Connection connection(environment, impatient(listener.accept()));
+    Connection connection(environment, listener.accept());
     ASSERT_OK(connection.handshake()) << client.output();
     talk(connection, client);
     for (const char* line : {"^rekey^\n", "^rekey1^\n"}) {
@@ -246,7 +239,7 @@ TEST_F(Afterwards, gnutlsRenewsKeysAndShowsCertificate) {
 TEST_F(Afterwards, gnutlsServerRenewsKeysAndAsks) {
     GnutlsServer server(TLS13.gnutls, {"--x509cafile", authority.rootFile});
     const Environment environment(ZVT_CLIENT_SESSION, authority.clientKey, alone + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
-    Connection connection(environment, impatient(connectTo(server.port())));
+    Connection connection(environment, connectTo(server.port()));
     ASSERT_OK(connection.handshake()) << server.output();
     for (const std::string line : {"**REHANDSHAKE**\n", "with new keys\n", "**REAUTH**\n", "and known\n"}) {
         const std::string answer = line[0] == '*' ? "Successfully executed command\n" : line;

@@ -170,15 +170,17 @@ class Interrupted : public ::testing::TestWithParam<const Version*> {
 protected:
     // While the descriptors of both ends block all the time.
     static void transfer(Connection& from, Connection& to, const std::string& text) {
+        constexpr int mostTurns = 10000;
         int count = 0;
         int code = zvt_secure_soc_write(from.handle, text.data(), static_cast<int>(text.size()), &count);
-        while (code == ZVT_EVENT_IO_WANT_WRITE)
+        for (int turn = 0; code == ZVT_EVENT_IO_WANT_WRITE && turn < mostTurns; ++turn)
             code = zvt_secure_soc_write(from.handle, nullptr, 0, &count);
         EXPECT_EQ(code, 0);
         EXPECT_EQ(count, static_cast<int>(text.size()));
         char buffer[100];
-        while ((code = zvt_secure_soc_read(to.handle, buffer, sizeof buffer, &count)) == ZVT_EVENT_IO_WANT_READ) {
-        }
+        code = ZVT_EVENT_IO_WANT_READ;
+        for (int turn = 0; code == ZVT_EVENT_IO_WANT_READ && turn < mostTurns; ++turn)
+            code = zvt_secure_soc_read(to.handle, buffer, sizeof buffer, &count);
         EXPECT_EQ(code, 0);
         EXPECT_EQ(std::string(buffer, static_cast<std::size_t>(count)), text);
     }

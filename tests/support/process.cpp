@@ -2,7 +2,9 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -16,6 +18,9 @@
 using namespace std::chrono_literals;
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr auto lookAgain = 5ms;  // between two looks at what cannot be waited for
 
 // The peers do what their arguments say, whatever the policy of this machine is.
 const bool withoutSystemPolicy = setenv("OPENSSL_CONF", "/dev/null", 1) == 0 && setenv("GNUTLS_SYSTEM_PRIORITY_FILE", "/dev/null", 1) == 0;
@@ -42,13 +47,20 @@ void keepReserved(int fd) {
 
 }  // namespace
 
+int patience() {
+    constexpr int afterFailure = 20;
+    return ::testing::UnitTest::GetInstance()->Failed() ? afterFailure : patienceSeconds;
+}
+
 Process::Process(const std::vector<std::string>& arguments) {
     int input[2], output[2];
     if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0)
         throw std::runtime_error("no pipe");
     std::vector<char*> argv;
-    for (const std::string& argument : arguments)
+    for (const std::string& argument : arguments) {
         argv.push_back(const_cast<char*>(argument.c_str()));
+        d_command += (d_command.empty() ? "" : " ") + argument;
+    }
     argv.push_back(nullptr);
     d_pid = fork();
     if (d_pid == 0) {
@@ -62,22 +74,9 @@ Process::Process(const std::vector<std::string>& arguments) {
     close(input[0]);
     close(output[1]);
     d_input = input[1];
+    fcntl(d_input, F_SETFL, O_NONBLOCK);
     signal(SIGPIPE, SIG_IGN);
-    d_reader = std::thread([this, fd = output[0]] {
-        char buffer[4096];
-        for (;;) {
-            const ssize_t count = read(fd, buffer, sizeof buffer);
-            const std::scoped_lock lock(d_mutex);
-            if (count > 0)
-                d_output.append(buffer, static_cast<std::size_t>(count));
-            else
-                d_ended = true;
-            d_changed.notify_all();
-            if (count <= 0)
-                break;
-        }
-        close(fd);
-    });
+    d_reader = std::thread([this, fd = output[0]] { readOutput(fd); });
 }
 
 Process::~Process() {
@@ -86,12 +85,47 @@ Process::~Process() {
         kill(d_pid, SIGKILL);
         waitpid(d_pid, nullptr, 0);
     }
+    d_isStopped = true;
     d_reader.join();
 }
 
+// Ends with the output, or with the object: a program that this one has started may keep the output open.
+void Process::readOutput(int fd) {
+    pollfd ready{fd, POLLIN, 0};
+    while (!d_isStopped) {
+        constexpr int lookUp = 100;  // ms
+        if (poll(&ready, 1, lookUp) == 0)
+            continue;
+        char buffer[4096];
+        const ssize_t count = read(fd, buffer, sizeof buffer);
+        const std::scoped_lock lock(d_mutex);
+        if (count > 0)
+            d_output.append(buffer, static_cast<std::size_t>(count));
+        else
+            d_ended = true;
+        d_changed.notify_all();
+        if (count <= 0)
+            break;
+    }
+    close(fd);
+}
+
+// Without the program, whatever else the test expects of it fails at once.
+void Process::giveUp(const std::string& awaited) {
+    ADD_FAILURE() << "waited in vain for " << awaited << " of: " << d_command << "\nIt has printed: " << output();
+    if (d_pid > 0)
+        kill(d_pid, SIGKILL);
+}
+
 void Process::send(const std::string& text) {
-    if (write(d_input, text.data(), text.size()) != static_cast<ssize_t>(text.size()))
-        throw std::runtime_error("the program does not read");
+    for (std::size_t done = 0; done < text.size();) {
+        pollfd ready{d_input, POLLOUT, 0};
+        const bool isReading = poll(&ready, 1, patience() * 1000) > 0;
+        const ssize_t count = isReading ? write(d_input, text.data() + done, text.size() - done) : -1;
+        if (count < 0)
+            throw std::runtime_error("does not read what it is sent: " + d_command);
+        done += static_cast<std::size_t>(count);
+    }
 }
 
 void Process::closeInput() {
@@ -100,18 +134,15 @@ void Process::closeInput() {
     d_input = -1;
 }
 
-bool Process::waitUntil(const std::function<bool()>& isThere, int seconds) {
-    std::unique_lock lock(d_mutex);
-    d_changed.wait_for(lock, std::chrono::seconds(seconds), [&] { return isThere() || d_ended; });
-    return isThere();
-}
-
-bool Process::waitFor(const std::string& text, int seconds) {
-    return waitUntil([&] { return d_output.find(text) != std::string::npos; }, seconds);
-}
-
 bool Process::waitForCount(const std::string& text, int count) {
-    return waitUntil([&] { return occurrences(d_output, text) >= count; }, patienceSeconds);
+    std::unique_lock lock(d_mutex);
+    const auto isThere = [&] { return occurrences(d_output, text) >= count; };
+    const bool isDecided = d_changed.wait_for(lock, std::chrono::seconds(patience()), [&] { return isThere() || d_ended; });
+    const bool found = isThere();
+    lock.unlock();
+    if (!isDecided)
+        giveUp("the text '" + text + "'");
+    return found;
 }
 
 int Process::countOf(const std::string& text) {
@@ -126,7 +157,15 @@ std::string Process::output() {
 int Process::wait() {
     if (d_pid > 0) {
         int status = 0;
-        waitpid(d_pid, &status, 0);
+        const auto deadline = Clock::now() + std::chrono::seconds(patience());
+        while (waitpid(d_pid, &status, WNOHANG) == 0) {
+            if (Clock::now() > deadline) {
+                giveUp("the end");
+                waitpid(d_pid, &status, 0);
+                break;
+            }
+            std::this_thread::sleep_for(lookAgain);
+        }
         d_pid = -1;
         d_result = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
@@ -152,12 +191,14 @@ int connectTo(int port) {
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     address.sin_port = htons(static_cast<std::uint16_t>(port));
-    for (auto waited = 0ms; waited < std::chrono::seconds(patienceSeconds); waited += 5ms) {
+    const auto deadline = Clock::now() + std::chrono::seconds(patience());
+    while (Clock::now() < deadline) {
         const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        limitWaits(fd);
         if (connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
             return fd;
         close(fd);
-        std::this_thread::sleep_for(5ms);
+        std::this_thread::sleep_for(lookAgain);
     }
     throw std::runtime_error("nobody listens at port " + std::to_string(port));
 }
@@ -166,7 +207,15 @@ std::pair<int, int> socketPair() {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
         throw std::runtime_error("no socket pair");
+    for (const int end : ends)
+        limitWaits(end);
     return {ends[0], ends[1]};
+}
+
+void limitWaits(int fd, int seconds) {
+    const timeval limit{seconds, 0};
+    for (const int direction : {SO_RCVTIMEO, SO_SNDTIMEO})
+        EXPECT_EQ(setsockopt(fd, SOL_SOCKET, direction, &limit, sizeof limit), 0);
 }
 
 bool hasProgram(const std::string& name) {

@@ -1,5 +1,7 @@
 #include "peers/hostile/rawpeer.h"
 
+#include <cerrno>
+
 namespace raw {
 
 namespace {
@@ -44,11 +46,21 @@ void Peer::hangUp() const {
     ::shutdown(d_fd, SHUT_WR);
 }
 
+std::string Peer::read(std::size_t size) const {
+    std::string bytes(size, '\0');
+    const ssize_t count = ::recv(d_fd, bytes.data(), size, MSG_WAITALL);
+    EXPECT_FALSE(count < 0 && errno == EAGAIN) << "the other side neither speaks nor closes";
+    return count == static_cast<ssize_t>(size) ? bytes : std::string();
+}
+
+std::string Peer::readToEnd() const {
+    std::string bytes, next;
+    while (!(next = read(1)).empty())
+        bytes += next;
+    return bytes;
+}
+
 std::optional<Peer::Record> Peer::readRecord() const {
-    const auto read = [this](std::size_t size) {
-        std::string bytes(size, '\0');
-        return ::recv(d_fd, bytes.data(), size, MSG_WAITALL) == static_cast<ssize_t>(size) ? bytes : std::string();
-    };
     const std::string header = read(5);
     if (header.empty())
         return std::nullopt;

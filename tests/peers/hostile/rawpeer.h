@@ -71,12 +71,14 @@ public:
     // What the other side says at last: its alert (level * 256 + description), sealedAlert, or 0 when there is none. Reads to the end of the stream
     // and fails the test when anything comes behind a fatal alert.
     int awaitEnd();
+    std::string readToEnd() const;  // bytes that are no records
 
 private:
     struct Record {
         int type;
         std::string content;
     };
+    std::string read(std::size_t size) const;  // empty when the stream ends before
     std::optional<Record> readRecord() const;
     int d_fd;
     int d_alert = 0;

@@ -186,8 +186,7 @@ TEST(FalseDirectories, NoneHoldsAQuestionBeyondTheTimeOut) {
         const Listener listener;
         const std::jthread server([&] {
             const WebServer::Request client{listener.accept(), {}, {}, {}, {}};
-            for (bool open = client.send(row.start); open && !client.waitForClose(row.pause);)
-                open = client.send(row.again);
+            client.sendUntilClosed(row.start, row.again, row.pause);
             close(client.fd);
         });
         ZVTDIRConnectInfo info;

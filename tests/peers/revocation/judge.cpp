@@ -46,24 +46,16 @@ void Family::expectVerdicts(const Settings& settings) const {
 
 std::vector<BadTransfer> badTransfers(const std::string& content, int sizeLimit) {
     using Request = WebServer::Request;
-    const auto endless = [](const std::string& start, const std::string& again) {
-        return [=](const Request& request) {
-            for (bool open = request.send(start); open;)
-                open = request.send(again);
-        };
-    };
-    const auto drip = [](const Request& request) {
-        request.send("HTTP/1.1 200 OK\r\n\r\n");
-        while (!request.waitForClose(1000))
-            request.send("0");
+    const auto endless = [](const std::string& start, const std::string& again, int pause = 0) {
+        return [=](const Request& request) { request.sendUntilClosed(start, again, pause); };
     };
     const auto redirect = [](const std::string& to) {
         return [=](const Request& request) { request.answer("", "302 Found", "Location: " + to + "\r\n"); };
     };
     static const pki::Folder folder;
     return {
-        {"silent", [](const Request& request) { request.waitForClose(); }, 1},
-        {"dripping", drip, 2},
+        {"silent", endless("", "", 1000), 1},
+        {"dripping", endless("HTTP/1.1 200 OK\r\n\r\n", "0", 1000), 2},
         {"closes", [](const Request&) {}},
         {"endless", endless("HTTP/1.1 200 OK\r\n\r\n", std::string(4096, '0'))},
         {"endless head", endless("HTTP/1.1 200 OK\r\n", "More: lines\r\n")},

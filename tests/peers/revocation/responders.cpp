@@ -7,6 +7,7 @@
 
 #include "cms/revocation/responders.h"
 #include "cms/trust/ocspnonce.h"
+#include "peers/hostile/rawpeer.h"
 #include "peers/revocation/judge.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -29,11 +30,13 @@ public:
         : d_process({"openssl", "ocsp", "-port", std::to_string(port), "-ignore_err", "-ndays", "1", "-CA",
                      d_folder.write("issuer.pem", issuer.certificatePEM()), "-rsigner", writeSigner(delegate != nullptr ? *delegate : issuer),
                      "-index", d_folder.write("index", lines("V", "", good) + lines("R", "200101000000Z", revoked))}) {
-        // A connection that closes without a word keeps the tool busy for good.
-        const WebServer::Request probe{connectTo(port), {}, {}, {}, {}};
-        probe.send("POST / HTTP/1.0\r\n\r\n" + std::string("\x30\x00", 2));
-        probe.waitForClose();
-        close(probe.fd);
+        // Whether it is ready, only an answer tells: a connection without a question would keep the tool busy.
+        const std::string question = questionAbout(issuer);
+        const raw::Peer responder(connectTo(port));
+        responder.send("POST / HTTP/1.0\r\nContent-Type: application/ocsp-request\r\nContent-Length: " + std::to_string(question.size()) +
+                       "\r\n\r\n" + question);
+        if (responder.readToEnd().empty())
+            throw std::runtime_error("openssl ocsp does not answer: " + d_process.output());
     }
 
 private:
@@ -41,6 +44,14 @@ private:
     Process d_process;
 
     std::string writeSigner(const Identity& signer) const { return d_folder.write("signer.pem", signer.keyPEM() + signer.certificatePEM()); }
+    static std::string questionAbout(const Identity& identity) {
+        const std::shared_ptr<OCSP_REQUEST> request(OCSP_REQUEST_new(), OCSP_REQUEST_free);
+        OCSP_request_add0_id(request.get(), OCSP_cert_to_id(nullptr, identity.certificate.get(), identity.certificate.get()));
+        std::string der(static_cast<std::size_t>(i2d_OCSP_REQUEST(request.get(), nullptr)), '\0');
+        auto* at = reinterpret_cast<unsigned char*>(der.data());
+        i2d_OCSP_REQUEST(request.get(), &at);
+        return der;
+    }
     static std::string lines(const std::string& state, const std::string& revokedAt, const std::vector<Identity>& identities) {
         std::string text;
         for (const Identity& identity : identities) {

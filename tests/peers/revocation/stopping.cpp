@@ -16,7 +16,7 @@ void expectStopped(const std::function<void(int port, std::stop_token)>& transfe
         char first;
         EXPECT_EQ(read(client.fd, &first, 1), 1);
         transfers.request_stop();
-        EXPECT_TRUE(client.waitForClose(patienceSeconds * 1000));
+        EXPECT_TRUE(client.waitForClose());
         close(client.fd);
     });
     EXPECT_THROW(transfer(listener.port(), transfers.get_token()), ZVTException);
@@ -39,7 +39,7 @@ TEST(StoppedTransfers, ClosingTheEnvironmentStopsThem) {
     const WebServer responder([environment](const WebServer::Request& request) {
         void* handle = environment;
         EXPECT_OK(zvt_environment_close(&handle));
-        EXPECT_TRUE(request.waitForClose(patienceSeconds * 1000));
+        EXPECT_TRUE(request.waitForClose());
     });
     for (const Setting& setting : Settings{{ZVT_KEYRING_DATA, Authority::get().trust}, {ZVT_OCSP_URL, responder.url()}, {ZVT_OCSP_TIMEOUT, 0}})
         EXPECT_OK(setting.apply(environment));

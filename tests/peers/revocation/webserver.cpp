@@ -1,10 +1,12 @@
 #include "peers/revocation/webserver.h"
 
 #include <arpa/inet.h>
+#include <gtest/gtest.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <stdexcept>
 #include <utility>
 
@@ -19,6 +21,16 @@ void WebServer::Request::answer(const std::string& content, const std::string& s
 bool WebServer::Request::waitForClose(int milliseconds) const {
     pollfd closed{fd, POLLRDHUP, 0};
     return poll(&closed, 1, milliseconds) != 0;
+}
+
+void WebServer::Request::sendUntilClosed(const std::string& start, const std::string& again, int pauseMilliseconds) const {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(patience());
+    for (bool isOpen = send(start); isOpen && !waitForClose(pauseMilliseconds); isOpen = send(again)) {
+        if (std::chrono::steady_clock::now() > deadline) {
+            ADD_FAILURE() << "the client does not give up";
+            return;
+        }
+    }
 }
 
 WebServer::WebServer(Handler handler) : d_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), d_handler(std::move(handler)) {
@@ -62,6 +74,7 @@ std::vector<WebServer::Request> WebServer::takeRequests() {
 }
 
 void WebServer::handle(int fd) {
+    limitWaits(fd);
     Request request{fd, {}, {}, {}, {}};
     for (char c; !request.head.ends_with("\r\n\r\n"); request.head += c) {
         if (read(fd, &c, 1) != 1)

@@ -6,6 +6,8 @@
 #include <thread>
 #include <vector>
 
+#include "support/process.h"
+
 // An HTTP server on loopback that does what a test tells it, right or wrong. Each request has a thread of its own.
 class WebServer {
 public:
@@ -15,7 +17,9 @@ public:
 
         bool send(const std::string& bytes) const;  // false: the client has gone
         void answer(const std::string& content, const std::string& status = "200 OK", const std::string& moreLines = "") const;
-        bool waitForClose(int milliseconds = -1) const;
+        bool waitForClose(int milliseconds = patience() * 1000) const;
+        // Sends the second text again and again, until the client closes. One that never does fails the test.
+        void sendUntilClosed(const std::string& start, const std::string& again, int pauseMilliseconds = 0) const;
     };
     using Handler = std::function<void(const Request&)>;
 
