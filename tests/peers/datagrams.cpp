@@ -38,7 +38,14 @@ const DatagramCase datagramCases[] = {
 };
 constexpr int smallMtu = 256;
 
+using Clock = std::chrono::steady_clock;
+Clock::time_point endOfPatience;  // the library would send its flights to a silent peer for minutes
+
 int readFromSocket(void*, int fd, char* buffer, int length, void*) {
+    if (Clock::now() > endOfPatience) {
+        ADD_FAILURE() << "the peer sends nothing more";
+        return -1;
+    }
     pollfd ready{fd, POLLIN, 0};
     return poll(&ready, 1, 100) > 0 ? static_cast<int>(recv(fd, buffer, static_cast<std::size_t>(length), 0)) : ZVT_IO_WOULD_BLOCK;
 }
@@ -118,18 +125,18 @@ protected:
     }
 
     static std::string readDatagram(Connection& connection) {
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(patience());
         char text[100];
         int count = 0, code;
         do
             code = zvt_secure_soc_read(connection.handle, text, sizeof text, &count);
-        while (code == ZVT_WOULD_BLOCK && std::chrono::steady_clock::now() < deadline);
+        while (code == ZVT_WOULD_BLOCK);
         EXPECT_OK(code);
         return {text, static_cast<std::size_t>(count)};
     }
 
     void converse(int sessionType, int fd, Process& peer, bool echoes) {
         const Environment environment = makeEnvironment(sessionType);
+        endOfPatience = Clock::now() + std::chrono::seconds(patience());
         Connection connection(environment, fd);
         DtlsIoCallbackRecord callbacks{ZVT_DTLS_IO_VERSION, readFromSocket, writeToSocket};
         ASSERT_OK(zvt_attribute_set_callback(connection.handle, ZVT_DTLS_IO_CALLBACK, &callbacks));

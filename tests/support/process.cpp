@@ -228,6 +228,7 @@ std::string answerOfChild(const std::function<std::string()>& answer) {
         throw std::runtime_error("no pipe");
     const pid_t child = fork();
     if (child == 0) {
+        alarm(patienceSeconds);  // nobody waits for it longer
         const std::string text = answer();
         _exit(write(ends[1], text.data(), text.size()) == static_cast<ssize_t>(text.size()) ? 0 : 1);
     }
