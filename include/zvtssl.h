@@ -54,7 +54,7 @@
  * that of a new one, and a late call then acts on somebody else's connection: let no thread keep it. All functions may be called from
  * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
  * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too. No function is a
- * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down.
+ * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down, or close the connection.
  *
  * A peer that sends thousands of records in a row that carry nothing, such as warnings, ends the call with
  * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes new keys and tickets without end.
@@ -223,9 +223,10 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 
 /* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. No closing alert is sent: that is
  * ZVT_SOC_SHUTDOWN. The call waits until no other thread is inside the connection; with ZVT_CLOSELOCK_TIMEOUT it may answer
- * ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. While it waits without limit, new reads and writes are answered
- * with ZVT_INVALID_HANDLE. From the connection's own I/O or would-block callback it answers ZVT_INVALID_STATE, and closes nothing;
- * so it does from the connection's other callbacks while another thread waits for the descriptor. */
+ * ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. While it waits without limit, the others leave with ZVT_INVALID_HANDLE
+ * as soon as their callback returns; only a write goes on while the transport takes its bytes. From the connection's own I/O or
+ * would-block callback it answers ZVT_INVALID_STATE, and closes nothing; so it does from the connection's other callbacks while another
+ * thread waits for the descriptor. */
 ZVTSSL_API int zvt_secure_soc_close(void** soc);
 
 /* ---- Attributes: handle is an environment before its init, or a connection before its init ---- */
@@ -907,6 +908,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  * ZVT_SOC_REQUEST_CERTIFICATE, and before TLS 1.3 the chain of a server which has promised a staple. */
 #define ZVT_USE_VALIDATION_EVENTS 4032        /* both; default off: a handshake stops for the check of a chain */
 #define ZVT_VALIDATION_SERVICE_ENABLE 4033    /* environment; default off: workers check the chains; needs the events and a cache */
+/* With revocation on there are as many more, and eight at least, for the chains that have to wait for responders or lists. */
 #define ZVT_VALIDATION_SERVICE_MAXTHREADS 347 /* environment; 1 to 32, default 2: how many workers; they do not survive a fork */
 #define ZVT_VALIDATION_STATUS_CACHE_SIZE 348  /* environment; 0 or more, default 0: about so many verdicts are kept; 0: none, and no queue */
 /* A verdict ends sooner with a certificate, OCSP answer or list that it rests on. Until it ends, a revocation goes unnoticed. */
@@ -924,7 +926,11 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   certificate's name in ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA.
  * An answer or a list without a next update counts for seven days. Clocks may differ by 5 minutes. A good staple takes the place of the
  * responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. They are fetched inside the handshake, and
- * past the cache for a peer that sends a nonce. Proxies in the process environment are not used. No certificate may sign the answer about itself.
+ * past the cache for a peer that sends a nonce. While their responder says nothing, one handshake waits for it, and the others go on after a second
+ * with the last staple or without. Proxies in the process environment are not used. No certificate may sign the answer about itself.
+ * Responders, lists and directories are asked about one chain for twice the longest time-out that is set for them, to which the last question may
+ * add its own, and at eight places for each certificate. An address that was silent for a whole time-out is left alone for as long as that took.
+ * What was not asked counts as not answered.
  * A resumed session is not checked again: a revoked peer can come back until its session or ticket ends. */
 #define ZVT_OCSP_ENABLE 426           /* environment; default off: ask the responders that the certificate names; http addresses alone */
 #define ZVT_OCSP_URL 221              /* environment; ask this one about every certificate; http or https */
@@ -956,7 +962,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_HTTP_CDP_MAX_RESPONSE_SIZE 316 /* environment; bytes, 100 or more, default 204800: the longest list over HTTP */
 #define ZVT_HTTP_CDP_TIMEOUT 319           /* environment; seconds, 0 or more, default 30: how long one address may take; 0 no limit */
 #define ZVT_HTTP_CONNECT_TIMEOUT 336       /* environment; seconds, 0 or more, default 0, libcurl's limit: for connecting, to responders too */
-#define ZVT_HTTP_POLL_ENABLE 4001          /* environment; default on: closing the environment ends transfers at once; off: within a second */
+#define ZVT_HTTP_POLL_ENABLE 4001          /* environment; default on: a close ends transfers at once; off: within a second */
 #define ZVT_HTTP_PROXY_SERVER_NAME 225     /* environment; an HTTP proxy for lists */
 #define ZVT_HTTP_PROXY_SERVER_PORT 317     /* environment; default 0, which means 80: its port */
 #define ZVT_HTTP_CRL_CACHE_SIZE 327        /* environment; 0 or more, default 0: so many lists from HTTP are kept until their next update */

@@ -61,7 +61,7 @@ int zvt_validate_certificate_chain(void* soc, const void* buffer, int length) {
             return ZVT_INVALID_HANDLE;
         if (buffer == nullptr || length <= 0)
             return ZVT_INVALID_PARAMETER;
-        return validateChain(*connection, {buffer, static_cast<unsigned>(length)}, ChainOwner::peer);
+        return answerBesideClose(connection.get(), validateChain(*connection, {buffer, static_cast<unsigned>(length)}, ChainOwner::peer));
     });
 }
 

@@ -1,4 +1,7 @@
 #include "state/connection.h"
+
+#include <algorithm>
+
 #include "api/environmentcalls.h"
 #include "codec/exceptions.h"
 #include "state/context.h"
@@ -13,11 +16,20 @@ void traceSocHandleCount(int count) {
     traceMessage([&](std::ostream& out) { out << "Soc Handle Count: " << count; });
 }
 
+// For the lock itself. Who does not want to wait for other threads still waits for a getter.
+std::optional<std::chrono::milliseconds> lockLimit(int closeLockTimeout) {
+    constexpr int shortest = 100;
+    if (closeLockTimeout == 0 || closeLockTimeout < -1)
+        return std::nullopt;
+    return std::chrono::milliseconds(std::max(closeLockTimeout, shortest));
+}
+
 // From here on nobody gets into the connection any more. Answers a public code; the connection stays as it is when that is not 0.
 int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
     try {
-        ZVTSSLSOCLocker locker(connection.get());
-        if (!locker.wantCloseLock(connection->environment->closeLockTimeout))
+        const int timeout = connection->environment->closeLockTimeout;
+        ZVTSSLSOCLocker locker(connection.get(), lockLimit(timeout));
+        if (!locker.wantCloseLock(timeout))
             throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
         if (connection->awaitedChain && connection->context->valQueue)
             connection->context->valQueue->pop(connection.get());

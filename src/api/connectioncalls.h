@@ -76,6 +76,11 @@ inline bool isFailure(int code) {
     return code != 0 && !isInterruption(code);
 }
 
+// What fails while a close waits for it has failed because of the close.
+inline int answerBesideClose(const SecureSocHandle* connection, int publicCode) {
+    return publicCode != 0 && connection != nullptr && connection->isToBeLeft() ? ZVT_INVALID_HANDLE : publicCode;
+}
+
 // A failure is final. Once a handshake has failed, or a fatal alert has gone either way, no call on the connection moves data, shakes hands or
 // answers 0. The getters still tell what happened.
 inline void endConnection(SecureSocHandle& connection) {

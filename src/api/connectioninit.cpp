@@ -234,6 +234,19 @@ int continueHandshake(SecureSocHandle& connection) {
     return finishHandshake(connection, *engine, code);
 }
 
+namespace {
+
+int beginOrContinue(SecureSocHandle& connection) {
+    if (connection.sslHandle && connection.sslHandle->interruptedOperation != 0)
+        return runOperation(connection, connection.sslHandle->interruptedOperation);
+    if (isHandshakePending(connection))
+        return continueHandshake(connection);
+    const bool hasFailed = connection.hasEnded || (connection.sslHandle && connection.sslHandle->hasFailed);
+    return hasFailed ? ZVT_INVALID_STATE : startHandshake(connection);
+}
+
+}  // namespace
+
 int zvt_secure_soc_init(void* soc) {
     return guardedCall("zvt_secure_soc_init", Failures::silent, [&]() -> int {
         traceHandle(soc);
@@ -241,11 +254,6 @@ int zvt_secure_soc_init(void* soc) {
         if (!connection)
             return ZVT_INVALID_HANDLE;
         ZVTSSLSOCLocker locker(connection.get());
-        if (connection->sslHandle && connection->sslHandle->interruptedOperation != 0)
-            return runOperation(*connection, connection->sslHandle->interruptedOperation);
-        if (isHandshakePending(*connection))
-            return continueHandshake(*connection);
-        const bool hasFailed = connection->hasEnded || (connection->sslHandle && connection->sslHandle->hasFailed);
-        return hasFailed ? ZVT_INVALID_STATE : startHandshake(*connection);
+        return answerBesideClose(connection.get(), beginOrContinue(*connection));
     });
 }

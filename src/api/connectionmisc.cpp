@@ -262,6 +262,6 @@ int zvt_secure_soc_misc(void* soc, int operation) {
             return validateOwnCertificate(*connection);
 
         const ZVTSSLSOCLocker locker(connection.get());
-        return runOperation(*connection, operation);
+        return answerBesideClose(connection.get(), runOperation(*connection, operation));
     });
 }

@@ -63,8 +63,8 @@ template <class Locker, class Work>
 int transferData(const char* name, void* soc, int length, int badBuffer, int* count, Work work) {
     return guardedCall(name, Failures::silent, [&]() -> int {
         traceHandle(soc);
-        const int code = [&]() -> int {
-            const auto connection = HandleRegistry::instance().connection(soc);
+        const auto connection = HandleRegistry::instance().connection(soc);
+        const int result = [&]() -> int {
             if (!connection)
                 return ZVT_INVALID_HANDLE;
             if (length < 0)
@@ -74,7 +74,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             if (badBuffer != 0)
                 return badBuffer;
             Locker locker(connection.get());
-            if (locker.isCloseCertain())  // a reader that always comes back would keep the close waiting
+            if (connection->isToBeLeft())  // a reader that always comes back would keep the close waiting
                 return ZVT_INVALID_HANDLE;
             // A failure on another thread can take the engine from the connection while this one waits for the socket.
             constexpr bool reads = std::is_same_v<Locker, ZVTSSLSOCReadLocker>;
@@ -95,6 +95,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
                 return old2newerr(caughtToInternalCode());
             }
         }();
+        const int code = answerBesideClose(connection.get(), result);
         traceNewError(code);
         return code;
     });

@@ -1,5 +1,6 @@
 #include "certificate/ownstaples.h"
 
+#include "certificate/allowance.h"
 #include "certificate/list.h"
 #include "cms/base/trace.h"
 #include "cms/revocation/responders.h"
@@ -7,6 +8,13 @@
 #include "state/handle.h"
 
 namespace {
+
+// A client can do without a staple, so only one of them waits for a responder that does not answer.
+class StapleAllowance final : public LockedAllowance {
+public:
+    using LockedAllowance::LockedAllowance;
+    Clock::duration getPatience() const override { return std::chrono::seconds(1); }
+};
 
 std::vector<ZVTBuffer> noStaples(const char* reason) {
     traceMessage(reason, ZVTTraceMask::failure);
@@ -26,9 +34,12 @@ std::vector<ZVTBuffer> fetchOwnStaples(const SSLHandle& handle, ZVTASNCBuffer re
     if (!requestExtensions.empty() && extensions.read(requestExtensions) != 0)
         return noStaples("failed decode client extensions?");
 
+    StapleAllowance allowance(*handle.connection);
     std::vector<ZVTBuffer> staples;
     for (unsigned i = 0; i < most && i + 1 < chain.count(); ++i) {
-        ZVTOcspClient::Response response = responders->getResponse(chain.getCertificate(i), chain.getCertificate(i + 1), extensions);
+        ZVTOcspClient::Response response;
+        allowance.beginCertificate();
+        allowance.run([&] { response = responders->getStaple(chain.getCertificate(i), chain.getCertificate(i + 1), extensions, allowance); });
         if (response.status != ZVTError::Chain::good) {
             traceMessage(response.isKnown() ? "failed ocsp request" : "ZVTVAL_ERR_REVOCATIONSTATUS_UNDETERMINED", ZVTTraceMask::failure);
             break;

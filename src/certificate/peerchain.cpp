@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "certificate/allowance.h"
 #include "certificate/peerinquestion.h"
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
@@ -55,13 +56,21 @@ void keepLog(SecureSocHandle& connection, int status) {
     connection.validationLog.push_back(entry);
 }
 
-int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers) {
+int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance) {
     SecureSocHandle& connection = *handle.connection;
     if (!connection.d_valManagerPtr)
         throwError(ZVTError::missingObject, "no validation manager");
-    for (ZVTValidator& validator : connection.d_valManagerPtr->getValidators())
+    ZVTVALManager manager = *connection.d_valManagerPtr;  // others may use the connection during questions to responders
+    for (ZVTValidator& validator : manager.getValidators())
         validator.peerIsClient = handle.isServer;
-    const int status = connection.d_valManagerPtr->validate(endEntity, helpers);
+    int status;
+    try {
+        status = manager.validate(endEntity, helpers, allowance);
+    } catch (...) {
+        *connection.d_valManagerPtr = std::move(manager);
+        throw;
+    }
+    *connection.d_valManagerPtr = std::move(manager);
     keepLog(connection, status);
     connection.lastValidationError = status;
     return status;
@@ -159,6 +168,11 @@ int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int s
 }
 
 int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
+    LockedAllowance allowance(*handle.connection);
+    return judgePeerChain(handle, chain, allowance);
+}
+
+int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance) {
     return exceptionFrame("cms_validateCertChain", [&] {
         if (handle.clientAuthPassThrough || chain.empty())
             return 0;
@@ -171,7 +185,7 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
         if (!handle.isServer)
             handle.stepUpApproved = approveSSLStepUp(endEntity.tbsCertificate());
 
-        const int status = judge(handle, endEntity, &helpers);
+        const int status = judge(handle, endEntity, &helpers, allowance);
         SecureSocHandle& connection = *handle.connection;
 
         const CertValidationCallbackRecord& callback = connection.environment->certValidationCallback;

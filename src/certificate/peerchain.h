@@ -2,6 +2,7 @@
 
 #include "certificate/list.h"
 #include "cms/crypto/key.h"
+#include "cms/trust/allowance.h"
 #include "state/forward.h"
 
 // Judging a peer's certificates. 0 accepts; every other value refuses, positive ones too.
@@ -44,6 +45,8 @@ ZVTBuffer findHostConstraints(const SSLHandle& handle, const SSLCertificateList&
 // accepted: whoever receives a Certificate message refuses an empty one from a server first.
 [[nodiscard]] int cms_validateCertChain(SSLHandle& handle, const ZVTASNCBuffer& chain);
 [[nodiscard]] int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain);  // the same for a chain that has been read already
+// The same on a thread that does not hold the connection's lock.
+[[nodiscard]] int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance);
 
 [[nodiscard]] int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key);
 

@@ -9,6 +9,7 @@
 
 #include <utility>
 
+#include "certificate/allowance.h"
 #include "certificate/peerchain.h"
 #include "certificate/verdicts.h"
 #include "cms/base/trace.h"
@@ -92,7 +93,8 @@ private:
     int judgeHere(AwaitedChain& request) {
         if (d_queue != nullptr && (d_handle.context->threadPool || d_queue->pop(&d_connection).isEmpty()))
             wait();
-        FoundVerdict found = findOrReachVerdict(d_handle, d_chain);
+        LockedAllowance allowance(d_connection);
+        FoundVerdict found = findOrReachVerdict(d_handle, d_chain, allowance);
         request.verdict = std::move(found.verdict);
         if (request.verdict->code != 0)
             return end(*request.verdict);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "certificate/allowance.h"
 #include "certificate/peerchain.h"
 #include "cms/base/errors.h"
 #include "codec/codes.h"
@@ -35,7 +36,7 @@ std::int64_t cms_getCertAge(const SecureSocHandle& connection) {
     return std::min<std::int64_t>(life.until - ZVTVariantTime::now().getSeconds(), connection.environment->validationStatusCacheEntryLifetime);
 }
 
-ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain) {
+ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance) {
     SecureSocHandle& connection = *handle.connection;
     ChainVerdict verdict;
     if (chain.empty()) {
@@ -45,11 +46,11 @@ ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain) {
     }
     ZVTValStatusCache* const cache = getUsableCache(handle);
     const std::size_t logged = connection.validationLog.size();
-    verdict.code = judgePeerChain(handle, chain);
+    verdict.code = judgePeerChain(handle, chain, allowance);
     verdict.reason = connection.lastValidationError;
     verdict.stepUpApproved = handle.stepUpApproved;
-    if (connection.validationLog.size() == logged)
-        return verdict;  // no validator has spoken
+    if (connection.validationLog.size() <= logged)  // another thread may have emptied it meanwhile
+        return verdict;                             // no validator has spoken
     verdict.logEntry = connection.validationLog.back();
     verdict.findings = std::make_shared<const ZVTVALManager>(*connection.d_valManagerPtr);
     if (cache != nullptr && !isOwnFailure(verdict))
@@ -64,10 +65,10 @@ std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& handle, ZVTASNCBu
     return cache != nullptr ? cache->getValidationStatus(chain, handle.isServer) : std::nullopt;
 }
 
-FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain) {
+FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance) {
     if (std::optional<ChainVerdict> known = findCachedVerdict(handle, chain.getChain()))
         return {std::move(*known), true};
-    return {reachVerdict(handle, chain), false};
+    return {reachVerdict(handle, chain, allowance), false};
 }
 
 int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict) {
@@ -85,6 +86,7 @@ int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict) {
 int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain) {
     if (getUsableCache(handle) == nullptr || chain.empty())
         return judgePeerChain(handle, chain);
-    const FoundVerdict found = findOrReachVerdict(handle, chain);
+    LockedAllowance allowance(*handle.connection);
+    const FoundVerdict found = findOrReachVerdict(handle, chain, allowance);
     return found.wasCached ? adoptVerdict(handle, found.verdict) : found.verdict.code;
 }

@@ -14,7 +14,7 @@ struct FoundVerdict {
     bool wasCached;
 };
 // Unless the cache has a verdict, judges on this thread and caches that one for as long as it holds. An empty chain is refused.
-FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain);
+FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance);
 // The connection now looks as if it had judged the chain itself. Answers the verdict's code.
 [[nodiscard]] int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict);
 

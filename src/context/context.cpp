@@ -21,7 +21,8 @@ void makeValidationServices(ZVTContext& context) {
         return;
     context.valQueue = std::make_shared<ZVTValQueue>();
     if (environment.validationServiceEnable)
-        context.threadPool = std::make_shared<zvtThreadPool>(context.valQueue, environment.validationServiceMaxThreads);
+        context.threadPool = std::make_shared<zvtThreadPool>(context.valQueue, environment.validationServiceMaxThreads,
+                                                             context.ocspClient != nullptr || context.listSource != nullptr);
 }
 
 }  // namespace

@@ -23,8 +23,13 @@ ZVTString proxyOf(const ZVTString& host, int port) {
     return (isIPv6 ? '[' + host + ']' : std::string(host)) + ':' + std::to_string(port != 0 ? port : usualPort);
 }
 
-ZVTHttpSettings getHttpSettings(const ZVTContext& context, int maxResponseSize, int timeout, ZVTString proxy) {
+void noteTimeout(ZVTContext& context, int seconds) {
+    context.longestQuestion = std::max(context.longestQuestion, std::chrono::seconds(seconds));
+}
+
+ZVTHttpSettings getHttpSettings(ZVTContext& context, int maxResponseSize, int timeout, ZVTString proxy) {
     constexpr int fewestFollows = 2, mostFollows = 10;
+    noteTimeout(context, timeout);
     const EnvironmentHandle& environment = *context.environment;
     const int follows = environment.ocspMaxFollows;
     return {.agent = environment.curlAgent,
@@ -34,8 +39,7 @@ ZVTHttpSettings getHttpSettings(const ZVTContext& context, int maxResponseSize, 
             .connectTimeout = environment.httpConnectTimeout,
             .maxFollows = follows >= fewestFollows && follows <= mostFollows ? follows : 0,
             .poll = environment.httpPollEnable,
-            .proxy = std::move(proxy),
-            .stop = context.transfers.get_token()};
+            .proxy = std::move(proxy)};
 }
 
 // ---- Directories ----
@@ -57,9 +61,11 @@ std::vector<LDAPServerEntry> getNamedEntries(const EnvironmentHandle& environmen
     return entries;
 }
 
-ZVTDIRManager makeDirectory(const ZVTContext& context, const LDAPServerEntry& entry) {
+ZVTDIRManager makeDirectory(ZVTContext& context, const LDAPServerEntry& entry) {
     EnvironmentHandle& environment = *context.environment;
     const bool isStrangerWithoutLimit = entry.searchTimeout == 0 && standsForCertificates(entry);
+    const int searchTimeout = isStrangerWithoutLimit ? environment.httpCdpTimeout : entry.searchTimeout;
+    noteTimeout(context, std::max(entry.connectTimeout, searchTimeout));
     const auto onOpen = [&environment](const ZVTString& server, int port) {
         return environment.ldapInitCallback != nullptr ? ZVTLDAPInitCallBackAgent(environment, server, port)() : 0;
     };
@@ -69,11 +75,10 @@ ZVTDIRManager makeDirectory(const ZVTContext& context, const LDAPServerEntry& en
                           .user = entry.user,
                           .password = entry.password,
                           .connectTimeout = entry.connectTimeout,
-                          .searchTimeout = isStrangerWithoutLimit ? environment.httpCdpTimeout : entry.searchTimeout,
+                          .searchTimeout = searchTimeout,
                           .traceFullCRL = entry.traceFullCRL,
                           .driverPath = entry.driverPath,
-                          .onOpen = onOpen,
-                          .stop = context.transfers.get_token()});
+                          .onOpen = onOpen});
 }
 
 // A directory that is down may come back. A wrong user or password stays wrong, and ends the initialisation.
@@ -98,7 +103,7 @@ bool isReachable(const EnvironmentHandle& environment, const LDAPServerEntry& en
     return true;
 }
 
-std::unique_ptr<LDAPDataSource> openDirectories(const ZVTContext& context, const std::vector<LDAPServerEntry>& entries) {
+std::unique_ptr<LDAPDataSource> openDirectories(ZVTContext& context, const std::vector<LDAPServerEntry>& entries) {
     const EnvironmentHandle& environment = *context.environment;
     std::vector<ZVTDIRManager> servers;
     bool anyReachable = false;

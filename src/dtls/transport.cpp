@@ -70,6 +70,8 @@ int Transported::getCode() const {
 }
 
 Transported callDatagramRead(SSLHandle& shp, std::span<std::uint8_t> buffer) {
+    if (shp.connection->isToBeLeft())
+        return {Transported::failed};
     return callApplication(shp, SocketDirection::read, buffer, "Exception from read callback caught");
 }
 

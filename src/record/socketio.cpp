@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <ctime>
@@ -41,6 +42,8 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
             if (result <= 0 || static_cast<std::uint32_t>(result) > length - done)
                 break;
             done += static_cast<std::uint32_t>(result);
+            if (direction == SocketDirection::read && connection.isToBeLeft())  // the peer may bring the rest as slowly as it likes
+                break;
         }
     }
     if (done == length && result > 0)
@@ -68,17 +71,21 @@ struct FirstWait {
     std::time_t forCallback = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
 };
 
-// 0 as soon as the socket is ready, else socketTimeIsUp.
-int S_IOWouldBlock(int fd, SocketDirection direction, Clock::time_point deadline) {
+// 0 as soon as the socket is ready, else socketTimeIsUp. Nothing wakes it for a close, so it looks now and then.
+int S_IOWouldBlock(const SecureSocHandle& connection, int fd, SocketDirection direction, Clock::time_point deadline) {
+    constexpr std::int64_t longestPoll = 100;  // ms
     pollfd socket{fd, static_cast<short>(direction == SocketDirection::write ? POLLOUT : POLLIN), 0};
-    for (;;) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    while (!connection.isToBeLeft()) {
+        const std::int64_t left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
         if (left <= 0)
-            return socketTimeIsUp;
-        const int ready = poll(&socket, 1, static_cast<int>(left));
-        if (ready >= 0 || errno != EINTR)
-            return ready > 0 ? 0 : socketTimeIsUp;
+            break;
+        const int ready = poll(&socket, 1, static_cast<int>(std::min(left, longestPoll)));
+        if (ready > 0)
+            return 0;
+        if (ready < 0 && errno != EINTR)
+            break;
     }
+    return socketTimeIsUp;
 }
 
 // 0: try again. Else what the caller answers.
@@ -92,7 +99,7 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const 
         }
         const Clock::time_point deadline = start.exact + std::chrono::milliseconds(connection.settings.skioTimeout);
         ConnectionLockFreed freed(connection);
-        return S_IOWouldBlock(fd, direction, deadline);
+        return S_IOWouldBlock(connection, fd, direction, deadline);
     }
     if (const auto callback = connection.settings.ioCallbacks.ioWouldBlock) {
         traceMessage("skwouldblock");
@@ -151,6 +158,8 @@ int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std:
             return Code::Engine::ioFailed;
         if (waiting == Waiting::never)
             return Code::wouldBlock;
+        if (connection.isToBeLeft())
+            return Code::Engine::ioFailed;
         if (!start)
             start = FirstWait();
         const int answer = waitForSocket(connection, direction, *start, length, done);
@@ -171,6 +180,9 @@ int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting) {
         return Code::Engine::ioFailed;
     }
     SecureSocHandle& connection = *shp.connection;
+    const bool isInsideRecord = shp.recordHeaderPresent || shp.readBufOffset != 0;
+    if (!isInsideRecord && connection.isToBeLeft())
+        return Code::Engine::ioFailed;
     const int result = moveSocketBytes(connection, SocketDirection::read, buffer, wanted, shp.readBufOffset, waiting);
     if (result > 0) {
         shp.readBufOffset = 0;

@@ -3,25 +3,7 @@
 #include "state/connection.h"
 #include "state/handle.h"
 #include "state/loan.h"
-#include "state/lock.h"
-
-// Leaves the connection to other threads while the application's code runs or the socket is waited for.
-class ConnectionLockFreed {
-public:
-    explicit ConnectionLockFreed(SecureSocHandle& connection) : d_lock(connection.settings.sessionProtectionIo ? connection.lock.get() : nullptr) {
-        if (d_lock != nullptr)
-            d_lock->unlockForIO();
-    }
-    ~ConnectionLockFreed() {
-        if (d_lock != nullptr)
-            d_lock->relockAfterIO();
-    }
-    ConnectionLockFreed(const ConnectionLockFreed&) = delete;
-    ConnectionLockFreed& operator=(const ConnectionLockFreed&) = delete;
-
-private:
-    ZVTSSLSOCMutex* d_lock;  // outlives a close, which only retires it
-};
+#include "state/lockfreed.h"
 
 enum class SocketDirection { read = 0, write = 1 };  // the numbers that a would-block callback sees
 enum class Waiting { asSet, never };                 // never: a blocked call answers at once, whatever the connection's settings are

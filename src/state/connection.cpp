@@ -28,6 +28,7 @@ void SecureSocHandle::setEngine(std::shared_ptr<SSLHandle> engine) {
 
 void SecureSocHandle::initForValidation(const SecureSocHandle& source) {
     settings = environment->connectionSettings;
+    leaving = source.leaving;
     certExpiryCallback = source.certExpiryCallback;
     certPendingExpiryCallback = source.certPendingExpiryCallback;
     certPendingExpiryDays = source.certPendingExpiryDays;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <vector>
 
 #include "cms/trust/validation.h"
@@ -49,6 +50,10 @@ public:
     std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a finished close moves the lock to the second
     std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // the first one, for lockers, which look before they hold it
     std::atomic<int> activeReaders{0}, activeWriters{0};
+    // Asks the threads inside to leave: a close is certain to come. Whoever comes back from a callback or a wait looks here before it begins the
+    // next. A write goes on for as long as the transport takes its bytes.
+    std::stop_source leaving;
+    bool isToBeLeft() const { return leaving.stop_requested(); }
     struct Spares {  // see Loan
         std::shared_ptr<SSLHandle> engine;
         std::shared_ptr<ZVTBuffer> userData;

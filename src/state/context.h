@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <stop_token>
@@ -41,7 +42,8 @@ public:
     std::int32_t pkcs11SlotCount = 0;
     std::shared_ptr<ZVTPKCS11Token> tokenStore;
     std::shared_ptr<ZVTVALManager> valManager;  // maker of the connections' d_valManagerPtr
-    std::stop_source transfers;                 // a stop ends what the next two have under way, from any thread
+    std::stop_source transfers;                 // a stop ends all questions to the next two, from any thread
+    std::chrono::seconds longestQuestion{0};    // the longest time-out that is set for them; 0: none is
     std::shared_ptr<ZVTOcspClient> ocspClient;  // null unless the settings ask for it, like the next
     std::shared_ptr<ZVTListSource> listSource;
     std::unique_ptr<ZVTSIDCacheManager> sidCacheManager;  // always there

@@ -34,6 +34,16 @@ bool ZVTSSLSOCMutex::try_lock() {
     return true;
 }
 
+bool ZVTSSLSOCMutex::try_lock_for(std::chrono::milliseconds limit) {
+    const auto end = std::chrono::steady_clock::now() + limit;
+    while (!try_lock()) {
+        if (std::chrono::steady_clock::now() >= end)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+}
+
 void ZVTSSLSOCMutex::unlock_nothrow() noexcept {
     --d_depth;
     ZVTMutex::unlock_nothrow();
@@ -60,12 +70,12 @@ bool ZVTSSLSOCMutex::awaitEndOfIO(std::optional<std::chrono::milliseconds> limit
     d_isEndAwaited = true;
     if (limit)
         return d_endOfIO.wait_for(*this, *limit, isOver);
-    d_closeIsCertain = true;
     d_endOfIO.wait(*this, isOver);
     return true;
 }
 
-ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection) : d_connection(connection), d_mutex(nullptr) {
+ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection, std::optional<std::chrono::milliseconds> limit)
+    : d_connection(connection), d_mutex(nullptr) {
     if (connection == nullptr)
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
     d_mutex = connection->liveLock.load();
@@ -73,7 +83,10 @@ ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection) : d_connection(con
         throwError<ZVTSSLException>(ZVT_INVALID_STATE, "mutex invalid");
     if (!tagReads(connection->tag, connectionTag))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
-    d_mutex->lock();
+    if (!limit)
+        d_mutex->lock();
+    else if (!d_mutex->try_lock_for(*limit))
+        throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
     if (!tagReads(connection->tag, connectionTag)) {  // closed while this thread waited
         d_mutex->unlock_nothrow();
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
@@ -97,6 +110,8 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
             throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from a callback while another thread is in I/O");
         const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
         traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");
+        if (withoutLimit)
+            d_connection->leaving.request_stop();
         if (milliseconds == -1 || !d_mutex->awaitEndOfIO(withoutLimit ? std::nullopt : std::optional(std::chrono::milliseconds(milliseconds))))
             return false;
         if (!tagReads(d_connection->tag, connectionTag))  // another close was faster
@@ -109,6 +124,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
 void ZVTSSLSOCLocker::invalidateHandle() {
     if (!d_closeLockWanted)
         return;
+    d_connection->leaving.request_stop();
     for (char& letter : d_connection->tag) {
         std::atomic_ref<char>(letter).store('x', std::memory_order_relaxed);
         // Threads that wait for the lock get it here, find the tag broken and leave.

@@ -14,6 +14,7 @@ class ZVTSSLSOCMutex : public ZVTMutex {
 public:
     void lock() override;
     bool try_lock() override;
+    bool try_lock_for(std::chrono::milliseconds limit);
     void unlock() override { unlock_nothrow(); }
     void unlock_nothrow() noexcept override;
     bool isHeldTwice() const { return d_depth > 1; }  // for its holder: a callback has called the library again
@@ -25,7 +26,6 @@ public:
 
     // For a close. Gives the lock back until nobody is in I/O; false when the time is up before.
     bool awaitEndOfIO(std::optional<std::chrono::milliseconds> limit);
-    bool isCloseCertain() const { return d_closeIsCertain; }  // one waits without limit
 
 private:
     // All changed under the lock alone.
@@ -33,7 +33,6 @@ private:
     std::vector<std::thread::id> d_inIO;  // threads between unlockForIO and relockAfterIO
     std::condition_variable_any d_endOfIO;
     bool d_isEndAwaited = false;  // a close has waited, or still does
-    bool d_closeIsCertain = false;
 };
 
 // Takes the place of the lock when the application serialises its calls itself.
@@ -51,13 +50,14 @@ public:
 // the lock lives inside the object that the reference keeps.
 class ZVTSSLSOCLocker {
 public:
-    explicit ZVTSSLSOCLocker(SecureSocHandle* connection);
+    explicit ZVTSSLSOCLocker(SecureSocHandle* connection) : ZVTSSLSOCLocker(connection, std::nullopt) {}
+    // Throws ZVT_ERROR_TIMEOUT when somebody holds the lock for longer than that: a callback can.
+    ZVTSSLSOCLocker(SecureSocHandle* connection, std::optional<std::chrono::milliseconds> limit);
     ZVTSSLSOCLocker(const ZVTSSLSOCLocker&) = delete;
     ZVTSSLSOCLocker& operator=(const ZVTSSLSOCLocker&) = delete;
     virtual ~ZVTSSLSOCLocker();
     // 0 waits without limit, -1 not at all. Throws ZVT_INVALID_STATE in an I/O callback of this connection, which would wait for itself.
     virtual bool wantCloseLock(int milliseconds);
-    bool isCloseCertain() const { return d_mutex->isCloseCertain(); }
     virtual void invalidateHandle();
 
 protected:

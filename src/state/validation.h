@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -41,22 +42,30 @@ struct ZVTValQueueEntry {
     bool isEmpty() const { return connection == nullptr; }
 };
 
-// Chains that wait to be checked away from the thread of their handshake.
+// Chains that wait to be checked away from the thread of their handshake. They begin in the quick lane. Whoever serves that one asks nobody outside,
+// and moves a chain that needs it to the patient lane: so a responder that is silent holds up no chain that can do without.
+enum class ZVTValLane { quick, patient };
+
 class ZVTValQueue {
 public:
-    void push(ZVTValQueueEntry entry);  // a closed queue drops it
-    ZVTValQueueEntry pop();             // the oldest; an empty entry when there is none
+    void push(ZVTValQueueEntry entry, ZVTValLane lane = ZVTValLane::quick);  // a closed queue drops it
+    ZVTValQueueEntry pop(ZVTValLane lane);                                   // the oldest; an empty entry when there is none
     ZVTValQueueEntry pop(const SecureSocHandle* connection);
     // Waits until an entry is there. False: the queue is closed.
-    bool waitForEntry();
+    bool waitForEntry(ZVTValLane lane);
     // Drops all entries: each holds a connection, and that one the context whose queue this is.
     void close();
 
 private:
+    struct Lane {
+        std::condition_variable changed;
+        std::list<ZVTValQueueEntry> entries;
+    };
     std::mutex d_mutex;
-    std::condition_variable d_changed;
-    std::list<ZVTValQueueEntry> d_entries;
+    std::array<Lane, 2> d_lanes;
     bool d_isClosed = false;
+
+    Lane& get(ZVTValLane lane) { return d_lanes[static_cast<std::size_t>(lane)]; }
 };
 
 // Remembers verdicts for a while. A chain that is good for a server need not be good for a client, so the role belongs to the key.

@@ -4,22 +4,22 @@
 #include "state/connection.h"
 #include "state/validation.h"
 
-void ZVTValQueue::push(ZVTValQueueEntry entry) {
+void ZVTValQueue::push(ZVTValQueueEntry entry, ZVTValLane lane) {
     {
         const std::scoped_lock lock(d_mutex);
         if (d_isClosed)
             return;
-        d_entries.push_back(std::move(entry));
+        get(lane).entries.push_back(std::move(entry));
     }
-    d_changed.notify_one();
+    get(lane).changed.notify_one();
     traceValidationService("Entry pushed into queue");
 }
 
-ZVTValQueueEntry ZVTValQueue::pop() {
+ZVTValQueueEntry ZVTValQueue::pop(ZVTValLane lane) {
     ZVTValQueueEntry entry;
-    if (const std::scoped_lock lock(d_mutex); !d_entries.empty()) {
-        entry = std::move(d_entries.front());
-        d_entries.pop_front();
+    if (const std::scoped_lock lock(d_mutex); !get(lane).entries.empty()) {
+        entry = std::move(get(lane).entries.front());
+        get(lane).entries.pop_front();
     }
     traceValidationService(entry.isEmpty() ? "Queue is empty" : "Entry popped from queue");
     return entry;
@@ -29,19 +29,22 @@ ZVTValQueueEntry ZVTValQueue::pop(const SecureSocHandle* connection) {
     ZVTValQueueEntry entry;
     {
         const std::scoped_lock lock(d_mutex);
-        const auto at = std::ranges::find(d_entries, connection, [](const ZVTValQueueEntry& each) { return each.connection.get(); });
-        if (at != d_entries.end()) {
+        for (Lane& lane : d_lanes) {
+            const auto at = std::ranges::find(lane.entries, connection, [](const ZVTValQueueEntry& each) { return each.connection.get(); });
+            if (at == lane.entries.end())
+                continue;
             entry = std::move(*at);
-            d_entries.erase(at);
+            lane.entries.erase(at);
+            break;
         }
     }
     traceValidationService(entry.isEmpty() ? "No entry found for this socket in the Queue" : "Entry for this socket popped from queue");
     return entry;
 }
 
-bool ZVTValQueue::waitForEntry() {
+bool ZVTValQueue::waitForEntry(ZVTValLane lane) {
     std::unique_lock lock(d_mutex);
-    d_changed.wait(lock, [this] { return d_isClosed || !d_entries.empty(); });
+    get(lane).changed.wait(lock, [&] { return d_isClosed || !get(lane).entries.empty(); });
     return !d_isClosed;
 }
 
@@ -50,7 +53,9 @@ void ZVTValQueue::close() {
     {
         const std::scoped_lock lock(d_mutex);
         d_isClosed = true;
-        dropped.swap(d_entries);
+        for (Lane& lane : d_lanes)
+            dropped.splice(dropped.end(), lane.entries);
     }
-    d_changed.notify_all();
+    for (Lane& lane : d_lanes)
+        lane.changed.notify_all();
 }

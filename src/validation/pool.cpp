@@ -1,34 +1,19 @@
 #include "validation/pool.h"
 
-#include <csignal>
+#include <algorithm>
 
+#include "cms/base/signals.h"
 #include "state/frame.h"
 #include "validation/service.h"
 
 namespace {
 
-// Signals are the application's. A new thread has the mask of its maker, so none can reach a worker even at its start.
-class BlockedSignals {
-public:
-    BlockedSignals() {
-        sigset_t all;
-        sigfillset(&all);
-        pthread_sigmask(SIG_SETMASK, &all, &d_before);
-    }
-    BlockedSignals(const BlockedSignals&) = delete;
-    BlockedSignals& operator=(const BlockedSignals&) = delete;
-    ~BlockedSignals() { pthread_sigmask(SIG_SETMASK, &d_before, nullptr); }
-
-private:
-    sigset_t d_before;
-};
-
 // It holds the queue itself: the pool may end on this very thread.
-void threadMain(const std::shared_ptr<ZVTValQueue>& queue) {
+void threadMain(const std::shared_ptr<ZVTValQueue>& queue, ZVTValLane lane) {
     const ZVTValService service(queue, ZVTTraceMask::validationService);
-    while (queue->waitForEntry()) {
+    while (queue->waitForEntry(lane)) {
         exceptionFrame("zvtThreadPool::threadMain", [&] {
-            service();
+            service.serve(lane);
             return 0;
         });
     }
@@ -36,11 +21,14 @@ void threadMain(const std::shared_ptr<ZVTValQueue>& queue) {
 
 }  // namespace
 
-zvtThreadPool::zvtThreadPool(std::shared_ptr<ZVTValQueue> queue, int threadCount) : d_queue(std::move(queue)) {
+zvtThreadPool::zvtThreadPool(std::shared_ptr<ZVTValQueue> queue, int threadCount, bool needsPatience) : d_queue(std::move(queue)) {
+    constexpr int fewestPatient = 8;
     const BlockedSignals blocked;
     try {
         for (int i = 0; i < threadCount; ++i)
-            d_workers.emplace_back(threadMain, d_queue);
+            d_workers.emplace_back(threadMain, d_queue, ZVTValLane::quick);
+        for (int i = 0; needsPatience && i < std::max(threadCount, fewestPatient); ++i)
+            d_workers.emplace_back(threadMain, d_queue, ZVTValLane::patient);
     } catch (...) {
         stopAll();
         throw;

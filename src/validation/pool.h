@@ -8,7 +8,8 @@
 // The threads that run the validation service whenever the queue has an entry. They are the only ones that the library starts.
 class zvtThreadPool {
 public:
-    zvtThreadPool(std::shared_ptr<ZVTValQueue> queue, int threadCount);
+    // threadCount for each lane of the queue; the patient one gets eight at least, or none where nobody outside is ever asked.
+    zvtThreadPool(std::shared_ptr<ZVTValQueue> queue, int threadCount, bool needsPatience);
     zvtThreadPool(const zvtThreadPool&) = delete;
     zvtThreadPool& operator=(const zvtThreadPool&) = delete;
     ~zvtThreadPool() { stopAll(); }

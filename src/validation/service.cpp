@@ -1,6 +1,7 @@
 #include "validation/service.h"
 
 #include "certificate/agents.h"
+#include "certificate/allowance.h"
 #include "certificate/verdicts.h"
 #include "cms/base/errors.h"
 #include "state/connection.h"
@@ -14,6 +15,7 @@ namespace {
 // One run over the queue.
 struct Drain {
     unsigned traceComponent;
+    unsigned places;  // that may be asked about each certificate
     int validated = 0, hits = 0;
 };
 
@@ -23,24 +25,32 @@ bool isAwaited(const ZVTValQueueEntry& entry) {
     return connection.awaitedChain == entry.request && !entry.request->isAnnounced && connection.sslHandle && !connection.environment->closing;
 }
 
-// The check runs on a scratch connection, so that the one that asked is free meanwhile. Nothing when no verdict is needed.
-std::optional<ChainVerdict> judge(const ZVTValQueueEntry& entry, Drain& drain) {
+// The check runs on a scratch connection, so that the one that asked is free meanwhile.
+struct Judged {
+    std::optional<ChainVerdict> verdict = {};  // nothing when none is needed
+    bool needsOthers = false;                  // the verdict is worth nothing, since others had to be asked
+};
+
+Judged judge(const ZVTValQueueEntry& entry, Drain& drain) {
     SecureSocHandle& requester = *entry.connection;
     std::optional<SecureSocHandle> scratch;
     {
         const ZVTSSLSOCLocker locker(&requester);
         if (!isAwaited(entry))
-            return std::nullopt;
+            return {};
         if (entry.request->verdict) {
             ++drain.hits;
-            return std::nullopt;
+            return {};
         }
         scratch.emplace(requester.environment, requester.context).initForValidation(requester);
     }
     *scratch->d_valManagerPtr = *entry.request->validators;
-    FoundVerdict found = findOrReachVerdict(*scratch->sslHandle, SSLCertificateList(entry.request->chain));
+    ConnectionAllowance allowance(*scratch, drain.places);
+    FoundVerdict found = findOrReachVerdict(*scratch->sslHandle, SSLCertificateList(entry.request->chain), allowance);
+    if (drain.places == 0 && allowance.getRefusals() != 0)
+        return {.needsOthers = true};
     ++(found.wasCached ? drain.hits : drain.validated);
-    return std::move(found.verdict);
+    return {std::move(found.verdict)};
 }
 
 // Verdict and callback come under one hold of the lock, so no call on the connection can get between them.
@@ -59,31 +69,45 @@ void deliver(const ZVTValQueueEntry& entry, std::optional<ChainVerdict> verdict,
     }
 }
 
-void serve(const ZVTValQueueEntry& entry, Drain& drain) {
+// False: the entry has to go where others may be asked.
+bool serveEntry(const ZVTValQueueEntry& entry, Drain& drain) {
     if (!HandleRegistry::instance().connection(entry.connection.get())) {
         traceUnder(drain.traceComponent, "Bad socket handle");
-        return;
+        return true;
     }
-    std::optional<ChainVerdict> verdict;
+    Judged judged;
     const int failure = exceptionFrame("ZVTValService::judge", [&] {
-        verdict = judge(entry, drain);
+        judged = judge(entry, drain);
         return 0;
     });
     if (failure != 0) {
-        verdict.emplace();
-        verdict->code = failure;
-        verdict->reason = ZVTError::Chain::unknownError;
+        judged.verdict.emplace();
+        judged.verdict->code = failure;
+        judged.verdict->reason = ZVTError::Chain::unknownError;
     }
-    deliver(entry, std::move(verdict), drain);
+    if (judged.needsOthers)
+        return false;
+    deliver(entry, std::move(judged.verdict), drain);
+    return true;
 }
 
 }  // namespace
 
+void ZVTValService::serve(ZVTValLane lane) const {
+    serve(lane, lane == ZVTValLane::quick ? 0 : ZVTAllowance::mostPlaces);
+}
+
 void ZVTValService::operator()() const {
-    Drain drain{d_traceComponent};
-    for (ZVTValQueueEntry entry = d_queue->pop(); !entry.isEmpty(); entry = d_queue->pop()) {
+    for (const ZVTValLane lane : {ZVTValLane::quick, ZVTValLane::patient})
+        serve(lane, ZVTAllowance::mostPlaces);
+}
+
+void ZVTValService::serve(ZVTValLane lane, unsigned places) const {
+    Drain drain{d_traceComponent, places};
+    for (ZVTValQueueEntry entry = d_queue->pop(lane); !entry.isEmpty(); entry = d_queue->pop(lane)) {
         exceptionFrame("ZVTValService::serve", [&] {  // a connection that was closed meanwhile ends its own request alone
-            serve(entry, drain);
+            if (!serveEntry(entry, drain))
+                d_queue->push(std::move(entry), ZVTValLane::patient);
             return 0;
         });
     }

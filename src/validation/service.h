@@ -10,9 +10,11 @@
 class ZVTValService {
 public:
     ZVTValService(std::shared_ptr<ZVTValQueue> queue, unsigned traceComponent) : d_queue(std::move(queue)), d_traceComponent(traceComponent) {}
-    void operator()() const;  // until the queue is empty
+    void serve(ZVTValLane lane) const;  // for a worker; until the lane is empty
+    void operator()() const;            // the whole queue, where nobody else serves it
 
 private:
+    void serve(ZVTValLane lane, unsigned places) const;
     std::shared_ptr<ZVTValQueue> d_queue;
     unsigned d_traceComponent;
 };

@@ -6,6 +6,7 @@
 #include "cms/base/trace.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
+#include "state/lockfreed.h"
 
 using namespace std::chrono_literals;
 
@@ -45,26 +46,29 @@ TEST(Connection, CloseKillsTheHandleAtOnceAndTheObjectLater) {
     EXPECT_TRUE(object.expired());
 }
 
-TEST(Connection, CloseWaitsForThreadsInsideTheSocket) {
+TEST(Connection, CloseWaitsForThreadsInsideTheSocketOrACallback) {
     OpenEnvironment environment(true, [](EnvironmentHandle& settings) { settings.closeLockTimeout = 150; });
-    OpenConnection connection(environment);
-    std::atomic<bool> inside{false}, leave{false};
-    std::thread reader([&, held = HandleRegistry::instance().connection(connection.handle)] {
-        ZVTSSLSOCReadLocker locker(held.get());
-        held->lock->unlockForIO();
-        inside = true;
-        while (!leave)
-            std::this_thread::sleep_for(1ms);
-        held->lock->relockAfterIO();
-    });
-    while (!inside)
-        std::this_thread::yield();
-    void* const handle = connection.handle;
-    EXPECT_EQ(zvt_secure_soc_close(&connection.handle), ZVT_ERROR_TIMEOUT);
-    EXPECT_EQ(connection.handle, handle);
-    leave = true;
-    reader.join();
-    EXPECT_EQ(zvt_secure_soc_close(&connection.handle), 0);
+    for (const bool isInSocket : {true, false}) {
+        OpenConnection connection(environment);
+        std::atomic<bool> inside{false}, leave{false};
+        std::thread reader([&, held = HandleRegistry::instance().connection(connection.handle)] {
+            ZVTSSLSOCReadLocker locker(held.get());
+            std::optional<ConnectionLockFreed> freed;
+            if (isInSocket)
+                freed.emplace(*held);
+            inside = true;
+            for (int i = 0; !leave && i < 20000; ++i)  // a close that waits for this thread must not do so for ever
+                std::this_thread::sleep_for(1ms);
+        });
+        while (!inside)
+            std::this_thread::yield();
+        void* const handle = connection.handle;
+        EXPECT_EQ(zvt_secure_soc_close(&connection.handle), ZVT_ERROR_TIMEOUT);
+        EXPECT_EQ(connection.handle, handle);
+        leave = true;
+        reader.join();
+        EXPECT_EQ(zvt_secure_soc_close(&connection.handle), 0);
+    }
 }
 
 namespace {

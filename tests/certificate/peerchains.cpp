@@ -174,7 +174,7 @@ TEST_F(AwaitedChains, AVerdictCountsForItsOwnChainAndOnce) {
         EXPECT_EQ(step(good), 553);
         EXPECT_EQ(step(good), 0);
     }
-    EXPECT_TRUE(site.context().valQueue->pop().isEmpty());
+    EXPECT_TRUE(site.context().valQueue->pop(ZVTValLane::quick).isEmpty());
 }
 
 TEST_F(AwaitedChains, WhatIsAcceptedUnseenIsNoVerdict) {

@@ -13,16 +13,16 @@ TEST(ValidationQueue, GivesTheOldestOrThatOfAConnection) {
     const auto a = connect(), b = connect(), c = connect();
     const auto request = std::make_shared<AwaitedChain>();
     ZVTValQueue queue;
-    EXPECT_TRUE(queue.pop().isEmpty());
+    EXPECT_TRUE(queue.pop(ZVTValLane::quick).isEmpty());
     for (const auto& connection : {a, b, a})
         queue.push({connection, request});
     EXPECT_TRUE(queue.pop(c.get()).isEmpty());
     EXPECT_EQ(queue.pop(b.get()).connection, b);
     EXPECT_TRUE(queue.pop(b.get()).isEmpty());
-    EXPECT_EQ(queue.pop().connection, a);
+    EXPECT_EQ(queue.pop(ZVTValLane::quick).connection, a);
     EXPECT_EQ(a.use_count(), 2);  // here and in the queue
-    EXPECT_EQ(queue.pop().request, request);
-    EXPECT_TRUE(queue.pop().isEmpty());
+    EXPECT_EQ(queue.pop(ZVTValLane::quick).request, request);
+    EXPECT_TRUE(queue.pop(ZVTValLane::quick).isEmpty());
 }
 
 // An entry holds its connection and that one the context, which would never go.

@@ -153,6 +153,22 @@ TEST_P(Service, aHeldCheckHoldsNobodyElse) {
     close(lastQuestion);
 }
 
+// More of them than there are workers, and none that ever gets an answer.
+TEST_P(Service, silentRespondersHoldNoChainThatNeedsNone) {
+    constexpr int crowd = 12;
+    Party judge = makeJudge(withService(1) + Settings{{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_TIMEOUT, 0}});
+    const SilentResponder responder;
+    const Party slow(!isServer, leaf(responder.named()), speaking(version));
+    std::list<Meeting> held;
+    for (int i = 0; i < crowd; ++i)
+        ASSERT_EQ(held.emplace_back(judge, slow).advance(), wantValidate);
+    Meeting other(judge, friendly);
+    ASSERT_EQ(other.advance(), wantValidate);
+    EXPECT_EQ(mailbox.take(), other.own.handle);
+    EXPECT_OK(other.finish());
+    judge.close();
+}
+
 TEST_P(Service, theLastConnectionTakesItsEnvironmentAlongOnAWorker) {
     Party judge = makeJudge(withService(2) + Settings{{ZVT_ENVIRONMENT_CLOSE_OPTIONS, ZVT_DELAYED_ENVIRONMENT_CLOSE}});
     Meeting meeting(judge, friendly);

@@ -1,8 +1,9 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
+#include <exception>
 #include <functional>
-#include <future>
 #include <list>
 #include <map>
 #include <memory>
@@ -10,10 +11,14 @@
 #include <string>
 
 #include "cms/asn1/time.h"
+#include "cms/base/exception.h"
 #include "cms/base/text.h"
+#include "cms/trust/allowance.h"
 
 // Keeps what was fetched until its member `until` (seconds since the epoch), and drops what was not used for longest when it is full.
 // Threads that want the same thing at once share one fetch and its failure, even at a capacity of 0. The lock is free during a fetch.
+//
+// A fetch that was cut short, because its thread was stopped or had spent its allowance, is no failure for the others: one of them begins anew.
 template <class Value>
 class ZVTFetchCache {
 public:
@@ -21,28 +26,41 @@ public:
 
     explicit ZVTFetchCache(std::size_t capacity) : d_capacity(capacity) {}
 
-    Shared get(const std::string& key, const std::function<Value()>& fetch, std::int64_t now = ZVTVariantTime::now().getSeconds()) {
+    // Null when somebody else is fetching, and this thread may not wait for it, or no longer. `fetch` takes its own questions from the allowance.
+    Shared get(const std::string& key, const std::function<Value()>& fetch, ZVTAllowance& allowance,
+               std::int64_t now = ZVTVariantTime::now().getSeconds()) {
         std::unique_lock lock(d_mutex);
-        if (Shared kept = find(key, now)) {
-            ++d_hits;
-            return kept;
-        }
-        if (const auto running = d_fetches.find(key); running != d_fetches.end()) {
-            ++d_hits;
-            const std::shared_future<Shared> result = running->second;
-            lock.unlock();
-            return result.get();
+        for (;;) {
+            if (Shared kept = find(key, now)) {
+                ++d_hits;
+                return kept;
+            }
+            const auto running = d_fetches.find(key);
+            if (running == d_fetches.end())
+                break;
+            const std::shared_ptr<const Fetch> others = running->second;
+            if (!await(*others, lock, allowance))
+                return nullptr;
+            if (others->failure)
+                std::rethrow_exception(others->failure);
+            if (others->value) {
+                ++d_hits;
+                return others->value;
+            }
         }
         ++d_misses;
-        std::promise<Shared> promise;
-        d_fetches.emplace(key, promise.get_future());
+        const auto own = std::make_shared<Fetch>();
+        d_fetches.emplace(key, own);
         lock.unlock();
-        return fetchForAll(key, fetch, promise, now);
+        return fetchForAll(key, fetch, *own, allowance, now);
     }
 
-    void forget(const std::string& key) {
+    // Puts something better in the place of what is kept.
+    void replace(const std::string& key, const Shared& value, std::int64_t now = ZVTVariantTime::now().getSeconds()) {
         const std::lock_guard lock(d_mutex);
         erase(key);
+        if (isOn() && now < value->until)
+            keep(key, value);
     }
 
     bool isOn() const { return d_capacity != 0; }
@@ -58,28 +76,51 @@ private:
         std::string key;
         Shared value;
     };
+    struct Fetch {  // when it is over with neither, it was cut short
+        bool isOver = false;
+        Shared value;
+        std::exception_ptr failure;
+    };
     const std::size_t d_capacity;
     mutable std::mutex d_mutex;
     std::list<Entry> d_entries;  // the last one used comes first
     std::map<std::string, typename std::list<Entry>::iterator> d_index;
-    std::map<std::string, std::shared_future<Shared>> d_fetches;
+    std::map<std::string, std::shared_ptr<Fetch>> d_fetches;
+    std::condition_variable_any d_fetchEnded;
     std::uint64_t d_hits = 0, d_misses = 0, d_expired = 0;
 
-    Shared fetchForAll(const std::string& key, const std::function<Value()>& fetch, std::promise<Shared>& promise, std::int64_t now) {
+    bool await(const Fetch& fetch, std::unique_lock<std::mutex>& lock, ZVTAllowance& allowance) {
         try {
-            const Shared value = std::make_shared<const Value>(fetch());
-            const std::lock_guard lock(d_mutex);
-            if (isOn() && now < value->until)
-                keep(key, value);
-            d_fetches.erase(key);
-            promise.set_value(value);
-            return value;
-        } catch (...) {
-            const std::lock_guard lock(d_mutex);
-            d_fetches.erase(key);
-            promise.set_exception(std::current_exception());
-            throw;
+            allowance.takeQuestion();
+        } catch (const ZVTException&) {
+            return false;
         }
+        return d_fetchEnded.wait_for(lock, allowance.getStop().get_token(), allowance.getPatience(), [&] { return fetch.isOver; });
+    }
+
+    Shared fetchForAll(const std::string& key, const std::function<Value()>& fetch, Fetch& own, ZVTAllowance& allowance, std::int64_t now) {
+        const unsigned refusals = allowance.getRefusals();
+        Shared value;
+        std::exception_ptr failure;
+        try {
+            value = std::make_shared<const Value>(fetch());
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        const std::lock_guard lock(d_mutex);
+        const bool isUseful = value && now < value->until, isCutShort = allowance.isStopped() || allowance.getRefusals() != refusals;
+        if (isUseful || !isCutShort) {
+            own.value = value;
+            own.failure = failure;
+        }
+        own.isOver = true;
+        d_fetches.erase(key);
+        d_fetchEnded.notify_all();
+        if (failure)
+            std::rethrow_exception(failure);
+        if (isOn() && isUseful)
+            keep(key, value);
+        return value;
     }
 
     Shared find(const std::string& key, std::int64_t now) {

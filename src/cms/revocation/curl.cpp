@@ -6,8 +6,9 @@
 #include <limits>
 #include <mutex>
 
-#include "cms/base/exception.h"
+#include "cms/base/signals.h"
 #include "cms/revocation/driver.h"
+#include "cms/revocation/socket.h"
 
 struct ZVTCurl::Functions {
     explicit Functions(ZVTDriver loaded) : driver(std::move(loaded)) {}
@@ -34,9 +35,10 @@ struct ZVTCurl::Functions {
 
 class ZVTCurl::Transfer {
 public:
-    Transfer(const Functions& functions, const ZVTHttpSettings& settings)
+    Transfer(const Functions& functions, const ZVTHttpSettings& settings, const std::stop_token& stop)
         : d_curl(functions),
           d_settings(settings),
+          d_stop(stop),
           d_headers(nullptr, functions.curl_slist_free_all),
           d_handle(functions.curl_easy_init(), functions.curl_easy_cleanup) {
         if (!d_handle)
@@ -55,12 +57,16 @@ public:
 private:
     const Functions& d_curl;
     const ZVTHttpSettings& d_settings;
+    const std::stop_token& d_stop;
+    const ZVTBrokenPipeGuard d_guard;
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> d_headers;
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> d_handle;
     ZVTHttpResponse d_response;
     std::size_t d_headerBytes = 0;
 
     void check(CURLcode code) const {
+        if (code == CURLE_OPERATION_TIMEDOUT)
+            throwError<ZVTSilent<ZVTException>>(ZVTError::Chain::revocationUndetermined, d_curl.curl_easy_strerror(code));
         if (code != CURLE_OK)
             throwError(ZVTError::Chain::revocationUndetermined,
                        code == CURLE_WRITE_ERROR ? "The answer is too large" : d_curl.curl_easy_strerror(code));
@@ -85,6 +91,8 @@ private:
     void setBounds() {
         constexpr long longest = std::numeric_limits<int>::max() / 1000;  // libcurl counts milliseconds in an int
         set(CURLOPT_NOSIGNAL, 1L);
+        // Else it waits for a silent name server beyond all time-outs. Versions before 7.87 cannot do without.
+        d_curl.curl_easy_setopt(d_handle.get(), CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_TIMEOUT, std::min<long>(d_settings.timeout, longest));
         set(CURLOPT_CONNECTTIMEOUT, std::min<long>(d_settings.connectTimeout, longest));
         set(CURLOPT_WRITEFUNCTION, &takeBody);
@@ -121,9 +129,13 @@ private:
         const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(d_curl.curl_multi_init(), d_curl.curl_multi_cleanup);
         if (!multi || d_curl.curl_multi_add_handle(multi.get(), d_handle.get()) != CURLM_OK)
             return CURLE_OUT_OF_MEMORY;
-        const std::stop_callback wake(d_settings.stop, [&] { d_curl.curl_multi_wakeup(multi.get()); });
+        const std::stop_callback wake(d_stop, [&] { d_curl.curl_multi_wakeup(multi.get()); });
         int running = 0, further = 0;
-        while (!d_settings.stop.stop_requested() && d_curl.curl_multi_perform(multi.get(), &running) == CURLM_OK && running != 0) {
+        const auto perform = [&] {
+            const BlockedSignals blocked;  // it may start a thread that looks up the name
+            return d_curl.curl_multi_perform(multi.get(), &running) == CURLM_OK && running != 0;
+        };
+        while (!d_stop.stop_requested() && perform()) {
             if (d_curl.curl_multi_poll(multi.get(), nullptr, 0, longestWait, nullptr) != CURLM_OK)
                 break;
         }
@@ -152,7 +164,7 @@ private:
     }
 
     static int isStopped(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) noexcept {
-        return static_cast<Transfer*>(self)->d_settings.stop.stop_requested();
+        return static_cast<Transfer*>(self)->d_stop.stop_requested();
     }
 };
 
@@ -165,6 +177,6 @@ ZVTCurl::ZVTCurl(const ZVTString& libraryName) : d_functions(std::make_unique<co
 
 ZVTCurl::~ZVTCurl() = default;
 
-ZVTHttpResponse ZVTCurl::transfer(const ZVTHttpSettings& settings, const ZVTHttpRequest& request) const {
-    return Transfer(*d_functions, settings).run(request);
+ZVTHttpResponse ZVTCurl::transfer(const ZVTHttpSettings& settings, const ZVTHttpRequest& request, const std::stop_token& stop) const {
+    return Transfer(*d_functions, settings, stop).run(request);
 }

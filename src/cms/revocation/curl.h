@@ -7,8 +7,8 @@ class ZVTCurl {
 public:
     explicit ZVTCurl(const ZVTString& libraryName);  // throws libraryNotLoaded
     ~ZVTCurl();
-    ZVTHttpResponse transfer(const ZVTHttpSettings& settings,
-                             const ZVTHttpRequest& request) const;  // throws Chain::revocationUndetermined without a whole answer
+    // Throws Chain::revocationUndetermined without a whole answer.
+    ZVTHttpResponse transfer(const ZVTHttpSettings& settings, const ZVTHttpRequest& request, const std::stop_token& stop) const;
 
 private:
     struct Functions;

@@ -20,7 +20,7 @@ LDAPDataSource::LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnect
     const TraceFunctionGuard guard(ZVTTraceMask::library, "LDAPDataSource::ctor");
 }
 
-std::vector<ZVTEncodedList> LDAPDataSource::getLists(const ZVTString& entry, Clock::time_point now) {
+std::vector<ZVTEncodedList> LDAPDataSource::getLists(const ZVTString& entry, const std::stop_token& stop, Clock::time_point now) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "getCRLs");
     const std::size_t start = getStart(now), none = d_servers.size();
     if (start == none)
@@ -29,9 +29,11 @@ std::vector<ZVTEncodedList> LDAPDataSource::getLists(const ZVTString& entry, Clo
     std::vector<ZVTEncodedList> lists;
     for (std::size_t i = start; i < d_servers.size() && lists.empty(); ++i) {
         try {
-            lists = d_servers[i].getLists(entry);
+            lists = d_servers[i].getLists(entry, stop);
             alive = std::min(alive, i);
         } catch (const ZVTException& failure) {
+            if (stop.stop_requested())
+                throw;
             failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         }
     }

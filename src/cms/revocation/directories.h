@@ -14,8 +14,8 @@ public:
 
     LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod);  // one at least; s
 
-    // None: nobody has one. Throws directoriesFailed when nobody is alive.
-    std::vector<ZVTEncodedList> getLists(const ZVTString& entry, Clock::time_point now = Clock::now());
+    // None: nobody has one. Throws directoriesFailed when nobody is alive. A question that is stopped says nothing about anybody.
+    std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}, Clock::time_point now = Clock::now());
     std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const { return d_servers.front().parseAddress(url); }
 
 private:

@@ -7,11 +7,15 @@
 ZVTHttpClient::ZVTHttpClient(ZVTHttpSettings settings)
     : d_settings(std::move(settings)), d_curl(d_settings.agent ? nullptr : std::make_shared<const ZVTCurl>(d_settings.libraryName)) {}
 
-ZVTBuffer ZVTHttpClient::fetch(const ZVTHttpRequest& request) const {
+void ZVTHttpClient::prepare(const ZVTString& server, ZVTAllowance& allowance) const {
+    d_silent->demandHope(server);
+    allowance.takeQuestion();
+}
+
+ZVTBuffer ZVTHttpClient::fetch(const ZVTHttpRequest& request, const std::stop_token& stop) const {
     constexpr long ok = 200;
-    if (d_settings.stop.stop_requested())
-        throwError(ZVTError::Chain::revocationUndetermined, "Transfers have been stopped");
-    ZVTHttpResponse response = d_curl ? d_curl->transfer(d_settings, request) : askApplication(request);
+    ZVTHttpResponse response =
+        d_silent->ask(request.server, stop, [&] { return d_curl ? d_curl->transfer(d_settings, request, stop) : askApplication(request); });
     if (response.status != ok)
         throwError(ZVTError::Chain::revocationUndetermined, "HTTP status " + std::to_string(response.status));
     return std::move(response.body);

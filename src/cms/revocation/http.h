@@ -4,19 +4,21 @@
 #include <stop_token>
 
 #include "cms/base/agent.h"
+#include "cms/revocation/silence.h"
+#include "cms/trust/allowance.h"
 
 struct ZVTHttpSettings {
     std::shared_ptr<const ZVTCURLAgent> agent;  // the application's own transfers; null: libcurl's
     ZVTString libraryName;                      // empty: the system's libcurl
     int maxResponseSize = 0;                    // bytes
-    int timeout = 0, connectTimeout = 0;        // s, 0: none; the first is for the whole transfer, with its redirects
+    int timeout = 0, connectTimeout = 0;        // s, 0: none; the first is for the whole transfer, from the look-up of the name to redirects
     int maxFollows = 0;                         // redirects
     bool poll = true;                           // a stop wakes the transfer; else it looks for one every second
     ZVTString proxy;                            // host:port; empty: none
-    std::stop_token stop;                       // ends the transfers that are under way, and all later ones
 };
 
 struct ZVTHttpRequest {
+    ZVTString server;  // whom it is meant for, as the certificate or the settings name it
     ZVTString url;
     ZVTString contentType = {};
     ZVTBuffer body = {};    // empty: GET
@@ -35,12 +37,15 @@ class ZVTHttpClient {
 public:
     explicit ZVTHttpClient(ZVTHttpSettings settings);  // throws libraryNotLoaded when libcurl is needed and cannot be loaded
 
+    // Due before each request to a server. Throws as the next when there is no use in it, or when the allowance does not reach.
+    void prepare(const ZVTString& server, ZVTAllowance& allowance) const;
     // The body of an answer with status 200. Everything else throws Chain::revocationUndetermined with the reason as its message.
-    ZVTBuffer fetch(const ZVTHttpRequest& request) const;
+    ZVTBuffer fetch(const ZVTHttpRequest& request, const std::stop_token& stop) const;
 
 private:
     ZVTHttpSettings d_settings;
     std::shared_ptr<const ZVTCurl> d_curl;  // null with an agent
+    std::shared_ptr<ZVTSilentAddresses> d_silent = std::make_shared<ZVTSilentAddresses>();
 
     ZVTHttpResponse askApplication(const ZVTHttpRequest& request) const;
 };

@@ -37,11 +37,11 @@ struct ZVTDIRManager::Functions {
 // A connection that is logged in. The socket is ours and the driver never waits on it, so that no server can hold it beyond a deadline.
 class ZVTDIRManager::Session {
 public:
-    Session(const Functions& functions, const ZVTDIRConnectInfo& info)
+    Session(const Functions& functions, const ZVTDIRConnectInfo& info, const std::stop_token& stop)
         : d_ldap(functions),
-          d_info(announce(info)),
+          d_info(announce(info, stop)),
           d_deadline(info.connectTimeout != 0 ? info.connectTimeout : info.searchTimeout),
-          d_socket(info.server, info.port, d_deadline, info.stop),
+          d_socket(info.server, info.port, d_deadline, stop),
           d_handle(nullptr, Unbind{&functions}) {
         open();
         logIn();
@@ -86,8 +86,8 @@ private:
     const ZVTBrokenPipeGuard d_guard;
     std::unique_ptr<LDAP, Unbind> d_handle;
 
-    static const ZVTDIRConnectInfo& announce(const ZVTDIRConnectInfo& info) {
-        if (info.stop.stop_requested())
+    static const ZVTDIRConnectInfo& announce(const ZVTDIRConnectInfo& info, const std::stop_token& stop) {
+        if (stop.stop_requested())
             throwError<ZVTDIRException>(ZVTError::noDirectory, "Transfers have been stopped");
         if (info.onOpen && info.onOpen(info.server, info.port) != 0)
             throwError<ZVTDIRException>(ZVTError::noDirectory, "The LDAP init callback failed");
@@ -115,6 +115,7 @@ private:
         d_handle.reset(handle);
         check(d_ldap.ldap_set_option(handle, LDAP_OPT_PROTOCOL_VERSION, &d_info.version));
         check(d_ldap.ldap_set_option(handle, LDAP_OPT_REFERRALS, LDAP_OPT_OFF));  // the password goes to this server alone
+        check(d_ldap.ldap_set_option(handle, LDAP_OPT_RESTART, handle));          // on, as any address says; else a signal passes for a dead server
         ber_len_t largestMessage = 64 * 1024 * 1024;
         Sockbuf* input = nullptr;
         check(d_ldap.ldap_get_option(handle, LDAP_OPT_SOCKBUF, &input));
@@ -174,12 +175,12 @@ ZVTDIRManager::ZVTDIRManager(ZVTDIRConnectInfo info)
     d_functions->ldap_get_option(nullptr, LDAP_OPT_PROTOCOL_VERSION, &version);
 }
 
-void ZVTDIRManager::checkConnection() const {
-    const Session session(*d_functions, d_info);
+void ZVTDIRManager::checkConnection(const std::stop_token& stop) const {
+    const Session session(*d_functions, d_info, stop);
 }
 
-std::vector<ZVTEncodedList> ZVTDIRManager::getLists(const ZVTString& entry) const {
-    std::vector<ZVTEncodedList> lists = Session(*d_functions, d_info).search(entry);
+std::vector<ZVTEncodedList> ZVTDIRManager::getLists(const ZVTString& entry, const std::stop_token& stop) const {
+    std::vector<ZVTEncodedList> lists = Session(*d_functions, d_info, stop).search(entry);
     traceMessage([&](std::ostream& out) {
         out << "Directory " << d_info.server << " has " << lists.size() << " lists for " << entry << '\n';
         for (std::size_t i = 0; d_info.traceFullCRL && i < lists.size(); ++i)

@@ -18,7 +18,6 @@ struct ZVTDIRConnectInfo {
     bool traceFullCRL = false;
     ZVTString driverPath;                                          // empty: the system's OpenLDAP client
     std::function<int(const ZVTString& server, int port)> onOpen;  // may be empty; all but 0 keeps the connection from being made
-    std::stop_token stop;                                          // ends the questions that are under way, and all later ones
 };
 
 // What counts of an ldap:// address.
@@ -34,8 +33,8 @@ class ZVTDIRManager {
 public:
     explicit ZVTDIRManager(ZVTDIRConnectInfo info);  // throws libraryNotLoaded when the driver cannot be loaded
 
-    void checkConnection() const;
-    std::vector<ZVTEncodedList> getLists(const ZVTString& entry) const;  // lists and authority lists; none: there is nothing
+    void checkConnection(const std::stop_token& stop = {}) const;
+    std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}) const;  // with authority lists; may be none
 
     std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const;
     ZVTDIRManager at(const ZVTDirectoryAddress& address) const;  // another server, asked in the same way

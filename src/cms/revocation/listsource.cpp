@@ -34,11 +34,11 @@ std::optional<int> findStatus(const std::vector<ZVTRevocationList>& lists, const
 ZVTListSource::ZVTListSource(ZVTListSettings settings)
     : d_settings(std::move(settings)), d_httpCache(d_settings.httpCacheSize), d_ldapCache(d_settings.ldapCacheSize) {}
 
-ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
+ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
     ZVTRevocationAnswer answer{ZVTError::Chain::noListSource};
     for (const ZVTListPlace& place : getPlaces(certificate)) {
         if (canAsk(place))
-            answer = askAt(place, certificate, issuer);
+            answer = askAt(place, certificate, issuer, allowance);
         if (answer.isKnown())
             break;
     }
@@ -71,24 +71,26 @@ bool ZVTListSource::canAsk(const ZVTListPlace& place) const {
     return isInDirectory(place) && (d_settings.directories || (d_settings.namedServers && place.kind == ZVTListPlace::Kind::address));
 }
 
-ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
+ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                                         ZVTAllowance& allowance) {
     // Lists are verified before they are kept, so they are kept for one issuer.
     const std::string key = ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + place.name;
     ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_httpCache : d_ldapCache;
     bool isFresh = false;
-    auto published = cache.get(key, [&] {
+    const auto fetchHere = [&] {
         isFresh = true;
-        return fetch(place, issuer);
-    });
+        return fetch(place, issuer, allowance);
+    };
+    auto published = cache.get(key, fetchHere, allowance);
+    if (!published)
+        published = std::make_shared<const Published>(Published{.directoriesDown = isInDirectory(place)});
     std::optional<int> status = findStatus(published->lists, certificate);
     // A wrong list must not keep the right one out until its next update. Others may need what is kept, so it goes only for something better.
     if (!status && !isFresh && !published->lists.empty()) {
-        published = std::make_shared<const Published>(fetch(place, issuer));
+        published = std::make_shared<const Published>(fetchHere());
         status = findStatus(published->lists, certificate);
-        if (status) {
-            cache.forget(key);
-            cache.get(key, [&] { return *published; });
-        }
+        if (status)
+            cache.replace(key, published);
     }
     if (status)
         return {*status, published->until};
@@ -96,11 +98,11 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
     return {published->directoriesDown ? ZVTError::Chain::noListSource : ZVTError::Chain::noListForDistributionPoints};
 }
 
-ZVTListSource::Published ZVTListSource::fetch(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer) const {
+ZVTListSource::Published ZVTListSource::fetch(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) const {
     Published published;
     std::vector<ZVTEncodedList> encoded;
     try {
-        encoded = download(place);
+        encoded = download(place, allowance);
     } catch (const ZVTException& failure) {
         traceListFailure(place, failure.getMessage());
         published.directoriesDown = isInDirectory(place);
@@ -120,16 +122,30 @@ ZVTListSource::Published ZVTListSource::fetch(const ZVTListPlace& place, const Z
     return published;
 }
 
-std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place) const {
-    if (isOnTheWeb(place))
-        return {{d_settings.http->fetch({place.name})}};
-    if (place.kind == ZVTListPlace::Kind::entry)
-        return d_settings.directories->getLists(place.name);
+std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place, ZVTAllowance& allowance) const {
+    const std::stop_token stop = allowance.getStop().get_token();
+    if (isOnTheWeb(place)) {
+        d_settings.http->prepare(place.name, allowance);
+        return {{d_settings.http->fetch({.server = place.name, .url = place.name}, stop)}};
+    }
     const auto& named = d_settings.namedServers;
-    const std::optional<ZVTDirectoryAddress> address = named ? named->parseAddress(place.name) : d_settings.directories->parseAddress(place.name);
-    if (address && named && !address->server.empty())
-        return named->at(*address).getLists(address->entry);
-    if (address && d_settings.directories)
-        return d_settings.directories->getLists(address->entry);
-    throwError<ZVTDIRException>(ZVTError::noDirectory, "The address leads to no directory");
+    ZVTString entry = place.name;
+    if (place.kind == ZVTListPlace::Kind::address) {
+        const std::optional<ZVTDirectoryAddress> address = named ? named->parseAddress(place.name) : d_settings.directories->parseAddress(place.name);
+        if (address && named && !address->server.empty())
+            return askNamedServer(*address, allowance);
+        if (!address || !d_settings.directories)
+            throwError<ZVTDIRException>(ZVTError::noDirectory, "The address leads to no directory");
+        entry = address->entry;
+    }
+    allowance.takeQuestion();
+    return d_settings.directories->getLists(entry, stop);
+}
+
+std::vector<ZVTEncodedList> ZVTListSource::askNamedServer(const ZVTDirectoryAddress& address, ZVTAllowance& allowance) const {
+    const ZVTString server = address.server + ':' + std::to_string(address.port);
+    const std::stop_token stop = allowance.getStop().get_token();
+    d_silentServers.demandHope(server);
+    allowance.takeQuestion();
+    return d_silentServers.ask(server, stop, [&] { return d_settings.namedServers->at(address).getLists(address.entry, stop); });
 }

@@ -25,22 +25,25 @@ public:
     explicit ZVTListSource(ZVTListSettings settings);
 
     bool isNamedFor(const ZVTASNx509Certificate& certificate) const override { return !getPlaces(certificate).empty(); }
-    ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) override;
+    ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) override;
 
     ZVTString getStatistics() const;  // empty without a cache
 
 private:
     struct Published {  // what one place has
-        std::vector<ZVTRevocationList> lists;
+        std::vector<ZVTRevocationList> lists = {};
         std::int64_t until = 0;
         bool directoriesDown = false;
     };
     const ZVTListSettings d_settings;
+    mutable ZVTSilentAddresses d_silentServers;  // of those that certificates name in ldap addresses
     ZVTFetchCache<Published> d_httpCache, d_ldapCache;
 
     ZVTListPlaces getPlaces(const ZVTASNx509Certificate& certificate) const;
     bool canAsk(const ZVTListPlace& place) const;
-    ZVTRevocationAnswer askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer);
-    Published fetch(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer) const;
-    std::vector<ZVTEncodedList> download(const ZVTListPlace& place) const;
+    ZVTRevocationAnswer askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                              ZVTAllowance& allowance);
+    Published fetch(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) const;
+    std::vector<ZVTEncodedList> download(const ZVTListPlace& place, ZVTAllowance& allowance) const;
+    std::vector<ZVTEncodedList> askNamedServer(const ZVTDirectoryAddress& address, ZVTAllowance& allowance) const;
 };

@@ -38,7 +38,35 @@ ZVTASNx509Extensions keepShortNonce(const ZVTASNx509Extensions& extensions) {
     return kept;
 }
 
+ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
+    return ZVTString(ZVTASNUtility::getDEREncoding(zvtGetOcspCertID(certificate, issuer)));
+}
+
+ZVTOcspClient::Response noResponse() {
+    return {{ZVTError::Chain::revocationUndetermined, 0}};
+}
+
 }  // namespace
+
+// Counts a question while it lives, during which the lock is free.
+class ZVTOcspClient::StapleQuestion {
+public:
+    StapleQuestion(Staple& staple, std::unique_lock<std::mutex>& lock) : d_staple(staple), d_lock(lock) {
+        if (d_staple.questions++ == 0)
+            d_staple.waitingSince = ZVTAllowance::Clock::now();
+        d_lock.unlock();
+    }
+    ~StapleQuestion() {
+        d_lock.lock();
+        --d_staple.questions;
+    }
+    StapleQuestion(const StapleQuestion&) = delete;
+    StapleQuestion& operator=(const StapleQuestion&) = delete;
+
+private:
+    Staple& d_staple;
+    std::unique_lock<std::mutex>& d_lock;
+};
 
 ZVTOcspClient::ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http)
     : d_settings(std::move(settings)), d_http(std::move(http)), d_cache(d_settings.cacheSize) {}
@@ -47,16 +75,42 @@ bool ZVTOcspClient::isNamedFor(const ZVTASNx509Certificate& certificate) const {
     return !d_settings.url.empty() || (d_settings.useAIA && !zvtGetResponderAddresses(certificate).empty());
 }
 
-ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
-    return getResponse(certificate, issuer, {});
+ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
+    return getResponse(identify(certificate, issuer), certificate, issuer, allowance);
 }
 
-ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
-                                                   const ZVTASNx509Extensions& peersExtensions) {
-    if (peersExtensions.is_present())
-        return askInTurn(certificate, issuer, d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions);
-    const ZVTString key(ZVTASNUtility::getDEREncoding(zvtGetOcspCertID(certificate, issuer)));
-    return *d_cache.get(key, [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings)); });
+ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate,
+                                                   const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
+    const auto found = d_cache.get(
+        key, [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings), allowance); }, allowance);
+    return found ? *found : noResponse();
+}
+
+ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                                                 const ZVTASNx509Extensions& peersExtensions, ZVTAllowance& allowance) {
+    const bool isForPeerAlone = peersExtensions.is_present();
+    const ZVTString key = identify(certificate, issuer);
+    std::unique_lock lock(d_stapleMutex);
+    Staple& staple = d_staples[key];
+    // A peer refuses a nonce that is not its own.
+    const auto getLast = [&] {
+        const bool isUsable = ZVTVariantTime::now().getSeconds() < staple.last.until && !(isForPeerAlone && d_settings.generateNonce);
+        return isUsable ? staple.last : noResponse();
+    };
+    if (staple.questions != 0 && ZVTAllowance::Clock::now() - staple.waitingSince > allowance.getPatience())
+        return getLast();
+    Response response;
+    {
+        const StapleQuestion question(staple, lock);
+        response = isForPeerAlone ? askInTurn(certificate, issuer, d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions, allowance)
+                                  : getResponse(key, certificate, issuer, allowance);
+    }
+    if (!response.isKnown())
+        return getLast();
+    staple.waitingSince = ZVTAllowance::Clock::now();  // whoever still waits has begun a moment ago
+    if (response.status == ZVTError::Chain::good && !isForPeerAlone)
+        staple.last = response;
+    return response;
 }
 
 ZVTString ZVTOcspClient::getStatistics() const {
@@ -74,10 +128,12 @@ std::vector<ZVTString> ZVTOcspClient::getResponders(const ZVTASNx509Certificate&
 }
 
 ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
-                                                 const ZVTASNx509Extensions& extensions) const {
+                                                 const ZVTASNx509Extensions& extensions, ZVTAllowance& allowance) const {
     for (const ZVTString& url : getResponders(certificate)) {
         try {
-            const ZVTBuffer der = d_http.fetch(wrap(url, zvtMakeOcspRequest(zvtGetOcspCertID(certificate, issuer), extensions, d_settings)));
+            d_http.prepare(url, allowance);
+            const ZVTHttpRequest request = wrap(url, zvtMakeOcspRequest(zvtGetOcspCertID(certificate, issuer), extensions, d_settings));
+            const ZVTBuffer der = d_http.fetch(request, allowance.getStop().get_token());
             ZVTASNOcspResponse response;
             ZVTASNUtility::setDEREncoding(response, der);
             const ZVTRevocationAnswer answer = response.getAnswer(certificate, issuer, &extensions, d_settings.checkNonce);
@@ -88,12 +144,14 @@ ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTASNx509Certificate& ce
             traceMessage([&](std::ostream& out) { out << "OCSP responder " << url << ": " << failure.getMessage(); }, ZVTTraceMask::failure);
         }
     }
-    return {{ZVTError::Chain::revocationUndetermined, 0}, {}};
+    return noResponse();
 }
 
 ZVTHttpRequest ZVTOcspClient::wrap(const ZVTString& url, const ZVTBuffer& request) const {
     if (d_settings.usePost)
-        return {.url = url, .contentType = "application/ocsp-request", .body = request};
+        return {.server = url, .url = url, .contentType = "application/ocsp-request", .body = request};
     const ZVTString base64(ZVTKRYUtility::encodeData_BASE64(request));
-    return {.url = url + (url.ends_with('/') ? "" : "/") + escapeForPath(base64), .header = d_settings.getViaHeader ? "OCSP-Request: " + base64 : ""};
+    return {.server = url,
+            .url = url + (url.ends_with('/') ? "" : "/") + escapeForPath(base64),
+            .header = d_settings.getViaHeader ? "OCSP-Request: " + base64 : ""};
 }

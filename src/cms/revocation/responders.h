@@ -31,13 +31,15 @@ public:
     ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http);
 
     bool isNamedFor(const ZVTASNx509Certificate& certificate) const override;
-    ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) override;
+    ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) override;
 
     struct Response : ZVTRevocationAnswer {
-        ZVTBuffer der;  // as the responder has signed it
+        ZVTBuffer der = {};  // as the responder has signed it
     };
-    // For a staple. What a peer wants in the request makes the response one for that peer alone, which the cache does not see.
-    Response getResponse(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& peersExtensions);
+    // For a staple of an own certificate. What a peer wants in the request makes the response one for that peer alone, which the cache does not see.
+    // While a responder keeps somebody waiting for longer than the allowance's patience, all others get the last good response, or none.
+    Response getStaple(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& peersExtensions,
+                       ZVTAllowance& allowance);
 
     ZVTString getStatistics() const;  // empty without a cache
 
@@ -46,7 +48,19 @@ private:
     const ZVTHttpClient d_http;
     ZVTFetchCache<Response> d_cache;
 
+    struct Staple {
+        Response last = {{ZVTError::Chain::revocationUndetermined, 0}};  // good once there was one, and without the wishes of a peer
+        unsigned questions = 0;                                          // under way
+        ZVTAllowance::Clock::time_point waitingSince;
+    };
+    class StapleQuestion;
+    std::mutex d_stapleMutex;
+    std::map<ZVTString, Staple> d_staples;  // there are as many as own certificates
+
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
-    Response askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions) const;
+    Response getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                         ZVTAllowance& allowance);
+    Response askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions,
+                       ZVTAllowance& allowance) const;
     ZVTHttpRequest wrap(const ZVTString& url, const ZVTBuffer& request) const;
 };

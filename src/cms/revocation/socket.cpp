@@ -12,7 +12,8 @@
 #include <memory>
 #include <utility>
 
-#include "cms/base/exception.h"
+#include "cms/revocation/names.h"
+#include "cms/revocation/silence.h"
 
 ZVTDeadline::ZVTDeadline(int seconds) {
     if (seconds > 0)
@@ -27,18 +28,12 @@ int ZVTDeadline::getMillisecondsLeft() const {
 }
 
 ZVTDirectorySocket::ZVTDirectorySocket(const ZVTString& host, int port, const ZVTDeadline& deadline, std::stop_token stop) : d_stop(std::move(stop)) {
-    addrinfo wanted{}, *found = nullptr;
-    wanted.ai_socktype = SOCK_STREAM;
-    if (port <= 0 || port > std::numeric_limits<std::uint16_t>::max())
-        throwError<ZVTDIRException>(ZVTError::noDirectory, "No such port");
-    if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found); error != 0)
-        throwError<ZVTDIRException>(ZVTError::noDirectory, gai_strerror(error));
-    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> addresses(found, freeaddrinfo);
-    for (const addrinfo* address = found; address != nullptr && !d_stop.stop_requested(); address = address->ai_next) {
+    const std::shared_ptr<const addrinfo> addresses = zvtLookUp(host, port, deadline, d_stop);
+    for (const addrinfo* address = addresses.get(); address != nullptr && !d_stop.stop_requested(); address = address->ai_next) {
         if (tryAddress(*address, deadline))
             return;
     }
-    throwError<ZVTDIRException>(ZVTError::noDirectory, "No connection");
+    failToReach(deadline, "No connection");
 }
 
 ZVTDirectorySocket::~ZVTDirectorySocket() {
@@ -58,6 +53,12 @@ bool ZVTDirectorySocket::tryAddress(const addrinfo& address, const ZVTDeadline& 
     return false;
 }
 
+void ZVTDirectorySocket::failToReach(const ZVTDeadline& deadline, const char* reason) const {
+    if (deadline.getMillisecondsLeft() == 0 && !d_stop.stop_requested())
+        throwError<ZVTSilent<ZVTDIRException>>(ZVTError::noDirectory, reason);
+    throwError<ZVTDIRException>(ZVTError::noDirectory, reason);
+}
+
 int ZVTDirectorySocket::duplicate() const {
     const int fd = fcntl(d_fd, F_DUPFD_CLOEXEC, 0);
     if (fd < 0)
@@ -67,7 +68,7 @@ int ZVTDirectorySocket::duplicate() const {
 
 void ZVTDirectorySocket::waitForInput(const ZVTDeadline& deadline) const {
     if (!waitFor(POLLIN, deadline))
-        throwError<ZVTDIRException>(ZVTError::noDirectory, "No answer in time");
+        failToReach(deadline, "No answer in time");
 }
 
 // The deadline counts even while bytes keep coming.

@@ -35,6 +35,7 @@ private:
 
     bool tryAddress(const addrinfo& address, const ZVTDeadline& deadline);
     bool waitFor(short events, const ZVTDeadline& deadline) const;
+    [[noreturn]] void failToReach(const ZVTDeadline& deadline, const char* reason) const;
 };
 
 // While it lives, a write of this thread to a closed connection fails and does not end the process.

@@ -7,8 +7,12 @@ int ZVTRevocationQuestions::ask(ZVTRevocationSource& source, const ZVTASNx509Cer
         if (asked.source == &source && asked.certificate == certificate && asked.issuer == issuer)
             return asked.answer.status;
     }
-    d_questions.push_back({&source, certificate, issuer, source.ask(certificate, issuer)});
-    return d_questions.back().answer.status;
+    if (d_questions.empty() || !(d_questions.back().certificate == certificate))
+        d_allowance.beginCertificate();
+    ZVTRevocationAnswer answer;
+    d_allowance.run([&] { answer = source.ask(certificate, issuer, d_allowance); });
+    d_questions.push_back({&source, certificate, issuer, answer});
+    return answer.status;
 }
 
 std::int64_t ZVTRevocationQuestions::getUntil() const {

@@ -6,6 +6,7 @@
 
 #include "cms/asn1/certificate.h"
 #include "cms/base/errors.h"
+#include "cms/trust/allowance.h"
 
 // What a source knows about one certificate.
 struct ZVTRevocationAnswer {
@@ -23,12 +24,13 @@ public:
     virtual ~ZVTRevocationSource() = default;
     virtual bool isNamedFor(const ZVTASNx509Certificate& certificate) const = 0;  // by the certificate or by the settings
     // The issuer's signature on the certificate has been verified.
-    virtual ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) = 0;
+    virtual ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) = 0;
 };
 
 // The questions of one validation. None is put twice, however many validators have it.
 class ZVTRevocationQuestions {
 public:
+    explicit ZVTRevocationQuestions(ZVTAllowance& allowance) : d_allowance(allowance) {}
     int ask(ZVTRevocationSource& source, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer);  // the status
 
     std::int64_t getUntil() const;  // the end of the answer that ends first
@@ -40,5 +42,6 @@ private:
         ZVTASNx509Certificate certificate, issuer;
         ZVTRevocationAnswer answer;
     };
+    ZVTAllowance& d_allowance;
     std::vector<Question> d_questions;
 };

@@ -211,8 +211,13 @@ bool ZVTVALManager::hasStaples() const {
 }
 
 int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers) {
+    ZVTAllowance withoutLimit;
+    return validate(endEntity, helpers, withoutLimit);
+}
+
+int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance) {
     d_life = {};
-    ZVTRevocationQuestions questions;
+    ZVTRevocationQuestions questions(allowance);
     std::int64_t nextDate = ZVTRevocationAnswer::noEnd;
     int first = 0;
     for (ZVTValidator& validator : getValidators()) {

@@ -59,6 +59,7 @@ public:
 
     // 0 or a 575 number. helpers are the further certificates that the peer sent, in its order. The first validator that answers 0
     // settles it, a revoked certificate ends the walk, otherwise the first validator's number stands.
+    [[nodiscard]] int validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance);
     [[nodiscard]] int validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers = nullptr);
     const ZVTVerdictLife& getVerdictLife() const { return d_life; }  // of the last validate
     // The path, with the trust anchor first and the certificate itself last. Dates, critical extensions and revocation are not looked at.

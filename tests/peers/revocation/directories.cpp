@@ -7,6 +7,7 @@
 #include "cms/base/exception.h"
 #include "peers/revocation/judge.h"
 #include "peers/revocation/slapd.h"
+#include "peers/revocation/systemcalls.h"
 
 namespace {
 
@@ -98,7 +99,7 @@ TEST_F(Directories, TheFirstIsAskedAgainAfterThePeriod) {
     };
     LDAPDataSource source({at(one), at(two)}, 3600);
     const auto listIn = [&](int minutes) {
-        return ZVTString(source.getLists("CN=Test Root", LDAPDataSource::Clock::now() + std::chrono::minutes(minutes)).at(0).der);
+        return ZVTString(source.getLists("CN=Test Root", {}, LDAPDataSource::Clock::now() + std::chrono::minutes(minutes)).at(0).der);
     };
     one.stop();
     EXPECT_EQ(listIn(0), listWithPeer);
@@ -165,6 +166,14 @@ TEST_F(Directories, InitTellsWhichOneItOpensAndHowThatWent) {
     EXPECT_NE(trace.find(".  connection succeed"), std::string::npos);
     EXPECT_EQ(codeOfInit(dead), ZVT_ERROR_LDAP);
     EXPECT_EQ(codeOfInit(dead + second + slapd.settings(), [](void*, LdapInitRecord*, int*) { return 1; }), ZVT_ERROR_LDAP);
+}
+
+TEST_F(Directories, ASignalIsNoFailureOfOne) {
+    const Slapd slapd({{"Test Root", listWithPeer}});
+    const Judge judge(slapd.settings());
+    const InterruptedPolls polls;
+    EXPECT_EQ(judge.reasonFor(peer), revokedCode);
+    EXPECT_GT(polls.count(), 0);
 }
 
 TEST(FalseDirectories, NoneHoldsAQuestionBeyondTheTimeOut) {

@@ -313,7 +313,8 @@ TEST_F(Responders, OfAPeersExtensionsOnlyAShortNonceIsSigned) {
         }
         ZVTOcspClient& responders = *HandleRegistry::instance().environment(stapler.handle)->securityContext->ocspClient;
         const ZVTASNx509Certificate own(text(peer.der())), issuer(text(testRoot().der()));
-        EXPECT_EQ(responders.getResponse(own, issuer, wanted).status, 0);
+        ZVTAllowance allowance;
+        EXPECT_EQ(responders.getStaple(own, issuer, wanted, allowance).status, 0);
         const std::string body = web.takeRequests().at(0).body;
         EXPECT_EQ(OCSP_REQUEST_get_ext_count(decodeRequest(body).get()), row.extensionsSent);
         EXPECT_EQ(nonceOf(body), row.extensionsSent != 0 ? nonce : "");

@@ -27,8 +27,8 @@ TEST(StoppedTransfers, HTTP) {
         expectStopped([&](int port, std::stop_token stop) {
             ZVTHttpSettings settings;
             settings.poll = poll;
-            settings.stop = stop;
-            ZVTHttpClient(settings).fetch({"http://127.0.0.1:" + std::to_string(port)});
+            const ZVTString url = "http://127.0.0.1:" + std::to_string(port);
+            ZVTHttpClient(settings).fetch({.server = url, .url = url}, stop);
         });
     }
 }
@@ -54,8 +54,7 @@ TEST(StoppedTransfers, LDAP) {
         ZVTDIRConnectInfo info;
         info.server = "127.0.0.1";
         info.port = port;
-        info.stop = stop;
-        ZVTDIRManager(info).checkConnection();
+        ZVTDIRManager(info).checkConnection(stop);
     });
 }
 

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <stop_token>
+
+#include "cms/base/exception.h"
+
+// Thrown beside the usual classes when nobody has answered for a whole time-out.
+struct ZVTSilence {
+    virtual ~ZVTSilence() = default;
+};
+template <class Exception>
+struct ZVTSilent final : Exception, ZVTSilence {
+    using Exception::Exception;
+};
+
+// Knows the addresses that were silent. Each is left alone for as long as its silence took; then one caller tries it again, and the others go on
+// without it until that one knows more. All threads may use it at once.
+class ZVTSilentAddresses {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    explicit ZVTSilentAddresses(Clock::time_point (*now)() = &Clock::now) : d_now(now) {}
+
+    void demandHope(const ZVTString& address);  // throws Chain::revocationUndetermined when it would be left alone
+
+    // Runs a question to the address. Only silence counts against it, and a question that was stopped says nothing.
+    template <class Question>
+    auto ask(const ZVTString& address, const std::stop_token& stop, Question&& question) {
+        Attempt attempt(*this, address);
+        try {
+            auto answer = question();
+            attempt.outcome = Outcome::answered;
+            return answer;
+        } catch (const ZVTSilence&) {
+            attempt.outcome = Outcome::silent;
+            throw;
+        } catch (const ZVTException&) {
+            attempt.outcome = stop.stop_requested() ? Outcome::unknown : Outcome::answered;
+            throw;
+        }
+    }
+
+private:
+    enum class Outcome { unknown, answered, silent };
+    struct Entry {
+        Clock::time_point end;
+        bool isTried = false;
+    };
+    class Attempt {
+    public:
+        Attempt(ZVTSilentAddresses& addresses, const ZVTString& address);  // throws as demandHope does
+        ~Attempt();
+        Attempt(const Attempt&) = delete;
+        Attempt& operator=(const Attempt&) = delete;
+        Outcome outcome = Outcome::unknown;
+
+    private:
+        ZVTSilentAddresses& d_addresses;
+        const ZVTString d_key;
+        const Clock::time_point d_start;
+    };
+
+    Clock::time_point (*const d_now)();
+    std::mutex d_mutex;
+    std::map<ZVTString, Entry> d_entries;  // by digest: peers choose their addresses, and their length
+
+    Entry* findHope(const ZVTString& key);  // null: nothing is known of it
+    void noteSilence(const ZVTString& key, Clock::duration length);
+};

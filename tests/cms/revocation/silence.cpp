@@ -1,0 +1,63 @@
+#include "cms/revocation/silence.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+class Silence : public testing::Test {
+protected:
+    static inline ZVTSilentAddresses::Clock::time_point time;
+    ZVTSilentAddresses addresses{[] { return time; }};
+    std::stop_source stop;
+
+    enum Reply { good, useless, none };
+    // Whether the question was put at all. It takes 30 seconds.
+    bool asks(
+        const ZVTString& address, Reply reply, const std::function<void()>& meanwhile = [] {}) {
+        bool isPut = false;
+        try {
+            addresses.ask(address, stop.get_token(), [&] {
+                isPut = true;
+                time += 30s;
+                meanwhile();
+                if (reply == none)
+                    throwError<ZVTSilent<ZVTException>>(ZVTError::Chain::revocationUndetermined);
+                if (reply == useless)
+                    throwError(ZVTError::Chain::revocationUndetermined);
+                return 0;
+            });
+        } catch (const ZVTException&) {
+        }
+        return isPut;
+    }
+};
+
+TEST_F(Silence, IsAnsweredWithAsMuchOfIt) {
+    EXPECT_TRUE(asks("a", none));
+    EXPECT_FALSE(asks("a", good));
+    EXPECT_THROW(addresses.demandHope("a"), ZVTException);
+    EXPECT_TRUE(asks("b", good));
+    EXPECT_TRUE(asks("a", good));
+    EXPECT_TRUE(asks("a", good));
+}
+
+TEST_F(Silence, IsBrokenByOneCaller) {
+    asks("a", none);
+    time += 31s;
+    EXPECT_TRUE(asks("a", none, [&] { EXPECT_FALSE(asks("a", good)); }));
+    EXPECT_FALSE(asks("a", good)) << "silent again";
+}
+
+TEST_F(Silence, IsNoRefusalAndNoQuestionThatWasStopped) {
+    EXPECT_TRUE(asks("a", useless));
+    EXPECT_TRUE(asks("a", useless));
+    asks("b", none);
+    time += 31s;
+    EXPECT_TRUE(asks("b", useless, [&] { stop.request_stop(); }));
+    EXPECT_TRUE(asks("b", none)) << "the next one tries";
+    EXPECT_FALSE(asks("b", good));
+}
+
+}  // namespace

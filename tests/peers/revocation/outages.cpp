@@ -1,0 +1,178 @@
+// Responders and lists that do not answer: what one chain may cost, and who else has to wait.
+
+#include <atomic>
+#include <future>
+#include <semaphore>
+
+#include "cms/base/exception.h"
+#include "cms/revocation/http.h"
+#include "cms/revocation/ldap.h"
+#include "peers/revocation/judge.h"
+#include "peers/revocation/systemcalls.h"
+
+namespace {
+
+using pki::Identity;
+
+// A certificate that names `count` places of its own on the server.
+Identity namingMany(const WebServer& web, const std::string& extension, const std::string& kind, int count) {
+    std::string places;
+    for (int i = 0; i < count; ++i)
+        places += (i != 0 ? "," : "") + kind + "URI:" + web.url("/" + std::to_string(i));
+    return pki::makeLeaf("greedy", testRoot(), {.extensions = {{extension, places}}});
+}
+
+struct Source {
+    const char *name, *extension, *kind;
+    int timeout;
+    Settings settings;
+    int refusal;
+};
+void PrintTo(const Source& source, std::ostream* out) {
+    *out << source.name;
+}
+
+class AGreedyChain : public ::testing::TestWithParam<Source> {
+protected:
+    WebServer web;
+    const Identity greedy = namingMany(web, GetParam().extension, GetParam().kind, 12);
+};
+INSTANTIATE_TEST_SUITE_P(
+    Of, AGreedyChain,
+    ::testing::Values(Source{"Responders", "authorityInfoAccess", "OCSP;", ZVT_OCSP_TIMEOUT, {{ZVT_OCSP_ENABLE, 1}}, undeterminedCode},
+                      Source{"Lists", "crlDistributionPoints", "", ZVT_HTTP_CDP_TIMEOUT, followingPoints, noListCode}),
+    ::testing::PrintToStringParamName());
+
+TEST_P(AGreedyChain, MayNameEightPlaces) {
+    EXPECT_EQ(Judge(GetParam().settings).reasonFor(greedy), GetParam().refusal);
+    EXPECT_EQ(web.takeRequests().size(), 8u);
+}
+
+TEST_P(AGreedyChain, HasTwiceTheTimeOfOneQuestion) {
+    web.setHandler([](const WebServer::Request& request) { request.waitForClose(); });
+    EXPECT_EQ(Judge(GetParam().settings + Settings{{GetParam().timeout, 1}}).reasonFor(greedy), GetParam().refusal);
+    EXPECT_LE(web.takeRequests().size(), 3u);
+}
+
+const Settings asking = {{ZVT_OCSP_ENABLE, 1}};
+
+// A responder that says nothing until a test lets it.
+class HeldResponder {
+public:
+    explicit HeldResponder(int held) : d_held(held) {}
+    WebServer web{[this](const WebServer::Request& request) {
+        if (d_held-- > 0) {
+            hasBegun.release();
+            mayAnswer.try_acquire_for(std::chrono::seconds(patience()));
+        }
+        request.answer(content);
+    }};
+    std::string content;
+    std::counting_semaphore<> hasBegun{0}, mayAnswer{0};
+
+private:
+    std::atomic<int> d_held;
+};
+
+// One handshake waits for the own responder. The others end without its staple, or with the last one.
+TEST(OwnStaples, HoldUpOneHandshake) {
+    HeldResponder responder(1);
+    const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(responder.web.url()));
+    responder.content = pki::ocspResponse(own, testRoot());
+    const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {testRoot()}),
+                             speak(TLS13) + asking + stapling + Settings{{ZVT_OCSP_TIMEOUT, 0}});
+    const Judge indifferent(stapling), strict(stapling + Settings{{ZVT_OCSP_URL, "http://127.0.0.1:1"}});  // that one lives by staples
+    const auto meet = [&](const Judge& judge) {
+        const auto [near, far] = socketPair();
+        Connection client(judge, near), connection(server, far);
+        return shakeHands(client, connection).first;
+    };
+    auto first = std::async(std::launch::async, [&] { return meet(strict); });
+    ASSERT_TRUE(responder.hasBegun.try_acquire_for(std::chrono::seconds(patience())));
+    EXPECT_OK(meet(indifferent));
+    EXPECT_NE(meet(strict), 0);
+    responder.mayAnswer.release();
+    EXPECT_OK(first.get());
+
+    responder.web.setHandler([](const WebServer::Request& request) { request.answer("", "500 Sorry"); });
+    EXPECT_OK(meet(strict)) << "with the last staple";
+}
+
+// The thread that asks leaves its question to the one that waits with it.
+TEST(AQuestion, EndsWithItsConnectionAndGoesOnForOthers) {
+    HeldResponder responder(1);
+    const Identity peer = pki::makeLeaf("peer", testRoot(), namingResponder(responder.web.url()));
+    responder.content = pki::ocspResponse(peer, testRoot());
+    const Judge judge(asking + Settings{{ZVT_OCSP_TIMEOUT, 0}, {ZVT_OCSP_CLIENT_CACHE_SIZE, 4}});
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}), speak(TLS13));
+    const auto begin = [&](Connection& own, int far) {
+        return std::async(std::launch::async, [&, far, handle = own.handle] {
+            Connection theirs(server, far);
+            std::thread other([&] { theirs.handshake(); });
+            const int code = zvt_secure_soc_init(handle);
+            if (code != 0)
+                shutdown(far, SHUT_RDWR);
+            other.join();
+            return code;
+        });
+    };
+    const auto [near, far] = socketPair();
+    Connection first(judge, near);
+    auto asked = begin(first, far);
+    ASSERT_TRUE(responder.hasBegun.try_acquire_for(std::chrono::seconds(patience())));
+    int state = 0;
+    EXPECT_OK(zvt_attribute_get_numeric_value(first.handle, ZVT_FD, &state));
+    const auto [near2, far2] = socketPair();
+    Connection second(judge, near2);
+    auto waiting = begin(second, far2);
+    EXPECT_OK(zvt_secure_soc_close(&first.handle));
+    EXPECT_EQ(asked.get(), ZVT_INVALID_HANDLE);
+    EXPECT_OK(waiting.get());
+    responder.mayAnswer.release();
+}
+
+TEST(AQuestion, DoesNotHoldACloseWithALimit) {
+    HeldResponder responder(1);
+    const Identity peer = pki::makeLeaf("peer", testRoot(), namingResponder(responder.web.url()));
+    responder.content = pki::ocspResponse(peer, testRoot());
+    const Judge judge(asking + Settings{{ZVT_OCSP_TIMEOUT, 0}, {ZVT_CLOSELOCK_TIMEOUT, 1}});
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}), speak(TLS13));
+    const auto [near, far] = socketPair();
+    Connection own(judge, near), theirs(server, far);
+    auto handshake = std::async(std::launch::async, [&] { return shakeHands(own, theirs); });
+    ASSERT_TRUE(responder.hasBegun.try_acquire_for(std::chrono::seconds(patience())));
+    void* handle = own.handle;
+    EXPECT_EQ(zvt_secure_soc_close(&handle), ZVT_ERROR_TIMEOUT);
+    responder.mayAnswer.release();
+    EXPECT_EQ(handshake.get(), std::pair(0, 0)) << "and nothing has changed";
+}
+
+// Each question leaves a look-up behind that has not come back.
+TEST(ASilentNameServer, HoldsNoQuestionBeyondItsTimeOut) {
+    const SilentNameServer names;
+    const ZVTString url = "http://" + SilentNameServer::host;
+    ZVTHttpSettings settings;
+    settings.timeout = 1;
+    EXPECT_THROW(ZVTHttpClient(settings).fetch({.server = url, .url = url}, {}), ZVTException);
+    EXPECT_EQ(names.countOfWaiting(), 1);
+
+    ZVTDIRConnectInfo info;
+    info.server = SilentNameServer::host;
+    info.port = 389;
+    info.connectTimeout = 1;
+    EXPECT_THROW(ZVTDIRManager(info).checkConnection(), ZVTDIRException);
+    EXPECT_EQ(names.countOfWaiting(), 2);
+
+    info.connectTimeout = 0;
+    std::stop_source stop;
+    const std::jthread closer([&] {
+        while (names.countOfWaiting() < 3)
+            std::this_thread::yield();
+        stop.request_stop();
+    });
+    EXPECT_THROW(ZVTDIRManager(info).checkConnection(stop.get_token()), ZVTDIRException);
+    EXPECT_EQ(names.countOfWaiting(), 3);
+}
+
+}  // namespace
