@@ -288,7 +288,7 @@ ZVTSSL_API const char* zvt_strerror(int code);
 ZVTSSL_API const char* zvt_msgerror(int code);
 
 /* Starts writing the trace to a file. The masks choose what is written; ~0u is everything. A null file name only changes the masks,
- * and answers 0. These three answer one of the ZVT_TRACE_ codes below, or a result code. */
+ * and answers 0. A named pipe needs a reader. These three answer one of the ZVT_TRACE_ codes below, or a result code. */
 ZVTSSL_API int zvt_start_trace(const char* fileName, unsigned components, unsigned levels);
 
 /* The same, with the size in bytes at which a file gives way to the next (0: never) and the number of files kept. option is 0. */
@@ -1415,8 +1415,8 @@ typedef void (*zvt_cipherHighwaterCallback)(void* soc, int fd, void* userData);
 #define ZVT_ENVIRONMENT_CLOSE_CALLBACK 804
 typedef void (*zvt_environmentCloseCallback)(void* env);
 
-/* Functions. A record of the trace; a report of an unexpected failure inside the library. The trace hook gets information alone, and no failures,
- * until zvt_start_trace changes the masks. An environment with a trace hook cannot be initialised: open one for the hook alone. */
+/* Functions. A record of the trace; a report of an unexpected failure. The close of their environment waits for them: hold no lock that they take.
+ * Until zvt_start_trace changes the masks, the trace hook gets information alone. Its environment cannot be initialised: open one for it. */
 #define ZVT_TRACE_HOOK 809
 #define ZVT_YCAP_CALLBACK 819
 typedef void (*zvt_traceHookCallback)(void* env, const char* text, int length);

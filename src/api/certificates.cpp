@@ -1,4 +1,5 @@
 #include "api/connectioncalls.h"
+#include "attribute/target.h"
 #include "certificate/keys.h"
 #include "certificate/peerchain.h"
 #include "certificate/verdicts.h"
@@ -27,17 +28,6 @@ ZVTBuffer chainOfOne(ZVTASNCBuffer certificate) {
     entry.encode(chain);
     return chain.getBuffer();
 }
-
-// An environment, or the one that a connection belongs to.
-struct Owner {
-    std::shared_ptr<EnvironmentHandle> environment;
-    std::shared_ptr<SecureSocHandle> connection;
-
-    explicit Owner(const void* handle) : environment(HandleRegistry::instance().environment(handle)) {
-        if (!environment && (connection = HandleRegistry::instance().connection(handle)))
-            environment = connection->environment;
-    }
-};
 
 }  // namespace
 
@@ -80,13 +70,13 @@ int zvt_get_cert_by_label(void* handle, const char* label, cms_cert_data_elem_t*
             return ZVT_INVALID_PARAMETER;
         *elements = nullptr;
         *count = 0;
-        const Owner owner(handle);
-        if (!owner.environment)
+        const Target target(handle);
+        if (!target)
             return ZVT_INVALID_HANDLE;
-        if (owner.connection ? owner.connection->state != ConnectionState::running : owner.environment->state != EnvironmentState::initialised)
+        if (target.isConnection() ? target.connection->state != ConnectionState::running : target.environment->state != EnvironmentState::initialised)
             return ZVT_INVALID_STATE;
         std::uint32_t found = 0;
-        const int code = cms_getCertByLabel(*owner.environment->securityContext, label, *elements, found, owner.connection.get());
+        const int code = cms_getCertByLabel(*target.environment->securityContext, label, *elements, found, target.connection.get());
         *count = static_cast<int>(found);
         return old2newerr(code);
     });
@@ -97,11 +87,11 @@ int zvt_validate_password(void* handle, const char* label, const char* password)
         traceHandle(handle);
         if (label == nullptr || password == nullptr)
             return ZVT_INVALID_PARAMETER;
-        const Owner owner(handle);
-        if (!owner.environment)
+        const Target target(handle, Target::Lock::no);
+        if (!target)
             return ZVT_INVALID_HANDLE;
-        if (owner.environment->state == EnvironmentState::opened)
+        if (target.environment->state == EnvironmentState::opened)
             return ZVT_INVALID_STATE;
-        return old2newerr(cms_validatePassword(*owner.environment->securityContext, label, password));
+        return old2newerr(cms_validatePassword(*target.environment->securityContext, label, password));
     });
 }

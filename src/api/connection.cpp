@@ -36,12 +36,25 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
         HandleRegistry::instance().remove(connection.get());
         locker.invalidateHandle();
         return ZVT_OK;
-    } catch (const ZVTSSLException& exception) {
-        // Another thread closed it while this one was on its way to the lock, or this one is inside a callback and would wait for itself.
-        if (exception.getError() == ZVT_INVALID_STATE)
-            return ZVT_INVALID_STATE;
+    } catch (const ZVTSSLException&) {
         return old2newerr(caughtToInternalCode());
     }
+}
+
+// Counts a connection out that nobody can reach any more. The last one takes the environment along when that waits for its close.
+void leaveEnvironment(std::shared_ptr<SecureSocHandle> connection) {
+    const std::shared_ptr<EnvironmentHandle> environment = connection->environment;
+    const int before = environment->openConnections.fetch_sub(1);
+    traceSocHandleCount(before);
+    if (environment->closeOption != CloseOption::delayed || before > 1) {
+        environment->agedHandles.deleteAgedHandles();
+        environment->agedHandles.push(std::move(connection));
+        return;
+    }
+    connection.reset();  // it lives on the environment's keys
+    // Another one may have been opened meanwhile. The state is read first: from then on none comes in.
+    if (environment->state == EnvironmentState::closePending && environment->openConnections == 0)
+        closeEnvironmentNow(environment);
 }
 
 }  // namespace
@@ -57,11 +70,12 @@ int zvt_secure_soc_open(void* env, void** soc) {
         if (environment->state != EnvironmentState::initialised)
             return ZVT_INVALID_STATE;
 
-        const auto connection = std::make_shared<SecureSocHandle>(environment, environment->securityContext);
+        auto connection = std::make_shared<SecureSocHandle>(environment, environment->securityContext);
         HandleRegistry::instance().add(connection);
         traceSocHandleCount(environment->openConnections.fetch_add(1));
-        if (environment->closing) {  // too late: the close has looked for open connections already
+        if (environment->state != EnvironmentState::initialised) {  // too late: the close has looked for open connections already
             HandleRegistry::instance().remove(connection.get());
+            leaveEnvironment(std::move(connection));
             return ZVT_INVALID_STATE;
         }
         environment->agedHandles.deleteAgedHandles();
@@ -86,19 +100,7 @@ int zvt_secure_soc_close(void** soc) {
             return code;
         }
         *soc = nullptr;
-
-        const std::shared_ptr<EnvironmentHandle> environment = connection->environment;
-        const int before = environment->openConnections.fetch_sub(1);
-        traceSocHandleCount(before);
-        if (environment->closeOption == CloseOption::delayed && before <= 1) {
-            // The last one takes the environment along when that waits for its close. It goes first: it lives on the environment's keys.
-            connection.reset();
-            if (environment->state == EnvironmentState::closePending)
-                closeEnvironmentNow(environment);
-        } else {
-            environment->agedHandles.deleteAgedHandles();
-            environment->agedHandles.push(std::move(connection));
-        }
+        leaveEnvironment(std::move(connection));
         return ZVT_OK;
     });
 }

@@ -98,6 +98,9 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
 
     traceHandle(environment.get(), "Closing environment handle: ");
     registry.remove(environment.get());
+    // Other threads may be inside the hooks. They are gone before the close returns, and whatever else still holds the environment.
+    environment->traceAgent.reset();
+    environment->ycapAgent.reset();
     traceEnvironmentHandleCount(environmentCount.fetch_sub(1));
     if (contextCode == 0)
         return ZVT_OK;

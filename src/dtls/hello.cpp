@@ -19,6 +19,15 @@ Codec decodeWhole(zvtsslData body) {
     return codec;
 }
 
+template <class Codec>
+Codec decodeFromPeer(SSLProtocol& protocol, const ZVTBuffer& body) {
+    try {
+        return decodeWhole<Codec>(zvtsslData(body));
+    } catch (const zvtsslDissectorException&) {
+        failWithAlert(protocol, Alert::decodeError, Code::Engine::badPeer, "hello badly formated");
+    }
+}
+
 ZVTBuffer encodingOf(zvtsslDissector& codec) {
     zvtsslData body;
     codec.encode(body);
@@ -68,7 +77,7 @@ void DTLSHandle::RcvHelloVerifyRequest() {
     constexpr unsigned mostRequests = 8;
     if (++d_cookieRequestCount > mostRequests)
         failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::badPeer, "The server takes none of its cookies");
-    const auto request = decodeWhole<DTLSV10HelloVerifyRequest>(zvtsslData(d_received.message.body.value));
+    const auto request = decodeFromPeer<DTLSV10HelloVerifyRequest>(getProtocol(), d_received.message.body.value);
     traceHello("helloVerifyRequest: ", request);
     d_hello.cookie = request.cookie;
     sendStoredHello();
@@ -78,7 +87,7 @@ void DTLSHandle::RcvHelloVerifyRequest() {
 
 // The answer takes its numbers from the hello, so the client need not have had its earlier answers from this connection.
 std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
-    auto hello = decodeWhole<DTLSV10ClientHello>(zvtsslData(d_received.message.body.value));
+    auto hello = decodeFromPeer<DTLSV10ClientHello>(getProtocol(), d_received.message.body.value);
     traceHello("ClientHello: ", hello);
     d_writeHandshakeSequenceNumber = d_received.message.message_seq.get();
     d_writer.skipToNumber(d_received.recordNumber);

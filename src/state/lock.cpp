@@ -80,7 +80,7 @@ ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection, std::optional<std:
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
     d_mutex = connection->liveLock.load();
     if (d_mutex == nullptr)
-        throwError<ZVTSSLException>(ZVT_INVALID_STATE, "mutex invalid");
+        throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "mutex invalid");  // closed
     if (!tagReads(connection->tag, connectionTag))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
     if (!limit)

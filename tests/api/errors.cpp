@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <new>
+#include <vector>
 
 #include "codec/exceptions.h"
 #include "state/frame.h"
@@ -41,5 +42,15 @@ TEST(CallFrame, WhatIsThrownBecomesACode) {
     EXPECT_EQ(codeOf([]() -> int { throw 5; }), ZVT_ERROR_UNEXPECTED_INT_EXCEPTION);
     EXPECT_EQ(codeOf([]() -> int { throw "text"; }), ZVT_ERROR_UNKNOWN_ERROR);
     EXPECT_EQ(codeOf([]() -> int { throwError<ZVTSSLException>(-10011, "bad decode"); }), ZVT_ERROR_BAD_MESSAGE);
-    EXPECT_EQ(codeOf([]() -> int { throwError<ZVTSSLException>(5, "mutex invalid"); }), ZVT_ERROR_UNKNOWN_ERROR);
+}
+
+TEST(CallFrame, AThrownPublicCodeStaysWhatItIs) {
+    std::vector<int> codes = {ZVT_INVALID_HANDLE, ZVT_INVALID_STATE, ZVT_ERROR_CRYPTO, ZVT_INVALID_PARAMETER, ZVT_ERROR_UNEXPECTED_INT_EXCEPTION};
+    for (int code = ZVT_KEYRING_OPEN_ERROR; code <= ZVT_TRACE_OPEN_FAILED; ++code) {
+        if (zvt_strerror(code) != zvt_strerror(-1))
+            codes.push_back(code);
+    }
+    EXPECT_GT(codes.size(), 80u);
+    for (const int code : codes)
+        EXPECT_EQ(guardedCall("test", Failures::traced, [&]() -> int { throwError<ZVTSSLException>(code); }), code);
 }

@@ -22,9 +22,9 @@ struct Handles {
 };
 
 bool isDocumented(int code) {
-    constexpr int codes[] = {
-        ZVT_OK,       ZVT_INVALID_HANDLE,  ZVT_INVALID_STATE,   ZVT_ERROR_UNKNOWN_ERROR, ZVT_ERROR_TIMEOUT,          ZVT_WOULD_BLOCK,
-        ZVT_ERROR_IO, ZVT_MISC_INVALID_ID, ZVT_INVALID_SESSION, ZVT_ERROR_SSL_CLOSED,    ZVT_ERROR_BAD_KEYFILE_LABEL};
+    constexpr int codes[] = {ZVT_OK,           ZVT_INVALID_HANDLE,  ZVT_INVALID_STATE,   ZVT_ERROR_TIMEOUT,    ZVT_WOULD_BLOCK,
+                             ZVT_ERROR_IO,     ZVT_MISC_INVALID_ID, ZVT_INVALID_SESSION, ZVT_ERROR_SSL_CLOSED, ZVT_ERROR_BAD_KEYFILE_LABEL,
+                             ZVT_ERROR_BAD_MAC};
     return std::ranges::find(codes, code) != std::end(codes);
 }
 
@@ -37,11 +37,13 @@ void connect(void* soc) {
         ZVTSSLSOCLocker locker(connection.get());
         const auto engine = makeStreamEngine(ProtocolMask::TLSV12, connection.get(), false);
         const auto protocol = std::make_shared<ScriptedProtocol>(engine.get());
-        protocol->receive = [connection = connection.get()](std::uint8_t*, int) {
+        protocol->receive = [connection = connection.get(), reads = 0](std::uint8_t*, int) mutable {
             connection->lock->unlockForIO();
             std::this_thread::yield();
             connection->lock->relockAfterIO();
-            return connection->sslHandle ? 1 : -21;
+            if (!connection->sslHandle)
+                return -21;
+            return ++reads % 4 != 0 ? 1 : -10012;  // a failure takes the engine away
         };
         engine->protocolManager->useProtocol(protocol);
         engine->session = std::make_unique<ZvtSSLSession>(false, ZVTBuffer(16, "0123456789abcdef"));
@@ -73,7 +75,7 @@ TEST(Storm, AnyCallOnAnyHandleAtAnyTime) {
                 void* soc = connections.pick(random);
                 char data[4] = "abc";
                 int count = 0, code = 0;
-                switch (random() % 12) {
+                switch (random() % 13) {
                     case 0:
                     case 1:
                     case 2:
@@ -98,12 +100,17 @@ TEST(Storm, AnyCallOnAnyHandleAtAnyTime) {
                         code = zvt_get_last_validation_error(soc);
                         break;
                     case 9: {
+                        cms_cert_data_elem_t* elements = nullptr;
+                        code = zvt_get_cert_by_label(soc, "", &elements, &count);
+                        break;
+                    }
+                    case 10: {
                         void* other = nullptr;
                         code = zvt_environment_open(&other);
                         environments.put(random, other);
                         break;
                     }
-                    case 10: {
+                    case 11: {
                         void* other = environments.pick(random);
                         if (other != environment.handle)
                             code = zvt_environment_close(&other);

@@ -19,7 +19,8 @@ TEST(ExceptionCodes, MapTheNumbersThatCallersMeet) {
         {-29, -99},
         {9, -36},
         {414, 414},
-        {442, -99},
+        {442, 442},
+        {5, 5},
         {0, -99},
         {200000, -99},
         // both ends of ranges, and their neighbours

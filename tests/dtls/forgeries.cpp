@@ -150,18 +150,25 @@ TEST(Forgeries, TheLimitOfAKeyEndsTheConnection) {
 // Each row changes the flight that holds a message. The messages are numbered anew, so that the receiver sees no gap.
 TEST(Liars, EveryMessageComesOnceAndInItsPlace) {
     using namespace HandshakeType;
-    enum Change { leaveOut, repeat, spoil };
+    enum Change { leaveOut, repeat, spoil, empty };
     const struct {
         bool byClient;
         unsigned message;
         Change change;
         int code;
     } rows[] = {
-        {false, certificate, leaveOut, ZVT_ERROR_BAD_MESSAGE},      {false, certificate, repeat, ZVT_ERROR_BAD_MESSAGE},
-        {false, serverHello, repeat, ZVT_ERROR_BAD_MESSAGE},        {false, serverKeyExchange, leaveOut, ZVT_INTERNAL_ERROR},
-        {false, serverKeyExchange, spoil, ZVT_ERROR_BAD_PEER},      {true, certificate, leaveOut, ZVT_ERROR_BAD_CERT},
-        {true, clientKeyExchange, leaveOut, ZVT_ERROR_BAD_MESSAGE}, {true, clientKeyExchange, repeat, ZVT_ERROR_BAD_MESSAGE},
-        {true, certificateVerify, spoil, ZVT_ERROR_BAD_PEER},       {true, certificateVerify, leaveOut, ZVT_ERROR_IO},  // is waited for in vain
+        {false, certificate, leaveOut, ZVT_ERROR_BAD_MESSAGE},
+        {false, certificate, repeat, ZVT_ERROR_BAD_MESSAGE},
+        {false, serverHello, repeat, ZVT_ERROR_BAD_MESSAGE},
+        {false, serverKeyExchange, leaveOut, ZVT_INTERNAL_ERROR},
+        {false, serverKeyExchange, spoil, ZVT_ERROR_BAD_PEER},
+        {true, certificate, leaveOut, ZVT_ERROR_BAD_CERT},
+        {true, clientKeyExchange, leaveOut, ZVT_ERROR_BAD_MESSAGE},
+        {true, clientKeyExchange, repeat, ZVT_ERROR_BAD_MESSAGE},
+        {true, certificateVerify, spoil, ZVT_ERROR_BAD_PEER},
+        {true, certificateVerify, leaveOut, ZVT_ERROR_IO},  // is waited for in vain
+        {true, clientHello, empty, ZVT_ERROR_BAD_PEER},
+        {false, helloVerifyRequest, empty, ZVT_ERROR_BAD_PEER},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(&row - rows);
@@ -181,6 +188,8 @@ TEST(Liars, EveryMessageComesOnceAndInItsPlace) {
                 }
                 if (isMeant && row.change == spoil)
                     record.body.back() ^= 1;
+                if (isMeant && row.change == empty)
+                    record.body = fragmentOf(row.message, record.getMessageNumber(), 0, 0, "");
                 arriving.push_back(record.encode());
                 if (isMeant && row.change == repeat) {
                     record.setMessageNumber(record.getMessageNumber() + ++shift);

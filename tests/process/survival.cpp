@@ -4,6 +4,7 @@
 #include <pthread.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <semaphore>
 #include <thread>
 
@@ -128,6 +129,92 @@ TEST(TraceHook, outlivesOtherEnvironmentsAndSeesNoBytesOfABadLength) {
     EXPECT_EQ(traced.find("foreign"), std::string::npos);
     EXPECT_OK(zvt_environment_close(&newer));
     zvt_start_trace(nullptr, 0, 0);
+}
+
+std::atomic<bool> hasEntered, hasLeft;
+void dawdle() {
+    hasEntered = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    hasLeft = true;
+}
+
+TEST(Hooks, areLeftWhenTheCloseOfTheirEnvironmentReturns) {
+    const zvt_traceHookCallback ofTrace = [](void*, const char*, int) { dawdle(); };
+    const zvt_ycapCallback ofFailures = [](void*) { dawdle(); };
+    const std::pair<int, void*> hooks[] = {{ZVT_TRACE_HOOK, reinterpret_cast<void*>(ofTrace)},
+                                           {ZVT_YCAP_CALLBACK, reinterpret_cast<void*>(ofFailures)}};
+    void* other = nullptr;
+    ASSERT_OK(zvt_environment_open(&other));
+    for (const auto& [id, hook] : hooks) {
+        void* environment = nullptr;
+        ASSERT_OK(zvt_environment_open(&environment));
+        hasEntered = hasLeft = false;
+        std::thread reporter([&] {
+            while (!hasEntered)  // the hook is set meanwhile
+                zvt_environment_misc(&other, ZVT_ENV_UNEXPECTED_FAILURE);
+        });
+        EXPECT_OK(zvt_attribute_set_callback(environment, id, hook));
+        EXPECT_OK(zvt_start_trace(nullptr, ~0u, ZVT_TRACE_LEVEL_INFORMATION));
+        while (!hasEntered)
+            std::this_thread::yield();
+        EXPECT_OK(zvt_environment_close(&environment));
+        EXPECT_TRUE(hasLeft) << id;
+        reporter.join();
+        zvt_start_trace(nullptr, 0, 0);
+    }
+    EXPECT_OK(zvt_environment_close(&other));
+}
+
+// Each case comes at the moment when a connection has been counted, in or out.
+std::function<void()> whenCounted;
+void interrupt(void*, const char* text, int length) {
+    if (whenCounted && std::string_view(text, static_cast<std::size_t>(length)).find("Soc Handle Count") != std::string_view::npos)
+        std::exchange(whenCounted, nullptr)();
+}
+
+struct DelayedClose : ::testing::Test {
+    static inline int closeCount;
+    void *listener = nullptr, *environment = nullptr, *first = nullptr, *second = nullptr;
+
+    void SetUp() override {
+        closeCount = 0;
+        ASSERT_OK(zvt_environment_open(&environment));
+        ASSERT_OK((Setting{ZVT_KEYRING_DATA, keyringOfBothEnds()}.apply(environment)));
+        ASSERT_OK(zvt_attribute_set_enum(environment, ZVT_ENVIRONMENT_CLOSE_OPTIONS, ZVT_DELAYED_ENVIRONMENT_CLOSE));
+        const zvt_environmentCloseCallback count = [](void*) { ++closeCount; };
+        ASSERT_OK(zvt_attribute_set_callback(environment, ZVT_ENVIRONMENT_CLOSE_CALLBACK, reinterpret_cast<void*>(count)));
+        ASSERT_OK(zvt_environment_init(environment));
+        ASSERT_OK(zvt_secure_soc_open(environment, &first));
+        ASSERT_OK(zvt_environment_open(&listener));
+        ASSERT_OK(zvt_attribute_set_callback(listener, ZVT_TRACE_HOOK, reinterpret_cast<void*>(interrupt)));
+        ASSERT_OK(zvt_start_trace(nullptr, ~0u, ~0u));
+    }
+    void TearDown() override {
+        EXPECT_FALSE(whenCounted);
+        EXPECT_OK(zvt_environment_close(&listener));
+        zvt_start_trace(nullptr, 0, 0);
+        EXPECT_EQ(closeCount, 1);
+    }
+};
+
+TEST_F(DelayedClose, waitsForAConnectionThatIsOpenedWhileTheLastOneCloses) {
+    whenCounted = [&] {
+        EXPECT_OK(zvt_secure_soc_open(environment, &second));
+        EXPECT_OK(zvt_environment_close(&environment));
+    };
+    EXPECT_OK(zvt_secure_soc_close(&first));
+    EXPECT_EQ(closeCount, 0);
+    EXPECT_OK(zvt_secure_soc_close(&second));
+}
+
+TEST_F(DelayedClose, refusesAConnectionThatComesTooLateAndEndsWithIt) {
+    whenCounted = [&] {
+        EXPECT_OK(zvt_environment_close(&environment));
+        EXPECT_OK(zvt_secure_soc_close(&first));
+        EXPECT_EQ(closeCount, 0);
+    };
+    EXPECT_EQ(zvt_secure_soc_open(environment, &second), ZVT_INVALID_STATE);
+    EXPECT_EQ(second, nullptr);
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ TEST(ConnectionLock, IsGoneWithTheHandle) {
         EXPECT_EQ(errorOfLocking(connection.get()), ZVT_INVALID_HANDLE);
         EXPECT_EQ(HandleRegistry::instance().connection(open.handle), nullptr);
     }
-    EXPECT_EQ(errorOfLocking(connection.get()), ZVT_INVALID_STATE);
+    EXPECT_EQ(errorOfLocking(connection.get()), ZVT_INVALID_HANDLE);
     EXPECT_EQ(errorOfLocking(nullptr), ZVT_INVALID_HANDLE);
     EXPECT_EQ(connection->lock, nullptr);
     EXPECT_NE(connection->retiredLock, nullptr);

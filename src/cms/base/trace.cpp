@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <map>
 #include <mutex>
 #include <utility>
 
@@ -16,74 +17,69 @@
 
 namespace {
 
-// Lets threads into an agent, and lets nobody take it away while another thread is inside.
+// Lets threads into an agent. Whoever takes it away waits for those inside, but not for itself.
 template <class Agent>
 class AgentGate {
 public:
     void set(Agent* agent) {
         std::unique_lock lock(d_mutex);
-        replace(agent != nullptr ? std::make_shared<Visit>(agent) : nullptr, lock);
+        awaitLeaving(std::exchange(d_current, agent), lock);
     }
     void remove(const Agent* agent) {
         std::unique_lock lock(d_mutex);
-        if (d_current != nullptr && d_current->agent == agent)
-            replace(nullptr, lock);
-        else  // whoever has replaced it may still wait for threads inside it
-            d_left.wait(lock, [&] { return d_replacing == 0 || t_inside != nullptr; });
+        if (d_current == agent)
+            d_current = nullptr;
+        awaitLeaving(agent, lock);  // also when another one has replaced it meanwhile
     }
 
     // What the agent causes in its own thread does not come back to it.
     template <class Call>
     void visit(Call&& call) {
-        if (t_inside != nullptr)
+        if (t_isInside)
             return;
-        std::shared_ptr<Visit> here;
         {
             const std::scoped_lock lock(d_mutex);
             if (d_current == nullptr)
                 return;
-            here = d_current;
-            ++here->count;
+            ++d_visitors[d_current];
+            t_visited = d_current;
         }
-        t_inside = here.get();
+        t_isInside = true;
         try {
-            call(*here->agent);
+            call(*t_visited);
         } catch (...) {  // a failing listener must not disturb what it listens to
         }
-        t_inside = nullptr;
+        t_isInside = false;
         const std::scoped_lock lock(d_mutex);
-        --here->count;
-        d_left.notify_all();
+        leave();
     }
 
 private:
-    struct Visit {
-        explicit Visit(Agent* visited) : agent(visited) {}
-        Agent* agent;
-        unsigned count = 0;
-    };
     std::mutex d_mutex;
     std::condition_variable d_left;
-    std::shared_ptr<Visit> d_current;
-    unsigned d_replacing = 0;
-    static thread_local const Visit* t_inside;
+    Agent* d_current = nullptr;
+    std::map<const Agent*, unsigned> d_visitors;  // how many threads are inside, for each agent that has any
+    static thread_local bool t_isInside;
+    static thread_local Agent* t_visited;  // counted there for this thread; null again once it has taken that agent away itself
 
-    void replace(std::shared_ptr<Visit> next, std::unique_lock<std::mutex>& lock) {
-        const std::shared_ptr<Visit> old = std::exchange(d_current, std::move(next));
-        if (old == nullptr)
+    void leave() {
+        if (t_visited == nullptr)
             return;
-        const unsigned own = t_inside == old.get() ? 1 : 0;  // an agent may remove itself
-        old->count -= own;
-        ++d_replacing;
+        const auto count = d_visitors.find(std::exchange(t_visited, nullptr));
+        if (--count->second == 0)
+            d_visitors.erase(count);
         d_left.notify_all();
-        d_left.wait(lock, [&] { return old->count == 0; });
-        --d_replacing;
-        d_left.notify_all();
-        old->count += own;
+    }
+    void awaitLeaving(const Agent* agent, std::unique_lock<std::mutex>& lock) {
+        if (t_visited == agent)
+            leave();
+        d_left.wait(lock, [&] { return !d_visitors.contains(agent); });
     }
 };
 template <class Agent>
-thread_local const typename AgentGate<Agent>::Visit* AgentGate<Agent>::t_inside = nullptr;
+thread_local bool AgentGate<Agent>::t_isInside = false;
+template <class Agent>
+thread_local Agent* AgentGate<Agent>::t_visited = nullptr;
 
 struct Output {
     std::mutex mutex;  // over the next two

@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <optional>
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include "cms/base/brokenpipe.h"
 
 bool ZVTTraceFile::open(const char* name, unsigned sizeLimit, unsigned count) {
     close();
@@ -30,20 +33,29 @@ void ZVTTraceFile::write(std::string_view record) {
     if (d_file < 0)
         return;
     d_size += record.size();
+    std::optional<ZVTBrokenPipeGuard> guard;
+    if (d_isPipe)
+        guard.emplace();
     while (!record.empty()) {
         const ssize_t written = ::write(d_file, record.data(), record.size());
         if (written > 0)
             record.remove_prefix(static_cast<std::size_t>(written));
         else if (written == 0 || errno != EINTR)
-            return;  // a full disk must not stop the program
+            return;  // neither a full disk nor a reader that has gone may stop the program
     }
 }
 
 bool ZVTTraceFile::openFile(int flags) {
-    d_file = ::open(d_name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | flags, 0640);
-    struct stat status;
-    d_size = d_file >= 0 && ::fstat(d_file, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
-    return d_file >= 0;
+    // A pipe that nobody reads is refused: waiting for a reader could take for ever.
+    d_file = ::open(d_name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK | flags, 0640);
+    if (d_file < 0)
+        return false;
+    ::fcntl(d_file, F_SETFL, O_APPEND);
+    struct stat status {};
+    ::fstat(d_file, &status);
+    d_size = static_cast<std::uint64_t>(status.st_size);
+    d_isPipe = S_ISFIFO(status.st_mode);
+    return true;
 }
 
 void ZVTTraceFile::startNext() {

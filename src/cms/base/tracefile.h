@@ -17,6 +17,7 @@ private:
     unsigned d_sizeLimit = 0;
     unsigned d_count = 1;
     int d_file = -1;
+    bool d_isPipe = false;
 
     bool openFile(int flags);
     void startNext();

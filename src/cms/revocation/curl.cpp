@@ -6,9 +6,9 @@
 #include <limits>
 #include <mutex>
 
+#include "cms/base/brokenpipe.h"
 #include "cms/base/signals.h"
 #include "cms/revocation/driver.h"
-#include "cms/revocation/socket.h"
 
 struct ZVTCurl::Functions {
     explicit Functions(ZVTDriver loaded) : driver(std::move(loaded)) {}

@@ -6,6 +6,7 @@
 
 #include <mutex>
 
+#include "cms/base/brokenpipe.h"
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"

@@ -82,17 +82,3 @@ bool ZVTDirectorySocket::waitFor(short events, const ZVTDeadline& deadline) cons
     }
     return false;
 }
-
-ZVTBrokenPipeGuard::ZVTBrokenPipeGuard() {
-    sigemptyset(&d_signal);
-    sigaddset(&d_signal, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &d_signal, &d_before);
-}
-
-ZVTBrokenPipeGuard::~ZVTBrokenPipeGuard() {
-    if (sigismember(&d_before, SIGPIPE) == 1)
-        return;
-    const timespec atOnce{};
-    sigtimedwait(&d_signal, nullptr, &atOnce);
-    pthread_sigmask(SIG_UNBLOCK, &d_signal, nullptr);
-}

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <csignal>
 #include <optional>
 #include <stop_token>
 
@@ -36,16 +35,4 @@ private:
     bool tryAddress(const addrinfo& address, const ZVTDeadline& deadline);
     bool waitFor(short events, const ZVTDeadline& deadline) const;
     [[noreturn]] void failToReach(const ZVTDeadline& deadline, const char* reason) const;
-};
-
-// While it lives, a write of this thread to a closed connection fails and does not end the process.
-class ZVTBrokenPipeGuard {
-public:
-    ZVTBrokenPipeGuard();
-    ~ZVTBrokenPipeGuard();
-    ZVTBrokenPipeGuard(const ZVTBrokenPipeGuard&) = delete;
-    ZVTBrokenPipeGuard& operator=(const ZVTBrokenPipeGuard&) = delete;
-
-private:
-    sigset_t d_signal, d_before;
 };

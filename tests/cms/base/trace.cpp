@@ -1,6 +1,7 @@
 #include "cms/base/trace.h"
 
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -8,6 +9,8 @@
 #include <regex>
 #include <thread>
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -85,6 +88,28 @@ TEST_F(Trace, onlyRegularFilesAreRotated) {
         tracer.write("x.cpp", 1, 0x40, 1, std::string(60, 'x'));
     EXPECT_TRUE(fs::is_symlink(file));
     EXPECT_FALSE(fs::exists(file + ".1"));
+}
+
+TEST_F(Trace, aPipeWithoutAReaderStopsNobody) {
+    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);
+    EXPECT_FALSE(start());
+    int reader = ::open(file.c_str(), O_RDONLY | O_NONBLOCK);
+    ASSERT_TRUE(start());
+    tracer.write("x.cpp", 1, 0x40, 1, "heard");
+    char record[200]{};
+    EXPECT_GT(::read(reader, record, sizeof record - 1), 0);
+    EXPECT_NE(std::string(record).find("heard"), std::string::npos);
+    ::close(reader);
+
+    const auto isSignalPending = [] {
+        sigset_t pending;
+        sigpending(&pending);
+        return sigismember(&pending, SIGPIPE) == 1;
+    };
+    const auto before = ::signal(SIGPIPE, SIG_DFL);
+    tracer.write("x.cpp", 1, 0x40, 1, "unheard");
+    EXPECT_FALSE(isSignalPending());
+    ::signal(SIGPIPE, before);
 }
 
 TEST_F(Trace, saysWhetherItIsOn) {
