@@ -909,7 +909,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_USE_VALIDATION_EVENTS 4032        /* both; default off: a handshake stops for the check of a chain */
 #define ZVT_VALIDATION_SERVICE_ENABLE 4033    /* environment; default off: workers check the chains; needs the events and a cache */
 /* With revocation on there are as many more, and eight at least, for the chains that have to wait for responders or lists. */
-#define ZVT_VALIDATION_SERVICE_MAXTHREADS 347 /* environment; 1 to 32, default 2: how many workers; they do not survive a fork */
+#define ZVT_VALIDATION_SERVICE_MAXTHREADS 347 /* environment; 1 to 32, default 2: how many workers; a forked process starts its own */
 #define ZVT_VALIDATION_STATUS_CACHE_SIZE 348  /* environment; 0 or more, default 0: about so many verdicts are kept; 0: none, and no queue */
 /* A verdict ends sooner with a certificate, OCSP answer or list that it rests on. Until it ends, a revocation goes unnoticed. */
 #define ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME 349 /* environment; seconds, 0 to 86400, default 3600: how long a verdict is kept */

@@ -31,8 +31,8 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
         ZVTSSLSOCLocker locker(connection.get(), lockLimit(timeout));
         if (!locker.wantCloseLock(timeout))
             throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
-        if (connection->awaitedChain && connection->context->valQueue)
-            connection->context->valQueue->pop(connection.get());
+        if (connection->awaitedChain && connection->context->chainChecks.get().queue)
+            connection->context->chainChecks.get().queue->pop(connection.get());
         HandleRegistry::instance().remove(connection.get());
         locker.invalidateHandle();
         return ZVT_OK;

@@ -67,7 +67,7 @@ int zvt_environment_misc(void** env, int operation) {
             case ZVT_ENV_RESET:
                 return resetEnvironment(environment, env);
             case ZVT_ENV_VALIDATE_QUEUED:
-                if (const std::shared_ptr<ZVTValQueue>& queue = environment->securityContext->valQueue)
+                if (const std::shared_ptr<ZVTValQueue>& queue = environment->securityContext->chainChecks.get().queue)
                     ZVTValService{queue, ZVTTraceMask::library}();
                 return ZVT_OK;
             case ZVT_ENV_UNEXPECTED_FAILURE:

@@ -6,7 +6,7 @@
 ConnectionAllowance::ConnectionAllowance(const SecureSocHandle& connection, unsigned places)
     : ZVTAllowance(2 * connection.context->longestQuestion, places),
       d_onClose(connection.leaving.get_token(), Relay{getStop()}),
-      d_onEnvironmentClose(connection.context->transfers.get_token(), Relay{getStop()}) {}
+      d_onEnvironmentClose(connection.context->chainChecks.get().questions.get_token(), Relay{getStop()}) {}
 
 void LockedAllowance::run(const std::function<void()>& questions) {
     const ConnectionLockFreed freed(d_connection);

@@ -53,7 +53,11 @@ ZVTASNCertificateContainer findJudgedPath(const SSLHandle& handle, const SSLCert
 class AwaitedVerdict {
 public:
     AwaitedVerdict(SSLHandle& handle, const SSLCertificateList& chain, PeerChainRules rules)
-        : d_handle(handle), d_connection(*handle.connection), d_queue(handle.context->valQueue.get()), d_chain(chain), d_rules(rules) {}
+        : d_handle(handle),
+          d_connection(*handle.connection),
+          d_queue(handle.context->chainChecks.get().queue.get()),
+          d_chain(chain),
+          d_rules(rules) {}
 
     int get() {
         const std::shared_ptr<AwaitedChain> request = d_connection.awaitedChain;
@@ -91,7 +95,9 @@ private:
     }
 
     int judgeHere(AwaitedChain& request) {
-        if (d_queue != nullptr && (d_handle.context->threadPool || d_queue->pop(&d_connection).isEmpty()))
+        if (request.process != zvt_getProcessMark())
+            return begin();
+        if (d_queue != nullptr && (d_handle.context->chainChecks.get().workers || d_queue->pop(&d_connection).isEmpty()))
             wait();
         LockedAllowance allowance(d_connection);
         FoundVerdict found = findOrReachVerdict(d_handle, d_chain, allowance);

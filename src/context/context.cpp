@@ -12,22 +12,21 @@
 
 namespace {
 
-void makeValidationServices(ZVTContext& context) {
+ZVTContext::ChainChecks makeChainChecks(const ZVTContext& context) {
     const EnvironmentHandle& environment = *context.environment;
-    if (environment.validationStatusCacheSize == 0)
-        return;
-    context.valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(environment.validationStatusCacheSize));
-    if (!environment.connectionSettings.useValidationEvents)
-        return;
-    context.valQueue = std::make_shared<ZVTValQueue>();
+    ZVTContext::ChainChecks checks;
+    if (!context.valStatusCache || !environment.connectionSettings.useValidationEvents || environment.closing)
+        return checks;
+    checks.queue = std::make_shared<ZVTValQueue>();
     if (environment.validationServiceEnable)
-        context.threadPool = std::make_shared<zvtThreadPool>(context.valQueue, environment.validationServiceMaxThreads,
-                                                             context.ocspClient != nullptr || context.listSource != nullptr);
+        checks.workers = std::make_shared<zvtThreadPool>(checks.queue, environment.validationServiceMaxThreads,
+                                                         context.ocspClient != nullptr || context.listSource != nullptr);
+    return checks;
 }
 
 }  // namespace
 
-ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner) {
+ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner), chainChecks([this] { return makeChainChecks(*this); }) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::ZVTContext(ctor)");
     attachAccelerators(*this);
     connectToken(*this);
@@ -43,7 +42,9 @@ ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner) {
     makeValidators(*this, std::move(material));
     for (const std::unique_ptr<ZVTKeyRecord>& key : keyVector)
         key->init_dataStore(valManager.get(), &algorithmFactory);
-    makeValidationServices(*this);
+    if (owner.validationStatusCacheSize != 0)
+        valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(owner.validationStatusCacheSize));
+    chainChecks.get();  // an environment whose workers cannot start is not initialised
 }
 
 ZVTContext::~ZVTContext() = default;
@@ -51,11 +52,13 @@ ZVTContext::~ZVTContext() = default;
 // Calls that are under way may still use everything here, so nothing is released before the last of them lets the context go.
 void ZVTContext::close() {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::~ZVTContext(dtor)");
-    if (valQueue)
-        valQueue->close();
-    transfers.request_stop();
-    if (threadPool)
-        threadPool->stopAll();
+    if (ChainChecks* const checks = chainChecks.find()) {
+        if (checks->queue)
+            checks->queue->close();
+        checks->questions.request_stop();
+        if (checks->workers)
+            checks->workers->stopAll();
+    }
     traceMessage(
         [&](std::ostream& out) {
             out << "getLastImplHandlerMap\n";

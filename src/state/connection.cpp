@@ -9,7 +9,7 @@ SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::
       context(std::move(securityContext)),
       settings(environment->connectionSettings),
       d_valManagerPtr(context->valManager ? context->valManager->create() : nullptr) {
-    if (environment->useSocMutex || context->threadPool)  // the application cannot keep the workers out
+    if (environment->useSocMutex || context->chainChecks.get().workers)  // the application cannot keep the workers out
         lock = std::make_unique<ZVTSSLSOCMutex>();
     else
         lock = std::make_unique<ZVTSSLSOCMutexInert>();

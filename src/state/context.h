@@ -8,6 +8,7 @@
 
 #include "cms/base/agent.h"
 #include "cms/base/mutex.h"
+#include "cms/base/process.h"
 #include "cms/base/text.h"
 #include "cms/crypto/factory.h"
 #include "cms/trust/validation.h"
@@ -42,14 +43,17 @@ public:
     std::int32_t pkcs11SlotCount = 0;
     std::shared_ptr<ZVTPKCS11Token> tokenStore;
     std::shared_ptr<ZVTVALManager> valManager;  // maker of the connections' d_valManagerPtr
-    std::stop_source transfers;                 // a stop ends all questions to the next two, from any thread
     std::chrono::seconds longestQuestion{0};    // the longest time-out that is set for them; 0: none is
     std::shared_ptr<ZVTOcspClient> ocspClient;  // null unless the settings ask for it, like the next
     std::shared_ptr<ZVTListSource> listSource;
     std::unique_ptr<ZVTSIDCacheManager> sidCacheManager;  // always there
     std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null unless validationStatusCacheSize is not 0
-    std::shared_ptr<ZVTValQueue> valQueue;                // null unless also useValidationEvents
-    std::shared_ptr<zvtThreadPool> threadPool;            // null unless also validationServiceEnable
+    struct ChainChecks {
+        std::stop_source questions;              // a stop ends all that are put to responders, lists and directories, from any thread
+        std::shared_ptr<ZVTValQueue> queue;      // null unless also useValidationEvents
+        std::shared_ptr<zvtThreadPool> workers;  // null unless also validationServiceEnable
+    };
+    zvtPerProcess<ChainChecks> chainChecks;  // those that go on beside the handshakes
 
     // 512-bit key of the export suites, new after 300 s. Both are read and written together under the lock.
     ZVTMutex tempKeyMutex;

@@ -11,6 +11,7 @@
 
 #include "cms/asn1/time.h"
 #include "cms/base/buffer.h"
+#include "cms/base/process.h"
 #include "cms/base/text.h"
 #include "cms/base/trace.h"
 #include "cms/trust/validation.h"
@@ -32,7 +33,8 @@ struct AwaitedChain {
     ZVTBuffer chain;
     std::shared_ptr<const ZVTVALManager> validators;  // with what the staples of this chain have said; null when nobody else will judge
     std::optional<ChainVerdict> verdict;
-    bool isAnnounced = false;  // the handshake has told the application of a good verdict
+    bool isAnnounced = false;                            // the handshake has told the application of a good verdict
+    const std::uint64_t process = zvt_getProcessMark();  // whose queue has it
 };
 
 struct ZVTValQueueEntry {

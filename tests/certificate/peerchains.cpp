@@ -151,7 +151,7 @@ TEST_F(PeerChain, OneCertificateAlone) {
 struct AwaitedChains : PeerChain {
     AwaitedChains() {
         site.context().valStatusCache = std::make_shared<ZVTValStatusCache>(100);
-        site.context().valQueue = std::make_shared<ZVTValQueue>();
+        site.context().chainChecks.get().queue = std::make_shared<ZVTValQueue>();
         site.connection->settings.useValidationEvents = true;
     }
     // The event that a call ends with, or its verdict.
@@ -174,7 +174,7 @@ TEST_F(AwaitedChains, AVerdictCountsForItsOwnChainAndOnce) {
         EXPECT_EQ(step(good), 553);
         EXPECT_EQ(step(good), 0);
     }
-    EXPECT_TRUE(site.context().valQueue->pop(ZVTValLane::quick).isEmpty());
+    EXPECT_TRUE(site.context().chainChecks.get().queue->pop(ZVTValLane::quick).isEmpty());
 }
 
 TEST_F(AwaitedChains, WhatIsAcceptedUnseenIsNoVerdict) {

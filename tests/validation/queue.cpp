@@ -28,11 +28,11 @@ TEST(ValidationQueue, GivesTheOldestOrThatOfAConnection) {
 // An entry holds its connection and that one the context, which would never go.
 TEST(ValidationQueue, ClosedContextLetsGoOfConnections) {
     Place place(pki::keyring({}, {pki::makeAuthority("Test Root")}));
-    place.build().valQueue = std::make_shared<ZVTValQueue>();
+    place.build().chainChecks.get().queue = std::make_shared<ZVTValQueue>();
     const auto connection = std::make_shared<SecureSocHandle>(place.environment, place.context);
-    place.context->valQueue->push({connection, {}});
+    place.context->chainChecks.get().queue->push({connection, {}});
     place.context->close();
-    place.context->valQueue->push({connection, {}});
+    place.context->chainChecks.get().queue->push({connection, {}});
     EXPECT_EQ(connection.use_count(), 1);
 }
 

@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <map>
+#include <semaphore>
 
 #include "state/context.h"
 #include "state/environment.h"
@@ -187,6 +188,42 @@ INSTANTIATE_TEST_SUITE_P(VersionsAndRoles, Service,
                              return std::string(std::get<0>(test.param) == ZVT_PROTOCOL_TLSV13 ? "TLS13" : "TLS12") +
                                     (std::get<1>(test.param) ? "_server" : "_client");
                          });
+
+// As a daemon does that goes into the background, or a server that has a process for each client. The one worker is busy at the time.
+TEST(ForkedProcess, hasWorkersOfItsOwn) {
+    Mailbox mailbox;
+    const Party friendly(true, leaf(), speaking(ZVT_PROTOCOL_TLSV13)), another(true, leaf(), speaking(ZVT_PROTOCOL_TLSV13));
+    Party judge(false, leaf(), speaking(ZVT_PROTOCOL_TLSV13, withService(1)));
+    std::counting_semaphore<> isBusy(0), mayGoOn(0);
+    mailbox.inCallback = [&](void*) {
+        isBusy.release();
+        mayGoOn.acquire();
+    };
+    Meeting first(judge, friendly), second(judge, another);
+    const auto finish = [&](Meeting& meeting) {
+        const int code = meeting.advance();
+        if (code != wantValidate || mailbox.take() != meeting.own.handle)
+            return "no verdict after " + std::to_string(code);
+        return std::string(zvt_strerror(meeting.finish()));
+    };
+    ASSERT_EQ(first.advance(), wantValidate);
+    isBusy.acquire();
+    ASSERT_EQ(second.advance(), wantValidate);
+
+    EXPECT_EQ(answerOfChild([&] {
+                  mailbox.inCallback = nullptr;
+                  Meeting third(judge, friendly);
+                  const std::string answer = finish(second) + ", " + finish(third);
+                  judge.close();
+                  return answer + ", closed";
+              }),
+              "ZVT_OK, ZVT_OK, closed");
+    mayGoOn.release(2);
+    EXPECT_EQ(mailbox.take(), first.own.handle);
+    EXPECT_EQ(mailbox.take(), second.own.handle);
+    EXPECT_OK(first.finish());
+    EXPECT_OK(second.finish());
+}
 
 TEST(BlockingHandshake, isTakenUpAgainAfterItsVerdict) {
     for (const int version : {ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {

@@ -1,7 +1,49 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <utility>
 
 // Tells a process from its copies: what must not go on in one is kept with the mark of the process that began it. A fork gives the child a mark that
 // no process before it had in its place; it is never 0. Cheap enough for every use.
 std::uint64_t zvt_getProcessMark();
+
+// Holds what a fork does not copy: threads, and locks that one of them may hold. Each process makes a value of its own when it first needs one. The
+// value of the process before is neither used nor freed.
+template <class Value>
+class zvtPerProcess {
+public:
+    explicit zvtPerProcess(std::function<Value()> make) : d_make(std::move(make)) {}
+    zvtPerProcess(const zvtPerProcess&) = delete;
+    zvtPerProcess& operator=(const zvtPerProcess&) = delete;
+    ~zvtPerProcess() {
+        if (Owned* const latest = d_latest.load(); isOwn(latest))
+            delete latest;
+    }
+
+    Value& get() {
+        Owned* latest = d_latest.load();
+        while (!isOwn(latest)) {
+            std::unique_ptr<Owned> fresh(new Owned{zvt_getProcessMark(), d_make()});
+            if (d_latest.compare_exchange_strong(latest, fresh.get()))
+                latest = fresh.release();
+        }
+        return latest->value;
+    }
+    Value* find() const {  // null: this process has none yet
+        Owned* const latest = d_latest.load();
+        return isOwn(latest) ? &latest->value : nullptr;
+    }
+
+private:
+    struct Owned {
+        std::uint64_t process;
+        Value value;
+    };
+    const std::function<Value()> d_make;
+    std::atomic<Owned*> d_latest{nullptr};
+
+    static bool isOwn(const Owned* value) { return value != nullptr && value->process == zvt_getProcessMark(); }
+};
