@@ -21,7 +21,7 @@
 #include "common.h"
 #include "datagram.h"
 
-enum { maxThreads = 256, handshakeSeconds = 10, exchangeSeconds = 30, farewellSeconds = 2 };
+enum { maxThreads = 256, strangerSeconds = 2, handshakeSeconds = 10, exchangeSeconds = 30, farewellSeconds = 2 };
 
 static void* env;
 static int listener, speaksHttp, speaksDatagrams;
@@ -53,11 +53,20 @@ static int may_wait_for(const struct client* client) {
     return speaksDatagrams && !isStopping && steady_seconds() < client->deadline;
 }
 
-static int handshake(void* soc, const struct client* client) {
-    int code;
-    do
+/* The address of a first datagram may be forged. The transcript begins once the client has proved that it receives there. */
+static int is_stranger(void* soc) {
+    const char* transcript;
+    int length = 0;
+    return speaksDatagrams && (zvt_attribute_get_buffer(soc, ZVT_HANDSHAKE_TRANSCRIPT, &transcript, &length) != 0 || length == 0);
+}
+
+static int handshake(void* soc, struct client* client) {
+    int code, wasStranger = speaksDatagrams;
+    do {
         code = shake_hands(soc);
-    while ((code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE) && may_wait_for(client));
+        if (wasStranger && !(wasStranger = is_stranger(soc)))
+            allow_seconds(client, handshakeSeconds);
+    } while ((code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE) && may_wait_for(client));
     return code;
 }
 
@@ -166,7 +175,7 @@ static void* work(void* slot) {
         pthread_mutex_lock(&lock);
         stopping = isStopping;
         mine->fd = fd;
-        mine->deadline = steady_seconds() + handshakeSeconds;
+        mine->deadline = steady_seconds() + (speaksDatagrams ? strangerSeconds : handshakeSeconds);
         pthread_mutex_unlock(&lock);
         if (fd >= 0 && !stopping)
             serve(mine);

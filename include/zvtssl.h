@@ -806,7 +806,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_EXTN_PADDING_ENABLE 487      /* environment; default off: a client pads its hello (RFC 7685), a server checks that */
 #define ZVT_SSL_EXTN_TCA_ENABLE 491          /* both; default off: before TLS 1.3, a client names its roots, for the server's choice of key */
 #define ZVT_SSL_EXTN_TCA_ID 273              /* environment, write-only; how: "PRE_AGREED" (at first), "KEY_SHA1", "X509_NAME", "CERT_SHA1" */
-#define ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE 322 /* environment; 0 or more, default 0: further random bytes in hellos before TLS 1.3 */
+#define ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE 322 /* environment; 0 or more, default 0: further random bytes in hellos before TLS 1.3; 65,000 fit */
 #define ZVT_SSL_EXTN_EXTENDEDRANDOM_CRITICAL_SIZE 323 /* environment; 0 or more, default 0: the same number, and the peer must agree */
 #define ZVT_SSL_EXTN_LONG_TERM_SUPPORT 4016           /* both; default off: no effect, it stays off */
 #define ZVT_SSL_EXTN_LONG_TERM_SUPPORT_CRITICAL 4019  /* both; default off: on, a server refuses every client before TLS 1.3 */
@@ -861,7 +861,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_VALIDATIONFAIL_SUBJECT 235                   /* connection, read-only; the subject of the certificate that was refused */
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT 224          /* connection, read-only; of the one whose source of revocation gave no answer */
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA 252    /* connection, read-only; of the one that names no such source */
-#define ZVT_VALIDATION_LOG 248                           /* connection; what each check found, for people. Setting "NONE" empties it, at any time */
+#define ZVT_VALIDATION_LOG 248                           /* connection; what the last checks found, for people. "NONE" empties it, at any time */
 #define ZVT_PKIX_CERT_VALIDATION_MODE 422                /* environment; default ZVT_PKIX_CERT_VALIDATION_MODE_OFF: on, all of RFC 5280 is demanded */
 /* The label of a certificate in the key store. A LABEL THAT NAMES NONE SWITCHES THE CHECK OFF, and only the trace tells. If that certificate is
  * self-signed, it is trusted like any other. */

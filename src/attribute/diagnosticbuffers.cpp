@@ -21,7 +21,7 @@ void keepIfAny(BufferAnswer& answer, const ZVTString& text) {
 }
 
 // One finding of all validators of a connection, in the order in which they were asked.
-template <ZVTString ZVTValidator::*finding, bool onlyUnknownRevocation = false>
+template <ZVTString ZVTFindings::*finding, bool onlyUnknownRevocation = false>
 int getFinding(Target& target, BufferAnswer& answer) {
     ZVTString text;
     if (const ZVTVALManager* const manager = target.connection->d_valManagerPtr.get()) {
@@ -145,9 +145,9 @@ constexpr auto diagnosticTable = sortedById(std::to_array<BufferAttribute>({
     {ZVT_VERSION_NUMBER, none, E, nullptr, getText<&Env::versionText>},
     {ZVT_UNEXPECTED_DATA, none, EC, nullptr, getFailureReport},
 
-    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT, none, C, nullptr, getFinding<&ZVTValidator::unknownRevocationSubject, true>},
-    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA, none, C, nullptr, getFinding<&ZVTValidator::unknownRevocationSubjectNoAIA>},
-    {ZVT_VALIDATIONFAIL_SUBJECT, none, C, nullptr, getFinding<&ZVTValidator::validationFailSubject>},
+    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT, none, C, nullptr, getFinding<&ZVTFindings::unknownRevocationSubject, true>},
+    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA, none, C, nullptr, getFinding<&ZVTFindings::unknownRevocationSubjectNoAIA>},
+    {ZVT_VALIDATIONFAIL_SUBJECT, none, C, nullptr, getFinding<&ZVTFindings::validationFailSubject>},
     {ZVT_VALIDATION_LOG, C, C, clearValidationLog, getValidationLog, isClearing},
 
     {ZVT_HANDSHAKE_TRANSCRIPT, C, C, clearTranscript, fromEngine<getTranscript>, atAnyTime},

@@ -33,14 +33,6 @@ const ZVTASNx509Certificate* findUnbearableKey(const SSLCertificateList& chain) 
     return nullptr;
 }
 
-ZVTASNCertificateContainer getHelpers(const SSLCertificateList& chain) {
-    ZVTASNCertificateContainer helpers;
-    for (unsigned i = 1; i < chain.count(); ++i)
-        helpers.push_back(chain.getCertificate(i));
-    traceMessage(helpers.empty() ? "Helper Certs !Present" : "Helper Certs Present");
-    return helpers;
-}
-
 // Each validator that was asked has left an entry. The one that goes with the outcome is kept.
 void keepLog(SecureSocHandle& connection, int status) {
     const ZVTString outcome = "[Error=]" + (status == 0 ? ZVTString("0") : ZVTUtility::getErrorString(status)) + "[";
@@ -54,6 +46,14 @@ void keepLog(SecureSocHandle& connection, int status) {
         validator.log.clear();
     }
     connection.validationLog.push_back(entry);
+}
+
+// A peer may show one chain after the other.
+void shortenLog(std::vector<ZVTString>& log) {
+    constexpr std::size_t mostBytes = 8 * 1024;
+    std::size_t bytes = 0;
+    const auto tooOld = std::ranges::find_if(log.rbegin(), log.rend(), [&](const ZVTString& entry) { return (bytes += entry.size()) > mostBytes; });
+    log.erase(log.begin(), tooOld.base());
 }
 
 int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance) {
@@ -97,8 +97,17 @@ ZVTBuffer selectChain(SSLHandle& handle, const SSLCertificateList& chain, const 
 }  // namespace
 
 void beginPeerChain(SecureSocHandle& connection) {
+    shortenLog(connection.validationLog);
     if (connection.d_valManagerPtr)
         connection.d_valManagerPtr->reset();
+}
+
+ZVTASNCertificateContainer getHelpers(const SSLCertificateList& chain) {
+    ZVTASNCertificateContainer helpers;
+    for (unsigned i = 1; i < chain.count(); ++i)
+        helpers.push_back(chain.getCertificate(i));
+    traceMessage(helpers.empty() ? "Helper Certs !Present" : "Helper Certs Present");
+    return helpers;
 }
 
 void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509Certificate& certificate) {

@@ -14,7 +14,8 @@ enum class PeerChainRules {
     TLS13,
 };
 
-// Forgets what staples and validations have said about the chain before. Due at each full handshake, and for each chain that arrives.
+// Forgets what staples and validations have said about the chain before, and the log's oldest lines when it has become long. Due at each full
+// handshake, and for each chain that arrives.
 void beginPeerChain(SecureSocHandle& connection);
 
 // Tells the application why a chain was refused, where the validator has not: a 575 number, the log and the certificate, if one is to blame.
@@ -23,6 +24,8 @@ void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509C
 // The list with each of its certificates read. Throws for what is no list of certificates, and notes the refusal.
 SSLCertificateList readPeerChain(SecureSocHandle& connection, ZVTASNCBuffer bytes);
 
+// The certificates behind the peer's own.
+ZVTASNCertificateContainer getHelpers(const SSLCertificateList& chain);
 // The path from the peer's certificate to a trust anchor, as the validation takes it. Empty when there is none; the validation tells why.
 ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertificateList& chain);
 // The chain, and behind it what its path takes from the own store, below the anchor: leaving a weak certificate out must not help a peer.

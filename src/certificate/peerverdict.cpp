@@ -125,7 +125,7 @@ private:
         if (verdict.code == 0)
             d_connection.state = ConnectionState::running;
         withdraw();
-        return adoptVerdict(d_handle, verdict);
+        return adoptVerdict(d_handle, verdict, d_chain);
     }
 
     void withdraw() {

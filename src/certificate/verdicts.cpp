@@ -52,7 +52,7 @@ ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZV
     if (connection.validationLog.size() <= logged)  // another thread may have emptied it meanwhile
         return verdict;                             // no validator has spoken
     verdict.logEntry = connection.validationLog.back();
-    verdict.findings = std::make_shared<const ZVTVALManager>(*connection.d_valManagerPtr);
+    verdict.findings = std::make_shared<const ZVTKeptValidation>(connection.d_valManagerPtr->keep());
     if (cache != nullptr && !isOwnFailure(verdict))
         cache->cacheValidationStatus(verdict, chain.getChain(), handle.isServer, cms_getCertAge(connection));
     return verdict;
@@ -71,10 +71,10 @@ FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& cha
     return {reachVerdict(handle, chain, allowance), false};
 }
 
-int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict) {
+int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict, const SSLCertificateList& chain) {
     SecureSocHandle& connection = *handle.connection;
     if (verdict.findings) {
-        *connection.d_valManagerPtr = *verdict.findings;
+        connection.d_valManagerPtr->adopt(*verdict.findings, chain.getCertificate(0), getHelpers(chain));
         if (connection.validationLog.empty() || connection.validationLog.back() != verdict.logEntry)
             connection.validationLog.push_back(verdict.logEntry);
     }
@@ -88,5 +88,5 @@ int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain) {
         return judgePeerChain(handle, chain);
     LockedAllowance allowance(*handle.connection);
     const FoundVerdict found = findOrReachVerdict(handle, chain, allowance);
-    return found.wasCached ? adoptVerdict(handle, found.verdict) : found.verdict.code;
+    return found.wasCached ? adoptVerdict(handle, found.verdict, chain) : found.verdict.code;
 }

@@ -16,6 +16,6 @@ struct FoundVerdict {
 // Unless the cache has a verdict, judges on this thread and caches that one for as long as it holds. An empty chain is refused.
 FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance);
 // The connection now looks as if it had judged the chain itself. Answers the verdict's code.
-[[nodiscard]] int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict);
+[[nodiscard]] int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict, const SSLCertificateList& chain);
 
 [[nodiscard]] int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain);

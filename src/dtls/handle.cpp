@@ -2,6 +2,7 @@
 
 #include "dtls/handle.h"
 
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "dtls/protocol.h"
 #include "dtls/versions.h"
@@ -68,6 +69,13 @@ int DTLSHandle::sendQueuedFlight() {
     if (code != Code::wouldBlock)
         return code;
     return state != state_Connect && isUsingNonBlockingHandshakes() ? Code::wantWrite : 0;
+}
+
+int DTLSHandle::endHandshake() {
+    const int code = sendLastFlight();
+    if (code == 0)
+        discard(d_presented, d_received, d_hello);
+    return code;
 }
 
 int DTLSHandle::sendLastFlight() {

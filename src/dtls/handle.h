@@ -37,11 +37,12 @@ public:
     int ReadMsg();
     void IncrementReadEpoch();
     void noteFinished();  // the peer's is good
+    bool holdsInput() const override { return SSLHandle::holdsInput() || d_reader.holdsInput(); }
 
     // Flights (handle.cpp)
     void WriteHskMsg(ZVTASNCBuffer message);  // in the form of TLS
     void RecordReceivedHandshake() { RecordHandshake(d_received.message); }
-    int sendLastFlight();  // 0 once the transport has it
+    int endHandshake();  // 0 once the transport has the last flight
 
     // Hellos (hello.cpp). The version is that of the hello at hand; answers the protocol object that speaks it.
     bool isHelloAtHand() const;
@@ -54,6 +55,7 @@ private:
     FlightTimer d_timer;
     std::shared_ptr<SSLV3Protocol> d_firstProtocol;  // still running when the hellos have chosen the other
 
+    ZVTBuffer d_presented;      // a handshake message that is at hand
     ArrivedMessage d_received;  // the last one; when a flight of this side is out, the one that it answers
     unsigned d_writeHandshakeSequenceNumber = 0;
     bool d_hasChangeCipherSpecCome = false;
@@ -83,6 +85,7 @@ private:
     void RecordHandshake(DTLSV10Handshake& message);
     void SendHandshakeMessageToFlight(std::uint8_t type, ZVTBuffer body);
     int sendQueuedFlight();
+    int sendLastFlight();
     void runTimer();
     void answerRepeat(const DTLSV10HandshakeFragment& fragment, const ArrivedRecord& record);
 

@@ -7,7 +7,6 @@
 #include "dtls/handle.h"
 #include "record/codes.h"
 #include "record/idlerun.h"
-#include "record/recordread.h"
 
 namespace {
 
@@ -167,9 +166,8 @@ int DTLSHandle::present(std::uint8_t type, std::span<std::uint8_t> text) {
 }
 
 int DTLSHandle::presentCopy(std::uint8_t type, ZVTASNCBuffer text) {
-    GetReadBuf(*this, text.getLength());
-    std::ranges::copy(text, recordData);
-    return present(type, {recordData, text.getLength()});
+    d_presented = ZVTBuffer(text);  // the rest of the datagram stands in readBuffer
+    return present(type, d_presented.span());
 }
 
 void DTLSHandle::IncrementReadEpoch() {

@@ -127,7 +127,7 @@ private:
     int endHandshake(int result) {
         if (result < 0)
             return result;
-        return d_dtls.state == state_Connect ? d_dtls.sendLastFlight() : Code::wrongState;
+        return d_dtls.state == state_Connect ? d_dtls.endHandshake() : Code::wrongState;
     }
 };
 

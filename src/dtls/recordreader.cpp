@@ -1,13 +1,15 @@
 #include "dtls/recordreader.h"
 
+#include <algorithm>
+
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "dtls/recordheader.h"
-#include "dtls/transport.h"
 #include "dtls/versions.h"
 #include "record/codes.h"
 #include "record/limits.h"
 #include "record/protection.h"
+#include "record/recordread.h"
 #include "state/connection.h"
 #include "state/environment.h"
 
@@ -22,31 +24,39 @@ ZVTASNCBuffer viewOf(std::span<const std::uint8_t> bytes) {
 
 }  // namespace
 
-DTLSRecordReader::DTLSRecordReader(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)) {
-    d_input.setSensitiveData();
-    d_input.resize(largestRecord);  // the own path MTU says nothing about the peer's
+DTLSRecordReader::DTLSRecordReader(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)) {}
+
+// The lock is free meanwhile, so the buffer stays with this thread.
+Transported DTLSRecordReader::fillInput(unsigned from, unsigned to) {
+    const std::uint32_t used = d_shp.readBufferUsed;
+    GetReadBuf(d_shp, largestRecord);  // the own path MTU says nothing about the peer's
+    ZVTFastBuffer input = std::move(d_shp.readBuffer);
+    const Transported read = callDatagramRead(d_shp, input.span().subspan(from, to - from));
+    d_shp.readBuffer = std::move(input);
+    d_shp.readBufferUsed = std::max(used, from + read.count);
+    return read;
 }
 
 int DTLSRecordReader::readDatagram() {
     d_hasMetForgery = false;
     if (d_isStream)
         return readFromStream();
-    const Transported read = callDatagramRead(d_shp, d_input.span());
-    d_rest = d_input.span().first(read.count);
+    const Transported read = fillInput(0, largestRecord);
+    d_rest = d_shp.readBuffer.span().first(read.count);
     return read.getCode();
 }
 
 // One record counts as a datagram. Nothing beyond it is asked for.
 int DTLSRecordReader::readFromStream() {
-    for (unsigned size; d_inputLength < (size = getAnnouncedSize({d_input.getValue(), d_inputLength}));) {
+    for (unsigned size; d_inputLength < (size = getAnnouncedSize({d_shp.readBuffer.getValue(), d_inputLength}));) {
         if (size > largestRecord)
             throwRecord(Code::Engine::badMessage, "record too long", Alert::recordOverflow);
-        const Transported read = callDatagramRead(d_shp, d_input.span().subspan(d_inputLength, size - d_inputLength));
+        const Transported read = fillInput(d_inputLength, size);
         if (read.outcome != Transported::moved)
             return read.getCode();
         d_inputLength += read.count;
     }
-    d_rest = d_input.span().first(std::exchange(d_inputLength, 0));
+    d_rest = d_shp.readBuffer.span().first(std::exchange(d_inputLength, 0));
     return 0;
 }
 
@@ -94,8 +104,11 @@ std::optional<ArrivedRecord> DTLSRecordReader::nextRecord() {
     return std::nullopt;
 }
 
-// A record that finds no room is as good as lost on the way.
+// A record that finds no room is as good as lost on the way. A server keeps none for a client whose address may be forged: an honest one has no keys
+// by then.
 void DTLSRecordReader::holdRecord(ZVTASNCBuffer record) {
+    if (d_shp.isServer && d_shp.state == state_Initial)
+        return;
     std::size_t size = record.getLength();
     for (const ZVTBuffer& held : d_held)
         size += held.getLength();

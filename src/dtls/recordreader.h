@@ -5,6 +5,7 @@
 #include <span>
 
 #include "codec/dtls/window.h"
+#include "dtls/transport.h"
 #include "record/krycontext.h"
 #include "state/handle.h"
 
@@ -29,12 +30,12 @@ public:
 
     void IncrementReadEpoch();  // the read keys are there
     bool isKeyed() const { return d_isKeyed; }
-    void releaseHeldRecords() { d_releasedCount = d_held.size(); }  // they are judged again, before the rest of the datagram
+    bool holdsInput() const { return d_inputLength != 0 || !d_rest.empty(); }  // in the handle's readBuffer
+    void releaseHeldRecords() { d_releasedCount = d_held.size(); }             // they are judged again, before the rest of the datagram
 
 private:
-    SSLHandle& d_shp;
+    SSLHandle& d_shp;  // its readBuffer is what the callback fills; records are opened where they stand
     const bool d_isStream;
-    ZVTBuffer d_input;               // what the callback fills; records are opened where they stand
     unsigned d_inputLength = 0;      // stream mode: of the record that is not yet whole
     std::span<std::uint8_t> d_rest;  // of the datagram
     bool d_isKeyed = false, d_hasMetForgery = false;
@@ -43,6 +44,7 @@ private:
     std::size_t d_releasedCount = 0;  // of those at the front
     ZVTBuffer d_released;             // the one that was taken last
 
+    Transported fillInput(unsigned from, unsigned to);
     int readFromStream();
     std::span<std::uint8_t> cutRecord();  // empty: none is left
     void holdRecord(ZVTASNCBuffer record);

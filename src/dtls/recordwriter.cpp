@@ -95,12 +95,13 @@ void DTLSRecordWriter::putRecord(ZVTBuffer& datagram, unsigned start, unsigned e
 }
 
 void DTLSRecordWriter::queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text) {
-    putRecord(d_spare, 0, getEpoch(), type, text);
+    ZVTBuffer datagram = OutputQueue::takeSpare();
+    putRecord(datagram, 0, getEpoch(), type, text);
     if (d_queue.empty() && d_leaving.bytes.empty()) {  // as nearly always: it is the next to leave
         d_leaving.kind = kind;
-        d_leaving.bytes = std::move(d_spare);
+        d_leaving.bytes = std::move(datagram);
     } else {
-        d_queue.push_back({kind, std::move(d_spare)});
+        d_queue.push_back({kind, std::move(datagram)});
     }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <vector>
+#include <list>
 
 #include "codec/dtls/flight.h"
 #include "state/handle.h"
@@ -41,10 +41,9 @@ private:
     DTLSV10HandshakeFlight d_flights;
     std::optional<Direction> d_plain;  // epoch 0, once the handle's direction is that of epoch 1
 
-    std::vector<Datagram> d_queue;
+    std::list<Datagram> d_queue;    // mostly empty
     Datagram d_leaving;             // taken from the queue, so that it stays in place while the lock is free. Empty: none
     unsigned d_leftCount = 0;       // stream mode: bytes of it that are gone
-    ZVTBuffer d_spare;              // the one before, to be overwritten: a record allocates and clears nothing
     bool d_wasDataRefused = false;  // the last that was tried, as too large
     bool d_isWriteBegun = false;    // stream mode without events: the application repeats a write that is sealed already
 

@@ -29,7 +29,7 @@ void DTLSRecordWriter::withdraw(Datagram::Kind kind) {
 }
 
 void DTLSRecordWriter::dropLeaving() {
-    d_spare = std::move(d_leaving.bytes);
+    OutputQueue::giveSpare(std::move(d_leaving.bytes));
     d_leftCount = 0;
 }
 
@@ -89,7 +89,7 @@ int DTLSRecordWriter::flush() {
     while (!d_leaving.bytes.empty() || !d_queue.empty()) {
         if (d_leaving.bytes.empty()) {
             d_leaving = std::move(d_queue.front());
-            d_queue.erase(d_queue.begin());
+            d_queue.pop_front();
         }
         if (const int code = sendLeaving(); code != 0)
             return code;

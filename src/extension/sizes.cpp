@@ -90,13 +90,14 @@ ZVTBuffer makeRandom(const SSLHandle& shp, unsigned length) {
     return random;
 }
 constexpr unsigned leastRandom = 2;
+constexpr std::uint32_t tooMuchRandom = 65536;  // for any hello, which is told when it is written
 }  // namespace
 
 ZVTBuffer ER::getExtensionRequest() {
     const std::uint32_t size = session().newSession ? static_cast<std::uint32_t>(environment().extendedRandomSize) : session().extendedRandomSize;
     if (size == 0)
         return {};
-    shp.clientExtendedRandom = makeRandom(shp, size);
+    shp.clientExtendedRandom = makeRandom(shp, std::min(size, tooMuchRandom));
     return encodeExtension(type, shp.clientExtendedRandom);
 }
 

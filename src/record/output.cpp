@@ -26,11 +26,6 @@ void traceRecord(ZVTASNCBuffer record) {
 
 using SpareRecords = std::vector<ZVTFastBuffer>;
 
-void recycle(ZVTFastBuffer&& record) {
-    if (SpareRecords* const pool = threadSpares<SpareRecords>(); pool != nullptr && pool->size() < sparesKept)
-        pool->push_back(std::move(record));
-}
-
 // Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
 // confirmed the first, and the peer takes its time. Joining them as they come also keeps the queue short.
 bool mayJoinLast(const OutputQueue& queue, const ZVTFastBuffer& record) {
@@ -47,7 +42,7 @@ void OutputQueue::append(ZVTFastBuffer&& record) {
     traceRecord(record);
     if (mayJoinLast(*this, record)) {
         blockedFragments.back().append(record);
-        recycle(std::move(record));
+        giveSpare(std::move(record));
     } else {
         blockedFragments.push_back(std::move(record));
     }
@@ -60,6 +55,11 @@ ZVTFastBuffer OutputQueue::takeSpare() {
     ZVTFastBuffer spare = std::move(pool->back());
     pool->pop_back();
     return spare;
+}
+
+void OutputQueue::giveSpare(ZVTFastBuffer record) {
+    if (SpareRecords* const pool = threadSpares<SpareRecords>(); pool != nullptr && pool->size() < sparesKept)
+        pool->push_back(std::move(record));
 }
 
 int OutputQueue::drain(SecureSocHandle& connection) {
@@ -86,7 +86,7 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
         if (result <= 0)
             return result == socketTimeIsUp ? Code::Engine::ioFailed : result;
         queue.writeBufOffset = 0;
-        recycle(std::move(records.front()));
+        OutputQueue::giveSpare(std::move(records.front()));
         records.erase(records.begin());
     }
     queue.isAwaited = false;

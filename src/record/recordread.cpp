@@ -22,6 +22,7 @@ namespace {
 constexpr std::uint32_t messageHeaderLength = 4;
 constexpr std::uint32_t largestText = 16384;
 constexpr int longestUsualRecord = 16384 + 2048 - 1;
+constexpr unsigned longestSpare = 13 + 16384 + 2048;  // a whole record of DTLS
 
 struct SpareReadBuffer {
     ZVTFastBuffer bytes;  // wiped
@@ -158,14 +159,13 @@ void GetReadBuf(SSLHandle& shp, std::uint32_t size) {
 }
 
 void releaseReadBuffer(SSLHandle& shp) {
-    const bool holdsInput = shp.recordLength != 0 || !shp.undelivered.empty() || shp.recordHeaderPresent || shp.readBufOffset != 0;
-    if (holdsInput || shp.readBuffer.empty())
+    if (shp.holdsInput() || shp.readBuffer.empty())
         return;
     ZVTFastBuffer buffer = std::move(shp.readBuffer);
     zvt_memset(buffer.getValue(), 0, std::min(std::exchange(shp.readBufferUsed, 0), buffer.getLength()));
     shp.recordData = nullptr;
     SpareReadBuffer* const spare = threadSpares<SpareReadBuffer>();
-    if (spare != nullptr && spare->bytes.getLength() < buffer.getLength() && buffer.getLength() <= longestUsualRecord)
+    if (spare != nullptr && spare->bytes.getLength() < buffer.getLength() && buffer.getLength() <= longestSpare)
         spare->bytes = std::move(buffer);
 }
 

@@ -33,6 +33,7 @@ public:
     void close();
 
     EnvironmentHandle* environment;
+    ZVTASNx509Certificate::Memory certificateMemory;
     ZVTKRYCompositeAlgorithmFactory algorithmFactory;   // makes every algorithm object
     ZVTKRYAlgorithmFactory* providerFactory = nullptr;  // attached provider, may be null
     ZVTKeyVector keyVector;                             // all own keys, key store first

@@ -48,6 +48,10 @@ void SSLHandle::decodeCurrentRecord(zvtsslDissector& codec) {
     codec.decode(body);
 }
 
+bool SSLHandle::holdsInput() const {
+    return recordLength != 0 || !undelivered.empty() || recordHeaderPresent || readBufOffset != 0;
+}
+
 bool SSLHandle::isUsingNonBlockingHandshakes() const {
     return connection->environment->useIoEventsHandshake;
 }

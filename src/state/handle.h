@@ -52,6 +52,7 @@ public:
 
     // A sent buffer comes back for the thread's next record, so that the steady state allocates nothing and idle connections keep none
     static ZVTFastBuffer takeSpare();
+    static void giveSpare(ZVTFastBuffer record);
 };
 
 // What lasts one handshake. SSLHandle::Reset assigns it anew before the next one, so that nothing is left over from the one before.
@@ -206,6 +207,7 @@ public:
     virtual void Reset();                                                       // before each new handshake
     virtual void setCurrentRecordFromHandshake(const SSLV3Handshake& message);  // appends it to handshakeMessages
     virtual void decodeCurrentRecord(zvtsslDissector& codec);
+    virtual bool holdsInput() const;  // what waits in readBuffer keeps it from going back to the thread
 
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);

@@ -7,6 +7,7 @@
 namespace {
 constexpr std::uint32_t hitsBeforeProtection = 2;
 constexpr unsigned saltLength = 32;
+constexpr unsigned longestPath = 48 * 1024;  // with it, a verdict and its texts stay below 64 KiB
 }  // namespace
 
 std::uint32_t ZVTValStatusCache::ZVTValStatusCacheEntry::Hash() const {
@@ -37,7 +38,7 @@ std::optional<ChainVerdict> ZVTValStatusCache::getValidationStatus(ZVTASNCBuffer
 }
 
 void ZVTValStatusCache::cacheValidationStatus(const ChainVerdict& verdict, ZVTASNCBuffer chain, bool peerIsClient, std::int64_t maxAge) {
-    if (maxAge <= 0 || chain.empty())
+    if (maxAge <= 0 || chain.empty() || (verdict.findings && verdict.findings->path.getLength() > longestPath))
         return;
     ZVTValStatusCacheEntry entry{getDigest(chain, peerIsClient), verdict, ZVTVariantTime::now().getSeconds() + maxAge};
     if (d_store.Find(entry, false, false))

@@ -25,7 +25,7 @@ struct ChainVerdict {
     int reason = 0;  // the last validation error
     bool stepUpApproved = false;
     ZVTString logEntry;
-    std::shared_ptr<const ZVTVALManager> findings;  // the path and the subjects to blame; null when the check did not get that far
+    std::shared_ptr<const ZVTKeptValidation> findings;  // the path and the subjects to blame; null when the check did not get that far
 };
 
 // A chain whose verdict a handshake waits for. It is read and written under the lock of that connection.
@@ -75,7 +75,7 @@ class ZVTValStatusCache {
 public:
     explicit ZVTValStatusCache(std::uint32_t capacity);
     std::optional<ChainVerdict> getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient);
-    // For maxAge seconds; nothing is stored for 0 or less, for an empty chain, or over a verdict that still holds.
+    // For maxAge seconds; nothing is stored for 0 or less, for an empty chain, with a path of monstrous size, or over a verdict that still holds.
     void cacheValidationStatus(const ChainVerdict& verdict, ZVTASNCBuffer chain, bool peerIsClient, std::int64_t maxAge);
     ZVTString GetStats() const { return d_store.getStatistics(); }
 

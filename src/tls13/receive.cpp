@@ -99,7 +99,7 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
             if (!isServer && !d_connection->connection->settings.postHandshakeAuthEnable)
                 break;
             if (!isServer && d_alertProcessor->isAlertSent())
-                return;  // no answer may follow this side's close_notify
+                return d_recordProcessor->transcript.endExchange(isServer);  // no answer may follow this side's close_notify
             d_flightProcessor->accumulatePostHandshake(std::move(message));
             runPostHandshake();
             return;
@@ -111,6 +111,7 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
 
 void tls13ProtocolProcessor::runPostHandshake() {
     const int result = d_flightProcessor->executePostHandshake();
+    d_recordProcessor->transcript.endExchange(d_connection->isServer);
     if (result == 0)
         return releaseHandshakeMemory();
     if (d_connection->isServer && (result == Code::noCertificate || result == Code::certificateRefused))

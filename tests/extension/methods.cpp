@@ -265,6 +265,9 @@ TEST(ExtendedRandom, BothSidesGetBothValues) {
     EXPECT_TRUE(client.shp().clientExtendedRandom == server.shp().clientExtendedRandom);
     EXPECT_TRUE(client.shp().serverExtendedRandom == server.shp().serverExtendedRandom);
     EXPECT_EQ(client.refused([&] { client.accept(block("006400021234")); }), "47 -10011") << "shorter than requested";
+    client.environment->extendedRandomSize = std::numeric_limits<std::int32_t>::max();
+    EXPECT_THROW(client.request(), ZVTException);
+    EXPECT_LE(client.shp().clientExtendedRandom.getLength(), 65536U) << "what no hello can carry is not made";
 }
 
 // ---- Protocols of the client ----

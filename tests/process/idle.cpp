@@ -4,13 +4,12 @@
 
 #include "process/ends.h"
 #include "process/failingmemory.h"
+#include "support/datagramend.h"
 #include "support/memoryend.h"
 
 namespace {
 
-struct IdleLink {
-    MemoryEnd client = {}, server = {};
-};
+constexpr long mostBytes = 10 * 1024;  // 12 KiB with the two cipher states of libcrypto
 
 void carryTraffic(MemoryEnd& from, MemoryEnd& to) {
     const std::string sent(9000, 'x');
@@ -18,31 +17,73 @@ void carryTraffic(MemoryEnd& from, MemoryEnd& to) {
     from.deliverTo(to);
     for (std::string received; received != sent;)
         ASSERT_OK(to.read(received));
+    for (std::string* wire : {&from.output, &to.input})
+        wire->shrink_to_fit();
 }
+void carryTraffic(DatagramEnd& from, DatagramEnd& to) {
+    const std::string sent(400, 'x');
+    std::vector<std::string> received;
+    ASSERT_OK(from.write(sent));
+    from.deliverTo(to);
+    ASSERT_OK(to.readAll(received));
+    ASSERT_EQ(received, std::vector{sent});
+    from.output.shrink_to_fit();
+    to.input.shrink_to_fit();
+}
+
+template <class End>
+long countBytesOfAnEnd(const Settings& settings) {
+    struct Link {
+        End client = {}, server = {};
+    };
+    constexpr long linkCount = 8;
+    const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    std::vector<Link> links(linkCount + 1);
+    long before = 0;
+    for (Link& link : links) {
+        EXPECT_OK(link.client.open(clientSide.handle));
+        EXPECT_OK(link.server.open(serverSide.handle));
+        EXPECT_OK(shakeHandsInMemory(link.client, link.server));
+        carryTraffic(link.client, link.server);
+        carryTraffic(link.server, link.client);
+        if (&link == &links.front())  // it has filled what the thread and the environments keep
+            before = getBytesInUse();
+    }
+    return (getBytesInUse() - before) / (2 * linkCount);
+}
+
+const Settings inMemory = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_CERTIFICATEMESSAGE_NOROOT, 1}};
 
 class AnIdleEnd : public ::testing::TestWithParam<int> {};
 
 TEST_P(AnIdleEnd, keepsLittle) {
-    constexpr long mostBytes = 10 * 1024;  // 12 KiB with the two cipher states of libcrypto
-    constexpr long linkCount = 8;
-    const Settings settings = speaking(GetParam(), {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_CERTIFICATEMESSAGE_NOROOT, 1}});
-    const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
-    std::vector<IdleLink> links(linkCount + 1);
-    long before = 0;
-    for (IdleLink& link : links) {
-        ASSERT_OK(link.client.open(clientSide.handle));
-        ASSERT_OK(link.server.open(serverSide.handle));
-        ASSERT_OK(shakeHandsInMemory(link.client, link.server));
-        carryTraffic(link.client, link.server);
-        carryTraffic(link.server, link.client);
-        for (std::string* wire : {&link.client.input, &link.client.output, &link.server.input, &link.server.output})
-            wire->shrink_to_fit();
-        if (&link == &links.front())  // it has filled what the thread and the environments keep
-            before = getBytesInUse();
-    }
-    EXPECT_LE((getBytesInUse() - before) / (2 * linkCount), mostBytes);
+    EXPECT_LE(countBytesOfAnEnd<MemoryEnd>(speaking(GetParam(), inMemory)), mostBytes);
 }
 
 INSTANTIATE_TEST_SUITE_P(Versions, AnIdleEnd, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
+
+TEST(AnIdleEndOfDTLS, keepsLittle) {
+    constexpr long lastFlight = 1024;  // a server may be asked for it again
+    EXPECT_LE(countBytesOfAnEnd<DatagramEnd>(inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}}), mostBytes + lastFlight);
+}
+
+// Its address may be that of anybody.
+TEST(AStrangerToDTLS, costsLittleBeforeItsCookieIsBack) {
+    const Settings settings = inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}};
+    const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    DatagramEnd client, first, server;
+    ASSERT_OK(client.open(clientSide.handle));
+    ASSERT_EQ(client.handshake(), ZVT_EVENT_IO_WANT_READ);
+    const std::vector<std::string> hello = client.output;
+    long before = 0;
+    for (DatagramEnd* end : {&first, &server}) {
+        before = getBytesInUse();
+        ASSERT_OK(end->open(serverSide.handle));
+        end->input.assign(hello.begin(), hello.end());
+        ASSERT_EQ(end->handshake(), ZVT_EVENT_IO_WANT_READ);
+        ASSERT_EQ(end->output.size(), 1U);
+    }
+    EXPECT_LE(getBytesInUse() - before, mostBytes);
+}
 
 }  // namespace

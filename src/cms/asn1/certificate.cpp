@@ -49,6 +49,20 @@ OwnedX509 readWithLibcrypto(ZVTASNCBuffer der) {
     return certificate;
 }
 
+// Of a certificate in memory: some copies of its bytes, and an object for each of its elements. Stops counting beyond `enough`.
+std::size_t estimateSize(ZVTASNCBuffer der, std::size_t enough) {
+    constexpr std::size_t copies = 4, objectSize = 256;
+    std::size_t size = copies * der.getLength();
+    ZVTASNElement element;
+    while (size <= enough && element.parse(der)) {
+        size += objectSize;
+        const bool goesInside = element.isConstructed() && !element.content.empty();
+        const unsigned seen = goesInside ? static_cast<unsigned>(element.content.getValue() - der.getValue()) : element.length;
+        der = der.sub(seen, der.getLength() - seen);
+    }
+    return size;
+}
+
 }  // namespace
 
 struct ZVTASNx509Certificate::Body {
@@ -73,8 +87,14 @@ struct ZVTASNx509Certificate::Body {
 
 // Reading a certificate takes libcrypto longer than checking its signature. The last one used stands first.
 struct ZVTASNx509Certificate::Remembered {
+    static constexpr std::size_t mostBytes = 1 << 20, longest = 64 * 1024;
+    struct Entry {
+        std::shared_ptr<const Body> body;
+        std::size_t size;
+    };
     std::mutex mutex;
-    std::vector<std::shared_ptr<const Body>> bodies;
+    std::vector<Entry> entries;
+    unsigned users = 0;
 
     static Remembered& instance() {
         static Remembered& remembered = *new Remembered;  // never destroyed, like the empty one below
@@ -82,23 +102,37 @@ struct ZVTASNx509Certificate::Remembered {
     }
     std::shared_ptr<const Body> find(ZVTASNCBuffer der) {
         const std::lock_guard guard(mutex);
-        const auto found = std::ranges::find_if(bodies, [&](const auto& body) { return ZVTASNCBuffer(body->der) == der; });
-        if (found == bodies.end())
+        const auto found = std::ranges::find_if(entries, [&](const Entry& entry) { return ZVTASNCBuffer(entry.body->der) == der; });
+        if (found == entries.end())
             return nullptr;
-        std::rotate(bodies.begin(), found, found + 1);
-        return bodies.front();
+        std::rotate(entries.begin(), found, found + 1);
+        return entries.front().body;
     }
     void add(const std::shared_ptr<const Body>& body) {
-        constexpr std::size_t most = 64;
-        std::shared_ptr<const Body> forgotten;  // destroyed after the lock is free
+        const std::size_t size = estimateSize(body->der, longest);
+        if (size > longest)
+            return;
+        std::vector<Entry> forgotten;  // destroyed after the lock is free
         const std::lock_guard guard(mutex);
-        if (bodies.size() == most) {
-            forgotten = std::move(bodies.back());
-            bodies.pop_back();
-        }
-        bodies.insert(bodies.begin(), body);
+        entries.insert(entries.begin(), {body, size});
+        std::size_t bytes = 0;
+        const auto first = std::ranges::find_if(entries, [&](const Entry& entry) { return (bytes += entry.size) > mostBytes; });
+        forgotten.assign(std::make_move_iterator(first), std::make_move_iterator(entries.end()));
+        entries.erase(first, entries.end());
     }
 };
+
+ZVTASNx509Certificate::Memory::Memory() {
+    const std::lock_guard guard(Remembered::instance().mutex);
+    ++Remembered::instance().users;
+}
+
+ZVTASNx509Certificate::Memory::~Memory() {
+    std::vector<Remembered::Entry> forgotten;
+    const std::lock_guard guard(Remembered::instance().mutex);
+    if (--Remembered::instance().users == 0)
+        forgotten.swap(Remembered::instance().entries);
+}
 
 void ZVTASNx509Certificate::remember() const {
     if (d_body && !Remembered::instance().find(d_body->der))

@@ -31,8 +31,15 @@ public:
     X509* getX509() const;  // borrowed, for the calls of libcrypto; null when there is none
 
     // Keeps this certificate for the next one that has its bytes, which is then not read anew. For certificates that have proven good and come
-    // again and again. The store is small and forgets by itself.
+    // again and again. At most a megabyte is kept, and no certificate of unusual size.
     void remember() const;
+    // Whoever uses the remembered certificates holds one of these. The last one takes them along.
+    struct Memory {
+        Memory();
+        ~Memory();
+        Memory(const Memory&) = delete;
+        Memory& operator=(const Memory&) = delete;
+    };
 
     int read(ZVTASNCBuffer& cursor) override;
     int write(ZVTBuffer& out) const override;

@@ -70,6 +70,7 @@ ZVT_OID(SubjectAlternativeName, "2.5.29.17");
 ZVT_OID(BasicConstraints, "2.5.29.19");
 ZVT_OID(CRLDistributionPoints, "2.5.29.31");
 ZVT_OID(CertificatePolicies, "2.5.29.32");
+ZVT_OID(PolicyMappings, "2.5.29.33");
 ZVT_OID(AuthorityInfoAccess, "1.3.6.1.5.5.7.1.1");
 ZVT_OID(PKIX_AD_OCSP, "1.3.6.1.5.5.7.48.1");
 ZVT_OID(TLSFeature, "1.3.6.1.5.5.7.1.24");

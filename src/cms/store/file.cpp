@@ -27,18 +27,18 @@ public:
         return found;
     }
     ZVTBuffer read() const {
-        ZVTBuffer content;
+        ZVTBuffer content, step;
         content.setSensitiveData();
-        constexpr unsigned step = 16384;
+        step.setSensitiveData();
+        step.resize(16384);
         for (;;) {
-            const unsigned had = content.getLength();
-            content.resize(had + step);
-            const ssize_t count = ::read(d_descriptor, content.getValue() + had, step);
-            content.truncate(had + static_cast<unsigned>(count > 0 ? count : 0));
+            const ssize_t count = ::read(d_descriptor, step.getValue(), step.getLength());
             if (count == 0)
                 return content;
             if (count < 0 && errno != EINTR)
                 throwError<ZVTDBException>(ZVTError::fileIO, "Cannot read a key file", errno);
+            if (count > 0)
+                content.append(ZVTASNCBuffer(step).sub(0, static_cast<unsigned>(count)));
             if (content.getLength() > longestFile)
                 throwError<ZVTDBException>(ZVTError::badFormat, "Too long for a key file");
         }

@@ -19,11 +19,14 @@ void tracePassedOver(const char* what, std::string_view text) {
     traceMessage([&](std::ostream& out) { out << "Keyring: passed over " << what << ": " << text; }, ZVTTraceMask::failure);
 }
 
-ZVTBuffer decipherKey(ZVTASNCBuffer der, const ZVTPasswordEncryptor& password) {
+ZVTBuffer decipherKey(ZVTASNCBuffer der, const ZVTPasswordEncryptor& password, ZVTPasswordWork& work) {
     ZVTErrorQueueGuard guard;
     const unsigned char* at = der.getValue();
     ZVTOwned<X509_SIG, X509_SIG_free> enciphered(d2i_X509_SIG(nullptr, &at, static_cast<long>(der.getLength())));
     checkCrypto<ZVTASNException>(enciphered != nullptr, ZVTError::badDER, "Damaged private key");
+    const X509_ALGOR* scheme = nullptr;
+    X509_SIG_get0(enciphered.get(), &scheme, nullptr);
+    work.begin(scheme);
     const ZVTBuffer secret = password.getPassword();
     const char* const text = secret.empty() ? "" : reinterpret_cast<const char*>(secret.getValue());
     ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(
@@ -63,6 +66,7 @@ ZVTDBDataStore::ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& p
     constexpr std::string_view begin = "-----BEGIN ", dashes = "-----";
 
     Contents contents;
+    ZVTPasswordWork work;
     Contents::Attributes attributes;  // of the next block
     bool inAttributes = false, found = false;
     std::string_view rest(reinterpret_cast<const char*>(text.getValue()), text.getLength());
@@ -93,7 +97,7 @@ ZVTDBDataStore::ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& p
                 throwError<ZVTDBException>(ZVTError::wrongPassword, "A private key without a password is not allowed");
             contents.keys.push_back({attributes, readKey(content())});
         } else if (type == "ENCRYPTED PRIVATE KEY") {
-            contents.keys.push_back({attributes, readKey(decipherKey(content(), password))});
+            contents.keys.push_back({attributes, readKey(decipherKey(content(), password, work))});
         } else {
             for (const auto& kind : blobKinds) {
                 if (type != kind.type)

@@ -2,6 +2,8 @@
 #include <openssl/pkcs12.h>
 #include <openssl/x509.h>
 
+#include <algorithm>
+
 #include "cms/asn1/utility.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
@@ -34,6 +36,12 @@ ZVTBuffer encoded(const T* object, Encode encode) {
     throwError<ZVTDBException>(ZVTError::wrongPKCS12Password, libcryptoError("Wrong password for a PKCS#12 file"));
 }
 
+template <class Parameters>
+auto unpack(const X509_ALGOR* algorithm, const ASN1_ITEM* kind) {
+    const auto release = [kind](Parameters* parameters) { ASN1_item_free(reinterpret_cast<ASN1_VALUE*>(parameters), kind); };
+    return std::unique_ptr<Parameters, decltype(release)>(static_cast<Parameters*>(ASN1_TYPE_unpack_sequence(kind, algorithm->parameter)), release);
+}
+
 // Without a password old programs used a null one, others an empty one; the two give different keys.
 struct Password {
     ZVTBuffer text;  // with a NUL behind it
@@ -58,7 +66,13 @@ public:
         checkCrypto<ZVTDBException>(decoded, ZVTError::badFormat, "Not a PKCS#12 file");
 
         Password password(secret);
+        ZVTPasswordWork work;
         if (PKCS12_mac_present(p12.get())) {
+            const X509_ALGOR* scheme = nullptr;
+            const ASN1_INTEGER* rounds = nullptr;
+            PKCS12_get0_mac(nullptr, &scheme, nullptr, &rounds, p12.get());
+            work.begin({rounds});
+            work.begin(scheme);
             const auto verified = [&] { return PKCS12_verify_mac(p12.get(), password.value(), password.length()) == 1; };
             if (!verified()) {
                 password.absent = password.isEmpty();
@@ -76,18 +90,20 @@ public:
                 bags.reset(PKCS12_unpack_p7data(safe));
                 checkCrypto<ZVTDBException>(bags != nullptr, ZVTError::badFormat, "Damaged PKCS#12 file");
             } else if (PKCS7_type_is_encrypted(safe)) {
+                work.begin(safe->d.encrypted->enc_data->algorithm);
                 bags.reset(PKCS12_unpack_p7encdata(safe, password.value(), password.length()));
                 if (!bags)
                     refusePassword();
             }
-            walk(bags.get(), password, !strong || PKCS7_type_is_encrypted(safe), contents, 0);
+            walk(bags.get(), password, work, !strong || PKCS7_type_is_encrypted(safe), contents, 0);
         }
         return contents;
     }
 
 private:
     template <class Contents>
-    static void walk(const STACK_OF(PKCS12_SAFEBAG) * bags, const Password& password, bool takesPlainKeys, Contents& contents, int depth) {
+    static void walk(const STACK_OF(PKCS12_SAFEBAG) * bags, const Password& password, ZVTPasswordWork& work, bool takesPlainKeys, Contents& contents,
+                     int depth) {
         if (depth > 8)
             throwError<ZVTDBException>(ZVTError::badFormat, "Damaged PKCS#12 file");
         for (int i = 0; i < sk_PKCS12_SAFEBAG_num(bags); ++i) {
@@ -110,6 +126,9 @@ private:
                     addKey(PKCS12_SAFEBAG_get0_p8inf(bag), attributes, contents);
                     break;
                 case NID_pkcs8ShroudedKeyBag: {
+                    const X509_ALGOR* scheme = nullptr;
+                    X509_SIG_get0(PKCS12_SAFEBAG_get0_pkcs8(bag), &scheme, nullptr);
+                    work.begin(scheme);
                     const ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(
                         PKCS12_decrypt_skey_ex(bag, password.value(), password.length(), cryptoLibrary(), nullptr));
                     if (!info)
@@ -118,7 +137,7 @@ private:
                     break;
                 }
                 case NID_safeContentsBag:
-                    walk(PKCS12_SAFEBAG_get0_safes(bag), password, takesPlainKeys, contents, depth + 1);
+                    walk(PKCS12_SAFEBAG_get0_safes(bag), password, work, takesPlainKeys, contents, depth + 1);
                     break;
             }
         }
@@ -135,6 +154,46 @@ private:
     }
 };
 }  // namespace
+
+// What cannot be read here, libcrypto refuses too.
+void ZVTPasswordWork::begin(const X509_ALGOR* scheme) {
+    if (scheme == nullptr || scheme->parameter == nullptr)
+        return;
+    const int kind = OBJ_obj2nid(scheme->algorithm);
+    if (kind != NID_pbes2 && kind != NID_pbmac1)
+        return derive(scheme);
+    if (const auto parts = unpack<PBE2PARAM>(scheme, ASN1_ITEM_rptr(PBE2PARAM)))  // both begin alike
+        derive(parts->keyfunc);
+}
+
+void ZVTPasswordWork::derive(const X509_ALGOR* derivation) {
+    const int kind = OBJ_obj2nid(derivation->algorithm);
+    if (derivation->parameter == nullptr)
+        return;
+    if (kind == NID_id_pbkdf2) {
+        if (const auto found = unpack<PBKDF2PARAM>(derivation, ASN1_ITEM_rptr(PBKDF2PARAM)))
+            begin({found->iter});
+    } else if (kind == NID_id_scrypt) {
+        if (const auto found = unpack<SCRYPT_PARAMS>(derivation, ASN1_ITEM_rptr(SCRYPT_PARAMS)))
+            begin({found->costParameter, found->blockSize, found->parallelizationParameter});
+    } else if (const auto found = unpack<PBEPARAM>(derivation, ASN1_ITEM_rptr(PBEPARAM))) {
+        begin({found->iter});
+    }
+}
+
+void ZVTPasswordWork::begin(std::initializer_list<const ASN1_INTEGER*> factors) {
+    constexpr std::uint64_t mostAtOnce = 10'000'000, mostInAll = 5 * mostAtOnce, tooMany = mostAtOnce + 1;  // a million take a quarter of a second
+    std::uint64_t rounds = 1;
+    for (const ASN1_INTEGER* factor : factors) {
+        std::uint64_t value = 1;
+        if (factor != nullptr && ASN1_INTEGER_get_uint64(&value, factor) != 1)
+            value = tooMany;
+        rounds = std::min(rounds * std::min(value, tooMany), tooMany);
+    }
+    d_rounds += rounds;
+    if (rounds == tooMany || d_rounds > mostInAll)
+        throwError<ZVTDBException>(ZVTError::badFormat, "The password of a key file takes too many rounds");
+}
 
 ZVTP12DataStore::ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password, bool strong) {
     take(Reader::read<Contents>(zvtReadKeyFile(fileName), password, strong));

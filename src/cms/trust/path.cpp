@@ -7,6 +7,7 @@
 #include <exception>
 #include <new>
 
+#include "cms/asn1/element.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
@@ -131,6 +132,19 @@ void setPolicies(X509_VERIFY_PARAM* parameters, ZVTASNCBuffer initialPolicy) {
     X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_EXPLICIT_POLICY);
 }
 
+unsigned countPolicies(const ZVTASNx509Certificate& certificate) {
+    unsigned count = 0;
+    for (const std::string_view kind : {ZVTASNOID::VALUE_CertificatePolicies, ZVTASNOID::VALUE_PolicyMappings}) {
+        const ZVTASNx509Extension* const extension = ZVTASNUtility::getExtension(certificate.extensions(), kind);
+        ZVTASNElement list, entry;
+        if (extension == nullptr || !list.parse(extension->extnValue))
+            continue;
+        for (ZVTASNCBuffer rest = list.content; entry.parse(rest); rest = entry.behind(rest))
+            ++count;
+    }
+    return count;
+}
+
 bool isDate(int status) {
     return status >= ZVTError::Chain::badValidityRange && status <= ZVTError::Chain::expired;
 }
@@ -158,6 +172,8 @@ int exDataIndex() {
 
 // libcrypto follows the first issuer that fits and never turns back. So a search is a row of attempts, each without a dead end of the one before.
 class Search {
+    static constexpr unsigned fewPolicies = 30, mostPolicies = 1000;
+
 public:
     Search(const ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, bool judging)
         : d_validator(validator), d_endEntity(endEntity), d_judging(judging), d_strict(judging && validator.kind == ZVTValidator::Kind::PKIX) {
@@ -184,6 +200,7 @@ private:
     const bool d_judging, d_strict;
     Candidates d_anchors, d_others;
     ZVTCertificatePath d_path;       // of the latest attempt
+    unsigned d_policyCount = 0;      // of the same, below its anchor
     std::exception_ptr d_exception;  // must not fly through libcrypto
 
     const ZVTASNx509Certificate& ours(const X509* certificate) const {
@@ -192,8 +209,11 @@ private:
         return found != nullptr ? *found : d_endEntity;
     }
 
+    bool checksPolicies() const { return d_judging && !d_validator.ignorePKIXPolicy; }
+
     void attempt() {
         d_path = {};
+        d_policyCount = 0;
         const Stack anchors = d_anchors.lend(), others = d_others.lend();
         const ZVTOwned<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new_ex(cryptoLibrary(), nullptr));
         if (!context || X509_STORE_CTX_init(context.get(), nullptr, d_endEntity.getX509(), others.get()) != 1 ||
@@ -203,14 +223,16 @@ private:
         X509_STORE_CTX_set_verify_cb(context.get(), onFinding);
         if (d_strict)
             X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_X509_STRICT);
-        if (d_judging && !d_validator.ignorePKIXPolicy)
+        if (checksPolicies())
             setPolicies(X509_STORE_CTX_get0_param(context.get()), d_validator.initialPolicy);
 
         const int result = X509_verify_cert(context.get());
         const int lastError = X509_STORE_CTX_get_error(context.get());
         if (d_exception)
             std::rethrow_exception(d_exception);
-        if (lastError == X509_V_ERR_OUT_OF_MEM)
+        if (lastError == X509_V_ERR_OUT_OF_MEM && d_policyCount > fewPolicies)  // it says so, too, when their combinations are too many
+            d_path.fault = {ZVTError::Chain::badPolicies, d_endEntity};
+        else if (lastError == X509_V_ERR_OUT_OF_MEM)
             throw std::bad_alloc();
         if (result != 1 && !d_path.fault)  // it stopped without asking; its last error may be one that was let pass
             d_path.fault = {statusOf(X509_V_ERR_UNSPECIFIED, nullptr), d_endEntity};
@@ -227,11 +249,22 @@ private:
     static int onFinding(int accepted, X509_STORE_CTX* context) {
         Search& search = *static_cast<Search*>(X509_STORE_CTX_get_ex_data(context, exDataIndex()));
         try {
-            return accepted != 0 || search.mayGoOn(context);
+            return accepted != 0 ? search.hasBearablePolicies(X509_STORE_CTX_get_current_cert(context)) : search.mayGoOn(context);
         } catch (...) {
             search.d_exception = std::current_exception();
             return 0;
         }
+    }
+
+    // Policies are checked last, and cost the square of their number. Before that, libcrypto shows each certificate whose signature is good.
+    bool hasBearablePolicies(X509* certificate) {
+        if (!checksPolicies() || d_anchors.find(certificate) != nullptr)
+            return true;
+        d_policyCount += countPolicies(ours(certificate));
+        if (d_policyCount <= mostPolicies)
+            return true;
+        d_path.fault = {ZVTError::Chain::badPolicies, ours(certificate)};
+        return false;
     }
 
     // What somebody can accept must not hide a forged signature behind it. Anything else ends the attempt, before a stranger's keys and names

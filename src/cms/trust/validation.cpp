@@ -12,8 +12,14 @@
 
 namespace {
 
+// For people, who may read it long after the certificate has gone.
 ZVTString subjectOf(const ZVTASNx509Certificate& certificate) {
-    return ZVTASNUtility::getRFC2253String(certificate.subject());
+    constexpr std::size_t longest = 1000;
+    const ZVTString text = ZVTASNUtility::getRFC2253String(certificate.subject());
+    std::size_t end = std::min(text.size(), longest);
+    while (end > 0 && end < text.size() && (text[end] & 0xC0) == 0x80)  // inside a character of UTF-8
+        --end;
+    return text.substr(0, end);
 }
 
 bool fitsRole(const ZVTValidator& validator, const ZVTASNx509Certificate& certificate) {
@@ -217,6 +223,7 @@ int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASN
 
 int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance) {
     d_life = {};
+    d_known = {};
     ZVTRevocationQuestions questions(allowance);
     std::int64_t nextDate = ZVTRevocationAnswer::noEnd;
     int first = 0;
@@ -263,6 +270,31 @@ const ZVTASNCertificateContainer& ZVTVALManager::getPath(const ZVTASNx509Certifi
     }
     d_known = std::move(known);
     return d_known.path;
+}
+
+ZVTKeptValidation ZVTVALManager::keep() const {
+    ZVTKeptValidation kept;
+    kept.findings.assign(getValidators().begin(), getValidators().end());
+    for (const ZVTASNx509Certificate& certificate : d_known.path)
+        kept.path.append(certificate.getDER());
+    return kept;
+}
+
+void ZVTVALManager::adopt(const ZVTKeptValidation& kept, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers) {
+    auto findings = kept.findings.begin();
+    for (ZVTValidator& validator : getValidators())
+        static_cast<ZVTFindings&>(validator) = *findings++;
+    d_known = {};
+    if (kept.path.empty())
+        return;
+    KnownPath known{endEntity, helpers, {}};
+    for (ZVTASNCBuffer cursor = kept.path; !cursor.empty();) {
+        ZVTASNx509Certificate certificate;
+        if (const int error = certificate.read(cursor); error != 0)
+            throwError<ZVTVALException>(error, "a path that was kept");
+        known.path.push_back(std::move(certificate));
+    }
+    d_known = std::move(known);
 }
 
 void ZVTVALManager::noteRefusal(int status, const ZVTASNx509Certificate& certificate) {

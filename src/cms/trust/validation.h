@@ -8,8 +8,14 @@
 
 class ZVTKRYAlgorithmFactory;
 
+// What a validation has found, for people to read: subjects are cut to a length that a line may have.
+struct ZVTFindings {
+    bool unknownRevocation = false;
+    ZVTString unknownRevocationSubject, unknownRevocationSubjectNoAIA, validationFailSubject;
+};
+
 // One way to judge a path, with what it is asked to check and what its last validation found.
-struct ZVTValidator {
+struct ZVTValidator : ZVTFindings {
     enum class Kind { X509, PKIX } kind = Kind::X509;               // PKIX adds the strictness of RFC 5280
     std::shared_ptr<const ZVTASNCertificateContainer> trustPoints;  // self-signed anchors; null: none
     std::shared_ptr<const ZVTASNCertificateContainer> intermediates;
@@ -29,10 +35,7 @@ struct ZVTValidator {
     ZVTASNCertificateContainer KnownOCSPRevocationResponses;  // a staple vouched for these
     ZVTASNCertificateContainer undeterminedStaples;           // these came with one that says nothing
 
-    // what the last validation left
-    bool unknownRevocation = false;
-    ZVTString unknownRevocationSubject, unknownRevocationSubjectNoAIA, validationFailSubject;
-    std::vector<ZVTString> log;  // "[Error=]0[Info=][Subject=]CN=a["
+    std::vector<ZVTString> log;  // of the last validation: "[Error=]0[Info=][Subject=]CN=a["
     void reset();                // forgets staples and findings
     bool hasStaples() const { return !KnownOCSPRevocationResponses.empty() || !undeterminedStaples.empty(); }
     bool hasFindings() const;
@@ -43,6 +46,12 @@ struct ZVTVerdictLife {
     std::int64_t until = 0;  // seconds since the epoch: the end of the first certificate, OCSP answer or list that it rested on
     // False when the chain was not judged by itself: a source gave no usable answer, a staple took the place of one, or validate threw.
     bool isAboutTheChain = false;
+};
+
+// All that must be known of a validation to use its outcome again. It holds no certificates, which take many times the room of their bytes.
+struct ZVTKeptValidation {
+    std::vector<ZVTFindings> findings;  // one for each validator
+    ZVTBuffer path;                     // DER, the end entity first; empty when the chain was refused
 };
 
 // The validators of a context, or of one connection. All connections share those of the context until they have something to note in them: most
@@ -68,6 +77,10 @@ public:
     // The path that validate takes, the end entity first; empty when there is no sound one. Purpose and revocation are not looked at. The answer
     // is kept: asking again, or after validate, costs nothing.
     const ZVTASNCertificateContainer& getPath(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers);
+
+    // The outcome of the last validate, and the way back: as if this manager had judged these certificates itself.
+    ZVTKeptValidation keep() const;
+    void adopt(const ZVTKeptValidation& kept, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers);
 
     // For an idle connection. Lets go of the kept path, and of own validators that have nothing to tell.
     void shrink();

@@ -54,7 +54,8 @@ ZVTASNCBuffer tls13Transcript::Entry::context() const {
 void tls13Transcript::add(TLSV13Handshake& message) {
     zvtsslData encoded;
     message.encode(encoded);
-    Entry entry{static_cast<std::uint8_t>(message.hs_msg_type.get()), isHelloRetryRequest(encoded.getBuffer()), encoded.takeBuffer()};
+    const auto type = static_cast<std::uint8_t>(message.hs_msg_type.get());
+    Entry entry{type, isHelloRetryRequest(encoded.getBuffer()), type == newSessionTicket || type == keyUpdate, encoded.takeBuffer()};
     Entries& entries = d_postHandshake ? d_postHandshakeMessages : d_handshakeMessages;
     // Only the first answer to a hello can ask for another one. Later ones are refused by whoever reads them, and must not touch the keys.
     if (entry.isRetry && !d_postHandshake && find(d_handshakeMessages, serverHello, 1) == d_handshakeMessages.size()) {
@@ -88,7 +89,7 @@ void tls13Transcript::replaceFirstHello(std::uint32_t suite) {
     TLSV13Handshake message(messageHash, std::move(hash));
     zvtsslData encoded;
     message.encode(encoded);
-    d_handshakeMessages.push_back({messageHash, false, encoded.takeBuffer()});
+    d_handshakeMessages.push_back({messageHash, false, false, encoded.takeBuffer()});
 }
 
 void tls13Transcript::reset() {
@@ -97,13 +98,21 @@ void tls13Transcript::reset() {
     d_finishedSeen = d_postHandshake = false;
 }
 
-// Tickets and key updates enter no signature and no Finished value: they go first.
+// The oldest that can be spared goes first. Only their number can push out others: the bytes of those have limits of their own.
 void tls13Transcript::shrink(Entries& entries) {
-    if (entries.size() <= maxMessages)
-        return;
-    traceMessage("Transcript size reached max depth");
-    const auto spare = std::ranges::find_if(entries, [](const Entry& entry) { return entry.type == newSessionTicket || entry.type == keyUpdate; });
-    entries.erase(spare != entries.end() ? spare : entries.begin());
+    const auto hasTooManyBytes = [&] {
+        std::size_t bytes = 0;
+        for (const Entry& entry : entries)
+            bytes += entry.bytes.getLength();
+        return &entries == &d_postHandshakeMessages && bytes > maxLaterBytes;
+    };
+    while (entries.size() > maxMessages || hasTooManyBytes()) {
+        const auto leaving = std::ranges::find_if(entries, &Entry::isSpare);
+        if (leaving == entries.end() && entries.size() <= maxMessages)
+            return;
+        traceMessage("Transcript size reached max depth");
+        entries.erase(leaving != entries.end() ? leaving : entries.begin());
+    }
 }
 
 ZVTFastBuffer tls13Transcript::join(const Entries& entries, std::size_t count) {
@@ -199,6 +208,13 @@ tls13Transcript::Exchange tls13Transcript::findExchange() const {
             exchange.request = &entry;
     }
     return exchange;
+}
+
+void tls13Transcript::endExchange(bool isServer) {
+    const Entry* const answered = findExchange().request;
+    for (Entry& entry : d_postHandshakeMessages)
+        entry.isSpare = entry.isSpare || !isServer || entry.type != certificateRequest || &entry == answered;
+    shrink(d_postHandshakeMessages);
 }
 
 ZVTFastBuffer tls13Transcript::getClientCertVerify() const {

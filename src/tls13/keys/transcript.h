@@ -13,7 +13,8 @@ class tls13ProtocolProcessor;
 // Messages after the handshake are kept apart: what post-handshake authentication signs is the handshake, the request and the answer.
 class tls13Transcript {
 public:
-    static constexpr unsigned maxMessages = 30;  // of each kind
+    static constexpr unsigned maxMessages = 30;           // of each kind
+    static constexpr unsigned maxLaterBytes = 64 * 1024;  // of messages after the handshake that nothing will sign any more
 
     explicit tls13Transcript(tls13ProtocolProcessor* owner) : d_owner(owner) {}
 
@@ -22,6 +23,8 @@ public:
     // A HelloRetryRequest replaces the first ClientHello by its hash, and installs a crypto processor for the suite that it names.
     void add(TLSV13Handshake& message);
     void reset();
+    // A post-handshake authentication is over: its messages may go when there is little room. Only a server has requests that are still open.
+    void endExchange(bool isServer);
     bool getIsPostHandshake() const { return !d_postHandshakeMessages.empty(); }
 
     // Concatenated messages
@@ -40,6 +43,7 @@ private:
     struct Entry {
         std::uint8_t type;
         bool isRetry;  // a HelloRetryRequest
+        bool isSpare;  // enters no signature and no Finished value that is still to come
         ZVTFastBuffer bytes;
         ZVTASNCBuffer context() const;  // of a Certificate or CertificateRequest
     };

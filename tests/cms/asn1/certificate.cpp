@@ -60,8 +60,16 @@ TEST(Certificate, aRememberedOneIsNotReadAnew) {
     const ZVTBuffer der = make("/CN=known.example");
     const ZVTASNx509Certificate first(der), again(der);
     EXPECT_NE(first.getX509(), again.getX509());
+    {
+        const ZVTASNx509Certificate::Memory memory;
+        {
+            const ZVTASNx509Certificate::Memory other;
+            first.remember();
+        }
+        EXPECT_EQ(ZVTASNx509Certificate(der).getX509(), first.getX509());
+    }
+    EXPECT_NE(ZVTASNx509Certificate(der).getX509(), first.getX509()) << "nobody uses them any more";
     first.remember();
-    EXPECT_EQ(ZVTASNx509Certificate(der).getX509(), first.getX509());
 
     // One that differs in a single byte is another one.
     ZVTBuffer other = der;
@@ -69,6 +77,24 @@ TEST(Certificate, aRememberedOneIsNotReadAnew) {
     ASSERT_NE(name, other.span().end());
     *name = 'K';
     EXPECT_EQ(ZVTASNUtility::getRFC2253String(ZVTASNx509Certificate(other).subject()), "CN=Known.example");
+}
+
+TEST(Certificate, theMemoryHoldsOrdinaryOnesAndForgets) {
+    const ZVTASNx509Certificate::Memory memory;
+    const auto isRemembered = [](const ZVTASNx509Certificate& certificate) {
+        return ZVTASNx509Certificate(certificate.getDER()).getX509() == certificate.getX509();
+    };
+    std::string manyNames;
+    for (int i = 0; i < 400; ++i)
+        manyNames += "/O=a";
+    const ZVTASNx509Certificate huge(make(manyNames)), first(make("/CN=0"));
+    huge.remember();
+    EXPECT_FALSE(isRemembered(huge)) << "it takes half a megabyte";
+    first.remember();
+    ASSERT_TRUE(isRemembered(first));
+    for (int i = 1; i < 200; ++i)
+        ZVTASNx509Certificate(make("/CN=" + std::to_string(i))).remember();
+    EXPECT_FALSE(isRemembered(first));
 }
 
 TEST(Certificate, damageEndsInAnException) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <openssl/pkcs12.h>
+#include <openssl/x509.h>
 #include <sys/stat.h>
 
 #include <cstdlib>
@@ -7,7 +9,7 @@
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
-#include "cms/store/datastore.h"
+#include "cms/store/contents.h"
 #include "support/bytes.h"
 #include "support/pki.h"
 
@@ -79,6 +81,89 @@ TEST_F(PKCS12File, MadeByTheOpensslTool) {
     const ZVTDBDataStore keyring(folder.path("t.pem"), secret);
     ASSERT_EQ(keyring.getKeyCertItems().size(), 1u);
     EXPECT_EQ(keyring.getKeyCertItems()[0].label, "my server");
+}
+
+// Whoever writes the file chooses for how long its password is worked on.
+using Scheme = std::shared_ptr<X509_ALGOR>;
+enum class Derivation { pbkdf2, old, scrypt };
+
+Scheme makeScheme(Derivation derivation, int rounds) {
+    unsigned char salt[8] = {1}, iv[16] = {};
+    switch (derivation) {
+        case Derivation::pbkdf2:
+            return {PKCS5_pbe2_set_iv(EVP_aes_256_cbc(), rounds, salt, sizeof salt, iv, NID_hmacWithSHA256), X509_ALGOR_free};
+        case Derivation::old:
+            return {PKCS5_pbe_set(NID_pbe_WithSHA1And3_Key_TripleDES_CBC, rounds, salt, sizeof salt), X509_ALGOR_free};
+        default:
+            return {PKCS5_pbe2_set_scrypt(EVP_aes_256_cbc(), salt, sizeof salt, iv, 1024, 8, static_cast<std::uint64_t>(rounds) / 100'000),
+                    X509_ALGOR_free};
+    }
+}
+X509_SIG* makeEncipheredKey(const Scheme& scheme) {
+    X509_SIG* const key = X509_SIG_new();
+    X509_ALGOR* algorithm = nullptr;
+    ASN1_OCTET_STRING* bytes = nullptr;
+    X509_SIG_getm(key, &algorithm, &bytes);
+    X509_ALGOR_copy(algorithm, scheme.get());
+    const unsigned char content[32] = {};
+    ASN1_OCTET_STRING_set(bytes, content, sizeof content);
+    return key;
+}
+template <class Encode, class Object>
+std::string encode(Encode encode, const Object* object) {
+    unsigned char* bytes = nullptr;
+    const int length = encode(object, &bytes);
+    const std::string der(reinterpret_cast<char*>(bytes), static_cast<std::size_t>(length));
+    OPENSSL_free(bytes);
+    return der;
+}
+std::string makeFile(STACK_OF(PKCS7) * safes, int macRounds) {
+    const std::shared_ptr<PKCS12> file(PKCS12_init(NID_pkcs7_data), PKCS12_free);
+    PKCS12_pack_authsafes(file.get(), safes);
+    if (macRounds != 0)
+        PKCS12_setup_mac(file.get(), macRounds, nullptr, 8, EVP_sha256());
+    return encode(i2d_PKCS12, file.get());
+}
+// A file whose keys, whose certificates, or whose seal need so many rounds.
+std::vector<std::string> makeFiles(const Scheme& scheme, int rounds) {
+    const std::shared_ptr<STACK_OF(PKCS12_SAFEBAG)> bags(sk_PKCS12_SAFEBAG_new_null(),
+                                                         [](auto* all) { sk_PKCS12_SAFEBAG_pop_free(all, PKCS12_SAFEBAG_free); });
+    const auto freeSafes = [](auto* all) { sk_PKCS7_pop_free(all, PKCS7_free); };
+    const std::shared_ptr<STACK_OF(PKCS7)> keys(sk_PKCS7_new_null(), freeSafes), certificates(sk_PKCS7_new_null(), freeSafes),
+        nothing(sk_PKCS7_new_null(), freeSafes);
+    sk_PKCS12_SAFEBAG_push(bags.get(), PKCS12_SAFEBAG_create0_pkcs8(makeEncipheredKey(scheme)));
+    sk_PKCS7_push(keys.get(), PKCS12_pack_p7data(bags.get()));
+    PKCS7* const enciphered = PKCS7_new();
+    PKCS7_set_type(enciphered, NID_pkcs7_encrypted);
+    PKCS7_ENC_CONTENT* const content = enciphered->d.encrypted->enc_data;
+    X509_ALGOR_copy(content->algorithm, scheme.get());
+    content->enc_data = ASN1_OCTET_STRING_new();
+    ASN1_OCTET_STRING_set(content->enc_data, reinterpret_cast<const unsigned char*>("no bags, whatever comes of it..."), 32);
+    sk_PKCS7_push(certificates.get(), enciphered);
+    return {makeFile(keys.get(), 0), makeFile(certificates.get(), 0), makeFile(nothing.get(), rounds)};
+}
+
+TEST_F(PKCS12File, DemandsBearableWork) {
+    for (const auto derivation : {Derivation::pbkdf2, Derivation::old, Derivation::scrypt}) {
+        for (const auto& [rounds, error] : {std::pair{200'000, int{ZVTError::wrongPKCS12Password}}, {2'000'000'000, int{ZVTError::badFormat}}}) {
+            const Scheme scheme = makeScheme(derivation, rounds);
+            for (const std::string& file : makeFiles(scheme, rounds))
+                EXPECT_EQ(errorOf([&] { return ZVTP12DataStore(folder.write("slow.p12", file), secret); }), error) << rounds;
+
+            const std::shared_ptr<X509_SIG> key(makeEncipheredKey(scheme), X509_SIG_free);
+            const ZVTString lines(ZVTKRYUtility::encodeData_BASE64(text(encode(i2d_X509_SIG, key.get()))));
+            const std::string keyring = "-----BEGIN ENCRYPTED PRIVATE KEY-----\n" + lines + "\n-----END ENCRYPTED PRIVATE KEY-----\n";
+            EXPECT_EQ(errorOf([&] { return ZVTDBDataStore(text(keyring), secret); }),
+                      error == ZVTError::badFormat ? ZVTError::badFormat : ZVTError::wrongPassword);
+        }
+    }
+    // Many keys add up.
+    const Scheme slow = makeScheme(Derivation::pbkdf2, 10'000'000);
+    ZVTPasswordWork work;
+    int begun = 0;
+    while (begun < 100 && errorOf([&] { return work.begin(slow.get()), 0; }) == 0)
+        ++begun;
+    EXPECT_EQ(begun, 5);
 }
 
 TEST_F(PKCS12File, TruncatedAtEveryLength) {
@@ -156,6 +241,7 @@ TEST_F(Keyring, WrongFiles) {
     } const rows[] = {
         {folder.path("missing"), ZVTError::fileNotFound, ZVTError::fileNotFound},
         {folder.path(""), ZVTError::fileIO, ZVTError::fileIO},
+        {"/dev/zero", ZVTError::badFormat, ZVTError::badFormat},  // never ends, and is given up in linear time
         {folder.write("empty", ""), ZVTError::badFormat, ZVTError::badFormat},
         {folder.write("text", "hello\nworld"), ZVTError::badFormat, ZVTError::badFormat},
         {folder.write("cut", whole.substr(0, whole.size() / 2)), ZVTError::badFormat, ZVTError::badFormat},

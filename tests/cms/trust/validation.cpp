@@ -12,7 +12,7 @@ namespace {
 ZVTASNx509Certificate ours(const pki::Identity& identity) {
     return ZVTASNx509Certificate(text(identity.der()));
 }
-ZVTASNCertificateContainer list(std::initializer_list<pki::Identity> identities) {
+ZVTASNCertificateContainer list(const std::vector<pki::Identity>& identities) {
     ZVTASNCertificateContainer certificates;
     for (const pki::Identity& identity : identities)
         certificates.push_back(ours(identity));
@@ -50,6 +50,43 @@ TEST_F(Validation, AcceptsAGoodPath) {
         const pki::Identity authority = pki::makeAuthority("Root", {.key = key});
         EXPECT_EQ(judge(trusting(authority), pki::makeLeaf("a", authority, {.key = key})), 0);
         EXPECT_EQ(judge(trusting(authority, ZVTValidator::Kind::PKIX), pki::makeLeaf("a", authority, {.key = key})), 0);
+    }
+}
+
+// libcrypto's time for them grows with the square, and it gives up as if memory were short.
+TEST_F(Validation, TakesManyPoliciesButNotThousands) {
+    const auto policies = [](int count) {
+        std::string list = "1.2.3.0";
+        for (int i = 1; i < count; ++i)
+            list += ",1.2.3." + std::to_string(i);
+        return pki::Options{.extensions = {{"certificatePolicies", list}}};
+    };
+    const pki::Options any{.extensions = {{"certificatePolicies", "2.5.29.32.0"}}};
+    const auto authority = [](const char* name, const pki::Options& options, const pki::Identity& issuer) {
+        return pki::makeAuthority(name, options, &issuer);
+    };
+    const pki::Identity many = authority("Many", policies(600), root), few = authority("Few", policies(400), root);
+    const pki::Identity second = authority("Second", any, few), third = authority("Third", any, second);
+    const struct {
+        const char* what;
+        int status;
+        pki::Identity leaf;
+        std::vector<pki::Identity> sent;
+    } rows[] = {
+        {"as many as ever", 0, pki::makeLeaf("a", root, policies(900)), {}},
+        {"too many", 575057, pki::makeLeaf("a", root, policies(1100)), {}},
+        {"some seconds' worth", 575057, pki::makeLeaf("a", root, policies(15000)), {}},
+        {"too many in all", 575057, pki::makeLeaf("a", many, policies(600)), {many}},
+        {"not on the path", 0, leaf, {middle, many, pki::makeLeaf("a", root, policies(1100))}},
+        {"too many combinations", 575057, pki::makeLeaf("a", third, any), {third, second, few}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        const ZVTASNCertificateContainer helpers = list(row.sent);
+        EXPECT_EQ(ZVTVALManager({validator}).validate(ours(row.leaf), &helpers), row.status);
+        ZVTValidator unchecked = validator;
+        unchecked.ignorePKIXPolicy = true;
+        EXPECT_EQ(ZVTVALManager({unchecked}).validate(ours(row.leaf), &helpers), 0);
     }
 }
 

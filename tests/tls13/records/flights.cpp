@@ -108,3 +108,33 @@ TEST(Tls13Transcript, LateAuthenticationCoversItsOwnExchange) {
     pair.record(answer2);  // empty: no CertificateVerify follows, and the old one does not count
     EXPECT_TRUE(transcript.getClientFinishedVerify() == join({handshake, encode(request2), encode(answer2)}));
 }
+
+// A connection that says nothing keeps them for its whole life, and it is the peer who sends them.
+TEST(Tls13Transcript, LaterMessagesAreKeptUpToALimit) {
+    Pair pair;
+    pair.useApplicationKeys();
+    tls13Transcript& transcript = pair.server.records().transcript;
+    const ZVTBuffer handshake = transcript.getAllHSTraffic();
+    const auto countLater = [&] { return transcript.getAllHSTraffic().getLength() - handshake.getLength(); };
+    ZVTBuffer large;
+    large.resize(30000);
+    const auto withContext = [&](unsigned type, char context) {
+        ZVTBuffer body(text(std::string{'\1', context}));
+        body.append(large);
+        return makeMessage(type, body);
+    };
+    const TLSV13Handshake answered = withContext(13, 'a'), open = withContext(13, 'b'), answer = withContext(11, 'a'), late = withContext(11, 'b');
+    pair.record(open);
+    for (int i = 0; i < 5; ++i)
+        pair.record(makeMessage(4, large));
+    EXPECT_LE(countLater(), 65536U);
+    pair.record(answered);
+    pair.record(answer);
+    EXPECT_TRUE(transcript.getClientCertVerify() == join({handshake, encode(answered), encode(answer)})) << "as long as it is needed";
+    transcript.endExchange(true);
+    EXPECT_LE(countLater(), 65536U);
+    pair.record(late);
+    EXPECT_TRUE(transcript.getClientCertVerify() == join({handshake, encode(open), encode(late)})) << "an open request stays";
+    transcript.endExchange(false);
+    EXPECT_LE(countLater(), 65536U);
+}
