@@ -90,7 +90,8 @@ public:
                 bags.reset(PKCS12_unpack_p7data(safe));
                 checkCrypto<ZVTDBException>(bags != nullptr, ZVTError::badFormat, "Damaged PKCS#12 file");
             } else if (PKCS7_type_is_encrypted(safe)) {
-                work.begin(safe->d.encrypted->enc_data->algorithm);
+                if (safe->d.encrypted != nullptr)  // a damaged file may have left it out
+                    work.begin(safe->d.encrypted->enc_data->algorithm);
                 bags.reset(PKCS12_unpack_p7encdata(safe, password.value(), password.length()));
                 if (!bags)
                     refusePassword();

@@ -157,6 +157,13 @@ TEST_F(PKCS12File, DemandsBearableWork) {
                       error == ZVTError::badFormat ? ZVTError::badFormat : ZVTError::wrongPassword);
         }
     }
+    // Nothing where the enciphered part should be.
+    const std::shared_ptr<STACK_OF(PKCS7)> safes(sk_PKCS7_new_null(), [](auto* all) { sk_PKCS7_pop_free(all, PKCS7_free); });
+    PKCS7* const hollow = PKCS7_new();
+    hollow->type = OBJ_nid2obj(NID_pkcs7_encrypted);
+    sk_PKCS7_push(safes.get(), hollow);
+    EXPECT_NE(errorOf([&] { return ZVTP12DataStore(folder.write("hollow.p12", makeFile(safes.get(), 0)), secret); }), 0);
+
     // Many keys add up.
     const Scheme slow = makeScheme(Derivation::pbkdf2, 10'000'000);
     ZVTPasswordWork work;
