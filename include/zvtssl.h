@@ -54,7 +54,9 @@
  * that of a new one, and a late call then acts on somebody else's connection: let no thread keep it. All functions may be called from
  * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
  * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too. No function is a
- * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down, or close the connection.
+ * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down, or close the connection. When
+ * one thread calls exit(), or returns from main, calls of the others do not return any more; where one is busy, the end waits for it, two seconds
+ * at most.
  *
  * A peer that sends thousands of records in a row that carry nothing, such as warnings, ends the call with
  * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes new keys and tickets without end.
@@ -1001,8 +1003,9 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   432  the PIN is wrong, locked or missing 440  the driver or the token failed 441  the token reports a fault of its own
  * A certificate without its key is no key: ZVT_ERROR_BAD_KEYFILE_LABEL. While the token is away, handshakes that need it fail with 431; when it
  * is back, the library logs in again. A PIN that is refused is forgotten, never tried twice: 432 once, then 440 until a new login.
- * A login holds for the whole process. The driver must be fit for threads, and is finalised only if the library has initialised it. Initialise
- * the environment after a fork, not before. Keys that want their PIN for every use (CKA_ALWAYS_AUTHENTICATE) cannot be used.
+ * A login holds for the whole process. The driver must be fit for threads. The library never finalises it, since other parts of the process may
+ * use it; when one of them does, the next handshake initialises it and logs in again, and so does a forked child. Keys that want their PIN for every
+ * use (CKA_ALWAYS_AUTHENTICATE) cannot be used.
  * Where the application or a prompt has logged in before, the token does not look at the PIN until it has been away. */
 #define ZVT_PKCS11_DRIVER_PATH 213 /* environment; the driver's library; alone, it serves ZVT_PKCS11_CALLBACK and the accelerator mode */
 #define ZVT_PKCS11_TOKEN_LABEL 214 /* environment; the token whose keys and certificates are taken at init */

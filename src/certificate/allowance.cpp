@@ -10,5 +10,6 @@ ConnectionAllowance::ConnectionAllowance(const SecureSocHandle& connection, unsi
 
 void LockedAllowance::run(const std::function<void()>& questions) {
     const ConnectionLockFreed freed(d_connection);
+    const ZVTPresence presence(ZVTPresence::working);  // answers are also read and checked here
     questions();
 }

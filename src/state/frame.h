@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "cms/base/exception.h"
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "state/forward.h"
 
@@ -59,6 +60,7 @@ template <class Work>
 int guardedCall(const char* name, Failures failures, Work&& work) {
     const CancellationDeferred deferred;
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         TraceFunctionGuard guard(ZVTTraceMask::library, name);
         const int code = std::forward<Work>(work)();
         if (code != 0 && failures == Failures::traced)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
 #include "state/connection.h"
@@ -105,7 +106,8 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTSSLSOCLocker::wantCloseLock");
     if (d_mutex->isThisThreadInIO())
         throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from the connection's own I/O callback");
-    if (d_mutex->isInIO()) {
+    // At the end of the process those threads never come back.
+    if (d_mutex->isInIO() && !ZVTPresence::isProcessEnding()) {
         if (d_mutex->isHeldTwice())  // the other thread cannot come back from its I/O before the callback has returned
             throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from a callback while another thread is in I/O");
         const bool withoutLimit = milliseconds == 0 || milliseconds < -1;

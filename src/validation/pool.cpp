@@ -10,8 +10,13 @@ namespace {
 
 // It holds the queue itself: the pool may end on this very thread.
 void threadMain(const std::shared_ptr<ZVTValQueue>& queue, ZVTValLane lane) {
+    const ZVTPresence presence(ZVTPresence::working);
     const ZVTValService service(queue, ZVTTraceMask::validationService);
-    while (queue->waitForEntry(lane)) {
+    const auto waitForEntry = [&] {
+        const ZVTPresence idle(ZVTPresence::waiting);
+        return queue->waitForEntry(lane);
+    };
+    while (waitForEntry()) {
         exceptionFrame("zvtThreadPool::threadMain", [&] {
             service.serve(lane);
             return 0;
@@ -38,7 +43,7 @@ zvtThreadPool::zvtThreadPool(std::shared_ptr<ZVTValQueue> queue, int threadCount
 void zvtThreadPool::stopAll() noexcept {
     d_queue->close();
     for (std::jthread& worker : d_workers) {
-        if (worker.get_id() == std::this_thread::get_id())
+        if (worker.get_id() == std::this_thread::get_id() || ZVTPresence::isProcessEnding())
             worker.detach();
     }
     d_workers.clear();

@@ -24,19 +24,39 @@ protected:
 
 using OwnedX509 = std::unique_ptr<X509, decltype(&X509_free)>;
 
-OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
+X509* decode(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     X509* certificate = X509_new_ex(library, nullptr);
     const unsigned char* at = der.getValue();
     if (certificate != nullptr && d2i_X509(&certificate, &at, static_cast<long>(der.getLength())) == nullptr)
         certificate = nullptr;  // the failed call has freed it
-    return {certificate, X509_free};
+    return certificate;
+}
+
+template <class Object>
+ZVTBuffer encode(const Object* object, int (*encoder)(const Object*, unsigned char**)) {
+    ZVTBuffer der;
+    der.resize(static_cast<unsigned>(std::max(encoder(object, nullptr), 0)));
+    unsigned char* at = der.getValue();
+    encoder(object, &at);
+    return der;
+}
+
+// False when the provider does not know the key, or would write it in other bytes, which the certificate's signature does not cover.
+bool giveKeyOfProvider(X509* certificate, OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
+    const ZVTBuffer info = encode<X509_PUBKEY>(X509_get_X509_PUBKEY(certificate), i2d_X509_PUBKEY);
+    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(readPublicKey(library, info.getValue(), info.getLength()), EVP_PKEY_free);
+    return key && X509_set_pubkey(certificate, key.get()) == 1 && ZVTASNCBuffer(encode<X509>(certificate, i2d_X509)) == der;
+}
+
+OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
+    return {zvtReadX509(library, der), X509_free};
 }
 
 // A certificate is also verified in the context in which it was read.
 bool fitsCertificateLibrary(X509* certificate) {
     constexpr int usualSignatures[] = {NID_sha256WithRSAEncryption, NID_sha384WithRSAEncryption, NID_sha512WithRSAEncryption,
                                        NID_ecdsa_with_SHA256,       NID_ecdsa_with_SHA384,       NID_ecdsa_with_SHA512};
-    return X509_get0_pubkey(certificate) != nullptr && std::ranges::count(usualSignatures, X509_get_signature_nid(certificate)) != 0;
+    return zvtHasProvidedKey(certificate) && std::ranges::count(usualSignatures, X509_get_signature_nid(certificate)) != 0;
 }
 
 OwnedX509 readWithLibcrypto(ZVTASNCBuffer der) {
@@ -64,6 +84,21 @@ std::size_t estimateSize(ZVTASNCBuffer der, std::size_t enough) {
 }
 
 }  // namespace
+
+bool zvtHasProvidedKey(const X509* certificate) {
+    const EVP_PKEY* const key = X509_get0_pubkey(certificate);
+    return key != nullptr && EVP_PKEY_get0_provider(key) != nullptr;
+}
+
+// While an engine of the application stands for a kind of key, libcrypto leaves the keys of certificates to it.
+X509* zvtReadX509(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
+    X509* const certificate = decode(library, der);
+    if (certificate == nullptr || X509_get0_pubkey(certificate) == nullptr || zvtHasProvidedKey(certificate) ||
+        giveKeyOfProvider(certificate, library, der))
+        return certificate;
+    X509_free(certificate);
+    return decode(library, der);
+}
 
 struct ZVTASNx509Certificate::Body {
     ZVTBuffer der;

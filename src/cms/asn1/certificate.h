@@ -5,7 +5,12 @@
 
 #include "cms/asn1/structures.h"
 
+typedef struct ossl_lib_ctx_st OSSL_LIB_CTX;
 typedef struct x509_st X509;
+
+// For libcrypto alone, in a context of ours. Null for what is no certificate. Its key is that of a provider there, unless none knows it.
+X509* zvtReadX509(OSSL_LIB_CTX* library, ZVTASNCBuffer der);
+bool zvtHasProvidedKey(const X509* certificate);
 
 // An X.509 certificate with the very bytes it came from. Copies share one immutable certificate, so they are cheap, and threads may share
 // them. libcrypto and our own model must both accept the bytes.

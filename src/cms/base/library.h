@@ -1,10 +1,18 @@
 #pragma once
 
+#include <cstddef>
+
+typedef struct evp_pkey_st EVP_PKEY;
 typedef struct ossl_lib_ctx_st OSSL_LIB_CTX;
+typedef struct ossl_provider_st OSSL_PROVIDER;
 
 // The layer's own libcrypto context, with the default and the legacy provider. It reads no configuration file, its providers are not
-// those of the application, and it is never freed: threads may still run when the process ends.
+// those of the application, no engine gets its keys, and it is never freed: threads may still run when the process ends.
 OSSL_LIB_CTX* cryptoLibrary();
+OSSL_PROVIDER* defaultProvider();  // the one that works for it
+
+// A public key out of a SubjectPublicKeyInfo. Unlike d2i_PUBKEY_ex and d2i_X509, this asks no engine first. Null when no provider reads it.
+EVP_PKEY* readPublicKey(OSSL_LIB_CTX* library, const unsigned char* der, std::size_t length);
 
 // A static object of this class adds an algorithm of our own to that context, at the time when the context is made.
 class ZVTLibraryExtension {

@@ -3,6 +3,7 @@
 #include <openssl/core_names.h>
 #include <openssl/dh.h>
 #include <openssl/param_build.h>
+#include <openssl/rand.h>
 #include <openssl/rsa.h>
 
 #include "cms/asn1/utility.h"
@@ -41,7 +42,7 @@ ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
         ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));
-        ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), "DH", providerQuery(fips)));
+        ZVTHandle<EVP_PKEY_CTX> context = contextForKind(ZVTASNOID::VALUE_DiffieHellman, fips);
         if (list && context && EVP_PKEY_fromdata_init(context.get()) == 1)
             EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_KEY_PARAMETERS, list.get());
     }
@@ -52,13 +53,13 @@ ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
 using KeyParameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
 
 // A pair out of an accelerator's numbers. The parameters hold its group and its public value already.
-ZVTHandle<EVP_PKEY> importPair(const char* type, const KeyParameters& parameters, ZVTASNCBuffer privateValue, bool fips) {
+ZVTHandle<EVP_PKEY> importPair(std::string_view kind, const KeyParameters& parameters, ZVTASNCBuffer privateValue, bool fips) {
     const ZVTOwned<BIGNUM, BN_clear_free> secret(BN_secure_new());  // so that the copy in the list is wiped too
     if (!secret || BN_bin2bn(privateValue.getValue(), cryptoLength(privateValue.getLength()), secret.get()) == nullptr ||
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PRIV_KEY, secret.get()) != 1)
         return nullptr;
     const ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));
-    const ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), type, providerQuery(fips)));
+    const ZVTHandle<EVP_PKEY_CTX> context = contextForKind(kind, fips);
     EVP_PKEY* key = nullptr;
     if (list && context && EVP_PKEY_fromdata_init(context.get()) == 1)
         EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_KEYPAIR, list.get());
@@ -72,7 +73,7 @@ ZVTHandle<EVP_PKEY> generateOnDevice(const ZVTKRYAccelerator& device, const ZVTA
         return nullptr;
     OSSL_PARAM_BLD_push_utf8_string(parameters.get(), OSSL_PKEY_PARAM_GROUP_NAME, findCurve(curve)->group, 0);
     OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, numbers->publicValue.getValue(), numbers->publicValue.getLength());
-    return importPair("EC", parameters, numbers->privateValue, fips);
+    return importPair(ZVTASNOID::VALUE_EC_ecPublicKey, parameters, numbers->privateValue, fips);
 }
 
 ZVTHandle<EVP_PKEY> generateOnDevice(const ZVTKRYAccelerator& device, const ZVTASNDHParms& group, bool fips) {
@@ -84,14 +85,53 @@ ZVTHandle<EVP_PKEY> generateOnDevice(const ZVTKRYAccelerator& device, const ZVTA
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, y.get());
-    return importPair("DH", parameters, numbers->privateValue, fips);
+    return importPair(ZVTASNOID::VALUE_DiffieHellman, parameters, numbers->privateValue, fips);
+}
+
+// The application, or an engine of it, may have put its own generator in the place of libcrypto's, which then makes keys with it.
+bool isGeneratorReplaced() {
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+    return RAND_get_rand_method() != RAND_OpenSSL();
+#pragma GCC diagnostic pop
+}
+
+ZVTHandle<EVP_PKEY> handleOf(const ZVTKRYKey& key) {
+    EVP_PKEY* const handle = key.getHandle();
+    return ZVTHandle<EVP_PKEY>(handle != nullptr && EVP_PKEY_up_ref(handle) == 1 ? handle : nullptr);
+}
+
+// Out of random bytes of our own. libcrypto adds the public value when it reads the key.
+ZVTHandle<EVP_PKEY> generateHere(const ZVTASNECParameters& parameters) {
+    const ZVTCurve& curve = *findCurve(parameters);
+    ZVTBuffer value;
+    do {
+        value = ZVTKRYUtility::generateRandomData(curve.group != nullptr ? curve.publicLength / 2 : curve.publicLength);
+        if (curve.publicLength == 133)  // the 521 bits of P-521 do not fill their bytes
+            value.getValue()[0] &= 1;
+    } while ((value[1] & value[2] & value[3]) == 0xFF);  // all values beyond the order of one of these curves have these bits
+    return handleOf(ZVTKRYKey(ZVTKRYKey::privateKey, ZVTKRYKey::EC, ZVTKRYKey::pkcs8, encodePrivateKey(curve, value)));
+}
+
+ZVTHandle<EVP_PKEY> generateHere(const ZVTASNDHParms& group) {
+    constexpr unsigned enough = 64;
+    const unsigned length = std::min(enough, group.prime.getUnsigned().getLength() - 1);
+    ZVTASNPrivateKeyInfo info;
+    info.version = 0;
+    info.privateKeyAlgorithm = ZVTASNAlgorithmID(ZVTASNOID::VALUE_DiffieHellman, ZVTASNUtility::getDEREncoding(group));
+    info.privateKey = ZVTASNUtility::getDEREncoding(ZVTASNInteger::fromUnsigned(ZVTKRYUtility::generateRandomData(length)));
+    return handleOf(ZVTKRYKey(info));
 }
 
 template <class Group>
-ZVTKRYPublicKeyGenAlgorithm::OnDevice onDevice(std::shared_ptr<const ZVTKRYAccelerator> device, const Group& group, bool fips) {
-    if (!device)
+ZVTKRYPublicKeyGenAlgorithm::Elsewhere elsewhere(std::shared_ptr<const ZVTKRYAccelerator> device, const Group& group, bool fips) {
+    const bool isHere = !fips && isGeneratorReplaced();
+    if (!device && !isHere)
         return {};
-    return [=] { return generateOnDevice(*device, group, fips); };
+    return [=] {
+        ZVTHandle<EVP_PKEY> key = device ? generateOnDevice(*device, group, fips) : nullptr;
+        return key || !isHere ? std::move(key) : generateHere(group);
+    };
 }
 
 // libcrypto looks an algorithm up by its names for each new context and key, and builds the group of a curve anew. So these serve many handshakes.
@@ -108,7 +148,7 @@ struct CurveShelves {
 
 // `start`: EVP_PKEY_keygen_init or EVP_PKEY_paramgen_init. Null when no provider offers the curve.
 ZVTHandle<EVP_PKEY_CTX> curveContext(const ZVTCurve& curve, bool fips, int (*start)(EVP_PKEY_CTX*)) {
-    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), curve.type, providerQuery(fips)));
+    ZVTHandle<EVP_PKEY_CTX> context = contextForKind(curve.kind, fips);
     if (!context || start(context.get()) != 1 || (curve.group != nullptr && EVP_PKEY_CTX_set_group_name(context.get(), curve.group) != 1))
         context.reset();
     return context;
@@ -173,7 +213,7 @@ ZVTKRYKey agreeInField(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
 
 ZVTKRYKeyPair ZVTKRYPublicKeyGenAlgorithm::generate() {
     ZVTErrorQueueGuard guard;
-    EVP_PKEY* key = d_onDevice ? d_onDevice().release() : nullptr;
+    EVP_PKEY* key = d_elsewhere ? d_elsewhere().release() : nullptr;
     checkCrypto<ZVTKRYException>(key != nullptr || EVP_PKEY_generate(d_context.get(), &key) == 1, ZVTError::cryptoFailed, "Key generation failed");
     EVP_PKEY_up_ref(key);  // both halves stand on the same object
     ZVTHandle<EVP_PKEY> forPublic(key), forPrivate(key);
@@ -196,7 +236,7 @@ Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_DH_PublicKeyGenAl
     ZVTErrorQueueGuard guard;
     ZVTHandle<EVP_PKEY_CTX> context = keygenContext(importGroup(group, d_fips).get(), d_fips);
     checkCrypto<ZVTKRYException>(context != nullptr, ZVTError::badPeerKey, "Unusable Diffie-Hellman group");
-    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context), onDevice(d_accelerator, group, d_fips));
+    return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context), elsewhere(d_accelerator, group, d_fips));
 }
 
 Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGenAlgorithm(const ZVTASNECParameters& parameters) const {
@@ -209,15 +249,14 @@ Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGe
         return nullptr;
     // Tokens disagree on how X25519 and X448 are written, so these stay with libcrypto.
     return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context),
-                                                         onDevice(curve->group != nullptr ? d_accelerator : nullptr, parameters, d_fips));
+                                                         elsewhere(curve->group != nullptr ? d_accelerator : nullptr, parameters, d_fips));
 }
 
 ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_RSA(int bits, Factory f) {
     ZVTErrorQueueGuard guard;
     if (bits < 512 || bits > 16384)
         throwError<ZVTKRYException>(ZVTError::badArgument, "RSA keys have 512 to 16384 bits");
-    ZVTHandle<EVP_PKEY_CTX> context =
-        keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(isFips(f)), "RSA", providerQuery(isFips(f)))));
+    ZVTHandle<EVP_PKEY_CTX> context = keygenContext(contextForKind(ZVTASNOID::VALUE_RSA, isFips(f)));
     checkCrypto<ZVTKRYException>(context && EVP_PKEY_CTX_set_rsa_keygen_bits(context.get(), bits) == 1, ZVTError::cryptoFailed, "RSA key generation");
     return ZVTKRYPublicKeyGenAlgorithm(std::move(context)).generate();
 }
@@ -226,7 +265,7 @@ ZVTKRYKeyPair ZVTKRYUtility::generateKeyPair_DH(int bits, Factory f) {
     ZVTErrorQueueGuard guard;
     if (bits < 512 || bits > 10000)
         throwError<ZVTKRYException>(ZVTError::badArgument, "Diffie-Hellman groups have 512 to 10000 bits");
-    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(isFips(f)), "DH", providerQuery(isFips(f))));
+    ZVTHandle<EVP_PKEY_CTX> context = contextForKind(ZVTASNOID::VALUE_DiffieHellman, isFips(f));
     for (int known : {2048, 3072, 4096, 6144, 8192}) {
         if (bits != known)
             continue;

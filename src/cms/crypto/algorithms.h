@@ -121,14 +121,14 @@ private:
 
 class ZVTKRYPublicKeyGenAlgorithm {
 public:
-    using OnDevice = std::function<ZVTHandle<EVP_PKEY>()>;  // null when the device declines
-    ZVTKRYPublicKeyGenAlgorithm(std::shared_ptr<EVP_PKEY_CTX> context, OnDevice onDevice = {})
-        : d_context(std::move(context)), d_onDevice(std::move(onDevice)) {}
+    using Elsewhere = std::function<ZVTHandle<EVP_PKEY>()>;  // null: libcrypto is to do it
+    ZVTKRYPublicKeyGenAlgorithm(std::shared_ptr<EVP_PKEY_CTX> context, Elsewhere elsewhere = {})
+        : d_context(std::move(context)), d_elsewhere(std::move(elsewhere)) {}
     ZVTKRYKeyPair generate();
 
 private:
     std::shared_ptr<EVP_PKEY_CTX> d_context;  // may be a loan
-    OnDevice d_onDevice;
+    Elsewhere d_elsewhere;
 };
 class ZVTKRYPublicKeyComputeAlgorithm {
 public:

@@ -6,6 +6,7 @@
 
 #include <array>
 
+#include "cms/base/relay.h"
 #include "cms/crypto/aeadcontext.h"
 #include "cms/crypto/digest.h"
 #include "cms/crypto/libcrypto.h"
@@ -143,7 +144,7 @@ Made<Algorithm> accelerated(Made<Algorithm> algorithm, const std::shared_ptr<con
 template <auto fetch, auto providerOf, auto release>
 void addHandler(std::map<ZVTString, ZVTString>& handlers, const char* shown, const char* name, bool fips) {
     if (auto* const algorithm = fetch(cryptoLibrary(fips), name, providerQuery(fips))) {
-        handlers[shown] = OSSL_PROVIDER_get0_name(providerOf(algorithm));
+        handlers[shown] = nameOfWorker(providerOf(algorithm));
         release(algorithm);
     }
 }
@@ -157,7 +158,7 @@ void addOtherHandlers(std::map<ZVTString, ZVTString>& handlers, bool fips) {
     for (const auto& [shown, name] : {std::pair{"DH-KEYGEN", "DH"}, {"EC-KEYGEN", "EC"}})
         addHandler<EVP_KEYMGMT_fetch, EVP_KEYMGMT_get0_provider, EVP_KEYMGMT_free>(handlers, shown, name, fips);
     if (EVP_RAND_CTX* const generator = RAND_get0_public(cryptoLibrary(fips)))
-        handlers["RANDOM"] = OSSL_PROVIDER_get0_name(EVP_RAND_get0_provider(EVP_RAND_CTX_get0_rand(generator)));
+        handlers["RANDOM"] = nameOfWorker(EVP_RAND_get0_provider(EVP_RAND_CTX_get0_rand(generator)));
     if (!fips)  // these three are then made here, out of the hashes
         return;
     addHandler<EVP_MAC_fetch, EVP_MAC_get0_provider, EVP_MAC_free>(handlers, "HMAC", "HMAC", fips);
@@ -180,7 +181,7 @@ ZVTKRYAlgorithmFactory* ZVTKRYAlgorithmFactory::attachImpl(ZVTKRYAttachInfo::Kin
 
 std::map<ZVTString, ZVTString> ZVTKRYAlgorithmFactory::getLastImplHandlerMap() const {
     std::map<ZVTString, ZVTString> handlers;
-    const auto add = [&](const char* name, const OSSL_PROVIDER* provider) { handlers[name] = OSSL_PROVIDER_get0_name(provider); };
+    const auto add = [&](const char* name, const OSSL_PROVIDER* provider) { handlers[name] = nameOfWorker(provider); };
     struct {
         const char *name, *cipher;
     } constexpr families[] = {

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <string>
 
+#include "cms/base/relay.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
@@ -30,13 +31,25 @@ bool configureFipsModule(OSSL_LIB_CTX* library) {
     return source && settings && NCONF_load_bio(settings.get(), source.get(), &badLine) == 1 && CONF_modules_load(settings.get(), "zvt", 0) == 1;
 }
 
+constexpr char fipsRelay[] = "zvt-fips", baseRelay[] = "zvt-base";
+using Library = ZVTOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free>;
+
+template <const char* name>
+bool relay(OSSL_PROVIDER* provider, const Library& library) {
+    return provider != nullptr && ZVTRelay<name>::load(library.get(), new ZVTOffer(provider));
+}
+
 // The base provider computes nothing: it encodes and decodes keys.
 OSSL_LIB_CTX* makeFipsLibrary() {
     ZVTErrorQueueGuard guard;
-    ZVTOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free> library(OSSL_LIB_CTX_new());
-    const bool loaded = library && configureFipsModule(library.get()) && OSSL_PROVIDER_load(library.get(), "fips") != nullptr &&
-                        OSSL_PROVIDER_load(library.get(), "base") != nullptr;
-    return loaded ? library.release() : nullptr;
+    Library working(OSSL_LIB_CTX_new()), library(OSSL_LIB_CTX_new());
+    const bool loaded = working && library && configureFipsModule(working.get()) &&
+                        relay<fipsRelay>(OSSL_PROVIDER_load(working.get(), "fips"), library) &&
+                        relay<baseRelay>(OSSL_PROVIDER_load(working.get(), "base"), library);
+    if (!loaded)
+        return nullptr;
+    working.release();  // neither is ever freed
+    return library.release();
 }
 
 OSSL_PARAM octetsParameter(const char* name, ZVTASNCBuffer bytes) {

@@ -38,7 +38,8 @@ struct {
 // libcrypto lacks the last three, and has to know them before it reads the first certificate, be that for another static object.
 [[gnu::init_priority(ZVTLibraryExtension::beforeOtherObjects)]] const ZVTLibraryExtension latticeKeys(mldsa::loadProvider);
 
-int algorithmOf(const ZVTASNObjectID& oid) {
+template <class Identifier>
+int algorithmOf(const Identifier& oid) {
     for (const auto& row : keyAlgorithms) {
         if (oid == row.oid)
             return row.algorithm;
@@ -48,9 +49,9 @@ int algorithmOf(const ZVTASNObjectID& oid) {
 
 using Parameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
 
-ZVTHandle<EVP_PKEY> publicFromData(const char* type, const Parameters& parameters) {
+ZVTHandle<EVP_PKEY> publicFromData(std::string_view kind, const Parameters& parameters) {
     ZVTOwned<OSSL_PARAM, OSSL_PARAM_free> list(OSSL_PARAM_BLD_to_param(parameters.get()));
-    ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(cryptoLibrary(), type, nullptr));
+    const ZVTHandle<EVP_PKEY_CTX> context = contextForKind(kind, false);
     EVP_PKEY* key = nullptr;
     if (list && context && EVP_PKEY_fromdata_init(context.get()) == 1)
         EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_PUBLIC_KEY, list.get());
@@ -61,11 +62,11 @@ ZVTHandle<EVP_PKEY> publicFromData(const char* type, const Parameters& parameter
 // handshake meets are built from their numbers.
 ZVTHandle<EVP_PKEY> decodeCurve(const ZVTCurve& curve, ZVTASNCBuffer value) {
     if (curve.group == nullptr)
-        return ZVTHandle<EVP_PKEY>(EVP_PKEY_new_raw_public_key_ex(cryptoLibrary(), curve.type, nullptr, value.getValue(), value.getLength()));
+        return ZVTHandle<EVP_PKEY>(EVP_PKEY_new_raw_public_key_ex(cryptoLibrary(), curve.kind.data(), nullptr, value.getValue(), value.getLength()));
     Parameters parameters(checkAllocated(OSSL_PARAM_BLD_new()));
     OSSL_PARAM_BLD_push_utf8_string(parameters.get(), OSSL_PKEY_PARAM_GROUP_NAME, curve.group, 0);
     OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, value.getValue(), value.getLength());
-    return publicFromData(curve.type, parameters);
+    return publicFromData(curve.kind, parameters);
 }
 
 ZVTHandle<EVP_PKEY> decodeRSA(ZVTASNCBuffer value) {
@@ -75,7 +76,7 @@ ZVTHandle<EVP_PKEY> decodeRSA(ZVTASNCBuffer value) {
     Parameters parameters(checkAllocated(OSSL_PARAM_BLD_new()));
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_RSA_N, n.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_RSA_E, e.get());
-    return publicFromData("RSA", parameters);
+    return publicFromData(ZVTASNOID::VALUE_RSA, parameters);
 }
 
 // The value of a handshake is raw and at most as long as the prime. In a certificate it is a DER INTEGER, which is longer than that.
@@ -94,7 +95,7 @@ ZVTHandle<EVP_PKEY> decodeDH(const ZVTASNAlgorithmID& algorithm, ZVTASNCBuffer v
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_P, p.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_FFC_G, g.get());
     OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, y.get());
-    return publicFromData("DH", parameters);
+    return publicFromData(ZVTASNOID::VALUE_DiffieHellman, parameters);
 }
 
 ZVTHandle<EVP_PKEY> decodePublic(ZVTASNCBuffer der) {
@@ -109,8 +110,7 @@ ZVTHandle<EVP_PKEY> decodePublic(ZVTASNCBuffer der) {
         if (const ZVTCurve* curve = findCurve(spki.algorithm))
             return decodeCurve(*curve, spki.subjectPublicKey);
     }
-    const unsigned char* at = der.getValue();
-    return ZVTHandle<EVP_PKEY>(d2i_PUBKEY_ex(nullptr, &at, static_cast<long>(der.getLength()), cryptoLibrary(), nullptr));
+    return ZVTHandle<EVP_PKEY>(readPublicKey(cryptoLibrary(), der.getValue(), der.getLength()));
 }
 
 ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
@@ -121,8 +121,8 @@ ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
             ZVTASNOctetString value;
             value.set_secure();
             ZVTASNUtility::setDEREncoding(value, info.privateKey);
-            return ZVTHandle<EVP_PKEY>(
-                EVP_PKEY_new_raw_private_key_ex(cryptoLibrary(), curve->type, nullptr, value.getValue().getValue(), value.getValue().getLength()));
+            return ZVTHandle<EVP_PKEY>(EVP_PKEY_new_raw_private_key_ex(cryptoLibrary(), curve->kind.data(), nullptr, value.getValue().getValue(),
+                                                                       value.getValue().getLength()));
         }
     }
     const unsigned char* at = der.getValue();
@@ -130,6 +130,7 @@ ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
     return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr);
 }
 
+// The identifier of its kind.
 std::string_view kindOf(EVP_PKEY* key) {
     const char* const name = EVP_PKEY_get0_type_name(key);
     return name != nullptr ? name : "";
@@ -172,7 +173,7 @@ ZVTBuffer publicValue(EVP_PKEY* key, std::size_t length) {
 // Own keys in the forms in which they travel, which the decoders above read.
 ZVTBuffer encodePublic(EVP_PKEY* key) {
     const ZVTCurve* const curve = findCurve(key);
-    const bool isDH = kindOf(key) == "DH";
+    const bool isDH = kindOf(key) == ZVTASNOID::VALUE_DiffieHellman;
     if (curve != nullptr || isDH) {
         ZVTASNSubjectPublicKeyInfo spki;
         if (isDH) {
@@ -218,27 +219,15 @@ ZVTBuffer privateValue(EVP_PKEY* key, unsigned length) {
 // The encoder of libcrypto would not write X25519 and X448 under id-ecPublicKey.
 ZVTBuffer encodePrivate(EVP_PKEY* key) {
     if (const ZVTCurve* curve = findCurve(key)) {
-        ZVTASNPrivateKeyInfo info;
-        info.version = 0;
-        info.privateKeyAlgorithm = curveAlgorithm(*curve);
-        if (curve->group != nullptr) {
-            ECPrivateKey inner;
-            inner.privateKey = privateValue(key, curve->publicLength / 2);
-            inner.publicKey = publicValue(key, curve->publicLength);
-            info.privateKey = ZVTASNUtility::getDEREncoding(inner);
-        } else {
-            ZVTBuffer value;
-            value.setSensitiveData();
-            value.resize(curve->publicLength);  // private values are as long
-            std::size_t length = value.getLength();
-            checkCrypto<ZVTKRYException>(EVP_PKEY_get_raw_private_key(key, value.getValue(), &length) == 1, ZVTError::badKey,
-                                         "Key without a private value");
-            ZVTASNOctetString inner;
-            inner.set_secure();
-            inner = value;
-            info.privateKey = ZVTASNUtility::getDEREncoding(inner);
-        }
-        return ZVTASNUtility::getDEREncoding(info);
+        if (curve->group != nullptr)
+            return encodePrivateKey(*curve, privateValue(key, curve->publicLength / 2), publicValue(key, curve->publicLength));
+        ZVTBuffer value;
+        value.setSensitiveData();
+        value.resize(curve->publicLength);  // private values are as long
+        std::size_t length = value.getLength();
+        checkCrypto<ZVTKRYException>(EVP_PKEY_get_raw_private_key(key, value.getValue(), &length) == 1, ZVTError::badKey,
+                                     "Key without a private value");
+        return encodePrivateKey(*curve, value);
     }
     ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(EVP_PKEY2PKCS8(key));
     unsigned char* der = nullptr;
@@ -249,6 +238,25 @@ ZVTBuffer encodePrivate(EVP_PKEY* key) {
     return result;
 }
 }  // namespace
+
+ZVTBuffer encodePrivateKey(const ZVTCurve& curve, ZVTASNCBuffer value, ZVTASNCBuffer publicValue) {
+    ZVTASNPrivateKeyInfo info;
+    info.version = 0;
+    info.privateKeyAlgorithm = curveAlgorithm(curve);
+    if (curve.group != nullptr) {
+        ECPrivateKey inner;
+        inner.privateKey = value;
+        if (!publicValue.empty())
+            inner.publicKey = publicValue;
+        info.privateKey = ZVTASNUtility::getDEREncoding(inner);
+    } else {
+        ZVTASNOctetString inner;
+        inner.set_secure();
+        inner = value;
+        info.privateKey = ZVTASNUtility::getDEREncoding(inner);
+    }
+    return ZVTASNUtility::getDEREncoding(info);
+}
 
 const ZVTCurve* findCurve(const ZVTASNECParameters& parameters) {
     for (const ZVTCurve& curve : zvtCurves) {
@@ -267,10 +275,10 @@ const ZVTCurve* findCurve(const ZVTASNAlgorithmID& algorithm) {
 const ZVTCurve* findCurve(EVP_PKEY* key) {
     char group[64] = "";
     const std::string_view kind = kindOf(key);
-    const bool named = kind == "EC" && EVP_PKEY_get_group_name(key, group, sizeof group, nullptr) == 1;
+    const bool named = kind == ZVTASNOID::VALUE_EC_ecPublicKey && EVP_PKEY_get_group_name(key, group, sizeof group, nullptr) == 1;
     const int number = named ? OBJ_sn2nid(group) : NID_undef;
     for (const ZVTCurve& curve : zvtCurves) {
-        if (curve.group == nullptr ? kind == curve.type : named && number == EC_curve_nist2nid(curve.group))
+        if (curve.group == nullptr ? kind == curve.kind : named && number == EC_curve_nist2nid(curve.group))
             return &curve;
     }
     return nullptr;
@@ -340,14 +348,7 @@ ZVTKRYKey::ZVTKRYKey(const ZVTASNPrivateKeyInfo& key)
 ZVTKRYKey::ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle) {
     if (!handle)
         throwError<ZVTKRYException>(ZVTError::badKey, "No key");
-    const std::string_view kind = kindOf(handle.get());
-    int algorithm = unknown;
-    for (auto [name, number] :
-         {std::pair{"RSA", RSA}, {"RSA-PSS", RSA}, {"EC", EC}, {"X25519", EC}, {"X448", EC}, {"DH", DH}, {"DHX", DH}, {"DSA", DSA}}) {
-        if (kind == name)
-            algorithm = number;
-    }
-    auto state = std::make_shared<State>(type, algorithm, type == publicKey ? spki : pkcs8);
+    auto state = std::make_shared<State>(type, algorithmOf(kindOf(handle.get())), type == publicKey ? spki : pkcs8);
     state->handle = std::move(handle);
     state->hasHandle = true;
     d_state = state;

@@ -54,6 +54,11 @@ inline const char* providerQuery(bool fips) {
     return fips ? "fips=yes" : nullptr;
 }
 
+// For keys of a kind, which goes by its object identifier: libcrypto offers those of other names to the application's engines first.
+inline ZVTHandle<EVP_PKEY_CTX> contextForKind(std::string_view identifier, bool fips) {
+    return ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), identifier.data(), providerQuery(fips)));
+}
+
 // Fetched once and kept. hash: 1 MD5, 2 SHA-1, 3 SHA-224, 4 SHA-256, 5 SHA-384, 6 SHA-512; null when not offered.
 const EVP_MD* fetchedDigest(int hash, bool fips);
 

@@ -18,9 +18,12 @@ const ZVTKRYAccelerator* findRandomDevice(ZVTKRYUtility::Factory f) {
     return f != nullptr ? f->getAccelerator() : nullptr;
 }
 
+// RAND_bytes would ask the generator that the application, or an engine of it, may have put in the place of libcrypto's.
 void drawRandom(std::span<unsigned char> bytes, bool fips) {
     ZVTErrorQueueGuard guard;
-    checkCrypto<ZVTKRYException>(RAND_bytes_ex(cryptoLibrary(fips), bytes.data(), bytes.size(), 0) == 1, ZVTError::randomFailed, "No random bytes");
+    EVP_RAND_CTX* const generator = RAND_get0_public(cryptoLibrary(fips));
+    checkCrypto<ZVTKRYException>(generator != nullptr && EVP_RAND_generate(generator, bytes.data(), bytes.size(), 0, 0, nullptr, 0) == 1,
+                                 ZVTError::randomFailed, "No random bytes");
 }
 
 // libcrypto takes about as long for a kilobyte as for four bytes, and a handshake asks several times.

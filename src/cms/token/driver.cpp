@@ -2,26 +2,10 @@
 
 #include <dlfcn.h>
 
-#include <map>
 #include <mutex>
 #include <sstream>
 
 namespace {
-
-struct DriverUse {
-    unsigned users = 0;
-    bool initialisedHere = false;
-};
-struct LoadedDrivers {
-    std::mutex lock;
-    std::map<const CK_FUNCTION_LIST*, DriverUse> uses;  // two paths may lead to one driver
-};
-
-// Never destroyed: environments may outlive the statics.
-LoadedDrivers& loadedDrivers() {
-    static LoadedDrivers* const drivers = new LoadedDrivers;
-    return *drivers;
-}
 
 // A driver stays in memory for good: many leave threads or exit handlers behind.
 const CK_FUNCTION_LIST* loadDriver(const ZVTString& path) {
@@ -58,27 +42,26 @@ int errorOfDriver(CK_RV result) {
 }  // namespace
 
 ZVTPKCS11Driver::ZVTPKCS11Driver(const ZVTString& path) : d_functions(loadDriver(path)) {
-    const std::scoped_lock lock(loadedDrivers().lock);
-    DriverUse& use = loadedDrivers().uses[d_functions];
-    if (use.users == 0) {
-        CK_C_INITIALIZE_ARGS arguments{};
-        arguments.flags = CKF_OS_LOCKING_OK;
-        const CK_RV result = d_functions->C_Initialize(&arguments);
-        use.initialisedHere = result != CKR_CRYPTOKI_ALREADY_INITIALIZED;
-        if (use.initialisedHere)
-            checkDriver(result, "C_Initialize");
-    }
-    ++use.users;
+    initialise();
 }
 
-ZVTPKCS11Driver::~ZVTPKCS11Driver() {
-    const std::scoped_lock lock(loadedDrivers().lock);
-    DriverUse& use = loadedDrivers().uses.at(d_functions);
-    if (--use.users == 0 && use.initialisedHere)
-        d_functions->C_Finalize(nullptr);
+// PKCS#11 wants each process to do this for itself, also a child whose parent has done it.
+void ZVTPKCS11Driver::initialise() const {
+    static auto& lock = *new zvtPerProcess<std::mutex>([] { return std::mutex(); });  // never destroyed: threads may outlive the statics
+    const std::scoped_lock guard(lock.get());
+    CK_INFO info{};
+    const std::uint64_t process = zvt_getProcessMark();
+    if (d_process == process && d_functions->C_GetInfo(&info) != CKR_CRYPTOKI_NOT_INITIALIZED)
+        return;
+    CK_C_INITIALIZE_ARGS arguments{};
+    arguments.flags = CKF_OS_LOCKING_OK;
+    if (const CK_RV result = d_functions->C_Initialize(&arguments); result != CKR_CRYPTOKI_ALREADY_INITIALIZED)
+        checkDriver(result, "C_Initialize");
+    d_process = process;
 }
 
 std::vector<CK_SLOT_ID> ZVTPKCS11Driver::getSlots() const {
+    initialise();
     constexpr CK_ULONG spare = 8;  // for readers that are plugged in between the two calls
     CK_ULONG number = 0;
     checkDriver(d_functions->C_GetSlotList(CK_FALSE, nullptr, &number), "C_GetSlotList");
@@ -90,7 +73,7 @@ std::vector<CK_SLOT_ID> ZVTPKCS11Driver::getSlots() const {
 
 bool meansTokenIsGone(CK_RV result) {
     return result == CKR_TOKEN_NOT_PRESENT || result == CKR_DEVICE_REMOVED || result == CKR_SLOT_ID_INVALID || result == CKR_SESSION_CLOSED ||
-           result == CKR_SESSION_HANDLE_INVALID;
+           result == CKR_SESSION_HANDLE_INVALID || result == CKR_CRYPTOKI_NOT_INITIALIZED;
 }
 
 void checkDriver(CK_RV result, const char* call, const char* file, int line) {

@@ -8,21 +8,23 @@
 #include <vector>
 
 #include "cms/base/exception.h"
+#include "cms/base/process.h"
 
-// A driver, loaded and initialised. It is one for the whole process, as PKCS#11 wants it: the last of these objects finalises it, unless
-// somebody else had initialised it.
+// A driver, loaded and initialised. It is one for the whole process, and others in it may use it too. So nobody here finalises it, and when
+// somebody else has done so, it counts like a token that was pulled.
 class ZVTPKCS11Driver {
 public:
     explicit ZVTPKCS11Driver(const ZVTString& path);  // driverNotLoaded for what is no driver
-    ~ZVTPKCS11Driver();
     ZVTPKCS11Driver(const ZVTPKCS11Driver&) = delete;
     ZVTPKCS11Driver& operator=(const ZVTPKCS11Driver&) = delete;
 
     const CK_FUNCTION_LIST* functions() const { return d_functions; }
+    void initialise() const;                   // again, where that is needed
     std::vector<CK_SLOT_ID> getSlots() const;  // empty ones too
 
 private:
     const CK_FUNCTION_LIST* d_functions;
+    mutable std::uint64_t d_process = 0;  // the one that has initialised it
 };
 
 bool meansTokenIsGone(CK_RV result);

@@ -68,18 +68,17 @@ public:
     TokenKey(std::shared_ptr<const ZVTPKCS11Token> token, const ZVTPKCS11ObjectName& name, const ZVTKRYKey& publicKey)
         : d_token(std::move(token)),
           d_name(name),
+          d_publicKey(publicKey),
           d_isRSA(publicKey.getAlgorithm() == ZVTKRYKey::RSA),
           d_length(static_cast<unsigned>(EVP_PKEY_get_bits(publicKey.getHandle()) + 7) / 8) {}
 
     ZVTBuffer sign(const char* hashName, const Pss* pss, ZVTASNCBuffer data, bool fips) const override {
         const ZVTPKCS11Hash& hash = findTokenHash(hashName, fips);
-        ZVTBuffer digest = digestOf(hash, data, fips);
-        if (!d_isRSA) {
-            digest.truncate(std::min(digest.getLength(), d_length));  // ECDSA uses no more, and some cards refuse more
-            return encodeECDSASignature(signWith({CKM_ECDSA, nullptr, 0}, digest));
+        const ZVTBuffer digest = digestOf(hash, data, fips);
+        if (pss == nullptr) {
+            ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
+            return signDigest(hash, digest, [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) { return signIn(session, mechanism, input); });
         }
-        if (pss == nullptr)
-            return signUnhashed(encodeDigestInfo(hash, digest), fips);
         CK_RSA_PKCS_PSS_PARAMS padding{hash.mechanism, findTokenHash(pss->maskHash.c_str(), fips).maskFunction,
                                        static_cast<CK_ULONG>(pss->saltLength)};
         return signWith({CKM_RSA_PKCS_PSS, &padding, sizeof padding}, digest);
@@ -100,12 +99,29 @@ public:
 private:
     const std::shared_ptr<const ZVTPKCS11Token> d_token;
     const ZVTPKCS11ObjectName d_name;
+    const ZVTKRYKey d_publicKey;
     const bool d_isRSA;
     const unsigned d_length;  // of the modulus, or of the order of the curve
 
+    template <class Sign>
+    ZVTBuffer signDigest(const ZVTPKCS11Hash& hash, ZVTBuffer digest, Sign sign) const {
+        if (d_isRSA)
+            return sign({CKM_RSA_PKCS, nullptr, 0}, encodeDigestInfo(hash, digest));
+        digest.truncate(std::min(digest.getLength(), d_length));  // ECDSA uses no more, and some cards refuse more
+        return encodeECDSASignature(sign({CKM_ECDSA, nullptr, 0}, digest));
+    }
+
     ZVTBuffer signWith(CK_MECHANISM mechanism, ZVTASNCBuffer input) const {
         ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
+        return signIn(session, mechanism, input);
+    }
+
+    ZVTBuffer signIn(ZVTPKCS11Session& session, CK_MECHANISM mechanism, ZVTASNCBuffer input) const {
         checkDriver(begin(session, session->C_SignInit, mechanism), "C_SignInit");
+        return finishSignature(session, input);
+    }
+
+    ZVTBuffer finishSignature(const ZVTPKCS11Session& session, ZVTASNCBuffer input) const {
         ZVTBuffer signature;
         checkDriver(session.finish(session->C_Sign, input, signature), "C_Sign");
         return d_isRSA ? ZVTBuffer(ZVTASNCBuffer(widened(signature))) : signature;
@@ -136,7 +152,7 @@ private:
 
     // A session remembers the handle. A new login, or a key that was replaced, may have made it void.
     CK_RV begin(ZVTPKCS11Session& session, CK_C_SignInit initialise, CK_MECHANISM mechanism) const {
-        CK_OBJECT_HANDLE& object = session.knownKeys()[d_name];
+        CK_OBJECT_HANDLE& object = session.knownKeys()[d_publicKey.getKeyBlob()];
         if (object != CK_INVALID_HANDLE) {
             const CK_RV result = initialise(session.handle(), &mechanism, object);
             if (result != CKR_KEY_HANDLE_INVALID && result != CKR_OBJECT_HANDLE_INVALID)
@@ -146,16 +162,41 @@ private:
         return initialise(session.handle(), &mechanism, object);
     }
 
+    // Several keys may bear one identifier.
     CK_OBJECT_HANDLE findKey(const ZVTPKCS11Session& session) const {
         const CK_ATTRIBUTE name = d_name.id.empty() ? bytesAttribute(CKA_LABEL, d_name.label) : bytesAttribute(CKA_ID, d_name.id);
-        const std::vector<CK_OBJECT_HANDLE> found = session.find({numberAttribute<CKO_PRIVATE_KEY>(CKA_CLASS), name});
+        std::vector<CK_OBJECT_HANDLE> found =
+            session.find({numberAttribute<CKO_PRIVATE_KEY>(CKA_CLASS), tokenKeyType(d_publicKey.getAlgorithm()), name});
         if (found.empty())
             throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The key is no longer on the token");
-        return found.front();
+        if (found.size() == 1)
+            return found.front();
+        std::ranges::stable_partition(found, [&](CK_OBJECT_HANDLE each) { return session.read(each, CKA_LABEL) == d_name.label; });
+        const auto fitting = std::ranges::find_if(found, [&](CK_OBJECT_HANDLE each) { return signsForPublicKey(session, each); });
+        return fitting != found.end() ? *fitting : found.front();
+    }
+
+    // True also when it cannot be told.
+    bool signsForPublicKey(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE object) const {
+        const ZVTASNCBuffer probe(std::string_view("Which key is it?"));
+        const ZVTPKCS11Hash& hash = findTokenHash("SHA256", false);
+        try {
+            const ZVTBuffer signature = signDigest(hash, digestOf(hash, probe, false), [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) {
+                checkDriver(session->C_SignInit(session.handle(), &mechanism, object), "C_SignInit");
+                return finishSignature(session, input);
+            });
+            return ZVTKRYVerificationAlgorithm(fetchedDigest(hash.number, false), d_publicKey, false).verify(probe, signature);
+        } catch (const ZVTPKCS11Exception&) {
+            return true;
+        }
     }
 };
 
 }  // namespace
+
+CK_ATTRIBUTE tokenKeyType(int algorithm) {
+    return algorithm == ZVTKRYKey::RSA ? numberAttribute<CKK_RSA>(CKA_KEY_TYPE) : numberAttribute<CKK_EC>(CKA_KEY_TYPE);
+}
 
 ZVTKRYKey makeTokenKey(std::shared_ptr<const ZVTPKCS11Token> token, const ZVTPKCS11ObjectName& name, const ZVTKRYKey& publicKey) {
     const int algorithm = publicKey.getAlgorithm();

@@ -23,10 +23,11 @@ std::shared_ptr<ZVTPKCS11SessionPool> ZVTPKCS11SessionPool::forTokenIn(CK_SLOT_I
     if ((token.flags & CKF_TOKEN_INITIALIZED) == 0)
         throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The token has not been set up");
 
-    static KnownTokens* const known = new KnownTokens;  // never destroyed: threads may outlive the statics
-    const std::scoped_lock lock(known->lock);
-    std::erase_if(known->pools, [](const auto& entry) { return entry.second.expired(); });
-    std::weak_ptr<ZVTPKCS11SessionPool>& entry = known->pools[{driver->functions(), slot, identityOf(token)}];
+    static auto& knownTokens = *new zvtPerProcess<KnownTokens>([] { return KnownTokens(); });  // never destroyed: threads may outlive the statics
+    KnownTokens& known = knownTokens.get();
+    const std::scoped_lock lock(known.lock);
+    std::erase_if(known.pools, [](const auto& entry) { return entry.second.expired(); });
+    std::weak_ptr<ZVTPKCS11SessionPool>& entry = known.pools[{driver->functions(), slot, identityOf(token)}];
     std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
     if (!pool)
         entry = pool = std::make_shared<ZVTPKCS11SessionPool>(driver, slot, token);
@@ -38,52 +39,56 @@ ZVTPKCS11SessionPool::ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driv
 
 // The login ends with the last session of the process. Logging out would also end that of the application.
 ZVTPKCS11SessionPool::~ZVTPKCS11SessionPool() {
-    for (Open& session : d_idle) {
-        if (isAlive(session))
-            d_functions.C_CloseSession(session.handle);
+    Pool* const own = d_pool.find();
+    while (own != nullptr && !own->idle.empty()) {
+        if (isAlive(own->idle.front()))
+            d_functions.C_CloseSession(own->idle.front().handle);
+        own->idle.pop_front();
     }
+    forgetPin();
 }
 
-ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::take() {
+ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::take(Pool& pool) {
     for (;;) {
-        Sessions session = takeIdleOrOpen();
+        Sessions session = takeIdleOrOpen(pool);
         if (isAlive(session.front()))
             return session;
         const bool wasUsed = session.front().wasUsed;
         session.clear();
-        giveBack(session);
+        giveBack(pool, session);
         if (!wasUsed)
             throwError<ZVTPKCS11Exception>(ZVTError::noToken, "The token has gone: " + getLabel());
     }
 }
 
-ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen() {
-    std::unique_lock lock(d_poolLock);
-    while (d_idle.empty()) {
+ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool) {
+    std::unique_lock lock(pool.lock);
+    while (pool.idle.empty()) {
+        d_driver->initialise();
         Sessions fresh(1);
         Open& session = fresh.front();
         session.slot = findSlot();
         const CK_RV result = d_functions.C_OpenSession(session.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session.handle);
-        if (result == CKR_SESSION_COUNT && d_lent != 0) {  // cards have few sessions
-            d_givenBack.wait(lock);
+        if (result == CKR_SESSION_COUNT && pool.lent != 0) {  // cards have few sessions
+            pool.givenBack.wait(lock);
             continue;
         }
         checkDriver(result, "C_OpenSession");
-        d_idle.splice(d_idle.begin(), fresh);
+        pool.idle.splice(pool.idle.begin(), fresh);
     }
     Sessions taken;
-    taken.splice(taken.begin(), d_idle, d_idle.begin());
-    ++d_lent;
+    taken.splice(taken.begin(), pool.idle, pool.idle.begin());
+    ++pool.lent;
     return taken;
 }
 
-void ZVTPKCS11SessionPool::giveBack(Sessions& session) noexcept {
-    const std::scoped_lock lock(d_poolLock);
+void ZVTPKCS11SessionPool::giveBack(Pool& pool, Sessions& session) noexcept {
+    const std::scoped_lock lock(pool.lock);
     for (Open& each : session)
         each.wasUsed = true;
-    d_idle.splice(d_idle.begin(), session);
-    --d_lent;
-    d_givenBack.notify_all();
+    pool.idle.splice(pool.idle.begin(), session);
+    --pool.lent;
+    pool.givenBack.notify_all();
 }
 
 // Sessions die when their token is pulled. Also notes whether the user is logged in.
@@ -114,45 +119,56 @@ CK_SLOT_ID ZVTPKCS11SessionPool::findSlot() const {
 
 // ---- The login ----
 
-void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepPin) {
+void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin) {
     const ZVTBuffer clear = pin.getPassword();
     if (clear.empty() && (d_tokenFlags & CKF_LOGIN_REQUIRED) == 0)
         return;
     const ZVTPKCS11Session session(*this);
-    const std::scoped_lock lock(d_loginLock);
+    const std::scoped_lock lock(session.d_own.loginLock);
+    const Pin* const known = d_pin;
     const CK_RV result = sendPin(session.d_open.front(), clear);
     if (result == CKR_USER_ALREADY_LOGGED_IN) {
-        if (d_isPinProven && !equalInConstantTime(d_pin.getPassword(), clear))
+        const bool isProven = known != nullptr && known->isProven;
+        if (isProven && !equalInConstantTime(known->text.getPassword(), clear))
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token is logged in with another PIN");
-        if (keepPin)
-            d_pin.setPassword(clear);  // for the day when it comes back without the other's login
+        if (keepsPin)
+            keepPin(clear, isProven);  // for the day when it comes back without the other's login
         return;
     }
     checkDriver(result, "C_Login");
-    if (keepPin || d_pin.hasPassword()) {
-        d_pin.setPassword(clear);
-        d_isPinProven = true;
-    }
+    if (keepsPin || known != nullptr)
+        keepPin(clear, true);
+}
+
+void ZVTPKCS11SessionPool::keepPin(ZVTASNCBuffer pin, bool isProven) {
+    auto fresh = std::make_unique<Pin>();
+    fresh->text.setPassword(pin);
+    fresh->isProven = isProven;
+    delete d_pin.exchange(fresh.release());
+}
+
+void ZVTPKCS11SessionPool::forgetPin() {
+    delete d_pin.exchange(nullptr);
 }
 
 // A token that was away has forgotten the login. A PIN that fails now is dropped, whatever the driver calls the failure: tokens lock.
 void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
     if (session.isLoggedIn)
         return;
-    const std::scoped_lock lock(d_loginLock);
-    if (!d_pin.hasPassword()) {
+    const std::scoped_lock lock(d_pool.get().loginLock);
+    const Pin* const known = d_pin;
+    if (known == nullptr) {
         if ((d_tokenFlags & CKF_LOGIN_REQUIRED) == 0)
             return;
         throwError<ZVTPKCS11Exception>(ZVTError::loginNeeded, "The token needs its PIN: " + getLabel());
     }
-    const CK_RV result = sendPin(session, d_pin.getPassword());
+    const CK_RV result = sendPin(session, known->text.getPassword());
     if (result == CKR_USER_ALREADY_LOGGED_IN)
         return;
-    if (!meansTokenIsGone(result)) {
-        d_isPinProven = result == CKR_OK;
-        if (!d_isPinProven)
-            d_pin.clear();
-    }
+    if (result == CKR_OK)
+        keepPin(known->text.getPassword(), true);
+    else if (!meansTokenIsGone(result))
+        forgetPin();
     checkDriver(result, "C_Login");
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <map>
@@ -11,7 +12,6 @@
 // What finds an object again. Its handle would not: a token that has been away gives out new ones.
 struct ZVTPKCS11ObjectName {
     ZVTBuffer id, label;
-    bool operator<(const ZVTPKCS11ObjectName& other) const { return id == other.id ? label < other.label : id < other.id; }
 };
 
 // The sessions with one token, and its login. A login holds for the whole process, so all environments share this object.
@@ -26,7 +26,7 @@ public:
 
     const ZVTString& getLabel() const { return d_identity.first; }
     bool hasRandomGenerator() const { return (d_tokenFlags & CKF_RNG) != 0; }
-    void login(const ZVTPasswordEncryptor& pin, bool keepPin);
+    void login(const ZVTPasswordEncryptor& pin, bool keepsPin);
 
 private:
     friend class ZVTPKCS11Session;
@@ -35,7 +35,7 @@ private:
         CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
         CK_SLOT_ID slot = 0;
         bool wasUsed = false, isLoggedIn = false;
-        std::map<ZVTPKCS11ObjectName, CK_OBJECT_HANDLE> keys;  // handles are worth nothing once their session has died
+        std::map<ZVTBuffer, CK_OBJECT_HANDLE> keys;  // by their public halves. Handles are worth nothing once their session has died
     };
     using Sessions = std::list<Open>;  // a session moves from list to list, so giving it back cannot fail
 
@@ -45,22 +45,31 @@ private:
     const CK_SLOT_ID d_firstSlot;
     const CK_FLAGS d_tokenFlags;
 
-    std::mutex d_poolLock;
-    std::condition_variable d_givenBack;
-    Sessions d_idle;
-    unsigned d_lent = 0;
+    // A child opens sessions of its own. Those of its parent are none of its business, not even to be closed.
+    struct Pool {
+        std::mutex lock;
+        std::condition_variable givenBack;
+        Sessions idle;
+        unsigned lent = 0;
+        std::mutex loginLock;
+    };
+    zvtPerProcess<Pool> d_pool{[] { return Pool(); }};
 
-    std::mutex d_loginLock;
-    ZVTPasswordEncryptor d_pin;  // never one that the token has refused
-    bool d_isPinProven = false;  // a token that is logged in does not look at a PIN
+    struct Pin {
+        ZVTPasswordEncryptor text;  // never one that the token has refused
+        bool isProven = false;      // a token that is logged in does not look at a PIN
+    };
+    std::atomic<const Pin*> d_pin{nullptr};  // replaced as a whole, so that a child never finds half of it
 
-    Sessions take();
-    void giveBack(Sessions& session) noexcept;
-    Sessions takeIdleOrOpen();
+    Sessions take(Pool& pool);
+    static void giveBack(Pool& pool, Sessions& session) noexcept;
+    Sessions takeIdleOrOpen(Pool& pool);
     bool isAlive(Open& session) const;
     bool isIn(CK_SLOT_ID slot) const;
     CK_SLOT_ID findSlot() const;
     void restoreLogin(Open& session);
+    void keepPin(ZVTASNCBuffer pin, bool isProven);
+    void forgetPin();
     CK_RV sendPin(const Open& session, ZVTASNCBuffer pin) const;
 };
 
@@ -69,14 +78,14 @@ class ZVTPKCS11Session {
 public:
     enum class Login { unneeded, needed };
     ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login);  // noToken without the token, loginNeeded when nobody has given its PIN
-    ~ZVTPKCS11Session() { d_pool.giveBack(d_open); }
+    ~ZVTPKCS11Session() { ZVTPKCS11SessionPool::giveBack(d_own, d_open); }
     ZVTPKCS11Session(const ZVTPKCS11Session&) = delete;
     ZVTPKCS11Session& operator=(const ZVTPKCS11Session&) = delete;
 
     const CK_FUNCTION_LIST* operator->() const { return &d_pool.d_functions; }
     CK_SESSION_HANDLE handle() const { return d_open.front().handle; }
     CK_SLOT_ID slot() const { return d_open.front().slot; }
-    std::map<ZVTPKCS11ObjectName, CK_OBJECT_HANDLE>& knownKeys() { return d_open.front().keys; }
+    std::map<ZVTBuffer, CK_OBJECT_HANDLE>& knownKeys() { return d_open.front().keys; }
 
     std::vector<CK_OBJECT_HANDLE> find(std::vector<CK_ATTRIBUTE> wanted) const;
     ZVTBuffer read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const;  // marked sensitive; empty when the object has none, or hides it
@@ -85,8 +94,9 @@ public:
 
 private:
     friend class ZVTPKCS11SessionPool;
-    explicit ZVTPKCS11Session(ZVTPKCS11SessionPool& pool) : d_pool(pool), d_open(pool.take()) {}
+    explicit ZVTPKCS11Session(ZVTPKCS11SessionPool& pool) : d_pool(pool), d_own(pool.d_pool.get()), d_open(pool.take(d_own)) {}
 
     ZVTPKCS11SessionPool& d_pool;
+    ZVTPKCS11SessionPool::Pool& d_own;
     ZVTPKCS11SessionPool::Sessions d_open;
 };

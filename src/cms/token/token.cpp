@@ -44,9 +44,11 @@ void ZVTPKCS11Token::login(const ZVTPasswordEncryptor& pin, Pin afterwards) cons
 
 ZVTPKCS11Token::Items ZVTPKCS11Token::getItems() const {
     const ZVTPKCS11Session session(*d_sessions, ZVTPKCS11Session::Login::needed);
-    std::vector<ZVTPKCS11ObjectName> keys;
-    for (const CK_OBJECT_HANDLE object : session.find({numberAttribute<CKO_PRIVATE_KEY>(CKA_CLASS)}))
-        keys.push_back(readName(session, object));
+    std::vector<std::pair<int, ZVTPKCS11ObjectName>> keys;
+    for (const int algorithm : {ZVTKRYKey::RSA, ZVTKRYKey::EC}) {
+        for (const CK_OBJECT_HANDLE object : session.find({numberAttribute<CKO_PRIVATE_KEY>(CKA_CLASS), tokenKeyType(algorithm)}))
+            keys.emplace_back(algorithm, readName(session, object));
+    }
 
     Items items;
     for (const CK_OBJECT_HANDLE object : session.find({numberAttribute<CKO_CERTIFICATE>(CKA_CLASS)})) {
@@ -54,10 +56,12 @@ ZVTPKCS11Token::Items ZVTPKCS11Token::getItems() const {
         if (!readCertificate(session, object, item))
             continue;
         const ZVTPKCS11ObjectName name = readName(session, object);
-        const auto key = std::ranges::find_if(keys, [&](const ZVTPKCS11ObjectName& each) { return belongTogether(name, each); });
+        const ZVTKRYKey publicKey(item.certificate);
+        const auto key =
+            std::ranges::find_if(keys, [&](const auto& each) { return each.first == publicKey.getAlgorithm() && belongTogether(name, each.second); });
+        item.label = ZVTString(name.label.empty() && key != keys.end() ? key->second.label : name.label);
         if (key != keys.end())
-            item.privateKey = makeTokenKey(shared_from_this(), *key, ZVTKRYKey(item.certificate));
-        item.label = ZVTString(name.label.empty() && key != keys.end() ? key->label : name.label);
+            item.privateKey = makeTokenKey(shared_from_this(), {key->second.id, ZVTBuffer(ZVTASNCBuffer(item.label))}, publicKey);
         if (item.privateKey.empty())
             items.certificates.push_back(item);
         else

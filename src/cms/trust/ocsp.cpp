@@ -24,19 +24,23 @@ void freeSigners(STACK_OF(X509) * stack) {
 }
 using Signers = ZVTOwned<STACK_OF(X509), freeSigners>;
 
-// libcrypto reads the certificates of an answer in the application's library context, which may not know keys of ML-DSA. Ours does.
+void freeBytes(unsigned char* bytes) {
+    OPENSSL_free(bytes);
+}
+
+// libcrypto reads the certificates of an answer in the application's library context, which may not know keys of ML-DSA, or leave a key to an engine.
+// Ours does not.
 std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     std::vector<Certificate> known;
     for (int i = 0; i < sk_X509_num(enclosed); ++i) {
-        const X509* const certificate = sk_X509_value(enclosed, i);
-        if (X509_get0_pubkey(certificate) != nullptr)
+        X509* const certificate = sk_X509_value(enclosed, i);
+        if (zvtHasProvidedKey(certificate))
             continue;
-        const ZVTOwned<BIO, BIO_free> der(checkAllocated(BIO_new(BIO_s_mem())));
-        X509* again = checkAllocated(X509_new_ex(cryptoLibrary(), nullptr));
-        const bool isRead = i2d_X509_bio(der.get(), certificate) == 1 && d2i_X509_bio(der.get(), &again) != nullptr;
-        Certificate owned(again);
-        if (isRead)
-            known.push_back(std::move(owned));
+        unsigned char* der = nullptr;
+        const int length = i2d_X509(certificate, &der);
+        const ZVTOwned<unsigned char, freeBytes> owner(der);
+        if (X509* const again = length > 0 ? zvtReadX509(cryptoLibrary(), {der, static_cast<unsigned>(length)}) : nullptr)
+            known.emplace_back(again);
     }
     return known;
 }

@@ -68,7 +68,7 @@ protected:
         return served;
     }
 
-    const std::multiset<std::string> allKeys = {"tok:client", "tok:mismatch", "tok:p256", "tok:rsa"};
+    const std::multiset<std::string>& allKeys = SoftToken::get().keys;
 };
 
 TEST_F(TokenClient, goesThroughBothPromptsWithAPinThatIsFirstWrong) {

@@ -53,6 +53,12 @@ TEST_F(TokenServer, aCertificateNeedsItsOwnKey) {
         EXPECT_EQ(connect(client, Environment(ZVT_SERVER_SESSION, authority.trust, withKey(label) + speak(TLS13))).second, code) << label;
 }
 
+TEST_F(TokenServer, keysUnderOneIdentifierAreToldApart) {
+    const Environment client(ZVT_CLIENT_SESSION, authority.trust, speak(TLS13));
+    for (const std::string& label : SoftToken::get().twins)
+        EXPECT_EQ(connect(client, Environment(ZVT_SERVER_SESSION, authority.trust, withKey(label) + speak(TLS13))), bothContent) << label;
+}
+
 TEST_F(TokenServer, sixteenThreadsShareOneKey) {
     constexpr int threads = 16;
     for (const int limit : {0, 2}) {

@@ -35,6 +35,7 @@ protected:
             CK_SLOT_ID slot = 0;
             CK_ULONG room = 1;
             EXPECT_EQ(reinterpret_cast<CK_C_GetFunctionList>(driverFunction("C_GetFunctionList"))(&driver), CKR_OK);
+            driver->C_Finalize(nullptr);  // the library keeps a driver initialised
             EXPECT_EQ(driver->C_Initialize(nullptr), CKR_OK);
             EXPECT_EQ(driver->C_GetSlotList(CK_TRUE, &slot, &room), CKR_OK);
             EXPECT_EQ(driver->C_OpenSession(slot, CKF_SERIAL_SESSION, nullptr, nullptr, &handle), CKR_OK);
@@ -67,9 +68,8 @@ TEST_F(TokenSetup, environmentsShareADriverButNotTheirLogin) {
         const Environment second(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + speak(TLS13));
         first.reset();
         EXPECT_OK(serve(second));
-        EXPECT_EQ(front->finalisations, 0);
     }
-    EXPECT_EQ(front->finalisations, 1);
+    EXPECT_EQ(front->finalisations, 0);
 }
 
 TEST_F(TokenSetup, theApplicationKeepsADriverThatItHasInitialised) {

@@ -178,7 +178,8 @@ Table<OSSL_DISPATCH> decoderFunctions() {
             entry(OSSL_FUNC_DECODER_DECODE, decodeKey<readKey>)};
 }
 
-// A key of ML-DSA and its signatures have one identifier. Answers the names under which libcrypto will ask for them.
+// A key of ML-DSA and its signatures have one identifier. Answers the names under which libcrypto will ask for them. The identifier comes first, as
+// no engine goes by it.
 std::string introduce(const Parameters& set) {
     const std::string oid(set.oid);
     int number = OBJ_txt2nid(oid.c_str());
@@ -187,7 +188,7 @@ std::string introduce(const Parameters& set) {
         OBJ_add_sigid(number, NID_undef, number);
     }
     const char* const knownName = number != NID_undef ? OBJ_nid2sn(number) : set.name;
-    return std::string(set.name) + ':' + knownName + ':' + oid;
+    return oid + ':' + set.name + ':' + knownName;
 }
 
 const OSSL_ALGORITHM* findAlgorithms(Core*, int operation, int* mayNotBeKept);

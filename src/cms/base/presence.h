@@ -1,0 +1,47 @@
+#pragma once
+
+#include <atomic>
+
+// exit() has libcrypto free what other threads may still be using. So the library has an exit handler that runs before libcrypto's: from then on no
+// thread but the one that ends the process works in the library. Who comes in, or back from a wait, stops there for good, and the handler gives the
+// others a moment to get that far.
+//
+// Stopping is safe only where a thread holds no lock. So a callback that is called under a lock counts as work, and so do calls out of it.
+class ZVTPresence {
+public:
+    enum Kind : bool { waiting, working };
+    explicit ZVTPresence(Kind kind) : d_place(t_place != nullptr ? *t_place : takePlace()), d_before(d_place.kind.load(std::memory_order_relaxed)) {
+        turnTo(kind);
+    }
+    ~ZVTPresence() { turnTo(d_before); }
+    ZVTPresence(const ZVTPresence&) = delete;
+    ZVTPresence& operator=(const ZVTPresence&) = delete;
+
+    static void registerExitHandler();  // after that of libcrypto
+    static bool isProcessEnding() { return s_isEnding.load(std::memory_order_relaxed); }
+
+    // Where a thread tells what it is about. Only its own thread writes there, so that a call costs no more than a store.
+    struct Place {
+        std::atomic<Kind> kind{waiting};
+        std::atomic<bool> isTaken{true};
+        Place* next = nullptr;
+    };
+
+private:
+    static inline std::atomic<bool> s_isEnding{false};
+    static constinit thread_local Place* t_place;
+    Place& d_place;
+    const Kind d_before;
+
+    static Place& takePlace();
+    static void stopOthers();
+    void stop();  // returns on the thread that ends the process
+
+    void turnTo(Kind kind) {
+        const Kind before = d_place.kind.load(std::memory_order_relaxed);
+        d_place.kind.store(kind, std::memory_order_relaxed);
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        if (kind == working && before == waiting && isProcessEnding()) [[unlikely]]
+            stop();
+    }
+};

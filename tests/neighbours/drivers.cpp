@@ -1,0 +1,103 @@
+// A PKCS#11 driver is one for the whole process: other components use it too, finalise it, and forget that somebody else is left.
+
+#include <dlfcn.h>
+#include <p11-kit/pkcs11.h>
+#include <sys/wait.h>
+
+#include "peers/tokens/token.h"
+
+namespace {
+
+class SharedDriver : public TokenTest {
+protected:
+    const Settings way = speak(TLS13);
+
+    Environment serverOf(const std::string& key) const { return Environment(ZVT_SERVER_SESSION, authority.trust, withKey(key) + way); }
+    int serve(const Environment& server) const { return connect(Environment(ZVT_CLIENT_SESSION, authority.trust, way), server).second; }
+    static const CK_FUNCTION_LIST& driver() {
+        CK_FUNCTION_LIST* functions = nullptr;
+        EXPECT_EQ(reinterpret_cast<CK_C_GetFunctionList>(driverFunction("C_GetFunctionList"))(&functions), CKR_OK);
+        return *functions;
+    }
+};
+
+TEST_F(SharedDriver, aServerGoesOnWhenSomebodyHasFinalisedIt) {
+    const Environment server = serverOf("p256");
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_OK(serve(server));
+        EXPECT_EQ(driver().C_Finalize(nullptr), CKR_OK);
+    }
+    EXPECT_OK(serve(server));
+    EXPECT_EQ(driver().C_Finalize(nullptr), CKR_OK);
+    EXPECT_OK(serve(serverOf("rsa")));
+    EXPECT_OK(serve(server));
+}
+
+TEST_F(SharedDriver, aForkedChildOpensSessionsOfItsOwn) {
+    const Environment server = serverOf("p256");
+    EXPECT_OK(serve(server));
+    const int before = front->sessions;
+    const pid_t child = fork();
+    ASSERT_GE(child, 0);
+    if (child == 0) {
+        alarm(patienceSeconds);
+        const bool isServed = serve(server) == 0;
+        _exit(isServed && front->sessions > before ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_OK(serve(server));
+    EXPECT_EQ(front->sessions, before);
+}
+
+// The functions of GnuTLS that it takes to have it work with a token.
+class Gnutls {
+public:
+    explicit Gnutls(void* library) : d_library(library) {
+        EXPECT_EQ(call<int(unsigned, const char*)>("gnutls_pkcs11_init")(0, nullptr), 0);  // 0: no module but those that are named
+        EXPECT_EQ(call<int(const char*, const char*)>("gnutls_pkcs11_add_provider")(ZVT_FRONT_DRIVER, nullptr), 0);
+    }
+    ~Gnutls() { call<void()>("gnutls_pkcs11_deinit")(); }
+    Gnutls(const Gnutls&) = delete;
+    Gnutls& operator=(const Gnutls&) = delete;
+
+    int askForToken() const {
+        unsigned flags = 0;
+        return call<int(const char*, unsigned*)>("gnutls_pkcs11_token_get_flags")("pkcs11:token=tok", &flags);
+    }
+
+private:
+    void* d_library;
+    template <class Function>
+    Function* call(const char* name) const {
+        return reinterpret_cast<Function*>(dlsym(d_library, name));
+    }
+};
+
+TEST_F(SharedDriver, gnutlsAndTheLibraryLeaveItToEachOther) {
+    void* const library = dlopen("libgnutls.so.30", RTLD_NOW);
+    if (library == nullptr)
+        GTEST_SKIP() << "There is no GnuTLS for this build";
+    driver().C_Finalize(nullptr);
+    std::optional<Gnutls> gnutls(library);
+    {
+        const Environment server = serverOf("p256");
+        EXPECT_OK(serve(server));
+        gnutls.reset();  // it was the first, so it finalises the driver
+        EXPECT_OK(serve(server));
+        gnutls.emplace(library);
+        EXPECT_EQ(gnutls->askForToken(), 0);
+    }
+    EXPECT_EQ(gnutls->askForToken(), 0);
+}
+
+// Some objects of the library live as long as the process.
+TEST(Plugin, isNeverUnloaded) {
+    void* const library = dlopen(ZVT_LIBRARY, RTLD_NOW);
+    ASSERT_NE(library, nullptr) << dlerror();
+    dlclose(library);
+    EXPECT_NE(dlopen(ZVT_LIBRARY, RTLD_NOW | RTLD_NOLOAD), nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+// Beside engines and random methods, which the application, its other libraries and openssl.cnf set for the whole process.
+
+#define OPENSSL_SUPPRESS_DEPRECATED
+#include <openssl/bn.h>
+#include <openssl/engine.h>
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include <set>
+
+#include "cms/asn1/oid.h"
+#include "cms/crypto/utility.h"
+#include "peers/programs.h"
+#include "support/bytes.h"
+
+namespace {
+
+ZVTBuffer knownPrime() {
+    const std::unique_ptr<BIGNUM, decltype(&BN_free)> prime(BN_get_rfc3526_prime_2048(nullptr), BN_free);
+    ZVTBuffer bytes;
+    bytes.resize(static_cast<unsigned>(BN_num_bytes(prime.get())));
+    BN_bn2bin(prime.get(), bytes.getValue());
+    return bytes;
+}
+
+constexpr int claimedKinds[] = {EVP_PKEY_RSA, EVP_PKEY_RSA_PSS, EVP_PKEY_DSA,  EVP_PKEY_DH,      EVP_PKEY_DHX,
+                                EVP_PKEY_EC,  EVP_PKEY_X25519,  EVP_PKEY_X448, EVP_PKEY_ED25519, EVP_PKEY_ED448};
+
+int claimAll(ENGINE*, EVP_PKEY_METHOD** method, const int** kinds, int kind) {
+    static EVP_PKEY_METHOD* const useless = EVP_PKEY_meth_new(NID_undef, 0);
+    if (method == nullptr) {
+        *kinds = claimedKinds;
+        return std::size(claimedKinds);
+    }
+    *method = std::ranges::count(claimedKinds, kind) != 0 ? useless : nullptr;
+    return *method != nullptr;
+}
+
+// Claims every kind of key, and can do nothing with them.
+class GreedyEngine {
+public:
+    GreedyEngine() { EXPECT_EQ(ENGINE_set_default_pkey_meths(engine()), 1); }
+    ~GreedyEngine() { ENGINE_unregister_pkey_meths(engine()); }
+    GreedyEngine(const GreedyEngine&) = delete;
+    GreedyEngine& operator=(const GreedyEngine&) = delete;
+
+private:
+    static ENGINE* engine() {
+        static ENGINE* const made = [] {
+            ENGINE* const fresh = ENGINE_new();
+            EXPECT_TRUE(ENGINE_set_id(fresh, "greedy") && ENGINE_set_name(fresh, "greedy") && ENGINE_set_pkey_meths(fresh, claimAll));
+            return fresh;
+        }();
+        return made;
+    }
+};
+
+void expectHandshakes(const Environment& client, const Environment& server, const char* when) {
+    SCOPED_TRACE(when);
+    for (const Version* version : {&TLS12, &TLS13}) {
+        SCOPED_TRACE(version->name);
+        const Settings alone = {{ZVT_PROTOCOL_TLSV12, version == &TLS12}, {ZVT_PROTOCOL_TLSV13, version == &TLS13}};
+        const auto [one, other] = socketPair();
+        Connection clientEnd(client, one, alone), serverEnd(server, other, alone);
+        EXPECT_EQ(shakeHands(clientEnd, serverEnd), std::pair(0, 0));
+    }
+}
+
+TEST(Engines, getNoKeyOfTheLibrary) {
+    const Authority& authority = Authority::get();
+    const Settings bothVersions = {{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_PROTOCOL_TLSV13, 1}};
+    for (const std::string* keyring : {&authority.rsaServer, &authority.p256Server}) {
+        const Environment client(ZVT_CLIENT_SESSION, authority.trust, bothVersions), server(ZVT_SERVER_SESSION, *keyring, bothVersions);
+        expectHandshakes(client, server, "before there is an engine");
+        const GreedyEngine engine;
+        expectHandshakes(client, server, "when the environments are older than the engine");
+        expectHandshakes(Environment(ZVT_CLIENT_SESSION, authority.trust, bothVersions), Environment(ZVT_SERVER_SESSION, *keyring, bothVersions),
+                         "when the engine is older");
+    }
+}
+
+int answerOneByte(unsigned char* bytes, int count) {
+    std::fill_n(bytes, count, 0x42);
+    return 1;
+}
+
+// Puts a generator in the place of libcrypto's whose every byte is the same.
+class DullGenerator {
+public:
+    DullGenerator() { EXPECT_EQ(RAND_set_rand_method(&s_method), 1); }
+    ~DullGenerator() { RAND_set_rand_method(nullptr); }
+    DullGenerator(const DullGenerator&) = delete;
+    DullGenerator& operator=(const DullGenerator&) = delete;
+
+private:
+    static constexpr RAND_METHOD s_method = {nullptr, answerOneByte, nullptr, nullptr, answerOneByte, [] { return 1; }};
+};
+
+TEST(RandomMethods, makeNoBytesAndNoKeysOfTheLibrary) {
+    const DullGenerator generator;
+    std::set<std::string> seen;
+    const auto isNew = [&](const ZVTBuffer& bytes) { return seen.emplace(bytes.getValue(), bytes.getValue() + bytes.getLength()).second; };
+    ZVTASNDHParms group;
+    group.prime = ZVTASNInteger::fromUnsigned(knownPrime());
+    group.base = 2;
+    const ZVTKRYAlgorithmFactory factory;
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_TRUE(isNew(ZVTKRYUtility::generateRandomData(32)));
+        EXPECT_TRUE(isNew(ZVTKRYUtility::generatePublicRandomData(32)));
+        for (const std::string_view curve :
+             {ZVTASNOID::VALUE_EC_NamedCurve_secp256r1, ZVTASNOID::VALUE_EC_NamedCurve_secp384r1, ZVTASNOID::VALUE_EC_NamedCurve_secp521r1,
+              ZVTASNOID::VALUE_EC_NamedCurve_x25519, ZVTASNOID::VALUE_EC_NamedCurve_x448}) {
+            const ZVTKRYKeyPair own = ZVTKRYUtility::generateKeyPair_ECDHE(ZVTASNECParameters(curve)),
+                                peer = ZVTKRYUtility::generateKeyPair_ECDHE(ZVTASNECParameters(curve));
+            EXPECT_TRUE(isNew(own.getPublicKey().getPublicValue())) << curve;
+            EXPECT_EQ(ZVTKRYUtility::generatePublicKeySharedSecret(own.getPrivateKey(), peer.getPublicKey()).getKeyBlob(),
+                      ZVTKRYUtility::generatePublicKeySharedSecret(peer.getPrivateKey(), own.getPublicKey()).getKeyBlob())
+                << curve;
+        }
+        const ZVTKRYKeyPair own = factory.make_DH_PublicKeyGenAlgorithm(group)->generate(),
+                            peer = factory.make_DH_PublicKeyGenAlgorithm(group)->generate();
+        EXPECT_TRUE(isNew(own.getPublicKey().getPublicValue()));
+        EXPECT_EQ(ZVTKRYUtility::generatePublicKeySharedSecret(own.getPrivateKey(), peer.getPublicKey()).getKeyBlob(),
+                  ZVTKRYUtility::generatePublicKeySharedSecret(peer.getPrivateKey(), own.getPublicKey()).getKeyBlob());
+    }
+}
+
+}  // namespace

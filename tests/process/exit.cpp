@@ -1,0 +1,90 @@
+// A process that ends while its threads are inside the library.
+
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "process/ends.h"
+#include "support/process.h"
+
+namespace {
+
+// Registered before anything has used libcrypto, so it runs after the exit handlers of both libraries.
+std::function<void()> farewell;
+[[maybe_unused]] const int registered = std::atexit([] {
+    if (farewell)
+        farewell();
+});
+
+// The status of a child that ends after `work`. It leaves its threads where they are.
+int endAfter(const std::function<void()>& work) {
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(patienceSeconds);
+        work();
+        std::exit(::testing::Test::HasFailure() ? 1 : 0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status;
+}
+
+// Nobody closes it.
+const Environment& makeEnvironment(int role) {
+    return *new Environment(role, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV13));
+}
+
+TEST(Exit, duringHandshakesIsClean) {
+    constexpr int pairs = 4, runs = 12;
+    for (int run = 0; run < runs; ++run) {
+        EXPECT_EQ(endAfter([&] {
+                      static std::atomic<int> handshakes{0};
+                      static const Environment &client = makeEnvironment(ZVT_CLIENT_SESSION), &server = makeEnvironment(ZVT_SERVER_SESSION);
+                      const auto shakeHands = [](const Environment& end, int fd) {
+                          Connection connection(end, fd);
+                          handshakes += connection.handshake() == 0;
+                      };
+                      for (int pair = 0; pair < pairs; ++pair) {
+                          std::thread([=] {
+                              for (;;) {
+                                  int ends[2];  // GoogleTest does not outlive exit(), so nothing of it is used here
+                                  if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)
+                                      std::_Exit(3);
+                                  std::thread peer([=] { shakeHands(server, ends[0]); });
+                                  shakeHands(client, ends[1]);
+                                  peer.join();
+                              }
+                          }).detach();
+                      }
+                      while (handshakes < 4 * pairs + run)
+                          std::this_thread::yield();
+                  }),
+                  0);
+    }
+}
+
+// Threads that will never come back count as gone.
+TEST(Exit, aLateHandlerCanCloseWhatOthersWaitIn) {
+    EXPECT_EQ(endAfter([] {
+                  static void *soc = nullptr, *env = nullptr;
+                  const auto [near, far] = socketPair();
+                  EXPECT_OK(zvt_environment_open(&env));
+                  for (const Setting& setting :
+                       speaking(ZVT_PROTOCOL_TLSV12, {{ZVT_KEYRING_DATA, keyringOfBothEnds()}, {ZVT_VALIDATION_SERVICE_ENABLE, 1}}))
+                      EXPECT_OK(setting.apply(env));
+                  EXPECT_OK(zvt_environment_init(env));
+                  EXPECT_OK(zvt_secure_soc_open(env, &soc));
+                  EXPECT_OK(zvt_attribute_set_numeric_value(soc, ZVT_FD, near));
+                  std::thread([] { zvt_secure_soc_init(soc); }).detach();
+                  char hello = 0;
+                  EXPECT_EQ(::read(far, &hello, 1), 1);
+                  farewell = [] {
+                      if (zvt_secure_soc_close(&soc) != 0 || zvt_environment_close(&env) != 0)
+                          std::_Exit(2);
+                  };
+              }),
+              0);
+}
+
+}  // namespace
