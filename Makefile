@@ -13,7 +13,7 @@ define build_and_test
 endef
 
 .NOTPARALLEL:
-.PHONY: all test test-x86 test-sanitize test-address test-thread test-old-openssl demo bench fuzz install clean
+.PHONY: all test test-x86 test-sanitize test-address test-thread test-old-openssl demo bench fuzz install install-x86 clean
 .PHONY: packages packages-x86 packages-bench packages-fuzz packages-old-openssl
 
 all: packages ## the library and the example programs
@@ -53,6 +53,11 @@ fuzz: packages-fuzz ## hostile input for every target in fuzz/, FUZZ_SECONDS (60
 
 install: all ## to PREFIX, /usr/local when not set
 	@cmake --install build/release --prefix $(PREFIX)
+
+install-x86: packages-x86 ## the 32-bit library too, in a folder of its own
+	@mkdir -p build && $(call configure,x86)
+	@cmake --build --preset x86 --target zvt8ssl
+	@cmake --install build/x86 --prefix $(PREFIX)
 
 packages packages-x86 packages-bench packages-fuzz packages-old-openssl:
 	@scripts/packages $(patsubst packages-%,%,$(filter packages-%,$@))

@@ -1,6 +1,12 @@
 # The rooms, ground floor first: a folder uses itself and those before it in this list.
 set(ZVT_ROOMS cms codec catalogue session state certificate record engine extension handshake tls13 dtls sslv2 validation context attribute api)
 
+# These ask the system about files and the time, which it answers in 64 bits on a 32-bit machine only when a file is compiled for that from its first
+# line on. Not all files can be: libldap, for one, is handed times of the old size. So the headers of these show none of the types that change.
+set(zvt_asking_the_system cms/base/clock cms/base/tracefile cms/store/file)
+list(TRANSFORM zvt_asking_the_system REPLACE ".+" "${PROJECT_SOURCE_DIR}/src/\\0.cpp")
+set_source_files_properties(${zvt_asking_the_system} PROPERTIES COMPILE_DEFINITIONS "_FILE_OFFSET_BITS=64;_TIME_BITS=64")
+
 # The files of one folder are compiled as one. That takes a third of the time and lets the optimiser see across them; in return, their private names
 # must differ.
 function(zvt_compile_by_folder target)
@@ -8,6 +14,7 @@ function(zvt_compile_by_folder target)
     get_target_property(sources ${target} SOURCES)
     # The first sets a switch of libcrypto's headers, the second opens five enumerations.
     list(FILTER sources EXCLUDE REGEX "/(cms/crypto/digest|handshake/ciphersuites)\\.cpp$")
+    list(REMOVE_ITEM sources ${zvt_asking_the_system})
     foreach(source IN LISTS sources)
         file(RELATIVE_PATH place ${PROJECT_SOURCE_DIR} ${source})
         if(place MATCHES "^src/(.*)/[^/]*$")

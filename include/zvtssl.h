@@ -71,7 +71,7 @@
 #define ZVTSSL_H
 
 #include <stdint.h>
-#include <time.h>
+#include <time.h> /* nothing below needs it, but programs have come to count on it */
 
 #if defined(__GNUC__)
 #define ZVTSSL_API __attribute__((visibility("default")))
@@ -1239,8 +1239,9 @@ typedef int (*zvt_ioWrite)(int fd, char* buffer, int length, void* userData);
 typedef int (*zvt_ioGetPeerId)(int fd);      /* never called */
 typedef int (*zvt_ioSetSocketOptions)(void); /* never called */
 /* Asked when a blocking transfer finds its descriptor blocked: a negative answer gives up, any other tries again. TLS 1.3 never asks,
- * and with that version switched on, nobody does while the peer's hello is awaited. */
-typedef int (*zvt_ioWouldBlock)(void* soc, int fd, int direction, time_t start, int length, int done);
+ * and with that version switched on, nobody does while the peer's hello is awaited. start is the time of day, in seconds, when the transfer
+ * was blocked first. Declare it as long: a time_t is larger in 32-bit programs that are built with -D_TIME_BITS=64. */
+typedef int (*zvt_ioWouldBlock)(void* soc, int fd, int direction, long start, int length, int done);
 
 #define ZVT_IO_WOULD_BLOCK (-30)
 #define ZVT_IO_DATAGRAM_TOO_LARGE (-31)

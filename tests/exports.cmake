@@ -17,3 +17,12 @@ list(LENGTH exported count)
 if(NOT count EQUAL 32)
     message(FATAL_ERROR "${count} symbols in place of 30 functions and 2 data objects")
 endif()
+
+# On a 32-bit machine the old forms of these end at 2 GB, at large numbers of files and in 2038.
+if(POINTER_SIZE EQUAL 4)
+    execute_process(COMMAND ${NM} --dynamic --undefined-only ${LIBRARY} OUTPUT_VARIABLE table COMMAND_ERROR_IS_FATAL ANY)
+    string(REGEX MATCHALL " (open|creat|fopen|stat|fstat|lstat|lseek|time|gettimeofday|clock_gettime|gmtime|gmtime_r|mktime|timegm)@" old "${table}")
+    if(old)
+        message(FATAL_ERROR "imported with 32-bit numbers:${old}")
+    endif()
+endif()

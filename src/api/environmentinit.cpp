@@ -1,4 +1,5 @@
 #include "cms/base/utility.h"
+#include "cms/crypto/utility.h"
 #include "cms/store/datastore.h"
 #include "codec/codes.h"
 #include "state/cipherspec.h"
@@ -109,6 +110,7 @@ int pruneForFIPS(EnvironmentHandle& environment) {
 }
 
 int initialise(EnvironmentHandle& environment) {
+    (void)ZVTKRYUtility::generateRandomData(1);  // throws where a sandbox refuses them: no handshake would get through
     const bool fips = environment.sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON;
     if (fips)
         settleAccelerators(environment);

@@ -105,9 +105,10 @@ struct ConnectionNumber {
     int id;
     int least;
     std::int32_t SecureSocHandle::*number;
+    void (*also)(SecureSocHandle&) = nullptr;
 };
 constexpr auto connectionNumbers = sortedById(std::to_array<ConnectionNumber>({
-    {ZVT_FD, lowest, &SecureSocHandle::fd},
+    {ZVT_FD, lowest, &SecureSocHandle::fd, [](SecureSocHandle& connection) { connection.isDescriptorSet = true; }},
     {ZVT_CERT_PENDING_EXPIRY_DAYS, 1, &SecureSocHandle::certPendingExpiryDays},
 }));
 
@@ -197,6 +198,8 @@ int setNumber(Target& target, int id, int value) {
         if (value < own->least)
             return ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE;
         (*target.connection).*own->number = value;
+        if (own->also != nullptr)
+            own->also(*target.connection);
     } else if (row != nullptr && target.isOneOf(row->handles)) {
         if (value < row->least || value > row->greatest)
             return ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE;

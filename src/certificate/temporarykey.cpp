@@ -4,6 +4,7 @@
 
 #include "certificate/keys.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/clock.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/stream/fields.h"
@@ -29,7 +30,7 @@ std::shared_ptr<ZVTRSATempKeyPair> getTemporaryRsaKeyPair(ZVTContext& context) {
         return nullptr;
     constexpr std::int64_t lifetime = 300;
     const std::scoped_lock lock(context.tempKeyMutex);
-    const std::int64_t now = ZVTVariantTime::now().getSeconds();
+    const std::int64_t now = ZVTClock::getSteadyTime();
     if (!context.rsaTempKeyPair || context.rsaTempKeyExpiry < now) {
         context.rsaTempKeyPair = std::make_shared<ZVTRSATempKeyPair>(context.providerFactory);
         context.rsaTempKeyExpiry = now + lifetime;

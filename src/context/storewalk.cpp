@@ -137,10 +137,6 @@ private:
         if (!item.trusted)
             return;
         reportExpiry(d_environment, item.label, item.certificate.notAfter(), d_now);
-        if (!isWithinValidity(item.certificate)) {
-            traceMessage([&](std::ostream& out) { out << "Label - " << item.label << " invalid time - skipped"; });
-            return;
-        }
         trust(item, "trustPoint - ");
     }
 
@@ -158,10 +154,7 @@ private:
         d_context.keyVector.push_back(std::make_unique<ZVTKeyRecord>(item, item.label, d_environment.keyringPassword));
     }
 
-    bool isWithinValidity(const ZVTASNx509Certificate& certificate) const {
-        return ZVTVariantTime::compare(certificate.notBefore(), d_now) <= 0 && ZVTVariantTime::compare(d_now, certificate.notAfter()) <= 0;
-    }
-
+    // Whatever its dates: the clock may be wrong today, and they count whenever a chain is judged.
     void trust(const ZVTStoreItem& item, const char* anchorText) {
         nameAuthority(d_context, getDEREncoding(item.certificate.subject()));
         const bool isAnchor = ZVTKRYUtility::isSelfSigned(item.certificate, &d_context.algorithmFactory);

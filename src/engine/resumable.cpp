@@ -1,9 +1,9 @@
 #include "engine/resumable.h"
 
 #include <algorithm>
-#include <ctime>
 
 #include "certificate/testers.h"
+#include "cms/base/clock.h"
 #include "cms/base/trace.h"
 #include "session/sessioncache.h"
 #include "state/connection.h"
@@ -12,12 +12,14 @@
 
 namespace {
 
+constexpr std::int64_t allowedSkew = 5 * 60;  // between the clocks of machines that share tickets or a cache
+
 // A time-out of 0 switches the cache off. Tickets need no cache, and their sessions need an end all the same.
 std::int64_t getEndOfNewSession(const SSLHandle& shp) {
     constexpr std::int64_t oneDay = 86400;
     const EnvironmentHandle& environment = *shp.connection->environment;
     const std::int64_t timeout = shp.version.major == 2 ? environment.sslv2SessionTimeout : environment.sslv3SessionTimeout;
-    return std::time(nullptr) + (timeout != 0 ? timeout : oneDay);
+    return ZVTClock::getSteadyTime() + (timeout != 0 ? timeout : oneDay);
 }
 
 const char* findServerObstacle(const SSLHandle& shp, const ZvtSSLSession& session) {
@@ -63,7 +65,7 @@ void stampExpiryForTicket(SSLHandle& shp) {
 
 void stampExpiryOfTicket(SSLHandle& shp, std::uint32_t lifetime) {
     const std::int64_t longest = 2 * std::int64_t{shp.connection->environment->ticketKeys.keyLifetime};
-    shp.session->expireBy(std::time(nullptr) + (lifetime != 0 ? std::min<std::int64_t>(lifetime, longest) : longest));
+    shp.session->expireBy(ZVTClock::getSteadyTime() + (lifetime != 0 ? std::min<std::int64_t>(lifetime, longest) : longest));
 }
 
 const char* findResumptionObstacle(const SSLHandle& shp, const ZvtSSLSession& session) {
@@ -72,7 +74,9 @@ const char* findResumptionObstacle(const SSLHandle& shp, const ZvtSSLSession& se
     if (!shp.connection->settings.cipherSuite.allows(shp.enabledProtocols, static_cast<std::uint8_t>(session.majorVersion),
                                                      static_cast<std::uint8_t>(session.minorVersion), getSessionSuite(session)))
         return "Version or cipher suite of the session not enabled, Full handshake";
-    if (session.getPeerCertificateEnd() < std::time(nullptr))
+    if (session.expiryTime > getEndOfNewSession(shp) + allowedSkew)
+        return "Session ends later than a new one would, as if the clock had been set back, Full handshake";
+    if (session.getPeerCertificateEnd() < ZVTClock::getDate())
         return "Peer certificate of the session has expired, Full handshake";
     return nullptr;
 }

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <ctime>
 #include <optional>
 
+#include "cms/base/clock.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/codes.h"
@@ -68,7 +68,7 @@ using Clock = std::chrono::steady_clock;
 // When a transfer found its socket blocked for the first time.
 struct FirstWait {
     Clock::time_point exact = Clock::now();
-    std::time_t forCallback = std::time(nullptr) - 1;  // whole seconds: the first wait counts as one
+    long forCallback = static_cast<long>(ZVTClock::getDate()) - 1;  // whole seconds: the first wait counts as one
 };
 
 // 0 as soon as the socket is ready, else socketTimeIsUp. Nothing wakes it for a close, so it looks now and then.
@@ -120,6 +120,11 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const 
     return Code::wouldBlock;
 }
 
+// The callbacks know more than a descriptor that is none.
+bool hasDescriptor(const SecureSocHandle& connection) {
+    return connection.fd >= 0 && connection.isDescriptorSet;
+}
+
 }  // namespace
 
 bool isUsingIoEvents(const SecureSocHandle& connection) {
@@ -127,13 +132,13 @@ bool isUsingIoEvents(const SecureSocHandle& connection) {
 }
 
 bool isBlocking(const SecureSocHandle& connection) {
-    const int flags = connection.fd > 0 ? fcntl(connection.fd, F_GETFL) : -1;
+    const int flags = hasDescriptor(connection) ? fcntl(connection.fd, F_GETFL) : -1;
     return !isUsingIoEvents(connection) && flags >= 0 && (flags & O_NONBLOCK) == 0;
 }
 
 bool isReadyToWrite(const SecureSocHandle& connection) {
     pollfd socket{connection.fd, POLLOUT, 0};
-    return connection.fd <= 0 || poll(&socket, 1, 0) != 0;  // the callbacks know more than a descriptor that is none
+    return !hasDescriptor(connection) || poll(&socket, 1, 0) != 0;
 }
 
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <ctime>
 #include <limits>
 
 #include "cms/asn1/certificate.h"
+#include "cms/base/clock.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -54,12 +54,12 @@ bool ZvtSSLSession::operator==(const ZvtSSLSession& other) const {
 }
 
 bool ZvtSSLSession::Valid() {
-    valid = valid && expiryTime > std::time(nullptr);
+    valid = valid && expiryTime > ZVTClock::getSteadyTime();
     return valid;
 }
 
 void ZvtSSLSession::expireBy(std::int64_t time) {
-    expiryTime = std::min({time, latestExpiry != 0 ? latestExpiry : time, getPeerCertificateEnd()});
+    expiryTime = std::min({time, latestExpiry != 0 ? latestExpiry : time, ZVTClock::toSteadyTime(getPeerCertificateEnd())});
 }
 
 std::int64_t ZvtSSLSession::getPeerCertificateEnd() const {
@@ -77,7 +77,7 @@ void ZvtSSLSession::generateSessionID() {
                                      static_cast<unsigned char>(serialNumber >> 8), static_cast<unsigned char>(serialNumber)};
     if (majorVersion == 2) {
         const auto process = static_cast<std::uint32_t>(getpid());
-        const auto now = static_cast<std::uint32_t>(std::time(nullptr));
+        const auto now = static_cast<std::uint32_t>(ZVTClock::getDate());
         unsigned char id[16] = {};
         std::memcpy(id, &process, 4);
         for (unsigned i = 0; i < 4 && i < peerId.getLength(); ++i)

@@ -28,7 +28,7 @@ struct SSLSessionData {
     bool newSession = true;  // a full handshake; false: resumed. It can change while hellos are read
     bool isServerSession = false;
     bool valid = true;               // cleared once the session was found expired
-    std::int64_t expiryTime = 0;     // epoch seconds; 0: not to be resumed
+    std::int64_t expiryTime = 0;     // by the steady time; 0: not to be resumed
     std::int64_t latestExpiry = 0;   // set by the full handshake: no ticket takes expiryTime beyond it; 0: not set
     std::uint32_t hash = 0;          // of the key
     std::uint32_t serialNumber = 0;  // of the object in this process; copies keep it

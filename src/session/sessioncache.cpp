@@ -1,7 +1,6 @@
 #include "session/sessioncache.h"
 
-#include <ctime>
-
+#include "cms/base/clock.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
@@ -24,7 +23,7 @@ int sessionTypeCode(const ZvtSSLSession& session) {
 // promised none.
 void stampExpiry(ZvtSSLSession& session, std::uint32_t timeout) {
     if (session.newSession && (!session.ticketSession || session.expiryTime == 0))
-        session.expireBy(static_cast<std::int64_t>(std::time(nullptr)) + timeout);
+        session.expireBy(ZVTClock::getSteadyTime() + timeout);
 }
 
 void traceSessionId(const ZvtSSLSession& session) {
@@ -99,7 +98,7 @@ bool SSLCallbackSidCache::Find(ZvtSSLSession& session, bool, bool) {
     // Under the right key the application may hold a session of the other role, of somebody else, or of the other kind: that is a miss.
     if (!session.Compare(found) || (found.majorVersion == 2) != (session.majorVersion == 2))
         return false;
-    if (found.expiryTime < std::time(nullptr)) {
+    if (found.expiryTime < ZVTClock::getSteadyTime()) {
         Delete(found);
         return false;
     }

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "cms/base/clock.h"
 #include "codec/exceptions.h"
 
 namespace {
@@ -13,7 +14,6 @@ template <class Record, class Session, class F>
 void forEachField(Record& record, Session& session, F f) {
     f(record.sessionId, session.sessionId);
     f(record.peerId, session.peerId);
-    f(record.expiryTime, session.expiryTime);
     f(record.masterSecret, session.masterSecret);
     f(record.keyArg, session.keyArg);
     f(record.peerCertificate, session.peerCertificate);
@@ -60,10 +60,6 @@ struct FromRecord {
     template <class Field>
     void operator()(const Field& field, bool& flag) const {
         flag = *field;
-    }
-    template <class Field>
-    void operator()(const Field& field, std::int64_t& number) const {
-        number = (*field).getNumber();
     }
     template <class Field>
     void operator()(const Field& field, std::uint32_t& number) const {
@@ -119,6 +115,7 @@ bool ZVTASNSSLSessionData::setSession(const ZvtSSLSession& session) {
     try {
         version = recordVersion;
         forEachField(*this, session, ToRecord());
+        expiryTime = ZVTClock::toDate(session.expiryTime);
         return true;
     } catch (const ZVTException&) {
         return false;
@@ -133,7 +130,7 @@ bool ZVTASNSSLSessionData::getSession(ZvtSSLSession& session) const {
         forEachField(*this, read, FromRecord());
         if (!isFragmentLength(read.maxFragmentLength))
             read.maxFragmentLength = SSLSessionData().maxFragmentLength;
-        read.latestExpiry = read.expiryTime;
+        read.expiryTime = read.latestExpiry = ZVTClock::toSteadyTime((*expiryTime).getNumber());
         read.rehash();
         session = std::move(read);
         return true;

@@ -14,7 +14,7 @@ public:
     Field<ZVTASNInteger, 0> version = DEFAULT(0);
     Field<ZVTASNOctetString, 1> sessionId;
     Field<ZVTASNOctetString, 2> peerId;
-    Field<ZVTASNInteger, 3> expiryTime;
+    Field<ZVTASNInteger, 3> expiryTime;  // a date
     Field<ZVTASNOctetString, 4> masterSecret;
     Field<ZVTASNOctetString, 5> keyArg = OPTIONAL;
     Field<ZVTASNOctetString, 6> peerCertificate = OPTIONAL;

@@ -1,7 +1,6 @@
 #include "session/ticketkeys.h"
 
-#include <ctime>
-
+#include "cms/base/clock.h"
 #include "cms/base/process.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
@@ -13,7 +12,7 @@ ZVTBuffer ofRightLength(const ZVTBuffer& key) {
 }
 
 bool isLongExpired(const TicketKeys& keys) {
-    return keys.keyExpiry != 0 && keys.keyExpiry + 2 * std::int64_t{keys.keyLifetime} < std::time(nullptr);
+    return keys.keyExpiry != 0 && keys.keyExpiry + 2 * std::int64_t{keys.keyLifetime} < ZVTClock::getSteadyTime();
 }
 
 // The previous key counts for as long as the new one does. So a key whose tickets are refused by now must not become the previous one.
@@ -22,7 +21,7 @@ void rotate(TicketKeys& keys, const ZVTBuffer& next) {
     keys.previousKey.setSensitiveData();
     keys.key = next;
     keys.key.setSensitiveData();
-    keys.keyExpiry = static_cast<std::int64_t>(std::time(nullptr)) + keys.keyLifetime;
+    keys.keyExpiry = ZVTClock::getSteadyTime() + keys.keyLifetime;
 }
 
 }  // namespace
@@ -52,7 +51,7 @@ TicketKeys::TicketKeys() {
 
 std::optional<TicketKeys::Keys> TicketKeys::forSealing(unsigned nameLength, const ZVTKRYAlgorithmFactory* factory) {
     std::scoped_lock guard(keyLock);
-    const std::int64_t now = std::time(nullptr);
+    const std::int64_t now = ZVTClock::getSteadyTime();
     if (keyName.empty())
         keyName = ZVTKRYUtility::generateRandomData(nameLength, factory);
     if (key.getLength() != keySize) {

@@ -25,7 +25,7 @@ struct TicketKeys {
     ZVTBuffer key;      // bytes 0 to 31 encrypt, 32 to 63 authenticate; TLS 1.3 uses the first 32 alone. Empty: made when needed
     ZVTBuffer previousKey;
     bool keySetByApplication = false;
-    std::int64_t keyExpiry = 0;           // epoch second of the next rotation
+    std::int64_t keyExpiry = 0;           // when the next rotation is due, by the steady time
     std::int32_t keyLifetime = 300;       // seconds
     ZVTString keyLabel;                   // key that wraps `key` when the application reads it
     zvtsslDissector_96Bits nonceCounter;  // TLS 1.3 ticket nonces; counted up before each use

@@ -60,6 +60,7 @@ public:
     } forReading, forWriting;
 
     std::int32_t fd = 0;                  // (300)
+    bool isDescriptorSet = false;         // by the application: 0 may be one too
     std::shared_ptr<ZVTBuffer> userData;  // (200); its data pointer, or null, is the last argument of the I/O callbacks
     ZVTBuffer peerId;                     // at most 16 bytes (217)
 

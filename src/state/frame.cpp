@@ -2,6 +2,7 @@
 
 #include <iomanip>
 #include <new>
+#include <system_error>
 
 #include "codec/codes.h"
 
@@ -35,6 +36,9 @@ int caughtToInternalCode() noexcept {
             exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
             return cms_exceptionToError(exception);
         } catch (const std::bad_alloc&) {
+            return Code::noMemory;
+        } catch (const std::system_error& refusal) {  // a thread or a descriptor that cannot be had
+            traceMessage([&](std::ostream& out) { out << "The system refuses: " << refusal.what(); }, ZVTTraceMask::failure);
             return Code::noMemory;
         } catch (int value) {
             reportUnexpected("Unexpected Integer exception caught");

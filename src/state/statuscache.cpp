@@ -18,7 +18,7 @@ std::uint32_t ZVTValStatusCache::ZVTValStatusCacheEntry::Hash() const {
 
 bool ZVTValStatusCache::ZVTValStatusCacheEntry::Valid() const {
     traceValidationService("Checking cache entry validity via max-age");
-    return ZVTVariantTime::now().getSeconds() < expiry;
+    return !keepingTime.isOver();
 }
 
 ZVTValStatusCache::ZVTValStatusCache(std::uint32_t capacity)
@@ -40,7 +40,7 @@ std::optional<ChainVerdict> ZVTValStatusCache::getValidationStatus(ZVTASNCBuffer
 void ZVTValStatusCache::cacheValidationStatus(const ChainVerdict& verdict, ZVTASNCBuffer chain, bool peerIsClient, std::int64_t maxAge) {
     if (maxAge <= 0 || chain.empty() || (verdict.findings && verdict.findings->path.getLength() > longestPath))
         return;
-    ZVTValStatusCacheEntry entry{getDigest(chain, peerIsClient), verdict, ZVTVariantTime::now().getSeconds() + maxAge};
+    ZVTValStatusCacheEntry entry{getDigest(chain, peerIsClient), verdict, ZVTKeepingTime(ZVTClock::getDate() + maxAge)};
     if (d_store.Find(entry, false, false))
         return;
     traceValidationService("Caching single entry with age ", maxAge);

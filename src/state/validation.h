@@ -11,6 +11,7 @@
 
 #include "cms/asn1/time.h"
 #include "cms/base/buffer.h"
+#include "cms/base/clock.h"
 #include "cms/base/process.h"
 #include "cms/base/text.h"
 #include "cms/base/trace.h"
@@ -83,7 +84,7 @@ private:
     struct ZVTValStatusCacheEntry {
         ZVTBuffer digest;
         ChainVerdict verdict = {};
-        std::int64_t expiry = 0;
+        ZVTKeepingTime keepingTime = {};
 
         std::uint32_t Hash() const;
         bool Compare(const ZVTValStatusCacheEntry& other) const { return digest == other.digest; }

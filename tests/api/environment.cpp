@@ -1,3 +1,10 @@
+#define OPENSSL_SUPPRESS_DEPRECATED
+#include <openssl/rand.h>
+#include <pthread.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+#include <cstdint>
 #include <cstdlib>
 
 #include "api/environmentcalls.h"
@@ -73,6 +80,39 @@ TEST(Environment, InitNeedsAKeySourceAndForgetsThePassword) {
     EXPECT_EQ(settings.connectionSettings.protocolMask, 0x1Eu);  // signature algorithms switch TLS 1.2 on and SSLv2 off
     EXPECT_FALSE(settings.connectionSettings.sslv2HelloEnable);
     EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_INVALID_STATE);
+}
+
+TEST(Environment, InitNamesWhatTheSystemRefuses) {
+    const pki::Folder folder;
+    const std::string stash = folder.write("keys.sth", "secret");
+    chmod(stash.c_str(), 0600);
+    const OpenEnvironment environment(false, [&](EnvironmentHandle& settings) {
+        settings.keyringStashFile = stash;
+        settings.validationStatusCacheSize = 16;
+        settings.connectionSettings.useValidationEvents = settings.validationServiceEnable = true;
+    });
+
+    static RAND_METHOD none{};
+    none.bytes = [](unsigned char*, int) { return 0; };
+    RAND_set_rand_method(&none);
+    EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_ERROR_CRYPTO);
+    RAND_set_rand_method(nullptr);
+
+    rlimit limit{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit noDescriptors{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &noDescriptors);
+    EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_INSUFFICIENT_STORAGE);
+    setrlimit(RLIMIT_NOFILE, &limit);
+
+    pthread_attr_t usual, huge;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, SIZE_MAX / 4 * 3);
+    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_INSUFFICIENT_STORAGE) << "no thread can start";
+    pthread_setattr_default_np(&usual);
+    EXPECT_EQ(zvt_environment_init(environment.handle), 0);
 }
 
 TEST(Environment, VersionsWithoutFIPSCiphersGoOff) {

@@ -84,7 +84,7 @@ TEST_P(Writes, OneBehindTheAnswerToAClosingAlertDoesNotHideTheClose) {
 
 TEST(OlderWrites, ATimeOutIsAFailureOfTheTransport) {
     static int answer;
-    int (*const giveUp)(void*, int, int, time_t, int, int) = [](void*, int, int, time_t, int, int) { return answer; };
+    int (*const giveUp)(void*, int, int, long, int, int) = [](void*, int, int, long, int, int) { return answer; };
     for (const int number : {-1, -2, -21, -77, ZVT_IO_WOULD_BLOCK}) {
         answer = number;
         Wire wire({false, Events::off});

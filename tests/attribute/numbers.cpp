@@ -1,7 +1,10 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "attribute/accessors.h"
 #include "attribute/validationwarning.h"
+#include "record/socketio.h"
 
 namespace {
 
@@ -43,6 +46,23 @@ TEST(Numbers, DirectoryServersAreAddedOneByOne) {
     EXPECT_EQ(read(env.handle, ZVT_LDAP_USER), nothing);
     EXPECT_EQ(numberOf(env.handle, ZVT_LDAP_SERVER_PORT), 389);
     EXPECT_EQ(env.get().ldapServers.entries()[0].port, 636);
+}
+
+// inetd gives its servers the connection as descriptor 0.
+TEST(Numbers, ADescriptorMayBeZero) {
+    const OpenEnvironment env;
+    const OpenConnection soc(env);
+    const SecureSocHandle& connection = *HandleRegistry::instance().connection(soc.handle);
+    EXPECT_FALSE(isBlocking(connection)) << "nobody has named one";
+    const int kept = dup(0), device = open("/dev/null", O_RDWR);
+    dup2(device, 0);
+    EXPECT_EQ(setNumber(soc.handle, ZVT_FD, 0), 0);
+    EXPECT_TRUE(isBlocking(connection));
+    EXPECT_EQ(setNumber(soc.handle, ZVT_FD, -1), 0);
+    EXPECT_FALSE(isBlocking(connection));
+    kept >= 0 ? dup2(kept, 0) : close(0);
+    close(device);
+    close(kept);
 }
 
 TEST(Numbers, ConnectionsHaveTheirOwn) {

@@ -1,6 +1,8 @@
 // What a context finds in key stores, and what it makes of bad ones.
 
+#include "cms/base/errors.h"
 #include "place.h"
+#include "support/clock.h"
 
 namespace {
 
@@ -101,7 +103,7 @@ TEST(KeyStores, AKeyringInMemoryIsHeldToTheStrongStoreSwitch) {
     }
 }
 
-TEST(KeyStores, DatesDecideAboutTrustButNotAboutOwnKeys) {
+TEST(KeyStores, DatesAreReportedAndLoseNothing) {
     const pki::Options past{.fromDays = -20, .toDays = -10}, soon{.fromDays = -20, .toDays = 10}, future{.fromDays = 5, .toDays = 10};
     const pki::Identity expiredRoot = pki::makeAuthority("Expired Root", past), soonRoot = pki::makeAuthority("Soon Root", soon),
                         futureRoot = pki::makeAuthority("Future Root", future), expiredLeaf = pki::makeLeaf("old", root(), past);
@@ -116,11 +118,25 @@ TEST(KeyStores, DatesDecideAboutTrustButNotAboutOwnKeys) {
     };
     ZVTContext& context = place.build();
     EXPECT_EQ(calls, (std::vector<std::string>{"Expired Root", "Soon Root soon", "Future Root soon"}));
-    EXPECT_EQ(context.valManager->getValidators().front().trustPoints->size(), 2u);
+    EXPECT_EQ(context.valManager->getValidators().front().trustPoints->size(), 4u);
     const ZVTKeyRecord* const key = context.GetKeyByLabel("old", false);
     ASSERT_NE(key, nullptr);
     EXPECT_EQ(key->status, 0);
     EXPECT_FALSE(key->getIsMyCertValid());
+}
+
+// Machines without a battery start in a year long past, and set their clock when the environment is there.
+TEST(KeyStores, TrustFollowsTheClock) {
+    const pki::Options dates{.fromDays = 5, .toDays = 10};
+    const pki::Identity authority = pki::makeAuthority("Later", dates), peer = pki::makeLeaf("peer", authority, dates);
+    Place place(pki::keyring({}, {authority}));
+    const ZVTContext& context = place.build();
+    const ClockStandIn clock;
+    const std::pair<int, int> steps[] = {{0, ZVTError::Chain::notYetValid}, {7, 0}, {7, ZVTError::Chain::expired}};
+    for (const auto& [days, status] : steps) {
+        clock.set(days * 86400);
+        EXPECT_EQ(context.valManager->create()->validate(toCertificate(peer)), status);
+    }
 }
 
 TEST(KeyStores, AuthorityNamesFitIntoACertificateRequest) {

@@ -1,11 +1,12 @@
 // A resumption gives what was proven, for as long as it holds. Here peers come back with sessions that have ended, or that are somebody else's.
 
-#include <ctime>
 #include <map>
 
+#include "cms/base/clock.h"
 #include "engine/line.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
+#include "support/clock.h"
 #include "support/endpoint.h"
 #include "support/process.h"
 
@@ -147,13 +148,25 @@ TEST_P(EveryResumption, KeepsTheEndThatTheFullHandshakeSet) {
     EXPECT_EQ(engineOf(second.server).session->expiryTime, ends[0]);
     EXPECT_EQ(engineOf(second.client).session->expiryTime, ends[1]);
     for (const std::int64_t end : ends)
-        EXPECT_LE(end, std::time(nullptr) + timeout);
+        EXPECT_LE(end, ZVTClock::getSteadyTime() + timeout);
 }
 
 TEST_P(EveryResumption, EndsWithItsTime) {
     inside(world.server).sslv3SessionTimeout = -1;  // over as soon as it begins
     ASSERT_EQ(world.visit(), "full");
     EXPECT_EQ(world.visit(), "full");
+}
+
+// A session that leaves the process takes the date of its end along, and that proves little once the clock has been set back.
+TEST_P(EveryResumption, EndsWithItsAgeThoughTheClockWasSetBack) {
+    const ClockStandIn clock;
+    World brief(*GetParam().settings + Settings{{ZVT_V3_SESSION_TIMEOUT, 250}});
+    ASSERT_EQ(brief.visit(), "full");
+    clock.set(-5000);
+    EXPECT_EQ(brief.visit(), GetParam().needsServerCache ? "resumed" : "full");
+    EXPECT_EQ(brief.visit(), "resumed");
+    clock.pass(251);
+    EXPECT_EQ(brief.visit(), "full");
 }
 
 TEST_P(EveryResumption, EndsWithThePeersCertificate) {
@@ -204,7 +217,7 @@ TEST_P(EveryResumption, OutlivesNoTicketKey) {
     Visit first(world.server, world.client);
     ASSERT_EQ(first.finish(), "full");
     TicketKeys& keys = inside(world.server).ticketKeys;
-    keys.keyExpiry = std::time(nullptr) - 3 * keys.keyLifetime;
+    keys.keyExpiry = ZVTClock::getSteadyTime() - 3 * keys.keyLifetime;
     EXPECT_EQ(world.visit({}, {{ZVT_PEER_ID, std::string("other")}}), "full");  // its ticket is sealed with a new key
     EXPECT_EQ(world.visit(), GetParam().needsServerCache ? "resumed" : "full");
 }
@@ -255,7 +268,7 @@ TEST(OlderResumption, KeepsTheRenewedTicket) {
     World world(byTicket);
     ASSERT_EQ(world.visit(), "full");
     for (int rotation = 0; rotation < 3; ++rotation) {
-        inside(world.server).ticketKeys.keyExpiry = std::time(nullptr) - 1;
+        inside(world.server).ticketKeys.keyExpiry = ZVTClock::getSteadyTime() - 1;
         EXPECT_EQ(world.visit(), "resumed") << rotation;
     }
 }

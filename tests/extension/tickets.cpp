@@ -1,5 +1,4 @@
-#include <ctime>
-
+#include "cms/base/clock.h"
 #include "cms/crypto/utility.h"
 #include "end.h"
 
@@ -49,7 +48,7 @@ ZVTBuffer Tickets::getDigest() {
 TEST_F(Tickets, BringTheSessionBack) {
     issue();
     EXPECT_FALSE(client.session().sessionId.empty()) << "its echo tells that the ticket was taken";
-    EXPECT_NEAR(static_cast<double>(client.session().expiryTime), static_cast<double>(std::time(nullptr) + 300), 2);
+    EXPECT_NEAR(static_cast<double>(client.session().expiryTime), static_cast<double>(ZVTClock::getSteadyTime() + 300), 2);
     EXPECT_EQ(server.answer(comeBack()).find("00230000"), 4u);
     EXPECT_FALSE(server.session().newSession);
     EXPECT_TRUE(server.session().masterSecret == hex(std::string(96, '7')));

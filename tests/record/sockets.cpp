@@ -61,7 +61,7 @@ TEST(Sockets, CallbacksMayDoWhatTheyLike) {
 
 TEST(Sockets, TheApplicationDecidesHowLongToWait) {
     ConnectionPair pair;
-    pair.client.connection->settings.ioCallbacks.ioWouldBlock = [](void*, int, int, time_t, int length, int done) {
+    pair.client.connection->settings.ioCallbacks.ioWouldBlock = [](void*, int, int, long, int length, int done) {
         EXPECT_LT(done, length);
         return --answers < 0 ? -1 : 0;
     };

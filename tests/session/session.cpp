@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <ctime>
 #include <set>
 
+#include "cms/base/clock.h"
 #include "session/sessionrecord.h"
 
 namespace {
@@ -40,9 +40,9 @@ TEST(Session, TheKeyFollowsTheRole) {
 TEST(Session, ExpiresForGood) {
     ZvtSSLSession session = serverSession("abc");
     EXPECT_FALSE(ZvtSSLSession(session).Valid());  // never stamped
-    session.expiryTime = std::time(nullptr) + 100;
+    session.expiryTime = ZVTClock::getSteadyTime() + 100;
     EXPECT_TRUE(session.Valid());
-    session.expiryTime = std::time(nullptr);
+    session.expiryTime = ZVTClock::getSteadyTime();
     EXPECT_FALSE(session.Valid());
     session.expiryTime += 100;
     EXPECT_FALSE(session.Valid());

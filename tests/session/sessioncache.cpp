@@ -3,10 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <ctime>
 #include <map>
 
+#include "cms/base/clock.h"
 #include "session/sessionrecord.h"
+#include "support/clock.h"
 
 namespace {
 
@@ -76,7 +77,7 @@ TEST(SessionCache, StoresAndFindsByRoleAndKey) {
         for (std::uint32_t version : {2u, 3u}) {
             ZvtSSLSession stored = makeSession(true, "key", version);
             EXPECT_TRUE(manager.Insert(stored));
-            EXPECT_NEAR(static_cast<double>(stored.expiryTime - std::time(nullptr)), version == 2 ? 100 : 86400, 2);
+            EXPECT_NEAR(static_cast<double>(stored.expiryTime - ZVTClock::getSteadyTime()), version == 2 ? 100 : 86400, 2);
             EXPECT_FALSE(manager.Insert(stored));
 
             ZvtSSLSession wanted(true);
@@ -93,6 +94,20 @@ TEST(SessionCache, StoresAndFindsByRoleAndKey) {
             EXPECT_FALSE(manager.Find(wanted, true, false));
         }
     }
+}
+
+TEST(SessionCache, SessionsAgeWhateverTheClockShows) {
+    const ClockStandIn clock;
+    ZVTSIDCacheManager manager(100, 1000, 256, 512, 0);
+    ZvtSSLSession session = makeSession(true, "key");
+    manager.Insert(session);
+    for (const int step : {-5000, 10000}) {  // the clock is set, then put right
+        clock.set(step);
+        EXPECT_TRUE(manager.Find(session, true, false)) << step;
+    }
+    clock.pass(1001);
+    clock.set(-5000);
+    EXPECT_FALSE(manager.Find(session, true, false));
 }
 
 TEST(SessionCache, AMissGivesAServerANewID) {
@@ -115,7 +130,7 @@ TEST(SessionCache, AMissGivesAServerANewID) {
 
 TEST(SessionCache, ExpiryOfTicketSessionsAndResumedOnes) {
     ZVTSIDCacheManager manager(100, 1000, 256, 512, 0);
-    const std::int64_t now = std::time(nullptr);
+    const std::int64_t now = ZVTClock::getSteadyTime();
     struct {
         bool newSession, ticketSession;
         std::int64_t before, after;
@@ -188,9 +203,9 @@ TEST(ApplicationSessionCache, TreatsUnusableRecordsAsMisses) {
     const ApplicationCache::Key key{30, "id"};
     const auto record = [](const ZvtSSLSession& session) { return ZVTString(ZVTASNCBuffer(encodeSessionRecord(session))); };
     ZvtSSLSession good = makeSession(true, "id");
-    good.expiryTime = std::time(nullptr) + 100;
+    good.expiryTime = ZVTClock::getSteadyTime() + 100;
     ZvtSSLSession expired = good, otherKey = makeSession(true, "ID"), otherRole(false, bytes("id"));
-    expired.expiryTime = std::time(nullptr) - 1;
+    expired.expiryTime = ZVTClock::getSteadyTime() - 1;
     otherKey.expiryTime = otherRole.expiryTime = good.expiryTime;
     otherRole.sessionId = bytes("id");
 

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <ctime>
-
+#include "cms/base/clock.h"
 #include "cms/crypto/utility.h"
 #include "session/sessionrecord.h"
 #include "session/ticket.h"
+#include "support/clock.h"
 
 namespace {
 
@@ -41,17 +41,27 @@ ZVTString open(TicketKeys& keys, const ZVTBuffer& ticket) {
 }
 
 void expire(TicketKeys& keys, int secondsAgo = 1) {
-    keys.keyExpiry = std::time(nullptr) - secondsAgo;
+    keys.keyExpiry = ZVTClock::getSteadyTime() - secondsAgo;
 }
 
 }  // namespace
+
+TEST(SessionTicket, KeysAgeWhateverTheClockShows) {
+    const ClockStandIn clock;
+    TicketKeys keys;
+    const ZVTBuffer ticket = seal(keys);
+    clock.set(-5000);
+    EXPECT_EQ(open(keys, ticket), "opened");
+    clock.pass(3 * keys.keyLifetime + 2);
+    EXPECT_EQ(open(keys, ticket), "sessionticketKey Expired");
+}
 
 TEST(SessionTicket, SealsAndOpensInBothForms) {
     TicketKeys keys;
     EXPECT_EQ(open(keys, seal(keys)), "opened");
     EXPECT_EQ(keys.keyName.getLength(), 16u);
     EXPECT_EQ(keys.key.getLength(), 64u);
-    EXPECT_NEAR(static_cast<double>(keys.keyExpiry - std::time(nullptr)), 300, 2);
+    EXPECT_NEAR(static_cast<double>(keys.keyExpiry - ZVTClock::getSteadyTime()), 300, 2);
 
     const ZVTBuffer body = seal(keys);
     const ZVTASNCBuffer bare = ZVTASNCBuffer(body).sub(6, body.getLength() - 6);

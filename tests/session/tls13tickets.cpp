@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <ctime>
-
+#include "cms/base/clock.h"
 #include "session/tls13ticket.h"
 #include "support/process.h"
 
@@ -65,15 +64,15 @@ TEST(TLS13Ticket, SealedAndPlain) {
 TEST(TLS13Ticket, KeysRotate) {
     TicketKeys keys;
     const ZVTBuffer first = seal(keys);
-    keys.keyExpiry = std::time(nullptr) - 1;
+    keys.keyExpiry = ZVTClock::getSteadyTime() - 1;
     const ZVTBuffer second = seal(keys);
     EXPECT_EQ(open(keys, first), "session!");
-    keys.keyExpiry = std::time(nullptr) - 1;
+    keys.keyExpiry = ZVTClock::getSteadyTime() - 1;
     keys.keySetByApplication = true;
     EXPECT_TRUE(seal(keys).empty());
     EXPECT_EQ(open(keys, first), "bad ticket");
     EXPECT_EQ(open(keys, second), "session!");
-    keys.keyExpiry = std::time(nullptr) - 602;
+    keys.keyExpiry = ZVTClock::getSteadyTime() - 602;
     EXPECT_EQ(open(keys, second), "sessionticketKey Expired");
 }
 

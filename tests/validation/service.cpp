@@ -11,6 +11,7 @@
 #include "state/registry.h"
 #include "state/validation.h"
 #include "support/bytes.h"
+#include "support/clock.h"
 #include "validation/loop.h"
 
 namespace {
@@ -315,6 +316,20 @@ TEST(StatusCache, keepsAVerdictForItsRoleAndItsTime) {
     cache.cacheValidationStatus({}, {}, true, 60);
     EXPECT_FALSE(cache.getValidationStatus(text("over"), true));
     EXPECT_FALSE(cache.getValidationStatus({}, true));
+}
+
+TEST(StatusCache, forgetsAVerdictHoweverTheClockIsSet) {
+    const ClockStandIn clock;
+    ZVTValStatusCache cache(100);
+    const auto knows = [&](const char* chain) { return cache.getValidationStatus(text(chain), true).has_value(); };
+    cache.cacheValidationStatus({}, text("set back"), true, 600);
+    clock.set(-5000);
+    EXPECT_TRUE(knows("set back"));
+    clock.pass(601);
+    EXPECT_FALSE(knows("set back"));
+    cache.cacheValidationStatus({}, text("put right"), true, 600);
+    clock.set(5000);
+    EXPECT_FALSE(knows("put right"));
 }
 
 TEST(StatusCache, aServersCertificateIsNoClients) {

@@ -1,11 +1,9 @@
 #include "cms/base/trace.h"
 
 #include <cerrno>
-#include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -13,6 +11,7 @@
 #include <unistd.h>
 
 #include "cms/base/agent.h"
+#include "cms/base/clock.h"
 #include "cms/base/tracefile.h"
 
 namespace {
@@ -123,17 +122,11 @@ std::string_view shortPath(const char* file) {
 
 // 2031-05-04 12:00:00.123Z 4711 library info engine/alert.cpp:120 text
 std::string makeRecord(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text) {
-    using namespace std::chrono;
-    const auto now = system_clock::now();
-    const std::time_t seconds = system_clock::to_time_t(now);
-    std::tm parts{};
-    gmtime_r(&seconds, &parts);
-    char time[64];
-    const std::size_t length = std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &parts);
-    std::snprintf(time + length, sizeof time - length, ".%03dZ ",
-                  static_cast<int>(duration_cast<milliseconds>(now.time_since_epoch()).count() % 1000));
+    const std::int64_t now = ZVTClock::getDateInMilliseconds();
+    char milliseconds[8];
+    std::snprintf(milliseconds, sizeof milliseconds, ".%03dZ ", static_cast<int>(now % 1000));
 
-    std::string record = time;
+    std::string record = ZVTClock::print(now / 1000, "%04d-%02u-%02u %02u:%02u:%02u") + milliseconds;
     record += std::to_string(::gettid()) + ' ' + nameOf(components, component) + ' ' + nameOf(levels, level) + ' ';
     if (file != nullptr)
         record.append(shortPath(file)).append(":").append(std::to_string(line)).append(" ");

@@ -1,5 +1,3 @@
-#define _FILE_OFFSET_BITS 64  // a trace without a limit outgrows 2 GB, on 32-bit machines too
-
 #include "cms/base/tracefile.h"
 
 #include <algorithm>
@@ -28,10 +26,10 @@ void ZVTTraceFile::close() {
 }
 
 void ZVTTraceFile::write(std::string_view record) {
-    if (d_sizeLimit != 0 && d_size >= d_sizeLimit)
-        startNext();
     if (d_file < 0)
         return;
+    if (d_sizeLimit != 0 && d_size >= d_sizeLimit)
+        startNext();
     d_size += record.size();
     std::optional<ZVTBrokenPipeGuard> guard;
     if (d_isPipe)
@@ -45,11 +43,14 @@ void ZVTTraceFile::write(std::string_view record) {
     }
 }
 
+// The old file is let go once the next one is there.
 bool ZVTTraceFile::openFile(int flags) {
     // A pipe that nobody reads is refused: waiting for a reader could take for ever.
-    d_file = ::open(d_name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK | flags, 0640);
-    if (d_file < 0)
+    const int file = ::open(d_name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK | flags, 0640);
+    if (file < 0)
         return false;
+    close();
+    d_file = file;
     ::fcntl(d_file, F_SETFL, O_APPEND);
     struct stat status {};
     ::fstat(d_file, &status);
@@ -58,18 +59,27 @@ bool ZVTTraceFile::openFile(int flags) {
     return true;
 }
 
+// What fails here leaves the file in use, and the next record tries it again.
 void ZVTTraceFile::startNext() {
-    struct stat status;
-    if (::lstat(d_name.c_str(), &status) == 0 && !S_ISREG(status.st_mode)) {
+    struct stat named, own;
+    const bool exists = ::lstat(d_name.c_str(), &named) == 0;
+    if (exists && !S_ISREG(named.st_mode)) {
         d_sizeLimit = 0;  // a device, a pipe or a link is not ours to rename or to empty
         return;
     }
-    close();
+    // Else it has been moved before: by us, or by another process that writes here too.
+    const bool isOwn = exists && ::fstat(d_file, &own) == 0 && own.st_dev == named.st_dev && own.st_ino == named.st_ino;
+    if (isOwn && d_count > 1 && !moveAway())
+        return;
+    openFile(isOwn && d_count == 1 ? O_TRUNC : 0);
+}
+
+bool ZVTTraceFile::moveAway() const {
     const auto older = [this](unsigned number) { return number == 0 ? d_name : d_name + '.' + std::to_string(number); };
-    unsigned last = 0;
+    unsigned last = 1;
     while (last + 1 < d_count && ::access(older(last).c_str(), F_OK) == 0)
         ++last;
-    for (; last > 0; --last)
-        std::rename(older(last - 1).c_str(), older(last).c_str());
-    openFile(O_TRUNC);
+    while (last > 0 && std::rename(older(last - 1).c_str(), older(last).c_str()) == 0)
+        --last;
+    return last == 0;
 }

@@ -21,4 +21,5 @@ private:
 
     bool openFile(int flags);
     void startNext();
+    bool moveAway() const;
 };

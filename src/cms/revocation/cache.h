@@ -10,12 +10,12 @@
 #include <mutex>
 #include <string>
 
-#include "cms/asn1/time.h"
+#include "cms/base/clock.h"
 #include "cms/base/exception.h"
 #include "cms/base/text.h"
 #include "cms/trust/allowance.h"
 
-// Keeps what was fetched until its member `until` (seconds since the epoch), and drops what was not used for longest when it is full.
+// Keeps what was fetched until its member `until` (a date), and drops what was not used for longest when it is full.
 // Threads that want the same thing at once share one fetch and its failure, even at a capacity of 0. The lock is free during a fetch.
 //
 // A fetch that was cut short, because its thread was stopped or had spent its allowance, is no failure for the others: one of them begins anew.
@@ -27,11 +27,10 @@ public:
     explicit ZVTFetchCache(std::size_t capacity) : d_capacity(capacity) {}
 
     // Null when somebody else is fetching, and this thread may not wait for it, or no longer. `fetch` takes its own questions from the allowance.
-    Shared get(const std::string& key, const std::function<Value()>& fetch, ZVTAllowance& allowance,
-               std::int64_t now = ZVTVariantTime::now().getSeconds()) {
+    Shared get(const std::string& key, const std::function<Value()>& fetch, ZVTAllowance& allowance) {
         std::unique_lock lock(d_mutex);
         for (;;) {
-            if (Shared kept = find(key, now)) {
+            if (Shared kept = find(key)) {
                 ++d_hits;
                 return kept;
             }
@@ -52,15 +51,14 @@ public:
         const auto own = std::make_shared<Fetch>();
         d_fetches.emplace(key, own);
         lock.unlock();
-        return fetchForAll(key, fetch, *own, allowance, now);
+        return fetchForAll(key, fetch, *own, allowance);
     }
 
     // Puts something better in the place of what is kept.
-    void replace(const std::string& key, const Shared& value, std::int64_t now = ZVTVariantTime::now().getSeconds()) {
+    void replace(const std::string& key, const Shared& value) {
         const std::lock_guard lock(d_mutex);
         erase(key);
-        if (isOn() && now < value->until)
-            keep(key, value);
+        keep({key, value, ZVTKeepingTime(value->until)});
     }
 
     bool isOn() const { return d_capacity != 0; }
@@ -75,6 +73,7 @@ private:
     struct Entry {
         std::string key;
         Shared value;
+        ZVTKeepingTime keepingTime;
     };
     struct Fetch {  // when it is over with neither, it was cut short
         bool isOver = false;
@@ -98,7 +97,7 @@ private:
         return d_fetchEnded.wait_for(lock, allowance.getStop().get_token(), allowance.getPatience(), [&] { return fetch.isOver; });
     }
 
-    Shared fetchForAll(const std::string& key, const std::function<Value()>& fetch, Fetch& own, ZVTAllowance& allowance, std::int64_t now) {
+    Shared fetchForAll(const std::string& key, const std::function<Value()>& fetch, Fetch& own, ZVTAllowance& allowance) {
         const unsigned refusals = allowance.getRefusals();
         Shared value;
         std::exception_ptr failure;
@@ -108,7 +107,8 @@ private:
             failure = std::current_exception();
         }
         const std::lock_guard lock(d_mutex);
-        const bool isUseful = value && now < value->until, isCutShort = allowance.isStopped() || allowance.getRefusals() != refusals;
+        const ZVTKeepingTime keepingTime(value ? value->until : 0);
+        const bool isUseful = !keepingTime.isOver(), isCutShort = allowance.isStopped() || allowance.getRefusals() != refusals;
         if (isUseful || !isCutShort) {
             own.value = value;
             own.failure = failure;
@@ -118,16 +118,15 @@ private:
         d_fetchEnded.notify_all();
         if (failure)
             std::rethrow_exception(failure);
-        if (isOn() && isUseful)
-            keep(key, value);
+        keep({key, value, keepingTime});
         return value;
     }
 
-    Shared find(const std::string& key, std::int64_t now) {
+    Shared find(const std::string& key) {
         const auto found = d_index.find(key);
         if (found == d_index.end())
             return nullptr;
-        if (now >= found->second->value->until) {
+        if (found->second->keepingTime.isOver()) {
             ++d_expired;
             erase(key);
             return nullptr;
@@ -136,11 +135,13 @@ private:
         return d_entries.front().value;
     }
 
-    void keep(const std::string& key, const Shared& value) {
+    void keep(Entry entry) {
+        if (!isOn() || entry.keepingTime.isOver())
+            return;
         if (d_entries.size() == d_capacity)
             erase(d_entries.back().key);
-        std::list<Entry> fresh = {{key, value}};  // joins the others when nothing can fail any more
-        d_index.emplace(key, fresh.begin());
+        std::list<Entry> fresh = {std::move(entry)};  // joins the others when nothing can fail any more
+        d_index.emplace(fresh.front().key, fresh.begin());
         d_entries.splice(d_entries.begin(), fresh);
     }
 

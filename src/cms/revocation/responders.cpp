@@ -94,7 +94,7 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
     Staple& staple = d_staples[key];
     // A peer refuses a nonce that is not its own.
     const auto getLast = [&] {
-        const bool isUsable = ZVTVariantTime::now().getSeconds() < staple.last.until && !(isForPeerAlone && d_settings.generateNonce);
+        const bool isUsable = !staple.keepingTime.isOver() && !(isForPeerAlone && d_settings.generateNonce);
         return isUsable ? staple.last : noResponse();
     };
     if (staple.questions != 0 && ZVTAllowance::Clock::now() - staple.waitingSince > allowance.getPatience())
@@ -108,8 +108,10 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
     if (!response.isKnown())
         return getLast();
     staple.waitingSince = ZVTAllowance::Clock::now();  // whoever still waits has begun a moment ago
-    if (response.status == ZVTError::Chain::good && !isForPeerAlone)
+    if (response.status == ZVTError::Chain::good && !isForPeerAlone) {
         staple.last = response;
+        staple.keepingTime = ZVTKeepingTime(response.until);
+    }
     return response;
 }
 

@@ -50,7 +50,8 @@ private:
 
     struct Staple {
         Response last = {{ZVTError::Chain::revocationUndetermined, 0}};  // good once there was one, and without the wishes of a peer
-        unsigned questions = 0;                                          // under way
+        ZVTKeepingTime keepingTime;
+        unsigned questions = 0;  // under way
         ZVTAllowance::Clock::time_point waitingSince;
     };
     class StapleQuestion;

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <system_error>
 
 #include "cms/base/exception.h"
 #include "cms/store/contents.h"
@@ -10,11 +11,19 @@
 namespace {
 constexpr unsigned longestFile = 64u << 20;  // a key file is far smaller; a device would never end
 
+// The want of a descriptor says nothing about the file.
+[[noreturn]] void throwFileError(int code, const ZVTString& text) {
+    const int error = errno;
+    if (error == EMFILE || error == ENFILE || error == ENOMEM)
+        throw std::system_error(error, std::generic_category(), text);
+    throwError<ZVTDBException>(code, text, error);
+}
+
 class File {
 public:
     explicit File(const ZVTString& name) : d_descriptor(open(name.c_str(), O_RDONLY | O_CLOEXEC)) {
         if (d_descriptor < 0)
-            throwError<ZVTDBException>(ZVTError::fileNotFound, "Cannot open " + name, errno);
+            throwFileError(ZVTError::fileNotFound, "Cannot open " + name);
     }
     ~File() { close(d_descriptor); }
     File(const File&) = delete;

@@ -45,12 +45,11 @@ void dropFirstTicket(const SSLHandle& connection) {
     storeTickets(connection, store);
 }
 
-// Milliseconds since the ticket came. A clock that was set back makes it new, not very old.
+// Milliseconds since the ticket came.
 std::uint32_t getAge(const hsSessionTicket& entry) {
     std::uint32_t seconds, milliseconds;
     zvt_getMilliSecTime(seconds, milliseconds);
-    const std::int64_t age = (std::int64_t{seconds} - entry.receivedSeconds.get()) * 1000 + milliseconds - entry.receivedMilliseconds.get();
-    return static_cast<std::uint32_t>(std::max<std::int64_t>(age, 0));
+    return (seconds - entry.receivedSeconds.get()) * 1000 + milliseconds - entry.receivedMilliseconds.get();
 }
 
 }  // namespace

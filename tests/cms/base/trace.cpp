@@ -10,6 +10,7 @@
 #include <thread>
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -17,6 +18,8 @@
 
 #include "cms/base/agent.h"
 #include "cms/base/exception.h"
+#include "cms/base/tracefile.h"
+#include "support/clock.h"
 
 namespace {
 
@@ -59,6 +62,15 @@ TEST_F(Trace, aRecordReadsLikeASentence) {
     EXPECT_TRUE(std::regex_match(contents(file), expected)) << contents(file);
 }
 
+TEST_F(Trace, datesGoOnAfter2038) {
+    const ClockStandIn clock;
+    ASSERT_TRUE(start());
+    clock.set(3'155'760'000);  // a century
+    tracer.write("x.cpp", 1, 0x40, 1, "late");
+    const int year = std::stoi(contents(file));
+    EXPECT_TRUE(year > 2100 && year < 2200) << year;
+}
+
 TEST_F(Trace, theGuardWritesBothEnds) {
     ASSERT_TRUE(start());
     tracer.setFilter(0x40, ZVTTraceMask::entry | ZVTTraceMask::exit);
@@ -79,6 +91,47 @@ TEST_F(Trace, theNewestFilesAreKept) {
     EXPECT_NE(contents(file).find("x5\n"), std::string::npos);
     EXPECT_NE(contents(file + ".1").find("x4\n"), std::string::npos);
     EXPECT_FALSE(fs::exists(file + ".2"));
+}
+
+TEST_F(Trace, aFileIsKeptUntilTheNextOneIsOpen) {
+    ASSERT_TRUE(start(100, 2));
+    const auto write = [](const char* text) { tracer.write("x.cpp", 1, 0x40, 1, std::string(60, 'x') + text); };
+    write("first");
+    rlimit limit{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    write("second");
+    write("third");
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_NE(contents(file + ".1").find("third\n"), std::string::npos);
+    write("fourth");
+    EXPECT_NE(contents(file).find("fourth\n"), std::string::npos);
+}
+
+TEST_F(Trace, aFileThatCannotMoveIsNotEmptied) {
+    ASSERT_TRUE(start(100, 2));
+    fs::create_directories(fs::path(file + ".1") / "in the way");
+    for (const char* text : {"first", "second", "third"})
+        tracer.write("x.cpp", 1, 0x40, 1, std::string(60, 'x') + text);
+    for (const char* text : {"first", "second", "third"})
+        EXPECT_NE(contents(file).find(text), std::string::npos) << text;
+    fs::remove_all(file + ".1");
+    tracer.write("x.cpp", 1, 0x40, 1, "fourth");
+    EXPECT_NE(contents(file + ".1").find("third"), std::string::npos);
+}
+
+TEST_F(Trace, processesMayShareAFile) {
+    ZVTTraceFile one, other;
+    ASSERT_TRUE(one.open(file.c_str(), 10, 2) && other.open(file.c_str(), 10, 2));
+    one.write("the first 10\n");
+    other.write("the second\n");
+    one.write("moves them\n");
+    other.write("and goes on\n");  // its own file has been moved already
+    EXPECT_EQ(contents(file + ".1"), "the first 10\nthe second\n");
+    EXPECT_EQ(contents(file), "moves them\nand goes on\n");
+    one.close();
+    other.close();
 }
 
 TEST_F(Trace, onlyRegularFilesAreRotated) {

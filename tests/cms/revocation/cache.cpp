@@ -6,6 +6,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "support/clock.h"
+
 namespace {
 
 struct Fetched {
@@ -14,25 +16,38 @@ struct Fetched {
 
 class FetchCache : public testing::Test {
 protected:
+    const ClockStandIn clock;
+    const std::int64_t start = ZVTClock::getDate();
     ZVTFetchCache<Fetched> cache{2};
     ZVTAllowance allowance;
 
-    bool fetches(const std::string& key, std::int64_t now = 0, std::int64_t until = 100) {
+    bool fetches(const std::string& key, std::int64_t life = 100) {
         bool fetched = false;
         const auto fetch = [&] {
             fetched = true;
-            return Fetched{until};
+            return Fetched{ZVTClock::getDate() + life};
         };
-        cache.get(key, fetch, allowance, now);
+        cache.get(key, fetch, allowance);
         return fetched;
     }
 };
 
 TEST_F(FetchCache, EntriesEndWithTheirTime) {
     EXPECT_TRUE(fetches("a"));
-    EXPECT_FALSE(fetches("a", 99));
-    EXPECT_TRUE(fetches("a", 100));
-    EXPECT_EQ(cache.getStatistics(), "size=2 entries=0 hits=1 misses=2 expired=1\n");
+    EXPECT_FALSE(fetches("a"));
+    clock.pass(101);
+    EXPECT_TRUE(fetches("a"));
+    EXPECT_EQ(cache.getStatistics(), "size=2 entries=1 hits=1 misses=2 expired=1\n");
+}
+
+TEST_F(FetchCache, EntriesEndThoughTheClockWasSet) {
+    EXPECT_TRUE(fetches("a"));
+    clock.set(-5000);
+    EXPECT_FALSE(fetches("a"));
+    clock.pass(101);
+    EXPECT_TRUE(fetches("a"));
+    clock.set(5000);  // the date of its end is over
+    EXPECT_TRUE(fetches("a"));
 }
 
 TEST_F(FetchCache, WhatWasNotUsedForLongestGivesWay) {
@@ -40,7 +55,7 @@ TEST_F(FetchCache, WhatWasNotUsedForLongestGivesWay) {
     fetches("b");
     fetches("a");
     fetches("c");
-    fetches("failure", 0, 0);  // takes nobody's place
+    fetches("failure", 0);  // takes nobody's place
     EXPECT_FALSE(fetches("a"));
     EXPECT_FALSE(fetches("c"));
     EXPECT_TRUE(fetches("b"));
@@ -72,8 +87,8 @@ TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
             ++fetches;
             other = std::jthread([&] {
                 const auto found = cache.get(
-                    isStopped ? "a" : "b", [&] { return Fetched{100 + ++fetches}; }, own, 0);
-                EXPECT_EQ(found->until, 102);
+                    isStopped ? "a" : "b", [&] { return Fetched{start + 100 + ++fetches}; }, own);
+                EXPECT_EQ(found->until, start + 102);
             });
             while (!own.isWaiting)
                 std::this_thread::yield();
@@ -82,7 +97,7 @@ TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
             EXPECT_THROW(spent.takeQuestion(), ZVTException);
             return Fetched{0};
         };
-        EXPECT_EQ(cache.get(isStopped ? "a" : "b", cutShort, spent, 0)->until, 0);
+        EXPECT_EQ(cache.get(isStopped ? "a" : "b", cutShort, spent)->until, 0);
     }
 }
 
@@ -90,12 +105,12 @@ TEST_F(FetchCache, NobodyWaitsForOthersWithoutAnAllowance) {
     ZVTAllowance spent({}, 0);
     const auto fetch = [&] {
         EXPECT_EQ(cache.get(
-                      "a", [] { return Fetched{100}; }, spent, 0),
+                      "a", [&] { return Fetched{start + 100}; }, spent),
                   nullptr);
-        return Fetched{100};
+        return Fetched{start + 100};
     };
-    EXPECT_NE(cache.get("a", fetch, allowance, 0), nullptr);
-    EXPECT_NE(cache.get("a", fetch, spent, 0), nullptr) << "what is kept costs nothing";
+    EXPECT_NE(cache.get("a", fetch, allowance), nullptr);
+    EXPECT_NE(cache.get("a", fetch, spent), nullptr) << "what is kept costs nothing";
 }
 
 }  // namespace

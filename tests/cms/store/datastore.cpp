@@ -274,6 +274,8 @@ TEST_F(StashFile, MustBelongToTheUserAlone) {
     }
     chmod(file.c_str(), 0600);
     EXPECT_EQ(ZVTUtility::readStashFile(file).getPassword(), text("secret word"));
+    ASSERT_EQ(std::system(("touch -d 2040-01-01 " + file).c_str()), 0);  // such dates need 64 bits
+    EXPECT_EQ(ZVTUtility::readStashFile(file).getPassword(), text("secret word"));
     EXPECT_EQ(errorOf([&] { return ZVTUtility::readStashFile(folder.path("missing")); }), ZVTError::fileNotFound);
 }
 }  // namespace
