@@ -1,5 +1,5 @@
-#define OPENSSL_SUPPRESS_DEPRECATED
-#include <openssl/rand.h>
+#include <dlfcn.h>
+#include <openssl/evp.h>
 #include <pthread.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -11,6 +11,20 @@
 #include "api/interface.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
+
+namespace {
+
+bool isRandomRefused = false;
+
+}  // namespace
+
+// Stands before libcrypto's, which fails like this where a sandbox refuses random bytes.
+extern "C" __attribute__((visibility("default"))) int EVP_RAND_generate(EVP_RAND_CTX* generator, unsigned char* bytes, std::size_t length,
+                                                                        unsigned strength, int fresh, const unsigned char* input,
+                                                                        std::size_t inputLength) {
+    static const auto real = reinterpret_cast<decltype(&EVP_RAND_generate)>(dlsym(RTLD_NEXT, "EVP_RAND_generate"));
+    return isRandomRefused ? 0 : real(generator, bytes, length, strength, fresh, input, inputLength);
+}
 
 TEST(Environment, OpensWithItsDefaults) {
     EXPECT_EQ(zvt_environment_open(nullptr), ZVT_INVALID_HANDLE);
@@ -92,11 +106,9 @@ TEST(Environment, InitNamesWhatTheSystemRefuses) {
         settings.connectionSettings.useValidationEvents = settings.validationServiceEnable = true;
     });
 
-    static RAND_METHOD none{};
-    none.bytes = [](unsigned char*, int) { return 0; };
-    RAND_set_rand_method(&none);
+    isRandomRefused = true;
     EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_ERROR_CRYPTO);
-    RAND_set_rand_method(nullptr);
+    isRandomRefused = false;
 
     rlimit limit{};
     ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);

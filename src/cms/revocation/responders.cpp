@@ -42,10 +42,6 @@ ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Cer
     return ZVTString(ZVTASNUtility::getDEREncoding(zvtGetOcspCertID(certificate, issuer)));
 }
 
-ZVTOcspClient::Response noResponse() {
-    return {{ZVTError::Chain::revocationUndetermined, 0}};
-}
-
 }  // namespace
 
 // Counts a question while it lives, during which the lock is free.
@@ -108,7 +104,10 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
     if (!response.isKnown())
         return getLast();
     staple.waitingSince = ZVTAllowance::Clock::now();  // whoever still waits has begun a moment ago
-    if (response.status == ZVTError::Chain::good && !isForPeerAlone) {
+    if (response.status != ZVTError::Chain::good) {
+        staple.last = noResponse();
+        staple.keepingTime = {};
+    } else if (!isForPeerAlone) {
         staple.last = response;
         staple.keepingTime = ZVTKeepingTime(response.until);
     }

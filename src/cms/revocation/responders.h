@@ -48,6 +48,8 @@ private:
     const ZVTHttpClient d_http;
     ZVTFetchCache<Response> d_cache;
 
+    static Response noResponse() { return {{ZVTError::Chain::revocationUndetermined, 0}}; }
+
     struct Staple {
         Response last = {{ZVTError::Chain::revocationUndetermined, 0}};  // good once there was one, and without the wishes of a peer
         ZVTKeepingTime keepingTime;

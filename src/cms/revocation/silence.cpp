@@ -1,7 +1,5 @@
 #include "cms/revocation/silence.h"
 
-#include <algorithm>
-
 #include "cms/crypto/utility.h"
 
 namespace {
@@ -12,50 +10,52 @@ ZVTString keyOf(const ZVTString& address) {
 
 }  // namespace
 
-ZVTSilentAddresses::Entry* ZVTSilentAddresses::findHope(const ZVTString& key) {
-    const auto found = d_entries.find(key);
-    if (found == d_entries.end())
-        return nullptr;
-    if (found->second.isTried || d_now() < found->second.end)
+void ZVTSilentAddresses::demandHope(const Entry& entry) const {
+    if (entry.isSilent && (entry.questions != 0 || d_now() < entry.end))
         throwError(ZVTError::Chain::revocationUndetermined, "It was silent a short while ago");
-    return &found->second;
 }
 
 void ZVTSilentAddresses::demandHope(const ZVTString& address) {
     const ZVTString key = keyOf(address);
     const std::lock_guard lock(d_mutex);
-    findHope(key);
+    if (const auto found = d_entries.find(key); found != d_entries.end())
+        demandHope(found->second);
 }
 
-ZVTSilentAddresses::Attempt::Attempt(ZVTSilentAddresses& addresses, const ZVTString& address)
-    : d_addresses(addresses), d_key(keyOf(address)), d_start(addresses.d_now()) {
+ZVTSilentAddresses::Attempt::Attempt(ZVTSilentAddresses& addresses, const ZVTString& address) : d_addresses(addresses), d_start(addresses.d_now()) {
+    const ZVTString key = keyOf(address);
     const std::lock_guard lock(d_addresses.d_mutex);
-    if (Entry* const entry = d_addresses.findHope(d_key))
-        entry->isTried = true;
+    d_entry = d_addresses.d_entries.try_emplace(key).first;
+    d_addresses.demandHope(d_entry->second);
+    ++d_entry->second.questions;
 }
 
 ZVTSilentAddresses::Attempt::~Attempt() {
     const std::lock_guard lock(d_addresses.d_mutex);
-    if (outcome == Outcome::silent) {
-        d_addresses.noteSilence(d_key, d_addresses.d_now() - d_start);
-        return;
+    Entry& entry = d_entry->second;
+    const Clock::time_point now = d_addresses.d_now();
+    --entry.questions;
+    if (outcome == Outcome::answered) {
+        entry.isSilent = false;
+        entry.answer = now;
+    } else if (outcome == Outcome::silent && entry.answer <= d_start) {
+        entry.isSilent = true;
+        entry.end = now + (now - d_start);
     }
-    const auto found = d_addresses.d_entries.find(d_key);
-    if (found == d_addresses.d_entries.end())
-        return;
-    if (outcome == Outcome::answered)
-        d_addresses.d_entries.erase(found);
+    if (entry.questions == 0 && !entry.isSilent)
+        d_addresses.d_entries.erase(d_entry);
     else
-        found->second.isTried = false;
+        d_addresses.forgetSomebody();
 }
 
-// Without memory the address is merely asked again.
-void ZVTSilentAddresses::noteSilence(const ZVTString& key, Clock::duration length) {
+// Peers can name any number of silent addresses. Who is forgotten is merely asked again.
+void ZVTSilentAddresses::forgetSomebody() {
     constexpr std::size_t most = 256;
-    if (d_entries.size() >= most && !d_entries.contains(key))
-        d_entries.erase(std::ranges::min_element(d_entries, {}, [](const auto& each) { return each.second.end; }));
-    try {
-        d_entries.insert_or_assign(key, Entry{d_now() + length});
-    } catch (const std::bad_alloc&) {
+    auto first = d_entries.end();
+    for (auto each = d_entries.begin(); d_entries.size() > most && each != d_entries.end(); ++each) {
+        if (each->second.questions == 0 && (first == d_entries.end() || each->second.end < first->second.end))
+            first = each;
     }
+    if (first != d_entries.end())
+        d_entries.erase(first);
 }

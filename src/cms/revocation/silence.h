@@ -26,7 +26,8 @@ public:
 
     void demandHope(const ZVTString& address);  // throws Chain::revocationUndetermined when it would be left alone
 
-    // Runs a question to the address. Only silence counts against it, and a question that was stopped says nothing.
+    // Runs a question to the address. Only silence counts against it, unless somebody else has had an answer meanwhile. A question that was stopped
+    // says nothing.
     template <class Question>
     auto ask(const ZVTString& address, const std::stop_token& stop, Question&& question) {
         Attempt attempt(*this, address);
@@ -46,9 +47,12 @@ public:
 private:
     enum class Outcome { unknown, answered, silent };
     struct Entry {
-        Clock::time_point end;
-        bool isTried = false;
+        unsigned questions = 0;         // under way
+        bool isSilent = false;          // it goes on to be so until somebody gets an answer
+        Clock::time_point end = {};     // of the time in which a silent one is left alone
+        Clock::time_point answer = {};  // the last one
     };
+    using Entries = std::map<ZVTString, Entry>;
     class Attempt {
     public:
         Attempt(ZVTSilentAddresses& addresses, const ZVTString& address);  // throws as demandHope does
@@ -59,14 +63,14 @@ private:
 
     private:
         ZVTSilentAddresses& d_addresses;
-        const ZVTString d_key;
         const Clock::time_point d_start;
+        Entries::iterator d_entry;
     };
 
     Clock::time_point (*const d_now)();
     std::mutex d_mutex;
-    std::map<ZVTString, Entry> d_entries;  // by digest: peers choose their addresses, and their length
+    Entries d_entries;  // those that are silent or being asked; by digest, since peers choose addresses of any length
 
-    Entry* findHope(const ZVTString& key);  // null: nothing is known of it
-    void noteSilence(const ZVTString& key, Clock::duration length);
+    void demandHope(const Entry& entry) const;
+    void forgetSomebody();
 };

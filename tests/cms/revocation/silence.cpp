@@ -50,6 +50,11 @@ TEST_F(Silence, IsBrokenByOneCaller) {
     EXPECT_FALSE(asks("a", good)) << "silent again";
 }
 
+TEST_F(Silence, TowardsOneIsNoneWhereOthersAreAnswered) {
+    EXPECT_TRUE(asks("a", none, [&] { EXPECT_TRUE(asks("a", good)); }));
+    EXPECT_TRUE(asks("a", good));
+}
+
 TEST_F(Silence, IsNoRefusalAndNoQuestionThatWasStopped) {
     EXPECT_TRUE(asks("a", useless));
     EXPECT_TRUE(asks("a", useless));

@@ -57,26 +57,22 @@ TEST_P(AGreedyChain, HasTwiceTheTimeOfOneQuestion) {
 const Settings asking = {{ZVT_OCSP_ENABLE, 1}};
 
 // A responder that says nothing until a test lets it.
-class HeldResponder {
-public:
-    explicit HeldResponder(int held) : d_held(held) {}
+struct HeldResponder {
+    std::atomic<int> held = 1;  // answers
+    std::string content;
+    std::counting_semaphore<> hasBegun{0}, mayAnswer{0};
     WebServer web{[this](const WebServer::Request& request) {
-        if (d_held-- > 0) {
+        if (held-- > 0) {
             hasBegun.release();
             mayAnswer.try_acquire_for(std::chrono::seconds(patience()));
         }
         request.answer(content);
     }};
-    std::string content;
-    std::counting_semaphore<> hasBegun{0}, mayAnswer{0};
-
-private:
-    std::atomic<int> d_held;
 };
 
 // One handshake waits for the own responder. The others end without its staple, or with the last one.
 TEST(OwnStaples, HoldUpOneHandshake) {
-    HeldResponder responder(1);
+    HeldResponder responder;
     const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(responder.web.url()));
     responder.content = pki::ocspResponse(own, testRoot());
     const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
@@ -95,13 +91,18 @@ TEST(OwnStaples, HoldUpOneHandshake) {
     responder.mayAnswer.release();
     EXPECT_OK(first.get());
 
-    responder.web.setHandler([](const WebServer::Request& request) { request.answer("", "500 Sorry"); });
+    const auto failing = [](const WebServer::Request& request) { request.answer("", "500 Sorry"); };
+    responder.web.setHandler(failing);
     EXPECT_OK(meet(strict)) << "with the last staple";
+    responder.web.serve(pki::ocspResponse(own, testRoot(), {.status = pki::Revocation::revoked}));
+    EXPECT_NE(meet(strict), 0);
+    responder.web.setHandler(failing);
+    EXPECT_NE(meet(strict), 0) << "a revoked certificate has no last staple";
 }
 
 // The thread that asks leaves its question to the one that waits with it.
 TEST(AQuestion, EndsWithItsConnectionAndGoesOnForOthers) {
-    HeldResponder responder(1);
+    HeldResponder responder;
     const Identity peer = pki::makeLeaf("peer", testRoot(), namingResponder(responder.web.url()));
     responder.content = pki::ocspResponse(peer, testRoot());
     const Judge judge(asking + Settings{{ZVT_OCSP_TIMEOUT, 0}, {ZVT_OCSP_CLIENT_CACHE_SIZE, 4}});
@@ -133,7 +134,7 @@ TEST(AQuestion, EndsWithItsConnectionAndGoesOnForOthers) {
 }
 
 TEST(AQuestion, DoesNotHoldACloseWithALimit) {
-    HeldResponder responder(1);
+    HeldResponder responder;
     const Identity peer = pki::makeLeaf("peer", testRoot(), namingResponder(responder.web.url()));
     responder.content = pki::ocspResponse(peer, testRoot());
     const Judge judge(asking + Settings{{ZVT_OCSP_TIMEOUT, 0}, {ZVT_CLOSELOCK_TIMEOUT, 1}});
