@@ -9,6 +9,7 @@
 #include <set>
 
 #include "cms/asn1/oid.h"
+#include "cms/crypto/fips.h"
 #include "cms/crypto/utility.h"
 #include "peers/programs.h"
 #include "support/bytes.h"
@@ -36,11 +37,41 @@ int claimAll(ENGINE*, EVP_PKEY_METHOD** method, const int** kinds, int kind) {
     return *method != nullptr;
 }
 
-// Claims every kind of key, and can do nothing with them.
+// The same for one cipher and one digest.
+int claimCipher(ENGINE*, const EVP_CIPHER** cipher, const int** kinds, int) {
+    static constexpr int claimed[] = {NID_aes_128_cbc};
+    static const EVP_CIPHER* const useless = EVP_CIPHER_meth_new(claimed[0], 16, 16);
+    if (cipher == nullptr)
+        *kinds = claimed;
+    else
+        *cipher = useless;
+    return 1;
+}
+int claimDigest(ENGINE*, const EVP_MD** digest, const int** kinds, int) {
+    static constexpr int claimed[] = {NID_sha256};
+    static const EVP_MD* const useless = EVP_MD_meth_new(claimed[0], NID_undef);
+    if (digest == nullptr)
+        *kinds = claimed;
+    else
+        *digest = useless;
+    return 1;
+}
+
+// Claims all that, and can do nothing with it.
 class GreedyEngine {
 public:
-    GreedyEngine() { EXPECT_EQ(ENGINE_set_default_pkey_meths(engine()), 1); }
-    ~GreedyEngine() { ENGINE_unregister_pkey_meths(engine()); }
+    enum Appetite { keys, algorithms };
+    explicit GreedyEngine(Appetite appetite) {
+        if (appetite == keys)
+            EXPECT_EQ(ENGINE_set_default_pkey_meths(engine()), 1);
+        else
+            EXPECT_TRUE(ENGINE_set_default_ciphers(engine()) && ENGINE_set_default_digests(engine()));
+    }
+    ~GreedyEngine() {
+        ENGINE_unregister_pkey_meths(engine());
+        ENGINE_unregister_ciphers(engine());
+        ENGINE_unregister_digests(engine());
+    }
     GreedyEngine(const GreedyEngine&) = delete;
     GreedyEngine& operator=(const GreedyEngine&) = delete;
 
@@ -48,7 +79,8 @@ private:
     static ENGINE* engine() {
         static ENGINE* const made = [] {
             ENGINE* const fresh = ENGINE_new();
-            EXPECT_TRUE(ENGINE_set_id(fresh, "greedy") && ENGINE_set_name(fresh, "greedy") && ENGINE_set_pkey_meths(fresh, claimAll));
+            EXPECT_TRUE(ENGINE_set_id(fresh, "greedy") && ENGINE_set_name(fresh, "greedy") && ENGINE_set_pkey_meths(fresh, claimAll) &&
+                        ENGINE_set_ciphers(fresh, claimCipher) && ENGINE_set_digests(fresh, claimDigest));
             return fresh;
         }();
         return made;
@@ -72,10 +104,24 @@ TEST(Engines, getNoKeyOfTheLibrary) {
     for (const std::string* keyring : {&authority.rsaServer, &authority.p256Server}) {
         const Environment client(ZVT_CLIENT_SESSION, authority.trust, bothVersions), server(ZVT_SERVER_SESSION, *keyring, bothVersions);
         expectHandshakes(client, server, "before there is an engine");
-        const GreedyEngine engine;
+        const GreedyEngine engine(GreedyEngine::keys);
         expectHandshakes(client, server, "when the environments are older than the engine");
         expectHandshakes(Environment(ZVT_CLIENT_SESSION, authority.trust, bothVersions), Environment(ZVT_SERVER_SESSION, *keyring, bothVersions),
                          "when the engine is older");
+    }
+}
+
+TEST(Engines, computeNothingForTheLibrary) {
+    ZVTKRYAlgorithmFactory ordinary, fips;
+    std::vector<const ZVTKRYAlgorithmFactory*> factories = {&ordinary};
+    if (loadFipsProvider())
+        factories.push_back(fips.attachImpl(ZVTKRYAttachInfo::QORFIPS));
+    const ZVTBuffer block = hex("000102030405060708090a0b0c0d0e0f");
+    const ZVTKRYKey key(ZVTKRYKey::secretKey, ZVTKRYKey::AES, ZVTKRYKey::raw, block);
+    const GreedyEngine engine(GreedyEngine::algorithms);
+    for (const ZVTKRYAlgorithmFactory* factory : factories) {
+        EXPECT_EQ(factory->make_EncryptionAlgorithm(key)->update(block), hex("0a940bb5416ef045f1c39458c653ea5a"));
+        EXPECT_EQ(ZVTKRYUtility::digestData_SHA256(block, factory), hex("be45cb2605bf36bebde684841a28f0fd43c69850a3dce5fedba69928ee3a8991"));
     }
 }
 

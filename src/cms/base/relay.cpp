@@ -33,25 +33,33 @@ ZVTOffer::ZVTOffer(OSSL_PROVIDER* provider, Extent extent) : d_provider(provider
         if (!isWanted(each))
             return;
         each.algorithm_names = d_names.emplace_back(identifierFirst(each.algorithm_names)).c_str();
-        d_keyKinds.push_back(each);
+        d_lists[OSSL_OP_KEYMGMT].push_back(each);
     });
-    d_keyKinds.push_back({});  // such a list ends with an empty row
-    if (isWhole)
-        return;
-    forEachOffered(provider, OSSL_OP_DECODER, [&](const OSSL_ALGORITHM& each) {
-        if (isWanted(each) && std::string_view(each.property_definition).find("SubjectPublicKeyInfo") != std::string_view::npos)
-            d_decoders.push_back(each);
+    if (isWhole) {
+        addAgain(OSSL_OP_CIPHER);
+        addAgain(OSSL_OP_DIGEST);
+    } else {
+        forEachOffered(provider, OSSL_OP_DECODER, [&](const OSSL_ALGORITHM& each) {
+            if (isWanted(each) && std::string_view(each.property_definition).find("SubjectPublicKeyInfo") != std::string_view::npos)
+                d_lists[OSSL_OP_DECODER].push_back(each);
+        });
+    }
+    for (auto& [operation, list] : d_lists)
+        list.push_back({});  // ends it
+}
+
+void ZVTOffer::addAgain(int operation) {
+    forEachOffered(d_provider, operation, [&](OSSL_ALGORITHM each) {
+        d_lists[operation].push_back(each);
+        each.algorithm_names = d_names.emplace_back(ownNameOf(std::string(firstName(each)).c_str())).c_str();
+        d_lists[operation].push_back(each);
     });
-    d_decoders.push_back({});
 }
 
 const OSSL_ALGORITHM* ZVTOffer::find(int operation, int* isTransient) const {
     *isTransient = 0;
-    if (operation == OSSL_OP_KEYMGMT)
-        return d_keyKinds.data();
-    if (operation == OSSL_OP_DECODER && !d_decoders.empty())
-        return d_decoders.data();
-    return OSSL_PROVIDER_query_operation(d_provider, operation, isTransient);
+    const auto list = d_lists.find(operation);
+    return list != d_lists.end() ? list->second.data() : OSSL_PROVIDER_query_operation(d_provider, operation, isTransient);
 }
 
 const char* nameOfWorker(const OSSL_PROVIDER* provider) {

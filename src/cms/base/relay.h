@@ -4,14 +4,15 @@
 #include <openssl/provider.h>
 
 #include <list>
+#include <map>
 #include <string>
 #include <vector>
 
-// What a provider of libcrypto offers, to be offered again in a context of this library, but with new names for the kinds of keys.
+// What a provider of libcrypto offers, to be offered again in a context of this library, but with new names.
 //
 // The application and the machine's configuration may make an engine the default one for "RSA" or "X25519". libcrypto looks for it by the first
 // name of a kind of key, before it looks at the context or at the provider of the key, and would hand it the keys of this library too. No engine is
-// found by an object identifier, so here that is the first name.
+// found by an object identifier, so here that is the first name. Ciphers and digests are there a second time, under names that no engine knows.
 class ZVTOffer {
 public:
     enum class Extent { whole, certificateKeys };  // the second: of all decoders and kinds of keys, those for the RSA and EC keys of certificates
@@ -23,8 +24,14 @@ public:
 private:
     OSSL_PROVIDER* d_provider;
     std::list<std::string> d_names;
-    std::vector<OSSL_ALGORITHM> d_keyKinds, d_decoders;  // without decoders of its own, those of the provider
+    std::map<int, std::vector<OSSL_ALGORITHM>> d_lists;  // by operation; the others are handed on as they are
+
+    void addAgain(int operation);
 };
+
+inline std::string ownNameOf(const char* algorithm) {  // of a cipher or digest, by its first name
+    return std::string("zvt-") + algorithm;
+}
 
 // A provider that makes such an offer. libcrypto calls it without an object of ours, so each is a class of its own, which its name tells apart.
 template <const char* name>

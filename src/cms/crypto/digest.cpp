@@ -190,7 +190,7 @@ void plainValue(int hash, Engine::Parts parts, unsigned char* value, Key... key)
 std::unique_ptr<Engine> softwareDigest(int hash, bool fips) {
     if (!fips)
         return plainEngine(hash);
-    const EVP_MD* digest = fetchedDigest(hash, true);
+    const EVP_MD* digest = ownDigest(hash, true);
     return digest != nullptr ? std::make_unique<ProviderDigest>(digest) : nullptr;
 }
 }  // namespace

@@ -47,7 +47,9 @@ Fetched fetchAll(bool fips) {
     ZVTErrorQueueGuard guard;
     Fetched fetched{};
     for (std::size_t i = 0; i < cipherCount; ++i) {
-        const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(cryptoLibrary(fips), ciphers[i].name, providerQuery(fips));
+        const EVP_CIPHER* cipher = EVP_CIPHER_fetch(cryptoLibrary(fips), ownNameOf(ciphers[i].name).c_str(), providerQuery(fips));
+        if (cipher == nullptr)  // one of the legacy provider
+            cipher = EVP_CIPHER_fetch(cryptoLibrary(fips), ciphers[i].name, providerQuery(fips));
         fetched[i] = {cipher, ZVTKRYCipherFunctions(cipher)};
     }
     return fetched;

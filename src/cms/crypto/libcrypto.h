@@ -61,6 +61,8 @@ inline ZVTHandle<EVP_PKEY_CTX> contextForKind(std::string_view identifier, bool 
 
 // Fetched once and kept. hash: 1 MD5, 2 SHA-1, 3 SHA-224, 4 SHA-256, 5 SHA-384, 6 SHA-512; null when not offered.
 const EVP_MD* fetchedDigest(int hash, bool fips);
+// The same to compute with, where no engine of the application may take its place. Signatures and certificates do not know it by its name.
+const EVP_MD* ownDigest(int hash, bool fips);
 
 // The lengths of libcrypto are ints.
 inline int cryptoLength(std::size_t length) {

@@ -40,7 +40,7 @@ ZVTBuffer digestOf(const ZVTPKCS11Hash& hash, ZVTASNCBuffer data, bool fips) {
     ZVTErrorQueueGuard guard;
     unsigned char digest[EVP_MAX_MD_SIZE];
     unsigned length = 0;
-    checkCrypto<ZVTKRYException>(EVP_Digest(data.getValue(), data.getLength(), digest, &length, fetchedDigest(hash.number, fips), nullptr) == 1,
+    checkCrypto<ZVTKRYException>(EVP_Digest(data.getValue(), data.getLength(), digest, &length, ownDigest(hash.number, fips), nullptr) == 1,
                                  ZVTError::cryptoFailed, "Digest");
     return ZVTBuffer(length, digest);
 }
