@@ -8,14 +8,14 @@ ZVTHttpClient::ZVTHttpClient(ZVTHttpSettings settings)
     : d_settings(std::move(settings)), d_curl(d_settings.agent ? nullptr : std::make_shared<const ZVTCurl>(d_settings.libraryName)) {}
 
 void ZVTHttpClient::prepare(const ZVTString& server, ZVTAllowance& allowance) const {
-    d_silent->demandHope(server);
+    d_silent->get().demandHope(server);
     allowance.takeQuestion();
 }
 
 ZVTBuffer ZVTHttpClient::fetch(const ZVTHttpRequest& request, const std::stop_token& stop) const {
     constexpr long ok = 200;
     ZVTHttpResponse response =
-        d_silent->ask(request.server, stop, [&] { return d_curl ? d_curl->transfer(d_settings, request, stop) : askApplication(request); });
+        d_silent->get().ask(request.server, stop, [&] { return d_curl ? d_curl->transfer(d_settings, request, stop) : askApplication(request); });
     if (response.status != ok)
         throwError(ZVTError::Chain::revocationUndetermined, "HTTP status " + std::to_string(response.status));
     return std::move(response.body);

@@ -45,7 +45,7 @@ public:
 private:
     ZVTHttpSettings d_settings;
     std::shared_ptr<const ZVTCurl> d_curl;  // null with an agent
-    std::shared_ptr<ZVTSilentAddresses> d_silent = std::make_shared<ZVTSilentAddresses>();
+    std::shared_ptr<ZVTSilentAddressesOfProcess> d_silent = std::make_shared<ZVTSilentAddressesOfProcess>();
 
     ZVTHttpResponse askApplication(const ZVTHttpRequest& request) const;
 };

@@ -32,7 +32,10 @@ std::optional<int> findStatus(const std::vector<ZVTRevocationList>& lists, const
 }  // namespace
 
 ZVTListSource::ZVTListSource(ZVTListSettings settings)
-    : d_settings(std::move(settings)), d_httpCache(d_settings.httpCacheSize), d_ldapCache(d_settings.ldapCacheSize) {}
+    : d_settings(std::move(settings)), d_caches([this] {
+          return std::shared_ptr<Caches>(
+              new Caches{ZVTFetchCache<Published>(d_settings.httpCacheSize), ZVTFetchCache<Published>(d_settings.ldapCacheSize)});
+      }) {}
 
 ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
     ZVTRevocationAnswer answer{ZVTError::Chain::noListSource};
@@ -46,11 +49,12 @@ ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate,
 }
 
 ZVTString ZVTListSource::getStatistics() const {
+    const Caches& caches = *d_caches.get();
     ZVTString text;
-    if (d_ldapCache.isOn())
-        text += "CRL cache via LDAP server: " + d_ldapCache.getStatistics();
-    if (d_httpCache.isOn())
-        text += "CRL cache via CDP URI:     " + d_httpCache.getStatistics();
+    if (caches.ldap.isOn())
+        text += "CRL cache via LDAP server: " + caches.ldap.getStatistics();
+    if (caches.http.isOn())
+        text += "CRL cache via CDP URI:     " + caches.http.getStatistics();
     return text;
 }
 
@@ -75,7 +79,7 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
                                          ZVTAllowance& allowance) {
     // Lists are verified before they are kept, so they are kept for one issuer.
     const std::string key = ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + place.name;
-    ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_httpCache : d_ldapCache;
+    ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_caches.get()->http : d_caches.get()->ldap;
     bool isFresh = false;
     const auto fetchHere = [&] {
         isFresh = true;
@@ -145,7 +149,7 @@ std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place, Z
 std::vector<ZVTEncodedList> ZVTListSource::askNamedServer(const ZVTDirectoryAddress& address, ZVTAllowance& allowance) const {
     const ZVTString server = address.server + ':' + std::to_string(address.port);
     const std::stop_token stop = allowance.getStop().get_token();
-    d_silentServers.demandHope(server);
+    d_silentServers.get().demandHope(server);
     allowance.takeQuestion();
-    return d_silentServers.ask(server, stop, [&] { return d_settings.namedServers->at(address).getLists(address.entry, stop); });
+    return d_silentServers.get().ask(server, stop, [&] { return d_settings.namedServers->at(address).getLists(address.entry, stop); });
 }

@@ -35,9 +35,12 @@ private:
         std::int64_t until = 0;
         bool directoriesDown = false;
     };
+    struct Caches {  // of one process: a fork does not copy the threads that fetch
+        ZVTFetchCache<Published> http, ldap;
+    };
     const ZVTListSettings d_settings;
-    mutable ZVTSilentAddresses d_silentServers;  // of those that certificates name in ldap addresses
-    ZVTFetchCache<Published> d_httpCache, d_ldapCache;
+    mutable ZVTSilentAddressesOfProcess d_silentServers;  // of those that certificates name in ldap addresses
+    mutable zvtPerProcess<std::shared_ptr<Caches>> d_caches;
 
     ZVTListPlaces getPlaces(const ZVTASNx509Certificate& certificate) const;
     bool canAsk(const ZVTListPlace& place) const;

@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "cms/base/process.h"
 #include "cms/revocation/cache.h"
 #include "cms/revocation/http.h"
 #include "cms/trust/ocsp.h"
@@ -44,10 +45,6 @@ public:
     ZVTString getStatistics() const;  // empty without a cache
 
 private:
-    const ZVTOcspSettings d_settings;
-    const ZVTHttpClient d_http;
-    ZVTFetchCache<Response> d_cache;
-
     static Response noResponse() { return {{ZVTError::Chain::revocationUndetermined, 0}}; }
 
     struct Staple {
@@ -57,8 +54,16 @@ private:
         ZVTAllowance::Clock::time_point waitingSince;
     };
     class StapleQuestion;
-    std::mutex d_stapleMutex;
-    std::map<ZVTString, Staple> d_staples;  // there are as many as own certificates
+    // What the threads that ask have in common. A fork copies none of them, and so their questions must not go on in the child.
+    struct Common {
+        explicit Common(std::size_t cacheSize) : answers(cacheSize) {}
+        ZVTFetchCache<Response> answers;
+        std::mutex mutex;                     // for the next
+        std::map<ZVTString, Staple> staples;  // there are as many as own certificates
+    };
+    const ZVTOcspSettings d_settings;
+    const ZVTHttpClient d_http;
+    mutable zvtPerProcess<std::shared_ptr<Common>> d_common;
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
     Response getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,

@@ -6,6 +6,7 @@
 #include <stop_token>
 
 #include "cms/base/exception.h"
+#include "cms/base/process.h"
 
 // Thrown beside the usual classes when nobody has answered for a whole time-out.
 struct ZVTSilence {
@@ -73,4 +74,13 @@ private:
 
     void demandHope(const Entry& entry) const;
     void forgetSomebody();
+};
+
+// A fork copies no thread that asks, and so the child knows nobody.
+class ZVTSilentAddressesOfProcess {
+public:
+    ZVTSilentAddresses& get() { return *d_addresses.get(); }
+
+private:
+    zvtPerProcess<std::shared_ptr<ZVTSilentAddresses>> d_addresses{[] { return std::make_shared<ZVTSilentAddresses>(); }};
 };

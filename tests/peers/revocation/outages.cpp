@@ -7,8 +7,10 @@
 #include "cms/base/exception.h"
 #include "cms/revocation/http.h"
 #include "cms/revocation/ldap.h"
+#include "cms/revocation/responders.h"
 #include "peers/revocation/judge.h"
 #include "peers/revocation/systemcalls.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -147,6 +149,26 @@ TEST(AQuestion, DoesNotHoldACloseWithALimit) {
     EXPECT_EQ(zvt_secure_soc_close(&handle), ZVT_ERROR_TIMEOUT);
     responder.mayAnswer.release();
     EXPECT_EQ(handshake.get(), std::pair(0, 0)) << "and nothing has changed";
+}
+
+TEST(AQuestion, IsNotWaitedForBehindAFork) {
+    HeldResponder responder;
+    const Identity peer = pki::makeLeaf("peer", testRoot(), namingResponder(responder.web.url()));
+    responder.content = pki::ocspResponse(peer, testRoot());
+    ZVTHttpSettings transfers;
+    transfers.maxResponseSize = static_cast<int>(responder.content.size());
+    ZVTOcspSettings settings;
+    settings.useAIA = true;
+    ZVTOcspClient responders(settings, transfers);
+    const ZVTASNx509Certificate certificate(text(peer.der())), issuer(text(testRoot().der()));
+    const auto ask = [&] {
+        ZVTAllowance allowance;
+        return responders.ask(certificate, issuer, allowance).status;
+    };
+    const std::jthread asking([&] { EXPECT_EQ(ask(), 0); });
+    ASSERT_TRUE(responder.hasBegun.try_acquire_for(std::chrono::seconds(patience())));
+    EXPECT_EQ(answerOfChild([&] { return std::to_string(ask()); }), "0");
+    responder.mayAnswer.release();
 }
 
 // Each question leaves a look-up behind that has not come back.
