@@ -26,6 +26,16 @@ void stampExpiry(ZvtSSLSession& session, std::uint32_t timeout) {
         session.expireBy(ZVTClock::getSteadyTime() + timeout);
 }
 
+// Most of a session is what the peer has sent. One that is far larger than any honest one costs it another full handshake.
+bool isTooLarge(const ZvtSSLSession& session) {
+    constexpr std::uint64_t mostBytes = 64 * 1024;
+    std::uint64_t bytes = 0;
+    for (const ZVTBuffer* field : {&session.peerCertificate, &session.peerHostConstraints, &session.requestedServerName,
+                                   &session.serverNameAcknowledged, &session.signatureAlgorithms, &session.ticket, &session.masterSecret})
+        bytes += field->getLength();
+    return bytes > mostBytes;
+}
+
 void traceSessionId(const ZvtSSLSession& session) {
     traceMessage([&](std::ostream& out) { out << ZVTUtility::hexdump(session.sessionId, "SID"); }, ZVTTraceMask::dump);
 }
@@ -175,6 +185,10 @@ bool ZVTSIDCacheManager::Find(ZvtSSLSession& session, bool countHit, bool replac
     ZVTCache<ZvtSSLSession>* cache = cacheFor(session);
     if (cache == nullptr || (session.isServerSession && session.sessionId.empty()))
         return false;
+    if (replace && isTooLarge(session)) {
+        Delete(session);
+        return false;
+    }
     if (replace)
         stampExpiry(session, d_sslv3Timeout);
     if (replace && d_callbackCache) {
@@ -193,7 +207,7 @@ bool ZVTSIDCacheManager::Find(ZvtSSLSession& session, bool countHit, bool replac
 
 bool ZVTSIDCacheManager::Insert(ZvtSSLSession& session) {
     ZVTCache<ZvtSSLSession>* cache = cacheFor(session);
-    if (cache == nullptr || (session.sessionId.empty() && session.ticket.empty()))
+    if (cache == nullptr || (session.sessionId.empty() && session.ticket.empty()) || isTooLarge(session))
         return false;
     stampExpiry(session, session.majorVersion == 2 ? d_sslv2Timeout : d_sslv3Timeout);
     return cache->Insert(session);

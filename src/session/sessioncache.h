@@ -44,7 +44,7 @@ public:
                        const ZVTPasswordEncryptor& keyringPassword = {});
 
     // A hit overwrites `session`; the caller sets `newSession`. After a miss a server session has a new ID, unless it had none. With
-    // `replace` the session is stored, over an entry with its key.
+    // `replace` the session is stored, over an entry with its key; one of more than 64 KiB is not, and the entry goes.
     bool Find(ZvtSSLSession& session, bool countHit, bool replace);
     bool Replace(ZvtSSLSession& session, bool countHit) { return Find(session, countHit, true); }
     bool Insert(ZvtSSLSession& session);  // stamps the expiry of a new session; false: not stored, or its key is there already

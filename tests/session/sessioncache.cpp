@@ -152,6 +152,18 @@ TEST(SessionCache, ExpiryOfTicketSessionsAndResumedOnes) {
     EXPECT_TRUE(manager.Insert(session));
 }
 
+TEST(SessionCache, HoldsNoHugeOnes) {
+    ZVTSIDCacheManager manager(100, 1000, 256, 512, 0);
+    ZvtSSLSession huge = makeSession(false, "other"), session = makeSession(false, "peer");
+    huge.peerCertificate.resize(70000);
+    EXPECT_FALSE(manager.Insert(huge));
+    EXPECT_TRUE(manager.Insert(session));
+    ZvtSSLSession grown = session;
+    grown.ticket.resize(70000);
+    EXPECT_FALSE(manager.Replace(grown, false));
+    EXPECT_FALSE(manager.Find(session, false, false)) << "what it was before is outdated";
+}
+
 TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
     ApplicationCache application;
     ZVTSIDCacheManager manager = managerOver(application);
