@@ -58,8 +58,8 @@ void HandleRegistry::Table<Object>::remove(const void* handle) {
 
 template <class Object>
 template <class Condition>
-void HandleRegistry::Table<Object>::removeIf(Condition condition) {
-    Objects removed;  // destroyed after the locks are free
+typename HandleRegistry::Table<Object>::Objects HandleRegistry::Table<Object>::removeIf(Condition condition) {
+    Objects removed;
     for (Part& part : d_parts) {
         const std::lock_guard guard(part.mutex);
         for (auto next = part.objects.begin(); next != part.objects.end();) {
@@ -68,10 +68,13 @@ void HandleRegistry::Table<Object>::removeIf(Condition condition) {
                 removed.insert(part.objects.extract(entry));
         }
     }
+    return removed;
 }
 
 void HandleRegistry::removeConnectionsOf(const EnvironmentHandle* environment) {
-    d_connections.removeIf([&](const SecureSocHandle& connection) { return connection.environment.get() == environment; });
+    const auto removed = d_connections.removeIf([&](const SecureSocHandle& connection) { return connection.environment.get() == environment; });
+    for (const auto& [handle, connection] : removed)
+        connection->leaving.request_stop();
 }
 
 template class HandleRegistry::Table<EnvironmentHandle>;

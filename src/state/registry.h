@@ -19,7 +19,7 @@ public:
     void add(const std::shared_ptr<SecureSocHandle>& connection) { d_connections.add(connection); }
     void remove(const EnvironmentHandle* environment) { d_environments.remove(environment); }
     void remove(const SecureSocHandle* connection) { d_connections.remove(connection); }
-    // Takes out whatever is still open there, and lets go of it. Needs no memory.
+    // Takes out whatever is still open there, and tells the threads inside to leave. Needs no memory.
     void removeConnectionsOf(const EnvironmentHandle* environment);
 
 private:
@@ -31,11 +31,11 @@ private:
         std::shared_ptr<Object> find(const void* handle) const;
         void add(const std::shared_ptr<Object>& object);
         void remove(const void* handle);
+        using Objects = std::map<const void*, std::shared_ptr<Object>>;
         template <class Condition>
-        void removeIf(Condition condition);
+        Objects removeIf(Condition condition);
 
     private:
-        using Objects = std::map<const void*, std::shared_ptr<Object>>;
         struct alignas(64) Part {
             mutable std::mutex mutex;
             Objects objects;
