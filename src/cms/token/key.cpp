@@ -186,6 +186,8 @@ private:
                 return finishSignature(session, input);
             });
             return ZVTKRYVerificationAlgorithm(fetchedDigest(hash.number, false), d_publicKey, false).verify(probe, signature);
+        } catch (const ZVTKRYException&) {  // a signature of another length
+            return false;
         } catch (const ZVTPKCS11Exception&) {
             return true;
         }

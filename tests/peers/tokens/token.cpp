@@ -39,9 +39,10 @@ SoftToken::SoftToken() : d_folder(ZVT_TOKEN_FOLDER "/token-" + std::to_string(ge
     add("marked", marked, nullptr, {"--so-login", "--mark-trusted"});
     // Both orders of the two kinds, as tokens find their objects in the order in which they came.
     for (const std::string& label : twins) {
-        const bool isRSA = label.find("rsa") != label.npos, isInFirstSet = label.starts_with("a-");
-        const pki::Identity twin = pki::makeLeaf("localhost", issuer, {.key = isRSA ? pki::KeyKind::RSA : pki::KeyKind::P256});
-        addUnder(isInFirstSet ? 90 : 91, label, twin, &twin);
+        const bool isRSA = label.find("rsa") != label.npos, isLong = label.ends_with("long"), isInFirstSet = label.starts_with("a-");
+        const pki::Identity twin =
+            pki::makeLeaf("localhost", issuer, {.key = isRSA ? pki::KeyKind::RSA : pki::KeyKind::P256, .rsaBits = isLong ? 3072 : 2048});
+        addUnder(isInFirstSet ? 90 : 91, label, isInFirstSet ? label : "b", twin, &twin);
     }
 }
 
@@ -52,15 +53,17 @@ SoftToken::~SoftToken() {
 
 // softhsm2-util makes keys sensitive and not extractable.
 void SoftToken::add(const std::string& label, const pki::Identity& certificate, const pki::Identity* key, const Arguments& more) {
-    addUnder(10 + d_objects++, label, certificate, key, more);
+    addUnder(10 + d_objects++, label, label, certificate, key, more);
 }
 
-void SoftToken::addUnder(int number, const std::string& label, const pki::Identity& certificate, const pki::Identity* key, const Arguments& more) {
+void SoftToken::addUnder(int number, const std::string& label, const std::string& keyLabel, const pki::Identity& certificate,
+                         const pki::Identity* key, const Arguments& more) {
     const std::string id = std::to_string(number), file = d_folder + "/object.pem";
     if (key != nullptr) {
         keys.insert("tok:" + label);
         std::ofstream(file) << key->keyPEM();
-        runTokenTool({"softhsm2-util", "--import", file, "--no-public-key", "--token", "tok", "--label", label, "--id", id, "--pin", pin, "--force"});
+        runTokenTool(
+            {"softhsm2-util", "--import", file, "--no-public-key", "--token", "tok", "--label", keyLabel, "--id", id, "--pin", pin, "--force"});
     }
     std::ofstream(file) << certificate.certificatePEM();
     runTokenTool(Arguments{"p11tool", "--provider", ZVT_SOFTHSM_OF_TOOLS, "--set-pin", pin, "--set-so-pin", pin, "--write", "--load-certificate",

@@ -9,12 +9,12 @@
 //   rsa, p256   servers' keys, issued by an authority whose certificate is on the token alone
 //   client      a client's key               mismatch   a certificate with the key of another
 //   lonely      a certificate without key    marked, unmarked   roots with and without CKA_TRUSTED
-//   a-..., b-...   keys of both kinds under one identifier for each set
+//   a-..., b-...   keys of both kinds under one identifier for each set; those of the second have one label too
 struct SoftToken {
     static constexpr const char* pin = "sesame-4711";
     pki::Identity marked = pki::makeAuthority("Marked Root"), unmarked = pki::makeAuthority("Unmarked Root");
 
-    const std::vector<std::string> twins = {"a-rsa", "a-ec", "a-ec2", "b-ec", "b-rsa", "b-rsa2"};
+    const std::vector<std::string> twins = {"a-rsa", "a-ec", "a-ec2", "b-ec", "b-rsa-long", "b-rsa", "b-ec2"};
     std::multiset<std::string> keys;  // "tok:label" of each certificate with a key
 
     static const SoftToken& get();
@@ -23,7 +23,8 @@ private:
     SoftToken();
     ~SoftToken();
     void add(const std::string& label, const pki::Identity& certificate, const pki::Identity* key = nullptr, const Arguments& more = {"--login"});
-    void addUnder(int id, const std::string& label, const pki::Identity& certificate, const pki::Identity* key, const Arguments& more = {"--login"});
+    void addUnder(int id, const std::string& label, const std::string& keyLabel, const pki::Identity& certificate, const pki::Identity* key,
+                  const Arguments& more = {"--login"});
 
     std::string d_folder;
     int d_objects = 0;
