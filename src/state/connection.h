@@ -7,6 +7,7 @@
 #include <stop_token>
 #include <vector>
 
+#include "cms/base/process.h"
 #include "cms/trust/validation.h"
 #include "state/forward.h"
 #include "state/keyrecord.h"
@@ -54,6 +55,7 @@ public:
     // next. A write goes on for as long as the transport takes its bytes.
     std::stop_source leaving;
     bool isToBeLeft() const { return leaving.stop_requested(); }
+    const std::uint64_t process = zvt_getProcessMark();  // the one that has opened it
     struct Spares {  // see Loan
         std::shared_ptr<SSLHandle> engine;
         std::shared_ptr<ZVTBuffer> userData;
