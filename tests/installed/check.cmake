@@ -1,5 +1,6 @@
 # Installs the library from BUILD into FOLDER, builds the example programs with what an application finds there, and lets them talk to each other.
 # SOURCE is the project's folder, COMPILER a list with the flags of the build, LIBRARIES where libraries belong under a prefix.
+cmake_minimum_required(VERSION 3.24)
 file(REMOVE_RECURSE ${FOLDER})
 set(prefix ${FOLDER}/prefix)
 set(ENV{LD_LIBRARY_PATH} ${prefix}/${LIBRARIES})
