@@ -148,8 +148,9 @@ ZVTSSL_API int zvt_secure_soc_open(void* env, void** soc);
 
 /* Runs the handshake over the descriptor set as ZVT_FD. 0 means that the peer's chain is in order, unless pass-through is set, by
  * the program or by a variable, or a client has sent none where none is required. It does not mean that the peer is the right one: compare
- * ZVT_HOST_MATCHED_ID. Do not call again after 0: that begins another handshake, in the clear, in the middle of the stream. A signal whose
- * handler lacks SA_RESTART ends a blocking handshake with ZVT_ERROR_IO.
+ * ZVT_HOST_MATCHED_ID. Another call after 0 begins a new handshake, in the clear, in the middle of the stream: both ends must call for that.
+ * DTLS has no second one, and answers ZVT_INVALID_STATE. A signal whose handler lacks SA_RESTART ends a handshake that waits with
+ * ZVT_ERROR_IO, unless the next switch is on. ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS is for programs that want to wait on.
  *
  * Non-blocking descriptors need ZVT_USE_IO_EVENTS_HANDSHAKE on the environment. Then ZVT_EVENT_IO_WANT_READ and
  * ZVT_EVENT_IO_WANT_WRITE mean: wait for the descriptor and call again. ZVT_EVENT_WANT_VALIDATE and
@@ -160,12 +161,13 @@ ZVTSSL_API int zvt_secure_soc_open(void* env, void** soc);
  * suite) is of the last complete handshake; before the first they tell nothing. Only the callbacks that judge a chain or choose
  * a client certificate see a peer that has yet to prove itself.
  *
- * A failure is final. After a handshake that failed, or a fatal alert of either side, this call, transfers and operations
- * answer ZVT_INVALID_STATE; the alert attributes can still be read. Close the handle. */
+ * A failure is final. After a handshake that failed or stopped half-way, a stream that was cut, or a fatal alert of either side, this call,
+ * transfers and operations answer ZVT_INVALID_STATE; the alert attributes can still be read. Close the handle. */
 ZVTSSL_API int zvt_secure_soc_init(void* soc);
 
 /* Reads up to size bytes into buffer and stores their number in *count. With a null buffer nothing is read and *count tells
  * how many bytes wait inside the library. Long records are deciphered in the buffer itself, so bytes behind *count may be set to 0.
+ * A signal whose handler lacks SA_RESTART ends a read that waits: ZVT_WOULD_BLOCK, or an event where they are on. Call again, or not.
  *
  * ZVT_ERROR_SOCKET_CLOSED stands for the peer's closing alert, for a fatal alert, and for a stream that was cut. All data have come only
  * if ZVT_TLS_ALERT_VALUE_RECEIVED is 1 then. After that, and after most other failures, all that is left to do is
@@ -185,20 +187,27 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  *   0                        These bytes, and all before them, are with the transport.
  *   ZVT_EVENT_IO_WANT_WRITE  The library has the bytes; giving them again would send them twice. Finish with a write of length 0,
  *                            which reports the length of all writes that have answered so since the last 0.
- *   ZVT_WOULD_BLOCK          Events are off. Repeat the same call with the same data: the library goes on behind what it has taken.
+ *   ZVT_WOULD_BLOCK          Events are off, and the descriptor blocks, or a signal whose handler lacks SA_RESTART came. Repeat the
+ *                            same call with the same data, and more behind them if you like: the library goes on behind what it has
+ *                            taken. Other data answer ZVT_INVALID_PARAMETER, and nothing is sent.
  *   ZVT_EVENT_IO_WANT_READ   Nothing was taken. A write of length 0 answers it while its data wait for the end of a handshake. Go on
  *                            reading meanwhile: data of the peer may stand in that handshake's way.
  *   ZVT_ERROR_IO             The transport has failed or the time is up, and any part of the bytes may still arrive. Later writes
  *                            answer ZVT_INVALID_STATE.
  * Before TLS 1.3, a write of length 0 answers ZVT_INVALID_BUFFER_SIZE when there is nothing to finish or events are off.
- * One thread may write while another reads. */
+ * One thread may write while another reads.
+ *
+ * No data leave during a renegotiation, for no peer takes them then. Without events, a write finishes the handshake first, and keeps up to
+ * 256 KiB that the peer sends meanwhile for the next reads: ask how many bytes wait inside before you wait for the descriptor. Where more
+ * stand in the way and no other thread reads, it answers ZVT_EVENT_IO_WANT_READ: read, and repeat the same call. */
 ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written);
 
 /* Runs one of the ZVT_SOC_ operations below on an established connection.
  *
  * An operation that sends answers 0 when its bytes are with the transport. Until then it answers an event, or ZVT_WOULD_BLOCK where
  * events are off: call it again until it answers 0. That begins no second one, even if reads and writes, which go on meanwhile, have
- * finished the first. Another operation runs behind it at once; when that one sends too, it is the one to repeat.
+ * finished the first. Another operation runs behind it at once; when that one sends too, it is the one to repeat. Beside a thread that writes,
+ * an operation goes behind the record that is under way, and ZVT_SOC_SHUTDOWN behind the whole write: neither waits for it.
  *
  * A client's renegotiation is done when its handshake is, a server's when the request is sent; one that is under way serves both. It
  * answers ZVT_EVENT_IO_WANT_READ, also without events, when reads have to go first: the peer's data stand in the way, or another thread
@@ -213,7 +222,7 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 /* On a server, 100 and 103 only send a request. The client may ignore it and go on under the old keys and identity. */
 #define ZVT_SOC_RENEGOTIATE 100     /* new handshake; TLS 1.3: new keys */
 #define ZVT_SOC_FORGET_SESSION 101  /* take the session out of the cache */
-#define ZVT_SOC_SHUTDOWN 102        /* send the closing alert; reading stays possible */
+#define ZVT_SOC_SHUTDOWN 102        /* send the closing alert; reading stays possible. 0 too when a read has answered the peer's with it */
 #define ZVT_SOC_RENEGOTIATE_NEW 103 /* new handshake with a new session; TLS 1.3: new keys */
 #define ZVT_SOC_SEND_TICKET 104     /* TLS 1.3 server: send a session ticket */
 /* For 105, 0 means "sent" and proves nothing: the client may ignore it and send data. Its answer is taken inside a read. An empty one leaves

@@ -33,16 +33,21 @@ int runEngine(Operation&& operation) {
 }
 
 // A handshake reads and writes, so nobody else does meanwhile. The connection lock does not see to that: it is free during socket calls, and other
-// threads may still ask the connection something or close it. Throws ZVT_INVALID_HANDLE when somebody is reading or writing.
+// threads may still ask the connection something or close it. Throws ZVT_INVALID_HANDLE when somebody is reading, writing or running an operation.
 class HandshakePlace {
 public:
     explicit HandshakePlace(SecureSocHandle& connection) : d_connection(connection) {
         const ZVTSSLSOCReadLocker reader(&connection);
         const ZVTSSLSOCWriteLocker writer(&connection);
+        const SSLHandle* const engine = connection.sslHandle.get();
+        if (engine != nullptr && (engine->output.writerInside || engine->readerInside))
+            throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
         ++d_connection.activeReaders;
         ++d_connection.activeWriters;
+        d_connection.isInHandshake = true;
     }
     ~HandshakePlace() {
+        d_connection.isInHandshake = false;
         --d_connection.activeReaders;
         --d_connection.activeWriters;
     }
@@ -87,6 +92,11 @@ inline void endConnection(SecureSocHandle& connection) {
     connection.hasEnded = true;
     if (connection.sslHandle)
         connection.sslHandle->hasFailed = true;
+}
+
+// The closing alert has been sealed, or waits for the end of a write: nothing else is taken.
+inline bool isClosing(const SSLHandle& engine) {
+    return engine.closedForSending || engine.interruptedOperation == ZVT_SOC_SHUTDOWN;
 }
 
 // Whether the protocol in use is TLS 1.3. Throws when the handshake has not chosen one.

@@ -110,10 +110,16 @@ int runHandshake(Step step) {
     });
 }
 
+// A handshake that stopped without an event cannot be taken up again, and another one on the same stream would meet the rest of the first.
+bool isBrokenOff(const SSLHandle& engine, int code) {
+    const bool hasMovedNothing = engine.recordHeader[0] == 0 && engine.output.appendedBytes == 0;
+    return code == Code::wouldBlock && !hasMovedNothing;
+}
+
 int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     if (code == 0)
         code = engine.hasFailed ? Code::wrongState : stepUp(connection, engine);
-    if (isFailure(code)) {
+    if (isFailure(code) || isBrokenOff(engine, code)) {
         endConnection(connection);
         if (!engine.renegotiating)
             engine.provenPeer.reset();  // a first handshake can still fail behind the peer's Finished
@@ -241,8 +247,11 @@ int beginOrContinue(SecureSocHandle& connection) {
         return runOperation(connection, connection.sslHandle->interruptedOperation);
     if (isHandshakePending(connection))
         return continueHandshake(connection);
-    const bool hasFailed = connection.hasEnded || (connection.sslHandle && connection.sslHandle->hasFailed);
-    return hasFailed ? ZVT_INVALID_STATE : startHandshake(connection);
+    const SSLHandle* const engine = connection.sslHandle.get();
+    const bool hasFailed = connection.hasEnded || (engine != nullptr && engine->hasFailed);
+    const bool isDTLS = (connection.settings.protocolMask & ProtocolMask::anyDTLS) != 0;  // which has no second handshake
+    const bool isEstablished = engine != nullptr && engine->provenPeer;
+    return hasFailed || (isDTLS && isEstablished) ? ZVT_INVALID_STATE : startHandshake(connection);
 }
 
 }  // namespace

@@ -106,8 +106,10 @@ int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
     return isRenegotiating(engine) ? continueRenegotiationNew(connection, engine) : beginFullHandshake(engine);
 }
 
-int shutDown(SecureSocHandle&, SSLHandle& engine) {
-    return engine.protocolManager->Close();
+// Behind the whole write of another thread, which without events seals its data step by step.
+int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
+    const bool isInsideWrite = connection.activeWriters != 0 && !isUsingIoEvents(connection) && !engine.closedForSending;
+    return isInsideWrite ? blockedWriteCode(connection) : engine.protocolManager->Close();
 }
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
@@ -156,42 +158,33 @@ constexpr Operation operations[] = {
 };
 
 // An operation that sends is done when the transport has its bytes. Until then the engine remembers it, so that a repeated call begins no second
-// one, whoever has finished the first meanwhile.
+// one, whoever has finished the first meanwhile. Beside a thread that writes, its messages stand behind the record that is under way.
 int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operation& operation) {
-    const bool isRepeated = engine.interruptedOperation == operation.id;
+    const int before = engine.interruptedOperation;
+    const bool isRepeated = before == operation.id;
+    std::uint64_t end = isRepeated ? engine.operationEnd : 0;
     int code = runEngine([&] {
-        const int result = (isRepeated ? operation.resume : operation.run)(connection, engine);
-        return result != 0 ? result : sendQueued(engine, isTLS13(engine) ? Waiting::never : Waiting::asSet);
+        if (end == 0) {
+            if (const int result = (isRepeated ? operation.resume : operation.run)(connection, engine); result != 0)
+                return result;
+            end = engine.output.appendedBytes;
+        }
+        return sendUpTo(engine, end, isTLS13(engine) ? Waiting::never : Waiting::asSet);
     });
     if (code == Code::wantWrite || code == Code::wouldBlock)
         code = blockedWriteCode(connection);
-    if (isInterruption(code) || old2newerr(code) == ZVT_ERROR_IO)
+    if (isInterruption(code) || old2newerr(code) == ZVT_ERROR_IO) {
         engine.interruptedOperation = operation.id;
-    else if (isRepeated || code == 0)
+        engine.operationEnd = end;
+    } else if ((isRepeated || code == 0) && engine.interruptedOperation == before) {  // else another thread has begun one meanwhile
         engine.interruptedOperation = 0;
-    const bool hasRenegotiationFailed = isFailure(code) && engine.renegotiating && old2newerr(code) != ZVT_ERROR_IO;
+    }
+    const bool isLeftToReads = old2newerr(code) == ZVT_ERROR_IO || old2newerr(code) == ZVT_ERROR_SOCKET_CLOSED;
+    const bool hasRenegotiationFailed = isFailure(code) && engine.renegotiating && !isLeftToReads;
     if (hasRenegotiationFailed || engine.hasFailed)
         endConnection(connection);
-    if (code == Code::Engine::peerClosed && connection.sslHandle.get() == &engine)
-        connection.setEngine(nullptr);  // as after a read: a later one would wait for a closing alert that has been taken
     return code;
 }
-
-// The caller holds the lock, and takes the writer's place without taking the lock again: one that is taken twice stays closed during socket
-// calls, and readers would wait for a blocked writer.
-class OnlyWriter {
-public:
-    explicit OnlyWriter(SecureSocHandle& connection) : d_connection(connection) {
-        const ZVTSSLSOCWriteLocker writer(&connection);
-        ++d_connection.activeWriters;
-    }
-    ~OnlyWriter() { --d_connection.activeWriters; }
-    OnlyWriter(const OnlyWriter&) = delete;
-    OnlyWriter& operator=(const OnlyWriter&) = delete;
-
-private:
-    SecureSocHandle& d_connection;
-};
 
 // A handshake that an event has interrupted goes first. Answers a public code, 0 when the way is free.
 int finishPendingHandshake(SecureSocHandle& connection) {
@@ -233,11 +226,14 @@ int runOperation(SecureSocHandle& connection, int id) {
     const bool isRepeated = id != 0 && connection.sslHandle && connection.sslHandle->interruptedOperation == id;
     if (const int code = isRepeated ? ZVT_OK : finishPendingHandshake(connection); code != 0)
         return code;
-    const OnlyWriter writer(connection);
+    if (connection.isInHandshake)  // on another thread
+        return ZVT_INVALID_HANDLE;
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
+    if (id == ZVT_SOC_SHUTDOWN && !engine && !connection.hasEnded && isClosingAlert(connection.sentAlert))
+        return ZVT_OK;  // a read has met the peer's closing alert, and has sent this side's
     if (!engine || engine->hasFailed)
         return ZVT_INVALID_STATE;
-    if (engine->closedForSending && !(isRepeated && id == ZVT_SOC_SHUTDOWN))
+    if (isClosing(*engine) && !(isRepeated && id == ZVT_SOC_SHUTDOWN))
         return ZVT_ERROR_SSL_CLOSED;
     const Operation* const operation = std::ranges::find(operations, id, &Operation::id);
     if (operation == std::end(operations))

@@ -7,6 +7,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/protocolmanager.h"
+#include "record/keptinput.h"
 #include "record/readingturn.h"
 #include "record/recordread.h"
 #include "record/sending.h"
@@ -21,26 +22,21 @@ std::uint8_t* bytes(char* buffer) {
     return reinterpret_cast<std::uint8_t*>(buffer);
 }
 
-// Before TLS 1.3: decrypted application data that has not been delivered.
-std::uint32_t waitingBytes(const SSLHandle& engine) {
-    const bool isData = engine.recordHeader[0] == ContentType::applicationData;
-    return isData && !engine.recordHeaderPresent ? engine.recordLength : 0;
-}
-
-// A failure that ends the connection: its keys and data go at once.
+// A failure that ends the connection: its keys and data go at once. Only behind the peer's closing alert the stream can serve again.
 void dropEngine(SecureSocHandle& connection, const SSLHandle& engine) {
     if (connection.sslHandle.get() != &engine)
         return;
-    if (engine.hasFailed)
+    if (engine.hasFailed || !isClosingAlert(connection.receivedAlert))
         endConnection(connection);
     connection.setEngine(nullptr);
 }
 
 // What came of the engine's work.
 struct Transfer {
-    int moved = 0;     // > 0 bytes, 0 none, negative an internal code
-    int whenNone = 0;  // public code for 0
-    int refused = 0;   // a public code instead of all that
+    int moved = 0;               // > 0 bytes, 0 none, negative an internal code
+    int whenNone = 0;            // public code for 0
+    int refused = 0;             // a public code instead of all that
+    bool isLeftToReads = false;  // a write has met the end: reads deliver what has come before, and tell of it
 };
 
 int settleTransfer(SecureSocHandle& connection, const SSLHandle& engine, const Transfer& transfer, int& count) {
@@ -51,8 +47,9 @@ int settleTransfer(SecureSocHandle& connection, const SSLHandle& engine, const T
         return transfer.moved > 0 ? ZVT_OK : transfer.whenNone;
 
     const int code = old2newerr(preferWriteEvent(engine, transfer.moved));
-    const bool mayGoOn = code == ZVT_ERROR_IO && !connection.environment->ccEnforceRip;
-    if (!isInterruption(transfer.moved) && transfer.moved != Code::badBufferSize && !mayGoOn)
+    const bool isWrongCall = !engine.hasFailed && (transfer.moved == Code::badBufferSize || transfer.moved == Code::badParameter);
+    const bool mayGoOn = (code == ZVT_ERROR_IO || transfer.isLeftToReads) && !connection.environment->ccEnforceRip;
+    if (!isInterruption(transfer.moved) && !isWrongCall && !mayGoOn)
         dropEngine(connection, engine);
     return code;
 }
@@ -81,7 +78,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             const Loan<SSLHandle> loan(connection->sslHandle, (reads ? connection->forReading : connection->forWriting).engine);
             SSLHandle* const engine = loan.get();
             std::optional<ReadingTurn> turn;
-            if (engine && reads)
+            if (engine && reads && engine->keptInput.getRemaining() == 0)
                 turn.emplace(*engine);
             if (!engine || connection->sslHandle.get() != engine || engine->hasFailed)
                 return ZVT_INVALID_STATE;
@@ -101,12 +98,23 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
     });
 }
 
+// What a read or a peek answers.
+template <class Work>
+Transfer readData(SSLHandle& engine, std::uint8_t* buffer, int size, bool peek, Work work) {
+    engine.lastReadThread = std::this_thread::get_id();
+    const unsigned kept = engine.keptInput.getRemaining();
+    if (kept == 0)
+        return work();
+    const bool isQuestion = buffer == nullptr;
+    return {.moved = isQuestion ? static_cast<int>(kept) : takeKeptInput(engine, {buffer, static_cast<std::size_t>(size)}, peek)};
+}
+
 Transfer queryWaiting(SSLHandle& engine, int (SSLProtocolManager::*take)(std::uint8_t*, int)) {
     if (isTLS13(engine))
         return {.moved = (engine.protocolManager.get()->*take)(nullptr, 0)};
     if (isSSLv2(engine))
         return {.refused = ZVT_INVALID_PARAMETER};
-    return {.moved = static_cast<int>(waitingBytes(engine))};
+    return {.moved = static_cast<int>(countDataAtHand(engine))};
 }
 
 Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
@@ -117,7 +125,7 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
     if (isSSLv2(engine))
         return {.refused = ZVT_INVALID_PARAMETER};
 
-    if (waitingBytes(engine) == 0) {
+    if (countDataAtHand(engine) == 0) {
         // A record that is delivered in part stays where it is, so stepping back gives it out again.
         const int received = engine.protocolManager->Receive(buffer, 1);
         if (received <= 0)
@@ -141,31 +149,35 @@ bool isTLS13(const SSLHandle& engine) {
 
 int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count) {
     const int badBuffer = buffer != nullptr && size == 0 ? ZVT_INVALID_BUFFER_SIZE : ZVT_OK;
-    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_read", soc, size, badBuffer, count, [&](SSLHandle& engine) -> Transfer {
-        if (buffer == nullptr)
-            return queryWaiting(engine, &SSLProtocolManager::Receive);
-        const int received = engine.protocolManager->Receive(bytes(buffer), size);
-        releaseReadBuffer(engine);
-        return {.moved = received, .whenNone = ZVT_ERROR_IO};
+    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_read", soc, size, badBuffer, count, [&](SSLHandle& engine) {
+        return readData(engine, bytes(buffer), size, false, [&]() -> Transfer {
+            if (buffer == nullptr)
+                return queryWaiting(engine, &SSLProtocolManager::Receive);
+            const int received = engine.protocolManager->Receive(bytes(buffer), size);
+            releaseReadBuffer(engine);
+            return {.moved = received, .whenNone = ZVT_ERROR_IO};
+        });
     });
 }
 
 int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count) {
     const int badBuffer = buffer != nullptr && size == 0 ? ZVT_INVALID_BUFFER_SIZE : ZVT_OK;
     return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_peek", soc, size, badBuffer, count, [&](SSLHandle& engine) {
-        return buffer == nullptr ? queryWaiting(engine, &SSLProtocolManager::Peek) : peekData(engine, bytes(buffer), size);
+        return readData(engine, bytes(buffer), size, true,
+                        [&] { return buffer == nullptr ? queryWaiting(engine, &SSLProtocolManager::Peek) : peekData(engine, bytes(buffer), size); });
     });
 }
 
 int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written) {
     const int badBuffer = buffer == nullptr && length > 0 ? ZVT_INVALID_PARAMETER : ZVT_OK;
     return transferData<ZVTSSLSOCWriteLocker>("zvt_secure_soc_write", soc, length, badBuffer, written, [&](SSLHandle& engine) -> Transfer {
-        if (engine.closedForSending && length != 0)
+        if (isClosing(engine) && length != 0)
             return {.refused = ZVT_ERROR_SSL_CLOSED};
         if (engine.hasWriteFailed)
             return {.refused = ZVT_INVALID_STATE};
         const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
         engine.hasWriteFailed = sent < 0 && old2newerr(sent) == ZVT_ERROR_IO;
-        return {.moved = sent, .whenNone = length != 0 ? ZVT_ERROR_IO : ZVT_OK};
+        const bool hasEnded = sent < 0 && (old2newerr(sent) == ZVT_ERROR_SOCKET_CLOSED || old2newerr(sent) == ZVT_INVALID_STATE);
+        return {.moved = sent, .whenNone = length != 0 ? ZVT_ERROR_IO : ZVT_OK, .isLeftToReads = hasEnded && !engine.hasFailed};
     });
 }

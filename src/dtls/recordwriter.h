@@ -45,7 +45,6 @@ private:
     Datagram d_leaving;             // taken from the queue, so that it stays in place while the lock is free. Empty: none
     unsigned d_leftCount = 0;       // stream mode: bytes of it that are gone
     bool d_wasDataRefused = false;  // the last that was tried, as too large
-    bool d_isWriteBegun = false;    // stream mode without events: the application repeats a write that is sealed already
 
     unsigned getEpoch() const;
     Direction& getDirection(unsigned epoch);

@@ -85,7 +85,7 @@ int DTLSRecordWriter::sendLeaving() {
 int DTLSRecordWriter::flush() {
     if (d_shp.output.writerInside)
         return Code::wouldBlock;
-    const WriterInside inside(d_shp.output);
+    const WriterInside inside(d_shp.output, *d_shp.connection);
     while (!d_leaving.bytes.empty() || !d_queue.empty()) {
         if (d_leaving.bytes.empty()) {
             d_leaving = std::move(d_queue.front());
@@ -118,14 +118,18 @@ int DTLSRecordWriter::finishData() {
     return std::exchange(d_wasDataRefused, false) || length == 0 ? Code::badBufferSize : length;
 }
 
-// Without events a write that fails has sent nothing, and the next one may bring other data. Only in a stream can half a record be gone.
+// Without events a write that fails has sent nothing, and the next one may bring other data. Only in a stream can half a record be gone: then the
+// same write has to be repeated.
 int DTLSRecordWriter::sendDataOrWithdraw(ZVTASNCBuffer data) {
-    if (!d_isWriteBegun)
+    SealedWrite& begun = d_shp.sealedWrite;
+    if (begun.length != 0 && !(describeSealed(data) == begun))
+        return Code::badParameter;
+    if (begun.length == 0)
         queueAlone(Datagram::data, ContentType::applicationData, data);
     const int code = finishSending();
     const bool isGone = !isQueued(Datagram::data);
     withdraw(Datagram::data);
-    d_isWriteBegun = isQueued(Datagram::data);
+    begun = isQueued(Datagram::data) ? describeSealed(data) : SealedWrite();
     return isGone && code == Code::wouldBlock ? 0 : code;  // what blocks is a reader's answer behind it
 }
 

@@ -14,18 +14,20 @@ namespace {
     throwRecord(Code::wrongState, text);
 }
 
-// After a close the descriptor may be somebody else's.
-void demandOpenConnection(const SSLHandle& shp) {
-    if (shp.connection->sslHandle.get() != &shp || shp.connection->liveLock == nullptr)
+// After a close the descriptor may be somebody else's. A reader that meets the end takes the engine away, but what has been sealed before still
+// leaves.
+void demandOpenConnection(const SSLHandle& shp, SocketDirection direction) {
+    const bool isEngineThere = direction == SocketDirection::write || shp.connection->sslHandle.get() == &shp;
+    if (!isEngineThere || shp.connection->liveLock == nullptr)
         failUnexpectedly("bad state");
 }
 
-Transported judgeCallback(int result, int error, std::size_t most) {
+Transported judgeCallback(const SecureSocHandle& connection, int result, int error, std::size_t most) {
     if (result > 0 && static_cast<std::size_t>(result) <= most)
         return {Transported::moved, static_cast<unsigned>(result)};
     if (result == ZVT_IO_DATAGRAM_TOO_LARGE)
         return {Transported::tooLarge};
-    if (result == ZVT_IO_WOULD_BLOCK || (result < 0 && error == EAGAIN))
+    if (result == ZVT_IO_WOULD_BLOCK || (result < 0 && (error == EAGAIN || endsWaitOnly(connection, error))))
         return {Transported::blocked};
     traceMessage([&](std::ostream& out) { out << "DTLS I/O callback answered " << result; }, ZVTTraceMask::failure);
     return {result == 0 ? Transported::closed : Transported::failed};
@@ -37,7 +39,7 @@ Transported callApplication(SSLHandle& shp, SocketDirection direction, std::span
     const auto callback = direction == SocketDirection::read ? callbacks.dtlsRead : callbacks.dtlsWrite;
     if (callback == nullptr)
         failUnexpectedly("No IO callback function defined");
-    demandOpenConnection(shp);
+    demandOpenConnection(shp, direction);
     const LentUserData userData(connection, direction);
     const int fd = connection.fd;
     int result = -1, error = 0;
@@ -49,8 +51,10 @@ Transported callApplication(SSLHandle& shp, SocketDirection direction, std::span
     } catch (...) {
         traceMessage(whenThrown);
     }
-    demandOpenConnection(shp);
-    return judgeCallback(result, error, bytes.size());
+    const Transported transported = judgeCallback(connection, result, error, bytes.size());
+    if (transported.outcome != Transported::moved)  // else the transport has answered, whatever has become of the connection meanwhile
+        demandOpenConnection(shp, direction);
+    return transported;
 }
 
 }  // namespace

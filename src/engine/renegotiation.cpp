@@ -1,5 +1,7 @@
 #include "engine/renegotiation.h"
 
+#include <algorithm>
+
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -7,6 +9,7 @@
 #include "engine/events.h"
 #include "engine/protocol.h"
 #include "engine/protocolmanager.h"
+#include "record/keptinput.h"
 #include "record/readingturn.h"
 #include "record/sending.h"
 #include "state/connection.h"
@@ -14,6 +17,9 @@
 #include "state/states.h"
 
 namespace {
+
+// A thread that has read before, and is now busy with what it got, comes back for more. One that does not must not hold a write for ever.
+constexpr std::chrono::seconds longestWaitForReader(10);
 
 constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
 
@@ -52,6 +58,25 @@ void callCipherReset(SSLHandle& shp) {
     } catch (...) {
         throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
     }
+}
+
+// Goes on with the handshake until it is over or data of the application have come, which are kept. wantRead: reads have to go first.
+int takeRecordsAside(HandshakeEngine& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    if (!hasRoomForInput(shp))
+        return Code::wantRead;
+    const ReadingTurn turn(shp);
+    std::uint8_t nothing;
+    const int result = answerEvents([&] { return protocol.Receive(&nothing, 0); });
+    keepInput(shp);
+    return std::min(result, 0);
+}
+
+// False when no other thread can be expected to read.
+bool awaitReader(const SSLHandle& shp, bool isInside) {
+    if (isInside)
+        return !ReadingTurn::isOfThisThread(shp) && awaitOthers(*shp.connection);
+    return shp.lastReadThread != std::this_thread::get_id() && awaitOthers(*shp.connection, longestWaitForReader);
 }
 
 }  // namespace
@@ -140,6 +165,8 @@ int answerRenegotiationHello(HandshakeEngine& protocol) {
 
 int driveHandshake(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
+    if (shp.state != state_Connect && shp.output.writerInside)  // the peer may wait for a message that stands behind that thread's write
+        return blockedWriteCode(*shp.connection);
     int result = 0;
     if (shp.state != state_Connect && ReadingTurn::isFree(shp)) {
         const ReadingTurn turn(shp);
@@ -148,6 +175,19 @@ int driveHandshake(HandshakeEngine& protocol) {
     if (result >= 0 && shp.state == state_Connect)
         return 0;
     return preferWriteEvent(shp, result < 0 ? result : Code::wantRead);
+}
+
+int finishHandshakeBeforeData(HandshakeEngine& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    while (shp.state != state_Connect) {
+        if (shp.hasFailed || shp.connection->sslHandle.get() != &shp)
+            return Code::wrongState;
+        const bool isReaderInside = !ReadingTurn::isFree(shp);
+        const int result = isReaderInside ? Code::wantRead : takeRecordsAside(protocol);
+        if (result < 0 && !(result == Code::wantRead && awaitReader(shp, isReaderInside)))
+            return result;
+    }
+    return 0;
 }
 
 int HandshakeEngine::SendHelloRequest() {

@@ -13,6 +13,10 @@ int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 // inside or application data stand in the way.
 int driveHandshake(HandshakeEngine& protocol);
 
+// The same for a write without events, which sends nothing before the handshake is over. It waits for the peer, and beside a reader for that one.
+// What the peer sends meanwhile is kept for the next reads; wantRead when that is too much.
+int finishHandshakeBeforeData(HandshakeEngine& protocol);
+
 // A renegotiation must not put another peer in the place of the first, where the environment insists on that. `certificate` is what the peer
 // shows now, empty for none. A refusal sends its alert and throws.
 void checkIdentity(HandshakeEngine& protocol, ZVTASNCBuffer certificate);

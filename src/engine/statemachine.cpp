@@ -20,6 +20,7 @@
 #include "engine/protocolmanager.h"
 #include "engine/renegotiation.h"
 #include "record/codes.h"
+#include "record/socketio.h"
 #include "state/connection.h"
 #include "state/states.h"
 
@@ -181,6 +182,8 @@ int dropHelloRequest(const Step& step) {
 // ---- The end of a handshake ----
 
 int takeFinished(const Step& step) {
+    if (isPeerChanging(step.shp) && step.shp.keptInput.getRemaining() != 0)
+        throw ZVTSSLIOWantReadEventException();  // those data are of the peer as the getters still show it
     const int result = requireSuccess(step, step.protocol.RcvFinished(), "RcvFinished bad return.");
     // A read call goes on to its application data; a handshake call is over.
     step.done = step.buffer == nullptr || step.capacity == 0;
@@ -323,6 +326,8 @@ void HandshakeEngine::ChangeState(std::uint32_t requested) {
     else
         traceMessage([&](std::ostream& out) { out << stateNames[shp->state] << ": illegal new state"; }, ZVTTraceMask::failure);
     shp->hasRenegotiated |= shp->state > state_Connect;
+    if (shp->state == state_Connect)
+        noteChange(*shp->connection);  // a write may wait for the end of this handshake
 }
 
 int HandshakeEngine::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {

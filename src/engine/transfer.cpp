@@ -106,7 +106,7 @@ bool isEvent(int code) {
     return code == Code::wantRead || code == Code::wantWrite || code == Code::wantValidate || code == Code::wantHandshake;
 }
 
-// Where handshakes do not block, data wait for the end of the one that is running.
+// With events, data wait for the end of the handshake that is running.
 int sendBehindHandshake(HandshakeEngine& protocol, const std::uint8_t* data, int length) {
     SSLHandle& shp = *protocol.shp;
     if (length != 0) {
@@ -121,6 +121,17 @@ int sendBehindHandshake(HandshakeEngine& protocol, const std::uint8_t* data, int
     return result < 0 || length == 0 ? result : length;
 }
 
+// Without events. A handshake can begin in the middle of a long write.
+int sendBetweenHandshakes(HandshakeEngine& protocol, const std::uint8_t* data, int length) {
+    for (;;) {
+        if (const int code = finishHandshakeBeforeData(protocol); code != 0)
+            return code;
+        const int result = protocol.SSL_Write(data, length, ContentType::applicationData);
+        if (result != Code::wantRead)
+            return result;
+    }
+}
+
 }  // namespace
 
 int HandshakeEngine::Receive() {
@@ -131,6 +142,8 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
     if (shp->hasFailed)
         return Code::wrongState;
+    if (isClosingAlert(shp->connection->receivedAlert))  // a write has met the end, and left it to the reads
+        return Code::Engine::peerClosed;
     try {
         if (const int code = sendBeforeReading(*shp); code != 0)
             return code;
@@ -158,13 +171,13 @@ int HandshakeEngine::Send(const std::uint8_t* data, int length) {
     if (shp->hasFailed)
         return Code::wrongState;
     const bool isConnected = shp->state >= state_Connect;
-    const bool isHeldUp = !isConnected || !shp->pendingData.empty() || (shp->state > state_Connect && length != 0);
-    if (isHeldUp && shp->isUsingNonBlockingHandshakes())
-        return sendBehindHandshake(*this, data, length);
-    if (!isConnected)
+    if (!isConnected && !shp->isUsingNonBlockingHandshakes())
         return Code::wrongState;
+    const bool isHeldUp = !isConnected || !shp->pendingData.empty() || (shp->state > state_Connect && length != 0);
+    if (isHeldUp && hasEvents)
+        return sendBehindHandshake(*this, data, length);
     if (length != 0)
-        return SSL_Write(data, length, ContentType::applicationData);
+        return hasEvents ? SSL_Write(data, length, ContentType::applicationData) : sendBetweenHandshakes(*this, data, length);
     const bool isAnythingOpen = hasEvents && (shp->pendingWriteLength != 0 || shp->output.writeBlocked());
     return isAnythingOpen ? finishWrite(*shp, Waiting::asSet) : Code::badBufferSize;
 }

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
@@ -8,7 +7,6 @@
 #include "record/codes.h"
 #include "record/socketio.h"
 #include "record/threadspares.h"
-#include "record/turnwaiter.h"
 #include "record/writerinside.h"
 #include "state/handle.h"
 
@@ -40,12 +38,20 @@ void OutputQueue::append(ZVTFastBuffer&& record) {
     if (record.empty())
         return;
     traceRecord(record);
+    appendedBytes += record.getLength();
     if (mayJoinLast(*this, record)) {
         blockedFragments.back().append(record);
         giveSpare(std::move(record));
     } else {
         blockedFragments.push_back(std::move(record));
     }
+}
+
+std::uint64_t OutputQueue::countUnsentBytes() const {
+    std::uint64_t bytes = 0;
+    for (const ZVTFastBuffer& record : blockedFragments)
+        bytes += record.getLength();
+    return bytes;
 }
 
 ZVTFastBuffer OutputQueue::takeSpare() {
@@ -72,7 +78,7 @@ int OutputQueue::drain(SecureSocHandle& connection) {
 int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting) {
     if (queue.writerInside)
         return 1;  // whoever is inside sends what has been appended meanwhile
-    const WriterInside inside(queue);
+    const WriterInside inside(queue, connection);
 
     std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
     while (!records.empty()) {
@@ -96,14 +102,8 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
 void waitForWriter(SSLHandle& shp) {
     SecureSocHandle& connection = *shp.connection;
     const ZVTSSLSOCMutex* const lock = connection.lock.get();
-    if (!shp.output.writerInside || lock == nullptr || !lock->isInIO() || lock->isThisThreadInIO())
+    if (!shp.output.writerInside || lock == nullptr || lock->isThisThreadInIO())
         return;  // a call from the writer's own callback would wait for itself
-    const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
-    while (shp.output.writerInside) {
-        const TurnWaiter waiter;
-        ConnectionLockFreed freed(connection);
-        std::atomic_ref<bool>(shp.output.writerInside).wait(true);
+    while (shp.output.writerInside && awaitOthers(connection)) {
     }
-    if (connection.sslHandle != engine)
-        throwRecord(Code::wrongState, "");
 }

@@ -2,22 +2,20 @@
 
 #include "codec/exceptions.h"
 #include "record/socketio.h"
-#include "record/turnwaiter.h"
 
 ReadingTurn::ReadingTurn(SSLHandle& shp) : d_shp(shp) {
-    while (!isFree(shp)) {
-        if (shp.readerThread == std::this_thread::get_id())
+    while (shp.readerInside) {
+        shp.isReadAwaitingTurn = true;
+        const bool mayGoOn = !isOfThisThread(shp) && awaitOthers(*shp.connection);
+        shp.isReadAwaitingTurn = false;
+        if (!mayGoOn)
             throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
-        const TurnWaiter waiter;
-        const ConnectionLockFreed freed(*shp.connection);
-        shp.readerInside.wait(true);
     }
     shp.readerThread = std::this_thread::get_id();
-    shp.readerInside.store(true, std::memory_order_release);
+    shp.readerInside = true;
 }
 
 ReadingTurn::~ReadingTurn() {
-    d_shp.readerInside.store(false, std::memory_order_release);
-    if (TurnWaiter::isAny())
-        d_shp.readerInside.notify_all();
+    d_shp.readerInside = false;
+    noteChange(*d_shp.connection);
 }

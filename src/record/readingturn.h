@@ -5,12 +5,14 @@
 // The right to take records from the peer. Reads have it, and so has a write or an operation while it drives a handshake on: the connection
 // lock is free during socket calls, and two of them would fill the same buffers.
 //
-// Only a read waits for its turn. The others ask first, and leave the handshake to a read that is inside.
+// Only a read waits for its turn. The others ask first, and leave the handshake to a read that is inside or wants to be.
 class ReadingTurn {
 public:
-    static bool isFree(const SSLHandle& shp) { return !shp.readerInside; }
+    static bool isFree(const SSLHandle& shp) { return !shp.readerInside && !shp.isReadAwaitingTurn; }
+    // In a callback of the thread whose turn it is, which would wait for itself.
+    static bool isOfThisThread(const SSLHandle& shp) { return shp.readerInside && shp.readerThread == std::this_thread::get_id(); }
 
-    explicit ReadingTurn(SSLHandle& shp);  // throws ZVT_INVALID_HANDLE in a callback of the thread whose turn it is
+    explicit ReadingTurn(SSLHandle& shp);  // throws ZVT_INVALID_HANDLE in such a callback
     ~ReadingTurn();
     ReadingTurn(const ReadingTurn&) = delete;
     ReadingTurn& operator=(const ReadingTurn&) = delete;

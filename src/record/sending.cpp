@@ -1,46 +1,81 @@
 #include "record/sending.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
+#include <string_view>
 
 #include "codec/codes.h"
 
 namespace {
 
+// Tells bytes that were sealed from others. Of very long ones it looks at both ends: such a write is repeated many times.
+std::size_t markOf(ZVTASNCBuffer sealed) {
+    constexpr std::uint32_t most = 1 << 20;
+    const std::uint32_t length = sealed.getLength(), front = std::min(length, most), back = std::min(length - front, most);
+    const auto hash = [&](std::uint32_t position, std::uint32_t count) {
+        return std::hash<std::string_view>()({reinterpret_cast<const char*>(sealed.getValue()) + position, count});
+    };
+    return hash(0, front) * 31 + hash(length - back, back);
+}
+
+bool beginsWith(ZVTASNCBuffer data, const SealedWrite& before) {
+    return before.length <= data.getLength() && describeSealed(data.sub(0, before.length)) == before;
+}
+
+// While a write waits for the socket, the connection can end and a handshake can begin. Peers take no data between the hello and the Finished.
+int findObstacle(const SSLHandle& shp, bool hasBegun) {
+    if (shp.hasFailed || shp.closedForSending || shp.connection->sslHandle.get() != &shp)
+        return hasBegun ? Code::Engine::ioFailed : Code::wrongState;
+    return shp.state > state_Connect ? Code::wantRead : 0;
+}
+
 int writeInSteps(SSLHandle& shp, ZVTASNCBuffer data, Waiting waiting, const RecordSealer& seal) {
-    if (const int code = sendQueued(shp, waiting); code != 0)
-        return code;
+    if (!beginsWith(data, shp.sealedWrite))
+        return Code::badParameter;
     const std::uint32_t length = data.getLength();
-    std::uint32_t position = std::min(shp.sealedWriteLength, length);
-    shp.sealedWriteLength -= position;
-    while (position < length) {
+    std::uint32_t position = shp.sealedWrite.length;
+    int code = sendQueued(shp, waiting);
+    while (code == 0 && position < length) {
+        code = findObstacle(shp, position != 0);
+        if (code != 0)
+            break;
         position += seal(data.sub(position, length - position), position == 0);
-        if (const int code = sendQueued(shp, waiting); code != 0) {
-            shp.sealedWriteLength = position;
-            return code;
-        }
+        code = sendQueued(shp, waiting);
     }
-    return static_cast<int>(length);
+    shp.sealedWrite = code != 0 ? describeSealed(data.sub(0, position)) : SealedWrite();
+    return code != 0 ? code : static_cast<int>(length);
 }
 
 }  // namespace
+
+SealedWrite describeSealed(ZVTASNCBuffer sealed) {
+    return sealed.empty() ? SealedWrite() : SealedWrite{sealed.getLength(), markOf(sealed)};
+}
 
 int blockedWriteCode(const SecureSocHandle& connection) {
     return isUsingIoEvents(connection) ? Code::wantWrite : Code::wouldBlock;
 }
 
 int sendQueued(SSLHandle& shp, Waiting waiting) {
-    SecureSocHandle& connection = *shp.connection;
-    if (!isUsingIoEvents(connection))
+    const std::uint64_t end = shp.output.appendedBytes;
+    if (!isUsingIoEvents(*shp.connection))
         waitForWriter(shp);
-    if (shp.output.writerInside)  // a reader sends its answer, and nobody knows yet how far it will come
-        return blockedWriteCode(connection);
-    if (!shp.output.writeBlocked())
+    return sendUpTo(shp, end, waiting);
+}
+
+int sendUpTo(SSLHandle& shp, std::uint64_t end, Waiting waiting) {
+    SecureSocHandle& connection = *shp.connection;
+    if (shp.output.hasSent(end))
         return 0;
+    if (shp.output.writerInside)  // nobody knows yet how far that thread will come
+        return blockedWriteCode(connection);
     const int result = drainQueue(shp.output, connection, waiting);
+    if (shp.output.hasSent(end))  // what others have put behind it meanwhile is their business
+        return 0;
     if (result == Code::wouldBlock)
         return blockedWriteCode(connection);
-    return result > 0 ? 0 : result == 0 ? Code::Engine::peerClosed : result;
+    return result == 0 ? Code::Engine::peerClosed : result;
 }
 
 void sealAll(ZVTASNCBuffer data, const RecordSealer& seal) {

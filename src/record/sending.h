@@ -13,17 +13,23 @@
 using RecordSealer = std::function<std::uint32_t(ZVTASNCBuffer rest, bool isFirst)>;
 
 // Answers the length of `data`, which is not empty. With I/O events all of it is sealed before anything can block, and finishWrite goes on.
-// Without, the application repeats the call: what was sealed is not sealed again, and a long write never stands whole in memory.
+// Without, the application repeats the call: what was sealed is not sealed again, and a long write never stands whole in memory. Other data answer
+// badParameter. When a handshake begins meanwhile, the answer is wantRead: repeat the call behind it.
 int writeData(SSLHandle& shp, ZVTASNCBuffer data, Waiting waiting, const RecordSealer& seal);
 
 // The write of length 0. Answers the length of the writes that it has finished.
 int finishWrite(SSLHandle& shp, Waiting waiting);
 
-// 0 once the queue is empty.
+// 0 once all that stands in the queue now has left.
 int sendQueued(SSLHandle& shp, Waiting waiting);
+
+// The same for what stood there when output.appendedBytes was `end`. It waits for no other thread that is sending.
+int sendUpTo(SSLHandle& shp, std::uint64_t end, Waiting waiting);
 
 // Notes bytes that the library has taken without sending them, for finishWrite to report.
 void oweWriteLength(SSLHandle& shp, std::uint32_t length);
+
+SealedWrite describeSealed(ZVTASNCBuffer sealed);
 
 void sealAll(ZVTASNCBuffer data, const RecordSealer& seal);
 

@@ -19,7 +19,7 @@
 
 namespace {
 
-enum class Outcome { complete, closed, blocked, failed };
+enum class Outcome { complete, closed, blocked, interrupted, failed };
 
 Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done) {
     const LentUserData userData(connection, direction);
@@ -55,6 +55,8 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
     }
     if (result == Code::wouldBlock || (result < 0 && error == EAGAIN))
         return Outcome::blocked;
+    if (result < 0 && endsWaitOnly(connection, error))
+        return Outcome::interrupted;
     traceMessage(
         [&](std::ostream& out) {
             out << "error in " << (direction == SocketDirection::read ? "S_Read()" : "S_Write()") << " with return code " << result;
@@ -127,6 +129,22 @@ bool hasDescriptor(const SecureSocHandle& connection) {
 
 }  // namespace
 
+bool endsWaitOnly(const SecureSocHandle& connection, int error) {
+    return error == EINTR && (!connection.isInHandshake || connection.environment->useIoEventsHandshake);
+}
+
+bool awaitOthers(SecureSocHandle& connection, std::optional<std::chrono::milliseconds> limit) {
+    const bool hasWaited = connection.lock && !connection.isToBeLeft() && connection.lock->awaitChange(limit);
+    if (connection.isToBeLeft())
+        throwRecord(ZVT_INVALID_HANDLE, "the connection is being closed");
+    return hasWaited;
+}
+
+void noteChange(const SecureSocHandle& connection) {
+    if (connection.lock)
+        connection.lock->noteChange();
+}
+
 bool isUsingIoEvents(const SecureSocHandle& connection) {
     return connection.environment->useIoEvents || connection.environment->useIoEventsHandshake;
 }
@@ -144,31 +162,34 @@ bool isReadyToWrite(const SecureSocHandle& connection) {
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
                     Waiting waiting) {
     const SSLHandle* const engine = connection.sslHandle.get();  // each export that runs an engine holds it to its end
-    const auto demandEngine = [&] {
-        if (connection.sslHandle.get() == engine && connection.liveLock != nullptr) [[likely]]
+    // A callback may have closed the connection, and its descriptor may be somebody else's by now. A reader that meets the end takes the engine away,
+    // but what has been sealed before still leaves.
+    const auto demandConnection = [&] {
+        const bool isEngineThere = direction == SocketDirection::write || connection.sslHandle.get() == engine;
+        if (isEngineThere && connection.liveLock != nullptr) [[likely]]
             return;
         reportUnexpected();
         throwRecord(Code::wrongState, "");
     };
-    demandEngine();  // a callback may have closed the connection, and its descriptor may be somebody else's by now
+    demandConnection();
     std::optional<FirstWait> start;
     for (;;) {
         const Outcome outcome = callSocket(connection, direction, bytes, length, done);
-        demandEngine();
         if (outcome == Outcome::complete) [[likely]]
             return static_cast<int>(length);
+        demandConnection();
         if (outcome == Outcome::closed)
             return 0;
         if (outcome == Outcome::failed)
             return Code::Engine::ioFailed;
-        if (waiting == Waiting::never)
+        if (waiting == Waiting::never || outcome == Outcome::interrupted)
             return Code::wouldBlock;
         if (connection.isToBeLeft())
             return Code::Engine::ioFailed;
         if (!start)
             start = FirstWait();
         const int answer = waitForSocket(connection, direction, *start, length, done);
-        demandEngine();
+        demandConnection();
         if (answer == 0)
             continue;
         if (direction == SocketDirection::write)

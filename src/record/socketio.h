@@ -1,9 +1,18 @@
 #pragma once
 
+#include <chrono>
+#include <optional>
+
 #include "state/connection.h"
 #include "state/handle.h"
 #include "state/loan.h"
 #include "state/lockfreed.h"
+
+// Waits for another thread that is inside the connection, until one of them has noted a change: ask under the lock what you wait for, and again
+// after each change. False when the time is up, and when nobody could come. Throws ZVT_INVALID_HANDLE when the connection is being closed.
+bool awaitOthers(SecureSocHandle& connection, std::optional<std::chrono::milliseconds> limit = std::nullopt);
+// To be called under the lock whenever a turn ends, or a handshake.
+void noteChange(const SecureSocHandle& connection);
 
 enum class SocketDirection { read = 0, write = 1 };  // the numbers that a would-block callback sees
 enum class Waiting { asSet, never };                 // never: a blocked call answers at once, whatever the connection's settings are
@@ -19,6 +28,9 @@ private:
     Loan<ZVTBuffer> d_loan;
 };
 
+// A signal ends a call that waits, as programs expect, and the call can be repeated. Only a handshake without events cannot go on.
+bool endsWaitOnly(const SecureSocHandle& connection, int error);
+
 constexpr int socketTimeIsUp = -1;  // a result of moveSocketBytes alone: as a code it would mean something else
 
 // Moves bytes between memory and the peer through the application's callbacks, until `done` has reached `length`. `done` counts on every way
@@ -26,7 +38,8 @@ constexpr int socketTimeIsUp = -1;  // a result of moveSocketBytes alone: as a c
 // would-block callback, or not at all. TLS 1.3 never waits.
 //
 // Answers `length`; 0 when the peer closed; wouldBlock; ioFailed; socketTimeIsUp, also when the would-block callback gives up.
-// Throws wrongState when the connection was closed while its lock was free.
+// Throws wrongState when the connection was closed while its lock was free, or has lost the engine that reads. What the transport has moved by then
+// counts all the same.
 //
 // The lock is free during the callbacks: the engine object is kept alive meanwhile, and the caller holds the connection.
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
@@ -45,6 +58,6 @@ bool isBlocking(const SecureSocHandle& connection);  // no events, and a descrip
 // False while the socket is full, so that a write to a blocking one would hold its caller up.
 bool isReadyToWrite(const SecureSocHandle& connection);
 
-// Returns once no other thread is sending from the queue. Application data wait here, so that a blocked socket slows their sender down; alerts
-// and handshake messages do not, since a reader that waits for a writer may wait for ever.
+// Returns once no other thread is sending from the queue, or none could come back. Application data wait here, so that a blocked socket slows their
+// sender down; alerts and handshake messages do not, since a reader that waits for a writer may wait for ever.
 void waitForWriter(SSLHandle& shp);

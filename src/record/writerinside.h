@@ -1,22 +1,23 @@
 #pragma once
 
-#include <atomic>
-
-#include "record/turnwaiter.h"
+#include "state/connection.h"
 #include "state/handle.h"
 
 // Marks the one thread that sends, for as long as it does: the connection lock is free meanwhile. waitForWriter waits for its end.
 class WriterInside {
 public:
-    explicit WriterInside(OutputQueue& queue) : d_flag(queue.writerInside) { d_flag.store(true, std::memory_order_release); }
+    WriterInside(OutputQueue& queue, const SecureSocHandle& connection) : d_queue(queue), d_lock(connection.lock.get()) {
+        d_queue.writerInside = true;
+    }
     ~WriterInside() {
-        d_flag.store(false, std::memory_order_release);
-        if (TurnWaiter::isAny())
-            d_flag.notify_all();
+        d_queue.writerInside = false;
+        if (d_lock != nullptr)
+            d_lock->noteChange();
     }
     WriterInside(const WriterInside&) = delete;
     WriterInside& operator=(const WriterInside&) = delete;
 
 private:
-    std::atomic_ref<bool> d_flag;
+    OutputQueue& d_queue;
+    ZVTSSLSOCMutex* d_lock;  // outlives a close, which only retires it
 };

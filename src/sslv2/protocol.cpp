@@ -84,7 +84,7 @@ int SSLV2Protocol::Send(const std::uint8_t* data, int length) {
     const int result = failingForGood(*shp, [&] {
         if (length != 0)
             return writeData(*shp, {data, static_cast<unsigned>(length)}, Waiting::asSet, sealerOf(*shp));
-        const bool hasWriteToFinish = shp->output.writeBlocked() || shp->pendingWriteLength != 0 || shp->sealedWriteLength != 0;
+        const bool hasWriteToFinish = shp->output.writeBlocked() || shp->pendingWriteLength != 0 || shp->sealedWrite.length != 0;
         if (!hasWriteToFinish)
             sealV2Record(*shp, {});
         return finishWrite(*shp, Waiting::asSet);

@@ -1,8 +1,13 @@
 #include "state/connection.h"
 
+#include "codec/numbers.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/handle.h"
+
+bool isClosingAlert(const std::optional<AlertRecord>& alert) {
+    return alert && alert->description == Alert::closeNotify;
+}
 
 SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::shared_ptr<ZVTContext> securityContext)
     : environment(std::move(owner)),

@@ -26,6 +26,7 @@ using StrListPtr = std::unique_ptr<ssl_strList, StrListOwner>;
 struct AlertRecord {
     std::uint32_t level, description;
 };
+bool isClosingAlert(const std::optional<AlertRecord>& alert);  // the last one of its direction: nothing else follows
 
 // A connection: what an application's secure-socket handle points to. Never copied: others point to it.
 class SecureSocHandle {
@@ -51,6 +52,7 @@ public:
     std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a finished close moves the lock to the second
     std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // the first one, for lockers, which look before they hold it
     std::atomic<int> activeReaders{0}, activeWriters{0};
+    bool isInHandshake = false;  // a thread is inside zvt_secure_soc_init
     // Asks the threads inside to leave: a close is certain to come. Whoever comes back from a callback or a wait looks here before it begins the
     // next. A write goes on for as long as the transport takes its bytes.
     std::stop_source leaving;

@@ -43,16 +43,26 @@ class OutputQueue {
 public:
     std::vector<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
     std::uint32_t writeBufOffset = 0;             // bytes of the first one already gone
+    std::uint64_t appendedBytes = 0;              // so far, for hasSent
     bool writerInside = false;
     bool isAwaited = false;  // the peer cannot go on with a handshake before it has these records, so reads send them too
 
     void append(ZVTFastBuffer&& record);
     int drain(SecureSocHandle& connection);  // > 0 all sent, else what the socket answered; throws the want-write event when events are on
     bool writeBlocked() const { return !blockedFragments.empty(); }
+    std::uint64_t countUnsentBytes() const;
+    bool hasSent(std::uint64_t upTo) const { return appendedBytes - countUnsentBytes() >= upTo; }  // as appendedBytes was then
 
     // A sent buffer comes back for the thread's next record, so that the steady state allocates nothing and idle connections keep none
     static ZVTFastBuffer takeSpare();
     static void giveSpare(ZVTFastBuffer record);
+};
+
+// The beginning of a write that is already sealed. Whoever repeats the write brings these bytes again.
+struct SealedWrite {
+    std::uint32_t length = 0;
+    std::size_t mark = 0;  // tells them from others
+    bool operator==(const SealedWrite&) const = default;
 };
 
 // What lasts one handshake. SSLHandle::Reset assigns it anew before the next one, so that nothing is left over from the one before.
@@ -145,6 +155,7 @@ public:
     // Progress
     std::uint32_t state = state_Initial;  // changed by ChangeState
     int interruptedOperation = 0;         // the ZVT_SOC_ operation that has begun and not yet answered 0
+    std::uint64_t operationEnd = 0;       // where its last message ends in the output; 0: not all is done yet
     bool closedForSending = false;        // this side sent its closing alert
     // A failure is final: after a fatal alert of either side, or a handshake that was given up, nothing more is taken from the peer or sent to it.
     bool hasFailed = false;
@@ -187,16 +198,18 @@ public:
     // zvt_secure_soc_peek moves it back, so delivered plaintext stays where it is.
     std::uint8_t* recordData = nullptr;
     std::uint32_t recordLength = 0;
-    std::uint32_t readBufOffset = 0;        // bytes of an unfinished record already read; kept across want-read
-    std::atomic<bool> readerInside{false};  // both belong to ReadingTurn
+    std::uint32_t readBufOffset = 0;                        // bytes of an unfinished record already read; kept across want-read
+    bool readerInside = false, isReadAwaitingTurn = false;  // these belong to ReadingTurn
     std::thread::id readerThread;
+    zvtsslData keptInput;            // application data that came while a write drove a handshake; reads take them first
+    std::thread::id lastReadThread;  // of the application's last read
 
     // Output
     OutputQueue output;
     TLSV10HandshakeFlight handshakeFlight{this};  // says when the records of a handshake may leave
     std::vector<ZVTFastBuffer> pendingData;       // application data accepted while a non-blocking handshake runs
     std::uint32_t maxRecordPlaintext = 15384;     // most application bytes in one record
-    std::uint32_t sealedWriteLength = 0;          // bytes that an interrupted application write has sealed; its repetition goes on behind them
+    SealedWrite sealedWrite;                      // of an interrupted application write; its repetition goes on behind it
     std::uint32_t pendingWriteLength = 0;         // of the writes that have answered an event; the write of length 0 that finishes them reports it
     bool hasWriteFailed = false;                  // nobody knows how much of that write the peer will get, so no other may follow it
 

@@ -57,6 +57,10 @@ void ZVTSSLSOCMutex::unlockForIO() {
 
 void ZVTSSLSOCMutex::relockAfterIO() {
     lock();
+    noteEndOfIO();
+}
+
+void ZVTSSLSOCMutex::noteEndOfIO() {
     d_inIO.erase(std::ranges::find(d_inIO, std::this_thread::get_id()));
     if (d_inIO.empty() && d_isEndAwaited)
         d_endOfIO.notify_all();
@@ -64,6 +68,21 @@ void ZVTSSLSOCMutex::relockAfterIO() {
 
 bool ZVTSSLSOCMutex::isThisThreadInIO() const {
     return std::ranges::find(d_inIO, std::this_thread::get_id()) != d_inIO.end();
+}
+
+bool ZVTSSLSOCMutex::awaitChange(std::optional<std::chrono::milliseconds> limit) {
+    if (isHeldTwice())
+        return false;
+    d_inIO.push_back(std::this_thread::get_id());  // a close waits for this thread too
+    ++d_waiterCount;
+    bool isInTime = true;
+    if (limit)
+        isInTime = d_change.wait_for(*this, *limit) == std::cv_status::no_timeout;
+    else
+        d_change.wait(*this);
+    --d_waiterCount;
+    noteEndOfIO();
+    return isInTime;
 }
 
 bool ZVTSSLSOCMutex::awaitEndOfIO(std::optional<std::chrono::milliseconds> limit) {
@@ -112,8 +131,10 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
             throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from a callback while another thread is in I/O");
         const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
         traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");
-        if (withoutLimit)
+        if (withoutLimit) {
             d_connection->leaving.request_stop();
+            d_mutex->noteChange();
+        }
         if (milliseconds == -1 || !d_mutex->awaitEndOfIO(withoutLimit ? std::nullopt : std::optional(std::chrono::milliseconds(milliseconds))))
             return false;
         if (!tagReads(d_connection->tag, connectionTag))  // another close was faster

@@ -24,6 +24,14 @@ public:
     virtual bool isInIO() const { return !d_inIO.empty(); }
     bool isThisThreadInIO() const;
 
+    // For threads that wait for one another: for a turn to read or to send, or for the end of a handshake. Gives the lock back until another one
+    // notes a change. False when the time is up, and at once when nobody could come, since a callback of the application holds the lock too.
+    virtual bool awaitChange(std::optional<std::chrono::milliseconds> limit);
+    void noteChange() {
+        if (d_waiterCount != 0)
+            d_change.notify_all();
+    }
+
     // For a close. Gives the lock back until nobody is in I/O; false when the time is up before.
     bool awaitEndOfIO(std::optional<std::chrono::milliseconds> limit);
 
@@ -31,8 +39,11 @@ private:
     // All changed under the lock alone.
     unsigned d_depth = 0;
     std::vector<std::thread::id> d_inIO;  // threads between unlockForIO and relockAfterIO
-    std::condition_variable_any d_endOfIO;
+    std::condition_variable_any d_endOfIO, d_change;
+    unsigned d_waiterCount = 0;   // in awaitChange
     bool d_isEndAwaited = false;  // a close has waited, or still does
+
+    void noteEndOfIO();  // of this thread
 };
 
 // Takes the place of the lock when the application serialises its calls itself.
@@ -44,6 +55,7 @@ public:
     void unlockForIO() override {}
     void relockAfterIO() override {}
     bool isInIO() const override { return false; }
+    bool awaitChange(std::optional<std::chrono::milliseconds>) override { return false; }
 };
 
 // Holds the connection lock for one call of the interface. The caller holds a counted reference to the connection, taken before:

@@ -22,17 +22,10 @@ constexpr std::uint64_t mostLongMessages = 4;
 // What may wait for the socket while a client goes on answering requests for its certificate.
 constexpr std::uint64_t mostUnsentBytes = 128 * 1024;
 
-std::uint64_t countUnsentBytes(const OutputQueue& output) {
-    std::uint64_t bytes = 0;
-    for (const ZVTFastBuffer& record : output.blockedFragments)
-        bytes += record.getLength();
-    return bytes;
-}
-
 // A full socket does not stop the client's reading, unless the server asks again and again and reads none of the answers.
 void sendLateAnswer(SSLHandle& shp, tls13RecordProcessor& records) {
     const bool isBehindAnother = std::exchange(shp.output.isAwaited, shp.output.writeBlocked());
-    if (!isBehindAnother || countUnsentBytes(shp.output) <= mostUnsentBytes) {
+    if (!isBehindAnother || shp.output.countUnsentBytes() <= mostUnsentBytes) {
         records.tryFlush();
         return;
     }
@@ -210,7 +203,7 @@ bool tls13FlightProcessor::receive() {
             if (!next)
                 return false;
             const tls13PlainRecord& record = *next;
-            if (record.type == ContentType::changeCipherSpec || (record.type == ContentType::handshake && record.content.empty()))
+            if (record.type != ContentType::handshake || record.content.empty())
                 d_owner->noteIdleRecord();
             if (record.type == ContentType::handshake)
                 addFragment(record);
@@ -314,7 +307,10 @@ void tls13FlightProcessor::send() {
     for (fill(); !d_outgoing.empty(); fill())
         records.queuedWrite(ContentType::handshake, cutRecord());
     d_lastType = 0;
-    if (!d_handshakeComplete) {
+    const bool isPeerProven = d_connection->isServer && d_owner->d_sequencer->isHandshakeOver();
+    if (!d_handshakeComplete && isPeerProven) {
+        records.tryFlush();  // tickets: a client may have said all it had to say, and be gone
+    } else if (!d_handshakeComplete) {
         records.flush();
     } else if (d_connection->isServer) {  // after the handshake a full socket must not stop the reading
         records.flushAnswers();

@@ -49,7 +49,7 @@ bool tls13ProtocolProcessor::readApplicationData(std::span<std::uint8_t> room) {
             const tls13PlainRecord& record = *next;
             if (record.type == ContentType::alert)
                 d_alertProcessor->decode(ZVTASNCBuffer(record));
-            if (record.type == ContentType::handshake)
+            else if (record.type == ContentType::handshake)
                 d_flightProcessor->addFragment(record);
             else if (record.type != ContentType::applicationData || isInsideMessage)
                 d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);

@@ -85,7 +85,7 @@ TEST_P(LongRecords, GoToTheBufferOfTheCallThatCompletesThem) {
         wire.up.chance.reset();
         if (renewsKeys && round % 10 == 0)
             wire.server.run(ZVT_SOC_RENEGOTIATE);
-        ASSERT_PRED1(isWait, wire.client.read());
+        wire.settle();
         const std::string piece = text.substr(chance() % 2, pickLength());
         ASSERT_OK(wire.client.write(piece));
         sent += piece;

@@ -58,6 +58,48 @@ TEST_P(Operations, AnotherOneRunsBehindABlockedOne) {
     EXPECT_EQ(client.received, "data");
 }
 
+// ---- Beside a thread that writes ----
+
+// On a thread of its own, inside the next socket call that writes.
+void besideAWrite(Pipe& pipe, const std::function<void()>& work) {
+    pipe.onWrite = [work] { std::thread(work).join(); };
+}
+
+TEST_P(Operations, GoBehindTheRecordThatIsUnderWay) {
+    for (const int operation : sendingOperations()) {
+        SCOPED_TRACE(operation);
+        besideAWrite(wire.down, [&] { EXPECT_EQ(server.run(operation), kind.blockedWrite()); });
+        EXPECT_OK(server.write("one,"));
+        // Another write is inside, but the operation's own message has left.
+        besideAWrite(wire.down, [&] { EXPECT_OK(server.run(operation)); });
+        EXPECT_OK(server.write("two."));
+        EXPECT_FALSE(wire.down.onWrite);
+        EXPECT_EQ(wire.down.recordTypes().size(), 3U);
+        wire.settle();
+        EXPECT_EQ(std::exchange(client.received, ""), "one,two.");
+    }
+}
+
+TEST_P(Operations, ThatSendNothingNeedNoTurn) {
+    besideAWrite(wire.up, [&] {
+        EXPECT_OK(client.run(ZVT_SOC_IS_SESSION_CACHED));
+        EXPECT_OK(client.run(ZVT_SOC_INVALIDATE_SESSION));
+        EXPECT_EQ(client.write("a second writer"), ZVT_INVALID_HANDLE);
+    });
+    EXPECT_OK(client.write("data"));
+    EXPECT_FALSE(wire.up.onWrite);
+}
+
+TEST_P(Operations, AShutdownComesBehindTheWholeWrite) {
+    const std::string data(kind.events == Events::off ? 50000 : 15000, 'd');
+    besideAWrite(wire.up, [&] { EXPECT_EQ(client.run(ZVT_SOC_SHUTDOWN), kind.blockedWrite()); });
+    EXPECT_OK(client.write(data));
+    EXPECT_EQ(client.write("too late"), ZVT_ERROR_SSL_CLOSED);
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_TRUE(server.received == data);
+}
+
 struct Renegotiations : Operations {};
 INSTANTIATE_TEST_SUITE_P(Older, Renegotiations, ::testing::ValuesIn(olderKinds), ::testing::PrintToStringParamName());
 
@@ -98,14 +140,15 @@ TEST_P(Renegotiations, TheirBlockedFlightIsSentByLaterReads) {
     EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE_NEW));
 }
 
-TEST_P(Renegotiations, TheirOwnCallbacksCannotReadOrWrite) {
+TEST_P(Renegotiations, TheirOwnCallbacksWaitForNothing) {
     wire.down.onRead = [&] {
         EXPECT_EQ(client.read(), ZVT_INVALID_HANDLE);
-        EXPECT_EQ(client.write("x"), ZVT_INVALID_HANDLE);
+        EXPECT_EQ(client.write("x"), kind.events == Events::off ? ZVT_EVENT_IO_WANT_READ : ZVT_EVENT_IO_WANT_WRITE);
     };
     EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), kind.blockedRead());
     EXPECT_FALSE(wire.down.onRead);
     wire.settle();
+    EXPECT_EQ(server.received, kind.events == Events::off ? "" : "x");
     EXPECT_OK(zvt_secure_soc_init(client.handle));  // finishes the operation, too
     EXPECT_TRUE(wire.up.bytes.empty());
 }

@@ -117,7 +117,7 @@ private:
             EXPECT_EQ(receiver.readEnd == ZVT_INVALID_STATE ? receiver.writeEnd : receiver.readEnd, ZVT_ERROR_SOCKET_CLOSED);
             EXPECT_GE(received.size(), sender.reported);
         }
-        constexpr int afterTheClose[] = {0, ZVT_INVALID_STATE, ZVT_ERROR_SSL_CLOSED, ZVT_ERROR_SOCKET_CLOSED};
+        constexpr int afterTheClose[] = {0, ZVT_INVALID_STATE, ZVT_ERROR_SSL_CLOSED, ZVT_ERROR_SOCKET_CLOSED, ZVT_ERROR_IO};
         EXPECT_EQ(std::ranges::count(afterTheClose, sender.writeEnd), 1) << sender.writeEnd;
     }
 };

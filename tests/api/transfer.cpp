@@ -33,7 +33,8 @@ void check(const OpenEnvironment& environment, const Row& row, int zeroOnWrite) 
                                      : zvt_secure_soc_write(connection.handle, buffer, 8, &count);
         EXPECT_EQ(code, row.engine == 0 && call == 2 ? zeroOnWrite : row.publicCode) << row.engine << " in call " << call;
         EXPECT_EQ(count, row.count);
-        EXPECT_EQ(connection.get().sslHandle != nullptr, row.kept) << row.engine;
+        const bool isLeftToReads = call == 2 && row.publicCode == ZVT_ERROR_SOCKET_CLOSED;
+        EXPECT_EQ(connection.get().sslHandle != nullptr, row.kept || isLeftToReads) << row.engine;
     }
 }
 

@@ -27,18 +27,14 @@ public:
     std::optional<std::mt19937> chance;  // blocks and cuts short at random
     std::function<void()> onWrite;       // runs once, inside the next call
     std::function<void()> onRead;
+    std::function<void()> onArrival;  // runs once, inside the next write, when its bytes are there
 
     int write(const char* data, int length) {
         runOnce(onWrite);
-        const std::lock_guard lock(d_mutex);
-        const std::size_t count = std::min(allow(length), room);
-        if (count == 0)
-            return errno = fullErrno, -1;
-        bytes.append(data, count);
-        if (room != unlimited)
-            room -= count;
-        d_changed.notify_all();
-        return static_cast<int>(count);
+        const int count = take(data, length);
+        if (count > 0)
+            runOnce(onArrival);
+        return count;
     }
     int read(char* buffer, int length) {
         runOnce(onRead);
@@ -72,6 +68,19 @@ private:
     std::condition_variable d_changed;
     bool d_isCut = false;
 
+    int take(const char* data, int length) {
+        const std::lock_guard lock(d_mutex);
+        if (d_isCut)
+            return errno = EPIPE, -1;
+        const std::size_t count = std::min(allow(length), room);
+        if (count == 0)
+            return errno = fullErrno, -1;
+        bytes.append(data, count);
+        if (room != unlimited)
+            room -= count;
+        d_changed.notify_all();
+        return static_cast<int>(count);
+    }
     static void runOnce(std::function<void()>& hook) {
         if (hook)
             std::exchange(hook, nullptr)();
@@ -111,7 +120,11 @@ public:
                                 nullptr};
         EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_IO_CALLBACK, &record));
     }
-    ~WireEnd() { EXPECT_OK(zvt_secure_soc_close(&handle)); }
+    ~WireEnd() {
+        if (handle != nullptr) {
+            EXPECT_OK(zvt_secure_soc_close(&handle));
+        }
+    }
     WireEnd(const WireEnd&) = delete;
     WireEnd& operator=(const WireEnd&) = delete;
 

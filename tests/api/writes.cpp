@@ -18,7 +18,7 @@ INSTANTIATE_TEST_SUITE_P(Newest, Writes, ::testing::ValuesIn(tls13Kinds), ::test
 
 TEST_P(Writes, NoneFollowsOneThatFailed) {
     wire.up.room = 10;
-    wire.up.fullErrno = EINTR;
+    wire.up.fullErrno = EPIPE;
     EXPECT_EQ(client.write("the first, cut short"), ZVT_ERROR_IO);
     wire.up.room = Pipe::unlimited;
     EXPECT_EQ(client.write("the second"), ZVT_INVALID_STATE);
@@ -64,6 +64,21 @@ TEST_P(Writes, ManyShortOnesBehindABlockedOneWaitInFewPieces) {
     EXPECT_EQ(server.received, sent);
 }
 
+TEST_P(Writes, OtherDataAreNoRepetition) {
+    if (kind.events != Events::off)
+        return;
+    const std::string data = std::string(30000, 'a') + "end";
+    wire.up.room = 20000;
+    EXPECT_EQ(client.write(data), ZVT_WOULD_BLOCK);
+    wire.up.room = Pipe::unlimited;
+    for (const std::string& other : {std::string("other"), std::string(30003, 'b'), data.substr(0, 100)})
+        EXPECT_EQ(client.write(other), ZVT_INVALID_PARAMETER);
+    EXPECT_OK(client.write(std::string(data) + ", and more"));
+    EXPECT_OK(client.write("other"));
+    wire.settle();
+    EXPECT_TRUE(server.received == data + ", and moreother");
+}
+
 TEST_P(Writes, AnAnswerDoesNotMoveTheBytesThatAreLeaving) {
     if (!kind.isTLS13)
         return;
@@ -73,6 +88,46 @@ TEST_P(Writes, AnAnswerDoesNotMoveTheBytesThatAreLeaving) {
     EXPECT_OK(client.write("two"));
     wire.settle();
     EXPECT_EQ(server.received, "one,two");
+}
+
+// The peer takes the request, answers and closes, and a reader meets the end, all before the socket call has returned.
+TEST_P(Writes, WhatTheTransportHasTakenIsDone) {
+    wire.up.onArrival = [&] {
+        EXPECT_PRED1(isWait, server.read());
+        EXPECT_OK(server.write("answer"));
+        EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
+        std::thread([&] { EXPECT_EQ(client.read(), ZVT_ERROR_SOCKET_CLOSED); }).join();
+    };
+    EXPECT_OK(client.write("request"));
+    EXPECT_EQ(client.written, 7);
+    EXPECT_EQ(server.received + client.received, "requestanswer");
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));  // the reader has answered the peer's
+}
+
+TEST_P(Writes, AShutdownThatThePeerAnswersAtOnceIsDone) {
+    wire.up.onArrival = [&] {
+        EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+        std::thread([&] { EXPECT_EQ(client.read(), ZVT_ERROR_SOCKET_CLOSED); }).join();
+    };
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
+    EXPECT_FALSE(wire.up.onArrival);
+}
+
+// Programs end their waits by a signal: even those that have set what a blocked descriptor does.
+TEST_P(Writes, ASignalEndsACallThatWaits) {
+    const auto waitOn = [](void*, int, int, time_t, int, int) {
+        ADD_FAILURE() << "waits on";
+        return -1;
+    };
+    HandleRegistry::instance().connection(client.handle)->settings.ioCallbacks.ioWouldBlock = waitOn;
+    wire.up.fullErrno = wire.down.emptyErrno = EINTR;
+    EXPECT_EQ(client.read(), kind.blockedRead());
+    wire.up.room = 10;
+    EXPECT_EQ(client.write("whole"), kind.blockedWrite());
+    wire.up.room = Pipe::unlimited;
+    EXPECT_OK(client.write(kind.events == Events::off ? "whole" : ""));
+    wire.settle();
+    EXPECT_EQ(server.received, "whole");
 }
 
 TEST_P(Writes, OneBehindTheAnswerToAClosingAlertDoesNotHideTheClose) {
@@ -96,32 +151,135 @@ TEST(OlderWrites, ATimeOutIsAFailureOfTheTransport) {
 
 // ---- During a renegotiation ----
 
-TEST(WritesInARenegotiation, LeaveAtOnceWhereHandshakesBlock) {
-    Wire wire({false, Events::off}, {false, Events::handshakes});
-    EXPECT_EQ(wire.client.run(ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
-    EXPECT_EQ(wire.server.read(), ZVT_WOULD_BLOCK);
-    const std::size_t flight = wire.down.bytes.size();
-    EXPECT_OK(wire.server.write("answer"));
-    EXPECT_GT(wire.down.bytes.size(), flight);
+// Other implementations take no data between a side's hello and its Finished.
+struct HeldWrites : Writes {
+    int dataRecordsIn(const Pipe& pipe) const { return static_cast<int>(std::ranges::count(pipe.recordTypes(), ContentType::applicationData)); }
+    std::string_view repeated(std::string_view data) const { return kind.events == Events::off ? data : ""; }
+};
+INSTANTIATE_TEST_SUITE_P(Older, HeldWrites, ::testing::ValuesIn(olderKinds), ::testing::PrintToStringParamName());
+
+TEST_P(HeldWrites, LeaveBehindTheHandshake) {
+    EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE_NEW), kind.blockedRead());
+    server.read();
+    EXPECT_EQ(server.write("down"), kind.blockedWrite());
+    EXPECT_EQ(client.write("up"), kind.blockedWrite());
+    EXPECT_EQ(dataRecordsIn(wire.down) + dataRecordsIn(wire.up), 0);
+    EXPECT_OK(server.write(repeated("down")));
+    EXPECT_OK(client.write(repeated("up")));
     wire.settle();
-    EXPECT_EQ(wire.client.received, "answer");
+    EXPECT_EQ(server.received + client.received, "updown");
 }
 
-// Other implementations take nothing between these two messages.
-TEST(WritesInARenegotiation, NeverComeBetweenChangeCipherSpecAndFinished) {
-    Wire wire({false, Events::off}, {false, Events::handshakes});
-    EXPECT_EQ(wire.client.run(ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
-    wire.server.read();
-    wire.client.read();
-    const char last = wire.up.bytes.back();  // of the client's Finished
-    wire.up.bytes.pop_back();
-    EXPECT_EQ(wire.server.read(), ZVT_WOULD_BLOCK);
-    EXPECT_OK(wire.server.write("between"));
-    EXPECT_EQ(std::ranges::count(wire.down.recordTypes(), ContentType::applicationData), 1);
-    EXPECT_EQ(std::ranges::count(wire.down.recordTypes(), ContentType::changeCipherSpec), 0);
-    wire.up.bytes.push_back(last);
+TEST_P(HeldWrites, ALongOneGoesOnBehindAHandshakeThatBeginsInItsMiddle) {
+    if (kind.events != Events::off)
+        return;  // a write is one record then
+    const std::string data(50000, 'd');
+    EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE_NEW) == kind.blockedRead() ? 0 : 1);
     wire.settle();
-    EXPECT_EQ(wire.client.received, "between");
+    wire.up.onWrite = [&] { EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), ZVT_WOULD_BLOCK); };
+    EXPECT_EQ(client.write(data), ZVT_WOULD_BLOCK);
+    EXPECT_EQ(wire.up.recordTypes().back(), ContentType::handshake);
+    server.read();
+    int code = ZVT_WOULD_BLOCK;
+    for (int flight = 0; flight < 3 && code == ZVT_WOULD_BLOCK; ++flight) {
+        code = client.write(data);
+        server.read();
+    }
+    EXPECT_OK(code);
+    EXPECT_TRUE(server.received == data);
+}
+
+// One thread, descriptors that wait, and a server that asks for a new handshake and sends on.
+struct BlockingWrites : ::testing::Test {
+    Wire wire{{false, Events::off}};
+    WireEnd &server = wire.server, &client = wire.client;
+
+    std::string take(const WireEnd& end, int (*call)(void*, char*, int, int*) = zvt_secure_soc_read) {
+        std::string data(100000, '\0');
+        int count = 0;
+        EXPECT_OK(call(end.handle, data.data(), static_cast<int>(data.size()), &count));
+        return data.substr(0, static_cast<std::size_t>(count));
+    }
+    // The client has sent its hello, and `waiting` stands in front of the server's.
+    void beginHandshake(std::string_view waiting) {
+        EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));
+        EXPECT_OK(server.write("first"));
+        EXPECT_EQ(take(client), "first");
+        EXPECT_OK(server.write(waiting));
+        wire.up.readsWait = wire.down.readsWait = true;
+    }
+};
+
+TEST_F(BlockingWrites, DriveTheHandshakeAndKeepWhatThePeerSends) {
+    beginHandshake("second");
+    std::thread peer([&] { EXPECT_EQ(take(server), "request"); });
+    EXPECT_OK(client.write("request"));
+    peer.join();
+    int waiting = 0;
+    EXPECT_OK(zvt_secure_soc_read(client.handle, nullptr, 0, &waiting));
+    EXPECT_EQ(waiting, 6);
+    EXPECT_EQ(take(client, zvt_secure_soc_peek), "second");
+    EXPECT_OK(server.write("third"));
+    EXPECT_EQ(take(client), "second");
+    EXPECT_EQ(take(client), "third");
+}
+
+TEST_F(BlockingWrites, AskForAReadWhenTooMuchStandsInTheWay) {
+    const std::string much(300000, 'm');
+    beginHandshake(much);
+    EXPECT_EQ(client.write("request"), ZVT_EVENT_IO_WANT_READ);
+    std::string received;
+    while (received.size() < much.size())
+        received += take(client);
+    EXPECT_TRUE(received == much);
+    std::thread peer([&] { EXPECT_EQ(take(server), "request"); });
+    EXPECT_OK(client.write("request"));
+    peer.join();
+}
+
+TEST_F(BlockingWrites, LeaveTheHandshakeToAReaderThatIsInside) {
+    beginHandshake("second");
+    EXPECT_EQ(take(client), "second");
+    std::thread reader([&] { EXPECT_EQ(take(client), "answer"); });
+    std::thread peer([&] {
+        EXPECT_EQ(take(server), "request");
+        EXPECT_OK(server.write("answer"));
+    });
+    EXPECT_OK(client.write("request"));
+    peer.join();
+    reader.join();
+}
+
+// Whoever of the two drives the handshake, and whoever waits for the other.
+TEST_F(BlockingWrites, EndWithAClose) {
+    beginHandshake("unread");
+    void* const handle = client.handle;
+    const auto connection = HandleRegistry::instance().connection(handle);
+    std::thread reader([&] {
+        char bytes[10];
+        int count = 0;
+        while (zvt_secure_soc_read(handle, bytes, sizeof bytes, &count) == 0) {
+        }
+    });
+    std::thread writer([&] {
+        int written = 0;
+        EXPECT_EQ(zvt_secure_soc_write(handle, "late", 4, &written), ZVT_INVALID_HANDLE);
+    });
+    std::thread closer([&] { EXPECT_OK(zvt_secure_soc_close(&client.handle)); });
+    while (!connection->isToBeLeft())
+        std::this_thread::yield();
+    wire.down.cut();
+    for (std::thread* thread : {&reader, &writer, &closer})
+        thread->join();
+}
+
+// What has come before the end is read after it.
+TEST_F(BlockingWrites, ThatMeetTheEndLeaveItToTheReads) {
+    beginHandshake("last words");
+    EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
+    EXPECT_EQ(client.write("request"), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_EQ(take(client), "last words");
+    EXPECT_EQ(client.read(), ZVT_ERROR_SOCKET_CLOSED);
 }
 
 struct KeptWrites : ::testing::Test {
@@ -228,7 +386,7 @@ TEST_F(Tls13Writes, AClientsBlockedCertificateIsSentByItsReads) {
 
 TEST_F(Tls13Writes, AnAuthenticationOutlivesAFailedSocketCall) {
     const char last = stopInsideAuthentication();
-    wire.up.emptyErrno = EINTR;
+    wire.up.emptyErrno = EIO;
     EXPECT_EQ(server.read(), ZVT_ERROR_IO);
     wire.up.emptyErrno = EAGAIN;
     wire.up.bytes.push_back(last);

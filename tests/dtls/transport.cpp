@@ -170,6 +170,14 @@ TEST(Transport, AReaderAnswersARepeatBesideAWriterThatWaits) {
     EXPECT_EQ(link.client.received, Datagrams{"slow"});
 }
 
+TEST(Transport, ASecondHandshakeIsRefusedAndHarmsNothing) {
+    Link link;
+    ASSERT_TRUE(link.connect());
+    for (Side* end : {&link.client, &link.server})
+        EXPECT_EQ(end->handshake(), ZVT_INVALID_STATE);
+    link.expectEcho();
+}
+
 TEST(Transport, ADatagramCanBeReadInPieces) {
     Link link;
     ASSERT_TRUE(link.connect());
@@ -195,6 +203,7 @@ TEST(Transport, AStreamMayBeCutAnywhere) {
     EXPECT_EQ(link.server.write(text), ZVT_WOULD_BLOCK);
     link.carry(link.server);
     link.client.step();
+    EXPECT_EQ(link.server.write("other data"), ZVT_INVALID_PARAMETER);
     EXPECT_OK(link.server.write(text));
     link.carry(link.server);
     link.client.step();

@@ -53,7 +53,8 @@ public:
     SSLV3Protocol& protocol() const { return dynamic_cast<SSLV3Protocol&>(*other.engine().protocolManager->getProtocol()); }
     void say(std::uint8_t recordType, ZVTASNCBuffer bytes) const {
         const ZVTSSLSOCLocker lock(&other.connection());
-        EXPECT_GT(protocol().SSL_Write(bytes.getValue(), static_cast<int>(bytes.getLength()), recordType), 0);
+        sealRecord(other.engine(), bytes, recordType);
+        EXPECT_GT(writeBlockedFragments(other.engine()), 0);
     }
     // Puts another protocol object in the place of the other end's own.
     template <class Protocol, class... Arguments>

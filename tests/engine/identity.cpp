@@ -34,7 +34,8 @@ public:
         EXPECT_GT(d_protocol.SendClientHello(false), 0);
     }
     void send(std::uint8_t recordType, const ZVTBuffer& bytes) {
-        EXPECT_GT(d_protocol.SSL_Write(bytes.getValue(), static_cast<int>(bytes.getLength()), recordType), 0);
+        sealRecord(d_shp, bytes, recordType);
+        EXPECT_GT(writeBlockedFragments(d_shp), 0);
     }
 
 private:

@@ -286,7 +286,10 @@ TEST(Reports, ARenegotiationRenewsTheSessionId) {
 class Talker : public TLSV12Protocol {
 public:
     using TLSV12Protocol::TLSV12Protocol;
-    int SendChangeCipherSpec() override { return SSL_Write(text("words").getValue(), 5, ContentType::applicationData); }
+    int SendChangeCipherSpec() override {
+        sealRecord(*shp, text("words"), ContentType::applicationData);
+        return writeBlockedFragments(*shp);
+    }
 };
 
 TEST(Reports, ARenegotiationIsNotDoneWithoutTheFinished) {

@@ -297,7 +297,7 @@ TEST(Writing, ShortRecordInFrontOfChainedOnes) {
     EXPECT_EQ(sizes(2, 2, 1), (Sizes{100}));
 }
 
-// Without I/O events the application repeats the call. No byte may go twice or be lost, whatever the repetition's length.
+// Without I/O events the application repeats the call. No byte may go twice or be lost, whatever it has added behind the data.
 TEST(Writing, ARepeatedCallGoesOn) {
     for (const int method : {0, 2}) {
         ConnectionPair pair;
@@ -309,9 +309,8 @@ TEST(Writing, ARepeatedCallGoesOn) {
         int blocked = 0;
         for (std::size_t position = 0; received.size() < data.size();) {
             if (position < data.size()) {
-                const int count =
-                    SSL_Write(pair.client.shp(), data.data() + position,
-                              static_cast<int>(std::min<std::size_t>(data.size() - position, blocked % 2 ? 50000 : 20000)), applicationData);
+                const std::size_t length = std::min<std::size_t>(data.size() - position, 20000 + 3000 * static_cast<std::size_t>(blocked));
+                const int count = SSL_Write(pair.client.shp(), data.data() + position, static_cast<int>(length), applicationData);
                 if (count > 0)
                     position += static_cast<std::size_t>(count);
                 else

@@ -34,7 +34,7 @@ TEST(Sockets, CallbacksMayDoWhatTheyLike) {
         int expected;
     };
     const Case cases[] = {
-        {closeConnection, Code::wrongState}, {replaceUserData, 5}, {throwSomething, Code::Engine::ioFailed}, {answerTooMuch, Code::Engine::ioFailed}};
+        {closeConnection, 5}, {replaceUserData, 5}, {throwSomething, Code::Engine::ioFailed}, {answerTooMuch, Code::Engine::ioFailed}};
     for (const Case& test : cases) {
         for (const SocketDirection direction : {SocketDirection::read, SocketDirection::write}) {
             ConnectionPair pair;

@@ -60,9 +60,11 @@ void tls13AlertProcessor::decode(ZVTASNCBuffer fragment) {
 }
 
 void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
-    constexpr bool isWarning = false;  // this version knows none but that of the close, whatever the level says
+    const bool isWarning = alert.description.get() == Alert::userCanceled;  // whatever the level says, all others end the connection
     d_connection->noteReceivedAlert(alert.level.get(), alert.description.get(), isWarning);
     trace(alert);
+    if (isWarning)
+        return;
     if (alert.description.get() == Alert::closeNotify)
         answerClose(alert);
     if (!isReceiveAllowed())

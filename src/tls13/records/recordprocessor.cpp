@@ -110,15 +110,13 @@ void tls13RecordProcessor::refuseForgery() {
 }
 
 std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uint8_t> room) {
-    if (d_alertReceived)
+    if (d_owner->getAlertProcessor()->isAlertReceived())
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
     if (d_connection->output.writeBlocked())
         flushAnswers();  // an application that only reads must not keep the peer waiting for them
     std::optional<tls13PlainRecord> record = readRecord();
-    if (record) {
+    if (record)
         open(*record, room);
-        d_alertReceived = record->type == ContentType::alert;
-    }
     return record;
 }
 

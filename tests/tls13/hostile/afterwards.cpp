@@ -94,6 +94,43 @@ TEST(AfterwardsTLS13, unusualRecordsAreTaken) {
     EXPECT_EQ(connection.read(4), "data");
 }
 
+struct EstablishedWithServer : ::testing::Test {
+    const TestKeys& keys = TestKeys::get();
+    const Environment environment{ZVT_CLIENT_SESSION, keys.trust, onlyTLS13()};
+    const std::pair<int, int> sockets = socketPair();
+    Connection connection{environment, sockets.first};
+    HostilePeer peer{sockets.second, true, keys.serverKeys};
+
+    void SetUp() override {
+        peer.useKey("server");
+        std::thread handshake([&] { EXPECT_OK(connection.handshake()); });
+        peer.shakeHands();
+        handshake.join();
+    }
+    int lastAlert() {
+        int value = 0;
+        EXPECT_OK(zvt_attribute_get_numeric_value(connection.handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &value));
+        return value;
+    }
+};
+
+// Java says user_canceled before it closes.
+TEST_F(EstablishedWithServer, oneThatCancelsIsHeardToTheEnd) {
+    peer.say(hex("015A"), 21);
+    peer.say(text("last words"), 23);
+    peer.say(hex("0100"), 21);
+    EXPECT_EQ(connection.read(10), "last words");
+    EXPECT_EQ(connection.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_EQ(lastAlert(), 1);
+}
+
+TEST_F(EstablishedWithServer, itsRefusalIsHeardBehindTheOwnShutdown) {
+    EXPECT_OK(connection.shutdown());
+    peer.say(hex("0228"), 21);
+    EXPECT_EQ(connection.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_EQ(lastAlert(), 40 * 256 + 2);
+}
+
 // Between its Certificate and its Finished a client has shown a name, and proven nothing.
 TEST(AfterwardsTLS13, unprovenCertificateIsNotReported) {
     const TestKeys& keys = TestKeys::get();
@@ -151,7 +188,7 @@ TEST(AfterwardsTLS13, endlessRecordsEndARead) {
     const TestKeys& keys = TestKeys::get();
     const Environment environment(ZVT_CLIENT_SESSION, keys.trust, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
     const ZVTBuffer ticket = makeBytes(4, hex("0000000A0000000001010001AA0000"));
-    for (const Record& record : {Record(23, {}), Record(22, ticket + ticket + ticket)}) {
+    for (const Record& record : {Record(23, {}), Record(22, ticket + ticket + ticket), Record(21, hex("015A"))}) {
         const auto [ours, theirs] = socketPair();
         Connection connection(environment, ours);
         HostilePeer peer(theirs, true, keys.serverKeys);

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "support/memoryend.h"
 #include "support/process.h"
 #include "tls13/messages/ends.h"
 
@@ -52,6 +53,30 @@ protected:
         return outcome;
     }
 };
+
+// The server has tickets to send when the client's Finished comes. All that the client wanted to say stands behind that.
+TEST_F(Resumption, aClientThatIsGoneNeedsNoTickets) {
+    const Settings settings = tickets + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
+    const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, settings), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, settings);
+    MemoryEnd client, server;
+    ASSERT_OK(client.open(clientSide.handle));
+    ASSERT_OK(server.open(serverSide.handle));
+    EXPECT_EQ(client.handshake(), ZVT_EVENT_IO_WANT_READ);
+    client.deliverTo(server);
+    EXPECT_EQ(server.handshake(), ZVT_EVENT_IO_WANT_READ);
+    server.deliverTo(client);
+    EXPECT_OK(client.handshake());
+    EXPECT_OK(client.write("word"));
+    EXPECT_OK(client.operate(ZVT_SOC_SHUTDOWN));
+    client.deliverTo(server);
+
+    server.hasPeerGone = true;
+    EXPECT_OK(server.handshake());
+    std::string received;
+    EXPECT_OK(server.read(received));
+    EXPECT_EQ(received, "word");
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+}
 
 TEST_F(Resumption, needsNoCertificateTwice) {
     const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, tickets), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, tickets);

@@ -1,0 +1,37 @@
+#include "record/keptinput.h"
+
+#include <algorithm>
+
+#include "codec/numbers.h"
+#include "record/socketio.h"
+
+bool hasRoomForInput(const SSLHandle& shp) {
+    constexpr std::uint32_t most = 256 * 1024;
+    return shp.keptInput.getRemaining() < most;
+}
+
+std::uint32_t countDataAtHand(const SSLHandle& shp) {
+    const bool isData = shp.recordHeader[0] == ContentType::applicationData;
+    return isData && !shp.recordHeaderPresent ? shp.recordLength : 0;
+}
+
+void keepInput(SSLHandle& shp) {
+    const std::uint32_t count = countDataAtHand(shp);
+    if (count == 0)
+        return;
+    shp.keptInput.setSensitiveData();
+    shp.keptInput.append(count, shp.recordData);
+    shp.recordLength = 0;
+}
+
+int takeKeptInput(SSLHandle& shp, std::span<std::uint8_t> buffer, bool peek) {
+    const unsigned count = std::min(shp.keptInput.getRemaining(), static_cast<unsigned>(buffer.size()));
+    std::copy_n(shp.keptInput.getBoundsCheckedPointer(count), count, buffer.begin());
+    if (peek)
+        return static_cast<int>(count);
+    shp.keptInput.advance(count);
+    if (shp.keptInput.getRemaining() == 0)
+        shp.keptInput = {};
+    noteChange(*shp.connection);  // a write may wait for the room
+    return static_cast<int>(count);
+}
