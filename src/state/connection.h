@@ -58,6 +58,7 @@ public:
     std::stop_source leaving;
     bool isToBeLeft() const { return leaving.stop_requested(); }
     const std::uint64_t process = zvt_getProcessMark();  // the one that has opened it
+
     struct Spares {  // see Loan
         std::shared_ptr<SSLHandle> engine;
         std::shared_ptr<ZVTBuffer> userData;
