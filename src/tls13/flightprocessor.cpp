@@ -307,11 +307,15 @@ void tls13FlightProcessor::send() {
     for (fill(); !d_outgoing.empty(); fill())
         records.queuedWrite(ContentType::handshake, cutRecord());
     d_lastType = 0;
-    const bool isPeerProven = d_connection->isServer && d_owner->d_sequencer->isHandshakeOver();
-    if (!d_handshakeComplete && isPeerProven) {
-        records.tryFlush();  // tickets: a client may have said all it had to say, and be gone
-    } else if (!d_handshakeComplete) {
-        records.flush();
+    if (!d_handshakeComplete) {
+        try {
+            records.flush();
+        } catch (const ZVTSSLException& failure) {
+            // What is left are tickets. A client may have said all it had to say, and be gone.
+            const bool isPeerProven = d_connection->isServer && d_owner->d_sequencer->isHandshakeOver();
+            if (!isPeerProven || failure.getError() == Code::wrongState)
+                throw;
+        }
     } else if (d_connection->isServer) {  // after the handshake a full socket must not stop the reading
         records.flushAnswers();
     } else {
