@@ -774,7 +774,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * A resumed session is not judged again: no chain is checked, and ZVT_CERT_VALIDATION_CALLBACK is not called. So environments that share a ticket
  * key, or a cache of the application, share each other's clients: share only among those that judge clients alike. */
-#define ZVT_PEER_ID 217            /* connection; up to 16 bytes that name the server: a client only resumes when it is set */
+#define ZVT_PEER_ID 217            /* connection; up to 16 bytes that name the server: a client keeps and resumes sessions only when it is set */
 #define ZVT_SID_VALUE 212          /* connection, read-only; the session ID in Base64 */
 #define ZVT_SID_FIRST 406          /* connection, read-only; ZVT_SID_IS_FIRST after a full handshake, else ZVT_SID_NOT_FIRST */
 #define ZVT_V2_SESSION_TIMEOUT 301 /* environment; seconds, 0 to 100, default 100: how long a session of SSL 2.0 lasts */
@@ -786,7 +786,9 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SIDCACHE_STATS 281                    /* environment, read-only; after init: the cache's figures, for people */
 #define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE 480     /* environment; default off: tickets in all versions; sets the next one too */
 #define ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE 4039 /* environment; default off: tickets in TLS 1.3, which resumes in no other way */
-#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE_EPHEMERAL 490 /* environment; default off: before TLS 1.3, tickets for DHE and ECDHE suites too */
+/* Before TLS 1.3. A first handshake always gets its ticket, whatever the suite. This is about renegotiations of a connection that runs under a DHE or
+ * ECDHE suite. */
+#define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE_EPHEMERAL 490 /* environment; default off: these get none */
 /* A server makes its own ticket keys. Several servers share one with the next three, which may be set at any time. A key that was set is replaced
  * by a random one after its lifetime: set the next one before then. The getters, after init, make up a new value that is not in use yet. */
 #define ZVT_SSL_EXTN_SESSIONTICKET_KEY 271                   /* environment; 64 bytes: the key that seals tickets */
@@ -1355,7 +1357,10 @@ typedef struct SidCacheCallbackRecordEx {
 /* ---- Certificates ---- */
 
 /* Function. A server wants a client certificate: set ZVT_KEYRING_LABEL on the connection and answer 0, answer
- * ZVT_ERROR_NO_CERTIFICATE to send none, or anything else to give up. zvt_attribute_get_data tells what the server accepts. */
+ * ZVT_ERROR_NO_CERTIFICATE to send none, or anything else to give up. zvt_attribute_get_data tells what the server accepts.
+ *
+ * A resumption asks for no certificate. So a session into which one went is only resumed by a connection whose ZVT_KEYRING_LABEL names that
+ * certificate from the start, and one for which the function chose none by no other connection. */
 #define ZVT_CLIENT_CERT_CALLBACK 802
 typedef int (*zvt_clientCertCallback)(void* soc);
 

@@ -42,7 +42,7 @@ bool wantsHelloExtension(const SecureSocSettings& settings, const EnvironmentHan
            !settings.npnList.getAPIList().empty() || !settings.alpnList.getAPIList().empty();
 }
 
-// An application that names no peer gets a random one: its sessions are never taken up again.
+// An application that names no peer gets a random one: nothing leads back to its sessions.
 void settlePeerId(SecureSocHandle& connection) {
     if (!connection.peerId.empty()) {
         traceMessage("peer_id from application");
@@ -52,6 +52,7 @@ void settlePeerId(SecureSocHandle& connection) {
     ZVTBuffer id = ZVTKRYUtility::generatePublicRandomData(peerIdSize, &connection.context->algorithmFactory);
     std::ranges::replace(id.span(), 0, ' ');
     connection.peerId = id;
+    connection.isPeerIdDrawn = true;
 }
 
 // Answers a code when the handshake cannot do without the key.
@@ -135,6 +136,7 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     const ZVTBuffer peerId = sessionPeerId(connection.peerId);
     traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(peerId); });
     engine.session = std::make_unique<ZvtSSLSession>(engine.isServer, peerId);
+    engine.session->isPrivate = !engine.isServer && connection.isPeerIdDrawn;
 
     const HandshakeMode::Value mode = handshakeModeOf(connection.settings);
     engine.clientAuthPassThrough = engine.isServer ? mode != HandshakeMode::server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU

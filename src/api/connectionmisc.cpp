@@ -38,11 +38,12 @@ ZvtSSLSession getRunningSession(const SSLHandle& engine) {
 }
 
 int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
-    const std::scoped_lock lock(connection.environment->ticketKeys.keyLock);  // whoever updates the session's tickets would write it back
     ZvtSSLSession running = getRunningSession(engine);
     connection.context->sidCacheManager->Delete(running);
     if (!(running == *engine.session))  // the one that a renegotiation is about to resume
         connection.context->sidCacheManager->Delete(*engine.session);
+    if (engine.session->isPrivate)
+        engine.session->expiryTime = 0;
     if (isTLS13(engine))
         engine.keepsNoSession = true;  // tickets can come at any time
     return ZVT_OK;

@@ -23,6 +23,7 @@ int resetEnvironment(const std::shared_ptr<EnvironmentHandle>& environment, void
 bool forgetSession(ZVTSIDCacheManager& caches, ZvtSSLSession session, std::uint32_t majorVersion) {
     session.majorVersion = majorVersion;
     session.rehash();
+    const auto hold = caches.hold(session);
     if (!caches.Find(session, false, false))
         return false;
     caches.Delete(session);
@@ -100,7 +101,6 @@ int zvt_environment_misc_ex(void** env, int operation, const void* buffer, unsig
             return ZVT_PEERID_LENGTH_ERROR;
         if (buffer == nullptr && length != 0)
             return ZVT_INVALID_PARAMETER;
-        const std::scoped_lock lock(environment->ticketKeys.keyLock);  // whoever updates the session's tickets would write it back
         return forgetSession(*environment->securityContext, ofServer ? serverSession(data) : ZvtSSLSession(false, sessionPeerId(data)));
     });
 }

@@ -1,6 +1,7 @@
 #include "attribute/hostname.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
@@ -57,13 +58,18 @@ int matchOtherName(const ZVTASNOtherName& entry, const ZVTString& identity) {
     return service.read(value) == 0 ? DNSSRVname(textOf(service)).match(DNSSRVname(identity)) : noMatch;
 }
 
-// An identity that is no distinguished name is one of another kind.
-int matchDirectoryName(const ZVTASNx500Name& entry, const ZVTString& identity) {
+// Nothing for an identity of another kind.
+std::optional<ZVTASNx500Name> readDirectoryName(const ZVTString& identity) {
     try {
-        return ZVTASNUtility::parseRFC2253Name(identity) == entry ? 0 : noMatch;
+        return ZVTASNUtility::parseRFC2253Name(identity);
     } catch (const ZVTASNException&) {
-        return noMatch;
+        return std::nullopt;
     }
+}
+
+int matchDirectoryName(const ZVTASNx500Name& entry, const ZVTString& identity) {
+    const std::optional<ZVTASNx500Name> name = readDirectoryName(identity);
+    return name && *name == entry ? 0 : noMatch;
 }
 
 bool isAddress(const ZVTString& identity) {
@@ -78,7 +84,7 @@ int matchAddress(const ZVTASNGeneralName& entry, const ZVTString& identity, cons
     return entry.dNSName.is_present() ? textOf(*entry.dNSName).compare_ignorecase(identity) : noMatch;
 }
 
-// Of "scheme:host" or "scheme://user@host:port/path".
+// Of "scheme:host" or "scheme://user@host:port/path". A host in brackets is an address.
 std::string_view getHostOfURI(std::string_view uri) {
     uri.remove_prefix(uri.find(':') + 1);
     if (uri.starts_with("//"))
@@ -86,7 +92,17 @@ std::string_view getHostOfURI(std::string_view uri) {
     uri = uri.substr(0, uri.find_first_of("/?#;"));
     if (const std::size_t user = uri.rfind('@'); user != std::string_view::npos)
         uri.remove_prefix(user + 1);
-    return uri.substr(0, uri.find(':'));
+    return uri.starts_with('[') ? uri.substr(1, uri.find(']') - 1) : uri.substr(0, uri.find(':'));
+}
+
+bool isURIIdentityPermitted(ZVTASNCBuffer constraints, const ZVTString& identity) {
+    const ZVTString host(getHostOfURI(identity));
+    if (!isURIPermitted(constraints, host))
+        return false;
+    if (ZVTBuffer address; ZVTUtility::parseIpAddress(host, address) == 0)
+        return isAddressPermitted(constraints, address);
+    const bool namesNoHost = ZVTString(identity.substr(0, identity.find(':'))).compare_ignorecase("urn") == 0;
+    return namesNoHost || isHostPermitted(constraints, host);
 }
 
 int compareEntry(const ZVTASNGeneralName& entry, const ZVTString& identity) {
@@ -136,15 +152,20 @@ bool matchesCommonName(const ZVTString& name, const ZVTString& identity) {
     return name.compare_ignorecase(identity) == 0 || (!isAddress(identity) && DNSname(name).match(DNSname(identity)) == 0);
 }
 
-bool isIdentityPermitted(ZVTASNCBuffer hostConstraints, const ZVTString& identity) {
-    if (hostConstraints.empty() || isAddress(identity))
+bool isIdentityPermitted(ZVTASNCBuffer constraints, const ZVTString& identity) {
+    if (constraints.empty())
         return true;
-    if (const std::size_t colon = identity.find(':'); colon < identity.find('=')) {  // a URI, and no distinguished name
-        const bool namesNoHost = ZVTString(identity.substr(0, colon)).compare_ignorecase("urn") == 0;
-        const ZVTString host(getHostOfURI(identity));
-        return namesNoHost || host.starts_with('[') || isAddress(host) || isHostPermitted(hostConstraints, host);
-    }
-    return identity.find_first_of("@= ") != ZVTString::npos || isHostPermitted(hostConstraints, DNSSRVname(identity).getName());
+    if (ZVTBuffer address; ZVTUtility::parseIpAddress(identity, address) == 0)
+        return isAddressPermitted(constraints, address);
+    const std::size_t equals = identity.find('=');
+    if (identity.find(':') < equals)
+        return isURIIdentityPermitted(constraints, identity);
+    if (const auto name = equals != ZVTString::npos ? readDirectoryName(identity) : std::nullopt)
+        return isNamePermitted(constraints, *name);
+    if (identity.find('@') != ZVTString::npos)
+        return isMailboxPermitted(constraints, identity);
+    const bool isOfPerson = identity.find_first_of("= ") != ZVTString::npos;
+    return isOfPerson || isHostPermitted(constraints, DNSSRVname(identity).getName());
 }
 
 ZVTString getDNString(const ZVTASNx500Name& name, std::string_view type) {

@@ -35,9 +35,9 @@ int matchSanId(const ZVTASNGeneralName& entry, const ZVTString& identity, ZVTStr
 // The same for the common name of a certificate without alternative names.
 bool matchesCommonName(const ZVTString& name, const ZVTString& identity);
 
-// May a path with these constraints (see getHostConstraints) stand for the identity? They bind a host, also one in a URI or behind a service
-// label, and leave addresses, mailboxes and the names of persons alone.
-bool isIdentityPermitted(ZVTASNCBuffer hostConstraints, const ZVTString& identity);
+// May a path with these constraints (see getHostConstraints) stand for the identity? Those of its own kind bind it, in whatever field it is found,
+// and a URI or service by its host too. Names of persons are free.
+bool isIdentityPermitted(ZVTASNCBuffer constraints, const ZVTString& identity);
 
 // All values of one attribute type in a distinguished name, joined by " + " within one of its parts and by ", " between them.
 ZVTString getDNString(const ZVTASNx500Name& name, std::string_view type);

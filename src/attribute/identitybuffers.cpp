@@ -88,6 +88,7 @@ int setPeerId(Target& target, const BufferValue& value) {
     if (value.bytes.size() > longest)
         return ZVT_PEERID_LENGTH_ERROR;
     target.connection->peerId = ZVTBuffer(value);
+    target.connection->isPeerIdDrawn = false;
     return ZVT_OK;
 }
 int getPeerId(Target& target, BufferAnswer& answer) {

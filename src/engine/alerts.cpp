@@ -114,11 +114,8 @@ int HandshakeEngine::ProcessAlertMsg() {
         }
         return 0;
     }
-    if (alertLevel == Alert::fatal) {
+    if (alertLevel == Alert::fatal)
         traceMessage("Received Alertlevel_Fatal.", ZVTTraceMask::failure);
-        if (shp->isServer && shp->session)
-            shp->context->sidCacheManager->Delete(*shp->session);
-    }
     const AlertCode& meaning = findAlertCode(description);
     traceMessage(meaning.text, ZVTTraceMask::failure);
     return connection.environment->alertSpecificError ? meaning.code : Code::Engine::peerClosed;

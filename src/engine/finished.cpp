@@ -67,7 +67,7 @@ void cacheSession(SSLHandle& shp) {
     if (shp.keepsNoSession)
         return;
     if (shp.ticketKept) {
-        const std::scoped_lock lock(shp.connection->environment->ticketKeys.keyLock);
+        const auto hold = shp.context->sidCacheManager->hold(session);
         if (session.newSession || isStillCached(shp)) {
             traceMessage("Add ticket to cache");
             shp.context->sidCacheManager->Replace(session, false);

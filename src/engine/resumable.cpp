@@ -35,6 +35,30 @@ const char* findServerObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
     return nullptr;
 }
 
+// The digest of the certificate that a session must belong to. Where the application chooses when a server asks, nobody knows yet whom it will
+// choose, unless it has named a key for this connection; then only a session that no certificate went into will do.
+ZVTBuffer getDemandedCertificate(const SSLHandle& shp) {
+    const SecureSocHandle& connection = *shp.connection;
+    const bool isChoiceOpen = connection.environment->clientCertCallback != nullptr && connection.settings.keyLabel.empty() && !shp.renegotiating;
+    return isChoiceOpen ? ZVTBuffer() : getLocalCertificateDigest(shp);
+}
+
+const char* findClientObstacle(const SSLHandle& shp, const ZvtSSLSession& session) {
+    const SecureSocSettings& settings = shp.connection->settings;
+    // Servers of several names can share one address, and their ticket keys.
+    if (!settings.serverNameRequest.empty() && !(settings.serverNameRequest == session.requestedServerName))
+        return "Session of another server name, Full handshake";
+    if (!(getDemandedCertificate(shp) == session.localCertificateDigest))
+        return "Other local certificate than in the session, Full handshake";
+    if (session.tls13TicketSession || session.majorVersion == 2)
+        return nullptr;
+    if (settings.emsClientEnable && settings.emsCritical && !session.extendedMasterSecret)
+        return "Session without the extended master secret that is required, Full handshake";
+    if (settings.etmClientEnable && settings.etmCritical && !session.encryptThenMac && hasBlockCipher(session))
+        return "Session without the encrypt-then-MAC that is required, Full handshake";
+    return nullptr;
+}
+
 }  // namespace
 
 std::uint32_t getSessionSuite(const SSLSessionData& session) {
@@ -64,12 +88,12 @@ void stampExpiryForTicket(SSLHandle& shp) {
 }
 
 void stampExpiryOfTicket(SSLHandle& shp, std::uint32_t lifetime) {
-    const std::int64_t longest = 2 * std::int64_t{shp.connection->environment->ticketKeys.keyLifetime};
+    const std::int64_t longest = 2 * std::int64_t{shp.connection->environment->ticketKeys.getLifetime()};
     shp.session->expireBy(ZVTClock::getSteadyTime() + (lifetime != 0 ? std::min<std::int64_t>(lifetime, longest) : longest));
 }
 
 const char* findResumptionObstacle(const SSLHandle& shp, const ZvtSSLSession& session) {
-    if (const char* const obstacle = shp.isServer ? findServerObstacle(shp, session) : nullptr)
+    if (const char* const obstacle = shp.isServer ? findServerObstacle(shp, session) : findClientObstacle(shp, session))
         return obstacle;
     if (!shp.connection->settings.cipherSuite.allows(shp.enabledProtocols, static_cast<std::uint8_t>(session.majorVersion),
                                                      static_cast<std::uint8_t>(session.minorVersion), getSessionSuite(session)))
@@ -90,12 +114,32 @@ bool mayResumeFromTicket(const SSLHandle& shp, ZvtSSLSession& session) {
     return obstacle == nullptr;
 }
 
-void dropUnfitSession(SSLHandle& shp) {
+void settleOfferedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
-    const char* const obstacle = session.newSession ? nullptr : findResumptionObstacle(shp, session);
-    if (obstacle == nullptr)
-        return;
-    traceMessage(obstacle);
-    shp.context->sidCacheManager->Delete(session);  // makes room for the one that follows
-    session.forgetResumption(shp.peerCertificateBefore);
+    if (const char* const obstacle = session.newSession ? nullptr : findResumptionObstacle(shp, session)) {
+        traceMessage(obstacle);
+        shp.context->sidCacheManager->Delete(session);  // makes room for the one that follows
+        session.forgetResumption(shp.peerCertificateBefore);
+    }
+    shp.offeredSessionId = session.newSession ? ZVTBuffer() : session.sessionId;
+    if (session.newSession)
+        bindToOwnKey(shp);
+}
+
+void bindToOwnKey(SSLHandle& shp) {
+    shp.session->localCertificateDigest = getDemandedCertificate(shp);
+    shp.session->isPrivate = shp.connection->isPeerIdDrawn;
+}
+
+void noteCertificateAnswer(SSLHandle& shp, bool isSent) {
+    ZvtSSLSession& session = *shp.session;
+    session.localCertificateDigest = isSent ? getLocalCertificateDigest(shp) : ZVTBuffer();
+    // Where the application chose to send none, it may choose otherwise for the next user.
+    const bool isChoice = shp.connection->environment->clientCertCallback != nullptr;
+    session.isPrivate = shp.connection->isPeerIdDrawn || (!isSent && isChoice);
+}
+
+bool hasBlockCipher(const SSLSessionData& session) {
+    ZVTConstString name;  // it says so
+    return CipherSuite::getCipherSpecName(getSessionSuite(session), name) && std::string_view(name).find("_CBC_") != std::string_view::npos;
 }

@@ -33,9 +33,9 @@ ZVTBuffer EMS::parseExtensionRequest(ZVTASNCBuffer extension) {
     return encodeExtension(type);
 }
 
+// Like the one before. It may also be answered where the session was made without it.
 ZVTBuffer ETM::getExtensionRequest() {
-    const bool isNew = session().newSession || session().tls13TicketSession;  // for a server that reads this extension
-    if (!(isNew ? settings().etmClientEnable : session().encryptThenMac))
+    if (!settings().etmClientEnable && (session().newSession || !session().encryptThenMac))
         return {};
     shp.etmOffered = true;
     return encodeExtension(type);

@@ -15,6 +15,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "engine/renegotiation.h"
+#include "engine/resumable.h"
 #include "handshake/certificatesignatures.h"
 #include "handshake/messages.h"
 #include "state/connection.h"
@@ -74,6 +75,7 @@ int sendNoCertificate(SSLV3Protocol& protocol) {
     if (shp.isServer)
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::noCertificate, "server without a certificate");
     shp.certificateOwed = false;
+    noteCertificateAnswer(shp, false);
     traceMessage("NO CERTIFICATE.");
     if (protocol.level() != ProtocolLevel::SSLV3)
         return sendChain(protocol, {});
@@ -227,7 +229,9 @@ int SSLV3Protocol::SendCertificate() {
 
     chain.includeRoot = !shp->connection->settings.certificateMessageNoRoot;
     chain.includeChain = !shp->connection->settings.certificateMessageNoChain;
-    if (shp->session->localCertificateDigest.empty())
+    if (!shp->isServer)
+        noteCertificateAnswer(*shp, true);
+    else if (shp->session->localCertificateDigest.empty())
         shp->session->localCertificateDigest = getLocalCertificateDigest(*shp);
     shp->temporaryRsaKey.reset();
     const int result = sendChain(*this, chain);

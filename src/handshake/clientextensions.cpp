@@ -47,7 +47,8 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolL
          "Did not get SN Reply from Server"},
         {ProtocolLevel::TLSV10, EMS::type, (settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret,
          ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, "Did not get EMS Extension Reply from Server"},
-        {ProtocolLevel::TLSV10, ETM::type, (settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac,
+        {ProtocolLevel::TLSV10, ETM::type,
+         ((settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac) && shp.pendingCipherSpec.Cipher_Type == CipherSpec::block,
          ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, "Did not get ETM Extension Reply from Server"},
         // On a protected connection a ServerHello without it could be that of another handshake, spliced in.
         {ProtocolLevel::SSLV3, RI::type, environment.renegotiationCriticalClient || shp.renegotiation_protected, Code::Engine::noRenegotiationInfo,

@@ -60,14 +60,6 @@ int checkSuiteB(SSLHandle& shp, const LocalKey& key) {
     return Code::Engine::badCertificate;
 }
 
-bool isSessionOfOtherHost(const SSLHandle& shp) {
-    const ZVTBuffer& name = shp.connection->settings.serverNameRequest;
-    if (name.empty() || name == shp.session->requestedServerName)
-        return false;
-    traceMessage("Session of another server name, Full handshake");
-    return true;
-}
-
 void keepHelloHash(SSLHandle& shp) {
     shp.client_server_hello_hash = ZVTKRYUtility::digestData_SHA256(shp.handshakeBuffer, &shp.context->algorithmFactory);
 }

@@ -31,9 +31,6 @@ LocalKey getLocalKey(SSLHandle& shp);
 // In Suite B mode only keys on its curves may be shown. Answers 0 or Code::Engine::badCertificate, with the reason in lastValidationError.
 int checkSuiteB(SSLHandle& shp, const LocalKey& key);
 
-// Client: servers of several names can share one address, and their ticket keys. A session with one of them must not stand in for another.
-bool isSessionOfOtherHost(const SSLHandle& shp);
-
 // Long-term support signs the hash of both hellos in place of the randoms. Due when the transcript holds just these two.
 void keepHelloHash(SSLHandle& shp);
 

@@ -76,8 +76,6 @@ int TLSV10Protocol::RcvNewSessionTicket() {
     // The server tells by the echo of this ID that it has taken the ticket.
     if (session.sessionId.empty())
         session.generateSessionID();
-
-    std::scoped_lock guard(environment.ticketKeys.keyLock);
     stampExpiryOfTicket(*shp, content->lifetime_hint.get());
     shp->ticketKept = true;
     return 0;

@@ -6,6 +6,7 @@
 #include "certificate/peerchain.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "engine/resumable.h"
 #include "handshake/clienthello.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
@@ -37,12 +38,14 @@ struct Policy {
 void checkPolicies(SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
     const SecureSocSettings& settings = shp.connection->settings;
+    // Clients in the field leave encrypt-then-MAC out beside a session that has no use for it.
+    const bool hasUseForEtm = shp.session->newSession || hasBlockCipher(*shp.session);
     const Policy policies[] = {
         {!shp.renegotiation_protected && shp.connection->environment->renegotiationCriticalServer, Code::Engine::noRenegotiationInfo,
          "Did not get RI or SCSV from Client and we are configured as a critical RI server"},
         {!shp.emsOffered && settings.emsCritical && settings.emsServerEnable, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
          "Did not get EMS from Client and we are configured as a critical EMS server"},
-        {!shp.etmOffered && settings.etmCritical && settings.etmServerEnable, ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION,
+        {!shp.etmOffered && settings.etmCritical && settings.etmServerEnable && hasUseForEtm, ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION,
          "Did not get ETM from Client and we are configured as a critical ETM server"},
         {!shp.session->longTermSupport && settings.ltsCritical, ZVT_ERROR_NO_LONG_TERM_SUPPORT_EXTENSION,
          "LTS not being negotiated and we are configured as a critical LTS server"},

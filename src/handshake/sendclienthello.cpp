@@ -1,6 +1,5 @@
 // The ClientHello, SSLv3 to TLS 1.2.
 
-#include "certificate/testers.h"
 #include "codec/numbers.h"
 #include "engine/resumable.h"
 #include "handshake/hello.h"
@@ -13,13 +12,18 @@
 
 namespace {
 
+// The session of this connection alone stands in no cache.
+bool isAtHand(const SSLHandle& shp) {
+    return shp.renegotiating && shp.session->isPrivate && !shp.session->sessionId.empty() && shp.session->Valid();
+}
+
 void findCachedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     session.majorVersion = 3;
     ZvtSSLSession found = session;
     // Another server may have been met under the same peer ID since. A renegotiation stays with the one at hand.
-    const bool isFound =
-        shp.context->sidCacheManager->Find(found, true, false) && (!shp.renegotiating || found.peerCertificate == session.peerCertificate);
+    const bool isFound = isAtHand(shp) || (shp.context->sidCacheManager->Find(found, true, false) &&
+                                           (!shp.renegotiating || found.peerCertificate == session.peerCertificate));
     if (isFound)
         session = std::move(found);
     session.newSession = !isFound;
@@ -29,20 +33,6 @@ void findCachedSession(SSLHandle& shp) {
         session.forgetResumption(shp.peerCertificateBefore);
         session.tls13TicketSession = false;
     }
-    if (!session.newSession && isSessionOfOtherHost(shp))
-        session.forgetResumption(shp.peerCertificateBefore);
-}
-
-void dropSessionOfOtherCertificate(SSLHandle& shp) {
-    ZvtSSLSession& session = *shp.session;
-    if (!session.newSession && SSLLocalCertificateChangedTester(shp)() != 0) {
-        shp.context->sidCacheManager->Delete(session);
-        session.forgetResumption(shp.peerCertificateBefore);
-        session.sessionId.clear();
-        session.rehash();
-    }
-    if (session.newSession)
-        session.localCertificateDigest = getLocalCertificateDigest(shp);
 }
 
 // The highest version that is enabled, unless a test of a server's tolerance asks for another one. TLS 1.3 has a hello of its own.
@@ -84,8 +74,7 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
         if (const int result = checkSuiteB(*shp, key); result < 0)
             return result;
     }
-    dropUnfitSession(*shp);
-    dropSessionOfOtherCertificate(*shp);
+    settleOfferedSession(*shp);
     shp->eccSuitesAllowed = ssl_GetHaveECCCipherSuite(*shp);
     fillPublicRandom(*shp, shp->clientRandom);
     shp->helloVersion = getOfferedVersion(*shp);

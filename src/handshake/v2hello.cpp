@@ -114,6 +114,7 @@ int SSLV3Protocol::SendV2ClientHello() {
         return SendClientHello(true);  // an SSLv2-format hello cannot ask for the session
     }
     clearHelloResults(*shp);
+    shp->offeredSessionId = sessionId;
     session.newSession = true;
     session.majorVersion = 3;
 

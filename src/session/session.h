@@ -27,6 +27,7 @@ struct SSLSessionData {
 
     bool newSession = true;  // a full handshake; false: resumed. It can change while hellos are read
     bool isServerSession = false;
+    bool isPrivate = false;          // client: nobody but this connection can name it, so no cache finds or keeps it
     bool valid = true;               // cleared once the session was found expired
     std::int64_t expiryTime = 0;     // by the steady time; 0: not to be resumed
     std::int64_t latestExpiry = 0;   // set by the full handshake: no ticket takes expiryTime beyond it; 0: not set

@@ -154,6 +154,27 @@ void SSLCallbackSidCache::Delete(ZvtSSLSession& session) {
                         static_cast<int>(key.getLength()), sessionTypeCode(session));
 }
 
+ZVTSessionLocks::Hold::Hold(ZVTSessionLocks& locks, const ZvtSSLSession& session) : d_owner(locks) {
+    if (session.key().empty())
+        return;
+    std::string name = ZVTString(ZVTASNCBuffer(session.key())) + (session.isServerSession ? 's' : 'c');
+    {
+        const std::scoped_lock guard(d_owner.d_mutex);
+        d_lock = d_owner.d_locks.try_emplace(std::move(name)).first;
+        ++(*d_lock)->second.users;
+    }
+    (*d_lock)->second.mutex.lock();
+}
+
+ZVTSessionLocks::Hold::~Hold() {
+    if (!d_lock)
+        return;
+    (*d_lock)->second.mutex.unlock();
+    const std::scoped_lock guard(d_owner.d_mutex);
+    if (--(*d_lock)->second.users == 0)
+        d_owner.d_locks.erase(*d_lock);
+}
+
 ZVTSIDCacheManager::ZVTSIDCacheManager(std::uint32_t sslv2Timeout, std::uint32_t sslv3Timeout, std::uint32_t sslv2CacheSize,
                                        std::uint32_t sslv3CacheSize, std::uint32_t sidCacheBuckets, const SidCacheCallbackRecord& callbacks,
                                        const SidCacheCallbackRecordEx& callbacksEx, const ZVTPasswordEncryptor& keyringPassword)
@@ -173,9 +194,11 @@ ZVTSIDCacheManager::ZVTSIDCacheManager(std::uint32_t sslv2Timeout, std::uint32_t
     d_sslv3Cache = makeCache(sslv3CacheSize, sslv3Timeout, sidCacheBuckets);
 }
 
-ZVTCache<ZvtSSLSession>* ZVTSIDCacheManager::cacheFor(const ZvtSSLSession& session) const {
+ZVTCache<ZvtSSLSession>* ZVTSIDCacheManager::cacheFor(const ZvtSSLSession& session) {
     if (session.majorVersion != 2 && session.majorVersion != 3)
         return nullptr;
+    if (session.isPrivate)
+        return &d_noCache;
     if (d_callbackCache)
         return d_callbackCache.get();
     return session.majorVersion == 2 ? d_sslv2Cache.get() : d_sslv3Cache.get();
@@ -191,11 +214,11 @@ bool ZVTSIDCacheManager::Find(ZvtSSLSession& session, bool countHit, bool replac
     }
     if (replace)
         stampExpiry(session, d_sslv3Timeout);
-    if (replace && d_callbackCache) {
+    if (replace && cache == d_callbackCache.get()) {
         ZvtSSLSession stored = session;
-        if (d_callbackCache->Find(stored, countHit, false))
-            d_callbackCache->Delete(stored);
-        d_callbackCache->Insert(session);
+        if (cache->Find(stored, countHit, false))
+            cache->Delete(stored);
+        cache->Insert(session);
         return true;
     }
     if (cache->Find(session, countHit, replace))
@@ -214,6 +237,7 @@ bool ZVTSIDCacheManager::Insert(ZvtSSLSession& session) {
 }
 
 void ZVTSIDCacheManager::Delete(ZvtSSLSession& session) {
+    const auto held = hold(session);
     if (ZVTCache<ZvtSSLSession>* cache = cacheFor(session))
         cache->Delete(session);
 }

@@ -1,7 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
 
 #include "cms/crypto/secrets.h"
 #include "session/cache.h"
@@ -34,6 +38,33 @@ private:
     bool d_encryptRecords;
 };
 
+// Whoever takes a session out of a cache, changes it and puts it back holds it for as long, so that no ticket is used twice or lost. Functions of the
+// application may run meanwhile, so each session has a lock of its own.
+class ZVTSessionLocks {
+    struct Lock {
+        ZVTMutex mutex;
+        unsigned users = 0;
+    };
+    using Locks = std::map<std::string, Lock>;
+
+public:
+    class Hold {
+    public:
+        Hold(ZVTSessionLocks& locks, const ZvtSSLSession& session);
+        ~Hold();
+        Hold(const Hold&) = delete;
+        Hold& operator=(const Hold&) = delete;
+
+    private:
+        ZVTSessionLocks& d_owner;
+        std::optional<Locks::iterator> d_lock;  // none for a session without a key, which nobody else can find
+    };
+
+private:
+    std::mutex d_mutex;  // of the list alone
+    Locks d_locks;       // those in use
+};
+
 // The session caches of an environment. Any number of threads may use it.
 class ZVTSIDCacheManager {
 public:
@@ -48,7 +79,8 @@ public:
     bool Find(ZvtSSLSession& session, bool countHit, bool replace);
     bool Replace(ZvtSSLSession& session, bool countHit) { return Find(session, countHit, true); }
     bool Insert(ZvtSSLSession& session);  // stamps the expiry of a new session; false: not stored, or its key is there already
-    void Delete(ZvtSSLSession& session);
+    void Delete(ZvtSSLSession& session);  // waits for whoever holds it, who would put it back
+    [[nodiscard]] ZVTSessionLocks::Hold hold(const ZvtSSLSession& session) { return {d_locks, session}; }
     ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty when the application keeps the sessions
 
 private:
@@ -56,6 +88,8 @@ private:
     // Either the third one stands, or the first two.
     std::unique_ptr<ZVTCache<ZvtSSLSession>> d_sslv2Cache, d_sslv3Cache;
     std::unique_ptr<SSLCallbackSidCache> d_callbackCache;
+    SSLNULLSidCache d_noCache;
+    ZVTSessionLocks d_locks;
 
-    ZVTCache<ZvtSSLSession>* cacheFor(const ZvtSSLSession& session) const;  // null when the version names none
+    ZVTCache<ZvtSSLSession>* cacheFor(const ZvtSSLSession& session);  // null when the version names none
 };

@@ -5,7 +5,7 @@
 #include "session/session.h"
 
 // The one form in which a session leaves the process: in tickets and in the application's session cache. `hash`, `serialNumber`, `valid`,
-// `newSession` and `ticket` stay behind; a session that is read back gets them fresh.
+// `newSession`, `isPrivate` and `ticket` stay behind; a session that is read back gets them fresh.
 class ZVTASNSSLSessionData : public ZVTASNSequence {
     template <class T, unsigned long tag>
     using Field = ZVTASNImplicit<T, 2, tag>;

@@ -70,6 +70,11 @@ TicketKeys::Keys TicketKeys::forOpening() {
     return {keyName, ofRightLength(key), ofRightLength(previousKey), keyLifetime, isLongExpired(*this)};
 }
 
+std::int32_t TicketKeys::getLifetime() {
+    std::scoped_lock guard(keyLock);
+    return keyLifetime;
+}
+
 void TicketKeys::install(const ZVTBuffer& newKey) {
     std::scoped_lock guard(keyLock);
     rotate(*this, newKey);

@@ -19,7 +19,7 @@ ZVTBuffer ssl_GenerateTicketKey(const ZVTKRYAlgorithmFactory* factory = nullptr)
 struct TicketKeys {
     static constexpr unsigned keySize = 64;
 
-    ZVTMutex keyLock;  // guards all fields below, and every update of a ticket or secrets list in a session
+    ZVTMutex keyLock;  // guards all fields below, and is held for no longer than they are read or changed
 
     ZVTBuffer keyName;  // tells the receiver which key sealed a ticket
     ZVTBuffer key;      // bytes 0 to 31 encrypt, 32 to 63 authenticate; TLS 1.3 uses the first 32 alone. Empty: made when needed
@@ -56,6 +56,8 @@ struct TicketKeys {
     // gets no ticket, the next ones get theirs under the random key that follows. `nameLength` counts for a new name alone.
     std::optional<Keys> forSealing(unsigned nameLength, const ZVTKRYAlgorithmFactory* factory = nullptr);
     Keys forOpening();  // never changes a key
+
+    std::int32_t getLifetime();
 
     void install(const ZVTBuffer& newKey);  // a key of the application; the old one becomes the previous one
 

@@ -1,7 +1,6 @@
 // The client's side of the handshake that handshake.h draws.
 
 #include "certificate/rsa.h"
-#include "certificate/testers.h"
 #include "cms/crypto/utility.h"
 #include "engine/resumable.h"
 #include "handshake/hello.h"
@@ -74,7 +73,7 @@ private:
             refuse(SSLV2ErrorCode::noCipher, "Client--no common cipher kind", Code::Engine::noCiphers);
         beginSession(shp);
         SelectV2CipherSpec(shp, static_cast<std::uint32_t>(kind));
-        shp.session->localCertificateDigest = getLocalCertificateDigest(shp);
+        bindToOwnKey(shp);
     }
 
     void GenerateMasterKey() {
@@ -128,6 +127,7 @@ private:
         if (!decode(request) || !isNonce(request.challenge.value))
             fail("Client--request certificate msg len fault");
         ZVTBuffer own = getOwnCertificate();
+        noteCertificateAnswer(shp, !own.empty());
         if (own.empty()) {
             if (sendV2Error(shp, SSLV2ErrorCode::noCertificate) != 0)
                 fail(failure, Code::Engine::ioFailed);

@@ -56,10 +56,12 @@ void SSLV2Handshake::fail(const char* reason, int code) {
 
 void SSLV2Handshake::refuse(SSLV2ErrorCode::Value error, const char* reason, int code) {
     sendV2Error(shp, error);
+    shp.forgetOfferedSession();
     fail(reason, code);
 }
 
 void SSLV2Handshake::failAsPeerSays(std::uint32_t error, const char* reason) {
+    shp.forgetOfferedSession();
     const auto row = std::ranges::find(codesOfErrors, error, &std::pair<std::uint32_t, int>::first);
     fail(reason, row != std::end(codesOfErrors) ? row->second : Code::badPeer);
 }

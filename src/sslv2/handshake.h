@@ -35,7 +35,7 @@ protected:
 
     [[noreturn]] static void fail(const char* reason, int code = Code::Engine::badPeer);
     [[noreturn]] void refuse(SSLV2ErrorCode::Value error, const char* reason, int code = Code::Engine::badPeer);  // tells the peer
-    [[noreturn]] static void failAsPeerSays(std::uint32_t error, const char* reason);
+    [[noreturn]] void failAsPeerSays(std::uint32_t error, const char* reason);
 
     void send(zvtsslDissector& message, const char* failure);  // protected once there are keys
     // Puts the next message at hand, and answers its type.

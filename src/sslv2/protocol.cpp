@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "certificate/testers.h"
 #include "engine/resumable.h"
 #include "record/sending.h"
 #include "session/sessioncache.h"
@@ -34,10 +33,7 @@ ZVTBuffer SSLV2Protocol::offerSession() {
     found.majorVersion = SSLV2Number::version;
     if (!shp->context->sidCacheManager->Find(found, true, false))
         return {};
-    const char* obstacle = findResumptionObstacle(*shp, found);
-    if (obstacle == nullptr && !(found.localCertificateDigest == getLocalCertificateDigest(*shp)))
-        obstacle = "Other local certificate than in the session, Full handshake";
-    if (obstacle != nullptr) {
+    if (const char* const obstacle = findResumptionObstacle(*shp, found)) {
         traceMessage(obstacle);
         shp->context->sidCacheManager->Delete(found);  // makes room for the one that follows
         return {};

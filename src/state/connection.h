@@ -68,6 +68,7 @@ public:
     bool isDescriptorSet = false;         // by the application: 0 may be one too
     std::shared_ptr<ZVTBuffer> userData;  // (200); its data pointer, or null, is the last argument of the I/O callbacks
     ZVTBuffer peerId;                     // at most 16 bytes (217)
+    bool isPeerIdDrawn = false;           // the application has named no peer, so nothing leads back to a client's session
 
     std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one of each direction (330 and 353, 354)
     bool hasEnded = false;                                // a call has reported a failure that is final; outlives the engine

@@ -3,6 +3,7 @@
 #include "cms/base/trace.h"
 #include "codec/numbers.h"
 #include "codec/tls/handshake.h"
+#include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -26,14 +27,33 @@ void SSLHandle::Reset() {
 
 void SSLHandle::noteSentAlert(std::uint32_t level, std::uint32_t description) {
     connection->sentAlert = AlertRecord{level, description};
-    if (level != Alert::warning && description != Alert::closeNotify)
-        hasFailed = true;
+    if (level == Alert::warning || description == Alert::closeNotify)
+        return;
+    hasFailed = true;
+    forgetOfferedSession();
 }
 
 void SSLHandle::noteReceivedAlert(std::uint32_t level, std::uint32_t description, bool isWarning) {
     connection->receivedAlert = AlertRecord{level, description};
-    if (!isWarning && description != Alert::closeNotify)
-        hasFailed = true;
+    if (isWarning || description == Alert::closeNotify)
+        return;
+    hasFailed = true;
+    forgetOfferedSession();
+    if (isServer && session && level == Alert::fatal)
+        context->sidCacheManager->Delete(*session);
+}
+
+void SSLHandle::forgetOfferedSession() {
+    const ZVTBuffer offered = std::exchange(offeredSessionId, {});
+    if (isServer || offered.empty())
+        return;
+    const auto hold = context->sidCacheManager->hold(*session);
+    for (const std::uint32_t majorVersion : {2, 3}) {  // each has a cache of its own
+        ZvtSSLSession cached = *session;
+        cached.majorVersion = majorVersion;
+        if (context->sidCacheManager->Find(cached, false, false) && cached.sessionId == offered)  // else a newer one has taken its place
+            context->sidCacheManager->Delete(cached);
+    }
 }
 
 void SSLHandle::setCurrentRecordFromHandshake(const SSLV3Handshake& message) {

@@ -96,6 +96,7 @@ struct HandshakeData {
     // Resumption
     bool ticketExtensionReceived = false, clientTicketExpected = false;  // server: a ticket is promised; client: one will come
     bool ticketKept = false;                                             // client: one has come, and stands in the session
+    ZVTBuffer offeredSessionId;       // client: of the session that the hello names, until the handshake is complete
     ZVTBuffer peerCertificateBefore;  // of the session that a cached one or a ticket has replaced, for ZvtSSLSession::forgetResumption
     ZVTBuffer peerIdBefore;           // server: likewise; put back when the session found is not resumed
     ZVTBuffer resumedServerName;      // server: the name inside the session found, before the hello's own server_name is read
@@ -216,6 +217,8 @@ public:
     // Every alert of every version is noted by one of these.
     void noteSentAlert(std::uint32_t level, std::uint32_t description);
     void noteReceivedAlert(std::uint32_t level, std::uint32_t description, bool isWarning);
+    // Client: due when either side has refused the handshake. Its session would be refused the next time too.
+    void forgetOfferedSession();
 
     virtual void Reset();                                                       // before each new handshake
     virtual void setCurrentRecordFromHandshake(const SSLV3Handshake& message);  // appends it to handshakeMessages

@@ -1,5 +1,6 @@
 #include "state/peer.h"
 
+#include "cms/base/memory.h"
 #include "codec/stream/fields.h"
 #include "state/connection.h"
 #include "state/handle.h"
@@ -54,6 +55,7 @@ void provePeer(SSLHandle& engine) {
     if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.getCertificate() == before.getCertificate())
         peer.chain = before.chain;  // the same peer, which had no need to show it again
     engine.provenPeer = std::move(peer);
+    discard(engine.offeredSessionId);
 }
 
 void noteSessionId(SSLHandle& engine) {

@@ -82,7 +82,7 @@ TEST_P(Operations, GoBehindTheRecordThatIsUnderWay) {
 
 TEST_P(Operations, ThatSendNothingNeedNoTurn) {
     besideAWrite(wire.up, [&] {
-        EXPECT_OK(client.run(ZVT_SOC_IS_SESSION_CACHED));
+        EXPECT_EQ(client.run(ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION);  // the client names no peer
         EXPECT_OK(client.run(ZVT_SOC_INVALIDATE_SESSION));
         EXPECT_EQ(client.write("a second writer"), ZVT_INVALID_HANDLE);
     });

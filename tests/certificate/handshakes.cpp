@@ -158,30 +158,47 @@ TEST_P(JudgedChain, TooLongAListHasItsReason) {
     EXPECT_EQ(Meeting(clients, servers).reason(), 575031);
 }
 
-TEST_P(JudgedChain, AConstrainedAuthoritySpeaksForItsOwnHostsAlone) {
-    const pki::Identity corp = pki::makeAuthority(
-        "Corp", {.extensions = {{"nameConstraints", "critical,permitted;DNS:corp.example,excluded;DNS:vault.corp.example"}}}, &rsaRoot());
+TEST_P(JudgedChain, AConstrainedAuthoritySpeaksForItsOwnNamesAlone) {
+    const char* const hosts = "critical,permitted;DNS:corp.example,excluded;DNS:vault.corp.example";
+    const char* const others = "critical,permitted;email:corp.example,permitted;URI:.corp.example,permitted;IP:10.0.0.0/255.0.0.0";
+    const char* const banks = "critical,DER:3017A1153013A411300F310D300B060355040A0C0442616E6B";  // O=Bank is excluded
     const struct {
-        const char *subject, *alternativeNames, *identity;
+        const char *constraints, *subject, *alternativeNames, *identity;
         bool matches;
     } rows[] = {
-        {"*.bank.example", "", "www.bank.example", false},
-        {"*.evilcorp.example", "", "www.evilcorp.example", false},
-        {"x", "URI:x:www.bank.example", "www.bank.example", false},
-        {"x", "URI:https://www.bank.example/a", "https://www.bank.example/a", false},
-        {"x", "URI:https://intranet/a", "https://intranet/a", false},
-        {"x", "URI:sip:intranet", "sip:intranet", false},
-        {"x", "URI:urn:example:a", "urn:example:a", true},
-        {"x", "email:www.bank.example", "www.bank.example", false},
-        {"x", "otherName:1.3.6.1.5.5.7.8.7;IA5STRING:_ldap.bank.example", "_ldap.bank.example", false},
-        {"x", "DNS:*.corp.example", "VAULT.corp.example", false},
-        {"x", "DNS:*.corp.example", "www.CORP.example", true},
-        {"x", "URI:https://www.corp.example:8443/a", "https://www.corp.example:8443/a", true},
-        {"x", "email:me@bank.example", "me@bank.example", true},
-        {"x", "IP:10.0.0.1", "10.0.0.1", true},
+        {hosts, "*.bank.example", "", "www.bank.example", false},
+        {hosts, "*.evilcorp.example", "", "www.evilcorp.example", false},
+        {hosts, "x", "URI:x:www.bank.example", "www.bank.example", false},
+        {hosts, "x", "URI:https://www.bank.example/a", "https://www.bank.example/a", false},
+        {hosts, "x", "URI:https://intranet/a", "https://intranet/a", false},
+        {hosts, "x", "URI:sip:intranet", "sip:intranet", false},
+        {hosts, "x", "URI:urn:example:a", "urn:example:a", true},
+        {hosts, "x", "email:www.bank.example", "www.bank.example", false},
+        {hosts, "x", "otherName:1.3.6.1.5.5.7.8.7;IA5STRING:_ldap.bank.example", "_ldap.bank.example", false},
+        {hosts, "x", "DNS:*.corp.example", "VAULT.corp.example", false},
+        {hosts, "x", "DNS:*.corp.example", "www.CORP.example", true},
+        {hosts, "x", "URI:https://www.corp.example:8443/a", "https://www.corp.example:8443/a", true},
+        {hosts, "x", "email:me@bank.example", "me@bank.example", true},
+        {hosts, "x", "IP:10.0.0.1", "10.0.0.1", true},
+        {others, "10.0.0.1", "", "10.0.0.1", true},
+        {others, "192.0.2.1", "", "192.0.2.1", false},
+        {others, "2001:db8::1", "", "2001:db8::1", false},
+        {others, "x", "DNS:192.0.2.1", "192.0.2.1", false},
+        {others, "x", "IP:10.0.0.1", "10.0.0.1", true},
+        {others, "me@corp.example", "", "me@corp.example", true},
+        {others, "boss@bank.example", "", "boss@bank.example", false},
+        {others, "x", "DNS:boss@bank.example", "boss@bank.example", false},
+        {others, "x", "email:me@corp.example", "me@corp.example", true},
+        {others, "x", "DNS:https://www.corp.example/", "https://www.corp.example/", true},
+        {others, "x", "DNS:https://www.bank.example/", "https://www.bank.example/", false},
+        {others, "x", "DNS:https://[2001:db8::1]/", "https://[2001:db8::1]/", false},
+        {others, "www.bank.example", "", "www.bank.example", true},
+        {banks, "O=Bank", "", "O=Bank", false},
+        {banks, "O=Corp", "", "O=Corp", true},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.identity);
+        const pki::Identity corp = pki::makeAuthority("Corp", {.extensions = {{"nameConstraints", row.constraints}}}, &rsaRoot());
         const Settings tickets = {{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, ZVT_TRUE}};
         const Environment clients = makeClients(tickets),
                           servers = makeServers(makeServer(corp, {{"subjectAltName", row.alternativeNames}}, row.subject), {corp}, tickets);

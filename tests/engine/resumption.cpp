@@ -1,10 +1,19 @@
 // A resumption gives what was proven, for as long as it holds. Here peers come back with sessions that have ended, or that are somebody else's.
 
+#include <condition_variable>
+#include <future>
+#include <list>
 #include <map>
+#include <mutex>
 
 #include "cms/base/clock.h"
+#include "codec/tls13/messages.h"
+#include "engine/formersessions.h"
 #include "engine/line.h"
 #include "session/sessioncache.h"
+#include "session/sessionrecord.h"
+#include "session/ticket.h"
+#include "session/tls13ticket.h"
 #include "state/context.h"
 #include "support/clock.h"
 #include "support/endpoint.h"
@@ -222,7 +231,230 @@ TEST_P(EveryResumption, OutlivesNoTicketKey) {
     EXPECT_EQ(world.visit(), GetParam().needsServerCache ? "resumed" : "full");
 }
 
+// Whoever answers the client's hello, in the place of its server.
+void answerHello(
+    const Environment& client, std::string_view answer, const std::function<void()>& meanwhile = [] {}) {
+    const auto [near, far] = socketPair();
+    Connection connection(client, near, {{ZVT_PEER_ID, std::string("server")}});
+    std::thread other([&, far = far] {
+        char hello[20000];
+        EXPECT_GT(::read(far, hello, sizeof hello), 0);
+        meanwhile();
+        EXPECT_EQ(::write(far, answer.data(), answer.size()), static_cast<ssize_t>(answer.size()));
+        ::shutdown(far, SHUT_RDWR);
+    });
+    EXPECT_NE(connection.handshake(), 0);
+    other.join();
+    ::close(far);
+}
+constexpr std::string_view internalError("\x15\x03\x03\0\2\2\x50", 7);
+
+TEST_P(EveryResumption, EndsWithARefusalAndWithNothingLess) {
+    ASSERT_EQ(world.visit(), "full");
+    answerHello(world.client, "");
+    EXPECT_EQ(world.visit(), "resumed");
+    answerHello(world.client, internalError);
+    EXPECT_EQ(world.visit(), "full");
+    EXPECT_EQ(world.visit(), "resumed");
+}
+
+TEST_P(EveryResumption, OfANewerSessionOutlivesTheRefusalOfTheOlder) {
+    Visit first(world.server, world.client);
+    ASSERT_EQ(first.finish(), "full");
+    ZvtSSLSession newer = *engineOf(first.client).session;
+    newer.sessionId = ZVTBuffer(text("newer"));
+    answerHello(world.client, internalError, [&] { world.offer(newer); });
+    ZvtSSLSession found = newer;
+    EXPECT_TRUE(world.clientCache().Find(found, false, false));
+}
+
+// A client that serves several users, each with a key of the same store.
+std::string user;
+int chooseUsersKey(void* soc) {
+    return user.empty() ? ZVT_ERROR_NO_CERTIFICATE : zvt_attribute_set_buffer(soc, ZVT_KEYRING_LABEL, user.data(), static_cast<int>(user.size()));
+}
+
+TEST_P(EveryResumption, BringsNoUserBackAsAnother) {
+    const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{person("alice"), "alice"}, {person("bob"), "bob"}}, {root()}), *GetParam().settings);
+    inside(client).clientCertCallback = chooseUsersKey;
+    const struct {
+        std::string user, labelFromTheStart, kind;
+    } visits[] = {
+        {"alice", "", "full"}, {"bob", "", "full"},   {"bob", "", "full"},           {"bob", "bob", "resumed"}, {"", "", "full"},
+        {"", "", "full"},      {"alice", "", "full"}, {"alice", "alice", "resumed"}, {"bob", "bob", "full"},    {"bob", "bob", "resumed"},
+    };
+    for (const auto& row : visits) {
+        SCOPED_TRACE(row.user + " with '" + row.labelFromTheStart + "'");
+        user = row.user;
+        const Settings label = row.labelFromTheStart.empty() ? Settings{} : Settings{{ZVT_KEYRING_LABEL, row.labelFromTheStart}};
+        Visit visit(world.server, client, {}, label);
+        EXPECT_EQ(visit.finish(), row.kind);
+        EXPECT_EQ(ZVTString(ZVTASNCBuffer(engineOf(visit.server).session->peerCertificate)), user.empty() ? "" : person(user).der());
+    }
+    // Where nobody asks, there is nothing to choose.
+    const Environment undemanding(ZVT_SERVER_SESSION, keysOf("two.example"), *GetParam().settings);
+    for (const char* const kind : {"full", "resumed"})
+        EXPECT_EQ(Visit(undemanding, client).finish(), kind);
+}
+
+TEST_P(EveryResumption, NeedsAPeerWithAName) {
+    for (int round = 0; round < 2; ++round) {
+        const auto [first, second] = socketPair();
+        Connection server(world.server, first), client(world.client, second);
+        std::thread other([&server = server] {
+            EXPECT_OK(server.handshake());
+            EXPECT_OK(server.write("a"));
+            EXPECT_EQ(server.read(1), "b");
+        });
+        EXPECT_OK(client.handshake());
+        EXPECT_EQ(getEnum(client.handle, ZVT_SID_FIRST), ZVT_SID_IS_FIRST);
+        EXPECT_EQ(client.read(1), "a");
+        EXPECT_EQ(zvt_secure_soc_misc(client.handle, ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION);
+        EXPECT_OK(client.write("b"));
+        other.join();
+    }
+}
+
+// ---- Sessions of a former version of the library ----
+
+const formerSessions::Former& formerOf(const Way& way) {
+    const std::pair<const Settings*, const formerSessions::Former*> all[] = {{&byId, &formerSessions::byId},
+                                                                             {&byTicket, &formerSessions::byTicket},
+                                                                             {&bySealedTicket, &formerSessions::bySealedTicket},
+                                                                             {&byNamingTicket, &formerSessions::byNamingTicket}};
+    return *std::ranges::find_if(all, [&](const auto& row) { return row.first == way.settings; })->second;
+}
+ZvtSSLSession readFormer(const char* record) {
+    ZvtSSLSession session(false);
+    EXPECT_TRUE(decodeSessionRecord(hex(record), session));
+    return session;
+}
+std::int64_t soon() {
+    return ZVTClock::getSteadyTime() + 200;
+}
+
+// The same tickets, with another end.
+ZVTBuffer prolongOlder(TicketKeys& keys, const ZVTBuffer& body) {
+    ZvtSSLSession session(true);
+    zvtsslData in{ZVTASNCBuffer(body)}, out;
+    sslNewSessionTicket(keys, session).decode(in);
+    session.expiryTime = soon();
+    sslNewSessionTicket(keys, session).encode(out);
+    return out.getBuffer();
+}
+ZVTBuffer prolongSealed(TicketKeys& keys, const ZVTBuffer& stored) {
+    TLSV13ClientSideNewSessionTicket store;
+    store.decode(stored);
+    for (hsSessionTicket& entry : store.entries) {
+        TLSV13NewSessionTicket message;
+        zvtsslData body{ZVTASNCBuffer(entry.newSessionTicket.hs_body.getValue())}, changed, sealed;
+        message.decode(body);
+        TLSV13ServerSideNewSessionTicket ticket(keys, false);
+        zvtsslData in{ZVTASNCBuffer(message.ticket.getValue())};
+        ticket.decode(in);
+        ZvtSSLSession session(true);
+        EXPECT_TRUE(decodeSessionRecord(ticket.sessionData.getValue(), session));
+        session.expiryTime = soon();
+        ticket.sessionData.setValue(encodeSessionRecord(session));
+        ticket.encode(sealed);
+        message.ticket.setValue(sealed.takeBuffer());
+        message.encode(changed);
+        entry.newSessionTicket.hs_body.setValue(changed.takeBuffer());
+        entry.newSessionTicket.length.set(entry.newSessionTicket.hs_body.getValue().getLength());
+    }
+    return store.encode();
+}
+
+TEST_P(EveryResumption, TakesUpSessionsOfAFormerVersion) {
+    const formerSessions::Former& former = formerOf(GetParam());
+    Settings settings = *GetParam().settings;
+    if (!GetParam().needsServerCache)
+        settings =
+            settings + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_KEY, std::string(64, 'k')}, {ZVT_SSL_EXTN_SESSIONTICKET_NAME, std::string(16, 'n')}};
+    const Environment server(ZVT_SERVER_SESSION_WITH_CL_AUTH, formerSessions::serverKeys, settings),
+        client(ZVT_CLIENT_SESSION, formerSessions::clientKeys, settings);
+    ZvtSSLSession ofServer = readFormer(former.ofServer), ofClient = readFormer(former.ofClient);
+    ofServer.newSession = ofClient.newSession = false;
+    ofServer.expiryTime = ofClient.expiryTime = soon();
+    const auto offer = [&](ZVTBuffer ticket) {
+        ofClient.ticket = std::move(ticket);
+        inside(server).securityContext->sidCacheManager->Replace(ofServer, false);
+        inside(client).securityContext->sidCacheManager->Replace(ofClient, false);
+        return Visit(server, client).finish();
+    };
+    const std::string untouched = offer(hex(former.ticket));
+    EXPECT_TRUE(untouched == "resumed" || untouched == "full") << untouched;
+    TicketKeys& keys = inside(server).ticketKeys;
+    if (GetParam().settings == &byTicket)
+        EXPECT_EQ(offer(prolongOlder(keys, hex(former.ticket))), "resumed");
+    else if (GetParam().settings == &bySealedTicket)
+        EXPECT_EQ(offer(prolongSealed(keys, hex(former.ticket))), "resumed");
+    else
+        EXPECT_EQ(offer(hex(former.ticket)), "resumed");
+}
+
+// What a connection demands of a session decides whether it is taken up again, and nothing else: no visit fails.
+TEST_P(EveryResumption, IsWhatBothSidesDemand) {
+    const Settings cbc{{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256"}}, none;
+    const Settings gcm{{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"}};
+    const Settings offersEtm{{ZVT_SSL_EXTN_ENCRYPTTHENMAC_CLIENT_ENABLE, 1}}, offersEms{{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, 1}};
+    const Settings etm = offersEtm + Settings{{ZVT_SSL_EXTN_ENCRYPTTHENMAC_CRITICAL, 1}};
+    const Settings ems = offersEms + Settings{{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CRITICAL, 1}};
+    const Settings otherKey{{ZVT_KEYRING_LABEL, "other"}}, host{{ZVT_SSL_EXTN_SERVERNAME_REQUEST, std::string("one.example") + '\0'}};
+    const bool isTLS13 = GetParam().settings != &byId && GetParam().settings != &byTicket;
+    const struct {
+        const char* name;
+        Settings firstServer, firstClient, laterServer, laterClient;
+        bool isResumed;
+    } rows[] = {
+        {"the same", none, none, none, none, true},
+        {"the same host", none, host, none, host, true},
+        {"another host", none, none, none, host, false},
+        {"another key of the client", none, none, none, otherKey, false},
+        {"another key of the server", none, none, otherKey, none, false},
+        {"encrypt-then-MAC, GCM", gcm + etm, gcm + etm, gcm + etm, gcm + etm, true},
+        {"encrypt-then-MAC, CBC", cbc + etm, cbc + etm, cbc + etm, cbc + etm, true},
+        {"encrypt-then-MAC from now on, GCM", gcm, gcm, gcm + etm, gcm + etm, true},
+        {"encrypt-then-MAC from now on, CBC", cbc, cbc, cbc + etm, cbc + etm, isTLS13},
+        {"encrypt-then-MAC no more, CBC", cbc + etm, cbc + etm, cbc, cbc, true},
+        {"encrypt-then-MAC left out by an older client, GCM", gcm + etm, gcm + etm, gcm + etm, gcm, true},
+        {"the extended master secret", ems, ems, ems, ems, true},
+        {"the extended master secret from now on", none, none, ems, ems, isTLS13},
+        {"the extended master secret no more", ems, ems, none, none, true},
+    };
+    const auto twoKeys = [](const std::string& name) { return pki::keyring({{person(name), "own"}, {person("other." + name), "other"}}, {root()}); };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const Environment server(ZVT_SERVER_SESSION, twoKeys("one.example"), *GetParam().settings),
+            client(ZVT_CLIENT_SESSION, twoKeys("alice"), *GetParam().settings);
+        EXPECT_EQ(Visit(server, client, row.firstServer, row.firstClient).finish(), "full");
+        EXPECT_EQ(Visit(server, client, row.laterServer, row.laterClient).finish(), row.isResumed ? "resumed" : "full");
+        EXPECT_EQ(Visit(server, client, row.laterServer, row.laterClient).finish(), "resumed");
+    }
+}
+
 // ---- Up to TLS 1.2 ----
+
+TEST(OlderResumption, StaysWithAConnectionThatNamesNoPeer) {
+    World world(byId);
+    const auto [first, second] = socketPair();
+    Connection server(world.server, first), client(world.client, second);
+    std::thread other([&server = server] {
+        EXPECT_OK(server.handshake());
+        EXPECT_OK(zvt_secure_soc_misc(server.handle, ZVT_SOC_RENEGOTIATE));
+        EXPECT_EQ(server.read(1), "a");
+        EXPECT_OK(server.write("b"));
+        EXPECT_EQ(server.read(1), "c");
+        EXPECT_OK(server.write("d"));
+    });
+    EXPECT_OK(client.handshake());
+    EXPECT_OK(client.write("a"));
+    EXPECT_EQ(client.read(1), "b");
+    EXPECT_OK(client.write("c"));
+    EXPECT_EQ(client.read(1), "d");
+    other.join();
+    EXPECT_EQ(getEnum(client.handle, ZVT_SID_FIRST), ZVT_SID_NOT_FIRST);
+}
 
 TEST(OlderResumption, PutsNoOtherPeerIntoARenegotiation) {
     for (const Settings* way : {&byId, &byTicket}) {
@@ -291,6 +523,7 @@ TEST(OlderResumption, IsRefusedOnOtherTerms) {
         change(session);
         world.offer(session);
         EXPECT_EQ(Visit(server, world.client).clientCode, code);
+        EXPECT_EQ(Visit(server, world.client).finish(), "full");
     }
 }
 
@@ -365,6 +598,85 @@ TEST(TicketResumption, RevivesNoUsedTicket) {
     EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_SEND_TICKET));
     world.offer(unused);
     EXPECT_EQ(world.visit(), "full");
+}
+
+// The cache of a server's application. Where two look-ups are due, each waits for the other, and for another thread that sets a ticket key.
+class SharedStore {
+public:
+    void* environment = nullptr;
+    std::atomic<int> due = 0;
+    std::atomic<bool> hasWaitedInVain = false;
+
+    SidCacheCallbackRecordEx callbacks() { return {get, put, remove, release, this}; }
+
+private:
+    std::mutex d_mutex;
+    std::condition_variable d_arrival;
+    std::map<std::string, std::string> d_records;
+    std::list<std::future<int>> d_setters;
+
+    void meet() {
+        constexpr auto patience = std::chrono::seconds(20);
+        std::unique_lock lock(d_mutex);
+        if (due == 0)
+            return;
+        --due;
+        d_arrival.notify_all();
+        if (!d_arrival.wait_for(lock, patience, [&] { return due == 0; }))
+            hasWaitedInVain = true;
+        // It may have to wait until this look-up is over.
+        const std::future<int>& setter = d_setters.emplace_back(std::async(std::launch::async, [this] {
+            return Setting{ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, 200}.apply(environment) +
+                   Setting{ZVT_SSL_EXTN_SESSIONTICKET_KEY, std::string(64, 'k')}.apply(environment);
+        }));
+        lock.unlock();
+        if (setter.wait_for(patience) != std::future_status::ready)
+            hasWaitedInVain = true;
+    }
+
+    static SharedStore& of(void* context) { return *static_cast<SharedStore*>(context); }
+    static std::string keyOf(const unsigned char* key, int length) { return {reinterpret_cast<const char*>(key), static_cast<std::size_t>(length)}; }
+    static sessionRecordBuffer* get(const unsigned char* key, int length, int, void* context) {
+        SharedStore& store = of(context);
+        store.meet();
+        const std::scoped_lock lock(store.d_mutex);
+        const auto found = store.d_records.find(keyOf(key, length));
+        if (found == store.d_records.end())
+            return nullptr;
+        auto* const copy = new unsigned char[found->second.size()];
+        std::ranges::copy(found->second, copy);
+        return new sessionRecordBuffer{static_cast<std::uint32_t>(found->second.size()), copy};
+    }
+    static void put(sessionRecordBuffer* session, const unsigned char* key, int length, int, void* context) {
+        const std::scoped_lock lock(of(context).d_mutex);
+        of(context).d_records[keyOf(key, length)] = std::string(reinterpret_cast<char*>(session->data), session->length);
+    }
+    static void remove(const unsigned char* key, int length, int, void* context) {
+        const std::scoped_lock lock(of(context).d_mutex);
+        of(context).d_records.erase(keyOf(key, length));
+    }
+    static void release(sessionRecordBuffer* session, void*) {
+        delete[] session->data;
+        delete session;
+    }
+};
+
+TEST(TicketResumption, WaitsForNoOtherSessionInTheApplicationsCache) {
+    SharedStore store;
+    SidCacheCallbackRecordEx callbacks = store.callbacks();
+    const Environment server(ZVT_SERVER_SESSION, keysOf("one.example"), byNamingTicket,
+                             [&](void* handle) { EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_SID_CACHE_CALLBACK_EX, &callbacks)); });
+    store.environment = server.handle;
+    const Environment alice(ZVT_CLIENT_SESSION, keysOf("alice"), byNamingTicket), bob(ZVT_CLIENT_SESSION, keysOf("bob"), byNamingTicket);
+    for (const Environment* client : {&alice, &bob})
+        ASSERT_EQ(Visit(server, *client).finish(), "full");
+    store.due = 2;
+    std::string ofBob;
+    std::thread other([&] { ofBob = Visit(server, bob).finish(); });
+    EXPECT_EQ(Visit(server, alice).finish(), "resumed");
+    other.join();
+    EXPECT_EQ(ofBob, "resumed");
+    EXPECT_FALSE(store.hasWaitedInVain);
 }
 
 }  // namespace

@@ -99,6 +99,7 @@ TEST(Tricks, ADeclinedTicketLendsNothing) {
     ZvtSSLSession stolen = *victim.other.engine().session;
     stolen.peerId = duel.other.connection().peerId;
     stolen.rehash();
+    stolen.isPrivate = false;
     stolen.requestedServerName = stolen.serverNameAcknowledged = {};
     stolen.maxFragmentLength = 16384;
     ASSERT_TRUE(client.get().securityContext->sidCacheManager->Insert(stolen));

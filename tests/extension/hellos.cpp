@@ -202,7 +202,12 @@ TEST(ClientCheck, CriticalRepliesMustCome) {
         std::string_view refused;
     } tests[] = {
         {[](End& client) { client.settings().emsClientEnable = client.settings().emsCritical = true; }, "40 449"},
-        {[](End& client) { client.settings().etmClientEnable = client.settings().etmCritical = true; }, "40 450"},
+        {[](End& client) { client.settings().etmClientEnable = client.settings().etmCritical = true; }, ""},  // the suite has no use for it
+        {[](End& client) {
+             client.settings().etmClientEnable = client.settings().etmCritical = true;
+             client.shp().pendingCipherSpec.Cipher_Type = CipherSpec::block;
+         },
+         "40 450"},
         {[](End& client) { client.session().newSession = false, client.session().extendedMasterSecret = true; }, "40 449"},
         {[](End& client) { client.settings().serverNameRequestCritical = true; }, "40 -10011"},
         {[](End& client) { client.settings().serverNameRequestCritical = true, client.session().newSession = false; }, ""},

@@ -254,7 +254,8 @@ TEST(Resumption, ClientRepeatsWhatTheSessionHas) {
     session.maxFragmentLength = 512;
     EXPECT_EQ(client.request(), block("000D000400020401"
                                       "0001000101" +
-                                      abc));
+                                      abc + "00160000"))
+        << "encrypt-then-MAC goes by the settings";
 }
 
 TEST(ExtendedRandom, BothSidesGetBothValues) {

@@ -56,7 +56,7 @@ std::uint32_t getAge(const hsSessionTicket& entry) {
 
 void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension) {
     demandClient("isServer");
-    const std::scoped_lock lock(environment().ticketKeys.keyLock);
+    const auto hold = connection.context->sidCacheManager->hold(*connection.session);
     if (takeStore(connection).entries.empty())
         return;
     TLSV13Extension_PSKKeyExchangeMode offer;
@@ -66,7 +66,7 @@ void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension
 
 void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
     demandClient("isServer");
-    const std::scoped_lock lock(environment().ticketKeys.keyLock);
+    const auto hold = connection.context->sidCacheManager->hold(*connection.session);
     TLSV13ClientSideNewSessionTicket store = takeStore(connection);
     if (store.entries.empty())
         return;
@@ -109,7 +109,7 @@ void tls13ServerHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
 void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
     ZvtSSLSession& session = *connection.session;
     traceMessage("server did not resume");
-    const std::scoped_lock lock(environment().ticketKeys.keyLock);
+    const auto hold = connection.context->sidCacheManager->hold(session);
     if (session.tls13TicketSession && !environment().ticketNoReuse)
         dropFirstTicket(connection);
     // The other tickets stay in the cache, with the certificate of the server that issued them. This server may be another one.

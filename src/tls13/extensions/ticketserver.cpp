@@ -30,9 +30,6 @@ void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension
 bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const {
     if (!environment().ticketForwardSecrecy)
         return decodeSessionRecord(ticket.sessionData.getValue(), found);
-    found.sessionId = ticket.sessionData.getValue();
-    found.rehash();
-    found.majorVersion = 3;
     if (connection.context->sidCacheManager->Find(found, true, false))
         return true;
     traceMessage("Not found in cache");
@@ -53,7 +50,12 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     ticket.trace();
 
     ZvtSSLSession found = *connection.session;
-    const std::scoped_lock lock(server.ticketKeys.keyLock);
+    if (server.ticketForwardSecrecy) {
+        found.sessionId = ticket.sessionData.getValue();
+        found.rehash();
+        found.majorVersion = 3;
+    }
+    const auto hold = connection.context->sidCacheManager->hold(found);  // two connections must not use up the same ticket
     if (!findSession(ticket, found) || !mayResumeFromTicket(connection, found) || !isSuiteOffered(found))
         return false;
     TLSV13MasterSecrets secrets;

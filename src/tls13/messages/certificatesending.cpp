@@ -5,6 +5,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "engine/resumable.h"
 #include "state/connection.h"
 #include "state/environment.h"
 #include "tls13/extensions/blocks.h"
@@ -67,8 +68,9 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
         connection.certificateOwed = isShown;
         if (soc.settings.postHandshakeAuthEnable)
             certificate.certificate_request_context.setValue(soc.certRequestContext);
-    }
-    if (connection.localKeyRecord != nullptr)
+        noteCertificateAnswer(connection, isShown);
+    } else {
         connection.session->localCertificateDigest = getLocalCertificateDigest(connection);
+    }
     writeBody(message, HandshakeType::certificate, certificate);
 }

@@ -1,4 +1,3 @@
-#include "certificate/testers.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/resumable.h"
@@ -20,17 +19,12 @@ constexpr std::uint8_t nullCompression[] = {0};
 
 // ---- Built by a client ----
 
-// A session that is found is offered for resumption, unless it is of another host, or this side would now show another certificate.
 void tls13ClientHello::findSession() {
     ZvtSSLSession& session = *connection.session;
     connection.peerCertificateBefore = session.peerCertificate;
     session.majorVersion = 3;
     session.newSession = !connection.context->sidCacheManager->Find(session, true, false);
-    if (!session.newSession && (isSessionOfOtherHost(connection) || SSLLocalCertificateChangedTester(connection)() != 0))
-        session.forgetResumption(connection.peerCertificateBefore);
-    dropUnfitSession(connection);
-    if (session.newSession)
-        session.localCertificateDigest = getLocalCertificateDigest(connection);
+    settleOfferedSession(connection);
     traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
 }
 

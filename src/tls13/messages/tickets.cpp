@@ -59,12 +59,12 @@ ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& n
         addSecret(nonce);
         return encodeSessionRecord(session);
     }
-    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    if (session.sessionId.empty())
+        session.generateSessionID();
+    const auto hold = connection.context->sidCacheManager->hold(session);
     if (!refreshSecrets())
         return {};
     addSecret(nonce);
-    if (session.sessionId.empty())
-        session.generateSessionID();
     connection.context->sidCacheManager->Replace(session, true);
     return session.sessionId;
 }
@@ -79,7 +79,7 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     content.ticketNonce = environment.ticketKeys.nextNonce(factory);
 
     TLSV13NewSessionTicket ticket;
-    ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.ticketKeys.keyLifetime));
+    ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.ticketKeys.getLifetime()));
     zvtsslData random(owner.d_cryptoProcessor->genPublicRandomBytes(4));
     ticket.ticket_age_add.decode(random);
     ZVTFastBuffer nonce;
@@ -167,7 +167,7 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
         traceMessage("ticket ignored as not enabled");
         return;
     }
-    const std::scoped_lock lock(environment.ticketKeys.keyLock);
+    const auto hold = connection.context->sidCacheManager->hold(*connection.session);
     if (connection.keepsNoSession || !refreshTickets(connection)) {
         traceMessage("ticket ignored as the session was ended");
         return;

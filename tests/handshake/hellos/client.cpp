@@ -148,7 +148,7 @@ TEST_P(AnswerToResumingClient, DecidesOnTheSession) {
     EXPECT_EQ(client.session().newSession, declined);
     EXPECT_EQ(client.session().peerCertificate.empty(), declined);
     EXPECT_EQ(client.session().masterSecret.empty(), declined);
-    EXPECT_EQ(client.connection->context->sidCacheManager->Find(cached, false, false), !declined);
+    EXPECT_EQ(client.connection->context->sidCacheManager->Find(cached, false, false), !test.flight.empty());
 }
 INSTANTIATE_TEST_SUITE_P(, AnswerToResumingClient,
                          testing::Values(ResumptionAnswer{"Resumed", 0x009C, sid, false, "F", 1},
