@@ -242,10 +242,12 @@ void describe(void* soc, char* line, int size) {
     name = strrchr(group, '_'); /* ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519; TLS 1.3 alone tells it */
     zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first);
     zvt_attribute_get_enum(soc, ZVT_PQCDEMO_NEGOTIATED, &postQuantum); /* to offer the mode is not to get it */
-    if (zvt_attribute_get_cert_info(soc, ZVT_CERT_INFO_PEER, &items, &count) == 0 && items != NULL)
+    if (zvt_attribute_get_cert_info(soc, ZVT_CERT_INFO_PEER, &items, &count) == 0 && items != NULL) {
+        peer = "with a certificate that has no subject";
         for (int i = 0; i < count; i++)
-            if (items[i].id == CERT_INFO_SUBJECT_DN)
+            if (items[i].id == CERT_INFO_SUBJECT_DN && items[i].length != 0)
                 peer = items[i].value;
+    }
 
     snprintf(line, (size_t)size, "%s %s%s%s%s, %s session, peer %s", version, suite, name != NULL ? " " : "", name != NULL ? name + 1 : "",
              postQuantum ? ", post-quantum" : "", first == ZVT_SID_NOT_FIRST ? "resumed" : "new", peer);

@@ -130,6 +130,18 @@ static int end_sending(void* soc, int fd) {
     return zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN);
 }
 
+/* Why a connection that stood has ended. */
+static void explain_end(void* soc, int code) {
+    int alert = 0;
+    report("transfer", code);
+    if (code != ZVT_ERROR_SOCKET_CLOSED || zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) != 0)
+        advise(code);
+    else if (alert == 0)
+        fprintf(stderr, "The server closed without a goodbye. Many do so behind a whole answer, but an answer that was cut off looks the same.\n");
+    else /* in TLS 1.3, a server judges the client when that has finished already */
+        fprintf(stderr, "The server refused to go on, with alert %d. If it wants a client certificate, --keyring names one.\n", alert / 256);
+}
+
 /* Carries data both ways until the server closes. Answers whether everything arrived. It reads on while a write is blocked: the server
  * may be waiting to get rid of its answer. */
 static int transfer(void* soc, int fd, int input) {
@@ -170,8 +182,7 @@ static int transfer(void* soc, int fd, int input) {
     }
     if (is_clean_close(soc, code))
         return 1;
-    report("transfer", code);
-    advise(code);
+    explain_end(soc, code);
     return 0;
 }
 

@@ -2,15 +2,20 @@
  * zvtssl.h - TLS for C and C++ programs.
  *
  * Open an environment, configure it, initialise it. Then open one secure socket for each connection, hand it a connected
- * descriptor, and read and write through it. A client that is safe to copy, with <string.h>:
+ * descriptor, and read and write through it. A client that is safe to copy, with <arpa/inet.h>, <stdio.h>, <string.h>,
+ * <sys/socket.h> and <sys/time.h>:
  *
  *     #define TRY(call) (code = code != 0 ? code : (call))
  *
  *     int greet(int fd, const char* host) {
  *         void *env = NULL, *soc = NULL;
  *         const char* name = NULL;
- *         int code = 0, count = 0;
+ *         char address[sizeof(struct in6_addr)], rest[1000];
+ *         int isAddress = inet_pton(AF_INET, host, address) == 1 || inet_pton(AF_INET6, host, address) == 1;
+ *         const struct timeval patience = {10, 0};
+ *         int code = 0, reason = 0, count = 0;
  *
+ *         setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
  *         TRY(zvt_environment_open(&env));
  *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_SSLV2, ZVT_PROTOCOL_SSLV2_OFF));
  *         TRY(zvt_attribute_set_enum(env, ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_SSLV3_OFF));
@@ -26,14 +31,24 @@
  *
  *         TRY(zvt_secure_soc_open(env, &soc));
  *         TRY(zvt_attribute_set_numeric_value(soc, ZVT_FD, fd));
- *         TRY(zvt_attribute_set_buffer(soc, ZVT_SSL_EXTN_SERVERNAME_REQUEST, host, (int)strlen(host) + 1));
+ *         if (!isAddress)
+ *             TRY(zvt_attribute_set_buffer(soc, ZVT_SSL_EXTN_SERVERNAME_REQUEST, host, (int)strlen(host) + 1));
  *         TRY(zvt_attribute_set_buffer(soc, ZVT_HOST_URI_REFID, host, 0));
  *         TRY(zvt_secure_soc_init(soc));
  *         TRY(zvt_attribute_get_buffer(soc, ZVT_HOST_MATCHED_ID, &name, &count));
- *         TRY(count > 0 && strcmp(name, host) == 0 ? 0 : ZVT_ERROR_BAD_CERT);
+ *         if (code == 0 && (count == 0 || strcmp(name, host) != 0)) {
+ *             fprintf(stderr, "The certificate is good, but not for %s\n", host);
+ *             code = ZVT_ERROR_BAD_CERT;
+ *         }
  *         TRY(zvt_secure_soc_write(soc, "hello\n", 6, &count));
  *         TRY(zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN));
+ *         while (code == 0 && zvt_secure_soc_read(soc, rest, sizeof rest, &count) == 0) {
+ *         }
+ *         TRY(zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &count));
+ *         TRY(count % 256 == 2 ? ZVT_ERROR_OTHER_FATAL_ALERT : 0);
  *
+ *         if (soc != NULL && (reason = zvt_get_last_validation_error(soc)) != 0)
+ *             fprintf(stderr, "%s\n", zvt_msgerror(reason));
  *         zvt_secure_soc_close(&soc);
  *         zvt_environment_close(&env);
  *         return code;
@@ -47,7 +62,8 @@
  *   Purposes       Not checked at first, and neither is revocation.
  *   Renegotiation  A peer may change its certificate in the middle of a connection, unless that is forbidden.
  *   Cipher suites  Before TLS 1.3, those without forward secrecy come first. Name your own, and do so after any mode.
- *   The end        Only ZVT_TLS_ALERT_VALUE_RECEIVED tells a clean close from a stream that was cut.
+ *   The end        Only ZVT_TLS_ALERT_VALUE_RECEIVED tells a clean close from a stream that was cut. Read to the peer's end before
+ *                  you close the socket: with unread data in it, what was sent last may never arrive.
  *
  * Every function answers 0 for success and else a result code; zvt_strerror and zvt_msgerror turn codes into text.
  * Handles are opaque, and an unknown one is answered with ZVT_INVALID_HANDLE. But the value of a closed handle soon comes back as
@@ -875,7 +891,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT 224          /* connection, read-only; of the one whose source of revocation gave no answer */
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA 252    /* connection, read-only; of the one that names no such source */
 #define ZVT_VALIDATION_LOG 248                           /* connection; what the last checks found, for people. "NONE" empties it, at any time */
-#define ZVT_PKIX_CERT_VALIDATION_MODE 422                /* environment; default ZVT_PKIX_CERT_VALIDATION_MODE_OFF: on, all of RFC 5280 is demanded */
+#define ZVT_PKIX_CERT_VALIDATION_MODE 422                /* environment; default ZVT_PKIX_CERT_VALIDATION_MODE_OFF: on, RFC 5280 but for its key identifiers */
 /* The label of a certificate in the key store. A LABEL THAT NAMES NONE SWITCHES THE CHECK OFF, and only the trace tells. If that certificate is
  * self-signed, it is trusted like any other. */
 #define ZVT_VALIDATION_USER_INITIAL_POLICY_SET 270 /* environment, write-only; a chain must hold one of that certificate's policies */

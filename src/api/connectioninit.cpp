@@ -141,8 +141,11 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     const HandshakeMode::Value mode = handshakeModeOf(connection.settings);
     engine.clientAuthPassThrough = engine.isServer ? mode != HandshakeMode::server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
                                                    : environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
-    if (const int code = chooseOwnKey(connection, engine, mode); code != 0)
+    if (const int code = chooseOwnKey(connection, engine, mode); code != 0) {
+        if (engine.isServer)  // the client has no other way to learn that its hello gets no answer
+            engine.protocolManager->getProtocol()->SendAlert(Alert::fatal, Alert::handshakeFailure);
         return code;
+    }
     return engine.protocolManager->Handshake(mode);
 }
 

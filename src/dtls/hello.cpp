@@ -93,7 +93,9 @@ std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
     d_writer.skipToNumber(d_received.recordNumber);
     if (d_cookies.verifyCookie(hello)) {
         d_inbox.clear();  // what has come before the cookie belongs to no handshake of this client
+        const DTLSVersion version = hello.client_version;
         auto converted = convertHello<SSLV3ClientHello>(std::move(hello));
+        converted.client_version.set(version.dtlsMajor.get(), version.dtlsMinor.get());
         return encodingOf(converted);
     }
     DTLSV10HelloVerifyRequest request;
@@ -129,8 +131,6 @@ std::shared_ptr<SSLV3Protocol> DTLSHandle::agreeOnVersion() {
     DTLSVersion field;
     field.decode(body);
     const ProtocolVersion offered{static_cast<std::uint8_t>(field.dtlsMajor.get()), static_cast<std::uint8_t>(field.dtlsMinor.get())};
-    if (isServer)
-        helloVersion = offered;
 
     for (const auto& [bit, candidate] : datagramVersions) {
         const bool fits = isServer ? offered.major == candidate.major && offered.minor >= candidate.minor : offered == candidate;

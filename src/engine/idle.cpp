@@ -7,7 +7,7 @@
 void releaseHandshakeMemory(SSLHandle& shp) {
     discard(shp.keyHolder, shp.client_server_hello_hash);  // not keyMaterial: a DTLS server has yet to change its write keys
     discard(shp.sharedList, shp.peerSignatureAlgorithms, shp.certificateRequestAlgorithms, shp.offeredSignatureAlgorithms);
-    discard(shp.peerCertificateBefore, shp.peerIdBefore, shp.resumedServerName, shp.postFinishedMessages);
+    discard(shp.offeredExtensions, shp.peerCertificateBefore, shp.peerIdBefore, shp.resumedServerName, shp.postFinishedMessages);
     discard(shp.peerCertificateChain, shp.peerPublicKey);  // from here on, provenPeer tells who the peer is
     if (shp.connection->d_valManagerPtr)
         shp.connection->d_valManagerPtr->shrink();

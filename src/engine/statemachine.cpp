@@ -89,7 +89,6 @@ int continueWithAgreedVersion(const Step& step, int (SSLProtocol::*processHello)
 int takeClientHello(const Step& step) {
     step.shp.tls13FallbackPending = false;
     const ProtocolVersion offered = getHelloVersion(step);
-    step.shp.helloVersion = offered;
     ProtocolVersion listed;
     SSLProtocolManager& manager = *step.shp.protocolManager;
     const bool useList = step.shp.connection->settings.supportedVersionServerEnable && manager.getTLSSupportedVersionExtn(listed);

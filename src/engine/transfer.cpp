@@ -70,13 +70,22 @@ int receiveRecords(HandshakeEngine& protocol, std::uint8_t* buffer, int length) 
     failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Too many records without progress");
 }
 
-// The peer hears why the connection ends, also when the failure came from below, where nobody can send.
+// The transport has failed, or another thread has closed the connection: nobody is there to hear an alert.
+bool isOutOfReach(int code) {
+    constexpr int codes[] = {Code::Engine::ioFailed, Code::Engine::peerClosed, Code::wrongState, ZVT_INVALID_HANDLE, ZVT_INVALID_STATE};
+    return std::ranges::find(codes, code) != std::end(codes);
+}
+
+// The peer hears why the connection ends, also when the failure came from below, where nobody can send. In a handshake it would wait for an answer,
+// so there even a failure that is none of its business is told.
 void sendAlertFor(HandshakeEngine& protocol, const ZVTException& exception) {
-    if (protocol.shp->hasFailed)
+    if (protocol.shp->hasFailed || protocol.shp->version.major == 2)  // SSL 2.0 knows no alerts
         return;
     if (dynamic_cast<const ZVTSSLException*>(&exception) != nullptr) {
         if (exception.getExtra() != noAlert)
             protocol.SendAlert(Alert::fatal, static_cast<std::uint8_t>(exception.getExtra()));
+        else if (protocol.shp->state != state_Connect && !isOutOfReach(exception.getError()))
+            protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
     } else if (dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr) {
         protocol.SendAlert(Alert::fatal, Alert::decodeError);
     } else {

@@ -14,7 +14,7 @@ ZVTBuffer EMS::getExtensionRequest() {
 }
 
 void EMS::parseExtensionReply(ZVTASNCBuffer extension) {
-    if (!shp.emsOffered || (!session().newSession && !session().extendedMasterSecret))
+    if (!session().newSession && !session().extendedMasterSecret)
         refuse(Alert::unsupportedExtension, "EMS Extension not requested");
     checkEmptyReply<SSLV3Extension_EMS>(extension, "EMS Not valid", "EMS Length Not valid as it must be an empty reply");
     shp.emsNegotiated = session().extendedMasterSecret = true;
@@ -42,8 +42,6 @@ ZVTBuffer ETM::getExtensionRequest() {
 }
 
 void ETM::parseExtensionReply(ZVTASNCBuffer extension) {
-    if (!shp.etmOffered)
-        refuse(Alert::unsupportedExtension, session().newSession ? "ETM Extension not requested" : "Extension not requested");
     checkEmptyReply<SSLV3Extension_ETM>(extension, "ETM Not valid", "ETM Length Not valid as it must be an empty reply");
     shp.etmNegotiated = session().encryptThenMac = true;
 }
@@ -67,8 +65,6 @@ ZVTBuffer LTS::getExtensionRequest() {
 }
 
 void LTS::parseExtensionReply(ZVTASNCBuffer extension) {
-    if (!shp.ltsOffered)
-        refuse(Alert::unsupportedExtension, "LTS Extension not requested");
     decode<SSLV3Extension_LTS>(extension, "LTS Not valid");
     settings().sslv2HelloEnable = false;
     restrictConnection();

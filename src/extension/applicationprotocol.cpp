@@ -28,8 +28,6 @@ ZVTBuffer ALPN::getExtensionRequest() {
 }
 
 void ALPN::parseExtensionReply(ZVTASNCBuffer extension) {
-    if (!shp.alpnRequested)
-        refuse(Alert::unsupportedExtension, "ALPN Extension not requested");
     const auto choice = decode<SSLV3Extension_ALPN>(extension, "ALPN Not valid");
     if (choice.protocolNames.empty())
         refuse(Alert::decodeError, "ALPN Not valid");
@@ -65,8 +63,6 @@ ZVTBuffer NPN::getExtensionRequest() {
 
 // The server's order decides. Without a common name the client speaks its own first choice.
 void NPN::parseExtensionReply(ZVTASNCBuffer extension) {
-    if (!shp.npnExtensionSent)
-        refuse(Alert::unsupportedExtension, "NPN Extension not requested");
     const auto offer = decode<SSLV3Extension_NPN>(extension, "NPN Length Not valid");
     const NameList& own = settings().npnList.getAPIList();
     if (own.empty())

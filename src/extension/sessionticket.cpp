@@ -21,9 +21,6 @@ ZVTBuffer ST::getExtensionRequest() {
 }
 
 void ST::parseExtensionReply(ZVTASNCBuffer extension) {
-    const bool isConfigured = session().newSession && environment().sessionTicketEnable;
-    if (!isConfigured && !session().ticketSession)
-        refuse(Alert::unsupportedExtension, "ST Extension not requested");
     checkEmptyReply<SSLV3Extension_ST>(extension, "ST Not valid", "ST Length Not valid as it must be an empty reply");
     shp.clientTicketExpected = true;
 }

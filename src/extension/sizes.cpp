@@ -13,7 +13,6 @@ namespace TLSExtnMethod {
 // ---- Maximum fragment length ----
 
 namespace {
-constexpr std::uint32_t fullRecord = 16384;
 constexpr std::uint32_t fragmentSizes[] = {512, 1024, 2048, 4096};  // codes 1 to 4
 }  // namespace
 
@@ -38,9 +37,6 @@ void MFL::takeSize(ZVTASNCBuffer extension, const char* badLength) {
 }
 
 void MFL::parseExtensionReply(ZVTASNCBuffer extension) {
-    const bool isConfigured = session().newSession && environment().maxFragmentSize != 0;
-    if (!isConfigured && session().maxFragmentLength == fullRecord)
-        refuse(Alert::unsupportedExtension, "MFL Extension not requested");
     takeSize(extension, "MFL Not valid");
 }
 
@@ -103,8 +99,6 @@ ZVTBuffer ER::getExtensionRequest() {
 
 void ER::parseExtensionReply(ZVTASNCBuffer extension) {
     const unsigned requested = shp.clientExtendedRandom.getLength();
-    if (requested == 0)
-        refuse(Alert::unsupportedExtension, "ER Extension not requested");
     const ZVTBuffer random = readBody(extension, "ER Length Not valid", leastRandom);
     if (requested > random.getLength())
         refuse(Alert::illegalParameter, "ER Length Not as requested");

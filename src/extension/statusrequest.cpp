@@ -56,9 +56,6 @@ ZVTBuffer CSR::getExtensionRequest() {
 }
 
 void CSR::parseExtensionReply(ZVTASNCBuffer extension) {
-    const bool isConfigured = session().newSession && environment().certStatusRequestEnable;
-    if (!isConfigured && !session().statusRequestOffered)
-        refuse(Alert::unsupportedExtension, "CSR Extension not requested");
     checkEmptyReply<SSLV3Extension_CSR>(extension, "CSR Not valid", "CSR Length Not valid as it must be an empty reply");
     shp.statusRequestAcknowledged = true;
 }
@@ -92,9 +89,6 @@ ZVTBuffer MCSR::getExtensionRequest() {
 }
 
 void MCSR::parseExtensionReply(ZVTASNCBuffer extension) {
-    const bool isConfigured = session().newSession && environment().multipleCertStatusRequestEnable;
-    if (!isConfigured && !session().statusRequestOffered)
-        refuse(Alert::unsupportedExtension, "MCSR Extension not requested");
     if (!readBody(extension, "MCSR Length Not valid as it must be an empty reply").empty())
         refuse(Alert::decodeError, "MCSR Length Not valid as it must be an empty reply");
     shp.statusRequestV2Acknowledged = true;

@@ -7,19 +7,25 @@ namespace {
 using namespace TLSExtnMethod;
 
 template <class M>
-constexpr MethodRow row(ProtocolLevel level) {
-    return {M::type, level, [](SSLProtocol& protocol) { return M(protocol.shp, &protocol).getExtensionRequest(); },
+constexpr MethodRow row(const char* name, ProtocolLevel level) {
+    return {name,
+            M::type,
+            level,
+            [](SSLProtocol& protocol) { return M(protocol.shp, &protocol).getExtensionRequest(); },
             [](SSLProtocol& protocol, ZVTASNCBuffer extension) { M(protocol.shp, &protocol).parseExtensionReply(extension); },
             [](SSLProtocol& protocol, ZVTASNCBuffer extension) { return M(protocol.shp, &protocol).parseExtensionRequest(extension); }};
 }
 
 constexpr MethodRow methods[] = {
-    row<SA>(ProtocolLevel::TLSV12),      row<TCA>(ProtocolLevel::TLSV12),   row<LTS>(ProtocolLevel::TLSV12), row<MFL>(ProtocolLevel::TLSV10),
-    row<SNI>(ProtocolLevel::TLSV10),     row<ER>(ProtocolLevel::TLSV10),    row<CSR>(ProtocolLevel::TLSV10), row<MCSR>(ProtocolLevel::TLSV10),
-    row<EC_NC>(ProtocolLevel::TLSV10),   row<EC_PF>(ProtocolLevel::TLSV10), row<NPN>(ProtocolLevel::TLSV10), row<ALPN>(ProtocolLevel::TLSV10),
-    row<ST>(ProtocolLevel::TLSV10),      row<ETM>(ProtocolLevel::TLSV10),   row<EMS>(ProtocolLevel::TLSV10), row<SV>(ProtocolLevel::TLSV10),
-    row<RI>(ProtocolLevel::SSLV3),
-    row<PADDING>(ProtocolLevel::TLSV10),  // last: it fills up what the others leave
+    row<SA>("SA", ProtocolLevel::TLSV12),       row<TCA>("TCA", ProtocolLevel::TLSV12),
+    row<LTS>("LTS", ProtocolLevel::TLSV12),     row<MFL>("MFL", ProtocolLevel::TLSV10),
+    row<SNI>("SN", ProtocolLevel::TLSV10),      row<ER>("ER", ProtocolLevel::TLSV10),
+    row<CSR>("CSR", ProtocolLevel::TLSV10),     row<MCSR>("MCSR", ProtocolLevel::TLSV10),
+    row<EC_NC>("EC_NC", ProtocolLevel::TLSV10), row<EC_PF>("EC_PF", ProtocolLevel::TLSV10),
+    row<NPN>("NPN", ProtocolLevel::TLSV10),     row<ALPN>("ALPN", ProtocolLevel::TLSV10),
+    row<ST>("ST", ProtocolLevel::TLSV10),       row<ETM>("ETM", ProtocolLevel::TLSV10),
+    row<EMS>("EMS", ProtocolLevel::TLSV10),     row<SV>("SV", ProtocolLevel::TLSV10),
+    row<RI>("RI", ProtocolLevel::SSLV3),        row<PADDING>("PADDING", ProtocolLevel::TLSV10),  // last: it fills up what the others leave
 };
 
 }  // namespace

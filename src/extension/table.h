@@ -4,6 +4,7 @@
 
 // A method class as the walks over the hellos use it: a row of the table in table.cpp.
 struct MethodRow {
+    const char* name;  // in refusals
     std::uint32_t type;
     ProtocolLevel level;  // the lowest version that has the extension
     ZVTBuffer (*getExtensionRequest)(SSLProtocol&);

@@ -60,6 +60,11 @@ bool fitsTLSV13(const SSLHandle& shp, const SSLCertificateList& chain) {
 
 // ---- Sending ----
 
+bool hasCertificateToShow(const SSLHandle& shp) {
+    ZVTASNCBuffer own;
+    return (shp.isServer || shp.certificateOwed) && cms_getMyCertChain(shp, own) == 0 && !own.empty();
+}
+
 int sendChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     ZVTBuffer entries;
     chain.encode(entries);
@@ -216,8 +221,7 @@ int checkLoneCertificate(SSLV3Protocol& protocol, const SSLCertificateList& cert
 }
 
 int SSLV3Protocol::SendCertificate() {
-    ZVTASNCBuffer own;
-    if (cms_getMyCertChain(*shp, own) != 0 || own.empty())
+    if (!hasCertificateToShow(*shp))
         return sendNoCertificate(*this);
     SSLCertificateList chain(*shp->localKeyRecord);
     if (!hasLongRSAKeys(*shp->connection, chain))
@@ -249,8 +253,7 @@ int SSLV3Protocol::SendCertificate() {
 
 // The peer has named the signatures that it takes, on certificates too.
 int TLSV12Protocol::SendCertificate() {
-    ZVTASNCBuffer own;
-    if (cms_getMyCertChain(*shp, own) != 0 || own.empty())
+    if (!hasCertificateToShow(*shp))
         return SSLV3Protocol::SendCertificate();
     const SSLCertificateList chain(*shp->localKeyRecord);
     if (!fitsTLSV13(*shp, chain))

@@ -56,29 +56,7 @@ Request readRequest(SSLV3Protocol& protocol) {
     return request;
 }
 
-void requireType(SSLV3Protocol& protocol, const Request& request, CertificateType type, const char* refusal) {
-    const ZVTASNCBuffer types = request.types.value;
-    protocol.shp->certificateOwed = std::find(types.begin(), types.end(), type) != types.end();
-    if (!protocol.shp->certificateOwed)
-        failWithAlert(protocol, Alert::unsupportedCertificate, Code::Engine::unsupportedCertificate, refusal);
-}
-
-// Lets the application choose the own certificate for the authorities named.
-int chooseCertificate(SSLV3Protocol& protocol, ZVTASNCBuffer names) {
-    if (names.empty())
-        traceMessage("Empty DN List");
-    const int result = cms_processServerIssuersList(*protocol.shp, names);
-    if (result == Code::badCertificate)
-        failWithAlert(protocol, Alert::handshakeFailure, Code::badCertificate, "Application abort handshake.");
-    if (result != 0)
-        throwError<ZVTSSLException>(result, "no certificate could be chosen", Alert::handshakeFailure);
-    protocol.shp->certificateRequested = true;
-    return 0;
-}
-
 CertificateType getOwnType(const SSLHandle& shp) {
-    if (shp.localKeyRecord == nullptr || shp.localKeyRecord->certChain.empty())
-        return rsaSign;
     switch (getSignatureCode(shp.localKeyRecord->certificate.subjectPublicKeyInfo().algorithm)) {
         case SignatureCode::DSA:
             return dssSign;
@@ -87,6 +65,30 @@ CertificateType getOwnType(const SSLHandle& shp) {
         default:
             return rsaSign;
     }
+}
+
+// Before TLS 1.2 this side signs with RSA alone.
+bool isOwnTypeAsked(const SSLV3Protocol& protocol, ZVTASNCBuffer types) {
+    const CertificateType own = getOwnType(*protocol.shp);
+    return (own == rsaSign || protocol.level() == ProtocolLevel::TLSV12) && std::find(types.begin(), types.end(), own) != types.end();
+}
+
+// Lets the application choose the own certificate for the authorities named. One of another kind than the server asks for is not shown: whether it
+// can do without is for the server to say.
+int chooseCertificate(SSLV3Protocol& protocol, const Request& request, const char* otherKind) {
+    SSLHandle& shp = *protocol.shp;
+    if (request.names.value.empty())
+        traceMessage("Empty DN List");
+    const int result = cms_processServerIssuersList(shp, request.names.value);
+    if (result == Code::badCertificate)
+        failWithAlert(protocol, Alert::handshakeFailure, Code::badCertificate, "Application abort handshake.");
+    if (result != 0)
+        throwError<ZVTSSLException>(result, "no certificate could be chosen", Alert::handshakeFailure);
+    shp.certificateRequested = true;
+    shp.certificateOwed = shp.localKeyRecord != nullptr && isOwnTypeAsked(protocol, request.types.value);
+    if (shp.localKeyRecord != nullptr && !shp.certificateOwed)
+        traceMessage(otherKind);
+    return 0;
 }
 
 // What the server accepts and this side may use; without anything in common, all that this side may use.
@@ -125,13 +127,11 @@ int TLSV12Protocol::SendCertificateRequest() {
 
 int SSLV3Protocol::RcvCertificateRequest() {
     const Request request = readRequest(*this);
-    requireType(*this, request, rsaSign, "Unsupported certificate.");
-    return chooseCertificate(*this, request.names.value);
+    return chooseCertificate(*this, request, "Unsupported certificate.");
 }
 
 int TLSV12Protocol::RcvCertificateRequest() {
     const Request request = readRequest(*this);
-    requireType(*this, request, getOwnType(*shp), "Unsupported certificate type requested.");
     shp->certificateRequestAlgorithms = selectPairs(shp->connection->environment->sigAlgAllowedList, request.pairs.value);
-    return chooseCertificate(*this, request.names.value);
+    return chooseCertificate(*this, request, "Unsupported certificate type requested.");
 }

@@ -68,6 +68,11 @@ void preferALPN(SSLHandle& shp) {
     shp.selectedNextProtocol.reset();
 }
 
+void demandOffer(SSLProtocol& protocol, const MethodRow& method) {
+    if (std::ranges::find(protocol.shp->offeredExtensions, method.type) == protocol.shp->offeredExtensions.end())
+        failWithAlert(protocol, Alert::unsupportedExtension, Code::Engine::badMessage, ZVTString(method.name) + " Extension not requested");
+}
+
 // Each level walks over the whole block, the connection's own version first. It alone refuses what nobody knows; datagram versions pass it over.
 int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block) {
     const std::vector<HelloExtension> replies = block.empty() ? std::vector<HelloExtension>() : splitExtensionBlock(protocol, block);
@@ -78,10 +83,12 @@ int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block
             const MethodRow* const method = findMethod(protocol, reply.type);
             const bool isKnown =
                 method != nullptr && method->level <= level && !(reply.type == TLSExtnMethod::SV::type && level == ProtocolLevel::TLSV12);
-            if (isKnown && method->level == level)
+            if (isKnown && method->level == level) {
+                demandOffer(protocol, *method);
                 method->parseExtensionReply(protocol, reply.bytes);
-            else if (!isKnown && level == version && !isDatagram(protocol))
+            } else if (!isKnown && level == version && !isDatagram(protocol)) {
                 failWithAlert(protocol, Alert::illegalParameter, Code::Engine::badMessage, "Unknown Extension in Reply from Server");
+            }
         }
         checkMissingReplies(protocol, version, level, replies);
         if (level == ProtocolLevel::TLSV10)

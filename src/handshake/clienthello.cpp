@@ -13,6 +13,10 @@ namespace {
 
 constexpr const char* malformed = "Client hello badly formated";
 
+ProtocolVersion getVersion(const SSLVersion& field) {
+    return {static_cast<std::uint8_t>(field.major.get()), static_cast<std::uint8_t>(field.minor.get())};
+}
+
 // The first method of the client's that this side knows.
 int chooseCompression(SSLV3Protocol& protocol, ZVTASNCBuffer methods) {
     SSLHandle& shp = *protocol.shp;
@@ -46,6 +50,7 @@ int readV3Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     } catch (const zvtsslDissectorException&) {
         return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, malformed);
     }
+    shp.helloVersion = getVersion(version);
     std::copy_n(random.value.getValue(), shp.clientRandom.size(), shp.clientRandom.begin());
     offer.sessionId = sessionId.value;
     offer.cipherSuites = cipherSuites.value;
@@ -88,6 +93,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     if (!isWellFormed)
         return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, malformed);
 
+    shp.helloVersion = getVersion(hello.client_version);
     offer.isV2Format = true;
     offer.v2CipherSpecs = ZVTBuffer(specs);
     constexpr unsigned entrySize = 3;

@@ -6,6 +6,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -26,6 +27,22 @@ void clearHelloResults(SSLHandle& shp) {
     shp.sharedList.clear();
     shp.peerSignatureAlgorithms.clear();
     shp.certificateRequestAlgorithms.clear();
+}
+
+void noteOffers(SSLHandle& shp, ZVTASNCBuffer suites, ZVTASNCBuffer block) {
+    shp.offeredExtensions.clear();
+    if (GetIsV3CipherIncluded(SignallingSuite::renegotiation, suites))  // it stands for the extension
+        shp.offeredExtensions.push_back(ExtensionType::renegotiationInfo);
+    if (block.empty())
+        return;
+    zvtsslData data(block);
+    constexpr unsigned typeSize = 2, lengthSize = 2;
+    data.advance(lengthSize);
+    while (data.getRemaining() != 0) {
+        shp.offeredExtensions.push_back(static_cast<std::uint16_t>(peekNumber(data, typeSize)));
+        data.advance(typeSize);
+        data.advance(lengthSize + peekNumber(data, lengthSize));
+    }
 }
 
 void fillPublicRandom(const SSLHandle& shp, std::span<std::uint8_t> out) {

@@ -19,6 +19,10 @@ int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int cod
 // TLS 1.3 engine has sent the hello and hands over.
 void clearHelloResults(SSLHandle& shp);
 
+// Client: a ServerHello may only answer what the hello before it has said. So every hello is noted here as it is sent: its suites, and its block of
+// extensions, if any, with the length in front.
+void noteOffers(SSLHandle& shp, ZVTASNCBuffer suites, ZVTASNCBuffer block);
+
 void fillPublicRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // never for keys; throws ZVTError::missingObject
 
 // The type and curve of the connection's own key.

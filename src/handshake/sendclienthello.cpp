@@ -90,7 +90,9 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
     zvtsslData body;
     hello.encode(body);
     shp->paddingLength = SSLV3Handshake::headerSize + body.getLength();
-    body.append(getRequestExtensions());
+    const ZVTBuffer extensions = getRequestExtensions();
+    noteOffers(*shp, hello.cipher_suites.getValue(), extensions);
+    body.append(extensions);
 
     SSLV3Handshake message(HandshakeType::clientHello, body.takeBuffer());
     zvtsslData encoded;

@@ -120,6 +120,7 @@ int SSLV3Protocol::SendV2ClientHello() {
 
     SSLV2ClientHello hello;
     const ZVTBuffer specs = makeCipherSpecs(*shp);
+    noteOffers(*shp, getSignallingSuites(*shp), {});
     const ProtocolVersion version = getHighestVersion(shp->enabledProtocols);
     if (version.major != 0)
         shp->helloVersion = version;
@@ -158,10 +159,10 @@ int SSLV3Protocol::ReceiveV2(std::uint8_t* buffer, int length) {
         return refuseMessage(*this);
     if (!shp->isServer)
         return continueInSSLV2(*shp->protocolManager, buffer, length);
-    shp->helloVersion = {shp->recordData[1], shp->recordData[2]};
-    if (isServedBySSLV2(*shp->protocolManager, shp->helloVersion))
+    const ProtocolVersion offered{shp->recordData[1], shp->recordData[2]};
+    if (isServedBySSLV2(*shp->protocolManager, offered))
         return continueInSSLV2(*shp->protocolManager, buffer, length);
-    shp->protocolManager->setProtocol(shp->helloVersion);
+    shp->protocolManager->setProtocol(offered);
 
     const std::shared_ptr<SSLProtocol> agreed = shp->protocolManager->getProtocol();
     if (const int result = agreed->RcvClientHello(); result < 0) {

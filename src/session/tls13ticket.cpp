@@ -107,6 +107,13 @@ void TLSV13ServerSideNewSessionTicket::decode(zvtsslData& in) {
         throwError<ZVTSSLException>(Code::cryptoFailed, "bad ticket");
 }
 
+ZVTBuffer TLSV13ServerSideNewSessionTicket::getClientNonce() const {
+    constexpr unsigned length = 8;
+    ZVTBuffer whole;
+    ticketNonce.getBytes(whole);
+    return ZVTBuffer(ZVTASNCBuffer(whole).sub(whole.getLength() - length, length));  // the end is what changes from ticket to ticket
+}
+
 void TLSV13ServerSideNewSessionTicket::trace() const {
     traceMessage([&](std::ostream& out) {
         out << "serverTicket\nissued " << issuedSeconds.get() << '.' << issuedMilliseconds.get() << ", session bytes " << sessionData.length

@@ -112,7 +112,8 @@ public:
     // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE "sessionticketKey Expired", or "bad ticket" with Code::cryptoFailed (in the clear:
     // Code::badMessage).
     void decode(zvtsslData& in) override;
-    void trace() const;  // the fields, but of the session its length alone
+    ZVTBuffer getClientNonce() const;  // the ticket_nonce on the wire: wolfSSL's clients take no more than these 8 bytes
+    void trace() const;                // the fields, but of the session its length alone
 
 private:
     using Plain = Message<TLSV13ServerSideNewSessionTicket>;

@@ -84,8 +84,9 @@ struct HandshakeData {
     std::uint32_t pendingCompression = 0;
 
     // Extensions
-    ZVTBuffer agreedServerName;         // by these hellos; a session that was looked up may hold another
-    bool fragmentLengthAgreed = false;  // likewise
+    std::vector<std::uint16_t> offeredExtensions;  // client: the types in its hello, see noteOffers
+    ZVTBuffer agreedServerName;                    // by these hellos; a session that was looked up may hold another
+    bool fragmentLengthAgreed = false;             // likewise
     bool renegotiationScsvReceived = false;
     bool emsOffered = false, emsNegotiated = false;  // client offered, both agreed; a server sets both
     bool etmOffered = false, etmNegotiated = false;  // records obey encryptThenMacActive, not this

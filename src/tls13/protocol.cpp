@@ -87,13 +87,18 @@ int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
     return answerCount(hasEvents, [&] { return d_processor->send(data, length); });
 }
 
+// The level follows from the description.
+int TLSV13Protocol::SendAlert(std::uint8_t, std::uint8_t description) {
+    answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(description, Code::unsupported); });
+    return answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
+}
+
 // The manager keeps this object, which is still running.
 std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
     try {
         manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
     } catch (const ZVTSSLException&) {  // there is none: the peer hears it too
-        answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(Alert::protocolVersion, Code::unsupported); });
-        answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
+        SendAlert(Alert::fatal, Alert::protocolVersion);
         throw;
     }
     return manager->getProtocol();

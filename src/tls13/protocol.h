@@ -17,6 +17,7 @@ public:
     int Handshake() override;
     int Handshake(int how) override;
     int Close() override;
+    int SendAlert(std::uint8_t level, std::uint8_t description) override;
     int KeyUpdate() override;
     int SendTicket() override;
     int SendPostHskCertificateRequest() override;

@@ -4,7 +4,9 @@
 
 #include "state/environment.h"
 #include "state/registry.h"
+#include "support/datagramend.h"
 #include "support/endpoint.h"
+#include "support/memoryend.h"
 #include "support/process.h"
 
 namespace {
@@ -153,6 +155,26 @@ TEST_P(JudgedChain, NoVersionEscapesTheSignatureList) {
     EXPECT_EQ(Meeting(clients, makeServers(makeServer(rsaRoot()))).code, 0);
 }
 
+// The padding of a signature belongs to the issuer's key, whatever key the certificate is for.
+TEST(SignatureWithPSS, FitsCertificatesOfAnyKey) {
+    const pki::Identity pssRoot = pki::makeAuthority("PSS Root", {.key = pki::KeyKind::RSAPSS});
+    for (const pki::KeyKind kind : {pki::KeyKind::RSA, pki::KeyKind::RSAPSS, pki::KeyKind::P256}) {
+        for (const pki::Identity& root : {rsaRoot(), pssRoot}) {
+            const pki::Identity own = pki::makeLeaf("localhost", root, {.key = kind, .signedWithPSS = true});
+            for (const bool sendsIssuer : {true, false}) {
+                const Settings settings = {
+                    {ZVT_PROTOCOL_TLSV13, 1}, {ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}, {ZVT_CERTIFICATEMESSAGE_NOROOT, !sendsIssuer}};
+                const std::string keyring = pki::keyring({{own, "own"}}, {root});
+                const Environment clients(ZVT_CLIENT_SESSION, keyring, settings),
+                    servers(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, keyring, settings);
+                const Meeting meeting(clients, servers);
+                EXPECT_EQ(meeting.code, 0);
+                EXPECT_EQ(meeting.serverCode, 0);
+            }
+        }
+    }
+}
+
 TEST_P(JudgedChain, TooLongAListHasItsReason) {
     const Environment clients = makeClients({{ZVT_VALIDATION_MAX_CHAIN_LEN, 1}}), servers = makeServers(makeServer(rsaRoot()));
     EXPECT_EQ(Meeting(clients, servers).reason(), 575031);
@@ -232,6 +254,30 @@ TEST_P(JudgedChain, TheConstraintsHoldInsideTheValidationCallback) {
     EXPECT_OK(client.handshake());
     serving.join();
     EXPECT_EQ(matched, "");
+}
+
+// Over UDP a client would wait for minutes for the answer to its hello.
+TEST(OwnCertificate, AServerWithoutOneSaysSo) {
+    const std::string trust = pki::keyring({}, {rsaRoot()});
+    const auto meet = [&](auto client, auto server, int version) {
+        const Settings settings = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {version, 1}};
+        const Environment clients(ZVT_CLIENT_SESSION, trust, settings), servers(ZVT_SERVER_SESSION, trust, settings);
+        ASSERT_EQ(client->open(clients.handle), 0);
+        ASSERT_EQ(server->open(servers.handle), 0);
+        EXPECT_EQ(client->handshake(), ZVT_EVENT_IO_WANT_READ);
+        client->deliverTo(*server);
+        EXPECT_EQ(server->handshake(), ZVT_ERROR_BAD_KEYFILE_LABEL);
+        server->deliverTo(*client);
+        EXPECT_EQ(client->handshake(), ZVT_ERROR_SOCKET_CLOSED);
+        int alert = 0;
+        EXPECT_OK(zvt_attribute_get_numeric_value(client->handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert));
+        EXPECT_EQ(alert, 40 * 256 + 2) << version;
+        client.reset();
+        server.reset();
+    };
+    for (const int version : {ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13})
+        meet(std::make_unique<MemoryEnd>(), std::make_unique<MemoryEnd>(), version);
+    meet(std::make_unique<DatagramEnd>(), std::make_unique<DatagramEnd>(), ZVT_PROTOCOL_DTLSV12);
 }
 
 TEST(OwnCertificate, IsJudgedInTheOwnRole) {

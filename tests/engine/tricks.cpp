@@ -325,6 +325,16 @@ TEST(Offers, AProtectedConnectionTakesNoBareHello) {
     EXPECT_EQ(duel.getAlertSent(), Alert::handshakeFailure);
 }
 
+// An RSA premaster secret bears the version that its own hello has offered. A renegotiation may offer another one than the hello before it.
+TEST(Offers, EveryHelloCountsForItsOwnSecret) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV11, keyOf("server")),
+        client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV11 | ProtocolMask::TLSV12, {});
+    server.get().strictClientVersionCheck = true;
+    Duel duel(server, client);
+    ASSERT_EQ(duel.shakeHands(), 0);
+    EXPECT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
+}
+
 // A server that meddles with its own state before it sends a message.
 class Meddler : public TLSV12Protocol {
 public:
@@ -388,6 +398,18 @@ TEST(Failures, AnInitWithoutAKeyLeavesNoWayIn) {
     duel.honest.connection().settings.keyLabel = "missing";
     EXPECT_NE(duel.shakeHands(), 0);
     expectEnded(duel.honest.handle);
+}
+
+TEST(Failures, AKeyThatCannotSignIsNoSecret) {
+    const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{rsaIdentity("server"), "own"}, {rsaIdentity("other"), "other"}}),
+        client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+    server.get().connectionSettings.keyLabel = "own";
+    server.get().connectionSettings.cipherSuite[CipherProtocol::TLSV12] = {signedRsaSuite};
+    ZVTContext& keys = *server.get().securityContext;
+    keys.GetKeyByLabel("own", true)->privateKey = keys.GetKeyByLabel("other", true)->privateKey;
+    Duel duel(server, client);
+    EXPECT_EQ(duel.shakeHands(), ZVT_ERROR_CRYPTO);
+    EXPECT_EQ(duel.getAlertSent(), Alert::handshakeFailure);
 }
 
 TEST(Failures, AFatalAlertOfThePeerIsFinal) {

@@ -2,6 +2,7 @@
 
 #include "cms/base/utility.h"
 #include "handshake/hello.h"
+#include "handshake/suites.h"
 #include "record/recordread.h"
 #include "tls13/protocol.h"
 
@@ -63,7 +64,9 @@ std::string block(const std::string& extensions) {
 }
 
 std::string End::request() {
-    return digits(protocol->getRequestExtensions());
+    const ZVTBuffer extensions = protocol->getRequestExtensions();
+    noteOffers(*engine, getSignallingSuites(*engine), extensions);
+    return digits(extensions);
 }
 std::string End::answer(std::string_view hello) {
     return digits(protocol->parseRequestExtensions(hex(hello)));

@@ -164,23 +164,12 @@ TEST(ClientCheck, RefusesWhatItDidNotAskFor) {
     const struct {
         std::string_view extension, refused;
     } tests[] = {
-        {"00000000", "110 -10011"},
-        {"0001000102", "110 -10011"},
-        {"00050000", "110 -10011"},
-        {"000D00020000", "110 -10011"},
-        {"00110000", "110 -10011"},
-        {"0010000B000908687474702F312E31", "110 -10011"},
-        {"00160000", "110 -10011"},
-        {"00170000", "110 -10011"},
-        {"001A0000", "110 -10011"},
-        {"00230000", "110 -10011"},
-        {"006400020102", "110 -10011"},
-        {"33740000", "110 -10011"},
-        {"002B00020303", "47 -10011"},
-        {"00120000", "47 -10011"},
-        {"000A0001FF", ""},
-        {"00030000", ""},
-        {renegotiationInfo, ""},
+        {"00000000", "110 -10011"},     {"0001000102", "110 -10011"},   {"00050000", "110 -10011"},
+        {"000D00020000", "110 -10011"}, {"00110000", "110 -10011"},     {"0010000B000908687474702F312E31", "110 -10011"},
+        {"00160000", "110 -10011"},     {"00170000", "110 -10011"},     {"001A0000", "110 -10011"},
+        {"00230000", "110 -10011"},     {"006400020102", "110 -10011"}, {"33740000", "110 -10011"},
+        {"002B00020303", "47 -10011"},  {"00120000", "47 -10011"},      {"000A0001FF", ""},
+        {"00030000", "110 -10011"},     {renegotiationInfo, ""},  // the suite has asked for it
     };
     for (const auto& test : tests) {
         End client(false);
@@ -189,8 +178,21 @@ TEST(ClientCheck, RefusesWhatItDidNotAskFor) {
     }
 }
 
+// One kind of staple is no answer to the other.
+TEST(ClientCheck, TakesTheStapleThatItAskedFor) {
+    for (const bool asksForAll : {false, true}) {
+        End client(false);
+        client.environment->certStatusRequestEnable = !asksForAll;
+        client.environment->multipleCertStatusRequestEnable = asksForAll;
+        client.request();
+        EXPECT_EQ(client.refused([&] { client.accept(block("00050000")); }), asksForAll ? "110 -10011" : "");
+        EXPECT_EQ(client.refused([&] { client.accept(block("00110000")); }), asksForAll ? "" : "110 -10011");
+    }
+}
+
 TEST(ClientCheck, OlderVersionsRefuseNewerExtensions) {
     End tls10(false, ProtocolMask::TLSV10), ssl3(false, ProtocolMask::SSLV3);
+    ssl3.request();
     EXPECT_EQ(tls10.refused([&] { tls10.accept(block("00030000")); }), "47 -10011");
     EXPECT_EQ(ssl3.refused([&] { ssl3.accept(block("000A0000")); }), "47 -10011");
     EXPECT_EQ(ssl3.refused([&] { ssl3.accept(block("FF01000100")); }), "");
@@ -219,7 +221,9 @@ TEST(ClientCheck, CriticalRepliesMustCome) {
     int row = 0;
     for (const auto& test : tests) {
         End client(false);
+        client.settings().tcaEnable = true;
         test.prepare(client);
+        client.request();
         EXPECT_EQ(client.refused([&] { client.accept(block("00030000")); }), test.refused) << row;
         EXPECT_EQ(client.refused([&] { client.accept(""); }), test.refused) << row << ", hello without a block";
         ++row;

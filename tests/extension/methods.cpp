@@ -190,6 +190,8 @@ TEST(Renegotiation, SplicedHandshakesAreRefused) {
     for (const auto& test : tests) {
         End end(test.isServer, ProtocolMask::SSLV3);
         test.prepare(end);
+        if (!test.isServer)
+            end.request();
         EXPECT_EQ(end.refused([&] { test.isServer ? void(end.answer(block(test.extension))) : end.accept(block(test.extension)); }), test.refused)
             << test.what;
     }

@@ -89,4 +89,16 @@ INSTANTIATE_TEST_SUITE_P(Versions, ClientCertificate, ::testing::ValuesIn(cases)
                                         : "stranger");
 });
 
+// A server asks for a kind of certificate that the client has not got. It only asks, so both can do without.
+TEST(ClientWithoutTheKindAskedFor, goesOnWithoutCertificate) {
+    const Authority& authority = Authority::get();
+    const OpensslServer server(TLS12, {"-rev", "-verify", "1", "-client_sigalgs", "ECDSA+SHA256"});
+    for (const std::string& keyring : {authority.clientKey, authority.trust}) {
+        const Environment environment(ZVT_CLIENT_SESSION, keyring, speak(TLS12) + Settings{{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}});
+        Connection connection(environment, connectTo(server.port()));
+        ASSERT_OK(connection.handshake());
+        talkBackwards(connection);
+    }
+}
+
 }  // namespace

@@ -29,6 +29,7 @@ struct Options {
     bool breakSignature = false;
     std::shared_ptr<EVP_PKEY> existingKey = {};  // in place of a fresh one
     int rsaBits = 2048;
+    bool signedWithPSS = false;  // by an issuer whose RSA key may sign in either way
 };
 
 // A certificate with its key. Copies share both.

@@ -47,6 +47,17 @@ struct {
     {X509_V_ERR_UNSUPPORTED_NAME_SYNTAX, ZVTError::Chain::unsupportedNameConstraint},
     {X509_V_ERR_INVALID_POLICY_EXTENSION, ZVTError::Chain::badPolicies},
     {X509_V_ERR_NO_EXPLICIT_POLICY, ZVTError::Chain::policiesNotAcceptable},
+    {X509_V_ERR_EC_KEY_EXPLICIT_PARAMS, ZVTError::Chain::incorrectCurve},
+    // These are for PKIX alone.
+    {X509_V_ERR_SIGNATURE_ALGORITHM_INCONSISTENCY, ZVTError::Chain::signatureAlgorithmsDiffer},
+    {X509_V_ERR_EXTENSIONS_REQUIRE_VERSION_3, ZVTError::Chain::versionExcludesExtensions},
+    {X509_V_ERR_PATHLEN_INVALID_FOR_NON_CA, ZVTError::Chain::pathLengthWithoutAuthority},
+    {X509_V_ERR_PATHLEN_WITHOUT_KU_KEY_CERT_SIGN, ZVTError::Chain::keyMayNotSign},
+    {X509_V_ERR_KU_KEY_CERT_SIGN_INVALID_FOR_NON_CA, ZVTError::Chain::issuerIsNoAuthority},
+    {X509_V_ERR_ISSUER_NAME_EMPTY, ZVTError::Chain::emptyAuthorityName},
+    {X509_V_ERR_SUBJECT_NAME_EMPTY, ZVTError::Chain::noSubjectAltName},  // which has to stand in for it
+    {X509_V_ERR_EMPTY_SUBJECT_ALT_NAME, ZVTError::Chain::noSubjectAltName},
+    {X509_V_ERR_EMPTY_SUBJECT_SAN_NOT_CRITICAL, ZVTError::Chain::noSubjectAltName},
 };
 
 // A CA mark with a key usage that forbids signing is one fault to us, and two to libcrypto, which names the missing CA first.
@@ -274,6 +285,8 @@ private:
         X509* const certificate = X509_STORE_CTX_get_current_cert(context);
         if (error == X509_V_ERR_CA_BCONS_NOT_CRITICAL && d_validator.allowNonCriticalBasicConstraints)
             return true;
+        if (error == X509_V_ERR_MISSING_AUTHORITY_KEY_IDENTIFIER || error == X509_V_ERR_MISSING_SUBJECT_KEY_IDENTIFIER)
+            return true;  // `openssl x509 -req` adds none, and the path has been found without
         if (error == X509_V_ERR_CA_CERT_MISSING_KEY_USAGE && d_anchors.find(certificate) != nullptr)
             return true;  // ordinary roots have none, and it is the application that gave this one its purpose
         const ZVTCertificatePath::Finding finding{statusOf(error, certificate), ours(certificate)};

@@ -67,10 +67,13 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     }
     owner.createCryptoProcessor(getSessionSuite(found));
     tls13CryptoKeySchedule& schedule = owner.d_cryptoProcessor->keySchedule;
-    ZVTFastBuffer nonce;
-    ticket.ticketNonce.getBytes(nonce);
-    schedule.makeEarlySecrets(schedule.makeTicketPSK(nonce, secret));
-    if (!owner.d_cryptoProcessor->binderVerify(owner.getHellos().receivedClientHello, index, true)) {
+    const auto isBoundWith = [&](const ZVTBuffer& clientNonce) {
+        schedule.makeEarlySecrets(schedule.makeTicketPSK(clientNonce, secret));
+        return owner.d_cryptoProcessor->binderVerify(owner.getHellos().receivedClientHello, index, true);
+    };
+    ZVTBuffer wholeNonce;  // what an older server under the same key has shown its client
+    ticket.ticketNonce.getBytes(wholeNonce);
+    if (!isBoundWith(ticket.getClientNonce()) && !isBoundWith(wholeNonce)) {
         traceMessage("binderVerify failed");
         return false;
     }

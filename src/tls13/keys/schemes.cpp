@@ -64,14 +64,29 @@ PSSParameters getPSSParameters(const ZVTASNAlgorithmID& algorithm) {
     return found;
 }
 
-bool isSignedWith(const Scheme& scheme, const ZVTASNx509Certificate& certificate, const PSSParameters& pss, bool allowSHA3) {
+// An issuer that the chain lacks may have a key of any kind.
+bool mayIssuerHaveKey(std::string_view kind, const ZVTASNx509Certificate& certificate, const SSLCertificateList& chain) {
+    bool isKnown = false;
+    for (unsigned i = 0; i < chain.count(); ++i) {
+        const ZVTASNx509Certificate& issuer = chain.getCertificate(i);
+        if (!(issuer.subject() == certificate.issuer()))
+            continue;
+        if (issuer.subjectPublicKeyInfo().algorithm.algorithm == kind)
+            return true;
+        isKnown = true;
+    }
+    return !isKnown;
+}
+
+bool isSignedWith(const Scheme& scheme, const ZVTASNx509Certificate& certificate, const SSLCertificateList& chain, const PSSParameters& pss,
+                  bool allowSHA3) {
     const ZVTASNObjectID& signature = certificate.signatureAlgorithm().algorithm;
     if (allowSHA3 && !scheme.signatureSHA3.empty() && signature == scheme.signatureSHA3)
         return true;
     if (!(signature == scheme.signature))
         return false;
-    return scheme.hash.empty() || (certificate.subjectPublicKeyInfo().algorithm.algorithm == scheme.key && pss.hash == scheme.hash &&
-                                   pss.maskHash == scheme.hash && pss.saltLength >= scheme.saltLength);
+    return scheme.hash.empty() || (pss.hash == scheme.hash && pss.maskHash == scheme.hash && pss.saltLength >= scheme.saltLength &&
+                                   mayIssuerHaveKey(scheme.key, certificate, chain));
 }
 
 }  // namespace
@@ -110,7 +125,7 @@ int tls13CheckCertificateSignatureScheme::operator()() {
         const bool isAllowed = std::ranges::any_of(allowedSchemes, [&](std::uint32_t code) {
             const Scheme* const scheme = findScheme(code);
             return (isPostQuantum && code == SignatureScheme::rsaPkcs1Sha256) ||
-                   (scheme != nullptr && isSignedWith(*scheme, certificate, pss, environment.allowSha3Certificates));
+                   (scheme != nullptr && isSignedWith(*scheme, certificate, certificateList, pss, environment.allowSha3Certificates));
         });
         if (!isAllowed)
             return false;

@@ -56,6 +56,9 @@ void tls13ClientHello::notePaddingLength(TLSV13ClientHello& hello) {
 
 void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello) {
     writeBody(message, HandshakeType::clientHello, hello);
+    zvtsslData extensions;
+    hello.extensions.encode(extensions);
+    noteOffers(connection, hello.cipher_suites.getValue(), extensions.getBuffer());
     if (hello.extensions.list.find(ExtensionType::preSharedKey) != nullptr)
         owner.d_cryptoProcessor->bindersEncode(message);
 }

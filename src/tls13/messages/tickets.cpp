@@ -82,9 +82,7 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.ticketKeys.getLifetime()));
     zvtsslData random(owner.d_cryptoProcessor->genPublicRandomBytes(4));
     ticket.ticket_age_add.decode(random);
-    ZVTFastBuffer nonce;
-    content.ticketNonce.getBytes(nonce);
-    ticket.ticket_nonce.setValue(std::move(nonce));
+    ticket.ticket_nonce.setValue(content.getClientNonce());
 
     content.sessionData.setValue(describeSession(content.ticketNonce));
     if (content.sessionData.length == 0)

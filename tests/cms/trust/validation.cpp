@@ -236,6 +236,27 @@ TEST_F(Validation, PKIXWantsConstraintsCritical) {
     }
 }
 
+TEST_F(Validation, PKIXTellsWhatItRefuses) {
+    const Extensions noKeyIds = {{"authorityKeyIdentifier", ""}, {"subjectKeyIdentifier", ""}};
+    const pki::Identity plain = pki::makeAuthority("Plain", {.extensions = noKeyIds}, &root);
+    const ZVTValidator pkix = trusting(root, ZVTValidator::Kind::PKIX);
+    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", plain, {.extensions = noKeyIds}), {plain}), 0);
+
+    const auto with = [&](Extensions extensions, const char* subject = "a") { return pki::makeLeaf(subject, root, {.extensions = extensions}); };
+    EXPECT_EQ(judge(pkix, with({{"basicConstraints", "CA:FALSE,pathlen:1"}})), 575026);
+    EXPECT_EQ(judge(pkix, with({{"keyUsage", "keyCertSign"}})), 575025);
+    EXPECT_EQ(judge(pkix, with({{"subjectAltName", ""}}, "/")), 575047);
+
+    // Nobody signs what follows: the bytes of a good certificate are changed.
+    const auto changed = [&](std::string_view from, char last) {
+        std::string der = with({}).der();
+        der.at(der.rfind(from) + from.size() - 1) = last;
+        return ZVTVALManager({pkix}).validate(ZVTASNx509Certificate(text(der)));
+    };
+    EXPECT_EQ(changed("\xA0\x03\x02\x01\x02", 0), 575014);
+    EXPECT_EQ(changed("\x2A\x86\x48\xCE\x3D\x04\x03\x02", 3), 575011);
+}
+
 TEST_F(Validation, OnlyAnAnchorMayLackItsKeyUsage) {
     const pki::Identity ordinary = pki::makeAuthority("Ordinary", {.extensions = {{"keyUsage", ""}}});
     const pki::Identity below = pki::makeAuthority("Below", {.extensions = {{"keyUsage", ""}, {"authorityKeyIdentifier", "keyid"}}}, &ordinary);

@@ -125,8 +125,8 @@ TEST(ServerHello, FallbackSignalStopsLowerVersion) {
     for (const std::uint8_t minor : {2, 3}) {
         HelloEnd server(true, ProtocolMask::TLSV12 | ProtocolMask::TLSV11);
         server.environment->fallbackScsvServer = true;
-        server.shp().helloVersion.minor = minor;
         auto hello = makeClientHello("009C002F5600");
+        hello.client_version.set(3, minor);
         EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), minor == 2 ? -10011 : 0);
         EXPECT_EQ(server.alert(), minor == 2 ? 86 : -1);
     }

@@ -9,7 +9,7 @@ namespace {
 using pki::KeyKind;
 using Pairs = SignaturePairs;
 constexpr ProtocolVersion ssl30{3, 0}, tls10{3, 1}, tls12{3, 3};
-constexpr int handshakeFailure = 40, badCertificate = 42, unsupportedCertificate = 43;
+constexpr int handshakeFailure = 40, badCertificate = 42;
 
 // ---- CertificateRequest ----
 
@@ -31,27 +31,36 @@ TEST(CertificateRequest, HasTheFormOfItsVersion) {
                                              "00023000"));
 }
 
-TEST(CertificateRequest, ClientNeedsAKindThatFitsItsKey) {
-    struct Case {
-        KeyKind key;
-        const char* types;
-        bool accepted;
-    };
-    const Case cases[] = {
-        {KeyKind::P256, "020140", true}, {KeyKind::P256, "020102", false}, {KeyKind::RSA, "020140", true}, {KeyKind::RSA, "0140", false}};
-    for (const Case& test : cases) {
-        KeyPeers<TLSV12Protocol> pair(tls12, CipherSpec::RSA);
-        pair.client.own(test.key);
-        ZVTBuffer body = hex(test.types);
-        body.append(hex("000206030000"));
-        ZVTBuffer message = hex("0D0000");
-        message.append(static_cast<unsigned char>(body.getLength()));
-        message.append(body);
-        pair.client.receive(message);
-        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificateRequest(); }), test.accepted ? 0 : -10006);
-        EXPECT_EQ(pair.client.protocol.alert, test.accepted ? -1 : unsupportedCertificate);
-        EXPECT_EQ(pair.client.shp->certificateRequested, test.accepted);
-    }
+// What a client with this key answers to a server that takes these kinds: the entries of its Certificate message.
+template <class Version>
+unsigned countShown(ProtocolVersion version, KeyKind key, const char* kinds) {
+    KeyPeers<Version> pair(version, CipherSpec::RSA);
+    pair.client.own(key);
+    ZVTBuffer body = hex(kinds);
+    if (version.minor == tls12.minor)
+        body.append(hex("000404010403"));
+    body.append(hex("0000"));
+    ZVTBuffer message = hex("0D0000");
+    message.append(static_cast<unsigned char>(body.getLength()));
+    message.append(body);
+    pair.client.receive(message);
+    EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificateRequest(); }), 0);
+    EXPECT_GT(pair.client.protocol.SendCertificate(), 0);
+    EXPECT_EQ(pair.client.protocol.alert, -1);
+    const ZVTASNCBuffer sent = pair.client.protocol.sent;
+    const unsigned count = SSLCertificateList(sent.sub(7, sent.getLength() - 7)).count();
+    EXPECT_EQ(pair.client.shp->certificateOwed, count != 0);  // a CertificateVerify follows a certificate alone
+    return count;
+}
+
+TEST(CertificateRequest, ClientWithAnotherKindOfKeyShowsNone) {
+    EXPECT_EQ(countShown<TLSV12Protocol>(tls12, KeyKind::P256, "020140"), 2U);
+    EXPECT_EQ(countShown<TLSV12Protocol>(tls12, KeyKind::P256, "020102"), 0U);
+    EXPECT_EQ(countShown<TLSV12Protocol>(tls12, KeyKind::RSA, "020140"), 2U);
+    EXPECT_EQ(countShown<TLSV12Protocol>(tls12, KeyKind::RSA, "0140"), 0U);
+    EXPECT_EQ(countShown<TLSV10Protocol>(tls10, KeyKind::RSA, "020140"), 2U);
+    EXPECT_EQ(countShown<TLSV10Protocol>(tls10, KeyKind::RSA, "0140"), 0U);
+    EXPECT_EQ(countShown<TLSV10Protocol>(tls10, KeyKind::P256, "020140"), 0U);  // there is no way to prove it
 }
 
 TEST(CertificateRequest, KeepsTheCommonSignatures) {

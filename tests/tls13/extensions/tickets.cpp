@@ -40,6 +40,25 @@ TEST_F(Tickets, bringTheSessionBack) {
     EXPECT_EQ(typesOf(client.processor->getHellos().clientHello.extensions.list).back(), 41U);
 }
 
+// Some clients take only short nonces. Those of older servers under the same key were the whole IV.
+TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
+    ZvtSSLSession& session = *client.shp().session;
+    session.majorVersion = 3;
+    ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
+    TLSV13ClientSideNewSessionTicket store;
+    store.decode(session.ticket);
+    TLSV13NewSessionTicket ticket;
+    readBody(store.entries.at(0).newSessionTicket, ticket);
+    EXPECT_EQ(ticket.ticket_nonce.length, 8U);
+    ticket.ticket_nonce.setValue(ZVTBuffer(ZVTASNCBuffer(ticket.ticket.getValue()).sub(0, 12)));
+    writeBody(store.entries.at(0).newSessionTicket, HandshakeType::newSessionTicket, ticket);
+    session.ticket = store.encode();
+    client.context->sidCacheManager->Replace(session, false);
+    reconnect();
+    ASSERT_EQ(exchange(), accepted);
+    EXPECT_TRUE(isResumed());
+}
+
 TEST_F(Tickets, surviveARetry) {
     client.settings().sendEmptyKeyShare = true;
     ASSERT_EQ(exchange(), accepted);

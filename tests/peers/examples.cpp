@@ -1,0 +1,68 @@
+// The programs that a newcomer copies: the client in the README, and the example client.
+
+#include <poll.h>
+
+#include <filesystem>
+
+#include "peers/programs.h"
+
+extern "C" int greet(int fd, const char* host);  // compiled from the README as it stands there
+
+namespace {
+
+struct WorkingFolder {
+    std::filesystem::path before = std::filesystem::current_path();
+    explicit WorkingFolder(const std::string& folder) { std::filesystem::current_path(folder); }
+    ~WorkingFolder() { std::filesystem::current_path(before); }
+};
+
+// Whoever closes a socket with unread data in it resets the connection, and the other side may never see what was sent last.
+TEST(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
+    const Authority& authority = Authority::get();
+    const pki::Folder folder;
+    folder.write("root.pem", authority.root.certificatePEM());
+    const WorkingFolder inside(folder.path(""));
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS13));
+    const Listener listener;
+    int answer = -1;
+    std::thread client([&] {
+        const int fd = connectTo(listener.port());
+        answer = greet(fd, "localhost");
+        ::close(fd);
+    });
+    {
+        Connection server(environment, listener.accept());
+        EXPECT_OK(server.handshake());
+        EXPECT_OK(server.write("welcome"));
+        pollfd waiting{server.fd, POLLIN, 0};
+        EXPECT_EQ(poll(&waiting, 1, patienceSeconds * 1000), 1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));  // time for a client to close too early
+        EXPECT_OK(server.write("and more"));
+        EXPECT_EQ(server.read(6), "hello\n");
+        EXPECT_EQ(server.readCode(), ZVT_ERROR_SOCKET_CLOSED);  // it has said goodbye
+    }
+    client.join();
+    EXPECT_EQ(answer, 0);
+}
+
+#ifdef ZVT_EXAMPLE_CLIENT
+TEST(ExampleClient, tellsWhatItKnows) {
+    const Authority& authority = Authority::get();
+    const pki::Identity nameless = pki::makeLeaf("/", authority.root, {.extensions = {{"subjectAltName", "critical,DNS:localhost"}}});
+    const Environment environment(ZVT_SERVER_SESSION, pki::keyring({{nameless, "own"}}, {authority.root}), speak(TLS13));
+    const Listener listener;
+    Process client({ZVT_EXAMPLE_CLIENT, "127.0.0.1", std::to_string(listener.port()), "--name", "localhost", "--ca", authority.rootFile});
+    {
+        Connection server(environment, listener.accept());
+        ASSERT_OK(server.handshake()) << client.output();
+        EXPECT_OK(server.write("whole page\n"));
+        EXPECT_TRUE(client.waitFor("whole page"));
+    }
+    EXPECT_EQ(client.wait(), 1) << "nobody can tell this end from a cut";
+    const std::string told = client.output();
+    EXPECT_NE(told.find("peer with a certificate that has no subject"), std::string::npos) << told;
+    EXPECT_NE(told.find("closed without a goodbye"), std::string::npos) << told;
+}
+#endif
+
+}  // namespace
