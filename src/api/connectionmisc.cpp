@@ -170,6 +170,10 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
                 return result;
             end = engine.output.appendedBytes;
         }
+        // Without events, the short answer of a reader is waited for. In a callback of that reader it would be in vain.
+        const bool mayWait = !isUsingIoEvents(connection) && !connection.lock->isThisThreadInIO();
+        while (mayWait && engine.output.writerInside && connection.activeWriters == 0 && awaitOthers(connection)) {
+        }
         return sendUpTo(engine, end, isTLS13(engine) ? Waiting::never : Waiting::asSet);
     });
     if (code == Code::wantWrite || code == Code::wouldBlock)
