@@ -891,7 +891,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT 224          /* connection, read-only; of the one whose source of revocation gave no answer */
 #define ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA 252    /* connection, read-only; of the one that names no such source */
 #define ZVT_VALIDATION_LOG 248                           /* connection; what the last checks found, for people. "NONE" empties it, at any time */
-#define ZVT_PKIX_CERT_VALIDATION_MODE 422                /* environment; default ZVT_PKIX_CERT_VALIDATION_MODE_OFF: on, RFC 5280 but for its key identifiers */
+#define ZVT_PKIX_CERT_VALIDATION_MODE 422 /* environment; default ZVT_PKIX_CERT_VALIDATION_MODE_OFF: on, all of RFC 5280 but key identifiers */
 /* The label of a certificate in the key store. A LABEL THAT NAMES NONE SWITCHES THE CHECK OFF, and only the trace tells. If that certificate is
  * self-signed, it is trusted like any other. */
 #define ZVT_VALIDATION_USER_INITIAL_POLICY_SET 270 /* environment, write-only; a chain must hold one of that certificate's policies */
@@ -935,8 +935,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * These are checked inside the handshake all the same: chains under ZVT_CERT_VALIDATION_CALLBACK or ZVT_TRUNCATE_PEER_CERTCHAIN, the answer to
  * ZVT_SOC_REQUEST_CERTIFICATE, and before TLS 1.3 the chain of a server which has promised a staple. */
-#define ZVT_USE_VALIDATION_EVENTS 4032        /* both; default off: a handshake stops for the check of a chain */
-#define ZVT_VALIDATION_SERVICE_ENABLE 4033    /* environment; default off: workers check the chains; needs the events and a cache */
+#define ZVT_USE_VALIDATION_EVENTS 4032     /* both; default off: a handshake stops for the check of a chain */
+#define ZVT_VALIDATION_SERVICE_ENABLE 4033 /* environment; default off: workers check the chains; needs the events and a cache */
 /* With revocation on there are as many more, and eight at least, for the chains that have to wait for responders or lists. */
 #define ZVT_VALIDATION_SERVICE_MAXTHREADS 347 /* environment; 1 to 32, default 2: how many workers; a forked process starts its own */
 #define ZVT_VALIDATION_STATUS_CACHE_SIZE 348  /* environment; 0 or more, default 0: about so many verdicts are kept; 0: none, and no queue */
