@@ -20,6 +20,7 @@ void keepInput(SSLHandle& shp) {
     if (count == 0)
         return;
     shp.keptInput.setSensitiveData();
+    shp.keptInput.crop(shp.keptInput.getPosition());  // else a peer that never ends its handshake fills the memory with what has been read
     shp.keptInput.append(count, shp.recordData);
     shp.recordLength = 0;
 }

@@ -100,6 +100,21 @@ TEST_P(Operations, AShutdownComesBehindTheWholeWrite) {
     EXPECT_TRUE(server.received == data);
 }
 
+TEST_P(Operations, AShutdownLetsABlockedWriteEndFirst) {
+    if (kind.events != Events::off)
+        return;  // nothing is repeated then
+    const std::string data(50000, 'd');
+    wire.up.room = 20000;
+    besideAWrite(wire.up, [&] { EXPECT_EQ(client.run(ZVT_SOC_SHUTDOWN), ZVT_WOULD_BLOCK); });
+    EXPECT_EQ(client.write(data), ZVT_WOULD_BLOCK);
+    wire.up.room = Pipe::unlimited;
+    EXPECT_OK(client.write(data));
+    EXPECT_EQ(client.write("too late"), ZVT_ERROR_SSL_CLOSED);
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_TRUE(server.received == data);
+}
+
 struct Renegotiations : Operations {};
 INSTANTIATE_TEST_SUITE_P(Older, Renegotiations, ::testing::ValuesIn(olderKinds), ::testing::PrintToStringParamName());
 

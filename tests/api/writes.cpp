@@ -237,6 +237,17 @@ TEST_F(BlockingWrites, AskForAReadWhenTooMuchStandsInTheWay) {
     peer.join();
 }
 
+TEST_F(BlockingWrites, KeepNothingThatHasBeenRead) {
+    constexpr std::size_t longestKept = 300000;
+    const std::string much(1500000, 'm');
+    beginHandshake(much);
+    const auto engine = HandleRegistry::instance().connection(client.handle)->sslHandle;
+    for (std::size_t received = 0; received + longestKept < much.size(); received += take(client).size()) {
+        ASSERT_EQ(client.write("request"), ZVT_EVENT_IO_WANT_READ);
+        ASSERT_LT(engine->keptInput.getLength(), longestKept);
+    }
+}
+
 TEST_F(BlockingWrites, LeaveTheHandshakeToAReaderThatIsInside) {
     beginHandshake("second");
     EXPECT_EQ(take(client), "second");
