@@ -55,9 +55,9 @@ int settleTransfer(SecureSocHandle& connection, const SSLHandle& engine, const T
 }
 
 // What read, peek and write have in common. `work` gets the connection's engine and answers a Transfer. `badBuffer` is the public code of a
-// buffer that cannot be used.
+// buffer that cannot be used. `isQuestion`: only asks how many bytes wait.
 template <class Locker, class Work>
-int transferData(const char* name, void* soc, int length, int badBuffer, int* count, Work work) {
+int transferData(const char* name, void* soc, int length, int badBuffer, int* count, bool isQuestion, Work work) {
     return guardedCall(name, Failures::silent, [&]() -> int {
         traceHandle(soc);
         const auto connection = HandleRegistry::instance().connection(soc);
@@ -78,8 +78,13 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             const Loan<SSLHandle> loan(connection->sslHandle, (reads ? connection->forReading : connection->forWriting).engine);
             SSLHandle* const engine = loan.get();
             std::optional<ReadingTurn> turn;
-            if (engine && reads && engine->keptInput.getRemaining() == 0)
+            if (engine && reads && engine->keptInput.getRemaining() == 0) {
+                if (isQuestion && !ReadingTurn::isFree(*engine)) {  // another thread waits for the peer in a handshake: there are none
+                    *count = 0;
+                    return ZVT_OK;
+                }
                 turn.emplace(*engine);
+            }
             if (!engine || connection->sslHandle.get() != engine || engine->hasFailed)
                 return ZVT_INVALID_STATE;
             try {
@@ -149,7 +154,7 @@ bool isTLS13(const SSLHandle& engine) {
 
 int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count) {
     const int badBuffer = buffer != nullptr && size == 0 ? ZVT_INVALID_BUFFER_SIZE : ZVT_OK;
-    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_read", soc, size, badBuffer, count, [&](SSLHandle& engine) {
+    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_read", soc, size, badBuffer, count, buffer == nullptr, [&](SSLHandle& engine) {
         return readData(engine, bytes(buffer), size, false, [&]() -> Transfer {
             if (buffer == nullptr)
                 return queryWaiting(engine, &SSLProtocolManager::Receive);
@@ -162,7 +167,7 @@ int zvt_secure_soc_read(void* soc, char* buffer, int size, int* count) {
 
 int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count) {
     const int badBuffer = buffer != nullptr && size == 0 ? ZVT_INVALID_BUFFER_SIZE : ZVT_OK;
-    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_peek", soc, size, badBuffer, count, [&](SSLHandle& engine) {
+    return transferData<ZVTSSLSOCReadLocker>("zvt_secure_soc_peek", soc, size, badBuffer, count, buffer == nullptr, [&](SSLHandle& engine) {
         return readData(engine, bytes(buffer), size, true,
                         [&] { return buffer == nullptr ? queryWaiting(engine, &SSLProtocolManager::Peek) : peekData(engine, bytes(buffer), size); });
     });
@@ -170,7 +175,7 @@ int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count) {
 
 int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written) {
     const int badBuffer = buffer == nullptr && length > 0 ? ZVT_INVALID_PARAMETER : ZVT_OK;
-    return transferData<ZVTSSLSOCWriteLocker>("zvt_secure_soc_write", soc, length, badBuffer, written, [&](SSLHandle& engine) -> Transfer {
+    return transferData<ZVTSSLSOCWriteLocker>("zvt_secure_soc_write", soc, length, badBuffer, written, false, [&](SSLHandle& engine) -> Transfer {
         const bool isRepeated = engine.sealedWrite.length != 0 && !engine.closedForSending;  // the closing alert waits for its end
         if (isClosing(engine) && length != 0 && !isRepeated)
             return {.refused = ZVT_ERROR_SSL_CLOSED};

@@ -224,6 +224,18 @@ TEST_F(BlockingWrites, DriveTheHandshakeAndKeepWhatThePeerSends) {
     EXPECT_EQ(take(client), "third");
 }
 
+// A program asks before it waits for descriptors, of which it may have many.
+TEST_F(BlockingWrites, HoldUpNoQuestionForWaitingBytes) {
+    beginHandshake("second");
+    EXPECT_EQ(take(client), "second");
+    int waiting = -1;
+    wire.down.onRead = [&] { std::thread([&] { EXPECT_OK(zvt_secure_soc_read(client.handle, nullptr, 0, &waiting)); }).join(); };
+    std::thread peer([&] { EXPECT_EQ(take(server), "request"); });
+    EXPECT_OK(client.write("request"));
+    peer.join();
+    EXPECT_EQ(waiting, 0);
+}
+
 TEST_F(BlockingWrites, AskForAReadWhenTooMuchStandsInTheWay) {
     const std::string much(300000, 'm');
     beginHandshake(much);
