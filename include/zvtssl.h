@@ -61,7 +61,8 @@
  *   Trust          Every self-signed certificate in the key store is trusted, also the root of the own key.
  *   Purposes       Not checked at first, and neither is revocation.
  *   Renegotiation  A peer may change its certificate in the middle of a connection, unless that is forbidden.
- *   Cipher suites  Before TLS 1.3, those without forward secrecy come first. Name your own, and do so after any mode.
+ *   Cipher suites  Before TLS 1.3, those without forward secrecy come first. Name your own, and do so after any mode. A client that names
+ *                  them for TLS 1.2 switches the older versions off: see "Cipher suites".
  *   The end        Only ZVT_TLS_ALERT_VALUE_RECEIVED tells a clean close from a stream that was cut. Read to the peer's end before
  *                  you close the socket: with unread data in it, what was sent last may never arrive.
  *
@@ -572,8 +573,9 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_FD 300        /* connection; default 0: the socket's descriptor */
 #define ZVT_USER_DATA 200 /* connection; bytes, at any time: the callbacks get the address of their copy as userData */
 /* Set it with a length above 0. Its getter leaves *length alone, and for anything but an environment answers 0 and stores nothing. */
-#define ZVT_USER_ENVPTR 246       /* environment; a pointer of the application: it is kept, not the bytes behind it */
-#define ZVT_SKIO_TIMEOUT 310      /* both; ms, 0 or more, default 0: how long to wait for a blocked descriptor; not with TLS 1.3 on */
+#define ZVT_USER_ENVPTR 246 /* environment; a pointer of the application: it is kept, not the bytes behind it */
+/* A blocking descriptor waits for ever all the same, unless it has an SO_RCVTIMEO. */
+#define ZVT_SKIO_TIMEOUT 310      /* both; ms, 0 or more, default 0: how long to wait for a non-blocking descriptor; not with TLS 1.3 on */
 #define ZVT_CLOSELOCK_TIMEOUT 331 /* environment; ms, default 0: how long a close waits for other threads; 0 no limit, -1 not at all */
 #define ZVT_USE_IO_EVENTS 473     /* environment; default off: a blocked read or write answers an event */
 /* Non-blocking descriptors need this. Such a client drops a server's request to renegotiate without a word: see "Renegotiation". */
@@ -623,7 +625,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSLV2HELLO_SERVER_ENABLE 4011   /* environment; default on: a server accepts that format, unless TLS 1.3 is on */
 #define ZVT_STRICT_CLIENT_VERSION_CHECK 468 /* environment; default off: from TLS 1.1 on, an RSA premaster must bear the version offered */
 #define ZVT_FALLBACK_SCSV_CLIENT 496        /* environment; default off: a client tells that it tries again with a lower version (RFC 7507) */
-#define ZVT_FALLBACK_SCSV_SERVER 495        /* environment; default off: a server refuses such a client when it has a higher version */
+#define ZVT_FALLBACK_SCSV_SERVER 495        /* environment; default off: a server with a higher one, up to TLS 1.2, refuses such a client */
 #define ZVT_TLS_EXTN_SUPPORTEDVERSION_CLIENT_ENABLE 4050 /* both; default off: a client without TLS 1.3 sends supported_versions */
 #define ZVT_TLS_EXTN_SUPPORTEDVERSION_SERVER_ENABLE 4051 /* both; default on: a server without TLS 1.3 heeds that list */
 #define ZVT_TLSV13_MIDDLEBOXMODE 4034 /* environment; default on: TLS 1.3 sends a session ID and ChangeCipherSpec, for old firewalls */
@@ -675,7 +677,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_KEYRING_STASH_FILE 204 /* environment; a file with the password on its first line, used when none is set */
 #define ZVT_KEYRING_LABEL 203      /* both; which key to use; empty: the default key, in a client too */
 /* Labels are separated by commas or blanks. Each call appends, and "NONE" empties the list. A server's list overrules ZVT_KEYRING_LABEL, also
- * one set on a connection: there, set "NONE" first. See also ZVT_PQCDEMO_ENABLE. */
+ * one set on a connection: there, set "NONE" first. Labels without a key are passed over, but if the first has none, a server's handshakes fail
+ * with ZVT_ERROR_BAD_KEYFILE_LABEL. See also ZVT_PQCDEMO_ENABLE. */
 #define ZVT_KEYRING_LABEL_EX 263            /* both; several keys, of which the one that suits the peer is used */
 #define ZVT_FILTER_BY_EXTENDEDKEYUSAGE 2015 /* both; "serverAuth" and the like, or OIDs: of keys with one label, prefer one that has all */
 #define ZVT_STRICT_KEYFILE_ERRORS 476       /* environment; default off: a bad stash file and a wrong PKCS#12 password get exact codes */
@@ -722,6 +725,11 @@ ZVTSSL_API int zvt_stop_trace(void);
  * Each version has its list: read it to see the default. An empty text or "NONE" empties it, which switches the version off. A server takes the
  * first suite of its own list that the client offers too. The lists before TLS 1.3 start with RSA key transport and hold triple DES: name ECDHE
  * suites where recorded connections must stay secret even if the server's key becomes known. "Modes" below replace all these lists.
+ *
+ * A CLIENT'S HELLO JOINS THE LISTS OF ALL ITS VERSIONS, and a server of TLS 1.2 may choose from the whole. If its choice is not on the client's
+ * list for TLS 1.2, the client ends the handshake with ZVT_ERROR_BAD_PEER. So who narrows that list switches the older versions off, or narrows
+ * all of them with ZVT_TLSV12_TLSV11_TLSV10_CIPHER_SPECS.
+ *
  * With TLS 1.3 switched on, a connection drops weak suites, such as RC4, DES and the export ones, from every list. */
 #define ZVT_TLSV13_CIPHER_SPECS_EX 2008 /* both; names, separated by commas, for TLS 1.3; at first AES-GCM and ChaCha20 */
 #define ZVT_TLSV12_CIPHER_SPECS_EX 243  /* both; names for TLS 1.2; at first RSA, then ECDHE, with AES-GCM and CBC */
@@ -789,7 +797,11 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* ---- Sessions and tickets ----
  *
  * A resumed session is not judged again: no chain is checked, and ZVT_CERT_VALIDATION_CALLBACK is not called. So environments that share a ticket
- * key, or a cache of the application, share each other's clients: share only among those that judge clients alike. */
+ * key, or a cache of the application, share each other's clients: share only among those that judge clients alike.
+ *
+ * ZVT_V3_SIDCACHE_SIZE is rounded down to a power of two, half of which is for sessions that keep coming back: 512 keeps 256 new ones, and so does
+ * 1000. A client that keeps its sessions through ZVT_SID_CACHE_CALLBACK resumes none that came with a ticket. In TLS 1.3 a client collects the
+ * tickets of a session until they are together larger than ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE, and ignores newer ones. */
 #define ZVT_PEER_ID 217            /* connection; up to 16 bytes that name the server: a client keeps and resumes sessions only when it is set */
 #define ZVT_SID_VALUE 212          /* connection, read-only; the session ID in Base64 */
 #define ZVT_SID_FIRST 406          /* connection, read-only; ZVT_SID_IS_FIRST after a full handshake, else ZVT_SID_NOT_FIRST */
@@ -820,7 +832,10 @@ ZVTSSL_API int zvt_stop_trace(void);
 
 /* ---- Other hello extensions ----
  *
- * The first two _CRITICAL switches refuse a peer without the extension, but ONLY WITH THE _ENABLE OF THE OWN ROLE. Alone they do nothing. */
+ * The first two _CRITICAL switches refuse a peer without the extension, but ONLY WITH THE _ENABLE OF THE OWN ROLE. Alone they do nothing.
+ *
+ * ZVT_SSL_EXTN_EXTENDEDRANDOM_CRITICAL_SIZE demands its extension even when it is set to 0, and a client then refuses every server before TLS 1.3.
+ * To end that, set ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE. */
 /* The extended master secret (RFC 7627). Some servers refuse TLS 1.2 without it; a client that offers it speaks no SSL. */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE 4003 /* both; default off: a client offers it */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE 4002 /* both; default on: a server agrees to it */
@@ -846,6 +861,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * certificate, after its name was compared: ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK stops that. The first of the next three switches that is on
  * decides, so ZVT_NO_RENEGOTIATION ALONE STOPS NOTHING: to refuse all, switch ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION off as well.
  *
+ * With ZVT_EXTENDED_RENEGOTIATION_CRITICAL_CLIENT a server, too, refuses clients that do not announce it, if their hello has other extensions.
+ *
  * A client with ZVT_USE_IO_EVENTS_HANDSHAKE drops a server's request without an alert, whatever is set here. A server that asks for a
  * certificate in this way waits in vain. */
 #define ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION 447        /* environment; default on: secure renegotiation is allowed, and no other */
@@ -860,6 +877,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_EXTENDED_RENEGOTIATION_CRITICAL_SERVER 452   /* environment; default off: a server refuses such clients */
 
 /* ---- Records ---- */
+/* TLS 1.3 takes longer ones too if they fit in one record. */
 #define ZVT_MAX_SSL_MESSAGE_SIZE 320 /* environment; bytes, 0 or more, default 131072: the longest handshake message of a peer */
 /* Compression, before TLS 1.3. It lets an attacker who can add to the data guess the secrets beside them. */
 #define ZVT_CLIENT_DEFLATE_ENABLE 469 /* environment; default off: a client offers it */
@@ -879,6 +897,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ENFORCE_GCM_RESTRICTION_EX 4024  /* environment; default off: 2^24.5 of them, with ZVT_CIPHER_HIGHWATER_CALLBACK before */
 #define ZVT_RESTRICTED_PROCESSING_OPTION 419 /* environment, write-only; no effect; values below */
 #define ZVT_MTU 333                          /* connection, read-only; after the handshake: the bytes that one record or datagram holds */
+/* A handshake needs more, 90 bytes with AES-GCM and up to 106 with other suites. With less it answers ZVT_ERROR_IO. */
 #define ZVT_DTLS_PMTU 334 /* both; bytes, default -1, which means 548: the largest datagram that DTLS sends, 17 to 16356; 0: a stream */
 
 /* ---- Checks of the peer's chain ----
@@ -902,7 +921,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* These two look at the peer's own certificate alone: an authority that is restricted to mail can still issue servers. */
 #define ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE 430    /* environment; default off: if it names purposes, the peer's role must be one */
 #define ZVT_VALIDATE_EXTENDEDKEYUSAGE_CRITICAL 4008 /* environment; default off: it must name purposes; needs the one above */
-#define ZVT_STRICT_EE_KEYUSAGE_CHECK 478            /* environment; default off: the peer's key usage must allow what the handshake does */
+#define ZVT_STRICT_EE_KEYUSAGE_CHECK 478            /* environment; default off: the server's key usage, not a client's, must suit the handshake */
 #define ZVT_STRICT_BASIC_CONSTRAINT 489             /* environment; default off: a root too must be marked as an authority */
 #define ZVT_BINARY_DN_MATCHING_ENABLE 441           /* environment; default off: no effect, names are compared without case and string type */
 #define ZVT_TLS_FEATURES_EXTN_ENABLE 4013           /* environment; default off: when staples are asked for, must-staple needs a good one */
@@ -929,6 +948,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * A read answers the same two events in a renegotiation. The callback comes once for each queued chain, unless the connection is
  * closed or a call has taken the verdict before. It runs on a worker, with that connection's lock held: let it wake your loop, by a pipe for
  * example, and take no lock in it that you hold while you call the library. It may close its connection. zvt_environment_close waits for it.
+ *
+ * WITHOUT A CACHE THERE IS NO SERVICE, AND NO CALLBACK COMES: call again at once, and that call checks the chain.
  *
  * Without the service, ZVT_ENV_VALIDATE_QUEUED does the workers' job on a thread of yours. If nobody does, the next call checks the chain itself
  * and no callback comes; before TLS 1.3 it then answers ZVT_EVENT_WANT_VALIDATE in place of ZVT_EVENT_WANT_HANDSHAKE.
@@ -1063,6 +1084,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 
 /* ---- Modes: the rules of authorities ----
  *
+ * A policy for the whole machine in libcrypto's openssl.cnf, such as FIPS mode or a lowest version, does not bind this library: set it here.
+ *
  * SET THESE FIRST, and the own lists after them. Suite B and every mode with "approved lists" replace the cipher lists, also those that were
  * narrowed or emptied. The approved lists start with RSA key transport, and bring triple DES back after ZVT_TDEA_OFF. Switching a mode off gives
  * nothing back. */
@@ -1080,8 +1103,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING 455 /* environment; default off: its level of 128 bits */
 #define ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING 456 /* environment; default off: its level of 192 bits, with P-384 and AES-256 */
 #define ZVT_TDEA_OFF 4052                         /* environment, write-only; ZVT_TRUE: the approved lists, without triple DES */
-/* SP 800-131A with its approved lists, ZVT_TDEA_OFF, PKIX mode, the extended master secret, encrypt-then-MAC, padded hellos, the checks of key
- * usage and of a renegotiating peer, the limits of GCM and triple DES, ZVT_TDEA_KEYCHECK and the self test. TLS 1.0 and 1.1 stay on. */
+/* SP 800-131A with its approved lists, ZVT_TDEA_OFF, PKIX mode, the extended master secret, encrypt-then-MAC, padded hellos, the checks of a
+ * server's key usage and of a renegotiating peer, the limits of GCM and triple DES, ZVT_TDEA_KEYCHECK and the self test. TLS 1.0 and 1.1 stay on. */
 #define ZVT_VACCINATE 497       /* environment, write-only; ZVT_TRUE: all of these at once */
 #define ZVT_CC_MODE_CONTROL 418 /* environment, write-only; Common Criteria: values below, all off at first */
 
@@ -1121,6 +1144,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_PQCDEMO_PQCCERTNEGOTIATED 4048 /* connection, read-only; one side or both signed with ML-DSA */
 
 /* ---- The library, and texts for people ---- */
+/* Before TLS 1.3, the transcript lacks the handshake's last Finished on the side that has sent it. */
 #define ZVT_VERSION_NUMBER 220            /* environment, read-only; the version of the library in use */
 #define ZVT_SSL_LIB_PATH 254              /* environment, read-only; the file that it was loaded from */
 #define ZVT_FACTORY_IMPL_MAP 226          /* environment, read-only; after init: a line for each algorithm used, with its provider */
@@ -1295,6 +1319,10 @@ typedef struct IoCallbackRecord {
  * reading after its handshake: its last message may get lost, and the read repeats it. Until the keys are in force, whoever can send from
  * the peer's address can make a handshake fail; after that, forged datagrams change nothing.
  *
+ * A server opens a connection for each new address before it knows that anybody is there. Answering a hello with a cookie takes no private key,
+ * but that connection holds some 8 KB until it is closed. Its ZVT_HANDSHAKE_TRANSCRIPT is empty until the client has returned the cookie: bound
+ * the number of these, and close them soon. A client that comes back from the same address and port is not heard until its old connection is closed.
+ *
  * One write is one datagram of at most ZVT_MTU bytes; more is answered with ZVT_INVALID_BUFFER_SIZE. It arrives once or not at all, and not
  * always in order. A write that answers ZVT_WOULD_BLOCK has sent nothing. It does so also when the path has refused the datagram, after
  * which ZVT_MTU is smaller. If the path refuses one that has answered ZVT_EVENT_IO_WANT_WRITE, it is lost; the write of length 0 answers
@@ -1333,7 +1361,9 @@ typedef struct DtlsIoCallbackRecord {
  * valid during the call alone; what getSession answers is given back to freeSession.
  *
  * A session's master secret is enciphered with the key store's password, and IN THE CLEAR when there is none. The peer's certificate is never
- * protected: who can write to the cache chooses identities. Share a cache only among environments that judge clients alike. */
+ * protected: who can write to the cache chooses identities. Share a cache only among environments that judge clients alike.
+ *
+ * A record has no room for a ticket: a client with these functions resumes no session that came with one, and none of TLS 1.3. */
 #define ZVT_SID_CACHE_CALLBACK 801
 #define ZVT_SID_CACHE_CALLBACK_EX 814 /* with a pointer of the application; a null one is overwritten with the environment: no const record */
 
