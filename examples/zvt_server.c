@@ -256,14 +256,20 @@ static void run(int threads) {
         pthread_join(workers[i], NULL);
 }
 
-/* Init succeeds without a usable key, and every handshake would fail as if the client were at fault. */
+/* Init succeeds without a usable key, or with an expired certificate, and every handshake would fail as if the client were at fault. */
 static int has_usable_key(const struct settings* settings) {
-    cms_cert_data_elem_t* items = NULL;
-    int count = 0;
-    const int code = zvt_get_cert_by_label(env, text_of(env, ZVT_KEYRING_LABEL), &items, &count);
+    void* soc = NULL;
+    int code = zvt_secure_soc_open(env, &soc), reason = 0;
+    if (code == 0) {
+        code = zvt_secure_soc_misc(soc, ZVT_SOC_VALIDATE_OWN_CERT);
+        reason = zvt_get_last_validation_error(soc);
+        zvt_secure_soc_close(&soc);
+    }
     if (code == 0 || (code == ZVT_ERROR_BAD_KEYFILE_LABEL && settings->attributeCount > 0)) /* --attribute can name keys in other ways */
         return 1;
     report(settings->keyring, code);
+    if (reason != 0)
+        report("certificate", reason);
     if (code == ZVT_ERROR_CERT_VALIDATION)
         fprintf(stderr, "The server's own chain is incomplete or not valid: the file needs the certificates of its authorities, up to the root.\n");
     else if (code == ZVT_ERROR_BAD_KEYFILE_LABEL)

@@ -140,7 +140,7 @@ ZVTSSL_API int zvt_environment_open(void** env);
 
 /* Reads the keys and makes the environment ready for connections. Settings are fixed from here on. After a failure they can
  * be mended and the call repeated, but the password must be given again: it is forgotten at the end of every call, except for
- * the copy that reading ZVT_KEYRING_PW has made. An own key that cannot be used fails no init: zvt_get_cert_by_label tells. */
+ * the copy that reading ZVT_KEYRING_PW has made. An own key that cannot be used fails no init: ZVT_SOC_VALIDATE_OWN_CERT tells. */
 ZVTSSL_API int zvt_environment_init(void* env);
 
 /* Closes the environment and sets *env to null. Close its connections first. With ZVT_DELAYED_ENVIRONMENT_CLOSE the call
@@ -282,7 +282,8 @@ ZVTSSL_API int zvt_attribute_get_cert_info(void* handle, int id, cms_cert_data_e
 #define ZVT_CERT_INFO_PEER 700  /* connections only */
 #define ZVT_CERT_INFO_LOCAL 701 /* the connection's own key, or the one of the environment's label */
 
-/* For use inside the client-certificate callback: stores an ssl_strList* in *result, which belongs to the library. */
+/* For use inside the client-certificate callback: stores an ssl_strList* in *result, which belongs to the library. A server that names no
+ * authorities accepts any key: the list of names is empty then, and with it the list of keys. */
 ZVTSSL_API int zvt_attribute_get_data(void* soc, int id, void** result);
 #define ZVT_DATA_ACCEPTABLE_KEY_LABELS 720 /* own keys that the server would accept */
 #define ZVT_DATA_ACCEPTABLE_CA_NAMES 721   /* certificate authorities that the server named */
@@ -290,7 +291,7 @@ ZVTSSL_API int zvt_attribute_get_data(void* soc, int id, void** result);
 /* ---- Certificates and keys ---- */
 
 /* Describes the certificate of an own key, as zvt_attribute_get_cert_info does; an empty label means the default key. The array belongs to the
- * library. ZVT_ERROR_CERT_VALIDATION: the key is there, but its chain is not, or is not in order. */
+ * library. ZVT_ERROR_CERT_VALIDATION: the key is there, but its chain is not, or is not in order. One that has expired gets 0. */
 ZVTSSL_API int zvt_get_cert_by_label(void* handle, const char* label, cms_cert_data_elem_t** elements, int* count);
 
 /* Checks the path of a chain: certificates in DER, each behind its length in three bytes, the peer's own first. A single certificate in DER
@@ -1436,7 +1437,8 @@ typedef struct CertValidationCallbackRecord {
 typedef void (*zvt_peerCertReadyCallback)(void* soc, void* userData);
 typedef void (*zvt_validationDoneCallback)(void* soc, void* userData);
 
-/* Functions (environment or connection). An own certificate has expired, or will in so many days. */
+/* Functions (environment or connection). A certificate has expired, or will in so many days: an environment's are told of the trusted ones in its
+ * key store, a connection's of its own. A connection's ZVT_CERT_PENDING_EXPIRY_DAYS are 0 until they are set. */
 #define ZVT_CERT_EXPIRY_CALLBACK 812
 #define ZVT_CERT_PENDING_EXPIRY_CALLBACK 813
 typedef void (*zvt_certExpiryCallback)(void* handle, const char* label);

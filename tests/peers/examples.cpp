@@ -63,6 +63,20 @@ TEST(ExampleClient, tellsWhatItKnows) {
     EXPECT_NE(told.find("peer with a certificate that has no subject"), std::string::npos) << told;
     EXPECT_NE(told.find("closed without a goodbye"), std::string::npos) << told;
 }
+
+// Its clients would be the first to find out.
+TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
+    const Authority& authority = Authority::get();
+    const pki::Identity expired = pki::makeLeaf("localhost", authority.root, {.fromDays = -3, .toDays = -2});
+    const pki::Folder folder;
+    const std::string file = folder.write("own.pem", pki::keyring({{expired, "own"}}, {authority.root}));
+    for (const char* const label : {"", "own"}) {
+        Process server({ZVT_EXAMPLE_SERVER, "--keyring", file, "--label", label});
+        EXPECT_FALSE(server.waitFor("listening on")) << server.output();
+        EXPECT_EQ(server.wait(), 1);
+        EXPECT_NE(server.output().find("has expired"), std::string::npos) << server.output();
+    }
+}
 #endif
 
 }  // namespace
