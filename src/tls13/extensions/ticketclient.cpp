@@ -45,11 +45,12 @@ void dropFirstTicket(const SSLHandle& connection) {
     storeTickets(connection, store);
 }
 
-// Milliseconds since the ticket came.
+// Milliseconds since the ticket came. It may have come to an earlier process, by a clock that has been set back since: then it is new, not very old.
 std::uint32_t getAge(const hsSessionTicket& entry) {
     std::uint32_t seconds, milliseconds;
     zvt_getMilliSecTime(seconds, milliseconds);
-    return (seconds - entry.receivedSeconds.get()) * 1000 + milliseconds - entry.receivedMilliseconds.get();
+    const std::int64_t age = (std::int64_t{seconds} - entry.receivedSeconds.get()) * 1000 + milliseconds - entry.receivedMilliseconds.get();
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(age, 0));
 }
 
 }  // namespace

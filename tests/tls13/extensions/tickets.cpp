@@ -59,6 +59,25 @@ TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
     EXPECT_TRUE(isResumed());
 }
 
+// An application may keep sessions from one process to the next, and the clock may have been set back in between.
+TEST_F(Tickets, fromALaterDateAreNew) {
+    ZvtSSLSession& session = *client.shp().session;
+    session.majorVersion = 3;
+    ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
+    TLSV13ClientSideNewSessionTicket store;
+    store.decode(session.ticket);
+    TLSV13NewSessionTicket ticket;
+    readBody(store.entries.at(0).newSessionTicket, ticket);
+    store.entries.at(0).receivedSeconds.set(store.entries.at(0).receivedSeconds.get() + 5000);
+    session.ticket = store.encode();
+    client.context->sidCacheManager->Replace(session, false);
+    reconnect();
+    ASSERT_EQ(exchange(), accepted);
+    Offer offer;
+    offer.assign(*client.processor->getHellos().clientHello.extensions.list.find(ExtensionType::preSharedKey));
+    EXPECT_EQ(offer.identities.at(0).obfuscated_ticket_age.get(), ticket.ticket_age_add.get());
+}
+
 TEST_F(Tickets, surviveARetry) {
     client.settings().sendEmptyKeyShare = true;
     ASSERT_EQ(exchange(), accepted);
