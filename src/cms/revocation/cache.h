@@ -46,6 +46,7 @@ public:
                 ++d_hits;
                 return others->value;
             }
+            allowance.returnQuestion();
         }
         ++d_misses;
         const auto own = std::make_shared<Fetch>();
@@ -57,7 +58,6 @@ public:
     // Puts something better in the place of what is kept.
     void replace(const std::string& key, const Shared& value) {
         const std::lock_guard lock(d_mutex);
-        erase(key);
         keep({key, value, ZVTKeepingTime(value->until)});
     }
 
@@ -138,6 +138,7 @@ private:
     void keep(Entry entry) {
         if (!isOn() || entry.keepingTime.isOver())
             return;
+        erase(entry.key);  // another thread may have brought the same
         if (d_entries.size() == d_capacity)
             erase(d_entries.back().key);
         std::list<Entry> fresh = {std::move(entry)};  // joins the others when nothing can fail any more

@@ -22,6 +22,7 @@ public:
     void beginCertificate() { d_taken = 0; }
     // Due before each question. Throws Chain::revocationUndetermined when it may not be put, which counts as no answer.
     void takeQuestion();
+    void returnQuestion() { --d_taken; }                 // somebody else was to put it, and has not
     unsigned getRefusals() const { return d_refusals; }  // a question that was not put says nothing about whom it was meant for
 
     // Ends the question that is under way, and refuses all later ones. Any thread may do that.

@@ -98,7 +98,22 @@ TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
             return Fetched{0};
         };
         EXPECT_EQ(cache.get(isStopped ? "a" : "b", cutShort, spent)->until, 0);
+        other.join();
+        for (unsigned i = 0; i < ZVTAllowance::mostPlaces; ++i)
+            EXPECT_NO_THROW(own.takeQuestion()) << "to wait for nothing has cost nothing";
     }
+}
+
+// Two threads bring the same thing when it gave way to something else meanwhile.
+TEST_F(FetchCache, WhatComesTwiceIsKeptOnce) {
+    const auto bringTwice = [&] {
+        cache.replace("a", std::make_shared<const Fetched>(start + 100));
+        return Fetched{start + 100};
+    };
+    cache.get("a", bringTwice, allowance);
+    for (const char* key : {"b", "c", "d", "e"})
+        fetches(key);
+    EXPECT_EQ(cache.getStatistics(), "size=2 entries=2 hits=0 misses=5 expired=0\n");
 }
 
 TEST_F(FetchCache, NobodyWaitsForOthersWithoutAnAllowance) {
