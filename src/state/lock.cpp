@@ -125,7 +125,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTSSLSOCLocker::wantCloseLock");
     if (d_mutex->isThisThreadInIO())
         throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from the connection's own I/O callback");
-    // At the end of the process those threads never come back.
+    // At the end of the process those threads may never come back.
     if (d_mutex->isInIO() && !ZVTPresence::isProcessEnding()) {
         if (d_mutex->isHeldTwice())  // the other thread cannot come back from its I/O before the callback has returned
             throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from a callback while another thread is in I/O");

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 
 #include <cstdlib>
+#include <mutex>
 #include <thread>
 
 #include "process/ends.h"
@@ -82,6 +83,40 @@ TEST(Exit, aLateHandlerCanCloseWhatOthersWaitIn) {
                   farewell = [] {
                       if (zvt_secure_soc_close(&soc) != 0 || zvt_environment_close(&env) != 0)
                           std::_Exit(2);
+                  };
+              }),
+              0);
+}
+
+// As the destructor of a global object does that owns its threads.
+TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
+    EXPECT_EQ(endAfter([] {
+                  static const auto ends = socketPair();
+                  static std::atomic<bool> isConnected{false}, isOver{false};
+                  static std::mutex& lock = *new std::mutex;
+                  static std::thread& reader = *new std::thread([] {
+                      Connection connection(makeEnvironment(ZVT_SERVER_SESSION), ends.first);
+                      connection.handshake();
+                      connection.readCode();
+                  });
+                  static std::thread& asker = *new std::thread([] {
+                      Connection connection(makeEnvironment(ZVT_CLIENT_SESSION), ends.second);
+                      connection.handshake();
+                      for (isConnected = true; !isOver;) {
+                          const std::scoped_lock taken(lock);
+                          int value = 0;
+                          zvt_attribute_get_numeric_value(connection.handle, ZVT_FD, &value);
+                      }
+                  });
+                  while (!isConnected)
+                      std::this_thread::yield();
+                  farewell = [] {
+                      lock.lock();
+                      lock.unlock();
+                      isOver = true;
+                      ::shutdown(ends.first, SHUT_RDWR);
+                      reader.join();
+                      asker.join();
                   };
               }),
               0);

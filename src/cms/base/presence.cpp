@@ -1,7 +1,6 @@
 #include "cms/base/presence.h"
 
 #include <pthread.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -11,9 +10,11 @@
 namespace {
 
 using Place = ZVTPresence::Place;
+using Clock = std::chrono::steady_clock;
 
 constinit std::atomic<Place*> places{nullptr};  // they are used again, and never freed
 constinit std::atomic<const Place*> placeOfEnder{nullptr};
+constinit std::atomic<Clock::duration> endOfStop{Clock::duration::max()};
 
 template <class Test>
 Place* findPlace(Test test) {
@@ -42,8 +43,9 @@ Place& ZVTPresence::takePlace() {
                 leavePlace(*static_cast<Place*>(place));
             }) != 0)
             throw std::bad_alloc();
-        // A child has none of the other threads.
+        // A child has none of the other threads, and its own end.
         pthread_atfork(nullptr, nullptr, [] {
+            s_isEnding = false;
             for (Place* place = places.load(); place != nullptr; place = place->next) {
                 if (place != t_place)
                     leavePlace(*place);
@@ -70,23 +72,24 @@ void ZVTPresence::registerExitHandler() {
 void ZVTPresence::stopOthers() {
     using namespace std::chrono;
     constexpr auto patience = seconds(2);
-    const Place* const own = t_place;
-    if (findPlace([&](const Place& each) { return &each != own && each.isTaken; }) == nullptr)
-        return;
-    placeOfEnder = own != nullptr ? own : &takePlace();
-    s_isEnding = true;
-    const auto deadline = steady_clock::now() + patience;
-    do {
-        // A thread that came in just before may not be seen at once.
-        std::this_thread::sleep_for(milliseconds(1));
-    } while (findPlace([&](const Place& each) { return &each != placeOfEnder && each.kind == working; }) != nullptr &&
-             steady_clock::now() < deadline);
+    constexpr auto endOfLibcrypto = milliseconds(250);  // ample: it takes a few
+    placeOfEnder = t_place != nullptr ? t_place : &takePlace();
+    s_isEnding = true;  // also for threads that have yet to come
+    const auto isOther = [](const Place& each) { return &each != placeOfEnder && each.isTaken; };
+    const auto deadline = Clock::now() + patience;
+    if (findPlace(isOther) != nullptr) {
+        do {
+            // A thread that came in just before may not be seen at once.
+            std::this_thread::sleep_for(milliseconds(1));
+        } while (findPlace([&](const Place& each) { return isOther(each) && each.kind == working; }) != nullptr && Clock::now() < deadline);
+    }
+    endOfStop = Clock::now().time_since_epoch() + endOfLibcrypto;
 }
 
 void ZVTPresence::stop() {
     if (&d_place == placeOfEnder)
         return;
     d_place.kind = waiting;
-    for (;;)
-        pause();
+    while (Clock::now().time_since_epoch() < endOfStop.load())
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }

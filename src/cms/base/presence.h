@@ -3,8 +3,9 @@
 #include <atomic>
 
 // exit() has libcrypto free what other threads may still be using. So the library has an exit handler that runs before libcrypto's: from then on no
-// thread but the one that ends the process works in the library. Who comes in, or back from a wait, stops there for good, and the handler gives the
-// others a moment to get that far.
+// thread but the one that ends the process works in the library. Who comes in, or back from a wait, stops there, and the handler gives the others a
+// moment to get that far. Mostly the process is gone soon after. But a later exit handler may wait for such a thread, or for a lock that it holds: so
+// after a while it goes on.
 //
 // Stopping is safe only where a thread holds no lock. So a callback that is called under a lock counts as work, and so do calls out of it.
 class ZVTPresence {
@@ -35,7 +36,7 @@ private:
 
     static Place& takePlace();
     static void stopOthers();
-    void stop();  // returns on the thread that ends the process
+    void stop();  // returns at once on the thread that ends the process
 
     void turnTo(Kind kind) {
         const Kind before = d_place.kind.load(std::memory_order_relaxed);
