@@ -131,12 +131,19 @@ void bindToOwnKey(SSLHandle& shp) {
     shp.session->isPrivate = shp.connection->isPeerIdDrawn;
 }
 
-void noteCertificateAnswer(SSLHandle& shp, bool isSent) {
+void noteCertificateAnswer(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
-    session.localCertificateDigest = isSent ? getLocalCertificateDigest(shp) : ZVTBuffer();
+    const ZVTBuffer chosen = getLocalCertificateDigest(shp);
+    if (session.tls13TicketSession && !(chosen == session.localCertificateDigest)) {
+        // The server has asked later. The tickets that came so far stand for the user before, and stay in the cache as his.
+        session.ticket.clear();
+        session.tls13TicketSession = false;
+        session.sessionId.clear();
+    }
+    session.localCertificateDigest = chosen;
     // Where the application chose to send none, it may choose otherwise for the next user.
     const bool isChoice = shp.connection->environment->clientCertCallback != nullptr;
-    session.isPrivate = shp.connection->isPeerIdDrawn || (!isSent && isChoice);
+    session.isPrivate = shp.connection->isPeerIdDrawn || (isChoice && chosen.empty());
 }
 
 bool hasBlockCipher(const SSLSessionData& session) {

@@ -28,7 +28,8 @@ bool mayResumeFromTicket(const SSLHandle& shp, ZvtSSLSession& session);  // serv
 // the connection's own key.
 void settleOfferedSession(SSLHandle& shp);
 void bindToOwnKey(SSLHandle& shp);
-// Client: due with every answer to a request for a certificate. The session belongs to the certificate that was sent, or to none.
-void noteCertificateAnswer(SSLHandle& shp, bool isSent);
+// Client: due with every answer to a request for a certificate. The session belongs to the certificate that was chosen, also where the server takes
+// none of its kind and was shown nothing: the next full handshake would end likewise.
+void noteCertificateAnswer(SSLHandle& shp);
 
 bool hasBlockCipher(const SSLSessionData& session);  // not so old a session that it is one of SSL 2.0

@@ -80,7 +80,7 @@ int sendNoCertificate(SSLV3Protocol& protocol) {
     if (shp.isServer)
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::noCertificate, "server without a certificate");
     shp.certificateOwed = false;
-    noteCertificateAnswer(shp, false);
+    noteCertificateAnswer(shp);
     traceMessage("NO CERTIFICATE.");
     if (protocol.level() != ProtocolLevel::SSLV3)
         return sendChain(protocol, {});
@@ -234,7 +234,7 @@ int SSLV3Protocol::SendCertificate() {
     chain.includeRoot = !shp->connection->settings.certificateMessageNoRoot;
     chain.includeChain = !shp->connection->settings.certificateMessageNoChain;
     if (!shp->isServer)
-        noteCertificateAnswer(*shp, true);
+        noteCertificateAnswer(*shp);
     else if (shp->session->localCertificateDigest.empty())
         shp->session->localCertificateDigest = getLocalCertificateDigest(*shp);
     shp->temporaryRsaKey.reset();

@@ -154,13 +154,13 @@ void SSLCallbackSidCache::Delete(ZvtSSLSession& session) {
                         static_cast<int>(key.getLength()), sessionTypeCode(session));
 }
 
-ZVTSessionLocks::Hold::Hold(ZVTSessionLocks& locks, const ZvtSSLSession& session) : d_owner(locks) {
+ZVTSessionLocks::Hold::Hold(ZVTSessionLocks& locks, const ZvtSSLSession& session) : d_table(locks.d_table.get()) {
     if (session.key().empty())
         return;
     std::string name = ZVTString(ZVTASNCBuffer(session.key())) + (session.isServerSession ? 's' : 'c');
     {
-        const std::scoped_lock guard(d_owner.d_mutex);
-        d_lock = d_owner.d_locks.try_emplace(std::move(name)).first;
+        const std::scoped_lock guard(d_table.mutex);
+        d_lock = d_table.locks.try_emplace(std::move(name)).first;
         ++(*d_lock)->second.users;
     }
     (*d_lock)->second.mutex.lock();
@@ -170,9 +170,9 @@ ZVTSessionLocks::Hold::~Hold() {
     if (!d_lock)
         return;
     (*d_lock)->second.mutex.unlock();
-    const std::scoped_lock guard(d_owner.d_mutex);
+    const std::scoped_lock guard(d_table.mutex);
     if (--(*d_lock)->second.users == 0)
-        d_owner.d_locks.erase(*d_lock);
+        d_table.locks.erase(*d_lock);
 }
 
 ZVTSIDCacheManager::ZVTSIDCacheManager(std::uint32_t sslv2Timeout, std::uint32_t sslv3Timeout, std::uint32_t sslv2CacheSize,

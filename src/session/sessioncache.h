@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "cms/base/process.h"
 #include "cms/crypto/secrets.h"
 #include "session/cache.h"
 #include "session/session.h"
@@ -46,6 +47,10 @@ class ZVTSessionLocks {
         unsigned users = 0;
     };
     using Locks = std::map<std::string, Lock>;
+    struct Table {
+        std::mutex mutex;  // of the list alone
+        Locks locks;       // those in use
+    };
 
 public:
     class Hold {
@@ -56,13 +61,12 @@ public:
         Hold& operator=(const Hold&) = delete;
 
     private:
-        ZVTSessionLocks& d_owner;
+        Table& d_table;
         std::optional<Locks::iterator> d_lock;  // none for a session without a key, which nobody else can find
     };
 
 private:
-    std::mutex d_mutex;  // of the list alone
-    Locks d_locks;       // those in use
+    zvtPerProcess<Table> d_table{[] { return Table(); }};
 };
 
 // The session caches of an environment. Any number of threads may use it.

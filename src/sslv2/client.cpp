@@ -127,7 +127,7 @@ private:
         if (!decode(request) || !isNonce(request.challenge.value))
             fail("Client--request certificate msg len fault");
         ZVTBuffer own = getOwnCertificate();
-        noteCertificateAnswer(shp, !own.empty());
+        noteCertificateAnswer(shp);
         if (own.empty()) {
             if (sendV2Error(shp, SSLV2ErrorCode::noCertificate) != 0)
                 fail(failure, Code::Engine::ioFailed);

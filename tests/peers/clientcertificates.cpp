@@ -89,15 +89,22 @@ INSTANTIATE_TEST_SUITE_P(Versions, ClientCertificate, ::testing::ValuesIn(cases)
                                         : "stranger");
 });
 
-// A server asks for a kind of certificate that the client has not got. It only asks, so both can do without.
+// A server asks for a kind of certificate that the client has not got. It only asks, so both can do without, and the client may come back.
 TEST(ClientWithoutTheKindAskedFor, goesOnWithoutCertificate) {
     const Authority& authority = Authority::get();
-    const OpensslServer server(TLS12, {"-rev", "-verify", "1", "-client_sigalgs", "ECDSA+SHA256"});
-    for (const std::string& keyring : {authority.clientKey, authority.trust}) {
-        const Environment environment(ZVT_CLIENT_SESSION, keyring, speak(TLS12) + Settings{{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}});
-        Connection connection(environment, connectTo(server.port()));
-        ASSERT_OK(connection.handshake());
-        talkBackwards(connection);
+    for (const Version* const version : {&TLS12, &TLS13}) {
+        const OpensslServer server(*version, {"-rev", "-verify", "1", "-client_sigalgs", "ECDSA+SHA256"});
+        const Settings settings = speak(*version) + Settings{{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}, {ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}};
+        for (const std::string& keyring : {authority.clientKey, authority.trust}) {
+            const Environment environment(ZVT_CLIENT_SESSION, keyring, settings);
+            for (const int expected : {ZVT_SID_IS_FIRST, ZVT_SID_NOT_FIRST}) {
+                Connection connection(environment, connectTo(server.port()), {{ZVT_PEER_ID, std::string("server")}});
+                ASSERT_OK(connection.handshake());
+                talkBackwards(connection);
+                EXPECT_EQ(getEnum(connection.handle, ZVT_SID_FIRST), expected) << version->name;
+                EXPECT_OK(connection.shutdown());
+            }
+        }
     }
 }
 

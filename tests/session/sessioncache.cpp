@@ -8,6 +8,7 @@
 #include "cms/base/clock.h"
 #include "session/sessionrecord.h"
 #include "support/clock.h"
+#include "support/process.h"
 
 namespace {
 
@@ -150,6 +151,18 @@ TEST(SessionCache, ExpiryOfTicketSessionsAndResumedOnes) {
     EXPECT_FALSE(manager.Insert(session));  // neither ID nor ticket
     session.ticket = bytes("ticket");
     EXPECT_TRUE(manager.Insert(session));
+}
+
+// A fork copies no thread that could let go of what it holds.
+TEST(SessionCache, AForkedProcessWaitsForNobodyBeforeIt) {
+    ZVTSIDCacheManager manager(100, 100, 100, 100, 0);
+    const ZvtSSLSession session(false, bytes("server"));
+    const auto held = manager.hold(session);
+    EXPECT_EQ(answerOfChild([&] {
+                  const auto heldByChild = manager.hold(session);
+                  return std::string("held");
+              }),
+              "held");
 }
 
 TEST(SessionCache, HoldsNoHugeOnes) {

@@ -68,7 +68,7 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
         connection.certificateOwed = isShown;
         if (soc.settings.postHandshakeAuthEnable)
             certificate.certificate_request_context.setValue(soc.certRequestContext);
-        noteCertificateAnswer(connection, isShown);
+        noteCertificateAnswer(connection);
     } else {
         connection.session->localCertificateDigest = getLocalCertificateDigest(connection);
     }
