@@ -215,8 +215,8 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  * One thread may write while another reads.
  *
  * No data leave during a renegotiation, for no peer takes them then. Without events, a write finishes the handshake first, and keeps up to
- * 256 KiB that the peer sends meanwhile for the next reads: ask how many bytes wait inside before you wait for the descriptor. Where more
- * stand in the way and no other thread reads, it answers ZVT_EVENT_IO_WANT_READ: read, and repeat the same call. */
+ * 256 KiB that the peer sends meanwhile for the next reads, even if it fails: ask how many bytes wait inside before you wait for the descriptor.
+ * Where more stand in the way and no other thread reads, it answers ZVT_EVENT_IO_WANT_READ: read, and repeat the same call. */
 ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written);
 
 /* Runs one of the ZVT_SOC_ operations below on an established connection.

@@ -85,7 +85,8 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
                 }
                 turn.emplace(*engine);
             }
-            if (!engine || connection->sslHandle.get() != engine || engine->hasFailed)
+            const bool hasKeptData = reads && engine && engine->keptInput.getRemaining() != 0;  // from before any failure
+            if (!engine || connection->sslHandle.get() != engine || (engine->hasFailed && !hasKeptData))
                 return ZVT_INVALID_STATE;
             try {
                 return settleTransfer(*connection, *engine, work(*engine), *count);
@@ -184,6 +185,7 @@ int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written
         const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
         engine.hasWriteFailed = sent < 0 && old2newerr(sent) == ZVT_ERROR_IO;
         const bool hasEnded = sent < 0 && (old2newerr(sent) == ZVT_ERROR_SOCKET_CLOSED || old2newerr(sent) == ZVT_INVALID_STATE);
-        return {.moved = sent, .whenNone = length != 0 ? ZVT_ERROR_IO : ZVT_OK, .isLeftToReads = hasEnded && !engine.hasFailed};
+        const bool isLeftToReads = (hasEnded && !engine.hasFailed) || engine.keptInput.getRemaining() != 0;
+        return {.moved = sent, .whenNone = length != 0 ? ZVT_ERROR_IO : ZVT_OK, .isLeftToReads = isLeftToReads};
     });
 }

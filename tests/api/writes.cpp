@@ -305,6 +305,16 @@ TEST_F(BlockingWrites, ThatMeetTheEndLeaveItToTheReads) {
     EXPECT_EQ(client.read(), ZVT_ERROR_SOCKET_CLOSED);
 }
 
+TEST_F(BlockingWrites, ThatMeetARefusalLeaveTheReadsWhatCameBefore) {
+    beginHandshake("last words");
+    wire.up.bytes.back() ^= 1;  // of the client's hello
+    EXPECT_EQ(server.read(), ZVT_ERROR_BAD_MAC);
+    EXPECT_EQ(client.write("request"), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_EQ(client.write("request"), ZVT_INVALID_STATE);
+    EXPECT_EQ(take(client), "last words");
+    EXPECT_EQ(client.read(), ZVT_INVALID_STATE);
+}
+
 struct KeptWrites : ::testing::Test {
     Wire wire{{false, Events::handshakes}};
     WireEnd &server = wire.server, &client = wire.client;
