@@ -134,8 +134,10 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
     if (countDataAtHand(engine) == 0) {
         // A record that is delivered in part stays where it is, so stepping back gives it out again.
         const int received = engine.protocolManager->Receive(buffer, 1);
-        if (received <= 0)
+        if (received <= 0) {
+            releaseReadBuffer(engine);
             return {.moved = received, .whenNone = ZVT_ERROR_IO};
+        }
         --engine.recordData;
         ++engine.recordLength;
     }
