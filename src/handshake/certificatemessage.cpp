@@ -18,6 +18,7 @@
 #include "engine/resumable.h"
 #include "handshake/certificatesignatures.h"
 #include "handshake/messages.h"
+#include "handshake/signatures.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
@@ -226,6 +227,8 @@ int SSLV3Protocol::SendCertificate() {
     SSLCertificateList chain(*shp->localKeyRecord);
     if (!hasLongRSAKeys(*shp->connection, chain))
         failWithAlert(*this, Alert::badCertificate, Code::Engine::unusableCertificate, "own RSA key too short");
+    if (isPssKey(*shp))
+        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::unusableCertificate, "own key is for RSA-PSS alone, which needs TLS 1.3");
     if (!fitsTLSV13(*shp, chain))
         failWithAlert(*this, Alert::handshakeFailure, Code::Engine::noCertificate, "Certificate not Compliant with TLS 1.3");
     if (shp->isServer && !mayServeKeyExchange(*shp, chain))

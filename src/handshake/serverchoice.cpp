@@ -10,6 +10,8 @@
 #include "codec/numbers.h"
 #include "engine/resumable.h"
 #include "handshake/clienthello.h"
+#include "handshake/keyexchange.h"
+#include "handshake/signatures.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/environment.h"
@@ -29,12 +31,6 @@ int checkSessionType(SSLHandle& shp) {
         default:
             return Code::wrongSessionType;
     }
-}
-
-// A key that is bound to RSA-PSS can make none of the signatures of these versions.
-bool isPssKey(const SSLHandle& shp) {
-    return shp.localKeyRecord != nullptr &&
-           shp.localKeyRecord->certificate.subjectPublicKeyInfo().algorithm.algorithm == ZVTASNOID::VALUE_RSASSAPSSSignature;
 }
 
 bool canServe(SSLHandle& shp, ZVTASNCBuffer offer) {
@@ -102,6 +98,17 @@ void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
     }
 }
 
+// Lasts for the connection too. Only TLS 1.2 and its sibling have such suites.
+void leaveOutDHE(SSLV3Protocol& protocol) {
+    const auto hasDHE = [&](std::uint32_t suite) {
+        CipherSpec spec;
+        const KeyExchangeKind* const kind = protocol.DecodeCipherSuite(suite, spec) == 0 ? findKeyExchangeKind(spec.Kea) : nullptr;
+        return kind != nullptr && kind->agreement == Agreement::finiteField;
+    };
+    for (const CipherProtocol version : {CipherProtocol::TLSV12, CipherProtocol::DTLSV12})
+        std::erase_if(protocol.shp->connection->settings.cipherSuite[version], hasDHE);
+}
+
 int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer, std::uint32_t keyType) {
     if (offer.isV2Format) {
         if (const int suite = ssl_SelectV3CipherFromV2(shp, offer.v2CipherSpecs); suite >= 0)
@@ -120,6 +127,9 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     ZvtSSLSession& session = *shp.session;
     if (const int result = checkSessionType(shp); result < 0)
         return result;
+    const bool hasParameters = shp.connection->environment->dhParams.has_value();
+    if (!hasParameters)
+        leaveOutDHE(protocol);
     if (session.newSession)
         chooseKey(shp, offer.cipherSuites);
     const LocalKey key = getLocalKey(shp);
@@ -137,8 +147,11 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     const int suite = session.newSession                                                    ? selectNewSuite(shp, offer, key.type)
                       : GetIsV3CipherIncluded(getSessionSuite(session), offer.cipherSuites) ? static_cast<int>(getSessionSuite(session))
                                                                                             : -1;
-    if (suite < 0)
+    if (suite < 0) {
+        if (!hasParameters)
+            traceMessage("The server has no DH parameters, so the suites with DHE were left out", ZVTTraceMask::failure);
         return refuseHello(protocol, Alert::handshakeFailure, Code::Engine::noCiphers, "Could not find matching cipher.");
+    }
     shp.negotiatedCipher = static_cast<std::uint32_t>(suite);
     if (session.newSession) {
         setSessionSuite(session, shp.negotiatedCipher);

@@ -64,6 +64,11 @@ const ZVTKeyRecord& getOwnKey(const SSLHandle& shp) {
 
 }  // namespace
 
+bool isPssKey(const SSLHandle& shp) {
+    return shp.localKeyRecord != nullptr &&
+           shp.localKeyRecord->certificate.subjectPublicKeyInfo().algorithm.algorithm == ZVTASNOID::VALUE_RSASSAPSSSignature;
+}
+
 bool fitsKey(SignaturePair pair, int keySizeInBits) {
     const auto [hash, signature] = pair;
     if (signature == SignatureCode::DSA)

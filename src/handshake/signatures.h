@@ -16,6 +16,9 @@
 // Whether a key of that size may be used with the pair: small curves take no long hashes, DSA takes no MD5.
 bool fitsKey(SignaturePair pair, int keySizeInBits);
 
+// A key that is bound to RSA-PSS can make none of the signatures of these versions.
+bool isPssKey(const SSLHandle& shp);
+
 void traceHashLength(const char* operation, std::uint32_t hash);
 
 // The own key, ready to sign under one pair.

@@ -280,6 +280,44 @@ TEST(OwnCertificate, AServerWithoutOneSaysSo) {
     meet(std::make_unique<DatagramEnd>(), std::make_unique<DatagramEnd>(), ZVT_PROTOCOL_DTLSV12);
 }
 
+// No version before TLS 1.3 signs with such a key.
+TEST(OwnCertificate, AKeyForPSSAloneIsNamedAsTheFault) {
+    const auto makeKeyring = [](pki::KeyKind kind) {
+        return pki::keyring({{pki::makeLeaf("localhost", rsaRoot(), {.key = kind}), "own"}}, {rsaRoot()});
+    };
+    const std::string pss = makeKeyring(pki::KeyKind::RSAPSS), usual = makeKeyring(pki::KeyKind::RSA);
+    const Settings shows = {{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}};
+    for (const int version : {ZVT_PROTOCOL_TLSV10, ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12}) {
+        for (const char* const suite : {"TLS_RSA_WITH_AES_128_CBC_SHA", "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA"}) {
+            SCOPED_TRACE(std::to_string(version) + suite);
+            Settings settings;
+            for (const int other : {ZVT_PROTOCOL_TLSV10, ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12})
+                settings.push_back({other, other == version});
+            settings.push_back({ZVT_TLSV12_CIPHER_SPECS_EX, suite});
+            {
+                const Environment clients(ZVT_CLIENT_SESSION, usual, settings), servers(ZVT_SERVER_SESSION, pss, settings);
+                EXPECT_EQ(Meeting(clients, servers).serverCode, ZVT_ERROR_UNUSABLE_CERTIFICATE);
+            }
+            const Environment clients(ZVT_CLIENT_SESSION, pss, settings + shows), servers(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, usual, settings);
+            EXPECT_EQ(Meeting(clients, servers).code, ZVT_ERROR_UNUSABLE_CERTIFICATE);
+        }
+    }
+}
+
+TEST(OwnCertificate, WithoutParametersNoSuiteWithDHEIsChosen) {
+    const std::string keyring = pki::keyring({{makeServer(rsaRoot()), "own"}}, {rsaRoot()}), dhe = "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256",
+                      rsa = "TLS_RSA_WITH_AES_128_GCM_SHA256";
+    const auto speak = [](const std::string& suites) {
+        return Settings{{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_PROTOCOL_TLSV11, 0}, {ZVT_PROTOCOL_TLSV10, 0}, {ZVT_TLSV12_CIPHER_SPECS_EX, suites}};
+    };
+    const Environment clients(ZVT_CLIENT_SESSION, keyring, speak(dhe + "," + rsa)), servers(ZVT_SERVER_SESSION, keyring, speak(dhe)),
+        both(ZVT_SERVER_SESSION, keyring, speak(dhe + "," + rsa));
+    EXPECT_EQ(Meeting(clients, servers).serverCode, ZVT_ERROR_NO_CIPHERS);
+    const Meeting meeting(clients, both);
+    EXPECT_EQ(meeting.serverCode, 0);
+    EXPECT_EQ(meeting.text(ZVT_CONNECT_CIPHER_SPEC_EX), rsa);
+}
+
 TEST(OwnCertificate, IsJudgedInTheOwnRole) {
     const auto judge = [](int role, const char* purpose) {
         const Environment environment(role, pki::keyring({{makeServer(rsaRoot(), {{"extendedKeyUsage", purpose}}), "own"}}, {rsaRoot()}),

@@ -28,6 +28,9 @@ struct ZVTDataStore::Contents {
 // The whole file, marked sensitive. fileNotFound when it is missing or unreadable, fileIO when reading fails.
 ZVTBuffer zvtReadKeyFile(const ZVTString& fileName);
 
+// For what a password did not open: throws badFormat when libcrypto lacks the cipher. Old ones are in its legacy provider, which may be missing.
+void zvtDemandCipher(const X509_ALGOR* scheme);  // null passes
+
 // Whoever writes a key file chooses how long its password is worked on, once for each key and more. All of that together has an end.
 class ZVTPasswordWork {
 public:

@@ -14,6 +14,28 @@ std::string_view trimmed(std::string_view text) {
     return first == std::string_view::npos ? std::string_view() : text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
 }
 
+// Takes the next line from the text. Where `cat` has joined two files, the last line of one may go on with the first line of the other, and that may
+// begin with a byte-order mark.
+std::string_view takeLine(std::string_view& text) {
+    constexpr std::string_view mark = "\xEF\xBB\xBF", end = "-----END ", dashes = "-----";
+    if (text.starts_with(mark))
+        text.remove_prefix(mark.size());
+    const std::string_view line = text.substr(0, text.find('\n'));
+    const std::size_t closing = trimmed(line).starts_with(end) ? line.find(dashes, line.find(end) + end.size()) : line.npos;
+    if (closing != line.npos) {
+        const std::size_t length = closing + dashes.size();
+        std::string_view behind = line.substr(length);
+        if (behind.starts_with(mark))
+            behind.remove_prefix(mark.size());
+        if (behind.starts_with("-----BEGIN ")) {
+            text.remove_prefix(length);
+            return line.substr(0, length);
+        }
+    }
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    return line;
+}
+
 // Init succeeds without what is passed over, so the trace is the only place where its owner can find out.
 void tracePassedOver(const char* what, std::string_view text) {
     traceMessage([&](std::ostream& out) { out << "Keyring: passed over " << what << ": " << text; }, ZVTTraceMask::failure);
@@ -31,6 +53,8 @@ ZVTBuffer decipherKey(ZVTASNCBuffer der, const ZVTPasswordEncryptor& password, Z
     const char* const text = secret.empty() ? "" : reinterpret_cast<const char*>(secret.getValue());
     ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(
         PKCS8_decrypt_ex(enciphered.get(), text, static_cast<int>(secret.getLength()), cryptoLibrary(), nullptr));
+    if (!info)
+        zvtDemandCipher(scheme);
     checkCrypto<ZVTDBException>(info != nullptr, ZVTError::wrongPassword, "Wrong password for a private key");
     unsigned char* bytes = nullptr;
     const int length = i2d_PKCS8_PRIV_KEY_INFO(info.get(), &bytes);
@@ -71,12 +95,6 @@ ZVTDBDataStore::ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& p
     bool inAttributes = false, found = false;
     std::string_view rest(reinterpret_cast<const char*>(text.getValue()), text.getLength());
 
-    const auto nextLine = [&] {
-        const std::size_t end = std::min(rest.find('\n'), rest.size());
-        const std::string_view line = rest.substr(0, end);
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-        return line;
-    };
     const auto readAttribute = [&](std::string_view line) {
         const std::size_t colon = line.find(':');
         const std::string_view name = trimmed(line.substr(0, colon)),
@@ -112,7 +130,7 @@ ZVTDBDataStore::ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& p
     };
 
     while (!rest.empty()) {
-        const std::string_view line = nextLine(), bare = trimmed(line);
+        const std::string_view line = takeLine(rest), bare = trimmed(line);
         if (bare.starts_with(begin) && bare.ends_with(dashes) && bare.size() > begin.size() + dashes.size()) {
             const std::string_view type = bare.substr(begin.size(), bare.size() - begin.size() - dashes.size());
             const std::string_view body = rest;
@@ -121,7 +139,7 @@ ZVTDBDataStore::ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& p
                 length = body.size() - rest.size();
                 if (rest.empty())
                     throwError<ZVTDBException>(ZVTError::badFormat, "A block of the keyring does not end");
-            } while (!trimmed(nextLine()).starts_with("-----END "));
+            } while (!trimmed(takeLine(rest)).starts_with("-----END "));
             found |= readBlock(type, ZVTASNCBuffer(body.substr(0, length)));
             attributes = {};
             inAttributes = false;

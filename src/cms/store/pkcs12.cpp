@@ -32,7 +32,8 @@ ZVTBuffer encoded(const T* object, Encode encode) {
     return result;
 }
 
-[[noreturn]] void refusePassword() {
+[[noreturn]] void refusePassword(const X509_ALGOR* scheme = nullptr) {
+    zvtDemandCipher(scheme);
     throwError<ZVTDBException>(ZVTError::wrongPKCS12Password, libcryptoError("Wrong password for a PKCS#12 file"));
 }
 
@@ -90,11 +91,12 @@ public:
                 bags.reset(PKCS12_unpack_p7data(safe));
                 checkCrypto<ZVTDBException>(bags != nullptr, ZVTError::badFormat, "Damaged PKCS#12 file");
             } else if (PKCS7_type_is_encrypted(safe)) {
-                if (safe->d.encrypted != nullptr)  // a damaged file may have left it out
-                    work.begin(safe->d.encrypted->enc_data->algorithm);
+                // A damaged file may have left it out.
+                const X509_ALGOR* const scheme = safe->d.encrypted != nullptr ? safe->d.encrypted->enc_data->algorithm : nullptr;
+                work.begin(scheme);
                 bags.reset(PKCS12_unpack_p7encdata(safe, password.value(), password.length()));
                 if (!bags)
-                    refusePassword();
+                    refusePassword(scheme);
             }
             walk(bags.get(), password, work, !strong || PKCS7_type_is_encrypted(safe), contents, 0);
         }
@@ -133,7 +135,7 @@ private:
                     const ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> info(
                         PKCS12_decrypt_skey_ex(bag, password.value(), password.length(), cryptoLibrary(), nullptr));
                     if (!info)
-                        refusePassword();
+                        refusePassword(scheme);
                     addKey(info.get(), attributes, contents);
                     break;
                 }
@@ -155,6 +157,22 @@ private:
     }
 };
 }  // namespace
+
+void zvtDemandCipher(const X509_ALGOR* scheme) {
+    if (scheme == nullptr)
+        return;
+    int cipher = NID_undef;
+    if (const int kind = OBJ_obj2nid(scheme->algorithm); kind != NID_pbes2) {
+        if (EVP_PBE_find(EVP_PBE_TYPE_OUTER, kind, &cipher, nullptr, nullptr) != 1)
+            return;
+    } else if (const auto parts = unpack<PBE2PARAM>(scheme, ASN1_ITEM_rptr(PBE2PARAM))) {
+        cipher = OBJ_obj2nid(parts->encryption->algorithm);
+    }
+    const char* const name = OBJ_nid2sn(cipher);
+    if (cipher <= NID_undef || ZVTOwned<EVP_CIPHER, EVP_CIPHER_free>(EVP_CIPHER_fetch(cryptoLibrary(), name, nullptr)))
+        return;
+    throwError<ZVTDBException>(ZVTError::badFormat, ZVTString("libcrypto, or its legacy provider, lacks the cipher of this key file: ") + name);
+}
 
 // What cannot be read here, libcrypto refuses too.
 void ZVTPasswordWork::begin(const X509_ALGOR* scheme) {

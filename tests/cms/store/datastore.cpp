@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <iostream>
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
@@ -173,6 +175,30 @@ TEST_F(PKCS12File, DemandsBearableWork) {
     EXPECT_EQ(begun, 5);
 }
 
+// Some systems have the ciphers of old files in a package of their own. Without it no password would do.
+TEST_F(PKCS12File, AMissingCipherIsNoWrongPassword) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, which has loaded no ciphers yet
+    const std::string old = pki::pkcs12(keys(), {root}, "secret", true);
+    unsigned char salt[8] = {1};
+    const Scheme scheme(PKCS5_pbe_set(NID_pbe_WithSHA1And40BitRC2_CBC, 2048, salt, sizeof salt), X509_ALGOR_free);
+    const std::shared_ptr<X509_SIG> key(makeEncipheredKey(scheme), X509_SIG_free);
+    const std::string keyring = "-----BEGIN ENCRYPTED PRIVATE KEY-----\n" +
+                                ZVTString(ZVTKRYUtility::encodeData_BASE64(text(encode(i2d_X509_SIG, key.get())))) +
+                                "\n-----END ENCRYPTED PRIVATE KEY-----\n";
+    const auto openAll = [&] {
+        setenv("OPENSSL_MODULES", "/nowhere", 1);
+        const ZVTString file = folder.write("old.p12", old);
+        const int errors[] = {errorOf([&] { return ZVTP12DataStore(file, secret); }), errorOf([&] { return ZVTP12DataStore(file, wrong); }),
+                              errorOf([&] { return ZVTDBDataStore(text(keyring), secret); })};
+        std::filesystem::remove_all(folder.path(""));
+        for (const int error : errors)
+            std::cerr << error << ' ';
+        std::exit(0);
+    };
+    const std::string unreadable = std::to_string(ZVTError::badFormat), refused = std::to_string(ZVTError::wrongPKCS12Password);
+    EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), unreadable + " " + refused + " " + unreadable);
+}
+
 TEST_F(PKCS12File, TruncatedAtEveryLength) {
     const std::string whole = pki::pkcs12({{server, "a"}}, {}, "secret");
     for (std::size_t length = 0; length < whole.size(); length += length < 64 ? 1 : 37)
@@ -194,6 +220,33 @@ TEST_F(Keyring, FindsItsItems) {
         const auto store = std::make_unique<ZVTDBDataStore>(text(content), none);
         ASSERT_EQ(store->getKeyCertItems().size(), 1u);
         EXPECT_EQ(store->getKeyCertItems()[0].label, "localhost");
+    }
+}
+
+// `cat server.pem chain.pem`, where the first file ends without a line break or the second begins with a byte-order mark.
+TEST_F(Keyring, JoinedFiles) {
+    const auto open = [](std::string pem) {
+        pem.pop_back();
+        return pem;
+    };
+    const std::string mark = "\xEF\xBB\xBF", key = server.keyPEM(), own = server.certificatePEM(), ca = root.certificatePEM(),
+                      named = "Bag Attributes\n    friendlyName: own\n";
+    for (const std::string& content : {open(key) + open(own) + ca, mark + key + own + ca, mark + named + key + own + ca, key + own + mark + ca,
+                                       open(key) + mark + open(own) + "\r\n" + ca}) {
+        SCOPED_TRACE(content);
+        const auto store = std::make_unique<ZVTDBDataStore>(text(content), none);
+        ASSERT_EQ(store->getKeyCertItems().size(), 1u);
+        EXPECT_EQ(store->getKeyCertItems()[0].label, content.find(named) == content.npos ? "localhost" : "own");
+        EXPECT_EQ(store->getCertItems().size(), 1u);
+    }
+    // Whatever else stands around a block is passed over.
+    for (const std::string& content :
+         {"note" + ca + own, "----------BEGIN CERTIFICATE-----\n" + own, open(own) + "note----------BEGIN X-----\n" + named,
+          open(own) + "# note\n" + named, open(own) + named + "note\n"}) {
+        SCOPED_TRACE(content);
+        const auto store = std::make_unique<ZVTDBDataStore>(text(content), none);
+        ASSERT_EQ(store->getCertItems().size(), 1u);
+        EXPECT_EQ(store->getCertItems()[0].label, "localhost");
     }
 }
 
