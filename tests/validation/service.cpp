@@ -12,6 +12,7 @@
 #include "state/validation.h"
 #include "support/bytes.h"
 #include "support/clock.h"
+#include "support/questions.h"
 #include "validation/loop.h"
 
 namespace {
@@ -153,6 +154,43 @@ TEST_P(Service, aHeldCheckHoldsNobodyElse) {
     judge.close();
     EXPECT_EQ(mailbox.take(0), nullptr);
     close(lastQuestion);
+}
+
+// A client shows a certificate after the handshake. While a responder is asked about it, other threads may use the connection.
+TEST(ALateCertificate, isInNoTicketBeforeItIsProven) {
+    const SilentResponder responder;
+    const Settings both = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1},
+                                                         {ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1},
+                                                         {ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, 0},
+                                                         {ZVT_OCSP_ENABLE, 1},
+                                                         {ZVT_OCSP_TIMEOUT, 0}});
+    const Environment serving(ZVT_SERVER_SESSION, pki::keyring({{leaf(), "own"}}, {trustedRoot()}), both);
+    const Environment calling(ZVT_CLIENT_SESSION, pki::keyring({{leaf(responder.named()), "own"}}, {trustedRoot()}), both);
+    const auto meet = [&](MemoryEnd& client, MemoryEnd& server) {
+        ASSERT_OK(client.open(calling.handle));
+        ASSERT_OK(server.open(serving.handle));
+        ASSERT_OK(zvt_attribute_set_buffer(client.handle, ZVT_PEER_ID, "server", 6));
+        ASSERT_OK(shakeHandsInMemory(client, server));
+    };
+    MemoryEnd client, server;
+    meet(client, server);
+    ASSERT_OK(server.operate(ZVT_SOC_REQUEST_CERTIFICATE));
+    server.deliverTo(client);
+    client.read();
+    client.deliverTo(server);
+    std::thread reader([&] { EXPECT_EQ(server.read(), ZVT_ERROR_BAD_CERT); });
+    const int question = accept(responder.fd, nullptr, nullptr);
+    EXPECT_OK(server.operate(ZVT_SOC_SEND_TICKET));
+    server.deliverTo(client);
+    client.read();
+    close(question);
+    reader.join();
+
+    MemoryEnd again, serverAgain;
+    meet(again, serverAgain);
+    const Answers told(serverAgain.handle);
+    EXPECT_TRUE(told.isResumed);
+    EXPECT_EQ(told.certificate, "");
 }
 
 // More of them than there are workers, and none that ever gets an answer.

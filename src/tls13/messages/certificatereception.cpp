@@ -76,9 +76,7 @@ SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate)
     for (unsigned i = 0; i < entries.count(); ++i)
         entries.at(i).cert_data.encode(chain);
     connection.clientCertificateReceived = connection.isServer;
-    connection.session->peerCertificate = entries.at(0).cert_data.getValue();
-    connection.peerCertificateChain = chain.takeBuffer();
-    return readPeerChain(*connection.connection, connection.peerCertificateChain);
+    return readPeerChain(*connection.connection, chain.getBuffer());
 }
 
 void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
@@ -156,7 +154,7 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
     if (environment.checkPeerCertChain)
         checkChainOrder(chain);
     connection.peerPublicKey.emplace();
-    if (cms_getCertPublicKey(connection.session->peerCertificate, *connection.peerPublicKey) != 0)
+    if (cms_getCertPublicKey(chain.getDER(0), *connection.peerPublicKey) != 0)
         refuse(Alert::badCertificate, Code::certificateRefused);
     if (!connection.clientAuthPassThrough)
         checkSignatures(complete, findPeerPath(connection, chain));
@@ -187,15 +185,10 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
     take(certificate);
 }
 
+// After the handshake, the session speaks of the peer's former certificate until the new one is proven. Other threads may make tickets of it while a
+// responder is asked about the new one.
 void tls13Certificate::take(TLSV13Certificate& certificate) {
-    // After the handshake, the application sees the peer's former certificate until the new one is proven.
-    const bool isProvenLater = owner.getFlightProcessor()->isPostHandshakeRunOpen();
-    std::optional<Restored<ZVTBuffer>> formerCertificate, formerChain;
     owner.d_unprovenPeerCertificate.clear();
-    if (isProvenLater) {
-        formerCertificate.emplace(connection.session->peerCertificate);
-        formerChain.emplace(connection.peerCertificateChain);
-    }
     traceMessage([&](std::ostream& out) { certificate.display(out, 0, " "); }, ZVTTraceMask::dump);
     if (certificate.certificate_entries.list.empty()) {
         takeEmptyList();
@@ -212,9 +205,9 @@ void tls13Certificate::take(TLSV13Certificate& certificate) {
     checkChain(chain);
     if (lacksStaple && insistsOnStaple(connection, chain.getCertificate(0)))
         refuse(Alert::handshakeFailure, Code::Engine::badPeer);
-    (isProvenLater ? owner.d_unprovenHostConstraints : connection.session->peerHostConstraints) = findHostConstraints(connection, chain);
-    if (isProvenLater) {
-        owner.d_unprovenPeerCertificate = connection.session->peerCertificate;
-        owner.d_unprovenPeerChain = connection.peerCertificateChain;
-    }
+    const bool isProvenLater = owner.getFlightProcessor()->isPostHandshakeRunOpen();
+    ZvtSSLSession& session = *connection.session;
+    (isProvenLater ? owner.d_unprovenHostConstraints : session.peerHostConstraints) = findHostConstraints(connection, chain);
+    (isProvenLater ? owner.d_unprovenPeerChain : connection.peerCertificateChain) = chain.getChain();
+    (isProvenLater ? owner.d_unprovenPeerCertificate : session.peerCertificate) = ZVTBuffer(chain.getDER(0));
 }
