@@ -230,8 +230,8 @@ INSTANTIATE_TEST_SUITE_P(VersionsAndRoles, Service,
 
 // As a daemon does that goes into the background, or a server that has a process for each client. The one worker is busy at the time.
 TEST(ForkedProcess, hasWorkersOfItsOwn) {
-#if defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "the thread sanitizer allows a forked process no threads";
+#if defined(__SANITIZE_THREAD__) || defined(ZVT_EMULATED)
+    GTEST_SKIP() << "neither the thread sanitizer nor the emulator allows a forked process threads";
 #endif
     Mailbox mailbox;
     const Party friendly(true, leaf(), speaking(ZVT_PROTOCOL_TLSV13)), another(true, leaf(), speaking(ZVT_PROTOCOL_TLSV13));

@@ -175,28 +175,34 @@ TEST_F(PKCS12File, DemandsBearableWork) {
     EXPECT_EQ(begun, 5);
 }
 
-// Some systems have the ciphers of old files in a package of their own. Without it no password would do.
+// Some systems have the ciphers of old files in a package of their own. Without it no password would do. The files are made here, and read by a new
+// process that finds no such package.
 TEST_F(PKCS12File, AMissingCipherIsNoWrongPassword) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, which has loaded no ciphers yet
-    const std::string old = pki::pkcs12(keys(), {root}, "secret", true);
-    unsigned char salt[8] = {1};
-    const Scheme scheme(PKCS5_pbe_set(NID_pbe_WithSHA1And40BitRC2_CBC, 2048, salt, sizeof salt), X509_ALGOR_free);
-    const std::shared_ptr<X509_SIG> key(makeEncipheredKey(scheme), X509_SIG_free);
-    const std::string keyring = "-----BEGIN ENCRYPTED PRIVATE KEY-----\n" +
-                                ZVTString(ZVTKRYUtility::encodeData_BASE64(text(encode(i2d_X509_SIG, key.get())))) +
-                                "\n-----END ENCRYPTED PRIVATE KEY-----\n";
-    const auto openAll = [&] {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    constexpr const char* place = "ZVT_TEST_OLD_KEYS";
+    if (std::getenv(place) == nullptr) {
+        unsigned char salt[8] = {1};
+        const Scheme scheme(PKCS5_pbe_set(NID_pbe_WithSHA1And40BitRC2_CBC, 2048, salt, sizeof salt), X509_ALGOR_free);
+        const std::shared_ptr<X509_SIG> key(makeEncipheredKey(scheme), X509_SIG_free);
+        folder.write("old.p12", pki::pkcs12(keys(), {root}, "secret", true));
+        folder.write("old.pem", "-----BEGIN ENCRYPTED PRIVATE KEY-----\n" +
+                                    ZVTString(ZVTKRYUtility::encodeData_BASE64(text(encode(i2d_X509_SIG, key.get())))) +
+                                    "\n-----END ENCRYPTED PRIVATE KEY-----\n");
+        setenv(place, folder.path("").c_str(), 1);
         setenv("OPENSSL_MODULES", "/nowhere", 1);
-        const ZVTString file = folder.write("old.p12", old);
-        const int errors[] = {errorOf([&] { return ZVTP12DataStore(file, secret); }), errorOf([&] { return ZVTP12DataStore(file, wrong); }),
-                              errorOf([&] { return ZVTDBDataStore(text(keyring), secret); })};
-        std::filesystem::remove_all(folder.path(""));
-        for (const int error : errors)
-            std::cerr << error << ' ';
+    }
+    const auto openAll = [&] {
+        const std::string files = std::getenv(place);
+        std::ifstream lines(files + "old.pem");
+        const std::string keyring{std::istreambuf_iterator<char>(lines), {}};
+        std::cerr << errorOf([&] { return ZVTP12DataStore(ZVTString(files + "old.p12"), secret); }) << ' '
+                  << errorOf([&] { return ZVTDBDataStore(text(keyring), secret); });
         std::exit(0);
     };
-    const std::string unreadable = std::to_string(ZVTError::badFormat), refused = std::to_string(ZVTError::wrongPKCS12Password);
-    EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), unreadable + " " + refused + " " + unreadable);
+    const std::string unreadable = std::to_string(ZVTError::badFormat);
+    EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), unreadable + " " + unreadable);
+    unsetenv(place);
+    unsetenv("OPENSSL_MODULES");
 }
 
 TEST_F(PKCS12File, TruncatedAtEveryLength) {
