@@ -135,7 +135,8 @@ typedef struct ssl_strList {
  *                      ALLOW_ABBREVIATED_RENEGOTIATION, PKIX_CERT_VALIDATION_MODE, OCSP_RETRIEVE_VIA_GET, and the two ACCELERATOR_ ones
  *   On, if it exists   OCSP_ENABLE, OCSP_NONCE_CHECK_ENABLE, OCSP_NONCE_GENERATION_ENABLE, STRICTCHECK_CBCPADBYTES and its _SSL,
  *                      BINARY_DN_MATCHING_ENABLE, TRACE_FULL_CRL
- *   Others             OCSP_GET_VIA_HEADER=true, T61_AS_LATIN1=YES or NO; TRACE_FILE=name starts a full trace into that file */
+ *   Others             OCSP_GET_VIA_HEADER=true, T61_AS_LATIN1=YES or NO; TRACE_FILE=name starts a full trace into that file
+ * Where a number is due, any other text sets nothing, and only the trace tells. */
 ZVTSSL_API int zvt_environment_open(void** env);
 
 /* Reads the keys and makes the environment ready for connections. Settings are fixed from here on. After a failure they can

@@ -144,8 +144,10 @@ void apply(const Variable& variable, const char* value, EnvironmentHandle& envir
             zvt_attribute_set_enum(&environment, variable.attribute, ZVTUtility::toUpper(value) == "TRUE" ? ZVT_TRUE : ZVT_FALSE);
             break;
         case Form::number:
-            if (const int number = ZVTUtility::stringToInt(value); number >= variable.smallest)
-                zvt_attribute_set_numeric_value(&environment, variable.attribute, number);
+            if (const std::optional<int> number = ZVTUtility::parseInt(value); !number)
+                traceMessage([&](std::ostream& out) { out << variable.name << " is no number, and sets nothing"; });
+            else if (*number >= variable.smallest)
+                zvt_attribute_set_numeric_value(&environment, variable.attribute, *number);
             break;
         case Form::text:
             zvt_attribute_set_buffer(&environment, variable.attribute, value, 0);

@@ -113,7 +113,7 @@ int getAllowedCiphers(Target&, BufferAnswer& answer) {
 constexpr int sslV2Major = 2;
 
 ZVTString toHex(std::uint32_t number, int width) {
-    std::ostringstream out;
+    ZVTTextStream out;
     out << std::hex << std::uppercase << std::setw(width) << std::setfill('0') << number;
     return out.str();
 }
@@ -131,7 +131,7 @@ int getConnectCipher(const SSLHandle& engine, BufferAnswer& answer) {
 int getConnectCipherName(const SSLHandle& engine, BufferAnswer& answer) {
     const std::uint32_t suite = getReportedPeer(engine).suite;
     ZVTConstString name;
-    if (suite == 0)
+    if (suite == 0 && !engine.provenPeer)  // once there is a peer, suite 0 has a name too: it protects nothing
         return ZVT_OK;
     if (engine.version.major == sslV2Major)
         answer.keep(toHex(suite, 1));

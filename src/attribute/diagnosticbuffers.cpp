@@ -1,5 +1,7 @@
 // What the library can tell about itself, about its caches, and about a connection's handshake and chain checks.
 
+#include <set>
+
 #include "attribute/buffers.h"
 #include "attribute/tables.h"
 #include "cms/base/trace.h"
@@ -20,13 +22,14 @@ void keepIfAny(BufferAnswer& answer, const ZVTString& text) {
         answer.keep(text, BufferAnswer::Count::textAndNul);
 }
 
-// One finding of all validators of a connection, in the order in which they were asked.
+// One finding of all validators of a connection, in the order in which they were asked. Where they agree, it is told once.
 template <ZVTString ZVTFindings::*finding, bool onlyUnknownRevocation = false>
 int getFinding(Target& target, BufferAnswer& answer) {
     ZVTString text;
+    std::set<std::string_view> told;
     if (const ZVTVALManager* const manager = target.connection->d_valManagerPtr.get()) {
         for (const ZVTValidator& validator : manager->getValidators()) {
-            if (!onlyUnknownRevocation || validator.unknownRevocation)
+            if ((!onlyUnknownRevocation || validator.unknownRevocation) && told.insert(validator.*finding).second)
                 text += validator.*finding;
         }
     }
@@ -83,7 +86,7 @@ ZVTBuffer asStreamMessages(ZVTASNCBuffer transcript) {
 }
 
 int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
-    std::ostringstream text;
+    ZVTTextStream text;
     const auto write = [&](auto transcript, const ZVTFastBuffer& messages) {
         zvtsslData data(messages);
         transcript.decode(data);

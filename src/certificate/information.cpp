@@ -171,7 +171,7 @@ T decode(const ZVTASNx509Extension& extension) {
 enum NameKind { rfc822Name = 1, dNSName = 2, directoryName = 3, uniformResourceIdentifier = 5, iPAddress = 6 };
 
 ZVTString getAddressText(ZVTASNCBuffer address) {
-    std::ostringstream text;
+    ZVTTextStream text;
     const unsigned length = address.getLength();
     if (length == 4) {
         for (unsigned i = 0; i < length; ++i)

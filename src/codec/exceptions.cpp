@@ -1,7 +1,5 @@
 #include "codec/exceptions.h"
 
-#include <sstream>
-
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 
@@ -25,7 +23,7 @@ void ZVTSSLIOEventException::trace(const char* callerFile, int callerLine, unsig
         ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
         if (!tracer.wants(component, ZVTTraceMask::failure))
             return;
-        std::ostringstream text;
+        ZVTTextStream text;
         text << "ZVTSSLIOEventException(" << code << "), in " << file << "[" << line << "]";
         tracer.write(callerFile, static_cast<unsigned>(callerLine), component, ZVTTraceMask::failure, text.str());
     } catch (...) {  // a trace never disturbs the event on its way

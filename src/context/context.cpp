@@ -15,8 +15,11 @@ namespace {
 ZVTContext::ChainChecks makeChainChecks(const ZVTContext& context) {
     const EnvironmentHandle& environment = *context.environment;
     ZVTContext::ChainChecks checks;
-    if (!context.valStatusCache || !environment.connectionSettings.useValidationEvents || environment.closing)
+    if (!context.valStatusCache || !environment.connectionSettings.useValidationEvents || environment.closing) {
+        if (environment.validationServiceEnable)
+            traceMessage("No validation service: it needs the validation events and a cache for verdicts");
         return checks;
+    }
     checks.queue = std::make_shared<ZVTValQueue>();
     if (environment.validationServiceEnable)
         checks.workers = std::make_shared<zvtThreadPool>(checks.queue, environment.validationServiceMaxThreads,

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <functional>
-#include <sstream>
 
 ZVTCacheCounters& ZVTCacheCounters::operator+=(const ZVTCacheCounters& other) {
     std::transform(values.begin(), values.end(), other.values.begin(), values.begin(), std::plus<>());
@@ -13,7 +12,7 @@ ZVTCacheCounters& ZVTCacheCounters::operator+=(const ZVTCacheCounters& other) {
 ZVTString ZVTCacheCounters::text() const {
     const auto ratio = [](double part, double rest) { return 100 * part / (part + rest == 0 ? 1 : part + rest); };
     const std::uint32_t reads = values[read_hit], missed = values[read_miss], written = values[write_hit], added = values[write_miss];
-    std::ostringstream out;
+    ZVTTextStream out;
     out << "read_hit: " << reads << ", read_miss: " << missed << ", write_hit: " << written << ", write_miss: " << added
         << ", new: " << (added > missed ? added - missed : 0) << ", lost: " << values[lost] << ", promoted_hit: " << values[promoted_hit]
         << ", promoted_event: " << values[promoted_event] << ", resume ratio: " << ratio(written, added) << ", hit ratio: " << ratio(written, missed)

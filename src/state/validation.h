@@ -7,7 +7,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <sstream>
 
 #include "cms/asn1/time.h"
 #include "cms/base/buffer.h"
@@ -102,7 +101,7 @@ void traceUnder(unsigned component, const Parts&... parts) {
     ZVTTrace& trace = *ZVTTrace::s_defaultTracePtr;
     if (!trace.wants(component, ZVTTraceMask::information))
         return;
-    std::ostringstream text;
+    ZVTTextStream text;
     (text << ... << parts);
     trace.write(__FILE__, __LINE__, component, ZVTTraceMask::information, text.str().c_str());
 }

@@ -245,8 +245,10 @@ TEST(Environment, SessionsCanBeForgotten) {
 TEST(EnvironmentVariables, ConfigureNewEnvironments) {
     const std::pair<const char*, const char*> variables[] = {
         {"ZVT_V3_SESSION_TIMEOUT", "77"},
-        {"ZVT_OCSP_NONCE_SIZE", "8"},  // too small to be taken
-        {"ZVT_TRNG_SETTING", "-1"},    // the same
+        {"ZVT_OCSP_NONCE_SIZE", "8"},     // too small to be taken
+        {"ZVT_TRNG_SETTING", "-1"},       // the same
+        {"ZVT_V3_SIDCACHE_SIZE", "60k"},  // no number, nor is the next one: neither sets 0
+        {"ZVT_V2_SESSION_TIMEOUT", "99999999999"},
         {"ZVT_LDAP_PORT", "1389"},
         {"ZVT_LDAP_SERVER_PORT", "636"},
         {"ZVT_KEYRING_STASH_FILE", "by-its-alias"},
@@ -263,6 +265,8 @@ TEST(EnvironmentVariables, ConfigureNewEnvironments) {
         OpenEnvironment environment(false);
         const EnvironmentHandle& settings = environment.get();
         EXPECT_EQ(settings.sslv3SessionTimeout, 77);
+        EXPECT_EQ(settings.sslv3SidCacheSize, 512);
+        EXPECT_EQ(settings.sslv2SessionTimeout, 100);
         EXPECT_EQ(settings.ocspNonceSize, 0);
         EXPECT_EQ(settings.qorTrngSelection, 0);
         EXPECT_EQ(settings.ldapServers.current().port, 1389);

@@ -112,6 +112,8 @@ TEST(ValidationTexts, CountTheirNul) {
     EXPECT_EQ(read(soc.handle, ZVT_VALIDATION_LOG), text("[Error=]0[[Error=]1[\0"s));
     EXPECT_EQ(read(soc.handle, ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT), nothing);  // its flag is clear
     validator.unknownRevocation = true;
+    for (ZVTValidator& another : connection.d_valManagerPtr->getValidators())
+        static_cast<ZVTFindings&>(another) = validator;
     EXPECT_EQ(read(soc.handle, ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT), text("CN=u\0"s));
     EXPECT_EQ(read(soc.handle, ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA), text("CN=n\0"s));
     EXPECT_EQ(read(soc.handle, ZVT_VALIDATIONFAIL_SUBJECT), text("CN=f\0"s));

@@ -1,6 +1,8 @@
 // What a connection tells after a handshake with a real peer.
 
 #include <algorithm>
+#include <locale>
+#include <thread>
 
 #include "support/endpoint.h"
 #include "support/process.h"
@@ -88,5 +90,30 @@ const Handshake handshakes[] = {
      ZVT_PROTOCOL_USED_TLSV13},
 };
 INSTANTIATE_TEST_SUITE_P(Versions, Negotiated, ::testing::ValuesIn(handshakes), [](const auto& test) { return std::string(test.param.name); });
+
+struct GroupedDigits : std::numpunct<char> {
+    std::string do_grouping() const override { return "\3"; }
+    char do_thousands_sep() const override { return ','; }
+};
+
+TEST(NegotiatedSuite, aConnectionWithoutProtectionSaysSoInAnyLocale) {
+    const pki::Identity root = pki::makeAuthority("Root"), leaf = pki::makeLeaf("server.example", root, {.key = pki::KeyKind::RSA});
+    const Settings bare = {
+        {ZVT_TLSV11_CIPHER_SPECS_EX, "TLS_RSA_WITH_NULL_NULL"}, {ZVT_PROTOCOL_TLSV10, 0}, {ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_SSLV3_OFF}};
+    const Environment clients(ZVT_CLIENT_SESSION, pki::keyring({}, {root}), bare),
+        servers(ZVT_SERVER_SESSION, pki::keyring({{leaf, "own"}}, {root}), bare);
+    const auto [near, far] = socketPair();
+    Connection client(clients, near), server(servers, far);
+    std::thread serving([&] { EXPECT_OK(server.handshake()); });
+    EXPECT_OK(client.handshake());
+    serving.join();
+    EXPECT_EQ(getText(client.handle, ZVT_CONNECT_CIPHER_SPEC_EX), "TLS_RSA_WITH_NULL_NULL");
+    EXPECT_EQ(getText(server.handle, ZVT_CONNECT_CIPHER_SPEC_EX), "TLS_RSA_WITH_NULL_NULL");
+
+    const std::string plain = getText(client.handle, ZVT_HANDSHAKE_TRANSCRIPT_TEXT);
+    const std::locale before = std::locale::global(std::locale(std::locale::classic(), new GroupedDigits));
+    EXPECT_EQ(getText(client.handle, ZVT_HANDSHAKE_TRANSCRIPT_TEXT), plain);
+    std::locale::global(before);
+}
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "cms/base/exception.h"
 
-#include <sstream>
-
 #include "cms/base/trace.h"
 
 ZVTException::ZVTException(const ZVTString& file, int line, int code, const ZVTString& message, int extra)
@@ -31,7 +29,7 @@ void ZVTException::trace(const char* file, unsigned line, unsigned long componen
     const auto bits = static_cast<unsigned>(component);
     if (!tracer.wants(bits, ZVTTraceMask::failure))
         return;
-    std::ostringstream text;
+    ZVTTextStream text;
     dump(text);
     tracer.write(file, line, bits, ZVTTraceMask::failure, text.str());
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <locale>
 #include <memory>
 #include <ostream>
 #include <sstream>
@@ -20,6 +21,12 @@ public:
     explicit ZVTString(ZVTASNCBuffer bytes) : std::string(reinterpret_cast<const char*>(bytes.getValue()), bytes.getLength()) {}
 
     int compare_ignorecase(std::string_view other) const;  // ASCII letters, three-way
+};
+
+// What the library writes into. Numbers look the same in every program, also in one whose locale groups digits.
+class ZVTTextStream : public std::stringstream {
+public:
+    ZVTTextStream() { imbue(std::locale::classic()); }
 };
 
 // An immutable text that is cheap to copy and fit as a map key.

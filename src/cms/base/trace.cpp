@@ -164,7 +164,7 @@ bool ZVTTrace::write(const char* file, unsigned line, unsigned component, unsign
 
 bool ZVTTrace::writeYCAP(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text) {
     try {
-        std::ostringstream report;
+        ZVTTextStream report;
         report << '<' << component << "><" << level << "> " << shortPath(file) << ':' << line << ' ' << text;
         {
             const std::scoped_lock lock(output().mutex);

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <concepts>
 #include <memory>
-#include <sstream>
 #include <string_view>
 
 #include "cms/base/text.h"
@@ -88,7 +87,7 @@ inline void traceMessage(const char* text, unsigned level = ZVTTraceMask::inform
 template <class Build>
 [[gnu::cold, gnu::noinline]] void writeBuiltMessage(Build& build, unsigned level, const char* file, int line) {
     try {
-        std::ostringstream text;
+        ZVTTextStream text;
         build(text);
         ZVTTrace::s_defaultTracePtr->write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text.str());
     } catch (const std::bad_alloc&) {  // the record is lost, and the work goes on

@@ -36,10 +36,14 @@ ZVTString ZVTUtility::toUpper(const ZVTString& text) {
     return result;
 }
 
-std::int32_t ZVTUtility::stringToInt(const ZVTString& text) {
+std::optional<std::int32_t> ZVTUtility::parseInt(const ZVTString& text) {
     std::int32_t number = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size() ? number : 0;
+    return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
+
+std::int32_t ZVTUtility::stringToInt(const ZVTString& text) {
+    return parseInt(text).value_or(0);
 }
 
 ZVTString ZVTUtility::binaryToHexString(ZVTASNCBuffer bytes) {

@@ -3,7 +3,6 @@
 #include <dlfcn.h>
 
 #include <mutex>
-#include <sstream>
 
 namespace {
 
@@ -79,7 +78,7 @@ bool meansTokenIsGone(CK_RV result) {
 void checkDriver(CK_RV result, const char* call, const char* file, int line) {
     if (result == CKR_OK)
         return;
-    std::ostringstream text;
+    ZVTTextStream text;
     text << call << " answered 0x" << std::hex << result;
     throwError<ZVTPKCS11Exception>(errorOfDriver(result), text.str(), 0, file, line);
 }

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <optional>
-#include <sstream>
 
 #include "codec/display/tls13transcript.h"
 #include "codec/tls/hellorandom.h"
@@ -16,7 +15,7 @@ using ContentRule = ContentLines (*)(TLSV13SingleExtension& extension);
 // ---- What an extension holds ----
 
 ZVTString captured(const zvtsslDissector& value) {
-    std::ostringstream text;
+    ZVTTextStream text;
     value.display(text, -1, " ");
     return text.str();
 }
@@ -62,7 +61,7 @@ ContentLines offeredKeys(TLSV13SingleExtension& extension) {
     using PreSharedKey = TLSV13Extension_PreSharedKey_ClientHello;
     const auto offer = typed<PreSharedKey>(extension);
     const auto identityText = [](const PreSharedKey::PskIdentity& psk) {
-        std::ostringstream text;  // one stream for both, since the dump decides the case of the number
+        ZVTTextStream text;  // one stream for both, since the dump decides the case of the number
         psk.identity.display(text, -1, " ");
         psk.obfuscated_ticket_age.display(text << " : ", -1, " ");
         return text.str();

@@ -1,7 +1,5 @@
 #include "codec/tls/certificate.h"
 
-#include <sstream>
-
 #include "cms/asn1/utility.h"
 #include "codec/display/names.h"
 
@@ -42,7 +40,7 @@ void describe(const ZVTASNx509Certificate& certificate, std::ostream& out) {
 
 std::ostream& SSLV3ASN1Cert::display(std::ostream& out, int indent, const ZVTString& label) const {
     LengthVector::display(out, indent, label);
-    std::stringstream text;
+    ZVTTextStream text;
     describe(ZVTASNx509Certificate(value), text);
     return out << '\n' << indentLines(text);
 }
