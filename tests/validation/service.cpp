@@ -183,6 +183,7 @@ TEST(ALateCertificate, isInNoTicketBeforeItIsProven) {
     EXPECT_OK(server.operate(ZVT_SOC_SEND_TICKET));
     server.deliverTo(client);
     client.read();
+    EXPECT_EQ(Answers(server.handle).certificate, "");
     close(question);
     reader.join();
 

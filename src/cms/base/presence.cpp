@@ -72,7 +72,7 @@ void ZVTPresence::registerExitHandler() {
 void ZVTPresence::stopOthers() {
     using namespace std::chrono;
     constexpr auto patience = seconds(2);
-    constexpr auto endOfLibcrypto = milliseconds(250);  // ample: it takes a few
+    constexpr auto endOfLibcrypto = seconds(2);  // ample: it takes some milliseconds, but other exit handlers may come first
     placeOfEnder = t_place != nullptr ? t_place : &takePlace();
     s_isEnding = true;  // also for threads that have yet to come
     const auto isOther = [](const Place& each) { return &each != placeOfEnder && each.isTaken; };
