@@ -171,7 +171,7 @@ private:
             throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The key is no longer on the token");
         if (found.size() == 1)
             return found.front();
-        std::ranges::stable_partition(found, [&](CK_OBJECT_HANDLE each) { return session.read(each, CKA_LABEL) == d_name.label; });
+        std::stable_partition(found.begin(), found.end(), [&](CK_OBJECT_HANDLE each) { return session.read(each, CKA_LABEL) == d_name.label; });
         const auto fitting = std::ranges::find_if(found, [&](CK_OBJECT_HANDLE each) { return signsForPublicKey(session, each); });
         return fitting != found.end() ? *fitting : found.front();
     }
