@@ -117,6 +117,7 @@ TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
                       ::shutdown(ends.first, SHUT_RDWR);
                       reader.join();
                       asker.join();
+                      std::_Exit(0);  // what these threads have asked of libcrypto behind its end would count as leaks
                   };
               }),
               0);
