@@ -178,6 +178,9 @@ TEST_F(PKCS12File, DemandsBearableWork) {
 // Some systems have the ciphers of old files in a package of their own. Without it no password would do. The files are made here, and read by a new
 // process that finds no such package.
 TEST_F(PKCS12File, AMissingCipherIsNoWrongPassword) {
+#if defined(ZVT_EMULATED)
+    GTEST_SKIP() << "the emulator starts no further program of its kind";
+#endif
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     constexpr const char* place = "ZVT_TEST_OLD_KEYS";
     if (std::getenv(place) == nullptr) {
