@@ -9,6 +9,7 @@
 #include "cms/asn1/element.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/certificatelibrary.h"
+#include "cms/base/encoded.h"
 
 namespace {
 
@@ -32,20 +33,11 @@ X509* decode(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     return certificate;
 }
 
-template <class Object>
-ZVTBuffer encode(const Object* object, int (*encoder)(const Object*, unsigned char**)) {
-    ZVTBuffer der;
-    der.resize(static_cast<unsigned>(std::max(encoder(object, nullptr), 0)));
-    unsigned char* at = der.getValue();
-    encoder(object, &at);
-    return der;
-}
-
 // False when the provider does not know the key, or would write it in other bytes, which the certificate's signature does not cover.
 bool giveKeyOfProvider(X509* certificate, OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
-    const ZVTBuffer info = encode<X509_PUBKEY>(X509_get_X509_PUBKEY(certificate), i2d_X509_PUBKEY);
+    const ZVTBuffer info = zvtEncode(X509_get_X509_PUBKEY(certificate), i2d_X509_PUBKEY);
     const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(readPublicKey(library, info.getValue(), info.getLength()), EVP_PKEY_free);
-    return key && X509_set_pubkey(certificate, key.get()) == 1 && ZVTASNCBuffer(encode<X509>(certificate, i2d_X509)) == der;
+    return key && X509_set_pubkey(certificate, key.get()) == 1 && ZVTASNCBuffer(zvtEncode<X509>(certificate, i2d_X509)) == der;
 }
 
 OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {

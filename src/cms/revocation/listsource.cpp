@@ -33,8 +33,7 @@ std::optional<int> findStatus(const std::vector<ZVTRevocationList>& lists, const
 
 ZVTListSource::ZVTListSource(ZVTListSettings settings)
     : d_settings(std::move(settings)), d_caches([this] {
-          return std::shared_ptr<Caches>(
-              new Caches{ZVTFetchCache<Published>(d_settings.httpCacheSize), ZVTFetchCache<Published>(d_settings.ldapCacheSize)});
+          return Caches{ZVTFetchCache<Published>(d_settings.httpCacheSize), ZVTFetchCache<Published>(d_settings.ldapCacheSize)};
       }) {}
 
 ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
@@ -49,7 +48,7 @@ ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate,
 }
 
 ZVTString ZVTListSource::getStatistics() const {
-    const Caches& caches = *d_caches.get();
+    const Caches& caches = d_caches.get();
     ZVTString text;
     if (caches.ldap.isOn())
         text += "CRL cache via LDAP server: " + caches.ldap.getStatistics();
@@ -79,7 +78,7 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
                                          ZVTAllowance& allowance) {
     // Lists are verified before they are kept, so they are kept for one issuer.
     const std::string key = ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + place.name;
-    ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_caches.get()->http : d_caches.get()->ldap;
+    ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_caches.get().http : d_caches.get().ldap;
     bool isFresh = false;
     const auto fetchHere = [&] {
         isFresh = true;

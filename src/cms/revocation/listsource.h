@@ -40,7 +40,7 @@ private:
     };
     const ZVTListSettings d_settings;
     mutable ZVTSilentAddressesOfProcess d_silentServers;  // of those that certificates name in ldap addresses
-    mutable zvtPerProcess<std::shared_ptr<Caches>> d_caches;
+    mutable zvtPerProcess<Caches> d_caches;
 
     ZVTListPlaces getPlaces(const ZVTASNx509Certificate& certificate) const;
     bool canAsk(const ZVTListPlace& place) const;

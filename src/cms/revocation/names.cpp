@@ -1,6 +1,5 @@
 #include "cms/revocation/names.h"
 
-#include <dlfcn.h>
 #include <netdb.h>
 #include <sys/socket.h>
 
@@ -59,17 +58,7 @@ private:
     static inline std::atomic<int> s_count{0};
 };
 
-// The code of such a thread must not go before it does.
-void keepLibraryLoaded() {
-    static const bool isKept = [] {
-        Dl_info own{};
-        return dladdr(reinterpret_cast<void*>(&zvtLookUp), &own) != 0 && dlopen(own.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE) != nullptr;
-    }();
-    static_cast<void>(isKept);
-}
-
 void startThread(const std::shared_ptr<Resolution>& resolution) {
-    keepLibraryLoaded();
     auto place = std::make_shared<LeftBehind>();
     const BlockedSignals blocked;
     try {

@@ -4,6 +4,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/encoded.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
@@ -49,12 +50,8 @@ void signRequest(ZVTASNOcspRequest& request, const ZVTOcspSettings::Signer& sign
 ZVTASNOcspRequestCertID zvtGetOcspCertID(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
     const ZVTErrorQueueGuard guard;
     const ZVTOwned<OCSP_CERTID, OCSP_CERTID_free> made(OCSP_cert_to_id(fetchedDigest(signSHA1, false), certificate.getX509(), issuer.getX509()));
-    const int length = made ? i2d_OCSP_CERTID(made.get(), nullptr) : 0;
-    checkCrypto<ZVTKRYException>(length > 0, ZVTError::cryptoFailed, "No identifier for an OCSP request");
-    ZVTBuffer der;
-    der.resize(static_cast<unsigned>(length));
-    unsigned char* at = der.getValue();
-    i2d_OCSP_CERTID(made.get(), &at);
+    const ZVTBuffer der = made ? zvtEncode(made.get(), i2d_OCSP_CERTID) : ZVTBuffer();
+    checkCrypto<ZVTKRYException>(!der.empty(), ZVTError::cryptoFailed, "No identifier for an OCSP request");
     ZVTASNOcspRequestCertID id;
     ZVTASNUtility::setDEREncoding(id, der);
     return id;

@@ -65,7 +65,7 @@ private:
 };
 
 ZVTOcspClient::ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http)
-    : d_settings(std::move(settings)), d_http(std::move(http)), d_common([this] { return std::make_shared<Common>(d_settings.cacheSize); }) {}
+    : d_settings(std::move(settings)), d_http(std::move(http)), d_common([this] { return Common(d_settings.cacheSize); }) {}
 
 bool ZVTOcspClient::isNamedFor(const ZVTASNx509Certificate& certificate) const {
     return !d_settings.url.empty() || (d_settings.useAIA && !zvtGetResponderAddresses(certificate).empty());
@@ -77,7 +77,7 @@ ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate,
 
 ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate,
                                                    const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
-    const auto found = d_common.get()->answers.get(
+    const auto found = d_common.get().answers.get(
         key, [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings), allowance); }, allowance);
     return found ? *found : noResponse();
 }
@@ -86,7 +86,7 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
                                                  const ZVTASNx509Extensions& peersExtensions, ZVTAllowance& allowance) {
     const bool isForPeerAlone = peersExtensions.is_present();
     const ZVTString key = identify(certificate, issuer);
-    Common& common = *d_common.get();
+    Common& common = d_common.get();
     std::unique_lock lock(common.mutex);
     Staple& staple = common.staples[key];
     // A peer refuses a nonce that is not its own.
@@ -116,7 +116,7 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
 }
 
 ZVTString ZVTOcspClient::getStatistics() const {
-    return d_settings.cacheSize != 0 ? d_common.get()->answers.getStatistics() : ZVTString();
+    return d_settings.cacheSize != 0 ? d_common.get().answers.getStatistics() : ZVTString();
 }
 
 std::vector<ZVTString> ZVTOcspClient::getResponders(const ZVTASNx509Certificate& certificate) const {

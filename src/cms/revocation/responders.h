@@ -63,7 +63,7 @@ private:
     };
     const ZVTOcspSettings d_settings;
     const ZVTHttpClient d_http;
-    mutable zvtPerProcess<std::shared_ptr<Common>> d_common;
+    mutable zvtPerProcess<Common> d_common;
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
     Response getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,

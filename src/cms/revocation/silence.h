@@ -79,8 +79,8 @@ private:
 // A fork copies no thread that asks, and so the child knows nobody.
 class ZVTSilentAddressesOfProcess {
 public:
-    ZVTSilentAddresses& get() { return *d_addresses.get(); }
+    ZVTSilentAddresses& get() { return d_addresses.get(); }
 
 private:
-    zvtPerProcess<std::shared_ptr<ZVTSilentAddresses>> d_addresses{[] { return std::make_shared<ZVTSilentAddresses>(); }};
+    zvtPerProcess<ZVTSilentAddresses> d_addresses{[] { return ZVTSilentAddresses(); }};
 };

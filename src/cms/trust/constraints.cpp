@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "cms/asn1/utility.h"
+#include "cms/base/encoded.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
@@ -27,12 +28,8 @@ ZVTString textOf(const ASN1_STRING* string) {
 }
 
 ZVTASNx500Name nameOf(X509_NAME* name) {
-    ZVTBuffer encoded;
-    encoded.resize(static_cast<unsigned>(std::max(i2d_X509_NAME(name, nullptr), 0)));
-    unsigned char* at = encoded.span().data();
-    i2d_X509_NAME(name, &at);
     ZVTASNx500Name decoded;
-    ZVTASNUtility::setDEREncoding(decoded, encoded);
+    ZVTASNUtility::setDEREncoding(decoded, zvtEncode(name, i2d_X509_NAME));
     return decoded;
 }
 

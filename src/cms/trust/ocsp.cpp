@@ -6,6 +6,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/encoded.h"
 #include "cms/base/errors.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
@@ -24,22 +25,15 @@ void freeSigners(STACK_OF(X509) * stack) {
 }
 using Signers = ZVTOwned<STACK_OF(X509), freeSigners>;
 
-void freeBytes(unsigned char* bytes) {
-    OPENSSL_free(bytes);
-}
-
 // libcrypto reads the certificates of an answer in the application's library context, which may not know keys of ML-DSA, or leave a key to an engine.
 // Ours does not.
 std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     std::vector<Certificate> known;
     for (int i = 0; i < sk_X509_num(enclosed); ++i) {
-        X509* const certificate = sk_X509_value(enclosed, i);
+        const X509* const certificate = sk_X509_value(enclosed, i);
         if (zvtHasProvidedKey(certificate))
             continue;
-        unsigned char* der = nullptr;
-        const int length = i2d_X509(certificate, &der);
-        const ZVTOwned<unsigned char, freeBytes> owner(der);
-        if (X509* const again = length > 0 ? zvtReadX509(cryptoLibrary(), {der, static_cast<unsigned>(length)}) : nullptr)
+        if (X509* const again = zvtReadX509(cryptoLibrary(), zvtEncode(certificate, i2d_X509)))
             known.emplace_back(again);
     }
     return known;

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <algorithm>
+
+#include "cms/base/buffer.h"
+
+// The DER of an object of libcrypto, by its i2d function. Empty when that fails.
+template <class Object>
+ZVTBuffer zvtEncode(const Object* object, int (*encoder)(const Object*, unsigned char**)) {
+    ZVTBuffer der;
+    der.resize(static_cast<unsigned>(std::max(encoder(object, nullptr), 0)));
+    unsigned char* at = der.getValue();
+    if (!der.empty())
+        encoder(object, &at);
+    return der;
+}
