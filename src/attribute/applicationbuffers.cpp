@@ -127,20 +127,20 @@ int setUserPointer(Target& target, const BufferValue& value) {
 }
 
 constexpr auto applicationTable = sortedById(std::to_array<BufferAttribute>({
-    {ZVT_LDAP_SERVER, E, E, setDirectoryServer, getDirectoryText<&LDAPServerEntry::server>},
-    {ZVT_LDAP_USER, E, E, setDirectoryText<&LDAPServerEntry::user>, getDirectoryText<&LDAPServerEntry::user>},
-    {ZVT_LDAP_USER_PW, E, E, setDirectoryPassword, getDirectoryPassword},
-    {ZVT_LDAP_DRIVER_PATH, E, E, setDirectoryText<&LDAPServerEntry::driverPath>, getDirectoryText<&LDAPServerEntry::driverPath>},
+    {NAMED(ZVT_LDAP_SERVER), E, E, setDirectoryServer, getDirectoryText<&LDAPServerEntry::server>},
+    {NAMED(ZVT_LDAP_USER), E, E, setDirectoryText<&LDAPServerEntry::user>, getDirectoryText<&LDAPServerEntry::user>},
+    {NAMED(ZVT_LDAP_USER_PW), E, E, setDirectoryPassword, getDirectoryPassword},
+    {NAMED(ZVT_LDAP_DRIVER_PATH), E, E, setDirectoryText<&LDAPServerEntry::driverPath>, getDirectoryText<&LDAPServerEntry::driverPath>},
 
-    {ZVT_OCSP_URL, E, E, setOcspUrl, getTextIfAny<&Env::ocspUrl>},
-    {ZVT_OCSP_PROXY_SERVER_NAME, E, E, setText<&Env::ocspProxyServerName>, getTextIfAny<&Env::ocspProxyServerName>},
-    {ZVT_HTTP_PROXY_SERVER_NAME, E, E, setText<&Env::httpProxyServerName>, getTextIfAny<&Env::httpProxyServerName>},
-    {ZVT_VALIDATION_USER_INITIAL_POLICY_SET, E, none, setInitialPolicySet, nullptr},
-    {ZVT_SSL_EXTN_TCA_ID, E, none, setTrustedAuthorityType, nullptr},
+    {NAMED(ZVT_OCSP_URL), E, E, setOcspUrl, getTextIfAny<&Env::ocspUrl>},
+    {NAMED(ZVT_OCSP_PROXY_SERVER_NAME), E, E, setText<&Env::ocspProxyServerName>, getTextIfAny<&Env::ocspProxyServerName>},
+    {NAMED(ZVT_HTTP_PROXY_SERVER_NAME), E, E, setText<&Env::httpProxyServerName>, getTextIfAny<&Env::httpProxyServerName>},
+    {NAMED(ZVT_VALIDATION_USER_INITIAL_POLICY_SET), E, none, setInitialPolicySet, nullptr},
+    {NAMED(ZVT_SSL_EXTN_TCA_ID), E, none, setTrustedAuthorityType, nullptr},
 
-    {ZVT_USER_DATA, C, C, setUserData, getUserData, atAnyTime},
-    {ZVT_USER_ENVPTR, E, none, setUserPointer, nullptr},  // its getter stands before the tables
-    {ZVT_USERTRACEMESSAGE, EC, none, traceApplicationMessage, nullptr, atAnyTimeOnConnections},
+    {NAMED(ZVT_USER_DATA), C, C, setUserData, getUserData, atAnyTime},
+    {NAMED(ZVT_USER_ENVPTR), E, none, setUserPointer, nullptr},  // its getter stands before the tables
+    {NAMED(ZVT_USERTRACEMESSAGE), EC, none, traceApplicationMessage, nullptr, atAnyTimeOnConnections},
 }));
 
 }  // namespace

@@ -43,6 +43,15 @@ std::shared_ptr<SSLProtocol> getProtocolInUse(const SSLHandle& engine) {
     return protocol;
 }
 
+const BufferAttribute* findBuffer(int id) {
+    for (const auto find :
+         {findKeyBuffer, findCipherBuffer, findListBuffer, findTLS13Buffer, findIdentityBuffer, findApplicationBuffer, findDiagnosticBuffer}) {
+        if (const BufferAttribute* row = find(id))
+            return row;
+    }
+    return nullptr;
+}
+
 namespace {
 
 // Secrets, pointers and bulk. Neither list contains the other: some of these can be read back, some are only read.
@@ -94,15 +103,6 @@ void traceValue(int id, const char* buffer, int length) {
     else if (!bytes.empty())
         traceBytes(bytes);
     traceMessage([&](std::ostream& out) { out << "in_buf_size size: " << length << "\n calculated size: " << bytes.size(); });
-}
-
-const BufferAttribute* findBuffer(int id) {
-    for (const auto find :
-         {findKeyBuffer, findCipherBuffer, findListBuffer, findTLS13Buffer, findIdentityBuffer, findApplicationBuffer, findDiagnosticBuffer}) {
-        if (const BufferAttribute* row = find(id))
-            return row;
-    }
-    return nullptr;
 }
 
 int setBuffer(Target& target, int id, const BufferValue& value) {

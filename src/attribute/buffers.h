@@ -45,15 +45,16 @@ private:
 };
 
 // Both operations answer a public code.
-struct BufferAttribute {
-    int id;
+struct BufferAttribute : Attribute {
     Handles settable, readable;
     int (*set)(Target& target, const BufferValue& value);
     int (*get)(Target& target, BufferAnswer& answer);
     bool (*alsoSettable)(const Target& target, const BufferValue& value) = nullptr;  // after the handle's init
 };
 
-// The tables, each in the file of its subject.
+const BufferAttribute* findBuffer(int id);
+
+// Its tables, each in the file of its subject
 const BufferAttribute* findKeyBuffer(int id);
 const BufferAttribute* findCipherBuffer(int id);
 const BufferAttribute* findListBuffer(int id);

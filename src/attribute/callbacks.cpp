@@ -153,44 +153,47 @@ int setPeerCertReadyCallback(const Target& target, void* function) {
     return ZVT_OK;
 }
 
-struct CallbackAttribute {
-    int id;
+struct CallbackAttribute : Attribute {
     Handles handles;
     int (*set)(const Target& target, void* argument);
     bool needsRecord = false;  // refused without one, whatever the handle
 };
 
 constexpr auto callbackTable = sortedById(std::to_array<CallbackAttribute>({
-    {ZVT_IO_CALLBACK, EC, setIoCallbacks, true},
-    {ZVT_DTLS_IO_CALLBACK, EC, setDtlsIoCallbacks, true},
-    {ZVT_PKCS11_CALLBACK, EC, setPkcs11Callbacks, true},
-    {ZVT_RESET_SESSION_TYPE_CALLBACK, EC, setInSettings<&Soc::resetSessionTypeCallback>},
-    {ZVT_CIPHER_SESSION_RESET, EC, setInSettings<&Soc::cipherSessionResetCallback>},
-    {ZVT_CIPHER_HIGHWATER_CALLBACK, EC, setInSettings<&Soc::cipherHighwaterCallback>},
-    {ZVT_CERT_EXPIRY_CALLBACK, EC, setExpiryCallback<&Env::certExpiryCallback, &SecureSocHandle::certExpiryCallback>},
-    {ZVT_CERT_PENDING_EXPIRY_CALLBACK, EC, setExpiryCallback<&Env::certPendingExpiryCallback, &SecureSocHandle::certPendingExpiryCallback>},
+    {NAMED(ZVT_IO_CALLBACK), EC, setIoCallbacks, true},
+    {NAMED(ZVT_DTLS_IO_CALLBACK), EC, setDtlsIoCallbacks, true},
+    {NAMED(ZVT_PKCS11_CALLBACK), EC, setPkcs11Callbacks, true},
+    {NAMED(ZVT_RESET_SESSION_TYPE_CALLBACK), EC, setInSettings<&Soc::resetSessionTypeCallback>},
+    {NAMED(ZVT_CIPHER_SESSION_RESET), EC, setInSettings<&Soc::cipherSessionResetCallback>},
+    {NAMED(ZVT_CIPHER_HIGHWATER_CALLBACK), EC, setInSettings<&Soc::cipherHighwaterCallback>},
+    {NAMED(ZVT_CERT_EXPIRY_CALLBACK), EC, setExpiryCallback<&Env::certExpiryCallback, &SecureSocHandle::certExpiryCallback>},
+    {NAMED(ZVT_CERT_PENDING_EXPIRY_CALLBACK), EC, setExpiryCallback<&Env::certPendingExpiryCallback, &SecureSocHandle::certPendingExpiryCallback>},
 
-    {ZVT_SID_CACHE_CALLBACK, E, setSidCacheCallbacks},
-    {ZVT_SID_CACHE_CALLBACK_EX, E, setSidCacheCallbacksEx},
-    {ZVT_CLIENT_CERT_CALLBACK, E, setInEnvironment<&Env::clientCertCallback>},
-    {ZVT_CERT_VALIDATION_CALLBACK, E, setCertValidationCallback},
-    {ZVT_PEER_CERT_READY_CALLBACK, E, setPeerCertReadyCallback},
-    {ZVT_VALIDATION_DONE_CALLBACK, E, setValidationDoneCallback},
-    {ZVT_ENVIRONMENT_CLOSE_CALLBACK, E, setInEnvironment<&Env::environmentCloseCallback>},
-    {ZVT_TRACE_HOOK, E, setTraceHook},
-    {ZVT_YCAP_CALLBACK, E, setFailureHook},
-    {ZVT_LDAP_INIT, E, setInEnvironment<&Env::ldapInitCallback>},
-    {ZVT_CURL_CALLBACK, E, setTransferCallback},
-    {ZVT_QOR_ATTR_SET, E, setInEnvironment<&Env::qorAttrSetCallback>},
-    {ZVT_QOR_ATTR_GET, E, setInEnvironment<&Env::qorAttrGetCallback>},
+    {NAMED(ZVT_SID_CACHE_CALLBACK), E, setSidCacheCallbacks},
+    {NAMED(ZVT_SID_CACHE_CALLBACK_EX), E, setSidCacheCallbacksEx},
+    {NAMED(ZVT_CLIENT_CERT_CALLBACK), E, setInEnvironment<&Env::clientCertCallback>},
+    {NAMED(ZVT_CERT_VALIDATION_CALLBACK), E, setCertValidationCallback},
+    {NAMED(ZVT_PEER_CERT_READY_CALLBACK), E, setPeerCertReadyCallback},
+    {NAMED(ZVT_VALIDATION_DONE_CALLBACK), E, setValidationDoneCallback},
+    {NAMED(ZVT_ENVIRONMENT_CLOSE_CALLBACK), E, setInEnvironment<&Env::environmentCloseCallback>},
+    {NAMED(ZVT_TRACE_HOOK), E, setTraceHook},
+    {NAMED(ZVT_YCAP_CALLBACK), E, setFailureHook},
+    {NAMED(ZVT_LDAP_INIT), E, setInEnvironment<&Env::ldapInitCallback>},
+    {NAMED(ZVT_CURL_CALLBACK), E, setTransferCallback},
+    {NAMED(ZVT_QOR_ATTR_SET), E, setInEnvironment<&Env::qorAttrSetCallback>},
+    {NAMED(ZVT_QOR_ATTR_GET), E, setInEnvironment<&Env::qorAttrGetCallback>},
 }));
 
 }  // namespace
 
+const Attribute* findCallback(int id) {
+    return findById(callbackTable, id);
+}
+
 int zvt_attribute_set_callback(void* handle, int id, void* callbackRecord) {
     return guardedCall("zvt_attribute_set_callback", Failures::traced, [&]() -> int {
         traceHandle(handle);
-        traceMessage([&](std::ostream& out) { out << getCallbackName(id); });
+        traceMessage([&](std::ostream& out) { out << getAttributeName(id); });
         traceCallbackAddress(callbackRecord);
         const CallbackAttribute* const row = findById(callbackTable, id);
         if (row == nullptr)

@@ -145,20 +145,20 @@ int getFailureReport(Target&, BufferAnswer& answer) {
 }
 
 constexpr auto diagnosticTable = sortedById(std::to_array<BufferAttribute>({
-    {ZVT_VERSION_NUMBER, none, E, nullptr, getText<&Env::versionText>},
-    {ZVT_UNEXPECTED_DATA, none, EC, nullptr, getFailureReport},
+    {NAMED(ZVT_VERSION_NUMBER), none, E, nullptr, getText<&Env::versionText>},
+    {NAMED(ZVT_UNEXPECTED_DATA), none, EC, nullptr, getFailureReport},
 
-    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT, none, C, nullptr, getFinding<&ZVTFindings::unknownRevocationSubject, true>},
-    {ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA, none, C, nullptr, getFinding<&ZVTFindings::unknownRevocationSubjectNoAIA>},
-    {ZVT_VALIDATIONFAIL_SUBJECT, none, C, nullptr, getFinding<&ZVTFindings::validationFailSubject>},
-    {ZVT_VALIDATION_LOG, C, C, clearValidationLog, getValidationLog, isClearing},
+    {NAMED(ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT), none, C, nullptr, getFinding<&ZVTFindings::unknownRevocationSubject, true>},
+    {NAMED(ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA), none, C, nullptr, getFinding<&ZVTFindings::unknownRevocationSubjectNoAIA>},
+    {NAMED(ZVT_VALIDATIONFAIL_SUBJECT), none, C, nullptr, getFinding<&ZVTFindings::validationFailSubject>},
+    {NAMED(ZVT_VALIDATION_LOG), C, C, clearValidationLog, getValidationLog, isClearing},
 
-    {ZVT_HANDSHAKE_TRANSCRIPT, C, C, clearTranscript, fromEngine<getTranscript>, atAnyTime},
-    {ZVT_HANDSHAKE_TRANSCRIPT_TEXT, C, C, clearTranscriptText, fromEngine<getTranscriptText>, atAnyTime},
+    {NAMED(ZVT_HANDSHAKE_TRANSCRIPT), C, C, clearTranscript, fromEngine<getTranscript>, atAnyTime},
+    {NAMED(ZVT_HANDSHAKE_TRANSCRIPT_TEXT), C, C, clearTranscriptText, fromEngine<getTranscriptText>, atAnyTime},
 
-    {ZVT_SIDCACHE_STATS, none, E, nullptr, getCacheStatistics<getSessionStatistics>},
-    {ZVT_VALSTATUSCACHE_STATS, none, E, nullptr, getCacheStatistics<getValidationStatistics>},
-    {ZVT_OCSPCACHE_STATS, none, E, nullptr, getCacheStatistics<getOcspStatistics>},
+    {NAMED(ZVT_SIDCACHE_STATS), none, E, nullptr, getCacheStatistics<getSessionStatistics>},
+    {NAMED(ZVT_VALSTATUSCACHE_STATS), none, E, nullptr, getCacheStatistics<getValidationStatistics>},
+    {NAMED(ZVT_OCSPCACHE_STATS), none, E, nullptr, getCacheStatistics<getOcspStatistics>},
 }));
 
 }  // namespace

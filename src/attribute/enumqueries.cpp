@@ -1,6 +1,7 @@
 // What a connection agreed on with its peer, as enum attributes.
 
 #include "attribute/enums.h"
+#include "attribute/tables.h"
 #include "attribute/usedversion.h"
 #include "codec/tls/hellorandom.h"
 #include "state/context.h"
@@ -43,15 +44,15 @@ int isAgreed(const SSLHandle& engine) {
 }
 
 constexpr auto enumQueries = sortedById(std::to_array<ConnectionQuery>({
-    {ZVT_PROTOCOL_USED, askEngine<getProtocolUsed>},
-    {ZVT_SID_FIRST, askEngine<getSidFirst>},
-    {ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED, askEngine<isAgreed<&PeerRecord::encryptThenMac>>},
-    {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, askEngine<isAgreed<&PeerRecord::extendedMasterSecret>>},
-    {ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED, askEngine<isAgreed<&PeerRecord::longTermSupport>>},
-    {ZVT_PQCDEMO_FALLBACK, getPqcFallback},
-    {ZVT_PQCDEMO_NEGOTIATED, fromSettings<&SecureSocSettings::pqcDemoNegotiated>},
-    {ZVT_PQCDEMO_CERTFALLBACK, fromSettings<&SecureSocSettings::pqcDemoCertFallback>},
-    {ZVT_PQCDEMO_PQCCERTNEGOTIATED, fromSettings<&SecureSocSettings::pqcDemoPqcCertNegotiated>},
+    {NAMED(ZVT_PROTOCOL_USED), askEngine<getProtocolUsed>},
+    {NAMED(ZVT_SID_FIRST), askEngine<getSidFirst>},
+    {NAMED(ZVT_SSL_EXTN_ENCRYPTTHENMAC_NEGOTIATED), askEngine<isAgreed<&PeerRecord::encryptThenMac>>},
+    {NAMED(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED), askEngine<isAgreed<&PeerRecord::extendedMasterSecret>>},
+    {NAMED(ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED), askEngine<isAgreed<&PeerRecord::longTermSupport>>},
+    {NAMED(ZVT_PQCDEMO_FALLBACK), getPqcFallback},
+    {NAMED(ZVT_PQCDEMO_NEGOTIATED), fromSettings<&SecureSocSettings::pqcDemoNegotiated>},
+    {NAMED(ZVT_PQCDEMO_CERTFALLBACK), fromSettings<&SecureSocSettings::pqcDemoCertFallback>},
+    {NAMED(ZVT_PQCDEMO_PQCCERTNEGOTIATED), fromSettings<&SecureSocSettings::pqcDemoPqcCertNegotiated>},
 }));
 
 }  // namespace

@@ -19,8 +19,7 @@ private:
     std::ptrdiff_t d_count;
 };
 
-struct Choice {
-    int id;
+struct Choice : Attribute {
     Handles handles;
     SettingOf<std::uint32_t> setting;
     ChoiceOf values;

@@ -208,21 +208,21 @@ int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 constexpr auto identityTable = sortedById(std::to_array<BufferAttribute>({
-    {ZVT_SSL_EXTN_SERVERNAME_REQUEST, EC, C, setServerNameRequest<false>, fromEngine<getRequestedServerName>},
-    {ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST, EC, none, setServerNameRequest<true>, nullptr},
-    {ZVT_SSL_EXTN_SERVERNAME_LIST, EC, none, addServerName<false>, nullptr},
-    {ZVT_SSL_EXTN_SERVERNAME_CRITICAL_LIST, EC, none, addServerName<true>, nullptr},
-    {ZVT_SSL_EXTN_SERVERNAME, none, C, nullptr, fromEngine<getServerName>},
+    {NAMED(ZVT_SSL_EXTN_SERVERNAME_REQUEST), EC, C, setServerNameRequest<false>, fromEngine<getRequestedServerName>},
+    {NAMED(ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST), EC, none, setServerNameRequest<true>, nullptr},
+    {NAMED(ZVT_SSL_EXTN_SERVERNAME_LIST), EC, none, addServerName<false>, nullptr},
+    {NAMED(ZVT_SSL_EXTN_SERVERNAME_CRITICAL_LIST), EC, none, addServerName<true>, nullptr},
+    {NAMED(ZVT_SSL_EXTN_SERVERNAME), none, C, nullptr, fromEngine<getServerName>},
 
-    {ZVT_HOST_URI_REFID, EC, none, addIdentity, nullptr},
-    {ZVT_HOST_PIN_URI_REFID, EC, none, setPinnedIdentity, nullptr},
-    {ZVT_HOST_PIN_CERT_CHAIN, EC, none, pinChain, nullptr},
-    {ZVT_HOST_MATCHED_ID, none, C, nullptr, fromEngine<matchServerId>},
-    {ZVT_PEER_CERT_CHAIN, none, C, nullptr, fromEngine<getPeerChain>},
+    {NAMED(ZVT_HOST_URI_REFID), EC, none, addIdentity, nullptr},
+    {NAMED(ZVT_HOST_PIN_URI_REFID), EC, none, setPinnedIdentity, nullptr},
+    {NAMED(ZVT_HOST_PIN_CERT_CHAIN), EC, none, pinChain, nullptr},
+    {NAMED(ZVT_HOST_MATCHED_ID), none, C, nullptr, fromEngine<matchServerId>},
+    {NAMED(ZVT_PEER_CERT_CHAIN), none, C, nullptr, fromEngine<getPeerChain>},
 
-    {ZVT_PEER_ID, C, C, setPeerId, getPeerId},
-    {ZVT_SID_VALUE, none, C, nullptr, fromEngine<getSessionId>},
-    {ZVT_SSL_EXTN_SESSIONTICKET_ID, none, C, nullptr, fromEngine<getSessionPeerId>},
+    {NAMED(ZVT_PEER_ID), C, C, setPeerId, getPeerId},
+    {NAMED(ZVT_SID_VALUE), none, C, nullptr, fromEngine<getSessionId>},
+    {NAMED(ZVT_SSL_EXTN_SESSIONTICKET_ID), none, C, nullptr, fromEngine<getSessionPeerId>},
 }));
 
 }  // namespace

@@ -70,22 +70,22 @@ int getSelected(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 constexpr auto listTable = sortedById(std::to_array<BufferAttribute>({
-    {ZVT_SSL_EXTN_SIGALG, E, E, setSignatures<&Env::sigAlgList>, getNames<&Env::sigAlgList>},
-    {ZVT_SSL_EXTN_SIGALG_ALLOWED, E, E, setSignatures<&Env::sigAlgAllowedList>, getNames<&Env::sigAlgAllowedList>},
-    {ZVT_TLS_EXTN_SIG_SCHEME, E, E, setSignatures<&Env::sigSchemes>, getNames<&Env::sigSchemes>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, E, E, setSignatures<&Env::sigSchemesAllowed>, getNames<&Env::sigSchemesAllowed>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_CERT, E, E, setSignatures<&Env::sigSchemesCert>, getNames<&Env::sigSchemesCert>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, E, E, setSignatures<&Env::sigSchemesCertAllowed>, getNames<&Env::sigSchemesCertAllowed>},
-    {ZVT_ALLOWED_SIGALG, none, E, nullptr, getAllowed<ZVTSigAlgList::setAllowed>},
-    {ZVT_ALLOWED_SIG_SCHEME, none, E, nullptr, getAllowed<ZVTTLSV13SignatureSchemeList::setAllowed>},
+    {NAMED(ZVT_SSL_EXTN_SIGALG), E, E, setSignatures<&Env::sigAlgList>, getNames<&Env::sigAlgList>},
+    {NAMED(ZVT_SSL_EXTN_SIGALG_ALLOWED), E, E, setSignatures<&Env::sigAlgAllowedList>, getNames<&Env::sigAlgAllowedList>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME), E, E, setSignatures<&Env::sigSchemes>, getNames<&Env::sigSchemes>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED), E, E, setSignatures<&Env::sigSchemesAllowed>, getNames<&Env::sigSchemesAllowed>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT), E, E, setSignatures<&Env::sigSchemesCert>, getNames<&Env::sigSchemesCert>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED), E, E, setSignatures<&Env::sigSchemesCertAllowed>, getNames<&Env::sigSchemesCertAllowed>},
+    {NAMED(ZVT_ALLOWED_SIGALG), none, E, nullptr, getAllowed<ZVTSigAlgList::setAllowed>},
+    {NAMED(ZVT_ALLOWED_SIG_SCHEME), none, E, nullptr, getAllowed<ZVTTLSV13SignatureSchemeList::setAllowed>},
 
-    {ZVT_TLS_EXTN_SUPPORTED_GROUPS, E, E, setGroups<&Env::supportedGroups>, getNames<&Env::supportedGroups>},
-    {ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, E, E, setGroups<&Env::supportedGroupsAllowed>, getNames<&Env::supportedGroupsAllowed>},
+    {NAMED(ZVT_TLS_EXTN_SUPPORTED_GROUPS), E, E, setGroups<&Env::supportedGroups>, getNames<&Env::supportedGroups>},
+    {NAMED(ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED), E, E, setGroups<&Env::supportedGroupsAllowed>, getNames<&Env::supportedGroupsAllowed>},
 
-    {ZVT_SSL_EXTN_ALPN, EC, EC, setProtocols<&SecureSocSettings::alpnList>, getProtocols<&SecureSocSettings::alpnList>},
-    {ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION, EC, EC, setProtocols<&SecureSocSettings::npnList>, getProtocols<&SecureSocSettings::npnList>},
-    {ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&PeerRecord::alpnProtocol>>},
-    {ZVT_SSL_EXTN_SELECTED_PROTOCOL, none, C, nullptr, fromEngine<getSelected<&PeerRecord::nextProtocol>>},
+    {NAMED(ZVT_SSL_EXTN_ALPN), EC, EC, setProtocols<&SecureSocSettings::alpnList>, getProtocols<&SecureSocSettings::alpnList>},
+    {NAMED(ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION), EC, EC, setProtocols<&SecureSocSettings::npnList>, getProtocols<&SecureSocSettings::npnList>},
+    {NAMED(ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL), none, C, nullptr, fromEngine<getSelected<&PeerRecord::alpnProtocol>>},
+    {NAMED(ZVT_SSL_EXTN_SELECTED_PROTOCOL), none, C, nullptr, fromEngine<getSelected<&PeerRecord::nextProtocol>>},
 }));
 
 }  // namespace

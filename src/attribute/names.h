@@ -1,8 +1,13 @@
 #pragma once
 
+#include "attribute/target.h"
 #include "cms/base/text.h"
 
-// Names of the interface's numbers, for the trace. A number without a name gives its decimal text.
-ZVTString getAttributeName(int id);
+// Names for the trace. A number without a name gives its decimal text.
+ZVTString getAttributeName(int id);  // of callbacks too
 ZVTString getEnumValueName(int value);
-ZVTString getCallbackName(int id);
+
+// Where the names of attributes stand: in the rows of their tables
+const Attribute* findNumber(int id);    // numbers.cpp
+const Attribute* findEnum(int id);      // enums.cpp
+const Attribute* findCallback(int id);  // callbacks.cpp

@@ -30,8 +30,7 @@ private:
     int Ldap::*d_ldap = nullptr;
 };
 
-struct NumericAttribute {
-    int id;
+struct NumericAttribute : Attribute {
     Handles handles;
     int least, greatest;
     Number number;
@@ -40,76 +39,77 @@ struct NumericAttribute {
 
 constexpr auto numbers = sortedById(std::to_array<NumericAttribute>({
     // Environments, and each connection for itself
-    {ZVT_SKIO_TIMEOUT, EC, 0, highest, &Soc::skioTimeout},
-    {ZVT_DTLS_PMTU, EC, lowest, highest, &Soc::dtlsPmtu},
+    {NAMED(ZVT_SKIO_TIMEOUT), EC, 0, highest, &Soc::skioTimeout},
+    {NAMED(ZVT_DTLS_PMTU), EC, lowest, highest, &Soc::dtlsPmtu},
 
     // Sessions and tickets
-    {ZVT_V2_SESSION_TIMEOUT, E, 0, 100, &Env::sslv2SessionTimeout},
-    {ZVT_V3_SESSION_TIMEOUT, E, 0, 86400, &Env::sslv3SessionTimeout},
-    {ZVT_V2_SIDCACHE_SIZE, E, 0, 2047, &Env::sslv2SidCacheSize},
-    {ZVT_V3_SIDCACHE_SIZE, E, 0, highest, &Env::sslv3SidCacheSize},
-    {ZVT_SIDCACHE_BUCKETS, E, 0, highest, &Env::sidCacheBuckets},
-    {ZVT_SSL_EXTN_SESSIONTICKET_NUMBER, E, 0, 16, &Env::sessionTicketNumber},
+    {NAMED(ZVT_V2_SESSION_TIMEOUT), E, 0, 100, &Env::sslv2SessionTimeout},
+    {NAMED(ZVT_V3_SESSION_TIMEOUT), E, 0, 86400, &Env::sslv3SessionTimeout},
+    {NAMED(ZVT_V2_SIDCACHE_SIZE), E, 0, 2047, &Env::sslv2SidCacheSize},
+    {NAMED(ZVT_V3_SIDCACHE_SIZE), E, 0, highest, &Env::sslv3SidCacheSize},
+    {NAMED(ZVT_SIDCACHE_BUCKETS), E, 0, highest, &Env::sidCacheBuckets},
+    {NAMED(ZVT_SSL_EXTN_SESSIONTICKET_NUMBER), E, 0, 16, &Env::sessionTicketNumber},
 
     // Directories
-    {ZVT_LDAP_SERVER_PORT, E, lowest, highest, &Ldap::port},
-    {ZVT_LDAP_SERVER_VERSION, E, lowest, highest, &Ldap::version},
-    {ZVT_LDAP_SEARCH_TIMEOUT, E, 0, highest, &Ldap::searchTimeout},
-    {ZVT_LDAP_CONNECT_TIMEOUT, E, 0, highest, &Ldap::connectTimeout},
-    {ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD, E, 0, 86400, &Env::ldapFailoverReconnectPeriod},
+    {NAMED(ZVT_LDAP_SERVER_PORT), E, lowest, highest, &Ldap::port},
+    {NAMED(ZVT_LDAP_SERVER_VERSION), E, lowest, highest, &Ldap::version},
+    {NAMED(ZVT_LDAP_SEARCH_TIMEOUT), E, 0, highest, &Ldap::searchTimeout},
+    {NAMED(ZVT_LDAP_CONNECT_TIMEOUT), E, 0, highest, &Ldap::connectTimeout},
+    {NAMED(ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD), E, 0, 86400, &Env::ldapFailoverReconnectPeriod},
 
     // Revocation
-    {ZVT_CRL_CACHE_ENTRY_LIFETIME, E, 0, highest, &Env::crlCacheEntryLifetime},
-    {ZVT_CRL_CACHE_SIZE, E, 0, highest, &Env::crlCacheSize},
-    {ZVT_OCSP_PROXY_SERVER_PORT, E, lowest, highest, &Env::ocspProxyPort},
-    {ZVT_OCSP_REQUEST_SIGALG, E, 0, 2, &Env::ocspRequestSigAlg},
-    {ZVT_OCSP_MAX_RESPONSE_SIZE, E, 100, highest, &Env::ocspMaxResponseSize},
-    {ZVT_OCSP_TIMEOUT, E, 0, highest, &Env::ocspTimeout},
-    {ZVT_OCSP_NONCE_SIZE, E, 0, highest, &Env::ocspNonceSize},
-    {ZVT_OCSP_CLIENT_CACHE_SIZE, E, 0, highest, &Env::ocspClientCacheSize},
-    {ZVT_OCSP_MAX_FOLLOWS, E, 0, highest, &Env::ocspMaxFollows},
-    {ZVT_HTTP_CDP_MAX_RESPONSE_SIZE, E, 100, highest, &Env::httpCdpMaxResponseSize},
-    {ZVT_HTTP_PROXY_SERVER_PORT, E, lowest, highest, &Env::httpProxyPort},
-    {ZVT_HTTP_CDP_TIMEOUT, E, 0, highest, &Env::httpCdpTimeout},
-    {ZVT_HTTP_CONNECT_TIMEOUT, E, 0, highest, &Env::httpConnectTimeout},
-    {ZVT_HTTP_CRL_CACHE_SIZE, E, 0, highest, &Env::httpCrlCacheSize},
+    {NAMED(ZVT_CRL_CACHE_ENTRY_LIFETIME), E, 0, highest, &Env::crlCacheEntryLifetime},
+    {NAMED(ZVT_CRL_CACHE_SIZE), E, 0, highest, &Env::crlCacheSize},
+    {NAMED(ZVT_OCSP_PROXY_SERVER_PORT), E, lowest, highest, &Env::ocspProxyPort},
+    {NAMED(ZVT_OCSP_REQUEST_SIGALG), E, 0, 2, &Env::ocspRequestSigAlg},
+    {NAMED(ZVT_OCSP_MAX_RESPONSE_SIZE), E, 100, highest, &Env::ocspMaxResponseSize},
+    {NAMED(ZVT_OCSP_TIMEOUT), E, 0, highest, &Env::ocspTimeout},
+    {NAMED(ZVT_OCSP_NONCE_SIZE), E, 0, highest, &Env::ocspNonceSize},
+    {NAMED(ZVT_OCSP_CLIENT_CACHE_SIZE), E, 0, highest, &Env::ocspClientCacheSize},
+    {NAMED(ZVT_OCSP_MAX_FOLLOWS), E, 0, highest, &Env::ocspMaxFollows},
+    {NAMED(ZVT_HTTP_CDP_MAX_RESPONSE_SIZE), E, 100, highest, &Env::httpCdpMaxResponseSize},
+    {NAMED(ZVT_HTTP_PROXY_SERVER_PORT), E, lowest, highest, &Env::httpProxyPort},
+    {NAMED(ZVT_HTTP_CDP_TIMEOUT), E, 0, highest, &Env::httpCdpTimeout},
+    {NAMED(ZVT_HTTP_CONNECT_TIMEOUT), E, 0, highest, &Env::httpConnectTimeout},
+    {NAMED(ZVT_HTTP_CRL_CACHE_SIZE), E, 0, highest, &Env::httpCrlCacheSize},
 
     // Checks of chains and keys
-    {ZVT_MIN_RSA_KEY_SIZE, E, 0, highest, &Soc::minRsaKeySize, [](Env& environment) { environment.connectionSettings.minRsaKeySizeSet = true; }},
-    {ZVT_SSL_DH_PARAMS_MINIMUM_BITS, E, 1024, highest, &Env::dhParamsMinimumBits},
-    {ZVT_CERT_PENDING_EXPIRY_DAYS, E, 1, highest, &Env::certPendingExpiryDays},
-    {ZVT_VALIDATION_MAX_CHAIN_LEN, E, 0, highest, &Env::validationMaxChainLength},
-    {ZVT_VALIDATION_MAX_CHAIN_ATTEMPTS, E, 0, highest, &Env::validationMaxChainAttempts},
-    {ZVT_VALIDATION_SERVICE_MAXTHREADS, E, 1, 32, &Env::validationServiceMaxThreads},
-    {ZVT_VALIDATION_STATUS_CACHE_SIZE, E, 0, highest, &Env::validationStatusCacheSize},
-    {ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME, E, 0, 86400, &Env::validationStatusCacheEntryLifetime},
+    {NAMED(ZVT_MIN_RSA_KEY_SIZE), E, 0, highest, &Soc::minRsaKeySize,
+     [](Env& environment) { environment.connectionSettings.minRsaKeySizeSet = true; }},
+    {NAMED(ZVT_SSL_DH_PARAMS_MINIMUM_BITS), E, 1024, highest, &Env::dhParamsMinimumBits},
+    {NAMED(ZVT_CERT_PENDING_EXPIRY_DAYS), E, 1, highest, &Env::certPendingExpiryDays},
+    {NAMED(ZVT_VALIDATION_MAX_CHAIN_LEN), E, 0, highest, &Env::validationMaxChainLength},
+    {NAMED(ZVT_VALIDATION_MAX_CHAIN_ATTEMPTS), E, 0, highest, &Env::validationMaxChainAttempts},
+    {NAMED(ZVT_VALIDATION_SERVICE_MAXTHREADS), E, 1, 32, &Env::validationServiceMaxThreads},
+    {NAMED(ZVT_VALIDATION_STATUS_CACHE_SIZE), E, 0, highest, &Env::validationStatusCacheSize},
+    {NAMED(ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME), E, 0, 86400, &Env::validationStatusCacheEntryLifetime},
 
     // Records and messages
-    {ZVT_MAX_SSL_MESSAGE_SIZE, E, 0, highest, &Env::maxSslMessageSize},
-    {ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE, E, 0, highest, &Env::extendedRandomSize, [](Env& environment) { environment.extendedRandomCritical = false; }},
-    {ZVT_SSL_EXTN_EXTENDEDRANDOM_CRITICAL_SIZE, E, 0, highest, &Env::extendedRandomSize,
+    {NAMED(ZVT_MAX_SSL_MESSAGE_SIZE), E, 0, highest, &Env::maxSslMessageSize},
+    {NAMED(ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE), E, 0, highest, &Env::extendedRandomSize,
+     [](Env& environment) { environment.extendedRandomCritical = false; }},
+    {NAMED(ZVT_SSL_EXTN_EXTENDEDRANDOM_CRITICAL_SIZE), E, 0, highest, &Env::extendedRandomSize,
      [](Env& environment) { environment.extendedRandomCritical = true; }},
-    {ZVT_TLS_CBCPROTECTION_METHOD, E, 0, 3, &Env::cbcProtectionMethod},
-    {ZVT_PADDINGCHECK_PROTECT_MAXSIZE, E, 0, 16384, &Env::paddingCheckProtectMaxSize},
-    {ZVT_PADDING_PROTECT_MAXSIZE, E, 0, 16384, &Env::paddingProtectMaxSize},
-    {ZVT_CLOSELOCK_TIMEOUT, E, lowest, highest, &Env::closeLockTimeout},
+    {NAMED(ZVT_TLS_CBCPROTECTION_METHOD), E, 0, 3, &Env::cbcProtectionMethod},
+    {NAMED(ZVT_PADDINGCHECK_PROTECT_MAXSIZE), E, 0, 16384, &Env::paddingCheckProtectMaxSize},
+    {NAMED(ZVT_PADDING_PROTECT_MAXSIZE), E, 0, 16384, &Env::paddingProtectMaxSize},
+    {NAMED(ZVT_CLOSELOCK_TIMEOUT), E, lowest, highest, &Env::closeLockTimeout},
 
     // Provider
-    {ZVT_QOR_PRNG_SELECTION, E, 0, highest, &Env::qorPrngSelection},
-    {ZVT_QOR_TRNG_SELECTION, E, 0, 5, &Env::qorTrngSelection},
-    {ZVT_QOR_NUM_RNG_SELECTION, E, 1, 256, &Env::qorNumRngSelection},
+    {NAMED(ZVT_QOR_PRNG_SELECTION), E, 0, highest, &Env::qorPrngSelection},
+    {NAMED(ZVT_QOR_TRNG_SELECTION), E, 0, 5, &Env::qorTrngSelection},
+    {NAMED(ZVT_QOR_NUM_RNG_SELECTION), E, 1, 256, &Env::qorNumRngSelection},
 }));
 
 // Numbers that a connection alone has, or has another one of.
-struct ConnectionNumber {
-    int id;
+struct ConnectionNumber : Attribute {
     int least;
     std::int32_t SecureSocHandle::*number;
     void (*also)(SecureSocHandle&) = nullptr;
 };
 constexpr auto connectionNumbers = sortedById(std::to_array<ConnectionNumber>({
-    {ZVT_FD, lowest, &SecureSocHandle::fd, [](SecureSocHandle& connection) { connection.isDescriptorSet = true; }},
-    {ZVT_CERT_PENDING_EXPIRY_DAYS, 1, &SecureSocHandle::certPendingExpiryDays},
+    {NAMED(ZVT_FD), lowest, &SecureSocHandle::fd, [](SecureSocHandle& connection) { connection.isDescriptorSet = true; }},
+    {NAMED(ZVT_CERT_PENDING_EXPIRY_DAYS), 1, &SecureSocHandle::certPendingExpiryDays},
 }));
 
 int setLdapIndex(Target& target, int value) {
@@ -152,11 +152,12 @@ void getTicketKeyLifetime(const Target& target, int& value) {
 }
 
 constexpr auto specialNumbers = sortedById(std::to_array<SpecialValue>({
-    {ZVT_LDAP_SERVER_INDEX, E, none, setLdapIndex, nullptr},
-    {ZVT_SSL_EXTN_MAXFRAGMENT_SIZE, E, E, setMaxFragmentSize, [](const Target& target, int& value) { value = target.environment->maxFragmentSize; }},
-    {ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE, E, E, setTicketMaxSize,
+    {NAMED(ZVT_LDAP_SERVER_INDEX), E, none, setLdapIndex, nullptr},
+    {NAMED(ZVT_SSL_EXTN_MAXFRAGMENT_SIZE), E, E, setMaxFragmentSize,
+     [](const Target& target, int& value) { value = target.environment->maxFragmentSize; }},
+    {NAMED(ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE), E, E, setTicketMaxSize,
      [](const Target& target, int& value) { value = target.environment->sessionTicketMaxSize; }},
-    {ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, E, E, setTicketKeyLifetime, getTicketKeyLifetime},
+    {NAMED(ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME), E, E, setTicketKeyLifetime, getTicketKeyLifetime},
 }));
 
 template <std::optional<AlertRecord> SecureSocHandle::*direction>
@@ -175,20 +176,20 @@ int getMtu(const SecureSocHandle& connection, int& value) {
 }
 
 constexpr auto numberQueries = sortedById(std::to_array<ConnectionQuery>({
-    {ZVT_LAST_VALIDATION_ERROR,
+    {NAMED(ZVT_LAST_VALIDATION_ERROR),
      [](const SecureSocHandle& connection, int& value) {
          value = connection.lastValidationError;
          return ZVT_OK;
      }},
-    {ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS,
+    {NAMED(ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS),
      [](const SecureSocHandle& connection, int& value) {
          value = getLastCertificateValidationWarning(connection.validationLog);
          return ZVT_OK;
      }},
-    {ZVT_MTU, getMtu},
-    {ZVT_TLS_ALERT_VALUE, getAlert<&SecureSocHandle::receivedAlert>},
-    {ZVT_TLS_ALERT_VALUE_RECEIVED, getAlert<&SecureSocHandle::receivedAlert>},
-    {ZVT_TLS_ALERT_VALUE_SENT, getAlert<&SecureSocHandle::sentAlert>},
+    {NAMED(ZVT_MTU), getMtu},
+    {NAMED(ZVT_TLS_ALERT_VALUE), getAlert<&SecureSocHandle::receivedAlert>},
+    {NAMED(ZVT_TLS_ALERT_VALUE_RECEIVED), getAlert<&SecureSocHandle::receivedAlert>},
+    {NAMED(ZVT_TLS_ALERT_VALUE_SENT), getAlert<&SecureSocHandle::sentAlert>},
 }));
 
 int setNumber(Target& target, int id, int value) {
@@ -230,6 +231,10 @@ int getNumber(const Target& target, int id, int& value) {
 }
 
 }  // namespace
+
+const Attribute* findNumber(int id) {
+    return firstOf({findById(numbers, id), findById(connectionNumbers, id), findById(specialNumbers, id), findById(numberQueries, id)});
+}
 
 int zvt_attribute_set_numeric_value(void* handle, int id, int value) {
     return guardedCall("zvt_attribute_set_numeric_value", Failures::traced, [&]() -> int {

@@ -89,16 +89,24 @@ int ncipherMode(const Target& target, int) {
 }
 
 constexpr auto modeChoices = sortedById(std::to_array<Choice>({
-    {ZVT_ACCELERATOR_RAINBOW_CS, E, &Env::rainbowAcceleratorMode, {ZVT_ACCELERATOR_RAINBOW_CS_ON, ZVT_ACCELERATOR_RAINBOW_CS_OFF}, rainbowMode},
-    {ZVT_ACCELERATOR_NCIPHER_NF, E, &Env::ncipherAcceleratorMode, {ZVT_ACCELERATOR_NCIPHER_NF_ON, ZVT_ACCELERATOR_NCIPHER_NF_OFF}, ncipherMode},
-    {ZVT_FIPS_MODE_PROCESSING, E, &Env::fipsModeProcessing, {ZVT_FIPS_MODE_PROCESSING_ON, ZVT_FIPS_MODE_PROCESSING_OFF}, fipsMode},
-    {ZVT_BASE_CRYPTO_LIBRARY,
+    {NAMED(ZVT_ACCELERATOR_RAINBOW_CS),
+     E,
+     &Env::rainbowAcceleratorMode,
+     {ZVT_ACCELERATOR_RAINBOW_CS_ON, ZVT_ACCELERATOR_RAINBOW_CS_OFF},
+     rainbowMode},
+    {NAMED(ZVT_ACCELERATOR_NCIPHER_NF),
+     E,
+     &Env::ncipherAcceleratorMode,
+     {ZVT_ACCELERATOR_NCIPHER_NF_ON, ZVT_ACCELERATOR_NCIPHER_NF_OFF},
+     ncipherMode},
+    {NAMED(ZVT_FIPS_MODE_PROCESSING), E, &Env::fipsModeProcessing, {ZVT_FIPS_MODE_PROCESSING_ON, ZVT_FIPS_MODE_PROCESSING_OFF}, fipsMode},
+    {NAMED(ZVT_BASE_CRYPTO_LIBRARY),
      E,
      &Env::baseCryptoLibrary,
      {ZVT_BASE_CRYPTO_RSA, ZVT_BASE_CRYPTO_QOR, ZVT_BASE_CRYPTO_SYSTEM_DEFAULT},
      baseCryptoLibrary},
-    {ZVT_SSL_FIPS_MODE_PROCESSING, E, &Env::sslFipsMode, {ZVT_SSL_FIPS_MODE_PROCESSING_ON, ZVT_SSL_FIPS_MODE_PROCESSING_OFF}, sslFipsMode},
-    {ZVT_QOR_FIPS_MODE_PROCESSING, E, &Env::qorFipsMode, {0, ZVT_QOR_FIPS_MODE_PROCESSING_ON, ZVT_QOR_FIPS_MODE_PROCESSING_OFF}, qorFipsMode},
+    {NAMED(ZVT_SSL_FIPS_MODE_PROCESSING), E, &Env::sslFipsMode, {ZVT_SSL_FIPS_MODE_PROCESSING_ON, ZVT_SSL_FIPS_MODE_PROCESSING_OFF}, sslFipsMode},
+    {NAMED(ZVT_QOR_FIPS_MODE_PROCESSING), E, &Env::qorFipsMode, {0, ZVT_QOR_FIPS_MODE_PROCESSING_ON, ZVT_QOR_FIPS_MODE_PROCESSING_OFF}, qorFipsMode},
 }));
 
 int setCommonCriteriaFips(Env& environment) {
@@ -319,22 +327,23 @@ void readSetting(const Target& target, int& value) {
 }
 
 constexpr auto modes = sortedById(std::to_array<SpecialValue>({
-    {ZVT_PKCS11_ACCELERATOR_MODE, E, none, setNamedFlag<acceleratorFlags>, nullptr},
-    {ZVT_CC_MODE_CONTROL, E, none, setCommonCriteriaMode, nullptr},
-    {ZVT_RESTRICTED_PROCESSING_OPTION, E, none, setNamedFlag<restrictionFlags>, nullptr},
-    {ZVT_SSL_SUITEB_MODE_PROCESSING, E, E, setSuiteB, readFlag<&Env::suiteBMode>},
-    {ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING, E, E, setSuiteB128, readFlag<&Env::suiteB128Mode>},
-    {ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING, E, E, setSuiteB192, readFlag<&Env::suiteB192Mode>},
-    {ZVT_NIST_SP800_131A_MODE, E, E, setSp800131a, readFlag<&Env::nistSp800131aMode>},
-    {ZVT_SSL_EXTN_SIGALG_SELECT_ALL, E, none, selectAllSignatures, nullptr},
-    {ZVT_VACCINATE, E, none, vaccinate, nullptr},
-    {ZVT_TLS_EXTN_SIG_SCHEME_SELECT_ALL, E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME, defaultSchemes>, nullptr},
-    {ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED_SELECT_ALL, E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, defaultSchemes>, nullptr},
-    {ZVT_TLS_EXTN_SIG_SCHEME_CERT_SELECT_ALL, E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_CERT, noSchemes>, nullptr},
-    {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED_SELECT_ALL, E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, defaultSchemes>, nullptr},
-    {ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS, EC, EC, setKaldoCallbacks, readSetting<&SecureSocSettings::useKaldoDefaultIoCallbacks>},
-    {ZVT_PQCDEMO_ENABLE, E, EC, setPqcDemo, readSetting<&SecureSocSettings::pqcDemoEnable>},
-    {ZVT_TDEA_OFF, E, none, setTdeaOff, nullptr},
+    {NAMED(ZVT_PKCS11_ACCELERATOR_MODE), E, none, setNamedFlag<acceleratorFlags>, nullptr},
+    {NAMED(ZVT_CC_MODE_CONTROL), E, none, setCommonCriteriaMode, nullptr},
+    {NAMED(ZVT_RESTRICTED_PROCESSING_OPTION), E, none, setNamedFlag<restrictionFlags>, nullptr},
+    {NAMED(ZVT_SSL_SUITEB_MODE_PROCESSING), E, E, setSuiteB, readFlag<&Env::suiteBMode>},
+    {NAMED(ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING), E, E, setSuiteB128, readFlag<&Env::suiteB128Mode>},
+    {NAMED(ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING), E, E, setSuiteB192, readFlag<&Env::suiteB192Mode>},
+    {NAMED(ZVT_NIST_SP800_131A_MODE), E, E, setSp800131a, readFlag<&Env::nistSp800131aMode>},
+    {NAMED(ZVT_SSL_EXTN_SIGALG_SELECT_ALL), E, none, selectAllSignatures, nullptr},
+    {NAMED(ZVT_VACCINATE), E, none, vaccinate, nullptr},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_SELECT_ALL), E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME, defaultSchemes>, nullptr},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED_SELECT_ALL), E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, defaultSchemes>, nullptr},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT_SELECT_ALL), E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_CERT, noSchemes>, nullptr},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED_SELECT_ALL), E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, defaultSchemes>,
+     nullptr},
+    {NAMED(ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS), EC, EC, setKaldoCallbacks, readSetting<&SecureSocSettings::useKaldoDefaultIoCallbacks>},
+    {NAMED(ZVT_PQCDEMO_ENABLE), E, EC, setPqcDemo, readSetting<&SecureSocSettings::pqcDemoEnable>},
+    {NAMED(ZVT_TDEA_OFF), E, none, setTdeaOff, nullptr},
 }));
 
 }  // namespace

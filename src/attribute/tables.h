@@ -7,3 +7,6 @@
 using Env = EnvironmentHandle;
 using Soc = SecureSocSettings;
 inline constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
+
+#define NAMED(id) \
+    { id, #id }

@@ -34,6 +34,12 @@ private:
     std::optional<ZVTSSLSOCLocker> d_locker;
 };
 
+// How a row begins in every table of attributes and callbacks: the name is for the trace.
+struct Attribute {
+    int id;
+    const char* name;
+};
+
 // Tables of attributes are written by subject and searched by id.
 template <class Row, std::size_t count>
 constexpr std::array<Row, count> sortedById(std::array<Row, count> table) {
@@ -45,6 +51,14 @@ template <class Row, std::size_t count>
 const Row* findById(const std::array<Row, count>& table, int id) {
     const auto row = std::lower_bound(table.begin(), table.end(), id, [](const Row& candidate, int wanted) { return candidate.id < wanted; });
     return row != table.end() && row->id == id ? &*row : nullptr;
+}
+
+inline const Attribute* firstOf(std::initializer_list<const Attribute*> found) {
+    for (const Attribute* row : found) {
+        if (row != nullptr)
+            return row;
+    }
+    return nullptr;
 }
 
 // A member that a table names: of the environment, or of the block that both kinds of handle have.

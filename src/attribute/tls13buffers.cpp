@@ -42,10 +42,10 @@ int getScheme(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 constexpr auto tls13Table = sortedById(std::to_array<BufferAttribute>({
-    {ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS, none, C, nullptr, fromEngine<getPeerGroups>},
-    {ZVT_TLS_EXTN_SUPPORTED_GROUP_USED, none, C, nullptr, fromEngine<getGroupUsed>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_USED, none, C, nullptr, fromEngine<getScheme<&tls13ProtocolProcessor::d_signatureSchemeUsed>>},
-    {ZVT_TLS_EXTN_SIG_SCHEME_PEER_USED, none, C, nullptr, fromEngine<getScheme<&tls13ProtocolProcessor::d_peerSignatureSchemeUsed>>},
+    {NAMED(ZVT_TLS_EXTN_PEER_SUPPORTED_GROUPS), none, C, nullptr, fromEngine<getPeerGroups>},
+    {NAMED(ZVT_TLS_EXTN_SUPPORTED_GROUP_USED), none, C, nullptr, fromEngine<getGroupUsed>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_USED), none, C, nullptr, fromEngine<getScheme<&tls13ProtocolProcessor::d_signatureSchemeUsed>>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_PEER_USED), none, C, nullptr, fromEngine<getScheme<&tls13ProtocolProcessor::d_peerSignatureSchemeUsed>>},
 }));
 
 }  // namespace

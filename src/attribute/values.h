@@ -3,16 +3,14 @@
 #include "attribute/target.h"
 
 // An enum or numeric attribute that does more than keep one value. `set` answers a public code.
-struct SpecialValue {
-    int id;
+struct SpecialValue : Attribute {
     Handles settable, readable;
     int (*set)(Target& target, int value);
     void (*get)(const Target& target, int& value);
 };
 
 // One that tells what came of a connection. `get` answers a public code, too.
-struct ConnectionQuery {
-    int id;
+struct ConnectionQuery : Attribute {
     int (*get)(const SecureSocHandle& connection, int& value);
 };
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "attribute/accessors.h"
+#include "attribute/names.h"
 
 namespace {
 
@@ -100,6 +101,18 @@ TEST(PublicHeader, namesTheHandlesOfEveryAttribute) {
         expected += reads == sets ? "; " : reads ? ", read-only; " : ", write-only; ";
         EXPECT_EQ(line.comment.substr(0, expected.size()), expected) << line.name;
     }
+}
+
+TEST(PublicHeader, namesAttributesAsTheTraceDoes) {
+    const Header header;
+    for (const Line& line : header.attributes)
+        EXPECT_EQ(getAttributeName(line.id), line.name);
+    for (const auto& [name, value] : header.values) {
+        if (value / 100 == ZVT_IO_CALLBACK / 100) {
+            EXPECT_EQ(getAttributeName(value), name);
+        }
+    }
+    EXPECT_EQ(getAttributeName(-5), "-5");
 }
 
 TEST(PublicHeader, statesTheDefaultsOfAFreshEnvironment) {
