@@ -5,7 +5,9 @@
 // The internal codes: name, number, and the public code that the barrier of the exports makes of it. Traces show the numbers.
 
 // clang-format off
-#define ZVT_GENERAL_CODES(X) \
+// Each of these has a second number, 10000 lower: Code::Engine::badMessage, where the record layer, a handshake up to TLS 1.2 or an alert of the
+// peer says Code::badMessage. What is thrown there bears the second one. Most of the first would leave an export as ZVT_ERROR_UNKNOWN_ERROR.
+#define ZVT_DOUBLE_CODES(X) \
     X(noCiphers, -1, ZVT_ERROR_NO_CIPHERS) \
     X(noCertificate, -2, ZVT_ERROR_NO_CERTIFICATE) \
     X(badCertificate, -4, ZVT_ERROR_BAD_CERTIFICATE) \
@@ -23,10 +25,12 @@
     X(noMemory, -20, ZVT_INSUFFICIENT_STORAGE) \
     X(wrongState, -21, ZVT_INVALID_STATE) /* also: the connection was closed while its lock was free */ \
     X(peerClosed, -22, ZVT_ERROR_SOCKET_CLOSED) \
+    X(outOfDate, -25, ZVT_ERROR_BAD_DATE) \
+    X(keyTooLongForExport, -26, ZVT_ERROR_BAD_KEY_LEN_FOR_EXPORT)
+
+#define ZVT_SINGLE_CODES(X) \
     X(initialisationFailed, -23, ZVT_ERROR_INITIALIZATION_FAILED) \
     X(noHandle, -24, ZVT_ERROR_HANDLE_CREATION_FAILED) \
-    X(outOfDate, -25, ZVT_ERROR_BAD_DATE) \
-    X(keyTooLongForExport, -26, ZVT_ERROR_BAD_KEY_LEN_FOR_EXPORT) \
     X(noPrivateKey, -27, ZVT_ERROR_NO_PRIVATE_KEY) \
     X(badParameter, -28, ZVT_INVALID_PARAMETER) \
     X(internal, -29, ZVT_INTERNAL_ERROR) \
@@ -73,32 +77,11 @@
     X(fallbackSignal, -2000, ZVT_INTERNAL_ERROR) /* an older version takes the handshake over */ \
     X(alertQueued, -2001, ZVT_INTERNAL_ERROR) /* a fatal alert waits to be sent; the alert processor has the code */ \
     X(alertEnded, -2002, ZVT_INTERNAL_ERROR) /* the peer's alert has ended the connection */ \
-    X(retrySignal, -2004, ZVT_INTERNAL_ERROR) /* a HelloRetryRequest */
-
-// The codes of the record layer and the handshakes up to TLS 1.2, and of a peer's alerts in all versions.
-#define ZVT_ENGINE_CODES(X) \
-    X(noCiphers, -10001, ZVT_ERROR_NO_CIPHERS) \
-    X(noCertificate, -10002, ZVT_ERROR_NO_CERTIFICATE) \
+    X(retrySignal, -2004, ZVT_INTERNAL_ERROR) /* a HelloRetryRequest */ \
+    /* Connections */ \
     X(unusableCertificate, -10003, ZVT_ERROR_UNUSABLE_CERTIFICATE) \
-    X(badCertificate, -10004, ZVT_ERROR_BAD_CERTIFICATE) \
-    X(badV2Header, -10005, ZVT_ERROR_INVALID_V2_HEADER) \
-    X(unsupportedCertificate, -10006, ZVT_ERROR_UNSUPPORTED_CERTIFICATE_TYPE) \
-    X(ioFailed, -10010, ZVT_ERROR_IO) \
-    X(badMessage, -10011, ZVT_ERROR_BAD_MESSAGE) \
-    X(badMac, -10012, ZVT_ERROR_BAD_MAC) \
-    X(unsupported, -10013, ZVT_ERROR_UNSUPPORTED) \
-    X(badCertificateSignature, -10014, ZVT_ERROR_BAD_CERT_SIG) \
-    X(certificateRefused, -10015, ZVT_ERROR_BAD_CERT) \
-    X(badPeer, -10016, ZVT_ERROR_BAD_PEER) \
-    X(permissionDenied, -10017, ZVT_ERROR_PERMISSION_DENIED) \
-    X(selfSigned, -10018, ZVT_ERROR_SELF_SIGNED) \
-    X(noMemory, -10020, ZVT_INSUFFICIENT_STORAGE) \
-    X(wrongState, -10021, ZVT_INVALID_STATE) \
-    X(peerClosed, -10022, ZVT_ERROR_SOCKET_CLOSED) \
     X(untrustedRoot, -10023, ZVT_ERROR_SELF_SIGNED) \
     X(badDate, -10024, ZVT_ERROR_BAD_DATE) \
-    X(outOfDate, -10025, ZVT_ERROR_BAD_DATE) \
-    X(keyTooLongForExport, -10026, ZVT_ERROR_BAD_KEY_LEN_FOR_EXPORT) \
     X(emptyRecord, -10027, ZVT_ERROR_EMPTY_DATA_SEGMENT) /* a record without content was read and counted: go on with the next one */ \
     X(noRenegotiationInfo, -10028, ZVT_ERROR_NO_RI_INDICATION) \
     X(sequenceExhausted, -10029, ZVT_ERROR_SEQNUM_EXHAUSTED) \
@@ -116,21 +99,27 @@
 namespace Code {
 
 #define ZVT_CONSTANT(name, number, publicCode) inline constexpr int name = number;
-ZVT_GENERAL_CODES(ZVT_CONSTANT)
-namespace Engine {
-ZVT_ENGINE_CODES(ZVT_CONSTANT)
-}
+ZVT_DOUBLE_CODES(ZVT_CONSTANT)
+ZVT_SINGLE_CODES(ZVT_CONSTANT)
 #undef ZVT_CONSTANT
+namespace Engine {
+#define ZVT_CONSTANT(name, number, publicCode) inline constexpr int name = number - 10000;
+ZVT_DOUBLE_CODES(ZVT_CONSTANT)
+#undef ZVT_CONSTANT
+}  // namespace Engine
 
 struct Conversion {
     int internalCode;
     int publicCode;
 };
-#define ZVT_CONVERSION(name, number, publicCode) {number, publicCode},
-inline constexpr Conversion conversions[] = {ZVT_GENERAL_CODES(ZVT_CONVERSION) ZVT_ENGINE_CODES(ZVT_CONVERSION)};
+#define ZVT_CONVERSION(name, number, publicCode) {name, publicCode},
+#define ZVT_ENGINE_CONVERSION(name, number, publicCode) {Engine::name, publicCode},
+inline constexpr Conversion conversions[] = {ZVT_DOUBLE_CODES(ZVT_CONVERSION) ZVT_DOUBLE_CODES(ZVT_ENGINE_CONVERSION)
+                                                 ZVT_SINGLE_CODES(ZVT_CONVERSION)};
 #undef ZVT_CONVERSION
+#undef ZVT_ENGINE_CONVERSION
 
 }  // namespace Code
 
-#undef ZVT_GENERAL_CODES
-#undef ZVT_ENGINE_CODES
+#undef ZVT_DOUBLE_CODES
+#undef ZVT_SINGLE_CODES

@@ -58,7 +58,7 @@ public:
 
     int ProcessAlertMsg() override {
         const int result = TLS::ProcessAlertMsg();
-        return result == Code::Engine::noApplicationProtocol ? Code::Engine::otherFatalAlert : result;  // it has no code of its own here
+        return result == Code::noApplicationProtocol ? Code::otherFatalAlert : result;  // it has no code of its own here
     }
 
     // ---- Hellos ----

@@ -87,7 +87,7 @@ void DTLSRecordWriter::appendRecord(ZVTBuffer& datagram, unsigned epoch, std::ui
 void DTLSRecordWriter::putRecord(ZVTBuffer& datagram, unsigned start, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text) {
     Direction& direction = getDirection(epoch);
     if (direction.sequence > largestRecordNumber)
-        throwRecord(Code::Engine::sequenceExhausted, "Sequence number exhaustion.");
+        throwRecord(Code::sequenceExhausted, "Sequence number exhaustion.");
     const RecordInfo info{joinEpochAndNumber(epoch, CipherHighwaterCallback(d_shp, direction)), type, getWireVersion(d_shp)};
     TDEAHighwaterCheck(d_shp, direction, text.getLength());
     sealFragment(direction, info, text, getPaddingMode(d_shp), start + dtlsRecordHeaderSize, datagram);
@@ -150,7 +150,7 @@ void DTLSRecordWriter::queueMessage(unsigned epoch, zvtsslDissector& message) {
         appendRecord(d_queue.back().bytes, epoch, ContentType::changeCipherSpec, encoded.getBuffer());
         return;
     }
-    // A message that fits a datagram is not cut: some servers take hellos only in one piece.
+    // A message that fits a datagram is not cut: OpenSSL's DTLSv1_listen takes hellos only in one piece.
     const bool fitsWhole = encoded.getLength() <= getMaxPayload(epoch);
     const unsigned least = fitsWhole ? encoded.getLength() : DTLSV10HandshakeFragment::headerSize + 1;
     DTLSV10HandshakeWriteProcessor cutter(least);

@@ -24,9 +24,9 @@ constexpr AlertCode alertCodes[] = {
     {Alert::badRecordMac, "Alert : SSL_Bad_Record_Mac", Code::Engine::badMac},
     {Alert::handshakeFailure, "Alert : SSL_Handshake_Failure", Code::Engine::badPeer},
     {Alert::badCertificate, "Alert : SSL_Bad_Certificate", Code::Engine::certificateRefused},
-    {Alert::noApplicationProtocol, "Alert : SSL_No_Application_Protocol", Code::Engine::noApplicationProtocol},
+    {Alert::noApplicationProtocol, "Alert : SSL_No_Application_Protocol", Code::noApplicationProtocol},
 };
-constexpr AlertCode otherAlert = {0, "Other Fatal Alert", Code::Engine::otherFatalAlert};
+constexpr AlertCode otherAlert = {0, "Other Fatal Alert", Code::otherFatalAlert};
 
 const AlertCode& findAlertCode(std::uint32_t description) {
     for (const AlertCode& row : alertCodes) {

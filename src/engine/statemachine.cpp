@@ -279,7 +279,7 @@ int takeApplicationData(const Step& step) {
     if (isPeerChanging(step.shp))
         step.reject("Application data of a peer that has yet to prove its certificate.");
     const int count = step.protocol.SSL_Read(step.buffer, step.capacity);
-    step.done = count != Code::Engine::emptyRecord;
+    step.done = count != Code::emptyRecord;
     if (!step.done)
         traceMessage(step.shp.state == state_ConnectedNegotiate ? "SSL_EMPTY_DATA_SEGMENT, Read next message!" : "Read next message!");
     else if (step.shp.state != state_Connect)
@@ -336,7 +336,7 @@ int HandshakeEngine::StateMachine(std::uint8_t* buffer, int capacity, bool& done
     switch (shp->recordHeader[0]) {
         case ContentType::handshake: {
             const int length = ReadMsg();
-            if (length == Code::Engine::emptyRecord)
+            if (length == Code::emptyRecord)
                 return length;
             if (length <= 0) {  // the socket would block, or the peer has gone
                 traceMessage("Length for reading handshake message was not correct");

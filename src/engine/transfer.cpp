@@ -38,7 +38,7 @@ int takeForeignBytes(HandshakeEngine& protocol, std::uint8_t* buffer, int length
 }
 
 bool endsTheCall(int result) {
-    return result < 0 && result != Code::Engine::emptyRecord;
+    return result < 0 && result != Code::emptyRecord;
 }
 
 int receiveRecords(HandshakeEngine& protocol, std::uint8_t* buffer, int length) {
@@ -157,7 +157,7 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
         if (const int code = sendBeforeReading(*shp); code != 0)
             return code;
         const int result = receiveRecords(*this, buffer, length);
-        if (result == Code::Engine::otherVersion && !shp->hasFailed)
+        if (result == Code::otherVersion && !shp->hasFailed)
             SendAlert(Alert::fatal, Alert::protocolVersion);
         return result;
     } catch (const ZVTException& exception) {

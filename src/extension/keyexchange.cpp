@@ -39,6 +39,7 @@ ZVTBuffer SA::getExtensionRequest() {
     return encodeExtension(type, encodeExtension(list));
 }
 
+// Clients alone send it (RFC 5246, 7.4.1.4.1).
 void SA::parseExtensionReply(ZVTASNCBuffer) {
     refuse(Alert::unsupportedExtension, "SA Extension sent by Server is illegal");
 }

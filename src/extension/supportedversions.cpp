@@ -22,6 +22,7 @@ ZVTBuffer SV::getExtensionRequest() {
     return encodeExtension(request);
 }
 
+// It cannot choose a version before TLS 1.3 (RFC 8446, 4.2.1).
 void SV::parseExtensionReply(ZVTASNCBuffer) {
     refuse(Alert::illegalParameter, "SV Extension in server hello");
 }

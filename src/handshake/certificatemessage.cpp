@@ -226,9 +226,9 @@ int SSLV3Protocol::SendCertificate() {
         return sendNoCertificate(*this);
     SSLCertificateList chain(*shp->localKeyRecord);
     if (!hasLongRSAKeys(*shp->connection, chain))
-        failWithAlert(*this, Alert::badCertificate, Code::Engine::unusableCertificate, "own RSA key too short");
+        failWithAlert(*this, Alert::badCertificate, Code::unusableCertificate, "own RSA key too short");
     if (isPssKey(*shp))
-        failWithAlert(*this, Alert::handshakeFailure, Code::Engine::unusableCertificate, "own key is for RSA-PSS alone, which needs TLS 1.3");
+        failWithAlert(*this, Alert::handshakeFailure, Code::unusableCertificate, "own key is for RSA-PSS alone, which needs TLS 1.3");
     if (!fitsTLSV13(*shp, chain))
         failWithAlert(*this, Alert::handshakeFailure, Code::Engine::noCertificate, "Certificate not Compliant with TLS 1.3");
     if (shp->isServer && !mayServeKeyExchange(*shp, chain))

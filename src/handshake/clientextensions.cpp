@@ -45,13 +45,14 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolL
         // A server that resumes a session does not repeat the name.
         {ProtocolLevel::TLSV10, SNI::type, settings.serverNameRequestCritical && session.newSession, Code::Engine::badMessage,
          "Did not get SN Reply from Server"},
+        // A resumption keeps it (RFC 7627, 5.3).
         {ProtocolLevel::TLSV10, EMS::type, (settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret,
          ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, "Did not get EMS Extension Reply from Server"},
         {ProtocolLevel::TLSV10, ETM::type,
          ((settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac) && shp.pendingCipherSpec.Cipher_Type == CipherSpec::block,
          ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, "Did not get ETM Extension Reply from Server"},
         // On a protected connection a ServerHello without it could be that of another handshake, spliced in.
-        {ProtocolLevel::SSLV3, RI::type, environment.renegotiationCriticalClient || shp.renegotiation_protected, Code::Engine::noRenegotiationInfo,
+        {ProtocolLevel::SSLV3, RI::type, environment.renegotiationCriticalClient || shp.renegotiation_protected, Code::noRenegotiationInfo,
          "Did not get RI Reply from Server"},
     };
     for (const auto& rule : rules) {

@@ -109,7 +109,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     return 0;
 }
 
-// A client marks its second attempt, made with a lower version. When this side knows a higher one, somebody has spoiled the first.
+// A client marks its second attempt, made with a lower version (RFC 7507). When this side knows a higher one, somebody has spoiled the first.
 void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     const SSLHandle& shp = *protocol.shp;
     if (!shp.connection->environment->fallbackScsvServer || !GetIsV3CipherIncluded(SignallingSuite::fallback, offer.cipherSuites))
@@ -121,6 +121,7 @@ void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
         failWithAlert(protocol, Alert::inappropriateFallback, Code::Engine::badMessage, "inappropriate_fallback");
 }
 
+// The signal belongs to first handshakes alone (RFC 5746, 3.7 and 4.4).
 void checkRenegotiationSignal(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
     if (shp.connection->environment->renegotiationIndicationEnable && GetIsV3CipherIncluded(SignallingSuite::renegotiation, offer.cipherSuites))

@@ -88,7 +88,7 @@ ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, Z
     const ZVTBuffer& key = shp.connection->environment->preSharedKey;
     if (key.empty()) {
         traceMessage("short PSK: 0");
-        throwError<ZVTSSLException>(Code::Engine::otherFatalAlert, "no pre-shared key", Alert::handshakeFailure);
+        throwError<ZVTSSLException>(Code::otherFatalAlert, "no pre-shared key", Alert::handshakeFailure);
     }
     ZVTBuffer zeros;
     if (agreement == Agreement::none) {

@@ -118,7 +118,7 @@ void settleResumption(SSLV3Protocol& protocol) {
     if (!shp.ltsOffered && session.longTermSupport)
         failWithAlert(protocol, Alert::handshakeFailure, ZVT_ERROR_NO_LONG_TERM_SUPPORT_EXTENSION,
                       "Did not get LTS extension from Client when resuming LTS handshake");
-    if (!shp.emsNegotiated && session.extendedMasterSecret)
+    if (!shp.emsNegotiated && session.extendedMasterSecret)  // RFC 7627, 5.3
         failWithAlert(protocol, Alert::handshakeFailure, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
                       "Did not get EMS extension from Client when resuming EMS handshake");
     shp.pendingCompression = session.compressionMethod;

@@ -30,20 +30,20 @@ std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction) {
     const std::uint64_t mine = direction.sequence++;
     const std::uint64_t count = direction.sequence;
     if (count == 0)
-        throwRecord(Code::Engine::sequenceExhausted, "Sequence number exhaustion.");
+        throwRecord(Code::sequenceExhausted, "Sequence number exhaustion.");
 
     const EnvironmentHandle& environment = *shp.connection->environment;
     switch (direction.cipherSpec.Cipher_Alg) {
         case CipherSpec::RC4:
             if (environment.enforceRc4Restriction && count > rc4Records)
-                throwRecord(Code::Engine::bytesExhausted, "RC4 exhaustion.");
+                throwRecord(Code::bytesExhausted, "RC4 exhaustion.");
             break;
         case CipherSpec::AES_GCM:
             if (environment.enforceGcmRestriction && count >= gcmRecords)
-                throwRecord(Code::Engine::bytesExhausted, "GCM exhaustion.");
+                throwRecord(Code::bytesExhausted, "GCM exhaustion.");
             if (environment.enforceGcmRestrictionEx) {
                 if (count > gcmRecordsEx)
-                    throwRecord(Code::Engine::bytesExhausted, "GCM exhaustion EX.");
+                    throwRecord(Code::bytesExhausted, "GCM exhaustion EX.");
                 if (count == gcmWarning)
                     warnApplication(*shp.connection);
             }
@@ -57,5 +57,5 @@ std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction) {
 void TDEAHighwaterCheck(SSLHandle& shp, Direction& direction, std::uint32_t count) {
     direction.bytes += count;
     if (direction.cipherSpec.Cipher_Alg == CipherSpec::TDEA && direction.bytes >= tdeaBytes && shp.connection->environment->enforceTdeaRestriction)
-        throwRecord(Code::Engine::bytesExhausted, "TDEA exhaustion.");
+        throwRecord(Code::bytesExhausted, "TDEA exhaustion.");
 }

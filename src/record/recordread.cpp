@@ -42,7 +42,7 @@ bool isRecordHeader(const SSLHandle& shp) {
 int answerOrThrow(const SSLHandle& shp, int result) {
     if (result == Code::wantRead && shp.isUsingNonBlockingHandshakes())
         throw ZVTSSLIOWantReadEventException();
-    if (result == Code::Engine::emptyRecord && shp.isUsingNonBlockingHandshakes())
+    if (result == Code::emptyRecord && shp.isUsingNonBlockingHandshakes())
         traceMessage("A maybe valid empty Data segment read!!.");
     return result;
 }
@@ -77,7 +77,7 @@ int readHeader(SSLHandle& shp) {
             return Code::Engine::badMessage;
     } else if (!(version == shp.version)) {
         traceMessage("message protocol version mismatch", ZVTTraceMask::failure);
-        return Code::Engine::otherVersion;
+        return Code::otherVersion;
     }
     if (shp.handshakeMessages.getRemaining() != 0 && shp.recordHeader[0] != ContentType::handshake)
         throwRecord(Code::Engine::badMessage, "handshake continuity error", Alert::handshakeFailure);
@@ -107,7 +107,7 @@ int decompress(SSLHandle& shp) {
     if (!text.empty())
         std::memcpy(shp.recordData, text.getValue(), text.getLength());
     shp.recordLength = text.getLength();
-    return shp.recordLength != 0 ? static_cast<int>(shp.recordLength) : Code::Engine::emptyRecord;
+    return shp.recordLength != 0 ? static_cast<int>(shp.recordLength) : Code::emptyRecord;
 }
 
 // Reads the body that belongs to the header at hand, and opens it.
@@ -185,7 +185,7 @@ int openRecord(SSLHandle& shp, std::uint32_t length, std::span<std::uint8_t> roo
     shp.recordLength = static_cast<std::uint32_t>(text.size());
     if (text.empty()) {
         traceMessage("Application data length = 0!!");
-        return Code::Engine::emptyRecord;
+        return Code::emptyRecord;
     }
     return static_cast<int>(shp.recordLength);
 }
@@ -229,9 +229,9 @@ int ReadMsg(SSLHandle& shp, std::span<std::uint8_t> room) {
 int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity) {
     const int available = ReadMsg(shp, {destination, static_cast<std::size_t>(capacity)});
     if (available < 0) {
-        traceMessage(available == Code::Engine::emptyRecord ? "A valid empty Data segment read!!."
-                     : available == Code::wouldBlock        ? "Performing non-blocking read"
-                                                            : "Read V3 Message returned negative number of bytes");
+        traceMessage(available == Code::emptyRecord  ? "A valid empty Data segment read!!."
+                     : available == Code::wouldBlock ? "Performing non-blocking read"
+                                                     : "Read V3 Message returned negative number of bytes");
         return available;
     }
     const int count = std::min(available, capacity);

@@ -70,7 +70,7 @@ void SSLV2Handshake::send(zvtsslDissector& message, const char* failure) {
     zvtsslData encoded;
     message.encode(encoded);
     if (encoded.getLength() > largestV2Data)  // only a certificate makes it so long
-        fail(failure, Code::Engine::unusableCertificate);
+        fail(failure, Code::unusableCertificate);
     if (shp.write.protection)
         sealV2Record(shp, encoded.getBuffer());
     else
@@ -117,7 +117,7 @@ ZVTBuffer SSLV2Handshake::getOwnCertificate() {
         return {};
     const SSLCertificateList chain(own);
     if (!hasLongRSAKeys(*shp.connection, chain))
-        refuse(SSLV2ErrorCode::noCertificate, "own RSA key too short", Code::Engine::unusableCertificate);
+        refuse(SSLV2ErrorCode::noCertificate, "own RSA key too short", Code::unusableCertificate);
     return ZVTBuffer(chain.getDER(0));
 }
 

@@ -17,7 +17,7 @@ struct Mapping {
 
 constexpr Mapping mappings[] = {
     // The library's own codes keep their meaning.
-    {Code::Engine::bytesExhausted, Code::Engine::noMemory, itself},
+    {Code::bytesExhausted, Code::Engine::noMemory, itself},
     {Code::Engine::selfSigned, Code::Engine::ioFailed, itself},
     {Code::Engine::unsupportedCertificate, Code::Engine::noCiphers, itself},
     {Code::cryptoFailed, Code::cryptoFailed, itself},

@@ -125,7 +125,7 @@ TEST(Headers, AreJudgedByVersion) {
         {{0, 0}, {0x80, 0x2e, 1, 3, 3}, Code::Engine::badMessage},
         {{0, 0}, {0x81, 3, 1, 3, 3}, Code::Engine::badMessage},  // 259 bytes in SSLv2 format
         {{3, 3}, {22, 3, 3, 0xFF, 0xFF}, 0xFFFF},
-        {{3, 3}, {22, 3, 1, 0, 7}, Code::Engine::otherVersion},
+        {{3, 3}, {22, 3, 1, 0, 7}, Code::otherVersion},
         {{3, 3}, {22, 3}, Code::wouldBlock},
     };
     for (const Case& test : cases) {

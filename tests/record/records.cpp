@@ -133,7 +133,7 @@ TEST_P(EachSuite, ReplayedAndMissingRecordsAreRefused) {
 TEST_P(EachSuite, EmptyRecordsAreCheckedAndCounted) {
     ASSERT_EQ(write(pair.client, {}), 0);
     ASSERT_EQ(write(pair.client, makeBytes(5)), 5);
-    EXPECT_EQ(readRecord(pair.server).code, Code::Engine::emptyRecord);
+    EXPECT_EQ(readRecord(pair.server).code, Code::emptyRecord);
     EXPECT_EQ(readRecord(pair.server).content, makeBytes(5));
 }
 
@@ -285,7 +285,7 @@ TEST(Writing, ShortRecordInFrontOfChainedOnes) {
         std::vector<std::size_t> result;
         for (int i = 0; i < writes; ++i)
             write(pair.client, makeBytes(100));
-        for (Outcome next = readRecord(pair.server); next.code > 0 || next.code == Code::Engine::emptyRecord; next = readRecord(pair.server))
+        for (Outcome next = readRecord(pair.server); next.code > 0 || next.code == Code::emptyRecord; next = readRecord(pair.server))
             result.push_back(next.content.size());
         return result;
     };
@@ -376,14 +376,14 @@ TEST(Limits, EndTheUseOfAKey) {
     };
     const Case cases[] = {
         {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFE, 0, 5},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFF, 0, Code::Engine::bytesExhausted},
+        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFF, 0, Code::bytesExhausted},
         {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, 0xFFFFFFFF, 0, 5},
         {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726565, 0, 5},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726566, 0, Code::Engine::bytesExhausted},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, ~std::uint64_t{0}, 0, Code::Engine::sequenceExhausted},
+        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726566, 0, Code::bytesExhausted},
+        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, ~std::uint64_t{0}, 0, Code::sequenceExhausted},
         {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108863, 0, 5},
-        {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108864, 0, Code::Engine::bytesExhausted},
-        {CipherSpec::TDEA, &EnvironmentHandle::enforceTdeaRestriction, 0, 34359738367, Code::Engine::bytesExhausted},
+        {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108864, 0, Code::bytesExhausted},
+        {CipherSpec::TDEA, &EnvironmentHandle::enforceTdeaRestriction, 0, 34359738367, Code::bytesExhausted},
         {CipherSpec::TDEA, &EnvironmentHandle::enforceRc4Restriction, 0, 34359738367, 5},
     };
     for (const Case& test : cases) {

@@ -1,4 +1,4 @@
-// Padding of the ClientHello: some servers fail on hellos of 256 to 511 bytes.
+// Padding of the ClientHello: some servers fail on hellos of 256 to 511 bytes (RFC 7685).
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"

@@ -31,7 +31,7 @@ void tls13ClientHelloStatusRequest::encode(TLSV13SingleExtension& extension) {
     present = true;
 }
 
-// Some clients refuse anything but an empty body.
+// Clients may refuse anything but an empty body (RFC 8446, 4.4.2.1).
 void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extension) {
     if (!environment().certStatusRequestEnable)
         return;

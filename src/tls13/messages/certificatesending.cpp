@@ -55,7 +55,7 @@ void tls13Certificate::encode(TLSV13Handshake& message) {
         isShown = isChainFit(chain);
         if (!isShown && connection.isServer)
             refuse(Alert::badCertificate, Code::noCertificate);
-        checkKeySizes(chain, Code::Engine::unusableCertificate);
+        checkKeySizes(chain, Code::unusableCertificate);
         if (connection.isServer)
             checkKeyUsage(chain, Code::noCertificate);
         if (isShown)

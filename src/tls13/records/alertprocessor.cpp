@@ -24,12 +24,12 @@ constexpr Row rows[] = {
     {Alert::badRecordMac, Code::Engine::badMac, "Alert : SSL_Bad_Record_Mac"},
     {Alert::unexpectedMessage, Code::Engine::badMessage, "Alert : SSL_Unexpected_Message"},
     {Alert::handshakeFailure, Code::Engine::badPeer, "Alert : SSL_Handshake_Failure"},
-    {Alert::noApplicationProtocol, Code::Engine::noApplicationProtocol, "Alert : SSL_No_Application_Protocol"},
-    {Alert::missingExtension, Code::Engine::missingExtension, "Alert : SSL_Missing_Extension"},
-    {Alert::unsupportedExtension, Code::Engine::unsupportedExtension, "Alert : SSL_Unsupported_Extension"},
-    {Alert::illegalParameter, Code::Engine::illegalParameter, "Alert : SSL_Illegal_Parameter"},
-    {Alert::decodeError, Code::Engine::decodeError, "Alert : SSL_Decode_Error"},
-    {Alert::decryptError, Code::Engine::decryptError, "Alert : SSL_Decrypt_Error"},
+    {Alert::noApplicationProtocol, Code::noApplicationProtocol, "Alert : SSL_No_Application_Protocol"},
+    {Alert::missingExtension, Code::missingExtension, "Alert : SSL_Missing_Extension"},
+    {Alert::unsupportedExtension, Code::unsupportedExtension, "Alert : SSL_Unsupported_Extension"},
+    {Alert::illegalParameter, Code::illegalParameter, "Alert : SSL_Illegal_Parameter"},
+    {Alert::decodeError, Code::decodeError, "Alert : SSL_Decode_Error"},
+    {Alert::decryptError, Code::decryptError, "Alert : SSL_Decrypt_Error"},
 };
 
 }  // namespace
@@ -40,7 +40,7 @@ int tls13AlertProcessor::alertToError(const SSLV3Alert& alert) const {
     traceMessage(isKnown ? row->text : "Other Fatal Alert", ZVTTraceMask::failure);
     if (!d_connection->connection->environment->alertSpecificError)
         return Code::Engine::peerClosed;
-    return isKnown ? row->code : Code::Engine::otherFatalAlert;
+    return isKnown ? row->code : Code::otherFatalAlert;
 }
 
 void tls13AlertProcessor::trace(const SSLV3Alert& alert) {

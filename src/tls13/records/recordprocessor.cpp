@@ -89,7 +89,7 @@ void tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     const bool isUpdateDue = !d_readKeyUpdateDue && crypto.cipherSuite.isReadUpdateLimit(d_readSequence);
     if (crypto.cipherSuite.isExhausted(d_readSequence))
-        throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
+        throwError<ZVTSSLException>(Code::bytesExhausted, "Cipher exhaustion");
     if (!crypto.decrypt(record, d_readSequence, room))
         refuseForgery();
     if (isUpdateDue && !d_alertSent) {
@@ -130,7 +130,7 @@ bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
         throwUnexpected(Code::wrongState, "no application keys");
     const bool isUpdateDue = !d_writeKeyUpdateDue && crypto.cipherSuite.isWriteUpdateLimit(d_writeSequence);
     if (crypto.cipherSuite.isExhausted(d_writeSequence))
-        throwError<ZVTSSLException>(Code::Engine::bytesExhausted, "Cipher exhaustion");
+        throwError<ZVTSSLException>(Code::bytesExhausted, "Cipher exhaustion");
     ZVTFastBuffer record = d_connection->output.takeSpare();
     crypto.encrypt(type, content, d_writeSequence, record);
     if (type != ContentType::applicationData)
