@@ -42,7 +42,7 @@ ZVTBuffer wrapContent(ZVTASNCBuffer content) {
 
 ZVTBuffer decryptBlock(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted) {
     const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
-    const bool givesWholeBlock = ZVTKRYUtility::offersDecryptData_RSA(privateKey, &factory);
+    const bool givesWholeBlock = ZVTKRYUtility::offersDecryptData_RSA(privateKey);
     ZVTBuffer block;
     block.setSensitiveData();
     try {

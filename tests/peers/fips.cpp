@@ -3,7 +3,7 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 
-#include "cms/crypto/factory.h"
+#include "cms/crypto/utility.h"
 #include "cms/trust/validation.h"
 #include "peers/programs.h"
 #include "support/bytes.h"
@@ -13,7 +13,9 @@ namespace {
 const Settings fipsOn = {{ZVT_QOR_FIPS_MODE_PROCESSING, ZVT_QOR_FIPS_MODE_PROCESSING_ON}};
 
 bool hasFipsProvider() {
-    return std::filesystem::exists(std::string(OPENSSL_info(OPENSSL_INFO_MODULES_DIR)) + "/fips.so") &&
+    const char* const elsewhere = std::getenv("OPENSSL_MODULES");
+    const std::string modules = elsewhere != nullptr ? elsewhere : OPENSSL_info(OPENSSL_INFO_MODULES_DIR);
+    return std::filesystem::exists(modules + "/fips.so") &&
            std::filesystem::exists(std::string(OPENSSL_info(OPENSSL_INFO_CONFIG_DIR)) + "/fipsmodule.cnf");
 }
 
@@ -64,6 +66,20 @@ TEST_F(FipsProvider, judgesTheSignaturesOfAChain) {
     EXPECT_EQ(ZVTVALManager({validator}).validate(leaf), 0);
     validator.fipsFactory = factory.attachImpl(ZVTKRYAttachInfo::QORFIPS);
     EXPECT_EQ(ZVTVALManager({validator}).validate(leaf), ZVTError::Chain::badSignature);
+}
+
+// A module may say whether a block was padded well, or show it by its time. So the library judges by itself, and the module never sees the padding.
+TEST_F(FipsProvider, leavesThePaddingOfKeyExchangesToTheLibrary) {
+    ZVTKRYAlgorithmFactory factory;
+    factory.attachImpl(ZVTKRYAttachInfo::QORFIPS);
+    const ZVTKRYKeyPair pair = ZVTKRYUtility::generateKeyPair_RSA(2048);
+    ASSERT_TRUE(ZVTKRYUtility::offersDecryptData_RSA(pair.getPrivateKey()));
+    ZVTBuffer sent = ZVTKRYUtility::encryptData_RSAPKCS(pair.getPublicKey(), ZVTASNCBuffer(std::string_view("secret")));
+    const ZVTBuffer block = ZVTKRYUtility::decryptData_RSA(pair.getPrivateKey(), sent, &factory);
+    ASSERT_EQ(block.getLength(), 256u);
+    EXPECT_EQ(ZVTASNCBuffer(block).sub(249, 7), hex("00736563726574"));
+    sent.assignAt(9, sent[9] ^ 1);
+    EXPECT_EQ(ZVTKRYUtility::decryptData_RSA(pair.getPrivateKey(), sent, &factory).getLength(), 256u) << "badly padded";
 }
 
 TEST_F(FipsProvider, talksToOpensslInBothRoles) {

@@ -21,7 +21,7 @@ public:
     virtual ZVTBuffer sign(const char* hash, const Pss* pss, ZVTASNCBuffer data, bool fips) const = 0;
     virtual ZVTBuffer signUnhashed(ZVTASNCBuffer data, bool fips) const = 0;  // RSA, PKCS#1 v1.5 around the data as it stands
     virtual ZVTBuffer decrypt(ZVTASNCBuffer data, bool fips) const = 0;       // RSA, PKCS#1 v1.5 removed
-    virtual bool offersWholeBlock(bool fips) const = 0;
+    virtual bool offersWholeBlock() const = 0;
     virtual ZVTBuffer decryptWholeBlock(ZVTASNCBuffer data, bool fips) const = 0;  // RSA, the padding left for the caller to judge
     virtual bool belongsTo(const ZVTKRYKey& publicKey, bool fips) const = 0;       // throws when it cannot tell
 

@@ -154,7 +154,7 @@ public:
     ZVTBuffer decrypt(View data, bool fips) const override {
         return runRSA(d_key, RSA_PKCS1_PADDING, data, fips, ZVTError::badPadding, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
     }
-    bool offersWholeBlock(bool fips) const override { return !fips; }
+    bool offersWholeBlock() const override { return true; }
     ZVTBuffer decryptWholeBlock(View data, bool fips) const override {
         return runRSA(d_key, RSA_NO_PADDING, data, fips, ZVTError::cryptoFailed, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt);
     }
@@ -230,8 +230,8 @@ ZVTBuffer decryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f) {
 ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f) {
     return ZVTKRYPrivateKey::of(rsaKey(key))->decryptWholeBlock(data, orDefault(f).isFips());
 }
-bool offersDecryptData_RSA(const ZVTKRYKey& key, Factory f) {
-    return ZVTKRYPrivateKey::of(key)->offersWholeBlock(orDefault(f).isFips());
+bool offersDecryptData_RSA(const ZVTKRYKey& key) {
+    return ZVTKRYPrivateKey::of(key)->offersWholeBlock();
 }
 
 ZVTBuffer signData_MD5WithRSA(const ZVTKRYKey& key, View data, Factory f) {

@@ -43,7 +43,7 @@ ZVTBuffer decryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data,
 ZVTBuffer encryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer decryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f = nullptr);  // raw: all bytes of the block, leading zeros kept
-bool offersDecryptData_RSA(const ZVTKRYKey& key, Factory f = nullptr);            // not every token does, nor FIPS mode
+bool offersDecryptData_RSA(const ZVTKRYKey& key);                                 // not every token does
 
 ZVTBuffer signData_MD5WithRSA(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer signData_ECDSAWithSHA256(const ZVTKRYKey& key, View data, Factory f = nullptr);

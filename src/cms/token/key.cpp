@@ -86,7 +86,7 @@ public:
     ZVTBuffer signUnhashed(ZVTASNCBuffer data, bool) const override { return signWith({CKM_RSA_PKCS, nullptr, 0}, data); }
 
     ZVTBuffer decrypt(ZVTASNCBuffer data, bool) const override { return decryptWith(CKM_RSA_PKCS, data); }
-    bool offersWholeBlock(bool) const override { return d_token->getOptions().rsaSafeGuard && d_token->offers(CKM_RSA_X_509, CKF_DECRYPT); }
+    bool offersWholeBlock() const override { return d_token->getOptions().rsaSafeGuard && d_token->offers(CKM_RSA_X_509, CKF_DECRYPT); }
     ZVTBuffer decryptWholeBlock(ZVTASNCBuffer data, bool) const override { return widened(decryptWith(CKM_RSA_X_509, data)); }
 
     // The numbers of the key are hidden, but its signatures tell.
