@@ -12,6 +12,7 @@ enum class PeerChainRules {
     SSLV2,        // its handshake cannot be taken up again, so no event interrupts the check
     beforeTLS13,  // a promised OCSP answer puts the check off, to the CertificateStatus or to the Finished
     TLS13,
+    afterHandshake,  // of TLS 1.3; nothing could take up the exchange where an event leaves it
 };
 
 // Forgets what staples and validations have said about the chain before, and the log's oldest lines when it has become long. Due at each full

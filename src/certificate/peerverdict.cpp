@@ -147,7 +147,8 @@ int validatePeerChain(SSLHandle& handle, const SSLCertificateList& chain, PeerCh
         return judgeAsConfigured(handle, chain);
     if (handle.clientAuthPassThrough)
         return 0;  // nobody has looked at the chain, so nothing may be remembered of it
-    if (handle.connection->settings.useValidationEvents && rules != PeerChainRules::SSLV2)
+    const bool canBeTakenUp = rules != PeerChainRules::SSLV2 && rules != PeerChainRules::afterHandshake;
+    if (handle.connection->settings.useValidationEvents && canBeTakenUp)
         return AwaitedVerdict(handle, chain, rules).get();
     return judgeThroughCache(handle, chain);
 }

@@ -69,26 +69,26 @@ void deliver(const ZVTValQueueEntry& entry, std::optional<ChainVerdict> verdict,
     }
 }
 
-// False: the entry has to go where others may be asked.
-bool serveEntry(const ZVTValQueueEntry& entry, Drain& drain) {
+void serveEntry(const ZVTValQueueEntry& entry, Drain& drain, ZVTValQueue& queue) {
     if (!HandleRegistry::instance().connection(entry.connection.get())) {
         traceUnder(drain.traceComponent, "Bad socket handle");
-        return true;
+        return;
     }
     Judged judged;
     const int failure = exceptionFrame("ZVTValService::judge", [&] {
         judged = judge(entry, drain);
+        if (judged.needsOthers)
+            queue.push(entry, ZVTValLane::patient);
         return 0;
     });
     if (failure != 0) {
         judged.verdict.emplace();
         judged.verdict->code = failure;
         judged.verdict->reason = ZVTError::Chain::unknownError;
+    } else if (judged.needsOthers) {
+        return;
     }
-    if (judged.needsOthers)
-        return false;
     deliver(entry, std::move(judged.verdict), drain);
-    return true;
 }
 
 }  // namespace
@@ -106,8 +106,7 @@ void ZVTValService::serve(ZVTValLane lane, unsigned places) const {
     Drain drain{d_traceComponent, places};
     for (ZVTValQueueEntry entry = d_queue->pop(lane); !entry.isEmpty(); entry = d_queue->pop(lane)) {
         exceptionFrame("ZVTValService::serve", [&] {  // a connection that was closed meanwhile ends its own request alone
-            if (!serveEntry(entry, drain))
-                d_queue->push(std::move(entry), ZVTValLane::patient);
+            serveEntry(entry, drain, *d_queue);
             return 0;
         });
     }

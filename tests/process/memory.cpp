@@ -4,7 +4,12 @@
 #include "cms/crypto/utility.h"
 #include "process/ends.h"
 #include "process/failingmemory.h"
+#include "state/context.h"
+#include "state/environment.h"
+#include "state/registry.h"
 #include "support/memoryend.h"
+#include "support/process.h"
+#include "validation/service.h"
 
 namespace {
 
@@ -72,6 +77,34 @@ TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
         ASSERT_TRUE(verifyData_ECDSAWithSHA256(pair.getPublicKey(), data, signature)) << number;
         if (!hasFailed)
             break;
+    }
+}
+
+// A handshake waits for that chain, which the quick worker has to hand on, since its responder must be asked.
+TEST(AChainWithoutMemory, getsAVerdictAllTheSame) {
+    const pki::Identity root = pki::makeAuthority("Root");
+    const pki::Options named = {.extensions = {{"authorityInfoAccess", "OCSP;URI:http://127.0.0.1:" + std::to_string(freePort())}}};
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment serverSide(ZVT_SERVER_SESSION, pki::keyring({{pki::makeLeaf("localhost", root, named), "own"}}, {root}), settings);
+    const Environment clientSide(
+        ZVT_CLIENT_SESSION, pki::keyring({}, {root}),
+        speaking(ZVT_PROTOCOL_TLSV13,
+                 {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}, {ZVT_OCSP_ENABLE, 1}}));
+    ZVTContext& context = *HandleRegistry::instance().environment(clientSide.handle)->securityContext;
+    const ZVTValService service(context.chainChecks.get().queue, 0);
+    for (long number = -1, hasFailed = true; hasFailed; ++number) {  // -1: what is made once for a process is made undisturbed
+        MemoryEnd client, server;
+        ASSERT_OK(client.open(clientSide.handle));
+        ASSERT_OK(server.open(serverSide.handle));
+        context.valStatusCache = std::make_shared<ZVTValStatusCache>(1);
+        ASSERT_EQ(shakeHandsInMemory(client, server), ZVT_EVENT_WANT_VALIDATE) << number;
+        {
+            const FailingAllocation failure(number);
+            service.serve(ZVTValLane::quick);
+            hasFailed = number < 0 || failure.hasFailed();
+        }
+        service();
+        ASSERT_EQ(client.handshake(), ZVT_ERROR_BAD_CERT) << number;
     }
 }
 

@@ -12,8 +12,8 @@
 struct ZVTRevocationAnswer {
     static constexpr std::int64_t noEnd = std::numeric_limits<std::int64_t>::max();
 
-    int status = ZVTError::Chain::good;  // good, revoked, or the number that tells why it is unknown
-    std::int64_t until = noEnd;          // of good and revoked: seconds since the epoch
+    int status = ZVTError::Chain::revocationUndetermined;  // good, revoked, or the number that tells why it is unknown
+    std::int64_t until = noEnd;                            // of good and revoked: seconds since the epoch
 
     bool isKnown() const { return status == ZVTError::Chain::good || status == ZVTError::Chain::revoked; }
 };

@@ -20,20 +20,6 @@
 
 namespace {
 
-// Puts a value back on every way out.
-template <class T>
-class Restored {
-public:
-    explicit Restored(T& place) : d_place(place), d_value(place) {}
-    ~Restored() { d_place = std::move(d_value); }
-    Restored(const Restored&) = delete;
-    Restored& operator=(const Restored&) = delete;
-
-private:
-    T& d_place;
-    T d_value;
-};
-
 void traceCertificate(const char* text, unsigned number, const ZVTASNx509Certificate& certificate, unsigned level) {
     traceMessage([&](std::ostream& out) { out << text << number << ' ' << ZVTASNUtility::getRFC2253String(certificate.subject()); }, level);
 }
@@ -92,11 +78,8 @@ void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCert
 }
 
 int tls13Certificate::validate(const SSLCertificateList& chain) {
-    bool& useEvents = connection.connection->settings.useValidationEvents;
-    const Restored<bool> restored(useEvents);
-    if (owner.getFlightProcessor()->isPostHandshakeRunOpen())
-        useEvents = false;  // nothing could take up the exchange where an event leaves it
-    return validatePeerChain(connection, chain, PeerChainRules::TLS13);
+    const bool isLate = owner.getFlightProcessor()->isPostHandshakeRunOpen();
+    return validatePeerChain(connection, chain, isLate ? PeerChainRules::afterHandshake : PeerChainRules::TLS13);
 }
 
 void tls13Certificate::refuseChain(int status, const ZVTASNx509Certificate& certificate) {
