@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "process/ends.h"
+#include "support/lists.h"
 #include "support/process.h"
 
 namespace {
@@ -112,6 +113,44 @@ void noteEvent(void*, void*) {
 void noteKeys(void*) {
     Stage::current->pass();
 }
+sessionRecordBuffer* findNoSession(const unsigned char*, int, int) {
+    Stage::current->pass();
+    return nullptr;
+}
+void takeSession(sessionRecordBuffer*, const unsigned char*, int, int) {
+    Stage::current->pass();
+}
+void dropSession(const unsigned char*, int, int) {
+    Stage::current->pass();
+}
+void freeNoSession(sessionRecordBuffer*) {}
+
+// Certificates whose list of revocations is sought in a directory, which is dead, and then on the web.
+struct Papers {
+    const pki::Identity root = pki::makeAuthority("Root");
+    const pki::Options named = {
+        .extensions = {{"crlDistributionPoints", "URI:ldap://directory.test/cn=list?certificateRevocationList,URI:http://web.test/list"}}};
+    const std::string keyring = pki::keyring({{pki::makeLeaf("localhost", root, named), "own"}}, {root});
+    const std::string list = pki::revocationList(root);
+
+    static const Papers& get() {
+        static const Papers papers;
+        return papers;
+    }
+};
+int refuseDirectory(void*, LdapInitRecord*, int*) {
+    Stage::current->pass();
+    return 1;
+}
+int fetchList(void*, const char*, const char*, int, const char*, const char*, char* buffer, int* length, int* status) {
+    Stage::current->pass();
+    const std::string& list = Papers::get().list;
+    *status = 200;
+    *length = static_cast<int>(list.size());
+    if (buffer != nullptr)
+        list.copy(buffer, list.size());
+    return 0;
+}
 
 bool isWait(int code) {
     constexpr int waits[] = {ZVT_EVENT_IO_WANT_READ, ZVT_EVENT_IO_WANT_WRITE, ZVT_EVENT_WANT_VALIDATE, ZVT_EVENT_WANT_HANDSHAKE, ZVT_WOULD_BLOCK};
@@ -170,14 +209,15 @@ class Closes : public ::testing::TestWithParam<Scene> {
 protected:
     const Scene& scene = GetParam();
     const Settings common = speaking(scene.version, {{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
-    const Environment peers{typeOf(!scene.isServer), keyringOfBothEnds(), common};
+    const Environment peers{typeOf(!scene.isServer), Papers::get().keyring, common};
 
     void* openEnvironment() const {
         void* environment = nullptr;
         EXPECT_OK(zvt_environment_open(&environment));
         EXPECT_OK(zvt_attribute_set_enum(environment, ZVT_SESSION_TYPE, typeOf(scene.isServer)));
-        EXPECT_OK((Setting{ZVT_KEYRING_DATA, keyringOfBothEnds()}.apply(environment)));
+        EXPECT_OK((Setting{ZVT_KEYRING_DATA, Papers::get().keyring}.apply(environment)));
         Settings settings = common;
+        settings.push_back({ZVT_LDAP_SERVER, "URI"});
         if (scene.hasWorkers) {
             settings.insert(settings.end(), {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1},
                                              {ZVT_VALIDATION_STATUS_CACHE_SIZE, 10},
@@ -189,7 +229,11 @@ protected:
         IoCallbackRecord transport{readWithCare, writeWithCare, nullptr, nullptr, tryAgain};
         DtlsIoCallbackRecord datagrams{ZVT_DTLS_IO_VERSION, readDatagram, writeDatagram};
         CertValidationCallbackRecord judge{acceptChain, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_RECEIVED};
+        SidCacheCallbackRecord sessions{findNoSession, takeSession, dropSession, freeNoSession};
         const std::pair<int, void*> callbacks[] = {{ZVT_IO_CALLBACK, &transport},
+                                                   {ZVT_SID_CACHE_CALLBACK, &sessions},
+                                                   {ZVT_LDAP_INIT, reinterpret_cast<void*>(refuseDirectory)},
+                                                   {ZVT_CURL_CALLBACK, reinterpret_cast<void*>(fetchList)},
                                                    {ZVT_DTLS_IO_CALLBACK, &datagrams},
                                                    {ZVT_CLIENT_CERT_CALLBACK, reinterpret_cast<void*>(chooseKey)},
                                                    {ZVT_PEER_CERT_READY_CALLBACK, reinterpret_cast<void*>(noteEvent)},
