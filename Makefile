@@ -14,7 +14,7 @@ endef
 
 .NOTPARALLEL:
 .PHONY: all test test-x86 test-sanitize test-address test-thread test-old-openssl demo bench fuzz install install-x86 clean
-.PHONY: packages packages-x86 packages-bench packages-fuzz packages-old-openssl
+.PHONY: packages packages-x86 packages-bench packages-fuzz packages-old-openssl packages-format format check-format
 
 all: packages ## the library and the example programs
 	@mkdir -p build && $(call configure,release)
@@ -51,6 +51,12 @@ fuzz: packages-fuzz ## hostile input for every target in fuzz/, FUZZ_SECONDS (60
 	@mkdir -p build && cmake --preset fuzz -DZVT_FUZZ_SECONDS=$(or $(FUZZ_SECONDS),60) -DZVT_FUZZ_SEED=$(or $(FUZZ_SEED),0) >build/fuzz.log || { cat build/fuzz.log; exit 1; }
 	@cmake --build --preset fuzz
 
+format: packages-format ## lays out the code as .clang-format says
+	@git ls-files '*.h' '*.c' '*.cpp' | xargs clang-format -i
+
+check-format: packages-format
+	@git ls-files '*.h' '*.c' '*.cpp' | xargs clang-format --dry-run --Werror
+
 install: all ## to PREFIX, /usr/local when not set
 	@cmake --install build/release --prefix $(PREFIX)
 
@@ -59,7 +65,7 @@ install-x86: packages-x86 ## the 32-bit library too, in a folder of its own
 	@cmake --build --preset x86 --target zvt8ssl
 	@cmake --install build/x86 --prefix $(PREFIX)
 
-packages packages-x86 packages-bench packages-fuzz packages-old-openssl:
+packages packages-x86 packages-bench packages-fuzz packages-old-openssl packages-format:
 	@scripts/packages $(patsubst packages-%,%,$(filter packages-%,$@))
 
 clean:
