@@ -26,13 +26,11 @@ ZVTASNCBuffer viewOf(std::span<const std::uint8_t> bytes) {
 
 DTLSRecordReader::DTLSRecordReader(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)) {}
 
-// The lock is free meanwhile, so the buffer stays with this thread.
+// The lock is free during the callback, but nobody else reads or shakes hands meanwhile, so the buffer stays where it is.
 Transported DTLSRecordReader::fillInput(unsigned from, unsigned to) {
     const std::uint32_t used = d_shp.readBufferUsed;
     GetReadBuf(d_shp, largestRecord);  // the own path MTU says nothing about the peer's
-    ZVTFastBuffer input = std::move(d_shp.readBuffer);
-    const Transported read = callDatagramRead(d_shp, input.span().subspan(from, to - from));
-    d_shp.readBuffer = std::move(input);
+    const Transported read = callDatagramRead(d_shp, d_shp.readBuffer.span().subspan(from, to - from));
     d_shp.readBufferUsed = std::max(used, from + read.count);
     return read;
 }
@@ -73,11 +71,12 @@ std::span<std::uint8_t> DTLSRecordReader::cutRecord() {
         d_held.pop_front();
         return d_released.span();
     }
+    if (d_rest.empty())
+        return {};
     const std::span<std::uint8_t> rest = std::exchange(d_rest, {});
     const unsigned size = getAnnouncedSize(viewOf(rest));
     if (size > rest.size()) {
-        if (!rest.empty())
-            traceMessage("Error == ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE - MTU too small?");
+        traceMessage("Error == ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE - MTU too small?");
         return {};
     }
     if (rest.front() != ContentType::applicationData)

@@ -128,10 +128,11 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     if (const int result = checkSessionType(shp); result < 0)
         return result;
     const bool hasParameters = shp.connection->environment->dhParams.has_value();
-    if (!hasParameters)
-        leaveOutDHE(protocol);
-    if (session.newSession)
+    if (session.newSession) {
+        if (!hasParameters)
+            leaveOutDHE(protocol);
         chooseKey(shp, offer.cipherSuites);
+    }
     const LocalKey key = getLocalKey(shp);
     if (shp.connection->environment->tlsFeaturesExtnEnable) {
         if (const char* const obstacle = findFeatureObstacle(key.extensions)) {

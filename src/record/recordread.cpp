@@ -161,12 +161,14 @@ void GetReadBuf(SSLHandle& shp, std::uint32_t size) {
 void releaseReadBuffer(SSLHandle& shp) {
     if (shp.holdsInput() || shp.readBuffer.empty())
         return;
-    ZVTFastBuffer buffer = std::move(shp.readBuffer);
-    zvt_memset(buffer.getValue(), 0, std::min(std::exchange(shp.readBufferUsed, 0), buffer.getLength()));
+    const unsigned size = shp.readBuffer.getLength();
+    zvt_memset(shp.readBuffer.getValue(), 0, std::min(std::exchange(shp.readBufferUsed, 0), size));
     shp.recordData = nullptr;
     SpareReadBuffer* const spare = threadSpares<SpareReadBuffer>();
-    if (spare != nullptr && spare->bytes.getLength() < buffer.getLength() && buffer.getLength() <= longestSpare)
-        spare->bytes = std::move(buffer);
+    if (spare != nullptr && spare->bytes.getLength() < size && size <= longestSpare)
+        spare->bytes = std::move(shp.readBuffer);
+    else
+        shp.readBuffer = {};
 }
 
 void noteOpenedElsewhere(SSLHandle& shp, std::uint32_t length) {

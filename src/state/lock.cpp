@@ -52,16 +52,17 @@ void ZVTSSLSOCMutex::unlock_nothrow() noexcept {
 
 void ZVTSSLSOCMutex::unlockForIO() {
     d_inIO.push_back(std::this_thread::get_id());
-    unlock_nothrow();
+    ZVTSSLSOCMutex::unlock_nothrow();
 }
 
 void ZVTSSLSOCMutex::relockAfterIO() {
-    lock();
+    ZVTSSLSOCMutex::lock();
     noteEndOfIO();
 }
 
 void ZVTSSLSOCMutex::noteEndOfIO() {
-    d_inIO.erase(std::ranges::find(d_inIO, std::this_thread::get_id()));
+    *std::ranges::find(d_inIO, std::this_thread::get_id()) = d_inIO.back();
+    d_inIO.pop_back();
     if (d_inIO.empty() && d_isEndAwaited)
         d_endOfIO.notify_all();
 }
@@ -101,13 +102,13 @@ ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection, std::optional<std:
     d_mutex = connection->liveLock.load();
     if (d_mutex == nullptr)
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "mutex invalid");  // closed
-    if (!tagReads(connection->tag, connectionTag))
+    if (!isTagWhole(connection->tag))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
     if (!limit)
         d_mutex->lock();
     else if (!d_mutex->try_lock_for(*limit))
         throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
-    if (!tagReads(connection->tag, connectionTag)) {  // closed while this thread waited
+    if (!isTagWhole(connection->tag)) {  // closed while this thread waited
         d_mutex->unlock_nothrow();
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
     }
@@ -137,7 +138,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
         }
         if (milliseconds == -1 || !d_mutex->awaitEndOfIO(withoutLimit ? std::nullopt : std::optional(std::chrono::milliseconds(milliseconds))))
             return false;
-        if (!tagReads(d_connection->tag, connectionTag))  // another close was faster
+        if (!isTagWhole(d_connection->tag))  // another close was faster
             throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
     }
     d_closeLockWanted = true;
@@ -149,7 +150,7 @@ void ZVTSSLSOCLocker::invalidateHandle() {
         return;
     d_connection->leaving.request_stop();
     for (char& letter : d_connection->tag) {
-        std::atomic_ref<char>(letter).store('x', std::memory_order_relaxed);
+        std::atomic_ref<char>(letter).store(brokenTagLetter, std::memory_order_relaxed);
         // Threads that wait for the lock get it here, find the tag broken and leave.
         d_mutex->unlock();
         d_mutex->lock();

@@ -4,15 +4,6 @@
 #include "state/environment.h"
 #include "state/tag.h"
 
-namespace {
-std::string_view tagOf(const EnvironmentHandle&) {
-    return environmentTag;
-}
-std::string_view tagOf(const SecureSocHandle&) {
-    return connectionTag;
-}
-}  // namespace
-
 // Never destroyed: applications close handles from their own exit handlers too.
 HandleRegistry& HandleRegistry::instance() {
     static HandleRegistry& registry = *new HandleRegistry;
@@ -33,7 +24,7 @@ std::shared_ptr<Object> HandleRegistry::Table<Object>::find(const void* handle) 
     const Part& part = d_parts[indexOf(handle)];
     const std::lock_guard guard(part.mutex);
     const auto found = part.objects.find(handle);
-    if (found == part.objects.end() || !tagReads(found->second->tag, tagOf(*found->second)))
+    if (found == part.objects.end() || !isTagWhole(found->second->tag))
         return nullptr;
     return found->second;
 }

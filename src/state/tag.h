@@ -1,17 +1,11 @@
 #pragma once
 
 #include <atomic>
-#include <string_view>
 
-// The six letters at the start of all that a handle points to. The close of a connection overwrites them while other threads look, so they are
-// read and written one by one.
-constexpr std::string_view environmentTag = "ZVTENV", connectionTag = "ZVTSOC";
+// Six letters stand at the start of all that a handle points to. The close of a connection overwrites them one by one while other threads look, the
+// first one first: it tells.
+constexpr char brokenTagLetter = 'x';
 
-inline bool tagReads(char (&tag)[6], std::string_view expected) {
-#pragma GCC unroll 6
-    for (std::size_t i = 0; i < sizeof tag; ++i) {
-        if (std::atomic_ref<char>(tag[i]).load(std::memory_order_relaxed) != expected[i])
-            return false;
-    }
-    return true;
+inline bool isTagWhole(char (&tag)[6]) {
+    return std::atomic_ref<char>(tag[0]).load(std::memory_order_relaxed) != brokenTagLetter;
 }

@@ -81,15 +81,20 @@ ZVTKRYAEADContext::ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mod
                                  ZVTError::cryptoFailed, "Authenticated cipher");
 }
 
-// CCM has to see an empty text too.
-bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* in, std::size_t length) {
-    constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
-    if (d_mode == Mode::poly1305 && out != nullptr && length > shortestInSteps && length % widestStep != 0) {
-        const std::size_t whole = length - length % widestStep;
-        return update(out, in, whole) && update(out + whole, in + whole, length - whole);
-    }
+inline bool ZVTKRYAEADContext::updateAtOnce(unsigned char* out, const unsigned char* in, std::size_t length) {
     std::size_t written = 0;
-    return (length == 0 && d_mode != Mode::ccm) || d_functions.update(d_state.get(), out, &written, length, in, length) == 1;
+    return d_functions.update(d_state.get(), out, &written, length, in, length) == 1;
+}
+
+// CCM has to see an empty text too.
+inline bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* in, std::size_t length) {
+    if (length == 0 && d_mode != Mode::ccm)
+        return true;
+    constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
+    if (d_mode != Mode::poly1305 || length <= shortestInSteps || length % widestStep == 0 || out == nullptr)
+        return updateAtOnce(out, in, length);
+    const std::size_t whole = length - length % widestStep;
+    return updateAtOnce(out, in, whole) && updateAtOnce(out + whole, in + whole, length - whole);
 }
 
 // Nonce, then what is authenticated only. CCM must be told the length of the text between them.

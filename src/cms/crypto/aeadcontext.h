@@ -57,6 +57,7 @@ private:
     bool d_seals;
     std::optional<FixedNonce> d_fixedNonce;  // what the provider has kept from the last short record
 
+    bool updateAtOnce(unsigned char* out, const unsigned char* in, std::size_t length);
     bool update(unsigned char* out, const unsigned char* in, std::size_t length);
     bool begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad);
     bool finish();
