@@ -4,6 +4,7 @@
 
 #include "api/environmentcalls.h"
 #include "codec/exceptions.h"
+#include "session/sessioncache.h"
 #include "state/context.h"
 #include "state/frame.h"
 #include "state/registry.h"
@@ -79,6 +80,8 @@ int zvt_secure_soc_open(void* env, void** soc) {
             return ZVT_INVALID_STATE;
         }
         environment->agedHandles.deleteAgedHandles();
+        environment->ticketKeys.dropExpired();
+        connection->context->sidCacheManager->dropExpired();
 
         *soc = connection.get();
         traceHandle(*soc);

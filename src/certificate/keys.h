@@ -25,7 +25,7 @@ int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names);
 // Client: adds the keys of all tokens to the connection's own, with the help of its prompts. Answers their names as it meets them, repeats included.
 std::vector<ZVTString> findTokenKeys(SSLHandle& handle);
 
-int cms_validatePassword(ZVTContext& context, const ZVTString& label, const ZVTString& password);
+int cms_validatePassword(ZVTContext& context, const ZVTString& label, const char* password);
 
 // Hands out the key record's own array, or answers Code::noSuchLabel. connection may be null.
 int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_data_elem_t*& elements, std::uint32_t& count,

@@ -57,7 +57,7 @@ int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain) {
     return 0;
 }
 
-int cms_validatePassword(ZVTContext& context, const ZVTString& label, const ZVTString& password) {
+int cms_validatePassword(ZVTContext& context, const ZVTString& label, const char* password) {
     const ZVTKeyRecord* const key = context.GetKeyByLabel(label, true);
     if (key == nullptr)
         return Code::noSuchLabel;
@@ -66,7 +66,7 @@ int cms_validatePassword(ZVTContext& context, const ZVTString& label, const ZVTS
     return exceptionFrame("cms_validatePassword", [&] {
         if (!key->getIsMyCertValid())
             return Code::outOfDate;
-        return key->getIsPasswordValid(password.c_str()) ? 0 : Code::wrongPassword;
+        return key->getIsPasswordValid(password) ? 0 : Code::wrongPassword;
     });
 }
 

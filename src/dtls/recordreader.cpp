@@ -63,14 +63,20 @@ void DTLSRecordReader::IncrementReadEpoch() {
     releaseHeldRecords();
 }
 
+void DTLSRecordReader::takeHeldRecords() {
+    ZVTFastBuffer input;
+    input.setSensitiveData();
+    for (const ZVTBuffer& record : std::exchange(d_held, {}))
+        input.append(record);
+    input.append(viewOf(d_rest));
+    d_shp.readBuffer = std::move(input);
+    d_shp.readBufferUsed = d_shp.readBuffer.getLength();
+    d_rest = d_shp.readBuffer.span();
+}
+
 std::span<std::uint8_t> DTLSRecordReader::cutRecord() {
-    if (d_releasedCount != 0) {
-        --d_releasedCount;
-        d_released = std::move(d_held.front());
-        d_released.setSensitiveData();
-        d_held.pop_front();
-        return d_released.span();
-    }
+    if (std::exchange(d_isHoldOver, false) && !d_held.empty())
+        takeHeldRecords();
     if (d_rest.empty())
         return {};
     const std::span<std::uint8_t> rest = std::exchange(d_rest, {});

@@ -31,7 +31,7 @@ public:
     void IncrementReadEpoch();  // the read keys are there
     bool isKeyed() const { return d_isKeyed; }
     bool holdsInput() const { return d_inputLength != 0 || !d_rest.empty(); }  // in the handle's readBuffer
-    void releaseHeldRecords() { d_releasedCount = d_held.size(); }             // they are judged again, before the rest of the datagram
+    void releaseHeldRecords() { d_isHoldOver = true; }                         // they are judged again, before the rest of the datagram
 
 private:
     SSLHandle& d_shp;  // its readBuffer is what the callback fills; records are opened where they stand
@@ -40,12 +40,12 @@ private:
     std::span<std::uint8_t> d_rest;  // of the datagram
     bool d_isKeyed = false, d_hasMetForgery = false;
     zvtsslSlidingWindow d_window;
-    std::list<ZVTBuffer> d_held;      // whole records, still sealed
-    std::size_t d_releasedCount = 0;  // of those at the front
-    ZVTBuffer d_released;             // the one that was taken last
+    std::list<ZVTBuffer> d_held;  // whole records, still sealed
+    bool d_isHoldOver = false;    // they go back into the readBuffer as soon as nobody looks at a record there
 
     Transported fillInput(unsigned from, unsigned to);
     int readFromStream();
+    void takeHeldRecords();
     std::span<std::uint8_t> cutRecord();  // empty: none is left
     void holdRecord(ZVTASNCBuffer record);
     std::optional<ArrivedRecord> openRecord(const RecordInfo& info, std::span<std::uint8_t> body);

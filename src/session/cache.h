@@ -27,6 +27,7 @@ public:
     virtual bool Find(T& item, bool countHit, bool replace) = 0;
     virtual bool Insert(T& item) = 0;  // false when the key is there already; the entry keeps its contents then
     virtual void Delete(T& item) = 0;
+    virtual void dropExpired() {}  // looks at every entry
     virtual ZVTString getStatistics() const { return {}; }
 };
 
@@ -117,6 +118,17 @@ public:
         Position found = lookUp(item, expired);
         if (found != d_index.end())
             remove(found);
+    }
+
+    void dropExpired() override {
+        std::scoped_lock guard(d_mutex);
+        for (List* list : {&d_probation, &d_protected}) {
+            for (auto next = list->begin(); next != list->end();) {
+                const auto node = next++;
+                if (!node->item.Valid())
+                    evict(node);
+            }
+        }
     }
 
     ZVTCacheCounters getCounters() const {
@@ -220,6 +232,10 @@ public:
     bool Find(T& item, bool countHit, bool replace) override { return subCache(item).Find(item, countHit, replace); }
     bool Insert(T& item) override { return subCache(item).Insert(item); }
     void Delete(T& item) override { subCache(item).Delete(item); }
+    void dropExpired() override {
+        for (const auto& cache : d_subCaches)
+            cache->dropExpired();
+    }
 
     ZVTCacheCounters getCounters() const {
         ZVTCacheCounters sum;

@@ -242,6 +242,16 @@ void ZVTSIDCacheManager::Delete(ZvtSSLSession& session) {
         cache->Delete(session);
 }
 
+void ZVTSIDCacheManager::dropExpired() {
+    constexpr std::int64_t pause = 60;
+    const std::int64_t now = ZVTClock::getSteadyTime();
+    if (d_callbackCache || now < d_nextDrop)
+        return;
+    d_nextDrop = now + pause;
+    d_sslv2Cache->dropExpired();
+    d_sslv3Cache->dropExpired();
+}
+
 ZVTString ZVTSIDCacheManager::getStatistics() const {
     return d_sslv3Cache ? d_sslv3Cache->getStatistics() : ZVTString();
 }

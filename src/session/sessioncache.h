@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -84,6 +85,7 @@ public:
     bool Replace(ZvtSSLSession& session, bool countHit) { return Find(session, countHit, true); }
     bool Insert(ZvtSSLSession& session);  // stamps the expiry of a new session; false: not stored, or its key is there already
     void Delete(ZvtSSLSession& session);  // waits for whoever holds it, who would put it back
+    void dropExpired();                   // at most once a minute; the application looks after its own cache
     [[nodiscard]] ZVTSessionLocks::Hold hold(const ZvtSSLSession& session) { return {d_locks, session}; }
     ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty when the application keeps the sessions
 
@@ -94,6 +96,7 @@ private:
     std::unique_ptr<SSLCallbackSidCache> d_callbackCache;
     SSLNULLSidCache d_noCache;
     ZVTSessionLocks d_locks;
+    std::atomic<std::int64_t> d_nextDrop{0};  // by the steady time
 
     ZVTCache<ZvtSSLSession>* cacheFor(const ZvtSSLSession& session);  // null when the version names none
 };

@@ -1,6 +1,7 @@
 #include "session/ticketkeys.h"
 
 #include "cms/base/clock.h"
+#include "cms/base/memory.h"
 #include "cms/base/process.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
@@ -54,20 +55,27 @@ std::optional<TicketKeys::Keys> TicketKeys::forSealing(unsigned nameLength, cons
     const std::int64_t now = ZVTClock::getSteadyTime();
     if (keyName.empty())
         keyName = ZVTKRYUtility::generateRandomData(nameLength, factory);
-    if (key.getLength() != keySize) {
-        key = ssl_GenerateTicketKey(factory);
-        keyExpiry = now + keyLifetime;
-    } else if (keyExpiry != 0 && keyExpiry < now) {
+    if (keyExpiry != 0 && keyExpiry < now) {
         rotate(*this, ssl_GenerateTicketKey(factory));
         if (keySetByApplication)
             return std::nullopt;
+    } else if (key.getLength() != keySize) {
+        key = ssl_GenerateTicketKey(factory);
+        keyExpiry = now + keyLifetime;
     }
     return Keys{keyName, key, {}, keyLifetime, false};
 }
 
 TicketKeys::Keys TicketKeys::forOpening() {
     std::scoped_lock guard(keyLock);
+    dropExpired();
     return {keyName, ofRightLength(key), ofRightLength(previousKey), keyLifetime, isLongExpired(*this)};
+}
+
+void TicketKeys::dropExpired() {
+    std::scoped_lock guard(keyLock);
+    if (isLongExpired(*this))
+        discard(key, previousKey);
 }
 
 std::int32_t TicketKeys::getLifetime() {

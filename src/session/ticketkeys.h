@@ -55,7 +55,8 @@ struct TicketKeys {
     // Makes what is missing and replaces an expired key. Answers nothing when a key of the application has just expired: that connection
     // gets no ticket, the next ones get theirs under the random key that follows. `nameLength` counts for a new name alone.
     std::optional<Keys> forSealing(unsigned nameLength, const ZVTKRYAlgorithmFactory* factory = nullptr);
-    Keys forOpening();  // never changes a key
+    Keys forOpening();
+    void dropExpired();  // keys whose tickets are refused by now
 
     std::int32_t getLifetime();
 

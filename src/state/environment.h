@@ -22,8 +22,8 @@
 #include "state/states.h"
 #include "zvtssl.h"
 
-// Closed connections on their way out: destroying one, with its engine and keys, costs a later call and not the close itself. Entries are
-// destroyed after the queue's lock is free again.
+// Closed connections on their way out. Their engines have gone with the close, keys and data included; what it takes to destroy the rest is left to a
+// later call. Entries are destroyed after the queue's lock is free again.
 class AgedHandleQueue {
 public:
     static double now();  // ms, on a clock that never steps back

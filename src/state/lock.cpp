@@ -119,6 +119,9 @@ ZVTSSLSOCLocker::~ZVTSSLSOCLocker() {
         d_connection->liveLock = nullptr;
         d_connection->retiredLock = std::move(d_connection->lock);
     }
+    // The last call inside a closed connection takes the engine along, with its keys and all that nobody has read.
+    if (d_connection->liveLock == nullptr && !d_mutex->isHeldTwice())
+        d_connection->setEngine(nullptr);
     d_mutex->unlock_nothrow();
 }
 

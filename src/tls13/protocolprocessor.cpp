@@ -81,7 +81,7 @@ void tls13ProtocolProcessor::releaseHandshakeMemory() {
     ::releaseHandshakeMemory(*d_connection);
     d_hellos.reset();
     d_keyExchange.forgetKeyPair();
-    d_cryptoProcessor->keySchedule.forgetSpentSecrets();
+    d_cryptoProcessor->keySchedule.forgetHandshakeSecrets();
     discard(d_peerSignatureSchemes, d_peerCertSignatureSchemes);
 }
 

@@ -16,7 +16,9 @@ TEST(Endings, ARefusedServerIsNotHeardAgain) {
 void* closing = nullptr;
 bool isClosed = false;
 int writesAfterClose = 0;
+std::weak_ptr<SSLHandle> engineOfClosed;
 int closeInCallback(void*) {
+    engineOfClosed = HandleRegistry::instance().connection(closing)->sslHandle;
     EXPECT_EQ(zvt_secure_soc_close(&closing), 0);
     isClosed = true;
     return 0;
@@ -40,6 +42,7 @@ TEST(Endings, NothingIsWrittenAfterACloseInACallback) {
     other.join();
     EXPECT_TRUE(isClosed);
     EXPECT_EQ(writesAfterClose, 0);
+    EXPECT_TRUE(engineOfClosed.expired()) << "it holds keys";
     clientLine.handle = nullptr;
 }
 

@@ -4,12 +4,15 @@
 #include <openssl/crypto.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
 namespace {
 
 thread_local long allocationsLeft = -1;  // before the one that fails; negative: none will
 thread_local long bytesInUse = 0;
+thread_local std::string_view watchedSecret;
+thread_local int findCount = 0;
 
 bool isFailureDue() {
     return allocationsLeft >= 0 && allocationsLeft-- == 0;
@@ -19,6 +22,12 @@ void* allocate(std::size_t size) noexcept {
     return isFailureDue() ? nullptr : std::malloc(size != 0 ? size : 1);
 }
 
+void release(void* memory) noexcept {
+    if (memory != nullptr && !watchedSecret.empty())
+        findCount += memmem(memory, malloc_usable_size(memory), watchedSecret.data(), watchedSecret.size()) != nullptr;
+    std::free(memory);
+}
+
 void* allocateObject(std::size_t size) noexcept {
     void* const memory = allocate(size);
     bytesInUse += static_cast<long>(malloc_usable_size(memory));
@@ -26,14 +35,14 @@ void* allocateObject(std::size_t size) noexcept {
 }
 void freeObject(void* memory) noexcept {
     bytesInUse -= static_cast<long>(malloc_usable_size(memory));
-    std::free(memory);
+    release(memory);
 }
 
 // libcrypto takes other functions only before its first allocation.
 [[maybe_unused]] const int isLibcryptoIncluded =
     CRYPTO_set_mem_functions([](std::size_t size, const char*, int) { return allocate(size); },
                              [](void* memory, std::size_t size, const char*, int) { return isFailureDue() ? nullptr : std::realloc(memory, size); },
-                             [](void* memory, const char*, int) { std::free(memory); });
+                             [](void* memory, const char*, int) { release(memory); });
 
 }  // namespace
 
@@ -45,6 +54,17 @@ FailingAllocation::~FailingAllocation() {
 }
 bool FailingAllocation::hasFailed() const {
     return allocationsLeft < 0;
+}
+
+ReleaseWatch::ReleaseWatch(std::string_view secret) {
+    watchedSecret = secret;
+    findCount = 0;
+}
+ReleaseWatch::~ReleaseWatch() {
+    watchedSecret = {};
+}
+int ReleaseWatch::countFinds() const {
+    return findCount;
 }
 
 long getBytesInUse() {

@@ -302,8 +302,8 @@ ZVTKRYKey ZVTKRYUtility::generatePublicKeySharedSecret(const ZVTKRYKey& ownPriva
     EVP_PKEY* const own = privateHandle(ownPrivate);
     if (const ZVTCurve* const curve = findCurve(own))
         return agreeOnCurve(own, *curve, peerValue, isFips(f));
-    ZVTASNSubjectPublicKeyInfo peer;
-    peer.algorithm = convertPrivateKey(ownPrivate).privateKeyAlgorithm;
+    // The group is asked of the public half: libcrypto does not wipe what it encodes.
+    ZVTASNSubjectPublicKeyInfo peer = convertPublicKey(ZVTKRYKey(ZVTKRYKey::publicKey, handleOf(ownPrivate)));
     peer.subjectPublicKey = peerValue;
     return generatePublicKeySharedSecret(ownPrivate, ZVTKRYKey(peer), f);
 }

@@ -87,7 +87,7 @@ void OfferedBinders::demandPairs() const {
 }  // namespace
 
 bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index, bool verify) {
-    if (keySchedule.earlySecret.empty())
+    if (keySchedule.getStage() == tls13CryptoKeySchedule::Stage::none)
         refuse("no early secrets");
     const OfferedBinders offered(message);
     if (offered.identities == 0)
@@ -115,7 +115,7 @@ bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index
 }
 
 void tls13CryptoProcessor::bindersEncode(TLSV13Handshake& message) {
-    if (keySchedule.earlySecret.empty())
+    if (keySchedule.getStage() == tls13CryptoKeySchedule::Stage::none)
         refuse("no early secrets");
     const OfferedBinders offered(message);
     offered.demandPairs();

@@ -51,11 +51,12 @@ void tls13CryptoProcessor::decodeCipherSuite(std::uint32_t suite) {
 // ---- Keys ----
 
 void tls13CryptoProcessor::deriveStage(int level) {
+    using Stage = tls13CryptoKeySchedule::Stage;
     if (level == handshake) {
-        if (keySchedule.handshakeSecret.empty())
+        if (keySchedule.getStage() < Stage::handshake)
             keySchedule.makeHandshakeSecrets();
     } else if (level == application) {
-        if (keySchedule.masterSecret.empty())
+        if (keySchedule.getStage() < Stage::application)
             keySchedule.makeMasterSecrets();
     } else {
         throwError<ZVTSSLException>(Code::internal);

@@ -32,61 +32,63 @@ tls13CryptoHKDF tls13CryptoKeySchedule::extract(ZVTASNCBuffer salt, ZVTASNCBuffe
 void tls13CryptoKeySchedule::makeEarlySecrets(ZVTASNCBuffer preSharedKey) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeEarlySecrets");
     const tls13CryptoHKDF secret = extract({}, preSharedKey);
-    earlySecret = secret.getPseudorandomKey();
     if (!preSharedKey.empty())
         resumptionBinderKey = secret.deriveSecret("res binder");
     earlyDerivedSecret = secret.deriveSecret("derived");
+    d_stage = Stage::early;
 }
 
 void tls13CryptoKeySchedule::makeHandshakeSecrets() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeHandshakeSecrets");
-    if (earlySecret.empty())
+    if (d_stage == Stage::none)
         makeEarlySecrets();
     demand(!sharedSecret.empty(), "no shared secret");
     const tls13CryptoHKDF secret = extract(earlyDerivedSecret, sharedSecret);
     const ZVTBuffer messages = tls13Digest(d_suite.hashKind, d_transcript.getHSTraffic(), d_factory);
-    handshakeSecret = secret.getPseudorandomKey();
     clientHandshakeTrafficSecret = secret.expandLabel("c hs traffic", messages);
     serverHandshakeTrafficSecret = secret.expandLabel("s hs traffic", messages);
     handshakeDerivedSecret = secret.deriveSecret("derived");
+    discard(earlyDerivedSecret, resumptionBinderKey, sharedSecret);
+    d_stage = Stage::handshake;
 }
 
 void tls13CryptoKeySchedule::makeMasterSecrets() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeMasterSecrets");
-    demand(!handshakeSecret.empty(), "no handshake secrets");
+    demand(d_stage == Stage::handshake, "no handshake secrets");
     const tls13CryptoHKDF secret = extract(handshakeDerivedSecret, {});
     const ZVTBuffer messages = tls13Digest(d_suite.hashKind, d_transcript.getAPTraffic(), d_factory);
     masterSecret = secret.getPseudorandomKey();
     clientApplicationTrafficSecret = secret.expandLabel("c ap traffic", messages);
     serverApplicationTrafficSecret = secret.expandLabel("s ap traffic", messages);
+    discard(handshakeDerivedSecret);
+    d_stage = Stage::application;
 }
 
 void tls13CryptoKeySchedule::makeMasterSecretsPhase2() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::makeMasterSecretsPhase2");
-    demand(!handshakeSecret.empty(), "no handshake secrets");
-    demand(!masterSecret.empty(), "no masterSecrets secrets");
-    demand(resumptionMasterSecret.empty(), "bad sequence of calls");
+    demand(d_stage == Stage::application, "bad sequence of calls");
     resumptionMasterSecret = from(masterSecret).deriveSecret("res master", d_transcript.getPostHSClientFinished());
+    discard(masterSecret);
+    d_stage = Stage::complete;
 }
 
-void tls13CryptoKeySchedule::forgetSpentSecrets() {
-    discard(earlySecret, earlyDerivedSecret, resumptionBinderKey);
-    discard(sharedSecret, handshakeSecret, handshakeDerivedSecret, clientHandshakeTrafficSecret, serverHandshakeTrafficSecret);
+void tls13CryptoKeySchedule::forgetHandshakeSecrets() {
+    discard(clientHandshakeTrafficSecret, serverHandshakeTrafficSecret);
     discard(readKey, readIV, writeKey, writeIV);  // the ciphers have them
 }
 
 void tls13CryptoKeySchedule::updateTrafficSecret(bool server) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::updateTrafficSecret");
-    demand(!masterSecret.empty(), "no master secrets");
+    demand(d_stage >= Stage::application, "no master secrets");
     ZVTBuffer& secret = server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret;
     secret = from(secret).expandLabel("traffic upd");
 }
 
 void tls13CryptoKeySchedule::updateTrafficKeys(bool write, bool server) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoKeySchedule::updateTrafficKeys");
-    demand(!masterSecret.empty() || !handshakeSecret.empty(), "no handshake secrets");
-    const tls13CryptoHKDF secret = from(!masterSecret.empty() ? (server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret)
-                                                              : (server ? serverHandshakeTrafficSecret : clientHandshakeTrafficSecret));
+    demand(d_stage >= Stage::handshake, "no handshake secrets");
+    const tls13CryptoHKDF secret = from(d_stage >= Stage::application ? (server ? serverApplicationTrafficSecret : clientApplicationTrafficSecret)
+                                                                      : (server ? serverHandshakeTrafficSecret : clientHandshakeTrafficSecret));
     (write ? writeKey : readKey) = secret.expandLabel("key", {}, d_suite.keyLength);
     (write ? writeIV : readIV) = secret.expandLabel("iv", {}, d_suite.ivLength);
 }

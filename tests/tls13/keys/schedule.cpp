@@ -52,11 +52,10 @@ TEST(Tls13KeySchedule, FollowsTheTraceOfASimpleHandshake) {
     tls13CryptoKeySchedule& keys = crypto.keySchedule;
     pair.record(parse(clientHello));
     pair.record(parse(serverHello));
+    keys.makeEarlySecrets();
+    expectBytes("early derived", keys.earlyDerivedSecret, "6f2615a108c702c5678f54fc9dbab69716c076189c48250cebeac3576c3611ba");
     keys.sharedSecret = hex("8bd4054fb55b9d63fdfbacf9f04b9f0d35e6d63f537563efd46272900f89492d");
     keys.makeHandshakeSecrets();
-    expectBytes("early", keys.earlySecret, "33ad0a1c607ec03b09e6cd9893680ce210adf300aa1f2660e1b22e10f170f92a");
-    expectBytes("early derived", keys.earlyDerivedSecret, "6f2615a108c702c5678f54fc9dbab69716c076189c48250cebeac3576c3611ba");
-    expectBytes("handshake", keys.handshakeSecret, "1dc826e93606aa6fdc0aadc12f741b01046aa6b99f691ed221a9f0ca043fbeac");
     expectBytes("c hs", keys.clientHandshakeTrafficSecret, "b3eddb126e067f35a780b3abf45e2d8f3b1a950738f52e9600746a0e27a55a21");
     expectBytes("s hs", keys.serverHandshakeTrafficSecret, "b67b7d690cc16c4e75e54213cb2d37b4e9c912bcded9105d42befd59d391ad38");
     keys.updateTrafficKeys(false, true);
@@ -83,6 +82,7 @@ TEST(Tls13KeySchedule, FollowsTheTraceOfASimpleHandshake) {
     expectBytes("s ap", keys.serverApplicationTrafficSecret, "a11af9f05531f856ad47116b45a950328204b4f44bfb6b3a4b4f1f3fcb631643");
     pair.record(makeMessage(20, hex(clientVerifyData)));
     keys.makeMasterSecretsPhase2();
+    EXPECT_TRUE(keys.masterSecret.empty()) << "it would undo every key update";
     expectBytes("resumption", keys.resumptionMasterSecret, "7df235f2031d2a051287d02b0241b0bfdaf86cc856231f2d5aba46c434ec196c");
     expectBytes("ticket", keys.makeTicketPSK(hex("0000"), keys.resumptionMasterSecret),
                 "4ecd0eb6ec3b4d87f5d6028f922ca4c5851a277fd41311c9e62d2c9492e1c4f3");
@@ -130,9 +130,11 @@ TEST(Tls13KeySchedule, BinderIsThatOfTheTrace) {
     constexpr std::string_view binder = "3add4fb2d8fdf822a0ca3cf7678ef5e88dae990141c5924d57bb6fa31b9e5f9d";
     const std::string padding(2 * 87, '0');
     Pair pair;
+    const ZVTBuffer preSharedKey = hex("4ecd0eb6ec3b4d87f5d6028f922ca4c5851a277fd41311c9e62d2c9492e1c4f3");
+    expectBytes("early", tls13CryptoHKDF::extract(tls13CipherSuite::SHA256, {}, preSharedKey, nullptr).getPseudorandomKey(),
+                "9b2188e9b2fc6d64d71dc329900e20bb41915000f678aa839cbb797cb7d8332c");
     for (End* end : {&pair.client, &pair.server})
-        end->crypto().keySchedule.makeEarlySecrets(hex("4ecd0eb6ec3b4d87f5d6028f922ca4c5851a277fd41311c9e62d2c9492e1c4f3"));
-    expectBytes("early", pair.client.crypto().keySchedule.earlySecret, "9b2188e9b2fc6d64d71dc329900e20bb41915000f678aa839cbb797cb7d8332c");
+        end->crypto().keySchedule.makeEarlySecrets(preSharedKey);
 
     TLSV13Handshake message = parse(std::string(hello) + padding + std::string(tickets) + std::string(64, '6'));
     pair.client.crypto().bindersEncode(message);
@@ -160,11 +162,13 @@ TEST(Tls13KeySchedule, KnowsBothHashes) {
     const tls13CipherSuite suite(0x1302);
     tls13CryptoKeySchedule keys(suite, transcript, nullptr);
     EXPECT_EQ(errorOf([&] { keys.makeHandshakeSecrets(); }), -21);  // no shared secret
-    expectBytes("early", keys.earlySecret, "7ee8206f5570023e6dc7519eb1073bc4e791ad37b5c382aa10ba18e2357e716971f9362f2c2fe2a76bfd78dfec4ea9b5");
     expectBytes("derived", keys.earlyDerivedSecret,
                 "1591dac5cbbf0330a4a84de9c753330e92d01f0a88214b4464972fd668049e93e52f2b16fad922fdc0584478428f282b");
     expectBytes("label", tls13CryptoHKDF::hkdfLabel("key", {}, 16), "001009746c733133206b657900");
-    const tls13CryptoHKDF secret(tls13CipherSuite::SHA384, keys.earlySecret, nullptr);
+    const std::vector<std::uint8_t> zeros(48);
+    const tls13CryptoHKDF secret = tls13CryptoHKDF::extract(tls13CipherSuite::SHA384, {}, {zeros.data(), 48}, nullptr);
+    expectBytes("early", secret.getPseudorandomKey(),
+                "7ee8206f5570023e6dc7519eb1073bc4e791ad37b5c382aa10ba18e2357e716971f9362f2c2fe2a76bfd78dfec4ea9b5");
     EXPECT_EQ(secret.expand({}, 255 * 48).getLength(), 255U * 48);
     EXPECT_EQ(errorOf([&] { return secret.expand({}, 255 * 48 + 1); }), -29);
 }
