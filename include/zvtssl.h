@@ -215,9 +215,9 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  * Before TLS 1.3, a write of length 0 answers ZVT_INVALID_BUFFER_SIZE when there is nothing to finish or events are off.
  * One thread may write while another reads.
  *
- * No data leave during a renegotiation, for no peer takes them then. Without events, a write finishes the handshake first, and keeps up to
- * 256 KiB that the peer sends meanwhile for the next reads, even if it fails: ask how many bytes wait inside before you wait for the descriptor.
- * Where more stand in the way and no other thread reads, it answers ZVT_EVENT_IO_WANT_READ: read, and repeat the same call. */
+ * Few peers take data during a renegotiation, so a write finishes the handshake first. Without events, or when it is repeated
+ * before a read, it keeps what the peer sends meanwhile for the next reads, even if it fails: ask how many bytes wait inside before you wait for the
+ * descriptor. A client keeps 16 MiB, a server 256 KiB. Where more stand in the way, the answer is ZVT_EVENT_IO_WANT_READ: read, then repeat. */
 ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written);
 
 /* Runs one of the ZVT_SOC_ operations below on an established connection.

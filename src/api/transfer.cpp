@@ -108,6 +108,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
 template <class Work>
 Transfer readData(SSLHandle& engine, std::uint8_t* buffer, int size, bool peek, Work work) {
     engine.lastReadThread = std::this_thread::get_id();
+    engine.readDueSince.reset();
     const unsigned kept = engine.keptInput.getRemaining();
     if (kept == 0)
         return work();

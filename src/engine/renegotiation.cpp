@@ -72,6 +72,19 @@ int takeRecordsAside(HandshakeEngine& protocol) {
     return std::min(result, 0);
 }
 
+// Goes on with the handshake, and leaves data of the application where they are.
+int takeMessages(HandshakeEngine& protocol) {
+    const ReadingTurn turn(*protocol.shp);
+    return answerEvents([&] { return protocol.shp->state > state_Connect ? protocol.Receive() : protocol.Handshake(); });
+}
+
+// Some programs repeat a call until it is done, and read only then. Others have a thread that waits for the descriptor, and must find the data there.
+bool isNobodyReading(const SSLHandle& shp) {
+    if (shp.state <= state_Connect || !shp.readDueSince)
+        return false;
+    return shp.lastReadThread == std::this_thread::get_id() || std::chrono::steady_clock::now() - *shp.readDueSince > longestWaitForReader;
+}
+
 // False when no other thread can be expected to read.
 bool awaitReader(const SSLHandle& shp, bool isInside) {
     if (isInside)
@@ -169,8 +182,7 @@ int driveHandshake(HandshakeEngine& protocol) {
         return blockedWriteCode(*shp.connection);
     int result = 0;
     if (shp.state != state_Connect && ReadingTurn::isFree(shp)) {
-        const ReadingTurn turn(shp);
-        result = answerEvents([&] { return shp.state > state_Connect ? protocol.Receive() : protocol.Handshake(); });
+        result = isNobodyReading(shp) ? takeRecordsAside(protocol) : takeMessages(protocol);
     }
     if (result >= 0 && shp.state == state_Connect)
         return 0;
@@ -179,7 +191,7 @@ int driveHandshake(HandshakeEngine& protocol) {
 
 int finishHandshakeBeforeData(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
-    while (shp.state != state_Connect) {
+    while (areDataHeldBack(shp)) {
         if (shp.hasFailed || shp.connection->sslHandle.get() != &shp)
             return Code::wrongState;
         const bool isReaderInside = !ReadingTurn::isFree(shp);

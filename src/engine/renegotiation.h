@@ -13,7 +13,7 @@ int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 // inside or application data stand in the way.
 int driveHandshake(HandshakeEngine& protocol);
 
-// The same for a write without events, which sends nothing before the handshake is over. It waits for the peer, and beside a reader for that one.
+// The same for a write without events, which sends nothing while data are held back. It waits for the peer, and beside a reader for that one.
 // What the peer sends meanwhile is kept for the next reads; wantRead when that is too much.
 int finishHandshakeBeforeData(HandshakeEngine& protocol);
 

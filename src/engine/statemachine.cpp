@@ -274,8 +274,11 @@ bool isRepeated(const SSLHandle& shp, std::uint8_t type) {
 }
 
 int takeApplicationData(const Step& step) {
-    if (step.shp.state != state_Connect && step.buffer == nullptr)
+    if (step.shp.state != state_Connect && step.buffer == nullptr) {
+        if (!step.shp.readDueSince)
+            step.shp.readDueSince = std::chrono::steady_clock::now();
         throw ZVTSSLIOWantReadEventException();  // the application has to read before the renegotiation can go on
+    }
     if (isPeerChanging(step.shp))
         step.reject("Application data of a peer that has yet to prove its certificate.");
     const int count = step.protocol.SSL_Read(step.buffer, step.capacity);
@@ -325,8 +328,10 @@ void HandshakeEngine::ChangeState(std::uint32_t requested) {
     else
         traceMessage([&](std::ostream& out) { out << stateNames[shp->state] << ": illegal new state"; }, ZVTTraceMask::failure);
     shp->hasRenegotiated |= shp->state > state_Connect;
-    if (shp->state == state_Connect)
+    if (shp->state == state_Connect) {
+        shp->readDueSince.reset();
         noteChange(*shp->connection);  // a write may wait for the end of this handshake
+    }
 }
 
 int HandshakeEngine::StateMachine(std::uint8_t* buffer, int capacity, bool& done) {

@@ -103,16 +103,18 @@ int sendBeforeReading(SSLHandle& shp) {
     return result == 0 ? Code::Engine::peerClosed : std::min(result, 0);
 }
 
-// 0 once the handshake that holds data back is over, and they stand in the queue.
-int releaseKeptData(HandshakeEngine& protocol) {
-    const int code = driveHandshake(protocol);
-    if (code == 0)
-        sealKeptData(*protocol.shp);
-    return code;
-}
-
 bool isEvent(int code) {
     return code == Code::wantRead || code == Code::wantWrite || code == Code::wantValidate || code == Code::wantHandshake;
+}
+
+// 0 once no handshake holds data back, and they stand in the queue.
+int releaseKeptData(HandshakeEngine& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    const int code = driveHandshake(protocol);
+    if (code != 0 && !(isEvent(code) && shp.state > state_Connect && !areDataHeldBack(shp)))
+        return code;
+    sealKeptData(shp);
+    return 0;
 }
 
 // With events, data wait for the end of the handshake that is running.
@@ -182,7 +184,7 @@ int HandshakeEngine::Send(const std::uint8_t* data, int length) {
     const bool isConnected = shp->state >= state_Connect;
     if (!isConnected && !shp->isUsingNonBlockingHandshakes())
         return Code::wrongState;
-    const bool isHeldUp = !isConnected || !shp->pendingData.empty() || (shp->state > state_Connect && length != 0);
+    const bool isHeldUp = !isConnected || !shp->pendingData.empty() || (length != 0 && areDataHeldBack(*shp));
     if (isHeldUp && hasEvents)
         return sendBehindHandshake(*this, data, length);
     if (length != 0)

@@ -6,7 +6,9 @@
 #include "record/socketio.h"
 
 bool hasRoomForInput(const SSLHandle& shp) {
-    constexpr std::uint32_t most = 256 * 1024;
+    // A server sends on until it has read this side's hello: all that the sockets hold can stand before its answer. A client that does so holds up no
+    // write for long, and a server has many of them.
+    const std::uint32_t most = shp.isServer ? 256 * 1024 : 16 * 1024 * 1024;
     return shp.keptInput.getRemaining() < most;
 }
 
@@ -20,7 +22,9 @@ void keepInput(SSLHandle& shp) {
     if (count == 0)
         return;
     shp.keptInput.setSensitiveData();
-    shp.keptInput.crop(shp.keptInput.getPosition());  // else a peer that never ends its handshake fills the memory with what has been read
+    // Else a peer that never ends its handshake fills the memory with what has been read. Not for each record: all that remains moves up.
+    if (shp.keptInput.getPosition() > shp.keptInput.getRemaining())
+        shp.keptInput.crop(shp.keptInput.getPosition());
     shp.keptInput.append(count, shp.recordData);
     shp.recordLength = 0;
 }

@@ -2,8 +2,8 @@
 
 #include "state/handle.h"
 
-// Application data of the peer that a blocking write has taken in while it drove a handshake on. They stand in front of all that is still to come,
-// so reads take them first, and need no turn for that.
+// Application data of the peer that a write or an operation has taken in while it drove a handshake on. They stand in front of all that is still to
+// come, so reads take them first, and need no turn for that.
 
 bool hasRoomForInput(const SSLHandle& shp);
 

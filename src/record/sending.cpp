@@ -23,11 +23,11 @@ bool beginsWith(ZVTASNCBuffer data, const SealedWrite& before) {
     return before.length <= data.getLength() && describeSealed(data.sub(0, before.length)) == before;
 }
 
-// While a write waits for the socket, the connection can end and a handshake can begin. Peers take no data between the hello and the Finished.
+// While a write waits for the socket, the connection can end and a handshake can begin.
 int findObstacle(const SSLHandle& shp, bool hasBegun) {
     if (shp.hasFailed || shp.closedForSending || shp.connection->sslHandle.get() != &shp)
         return hasBegun ? Code::Engine::ioFailed : Code::wrongState;
-    return shp.state > state_Connect ? Code::wantRead : 0;
+    return areDataHeldBack(shp) ? Code::wantRead : 0;
 }
 
 int writeInSteps(SSLHandle& shp, ZVTASNCBuffer data, Waiting waiting, const RecordSealer& seal) {
@@ -48,6 +48,11 @@ int writeInSteps(SSLHandle& shp, ZVTASNCBuffer data, Waiting waiting, const Reco
 }
 
 }  // namespace
+
+bool areDataHeldBack(const SSLHandle& shp) {
+    const bool hasPeerSentOn = shp.readDueSince || shp.keptInput.getRemaining() != 0;
+    return shp.state > state_Connect && !(shp.isServer && shp.state < state_ConnectedFinishedPending && hasPeerSentOn);
+}
 
 SealedWrite describeSealed(ZVTASNCBuffer sealed) {
     return sealed.empty() ? SealedWrite() : SealedWrite{sealed.getLength(), markOf(sealed)};

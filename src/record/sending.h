@@ -9,6 +9,10 @@
 // Success means that the transport has everything that was sealed so far. A blocked socket answers wantWrite with I/O events and wouldBlock without;
 // the other negative codes are failures. No event is thrown.
 
+// True while application data must wait for a renegotiation: most peers end the connection when some come between this side's hello and its Finished.
+// A client that sends data there itself, as Java's do, also takes them, and may go on for long.
+bool areDataHeldBack(const SSLHandle& shp);
+
 // Seals the next record of a write, and answers how many bytes of `rest` it holds.
 using RecordSealer = std::function<std::uint32_t(ZVTASNCBuffer rest, bool isFirst)>;
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <bitset>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -205,6 +206,8 @@ public:
     std::thread::id readerThread;
     zvtsslData keptInput;            // application data that came while a write drove a handshake; reads take them first
     std::thread::id lastReadThread;  // of the application's last read
+    // Set while application data that a write or an operation has met, and left where they were, wait for a read.
+    std::optional<std::chrono::steady_clock::time_point> readDueSince;
 
     // Output
     OutputQueue output;

@@ -170,6 +170,61 @@ TEST_P(HeldWrites, LeaveBehindTheHandshake) {
     EXPECT_EQ(server.received + client.received, "updown");
 }
 
+// Some programs repeat a call until it is done, and only then read.
+TEST_P(HeldWrites, NeedNoReadsWhereTheyAreRepeated) {
+    const std::string piece(10000, 'd');
+    for (const bool isOperation : {true, false}) {
+        server.received = client.received = "";
+        for (int i = 0; i < 50; ++i)
+            EXPECT_OK(server.write(piece));
+        EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
+        int code = isOperation ? ZVT_EVENT_IO_WANT_READ : client.write("up");
+        for (int call = 0; call < 100 && isWait(code); ++call) {
+            server.read();
+            code = isOperation ? client.run(ZVT_SOC_RENEGOTIATE_NEW) : client.write(repeated("up"));
+        }
+        EXPECT_OK(code);
+        wire.settle();
+        EXPECT_EQ(server.received, isOperation ? "" : "up");
+        EXPECT_EQ(client.received.size(), 50 * piece.size());
+    }
+}
+
+// That thread waits for the descriptor, and would not hear of data that have been taken from there.
+TEST_P(HeldWrites, LeaveTheDataToAThreadThatReads) {
+    if (kind.events == Events::off)
+        return;  // a write waits for that thread then
+    std::thread([&] { client.read(); }).join();
+    EXPECT_OK(server.write("in flight"));
+    EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), ZVT_EVENT_IO_WANT_READ);
+    EXPECT_EQ(client.write("up"), ZVT_EVENT_IO_WANT_WRITE);
+    for (int call = 0; call < 10; ++call)
+        EXPECT_EQ(client.write(""), ZVT_EVENT_IO_WANT_READ);
+    EXPECT_FALSE(wire.down.bytes.empty());
+    wire.settle();
+    EXPECT_OK(client.write(""));
+}
+
+// Java's clients send on behind their hello, and take data there. Ours has to be told that it has sent none.
+TEST_P(HeldWrites, PassWhereTheClientSendsOnItself) {
+    SSLHandle& engine = *HandleRegistry::instance().connection(client.handle)->sslHandle;
+    for (const int operation : {ZVT_SOC_RENEGOTIATE, ZVT_SOC_RENEGOTIATE_NEW}) {
+        server.received = client.received = "";
+        EXPECT_EQ(client.run(operation), kind.blockedRead());
+        const std::uint32_t state = std::exchange(engine.state, state_Connect);
+        EXPECT_OK(client.write("1"));
+        EXPECT_OK(client.write("2"));
+        engine.state = state;
+        char first = 0;
+        int count = 0;
+        EXPECT_OK(zvt_secure_soc_read(server.handle, &first, 1, &count));
+        EXPECT_OK(server.write("down"));
+        wire.settle();
+        EXPECT_EQ(server.received + client.received, "2down");
+        EXPECT_OK(client.run(operation));
+    }
+}
+
 TEST_P(HeldWrites, ALongOneGoesOnBehindAHandshakeThatBeginsInItsMiddle) {
     if (kind.events != Events::off)
         return;  // a write is one record then
@@ -237,26 +292,29 @@ TEST_F(BlockingWrites, HoldUpNoQuestionForWaitingBytes) {
 }
 
 TEST_F(BlockingWrites, AskForAReadWhenTooMuchStandsInTheWay) {
-    const std::string much(300000, 'm');
-    beginHandshake(much);
+    beginHandshake("second");
+    const std::string much(16 << 20, 'm');
+    HandleRegistry::instance().connection(client.handle)->sslHandle->keptInput.append(ZVTASNCBuffer(much.data(), much.size()));
     EXPECT_EQ(client.write("request"), ZVT_EVENT_IO_WANT_READ);
-    std::string received;
-    while (received.size() < much.size())
-        received += take(client);
-    EXPECT_TRUE(received == much);
+    for (std::size_t received = 0; received < much.size();)
+        received += take(client).size();
     std::thread peer([&] { EXPECT_EQ(take(server), "request"); });
     EXPECT_OK(client.write("request"));
     peer.join();
+    EXPECT_EQ(take(client), "second");
 }
 
-TEST_F(BlockingWrites, KeepNothingThatHasBeenRead) {
-    constexpr std::size_t longestKept = 300000;
-    const std::string much(1500000, 'm');
-    beginHandshake(much);
+TEST_F(BlockingWrites, KeepLittleThatHasBeenRead) {
+    beginHandshake("second");
+    wire.down.readsWait = false;
     const auto engine = HandleRegistry::instance().connection(client.handle)->sslHandle;
-    for (std::size_t received = 0; received + longestKept < much.size(); received += take(client).size()) {
-        ASSERT_EQ(client.write("request"), ZVT_EVENT_IO_WANT_READ);
-        ASSERT_LT(engine->keptInput.getLength(), longestKept);
+    std::string piece(10000, 'p');
+    for (int round = 0; round < 20; ++round) {
+        EXPECT_OK(server.write(piece));
+        ASSERT_EQ(client.write("request"), ZVT_WOULD_BLOCK);
+        ASSERT_LT(engine->keptInput.getLength(), 3 * piece.size());
+        int count = 0;
+        EXPECT_OK(zvt_secure_soc_read(client.handle, piece.data(), static_cast<int>(piece.size()), &count));
     }
 }
 

@@ -297,6 +297,33 @@ TEST_P(EveryResumption, BringsNoUserBackAsAnother) {
         EXPECT_EQ(Visit(undemanding, client).finish(), kind);
 }
 
+// A connection may change its user: whoever comes back with a ticket is the one who stood there when it was issued.
+TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
+    if (GetParam().settings != &bySealedTicket && GetParam().settings != &byNamingTicket)
+        return;  // only TLS 1.3 lets a server ask later
+    const Settings settings = *GetParam().settings + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}};
+    const Environment server(ZVT_SERVER_SESSION_WITH_CL_AUTH, keysOf("one.example"), settings);
+    const auto peerOf = [](const Visit& visit) { return ZVTString(ZVTASNCBuffer(engineOf(visit.server).session->peerCertificate)); };
+    for (const bool isLaterTicketRead : {false, true}) {
+        const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{person("alice"), "alice"}, {person("bob"), "bob"}}, {root()}), settings);
+        inside(client).clientCertCallback = chooseUsersKey;
+        user = "alice";
+        Visit first(server, client, {}, {{ZVT_KEYRING_LABEL, user}});
+        first.talk();
+        user = "bob";
+        EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_REQUEST_CERTIFICATE));
+        first.talk();
+        ASSERT_EQ(peerOf(first), person("bob").der());
+        EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_SEND_TICKET));
+        if (isLaterTicketRead)
+            first.talk();
+        user = isLaterTicketRead ? "bob" : "alice";
+        Visit second(server, client, {}, {{ZVT_KEYRING_LABEL, user}});
+        EXPECT_EQ(second.finish(), "resumed");
+        EXPECT_EQ(peerOf(second), person(user).der()) << user;
+    }
+}
+
 TEST_P(EveryResumption, NeedsAPeerWithAName) {
     for (int round = 0; round < 2; ++round) {
         const auto [first, second] = socketPair();

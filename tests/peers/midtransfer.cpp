@@ -152,7 +152,7 @@ public:
         while (goesOn()) {
             operate();
             if (d_progress.sent < total)
-                write({0, ZVT_EVENT_IO_WANT_READ});
+                write({0});
             if (d_progress.received < total)
                 read({0});
         }
@@ -174,17 +174,21 @@ public:
             operate();
             const std::size_t before = d_progress.sent + d_progress.received;
             if (d_progress.sent < total)
-                write({0, ZVT_EVENT_IO_WANT_READ, ZVT_EVENT_IO_WANT_WRITE});
+                writeWithEvents();
             if (d_progress.received < total)
                 read({0, ZVT_EVENT_IO_WANT_READ, ZVT_EVENT_IO_WANT_WRITE});
             if (d_progress.sent + d_progress.received == before)
                 waitFor(d_connection.fd, d_unfinished && d_lastWrite == ZVT_EVENT_IO_WANT_WRITE);
         }
     }
+    void runWithRepeatedWrites() {  // reads only when a write is done
+        d_repeatsWrites = true;
+        runWithEvents();
+    }
 
 private:
     Connection& d_connection;
-    bool d_renegotiates;
+    bool d_renegotiates, d_repeatsWrites = false;
     Progress d_progress;
     int d_operationsLeft = d_renegotiates ? 3 : 0;
     bool d_isOperating = false, d_unfinished = false;
@@ -210,6 +214,13 @@ private:
             d_unfinished = false;
         }
     }
+    void writeWithEvents() {
+        do {
+            write({0, ZVT_EVENT_IO_WANT_READ, ZVT_EVENT_IO_WANT_WRITE});
+            if (d_repeatsWrites && d_unfinished)
+                waitFor(d_connection.fd, d_lastWrite == ZVT_EVENT_IO_WANT_WRITE);
+        } while (d_repeatsWrites && d_unfinished && goesOn());
+    }
     void read(std::initializer_list<int> allowed) {
         char buffer[atOnce];
         int count = 0;
@@ -229,6 +240,7 @@ const Style styles[] = {
     {"TwoThreads", &Application::runOnTwoThreads, {}},
     {"TransferEvents", &Application::runWithEvents, {{ZVT_USE_IO_EVENTS, 1}}},
     {"HandshakeEvents", &Application::runWithEvents, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}},
+    {"RepeatedWrites", &Application::runWithRepeatedWrites, {{ZVT_USE_IO_EVENTS, 1}}},
 };
 
 struct MidTransfer : ::testing::TestWithParam<std::tuple<Style, bool, bool>> {};
