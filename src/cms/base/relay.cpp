@@ -16,6 +16,12 @@ std::string identifierFirst(std::string names) {
     return colon != names.npos && last.find_first_not_of("0123456789.") == last.npos ? last + ':' + names.substr(0, colon) : names;
 }
 
+// The ciphers with which the library computes. libcrypto goes through all names of a context several times in each handshake, so the others get no
+// second one.
+bool hasModeOfRecords(std::string_view cipher) {
+    return cipher.ends_with("-CBC") || cipher.ends_with("-GCM") || cipher.ends_with("-CCM") || cipher.ends_with("-Poly1305");
+}
+
 template <class Take>
 void forEachOffered(const OSSL_PROVIDER* provider, int operation, Take take) {
     int isTransient = 0;
@@ -51,6 +57,8 @@ ZVTOffer::ZVTOffer(OSSL_PROVIDER* provider, Extent extent) : d_provider(provider
 void ZVTOffer::addAgain(int operation) {
     forEachOffered(d_provider, operation, [&](OSSL_ALGORITHM each) {
         d_lists[operation].push_back(each);
+        if (operation == OSSL_OP_CIPHER && !hasModeOfRecords(firstName(each)))
+            return;
         each.algorithm_names = d_names.emplace_back(ownNameOf(std::string(firstName(each)).c_str())).c_str();
         d_lists[operation].push_back(each);
     });
