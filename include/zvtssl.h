@@ -1093,10 +1093,14 @@ ZVTSSL_API int zvt_stop_trace(void);
  * nothing back. */
 #define ZVT_FIPS_MODE_PROCESSING 415     /* environment; default ZVT_FIPS_MODE_PROCESSING_OFF: the provider below, no SSL, pruned lists */
 #define ZVT_SSL_FIPS_MODE_PROCESSING 420 /* environment; default ZVT_SSL_FIPS_MODE_PROCESSING_OFF: approved lists and groups, no SSL */
-/* On: ciphers, digests, signatures, key agreement, key derivation and random numbers come from libcrypto's FIPS provider, set up by
- * fipsmodule.cnf in libcrypto's directory (`openssl fipsinstall`); without it init answers 207. It has no MD5, so use TLS 1.2 or 1.3, and
- * no ChaCha20: ZVT_FIPS_MODE_PROCESSING switches this on and also drops such suites. The ordinary provider still opens key files, seals
- * passwords and stored sessions, and checks the signatures of revocation data. */
+/* On: ciphers, digests, signatures, key agreement, key derivation and random numbers come from libcrypto's FIPS provider. Without it init answers
+ * 207, and the trace says why. It is set up by fipsmodule.cnf in libcrypto's directory, on Debian with
+ *     openssl fipsinstall -module /usr/lib/x86_64-linux-gnu/ossl-modules/fips.so -out /usr/lib/ssl/fipsmodule.cnf
+ * It has no MD5, so switch TLS 1.2 or 1.3 on. Suites and groups that it lacks are neither offered nor chosen, nor are those that it declines when it
+ * was installed with -pedantic. It may then want the extended master secret: the three settings for that count as on.
+ * Diffie-Hellman parameters have to be a group of RFC 3526 or RFC 7919 from 2048 bits on, and own RSA keys need 2048 bits too. For an own key that
+ * the provider does not sign with, ZVT_SOC_VALIDATE_OWN_CERT answers 9. The ordinary provider still opens key files, seals passwords and stored
+ * sessions, and checks the signatures of revocation data. */
 #define ZVT_QOR_FIPS_MODE_PROCESSING 421 /* environment; default 0, which is off: the FIPS provider; values below */
 /* Approved lists, TLS 1.2 on and SSL off, signatures with SHA-2 alone, ZVT_STRICT_SIGALG, and RSA keys of 2048 bits or more. */
 #define ZVT_NIST_SP800_131A_MODE 477 /* environment; default off: NIST SP 800-131A */

@@ -8,10 +8,12 @@
 #include "state/connection.h"
 #include "state/frame.h"
 #include "state/handle.h"
+#include "state/providerlimits.h"
 #include "state/states.h"
 
-// The protocol versions that a connection can still offer. What the application allows stays as it is, but for the hello in SSLv2 format.
-std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment);
+// The protocol versions that a connection can still offer. What the application allows stays as it is, but for the hello in SSLv2 format and for what
+// the provider does not do.
+std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment, const ProviderLimits& limits = {});
 
 // Caches find a client session by 16 bytes: the last ones of the peer id, behind zeros when it is shorter.
 constexpr unsigned peerIdSize = 16;

@@ -162,7 +162,7 @@ int startHandshake(SecureSocHandle& connection) {
     const EnvironmentHandle& environment = *connection.environment;
     connection.state = ConnectionState::running;
 
-    const std::uint32_t protocols = usableProtocols(settings, environment);
+    const std::uint32_t protocols = usableProtocols(settings, environment, connection.context->providerLimits);
     if (protocols == 0) {
         traceMessage("sslVersionSupported == 0, No Ciphers enabled!");
         return ZVT_ERROR_NO_CIPHERS;
@@ -181,11 +181,13 @@ int startHandshake(SecureSocHandle& connection) {
 
 }  // namespace
 
-std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment) {
+std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment, const ProviderLimits& limits) {
     constexpr std::uint32_t SSLV2 = ProtocolMask::SSLV2, SSLV3 = ProtocolMask::SSLV3;
     std::uint32_t mask = settings.protocolMask;
     if (mask & ProtocolMask::anyDTLS)  // also when its versions turn out to have no ciphers
         mask &= ProtocolMask::anyDTLS;
+    mask &= ~limits.missingVersions;
+    limits.applyTo(settings);
     const auto without = [&](std::uint32_t versions) {
         mask &= ~versions;
         settings.sslv2HelloEnable = false;

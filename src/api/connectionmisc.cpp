@@ -222,7 +222,9 @@ int validateOwnCertificate(SecureSocHandle& connection) {
     }
     if (certificate == nullptr)
         return ZVT_KEY_LABEL_NOT_FOUND;
-    return validateChain(connection, {certificate->value, certificate->length}, ChainOwner::self);
+    if (const int code = validateChain(connection, {certificate->value, certificate->length}, ChainOwner::self); code != ZVT_OK)
+        return code;
+    return connection.context->GetKeyByLabel(label, true)->isTakenByProvider() ? ZVT_OK : ZVT_ERROR_CRYPTO;
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "api/connectioncalls.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
 #include "cms/store/datastore.h"
@@ -109,6 +110,13 @@ int pruneForFIPS(EnvironmentHandle& environment) {
     return ZVT_CIPHER_INVALID_WHEN_FIPS_MODE_ON;
 }
 
+// A connection may still switch a version on for itself.
+void traceIfNoVersionIsLeft(const EnvironmentHandle& environment) {
+    SecureSocSettings settings = environment.connectionSettings;
+    if (usableProtocols(settings, environment, environment.securityContext->providerLimits) == 0)
+        traceMessage("No protocol version is left: the provider serves none that is switched on and has cipher suites", ZVTTraceMask::failure);
+}
+
 int initialise(EnvironmentHandle& environment) {
     (void)ZVTKRYUtility::generateRandomData(1);  // throws where a sandbox refuses them: no handshake would get through
     const bool fips = environment.sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON;
@@ -117,7 +125,10 @@ int initialise(EnvironmentHandle& environment) {
     if (const int code = settleKeySource(environment); code != 0)
         return code;
     buildContext(environment);
-    return fips ? pruneForFIPS(environment) : 0;
+    if (const int code = fips ? pruneForFIPS(environment) : 0; code != 0)
+        return code;
+    traceIfNoVersionIsLeft(environment);
+    return 0;
 }
 
 }  // namespace

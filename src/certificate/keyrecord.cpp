@@ -85,6 +85,10 @@ void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
     builtPath = path;
 }
 
+bool ZVTKeyRecord::isTakenByProvider() const {
+    return !algorithmFactory->isFips() || ZVTKRYUtility::canSign(privateKey, algorithmFactory);
+}
+
 bool ZVTKeyRecord::getIsMyCertValid() const {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::getIsMyCertValid");
     const ZVTVariantTime now = ZVTVariantTime::now();

@@ -9,6 +9,7 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
+#include "state/context.h"
 #include "state/handle.h"
 #include "state/keyrecord.h"
 
@@ -93,12 +94,11 @@ int SSLLocalCertificateChangedTester::operator()() {
     return true;
 }
 
-ZVTBuffer getCertificateDigest(const ZVTASNx509Certificate& certificate) {
-    return certificate.is_present() ? ZVTKRYUtility::digestData_SHA256(certificate.getContentOctets()) : ZVTBuffer();
-}
-
 ZVTBuffer getLocalCertificateDigest(const SSLHandle& handle) {
-    return handle.localKeyRecord != nullptr ? getCertificateDigest(handle.localKeyRecord->certificate) : ZVTBuffer();
+    const ZVTKeyRecord* const own = handle.localKeyRecord;
+    if (own == nullptr || !own->certificate.is_present())
+        return {};
+    return ZVTKRYUtility::digestData_SHA256(own->certificate.getContentOctets(), &handle.context->algorithmFactory);
 }
 
 bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate) {

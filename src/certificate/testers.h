@@ -67,7 +67,6 @@ private:
 };
 
 // SHA-256 over the content octets, as sessions keep it; empty without a certificate.
-ZVTBuffer getCertificateDigest(const ZVTASNx509Certificate& certificate);
 ZVTBuffer getLocalCertificateDigest(const SSLHandle& handle);
 
 // Does the extended key usage list the purpose that once let export browsers use strong ciphers? Throws when the extension is damaged.

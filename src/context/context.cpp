@@ -43,10 +43,14 @@ ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner), chainChe
     walkToken(*this, material);
     makeOcspClient(*this);
     makeValidators(*this, std::move(material));
-    for (const std::unique_ptr<ZVTKeyRecord>& key : keyVector)
+    for (const std::unique_ptr<ZVTKeyRecord>& key : keyVector) {
         key->init_dataStore(valManager.get(), &algorithmFactory);
+        if (!key->isTakenByProvider())
+            traceMessage([&](std::ostream& out) { out << "The FIPS provider does not sign with the key \"" << key->label << '"'; },
+                         ZVTTraceMask::failure);
+    }
     if (owner.validationStatusCacheSize != 0)
-        valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(owner.validationStatusCacheSize));
+        valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(owner.validationStatusCacheSize), &algorithmFactory);
     chainChecks.get();  // an environment whose workers cannot start is not initialised
 }
 

@@ -1,9 +1,10 @@
 // Where the algorithms of a context come from.
 
 #include "cms/base/trace.h"
-#include "codec/numbers.h"
+#include "codec/tls13/extensions.h"
 #include "context/agents.h"
 #include "context/steps.h"
+#include "extension/groups.h"
 
 namespace {
 
@@ -29,6 +30,20 @@ bool isWanted(const EnvironmentHandle& environment, const Accelerator& accelerat
     if (environment.*accelerator.mode != accelerator.on)
         return false;
     return environment.connectionSettings.sessionType != ZVT_CLIENT_SESSION || !(environment.*accelerator.defaulted);
+}
+
+// A hello must not promise groups for which no keys can be made: the finite-field ones, and under FIPS X25519 and X448.
+void leaveOutGroups(ZVTTLSV13SupportedGroupsList& list, const ZVTKRYAlgorithmFactory& factory) {
+    std::vector<std::uint32_t> groups;
+    list.getNamedGroupListValues(groups);
+    for (const std::uint32_t group : groups) {
+        const std::string_view curve = getCurveOfGroup(group);
+        if (!curve.empty() && factory.make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(curve)) != nullptr)
+            continue;
+        traceMessage(
+            [&](std::ostream& out) { out << "Removing unsupported group:" << TLSV13Extension_Supported_Groups_Named_Group::getTypeString(group); });
+        list.remove(group);
+    }
 }
 
 }  // namespace
@@ -75,9 +90,6 @@ void attachDefaultProvider(ZVTContext& context) {
                 throw;
             throwError(fipsNotSupported, "Fips not supported");
         }
-        // A hello must not promise what the provider lacks. X448 goes with X25519.
-        environment.supportedGroups.remove(NamedGroup::x25519);
-        environment.supportedGroupsAllowed.remove(NamedGroup::x25519);
     } else if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_OFF) {
         traceMessage("Loading QOR library with FIPS support OFF as default crypto provider");
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
@@ -88,6 +100,9 @@ void attachDefaultProvider(ZVTContext& context) {
         traceMessage("Loading QOR library with both Non FIPS and FIPS as default crypto providers");
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
     }
+    context.providerLimits = findProviderLimits(factory);
+    leaveOutGroups(environment.supportedGroups, factory);
+    leaveOutGroups(environment.supportedGroupsAllowed, factory);
     if (environment.qorAttrGetCallback != nullptr)
         ZVTQORGetCallBackAgent{environment}();
 }

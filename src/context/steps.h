@@ -22,6 +22,7 @@ void traceProviderFailure(const ZVTException& exception, const char* during);
 void attachAccelerators(ZVTContext& context);
 void connectToken(ZVTContext& context);
 void attachDefaultProvider(ZVTContext& context);
+ProviderLimits findProviderLimits(const ZVTKRYAlgorithmFactory& factory);
 void makeListSource(ZVTContext& context);
 void makeSessionCaches(ZVTContext& context);
 std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: keys stand in a store of the platform

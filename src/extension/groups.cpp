@@ -42,8 +42,7 @@ std::string_view getCurveOfGroup(std::uint32_t group) {
 }
 
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {
-    const SecureSocHandle& connection = *shp.connection;
-    return connection.settings.tlsv12SafeCurves && connection.environment->qorFipsMode != ZVT_QOR_FIPS_MODE_PROCESSING_ON &&
+    return shp.connection->settings.tlsv12SafeCurves &&
            getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(x25519))) != nullptr;
 }
 

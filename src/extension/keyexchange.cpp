@@ -99,8 +99,7 @@ ZVTBuffer EC_NC::parseExtensionRequest(ZVTASNCBuffer extension) {
         refuse(Alert::decodeError, "EC_NC List Length Not valid");
 
     const SuiteB suiteB(environment());
-    const bool safeCurves =
-        !suiteB.any() && environment().qorFipsMode != ZVT_QOR_FIPS_MODE_PROCESSING_ON && (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
+    const bool safeCurves = !suiteB.any() && (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
     const auto isAccepted = [&](std::uint32_t group) {
         using namespace NamedGroup;
         switch (group) {

@@ -18,6 +18,7 @@ int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int cod
 }
 
 void clearHelloResults(SSLHandle& shp) {
+    shp.context->providerLimits.applyTo(shp.connection->settings);
     shp.emsOffered = shp.emsNegotiated = false;
     shp.etmOffered = shp.etmNegotiated = false;
     shp.ltsOffered = shp.ltsNegotiated = false;

@@ -16,7 +16,7 @@ int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int cod
                 int line = __builtin_LINE());
 
 // Forgets what an earlier hello of this connection has offered or agreed. Due before each hello that is built or received, but not when the
-// TLS 1.3 engine has sent the hello and hands over.
+// TLS 1.3 engine has sent the hello and hands over. Suites that the application has set since then are held against the provider.
 void clearHelloResults(SSLHandle& shp);
 
 // Client: a ServerHello may only answer what the hello before it has said. So every hello is noted here as it is sent: its suites, and its block of

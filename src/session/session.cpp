@@ -10,8 +10,6 @@
 #include "cms/asn1/certificate.h"
 #include "cms/base/clock.h"
 #include "cms/crypto/utility.h"
-#include "codec/codes.h"
-#include "codec/exceptions.h"
 
 namespace {
 
@@ -73,9 +71,9 @@ std::int64_t ZvtSSLSession::getPeerCertificateEnd() const {
 
 void ZvtSSLSession::generateSessionID() {
     sessionId.clear();
-    const unsigned char serial[4] = {static_cast<unsigned char>(serialNumber >> 24), static_cast<unsigned char>(serialNumber >> 16),
-                                     static_cast<unsigned char>(serialNumber >> 8), static_cast<unsigned char>(serialNumber)};
     if (majorVersion == 2) {
+        const unsigned char serial[4] = {static_cast<unsigned char>(serialNumber >> 24), static_cast<unsigned char>(serialNumber >> 16),
+                                         static_cast<unsigned char>(serialNumber >> 8), static_cast<unsigned char>(serialNumber)};
         const auto process = static_cast<std::uint32_t>(getpid());
         const auto now = static_cast<std::uint32_t>(ZVTClock::getDate());
         unsigned char id[16] = {};
@@ -86,10 +84,7 @@ void ZvtSSLSession::generateSessionID() {
         std::memcpy(id + 12, serial, 4);
         sessionId.assign(sizeof id, id);
     } else {
-        const ZVTBuffer id = ZVTKRYUtility::digestData_SHA256(ZVTKRYUtility::generatePublicRandomData(16), ZVTASNCBuffer(serial, sizeof serial));
-        if (id.getLength() < 32)
-            throwError<ZVTSSLException>(Code::internal);
-        sessionId.assign(32, id.getValue());
+        sessionId = ZVTKRYUtility::generatePublicRandomData(32);
     }
     rehash();
 }

@@ -15,6 +15,7 @@
 #include "session/sessioncache.h"
 #include "state/forward.h"
 #include "state/keyrecord.h"
+#include "state/providerlimits.h"
 
 class ZVTPKCS11Manager;
 
@@ -36,6 +37,7 @@ public:
     ZVTASNx509Certificate::Memory certificateMemory;
     ZVTKRYCompositeAlgorithmFactory algorithmFactory;   // makes every algorithm object
     ZVTKRYAlgorithmFactory* providerFactory = nullptr;  // attached provider, may be null
+    ProviderLimits providerLimits;                      // where that one stops short
     ZVTKeyVector keyVector;                             // all own keys, key store first
     std::int32_t lastKeyIndex = -1;                     // -1 none
     std::uint32_t defaultKeyIndex = noKey;

@@ -121,7 +121,7 @@ public:
     ZVTTLSV13SignatureSchemeList sigSchemes, sigSchemesAllowed;            // (2001, 2002)
     ZVTTLSV13SignatureSchemeCertificateList sigSchemesCert;                // (2003)
     ZVTTLSV13SignatureSchemeCertificateAllowedList sigSchemesCertAllowed;  // (2004)
-    ZVTTLSV13SupportedGroupsList supportedGroups, supportedGroupsAllowed;  // (2005, 2006); the only settings that change after init
+    ZVTTLSV13SupportedGroupsList supportedGroups, supportedGroupsAllowed;  // (2005, 2006)
 
     // Chosen values
     std::uint32_t clientAuthType = ZVT_CLIENT_AUTH_FULL;                    // (401)

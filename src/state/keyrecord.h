@@ -41,6 +41,7 @@ public:
     void init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);  // the outcome stands in status
     void buildCertChain(const ZVTASNx509Certificate& certificate);
     bool getIsMyCertValid() const;
+    bool isTakenByProvider() const;  // false under FIPS for a key that the provider will not sign with, such as a short one
     bool getIsPasswordValid(const char* text) const;
     ZVTKRYKey GetPublicKey() const;
     ZVTKRYKey GetPrivateKey() const;

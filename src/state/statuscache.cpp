@@ -21,13 +21,13 @@ bool ZVTValStatusCache::ZVTValStatusCacheEntry::Valid() const {
     return !keepingTime.isOver();
 }
 
-ZVTValStatusCache::ZVTValStatusCache(std::uint32_t capacity)
-    : d_store(capacity, hitsBeforeProtection), d_salt(ZVTKRYUtility::generateRandomData(saltLength)) {}
+ZVTValStatusCache::ZVTValStatusCache(std::uint32_t capacity, const ZVTKRYAlgorithmFactory* factory)
+    : d_store(capacity, hitsBeforeProtection), d_factory(factory), d_salt(ZVTKRYUtility::generateRandomData(saltLength, factory)) {}
 
 ZVTBuffer ZVTValStatusCache::getDigest(ZVTASNCBuffer chain, bool peerIsClient) const {
     ZVTBuffer key = d_salt;
     key.append(static_cast<unsigned char>(peerIsClient));
-    return ZVTKRYUtility::digestData_SHA256(key, chain);
+    return ZVTKRYUtility::digestData_SHA256(key, chain, d_factory);
 }
 
 std::optional<ChainVerdict> ZVTValStatusCache::getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient) {

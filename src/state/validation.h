@@ -73,7 +73,7 @@ private:
 // Remembers verdicts for a while. A chain that is good for a server need not be good for a client, so the role belongs to the key.
 class ZVTValStatusCache {
 public:
-    explicit ZVTValStatusCache(std::uint32_t capacity);
+    explicit ZVTValStatusCache(std::uint32_t capacity, const ZVTKRYAlgorithmFactory* factory = nullptr);
     std::optional<ChainVerdict> getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient);
     // For maxAge seconds; nothing is stored for 0 or less, for an empty chain, with a path of monstrous size, or over a verdict that still holds.
     void cacheValidationStatus(const ChainVerdict& verdict, ZVTASNCBuffer chain, bool peerIsClient, std::int64_t maxAge);
@@ -92,6 +92,7 @@ private:
     ZVTBuffer getDigest(ZVTASNCBuffer chain, bool peerIsClient) const;
 
     ZVTTLRUCache<ZVTValStatusCacheEntry> d_store;
+    const ZVTKRYAlgorithmFactory* d_factory;
     ZVTBuffer d_salt;  // a peer cannot aim its chains at one place of the store
 };
 

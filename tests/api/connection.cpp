@@ -157,6 +157,18 @@ TEST(Connection, OffersWhatFitsItsSettings) {
     }
 }
 
+TEST(Connection, OffersWhatTheProviderDoes) {
+    const ProviderLimits limits{ProtocolMask::SSLV2 | ProtocolMask::SSLV3 | ProtocolMask::TLSV10, {0x002F, 0x1303}, true};
+    OpenEnvironment environment(false);
+    SecureSocSettings settings = environment.get().connectionSettings;
+    settings.protocolMask = 0x3F;
+    settings.cipherSuite[CipherProtocol::TLSV12] = {0x002F, 0x0035, 0x000A};
+    settings.cipherSuite[CipherProtocol::TLSV13] = {0x1303};
+    EXPECT_EQ(usableProtocols(settings, environment.get(), limits), ProtocolMask::TLSV11 | ProtocolMask::TLSV12);
+    EXPECT_EQ(settings.cipherSuite[CipherProtocol::TLSV12], (CipherSpecList{0x0035, 0x000A}));
+    EXPECT_TRUE(settings.emsClientEnable && settings.emsCritical);
+}
+
 TEST(Connection, PeerIdsStandBehindZeros) {
     constexpr std::string_view text = "12345678901234567890";
     EXPECT_EQ(sessionPeerId(ZVTASNCBuffer(text.substr(0, 3))).compare(ZVTBuffer(16, "\0\0\0\0\0\0\0\0\0\0\0\0\000123")), 0);

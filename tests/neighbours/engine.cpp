@@ -114,8 +114,11 @@ TEST(Engines, getNoKeyOfTheLibrary) {
 TEST(Engines, computeNothingForTheLibrary) {
     ZVTKRYAlgorithmFactory ordinary, fips;
     std::vector<const ZVTKRYAlgorithmFactory*> factories = {&ordinary};
-    if (loadFipsProvider())
+    try {
         factories.push_back(fips.attachImpl(ZVTKRYAttachInfo::QORFIPS));
+    } catch (const ZVTException&) {
+        std::cout << "without the FIPS provider, which libcrypto lacks here\n";
+    }
     const ZVTBuffer block = hex("000102030405060708090a0b0c0d0e0f");
     const ZVTKRYKey key(ZVTKRYKey::secretKey, ZVTKRYKey::AES, ZVTKRYKey::raw, block);
     const GreedyEngine engine(GreedyEngine::algorithms);

@@ -3,6 +3,7 @@
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 
+#include "cms/crypto/fips.h"
 #include "cms/crypto/utility.h"
 #include "cms/trust/validation.h"
 #include "peers/programs.h"
@@ -12,10 +13,12 @@ namespace {
 
 const Settings fipsOn = {{ZVT_QOR_FIPS_MODE_PROCESSING, ZVT_QOR_FIPS_MODE_PROCESSING_ON}};
 
-bool hasFipsProvider() {
+std::string modulesFolder() {
     const char* const elsewhere = std::getenv("OPENSSL_MODULES");
-    const std::string modules = elsewhere != nullptr ? elsewhere : OPENSSL_info(OPENSSL_INFO_MODULES_DIR);
-    return std::filesystem::exists(modules + "/fips.so") &&
+    return elsewhere != nullptr ? elsewhere : OPENSSL_info(OPENSSL_INFO_MODULES_DIR);
+}
+bool hasFipsProvider() {
+    return std::filesystem::exists(modulesFolder() + "/fips.so") &&
            std::filesystem::exists(std::string(OPENSSL_info(OPENSSL_INFO_CONFIG_DIR)) + "/fipsmodule.cnf");
 }
 
@@ -32,6 +35,28 @@ int codeOfInit(const Settings& settings) {
 TEST(FipsMode, needsTheProviderAndExcludesThePostQuantumMode) {
     EXPECT_EQ(codeOfInit(fipsOn), hasFipsProvider() ? 0 : ZVT_ERROR_FIPS_NOT_SUPPORTED);
     EXPECT_EQ(codeOfInit(fipsOn + Settings{{ZVT_PQCDEMO_ENABLE, 1}}), ZVT_ERROR_FIPS_NOT_SUPPORTED);
+}
+
+// In a process of its own, which has not loaded the provider yet.
+TEST(FipsMode, tellsWhyItIsRefusedAndForgetsIt) {
+#if defined(ZVT_EMULATED)
+    GTEST_SKIP() << "the emulator starts no further program of its kind";
+#endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto tryTwice = [] {
+        const std::string modules = modulesFolder();
+        setenv("OPENSSL_MODULES", "/nowhere", 1);
+        try {
+            ZVTKRYAlgorithmFactory().attachImpl(ZVTKRYAttachInfo::QORFIPS);
+        } catch (const ZVTException& refusal) {
+            std::cerr << refusal.getMessage();
+        }
+        setenv("OPENSSL_MODULES", modules.c_str(), 1);
+        std::cerr << " then " << codeOfInit(fipsOn);
+        std::exit(0);
+    };
+    const std::string outcome = hasFipsProvider() ? "/nowhere/fips.so.* then 0" : "No such file.* then 207";
+    EXPECT_EXIT(tryTwice(), ::testing::ExitedWithCode(0), "/fipsmodule.cnf.*" + outcome);
 }
 
 class FipsProvider : public ::testing::Test {
@@ -82,6 +107,70 @@ TEST_F(FipsProvider, leavesThePaddingOfKeyExchangesToTheLibrary) {
     EXPECT_EQ(ZVTKRYUtility::decryptData_RSA(pair.getPrivateKey(), sent, &factory).getLength(), 256u) << "badly padded";
 }
 
+// The peers would rather have ChaCha20, and the connection names it first, after its environment has been set up.
+TEST_F(FipsProvider, isAskedForNothingThatItLacks) {
+    const struct {
+        const Version& version;
+        const char* ours;
+        Arguments theirs;
+    } cases[] = {
+        {TLS12,
+         "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256,TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256",
+         {"-cipher", "ECDHE-RSA-CHACHA20-POLY1305:ECDHE-RSA-AES128-GCM-SHA256"}},
+        {TLS13, "TLS_CHACHA20_POLY1305_SHA256,TLS_AES_128_GCM_SHA256", {"-ciphersuites", "TLS_CHACHA20_POLY1305_SHA256:TLS_AES_128_GCM_SHA256"}},
+    };
+    const Setting modes[] = {fipsOn.front(), {ZVT_CC_MODE_CONTROL, ZVT_CC_MODE_FIPS_ON}, {ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_ON}};
+    for (const Setting& mode : modes) {
+        for (const auto& [version, ours, theirs] : cases) {
+            SCOPED_TRACE(std::to_string(mode.id) + version.name);
+            const Settings settings = Settings{mode} + speak(version), list = {{version.suites, ours}};
+            OpensslServer server(version, theirs + Arguments{"-serverpref", "-rev"});
+            const Environment asClient(ZVT_CLIENT_SESSION, authority.trust, settings);
+            Connection outgoing(asClient, connectTo(server.port()), list);
+            ASSERT_OK(outgoing.handshake()) << server.output();
+            talkBackwards(outgoing);
+
+            const Environment asServer(ZVT_SERVER_SESSION, authority.rsaServer, settings);
+            const Listener listener;
+            OpensslClient client(version, listener, theirs);
+            Connection incoming(asServer, listener.accept(), list);
+            ASSERT_OK(incoming.handshake()) << client.output();
+            talk(incoming, client);
+        }
+    }
+}
+
+// The approved lists begin with suites that a strictly installed module declines, and such a module wants the extended master secret.
+TEST_F(FipsProvider, reachesServersHoweverItWasInstalled) {
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust,
+                                  {{ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_ON}, {ZVT_PROTOCOL_TLSV12, 1}});
+    OpensslServer server(TLS12, {"-rev"});
+    Connection connection(environment, connectTo(server.port()));
+    ASSERT_OK(connection.handshake()) << server.output();
+    talkBackwards(connection);
+
+    GnutlsServer old("+VERS-TLS1.2:%NO_SESSION_HASH");
+    EXPECT_EQ(Connection(environment, connectTo(old.port())).handshake(),
+              isFipsSwitchOn("tls1-prf-ems-check") ? ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION : 0);
+}
+
+TEST_F(FipsProvider, servesNoVersionBeforeTLS12) {
+    const Environment environment(ZVT_CLIENT_SESSION, authority.trust, {{ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_ON}});
+    OpensslServer server(TLS12);
+    EXPECT_EQ(Connection(environment, connectTo(server.port())).handshake(), ZVT_ERROR_NO_CIPHERS);
+    EXPECT_OK(Connection(environment, connectTo(server.port()), {{ZVT_PROTOCOL_TLSV12, 1}}).handshake());
+}
+
+TEST_F(FipsProvider, isTriedWithOwnKeys) {
+    const pki::Identity weak = pki::makeLeaf("localhost", authority.root, {.key = pki::KeyKind::RSA, .rsaBits = 1024});
+    const std::pair<std::string, int> cases[] = {
+        {authority.rsaServer, 0}, {authority.p256Server, 0}, {pki::keyring({{weak, "weak"}}, {authority.root}), ZVT_ERROR_CRYPTO}};
+    for (const auto& [keyring, code] : cases) {
+        const Environment environment(ZVT_SERVER_SESSION, keyring, fipsOn);
+        EXPECT_EQ(zvt_secure_soc_misc(Connection(environment, -1).handle, ZVT_SOC_VALIDATE_OWN_CERT), code);
+    }
+}
+
 TEST_F(FipsProvider, talksToOpensslInBothRoles) {
     const struct {
         const Version& version;
@@ -96,6 +185,8 @@ TEST_F(FipsProvider, talksToOpensslInBothRoles) {
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.suite);
+        if (std::string_view(row.suite).starts_with("TLS_RSA") && isFipsSwitchOn("rsa-pkcs15-pad-disabled"))
+            continue;
         const Settings settings = fipsOn + speak(row.version) + Settings{{row.version.suites, row.suite}};
         OpensslServer server(row.version, {"-rev"}, row.isRSA ? authority.rsaFile : authority.p256File);
         const Environment asClient(ZVT_CLIENT_SESSION, authority.trust, settings);

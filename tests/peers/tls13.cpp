@@ -7,6 +7,8 @@
 namespace {
 
 const Settings alone = speak(TLS13), older = alone + Settings{{ZVT_PROTOCOL_TLSV12, 1}};
+const Settings finiteField =
+    alone + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS, std::string("ZVT_TLS_SUPPORTED_GROUP_FFDHE2048,ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}};
 
 // ---- What the openssl tool can be told to do, on either side ----
 
@@ -85,8 +87,9 @@ INSTANTIATE_TEST_SUITE_P(OpenSSL, ClientScenario,
                                            suite("TLS_AES_128_CCM_SHA256"), suite("TLS_AES_128_CCM_8_SHA256"),
                                            Scenario{"retryP256", {"-groups", "P-256"}}, Scenario{"retryP384", {"-groups", "P-384"}},
                                            Scenario{"retryP521AES256", {"-groups", "P-521", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}},
-                                           Scenario{"retryX448", {"-groups", "X448"}}, Scenario{"padding", {"-record_padding", "512"}},
-                                           Scenario{"shortRecords", {"-max_send_frag", "512"}}, Scenario{"olderServer", {"-tls1_2"}, older},
+                                           Scenario{"retryX448", {"-groups", "X448"}}, Scenario{"finiteFieldFirst", {}, finiteField},
+                                           Scenario{"padding", {"-record_padding", "512"}}, Scenario{"shortRecords", {"-max_send_frag", "512"}},
+                                           Scenario{"olderServer", {"-tls1_2"}, older},
                                            Scenario{"olderServerShortRecords", {"-tls1_2", "-max_send_frag", "512"}, older}),
                          nameOf);
 

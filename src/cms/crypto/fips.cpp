@@ -6,6 +6,7 @@
 #include <openssl/provider.h>
 
 #include <atomic>
+#include <mutex>
 #include <string>
 
 #include "cms/base/relay.h"
@@ -14,15 +15,12 @@
 namespace {
 
 std::atomic<OSSL_LIB_CTX*> fipsLibrary{nullptr};
+std::atomic<OSSL_PROVIDER*> fipsModule{nullptr};
 
 // Of the system's configuration, only the module's own section is applied: its checksum, and the checks chosen at its installation.
-bool configureFipsModule(OSSL_LIB_CTX* library) {
-    const char* const folder = OPENSSL_info(OPENSSL_INFO_CONFIG_DIR);
-    if (folder == nullptr)
-        return false;
-    const std::string text = std::string(".include ") + folder +
-                             "/fipsmodule.cnf\n"
-                             "[default]\nzvt = zvt_modules\n"
+bool configureFipsModule(OSSL_LIB_CTX* library, const std::string& file) {
+    const std::string text = ".include " + file +
+                             "\n[default]\nzvt = zvt_modules\n"
                              "[zvt_modules]\nproviders = zvt_providers\n"
                              "[zvt_providers]\nfips = fips_sect\n";
     const ZVTOwned<BIO, BIO_free> source(BIO_new_mem_buf(text.data(), cryptoLength(text.size())));
@@ -34,20 +32,32 @@ bool configureFipsModule(OSSL_LIB_CTX* library) {
 constexpr char fipsRelay[] = "zvt-fips", baseRelay[] = "zvt-base";
 using Library = ZVTOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free>;
 
-template <const char* name>
-bool relay(OSSL_PROVIDER* provider, const Library& library) {
-    return provider != nullptr && ZVTRelay<name>::load(library.get(), new ZVTOffer(provider));
+// Of the errors since a module failed, the first one tells the cause. It cannot be found behind errors of the application.
+ZVTString describeFailure(const std::string& file, bool isFirstErrorOurs) {
+    const ZVTString what = "The FIPS provider, set up by " + file + ", cannot be used";
+    const char* details = "";
+    int flags = 0;
+    const unsigned long error = isFirstErrorOurs ? ERR_peek_error_all(nullptr, nullptr, nullptr, &details, &flags) : 0;
+    if (error == 0)
+        return libcryptoError(what.c_str());
+    char reason[256];
+    ERR_error_string_n(error, reason, sizeof reason);
+    return what + ": " + reason + ", " + ((flags & ERR_TXT_STRING) != 0 ? details : "");
 }
 
 // The base provider computes nothing: it encodes and decodes keys.
 OSSL_LIB_CTX* makeFipsLibrary() {
+    const bool isQueueEmpty = ERR_peek_error() == 0;
     ZVTErrorQueueGuard guard;
-    Library working(OSSL_LIB_CTX_new()), library(OSSL_LIB_CTX_new());
-    const bool loaded = working && library && configureFipsModule(working.get()) &&
-                        relay<fipsRelay>(OSSL_PROVIDER_load(working.get(), "fips"), library) &&
-                        relay<baseRelay>(OSSL_PROVIDER_load(working.get(), "base"), library);
-    if (!loaded)
-        return nullptr;
+    const std::string file = std::string(OPENSSL_info(OPENSSL_INFO_CONFIG_DIR)) + "/fipsmodule.cnf";
+    Library working(checkAllocated(OSSL_LIB_CTX_new())), library(checkAllocated(OSSL_LIB_CTX_new()));
+    OSSL_PROVIDER* const fips = configureFipsModule(working.get(), file) ? OSSL_PROVIDER_load(working.get(), "fips") : nullptr;
+    OSSL_PROVIDER* const base = fips != nullptr ? OSSL_PROVIDER_load(working.get(), "base") : nullptr;
+    if (base == nullptr)
+        throwError<ZVTKRYException>(ZVTError::notSupported, describeFailure(file, isQueueEmpty));
+    if (!ZVTRelay<fipsRelay>::load(library.get(), new ZVTOffer(fips)) || !ZVTRelay<baseRelay>::load(library.get(), new ZVTOffer(base)))
+        throw std::bad_alloc();
+    fipsModule = fips;
     working.release();  // neither is ever freed
     return library.release();
 }
@@ -81,13 +91,22 @@ ZVTBuffer deriveWithHKDF(int mode, const char* hash, ZVTASNCBuffer secret, OSSL_
 
 }  // namespace
 
-bool loadFipsProvider() {
-    static const bool loaded = (fipsLibrary = makeFipsLibrary()) != nullptr;
-    return loaded;
+void loadFipsProvider() {
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
+    if (!isFipsProviderLoaded())
+        fipsLibrary = makeFipsLibrary();
 }
 
 bool isFipsProviderLoaded() {
     return fipsLibrary != nullptr;
+}
+
+bool isFipsSwitchOn(const char* name) {
+    ZVTErrorQueueGuard guard;
+    unsigned int isOn = 0;  // and stays so in a module that is older than the check
+    OSSL_PARAM parameters[] = {OSSL_PARAM_construct_uint(name, &isOn), OSSL_PARAM_construct_end()};
+    return OSSL_PROVIDER_get_params(fipsModule, parameters) == 1 && isOn != 0;
 }
 
 OSSL_LIB_CTX* cryptoLibrary(bool fips) {

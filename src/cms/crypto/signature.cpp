@@ -277,6 +277,18 @@ bool verifyData_SHA256WithDilithium(const ZVTKRYKey& key, View data, View signat
     return verify(dilithiumKey(key, f), nullptr, digestData_SHA256(data, f), signature, false);
 }
 
+bool canSign(const ZVTKRYKey& privateKey, Factory f) {
+    if (privateKey.getFormat() == ZVTKRYKey::token)
+        return true;
+    ZVTErrorQueueGuard guard;
+    try {  // without a hash named, the key brings its own, and its padding
+        EVP_PKEY* const handle = usableKey(privateKey);
+        return !signIn(prepareSigning(handle, nullptr, orDefault(f).isFips(), nullptr).get(), handle, View(std::string_view("test"))).empty();
+    } catch (const ZVTKRYException&) {
+        return false;
+    }
+}
+
 bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f) {
     return ZVTKRYPrivateKey::of(pair.getPrivateKey())->belongsTo(pair.getPublicKey(), orDefault(f).isFips());
 }

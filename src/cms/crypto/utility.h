@@ -68,6 +68,7 @@ ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, View peerVa
 ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key);
 ZVTASNPrivateKeyInfo convertPrivateKey(const ZVTKRYKey& key);
 int getZVTASNIntegerBits(const ZVTASNInteger& number);                                           // without the sign byte: 8193 is not 8192
+[[nodiscard]] bool canSign(const ZVTKRYKey& privateKey, Factory f = nullptr);                    // by a test; true for keys on a token
 [[nodiscard]] bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f = nullptr);                 // throws when it cannot tell
 [[nodiscard]] bool isSelfSigned(const ZVTASNx509Certificate& certificate, Factory f = nullptr);  // names and signature
 [[nodiscard]] bool isSignedBy(const ZVTASNx509Certificate& subject, const ZVTASNx509Certificate& issuer, Factory f = nullptr);

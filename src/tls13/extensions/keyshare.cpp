@@ -31,13 +31,6 @@ bool contains(const std::vector<std::uint32_t>& groups, std::uint32_t group) {
     return std::ranges::find(groups, group) != groups.end();
 }
 
-// Those of a server's groups that it can make keys for. The finite-field groups may stand in the list, but no key exchange serves them.
-std::vector<std::uint32_t> getAllowedGroups(const EnvironmentHandle& environment) {
-    std::vector<std::uint32_t> allowed = getValues(environment.supportedGroupsAllowed);
-    std::erase_if(allowed, [](std::uint32_t group) { return getCurveOfGroup(group).empty(); });
-    return allowed;
-}
-
 }  // namespace
 
 // ---- supported_groups ----
@@ -138,39 +131,17 @@ void tls13ClientHelloKeyShare::acceptShare(const TLSV13Extension_KeyShare_Entry&
     owner.getHellos().serverKeyShare.key_exchange.setValue(std::move(answer));
 }
 
-void tls13ClientHelloKeyShare::removeGroup(std::uint32_t group) {
-    traceMessage([&](std::ostream& out) { out << "Removing unsupported group:" << Group::getTypeString(group); });
-    environment().supportedGroups.remove(group);
-    environment().supportedGroupsAllowed.remove(group);
-}
-
-// A group that the provider lacks is given up for all connections, and the next share has its turn.
-bool tls13ClientHelloKeyShare::isAcceptable(const TLSV13Extension_KeyShare_Entry& share, const std::vector<std::uint32_t>& allowed) {
-    const std::uint32_t group = share.group.get();
-    if (!contains(allowed, group))
-        return false;
-    try {
-        acceptShare(share, false);
-        return true;
-    } catch (const ZVTSSLException& failure) {
-        if (failure.getError() != Code::unsupported)
-            throw;
-    }
-    removeGroup(group);
-    return false;
-}
-
 void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     demandServer(onlyServersDecodeShares);
     const auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
     checkShares(offer.client_shares);
-    const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
+    const std::vector<std::uint32_t> allowed = getValues(environment().supportedGroupsAllowed);
+    const auto found = std::ranges::find_if(offer.client_shares, [&](const auto& share) { return contains(allowed, share.group.get()); });
     const bool mustBeSealed = settings().pqcDemoNegotiated;  // which only a share of the second hello can be
-    const bool isAccepted =
-        !mustBeSealed && std::ranges::any_of(offer.client_shares, [&](const auto& share) { return isAcceptable(share, allowed); });
-    if (!isAccepted) {
-        const std::vector<std::uint32_t> left = getAllowedGroups(environment());
-        const bool hasCommonGroup = std::ranges::any_of(peerGroups, [&](const Group& group) { return contains(left, group.get()); });
+    if (found != offer.client_shares.end() && !mustBeSealed) {
+        acceptShare(*found, false);
+    } else {
+        const bool hasCommonGroup = std::ranges::any_of(peerGroups, [&](const Group& group) { return contains(allowed, group.get()); });
         if (!offer.client_shares.empty() && !hasCommonGroup)
             refuse(Alert::handshakeFailure, Code::unsupported);
         retryNeeded = true;
@@ -204,7 +175,7 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
 void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
     if (getValues(environment().supportedGroupsAllowed).empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
-    const std::vector<std::uint32_t> allowed = getAllowedGroups(environment());
+    const std::vector<std::uint32_t> allowed = getValues(environment().supportedGroupsAllowed);
     TLSV13Extension_Supported_Groups offered;
     if (TLSV13SingleExtension* const received = owner.getHellos().clientHello.extensions.list.find(ExtensionType::supportedGroups))
         offered = read<TLSV13Extension_Supported_Groups>(*received, notGroups);

@@ -64,8 +64,6 @@ protected:
     void acceptShare(const TLSV13Extension_KeyShare_Entry& share, bool isSealed);  // makes the shared secret
 
 private:
-    bool isAcceptable(const TLSV13Extension_KeyShare_Entry& share, const std::vector<std::uint32_t>& allowed);
-    void removeGroup(std::uint32_t group);
 };
 
 class tls13ClientHelloRetryKeyShare : public tls13ClientHelloKeyShare {  // one share, for the group that the server has asked for

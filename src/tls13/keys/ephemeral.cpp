@@ -10,7 +10,7 @@
 
 namespace {
 
-// Only a missing algorithm may cost a group its place in the lists; a bad value of the peer never.
+// A missing algorithm has a code of its own.
 [[noreturn]] void rethrow(const ZVTException& failure, const ZVTString& text = {}) {
     const bool isMissing = failure.getError() == ZVTError::notOffered || failure.getError() == ZVTError::notSupported;
     throwError<ZVTSSLException>(isMissing ? Code::unsupported : Code::internal, text);

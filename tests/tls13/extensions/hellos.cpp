@@ -111,9 +111,7 @@ TEST_F(Hellos, keyShareHasToFitTheGroups) {
         {{24}, {24, 29}, "ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1", 40, 0},
         {{}, {24, 29}, nullptr, asksForRetry, 24},
     };
-    const char* const common =
-        "ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1,ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP384R1,ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519,"
-        "ZVT_TLS_SUPPORTED_GROUP_FFDHE2048";
+    const char* const common = "ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1,ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP384R1,ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519";
     for (const auto& [offered, listed, allowed, outcome, chosen] : cases) {
         reconnect();
         NameList names;
