@@ -72,8 +72,11 @@
  * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
  * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too. No function is a
  * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down, or close the connection. When
- * one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. They go
- * on only if the process still lives a moment later, because an exit handler waits for their threads. Handshakes may fail then.
+ * one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. If the
+ * process still lives a moment later, because an exit handler waits for their threads, they answer ZVT_INVALID_HANDLE.
+ *
+ * A forked child has a copy of every handle and may close it, but only one of the two processes may go on with a connection. A fork waits for threads
+ * that are busy in the library, a quarter of a second at most.
  *
  * A peer that sends thousands of records in a row that carry nothing, such as warnings, ends the call with
  * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes new keys and tickets without end.

@@ -39,20 +39,13 @@ int runEngine(Operation&& operation) {
 class HandshakePlace {
 public:
     explicit HandshakePlace(SecureSocHandle& connection) : d_connection(connection) {
-        const ZVTSSLSOCReadLocker reader(&connection);
-        const ZVTSSLSOCWriteLocker writer(&connection);
         const SSLHandle* const engine = connection.sslHandle.get();
-        if (engine != nullptr && (engine->output.writerInside || engine->readerInside))
+        const bool isInEngine = engine != nullptr && (engine->output.writerInside || engine->readerInside);
+        if (isInEngine || connection.activeReader.load() || connection.activeWriter.load())
             throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
-        ++d_connection.activeReaders;
-        ++d_connection.activeWriters;
-        d_connection.isInHandshake = true;
+        connection.activeReader = connection.activeWriter = connection.handshaker = zvtThread::current();
     }
-    ~HandshakePlace() {
-        d_connection.isInHandshake = false;
-        --d_connection.activeReaders;
-        --d_connection.activeWriters;
-    }
+    ~HandshakePlace() { d_connection.activeReader = d_connection.activeWriter = d_connection.handshaker = zvtThread(); }
     HandshakePlace(const HandshakePlace&) = delete;
     HandshakePlace& operator=(const HandshakePlace&) = delete;
 

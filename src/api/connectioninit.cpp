@@ -255,7 +255,8 @@ int beginOrContinue(SecureSocHandle& connection) {
     if (isHandshakePending(connection))
         return continueHandshake(connection);
     const SSLHandle* const engine = connection.sslHandle.get();
-    const bool hasFailed = connection.hasEnded || (engine != nullptr && engine->hasFailed);
+    const bool isCutOff = connection.handshaker.isGone();  // the peer is waiting for the end of that handshake
+    const bool hasFailed = connection.hasEnded || isCutOff || (engine != nullptr && engine->hasFailed);
     const bool isDTLS = (connection.settings.protocolMask & ProtocolMask::anyDTLS) != 0;  // which has no second handshake
     const bool isEstablished = engine != nullptr && engine->provenPeer;
     return hasFailed || (isDTLS && isEstablished) ? ZVT_INVALID_STATE : startHandshake(connection);

@@ -109,7 +109,7 @@ int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
 
 // Behind the whole write of another thread, which without events seals its data step by step.
 int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
-    const bool isInsideWrite = connection.activeWriters != 0 && !isUsingIoEvents(connection) && !engine.closedForSending;
+    const bool isInsideWrite = connection.activeWriter.load() && !isUsingIoEvents(connection) && !engine.closedForSending;
     return isInsideWrite ? blockedWriteCode(connection) : engine.protocolManager->Close();
 }
 
@@ -172,7 +172,7 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
         }
         // Without events, the short answer of a reader is waited for. In a callback of that reader it would be in vain.
         const bool mayWait = !isUsingIoEvents(connection) && !connection.lock->isThisThreadInIO();
-        while (mayWait && engine.output.writerInside && connection.activeWriters == 0 && awaitOthers(connection)) {
+        while (mayWait && engine.output.writerInside && !connection.activeWriter.load() && awaitOthers(connection)) {
         }
         return sendUpTo(engine, end, isTLS13(engine) ? Waiting::never : Waiting::asSet);
     });
@@ -233,7 +233,7 @@ int runOperation(SecureSocHandle& connection, int id) {
     const bool isRepeated = id != 0 && connection.sslHandle && connection.sslHandle->interruptedOperation == id;
     if (const int code = isRepeated ? ZVT_OK : finishPendingHandshake(connection); code != 0)
         return code;
-    if (connection.isInHandshake)  // on another thread
+    if (connection.handshaker)  // on another thread
         return ZVT_INVALID_HANDLE;
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     if (id == ZVT_SOC_SHUTDOWN && !engine && !connection.hasEnded && isClosingAlert(connection.sentAlert))

@@ -107,7 +107,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
 // What a read or a peek answers.
 template <class Work>
 Transfer readData(SSLHandle& engine, std::uint8_t* buffer, int size, bool peek, Work work) {
-    engine.lastReadThread = std::this_thread::get_id();
+    engine.lastReadThread = zvtThread::current();
     engine.readDueSince.reset();
     const unsigned kept = engine.keptInput.getRemaining();
     if (kept == 0)

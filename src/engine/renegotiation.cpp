@@ -82,14 +82,14 @@ int takeMessages(HandshakeEngine& protocol) {
 bool isNobodyReading(const SSLHandle& shp) {
     if (shp.state <= state_Connect || !shp.readDueSince)
         return false;
-    return shp.lastReadThread == std::this_thread::get_id() || std::chrono::steady_clock::now() - *shp.readDueSince > longestWaitForReader;
+    return shp.lastReadThread == zvtThread::current() || std::chrono::steady_clock::now() - *shp.readDueSince > longestWaitForReader;
 }
 
 // False when no other thread can be expected to read.
 bool awaitReader(const SSLHandle& shp, bool isInside) {
     if (isInside)
         return !ReadingTurn::isOfThisThread(shp) && awaitOthers(*shp.connection);
-    return shp.lastReadThread != std::this_thread::get_id() && awaitOthers(*shp.connection, longestWaitForReader);
+    return shp.lastReadThread != zvtThread::current() && awaitOthers(*shp.connection, longestWaitForReader);
 }
 
 }  // namespace

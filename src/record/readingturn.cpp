@@ -5,17 +5,16 @@
 
 ReadingTurn::ReadingTurn(SSLHandle& shp) : d_shp(shp) {
     while (shp.readerInside) {
-        shp.isReadAwaitingTurn = true;
+        shp.readAwaitingTurn = zvtThread::current();
         const bool mayGoOn = !isOfThisThread(shp) && awaitOthers(*shp.connection);
-        shp.isReadAwaitingTurn = false;
+        shp.readAwaitingTurn = {};
         if (!mayGoOn)
             throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
     }
-    shp.readerThread = std::this_thread::get_id();
-    shp.readerInside = true;
+    shp.readerInside = zvtThread::current();
 }
 
 ReadingTurn::~ReadingTurn() {
-    d_shp.readerInside = false;
+    d_shp.readerInside = {};
     noteChange(*d_shp.connection);
 }

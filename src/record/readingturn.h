@@ -8,9 +8,9 @@
 // Only a read waits for its turn. The others ask first, and leave the handshake to a read that is inside or wants to be.
 class ReadingTurn {
 public:
-    static bool isFree(const SSLHandle& shp) { return !shp.readerInside && !shp.isReadAwaitingTurn; }
+    static bool isFree(const SSLHandle& shp) { return !shp.readerInside && !shp.readAwaitingTurn; }
     // In a callback of the thread whose turn it is, which would wait for itself.
-    static bool isOfThisThread(const SSLHandle& shp) { return shp.readerInside && shp.readerThread == std::this_thread::get_id(); }
+    static bool isOfThisThread(const SSLHandle& shp) { return shp.readerInside == zvtThread::current(); }
 
     explicit ReadingTurn(SSLHandle& shp);  // throws ZVT_INVALID_HANDLE in such a callback
     ~ReadingTurn();

@@ -130,7 +130,7 @@ bool hasDescriptor(const SecureSocHandle& connection) {
 }  // namespace
 
 bool endsWaitOnly(const SecureSocHandle& connection, int error) {
-    return error == EINTR && (!connection.isInHandshake || connection.environment->useIoEventsHandshake);
+    return error == EINTR && (!connection.handshaker || connection.environment->useIoEventsHandshake);
 }
 
 bool awaitOthers(SecureSocHandle& connection, std::optional<std::chrono::milliseconds> limit) {

@@ -7,10 +7,10 @@
 class WriterInside {
 public:
     WriterInside(OutputQueue& queue, const SecureSocHandle& connection) : d_queue(queue), d_lock(connection.lock.get()) {
-        d_queue.writerInside = true;
+        d_queue.writerInside = zvtThread::current();
     }
     ~WriterInside() {
-        d_queue.writerInside = false;
+        d_queue.writerInside = {};
         if (d_lock != nullptr)
             d_lock->noteChange();
     }

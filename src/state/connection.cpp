@@ -31,6 +31,12 @@ void SecureSocHandle::setEngine(std::shared_ptr<SSLHandle> engine) {
     sslHandle = std::move(engine);
 }
 
+void SecureSocHandle::askToLeave() noexcept {
+    d_isToBeLeft = true;
+    if (d_process == zvt_getProcessMark())  // a copy would break off the questions of its original
+        leaving.request_stop();
+}
+
 void SecureSocHandle::initForValidation(const SecureSocHandle& source) {
     settings = environment->connectionSettings;
     leaving = source.leaving;

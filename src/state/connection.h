@@ -51,13 +51,13 @@ public:
 
     std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a finished close moves the lock to the second
     std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // the first one, for lockers, which look before they hold it
-    std::atomic<int> activeReaders{0}, activeWriters{0};
-    bool isInHandshake = false;  // a thread is inside zvt_secure_soc_init
+    std::atomic<zvtThread> activeReader{}, activeWriter{};
+    zvtThread handshaker;  // inside zvt_secure_soc_init
     // Asks the threads inside to leave: a close is certain to come. Whoever comes back from a callback or a wait looks here before it begins the
     // next. A write goes on for as long as the transport takes its bytes.
-    std::stop_source leaving;
-    bool isToBeLeft() const { return leaving.stop_requested(); }
-    const std::uint64_t process = zvt_getProcessMark();  // the one that has opened it
+    bool isToBeLeft() const { return d_isToBeLeft; }
+    void askToLeave() noexcept;
+    std::stop_source leaving;  // ends the questions to responders, lists and directories
 
     struct Spares {  // see Loan
         std::shared_ptr<SSLHandle> engine;
@@ -93,4 +93,8 @@ public:
     bool postHandshakeCertRequestActive = false;
 
     std::shared_ptr<GetterStorage> getterStorage;
+
+private:
+    std::atomic<bool> d_isToBeLeft{false};
+    const std::uint64_t d_process = zvt_getProcessMark();  // the one that has opened it
 };

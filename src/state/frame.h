@@ -8,6 +8,7 @@
 #include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "state/forward.h"
+#include "zvtssl.h"
 
 // Internal code of an exception of src/cms/ or of the floors above; never 0.
 int cms_exceptionToError(const ZVTException& exception);
@@ -54,19 +55,25 @@ private:
 // Which exports write the "New error" record.
 enum class Failures { silent, traced };
 
-// The frame of an exported function. `work` answers a public code; whatever it throws is traced and becomes one. It takes its counted
-// reference from the HandleRegistry first and the locker after it.
 template <class Work>
-int guardedCall(const char* name, Failures failures, Work&& work) {
-    const CancellationDeferred deferred;
+[[gnu::noinline]] int callGuarded(const char* name, Failures failures, Work& work) {
     try {
         const ZVTPresence presence(ZVTPresence::working);
         TraceFunctionGuard guard(ZVTTraceMask::library, name);
-        const int code = std::forward<Work>(work)();
+        const int code = work();
         if (code != 0 && failures == Failures::traced)
             traceNewError(code);
         return code;
     } catch (...) {
         return old2newerr(caughtToInternalCode());
     }
+}
+
+// The frame of an exported function. `work` answers a public code; whatever it throws is traced and becomes one. It takes its counted
+// reference from the HandleRegistry first and the locker after it.
+template <class Work>
+int guardedCall(const char* name, Failures failures, Work work) {
+    const CancellationDeferred deferred;
+    ZVTPresence::WayOut wayOut;
+    return setjmp(wayOut.place) == 0 ? callGuarded(name, failures, work) : ZVT_INVALID_HANDLE;  // the process ends, and libcrypto has gone
 }

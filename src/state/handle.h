@@ -8,11 +8,11 @@
 #include <memory>
 #include <optional>
 #include <span>
-#include <thread>
 #include <utility>
 #include <vector>
 
 #include "cms/asn1/structures.h"
+#include "cms/base/process.h"
 #include "cms/crypto/algorithms.h"
 #include "cms/crypto/key.h"
 #include "codec/stream/data.h"
@@ -45,7 +45,7 @@ public:
     std::vector<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
     std::uint32_t writeBufOffset = 0;             // bytes of the first one already gone
     std::uint64_t appendedBytes = 0;              // so far, for hasSent
-    bool writerInside = false;
+    zvtThread writerInside;
     bool isAwaited = false;  // the peer cannot go on with a handshake before it has these records, so reads send them too
 
     void append(ZVTFastBuffer&& record);
@@ -201,11 +201,10 @@ public:
     // zvt_secure_soc_peek moves it back, so delivered plaintext stays where it is.
     std::uint8_t* recordData = nullptr;
     std::uint32_t recordLength = 0;
-    std::uint32_t readBufOffset = 0;                        // bytes of an unfinished record already read; kept across want-read
-    bool readerInside = false, isReadAwaitingTurn = false;  // these belong to ReadingTurn
-    std::thread::id readerThread;
-    zvtsslData keptInput;            // application data that came while a write drove a handshake; reads take them first
-    std::thread::id lastReadThread;  // of the application's last read
+    std::uint32_t readBufOffset = 0;           // bytes of an unfinished record already read; kept across want-read
+    zvtThread readerInside, readAwaitingTurn;  // these belong to ReadingTurn
+    zvtsslData keptInput;                      // application data that came while a write drove a handshake; reads take them first
+    zvtThread lastReadThread;                  // of the application's last read
     // Set while application data that a write or an operation has met, and left where they were, wait for a read.
     std::optional<std::chrono::steady_clock::time_point> readDueSince;
 

@@ -1,6 +1,7 @@
 #include "state/lock.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "cms/base/presence.h"
 #include "cms/base/trace.h"
@@ -11,29 +12,17 @@
 namespace {
 
 // One reader, or one writer, at a time. The connection lock alone does not see to that: it is free while the socket is used. It is held
-// whenever the count changes, which therefore needs no order of its own.
-void enterAlone(std::atomic<int>& inside) {
-    if (inside.load(std::memory_order_relaxed) != 0)
+// whenever the place changes, which therefore needs no order of its own.
+void enterAlone(std::atomic<zvtThread>& place) {
+    if (place.load(std::memory_order_relaxed))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
-    inside.store(1, std::memory_order_relaxed);
+    place.store(zvtThread::current(), std::memory_order_relaxed);
 }
-void leave(std::atomic<int>& inside) {
-    inside.store(inside.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
+void leave(std::atomic<zvtThread>& place) {
+    place.store({}, std::memory_order_relaxed);
 }
 
 }  // namespace
-
-void ZVTSSLSOCMutex::lock() {
-    ZVTMutex::lock();
-    ++d_depth;
-}
-
-bool ZVTSSLSOCMutex::try_lock() {
-    if (!ZVTMutex::try_lock())
-        return false;
-    ++d_depth;
-    return true;
-}
 
 bool ZVTSSLSOCMutex::try_lock_for(std::chrono::milliseconds limit) {
     const auto end = std::chrono::steady_clock::now() + limit;
@@ -45,13 +34,12 @@ bool ZVTSSLSOCMutex::try_lock_for(std::chrono::milliseconds limit) {
     return true;
 }
 
-void ZVTSSLSOCMutex::unlock_nothrow() noexcept {
-    --d_depth;
-    ZVTMutex::unlock_nothrow();
+bool ZVTSSLSOCMutex::isInIO() const {
+    return std::ranges::any_of(d_inIO, [](zvtThread thread) { return bool(thread); });
 }
 
 void ZVTSSLSOCMutex::unlockForIO() {
-    d_inIO.push_back(std::this_thread::get_id());
+    d_inIO.push_back(zvtThread::current());
     ZVTSSLSOCMutex::unlock_nothrow();
 }
 
@@ -61,37 +49,44 @@ void ZVTSSLSOCMutex::relockAfterIO() {
 }
 
 void ZVTSSLSOCMutex::noteEndOfIO() {
-    *std::ranges::find(d_inIO, std::this_thread::get_id()) = d_inIO.back();
+    *std::ranges::find(d_inIO, zvtThread::current()) = d_inIO.back();
     d_inIO.pop_back();
-    if (d_inIO.empty() && d_isEndAwaited)
-        d_endOfIO.notify_all();
+    if (Waits* const waits = d_waits.find(); waits != nullptr && waits->isEndAwaited && !isInIO())
+        waits->endOfIO.notify_all();
+}
+
+void ZVTSSLSOCMutex::noteChange() {
+    if (Waits* const waits = d_waits.find(); waits != nullptr && waits->waiterCount != 0)
+        waits->change.notify_all();
 }
 
 bool ZVTSSLSOCMutex::isThisThreadInIO() const {
-    return std::ranges::find(d_inIO, std::this_thread::get_id()) != d_inIO.end();
+    return std::ranges::find(d_inIO, zvtThread::current()) != d_inIO.end();
 }
 
 bool ZVTSSLSOCMutex::awaitChange(std::optional<std::chrono::milliseconds> limit) {
     if (isHeldTwice())
         return false;
-    d_inIO.push_back(std::this_thread::get_id());  // a close waits for this thread too
-    ++d_waiterCount;
+    Waits& waits = d_waits.get();
+    d_inIO.push_back(zvtThread::current());  // a close waits for this thread too
+    ++waits.waiterCount;
     bool isInTime = true;
     if (limit)
-        isInTime = d_change.wait_for(*this, *limit) == std::cv_status::no_timeout;
+        isInTime = waits.change.wait_for(*this, *limit) == std::cv_status::no_timeout;
     else
-        d_change.wait(*this);
-    --d_waiterCount;
+        waits.change.wait(*this);
+    --waits.waiterCount;
     noteEndOfIO();
     return isInTime;
 }
 
 bool ZVTSSLSOCMutex::awaitEndOfIO(std::optional<std::chrono::milliseconds> limit) {
     const auto isOver = [this] { return !isInIO(); };
-    d_isEndAwaited = true;
+    Waits& waits = d_waits.get();
+    waits.isEndAwaited = true;
     if (limit)
-        return d_endOfIO.wait_for(*this, *limit, isOver);
-    d_endOfIO.wait(*this, isOver);
+        return waits.endOfIO.wait_for(*this, *limit, isOver);
+    waits.endOfIO.wait(*this, isOver);
     return true;
 }
 
@@ -136,7 +131,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
         const bool withoutLimit = milliseconds == 0 || milliseconds < -1;
         traceMessage(milliseconds == -1 ? "msecTimeout == no wait" : withoutLimit ? "msecTimeout == wait infinite" : "msecTimeout == num millisec");
         if (withoutLimit) {
-            d_connection->leaving.request_stop();
+            d_connection->askToLeave();
             d_mutex->noteChange();
         }
         if (milliseconds == -1 || !d_mutex->awaitEndOfIO(withoutLimit ? std::nullopt : std::optional(std::chrono::milliseconds(milliseconds))))
@@ -151,7 +146,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
 void ZVTSSLSOCLocker::invalidateHandle() {
     if (!d_closeLockWanted)
         return;
-    d_connection->leaving.request_stop();
+    d_connection->askToLeave();
     for (char& letter : d_connection->tag) {
         std::atomic_ref<char>(letter).store(brokenTagLetter, std::memory_order_relaxed);
         // Threads that wait for the lock get it here, find the tag broken and leave.
@@ -162,15 +157,15 @@ void ZVTSSLSOCLocker::invalidateHandle() {
 }
 
 ZVTSSLSOCReadLocker::ZVTSSLSOCReadLocker(SecureSocHandle* connection) : ZVTSSLSOCLocker(connection) {
-    enterAlone(connection->activeReaders);
+    enterAlone(connection->activeReader);
 }
 ZVTSSLSOCReadLocker::~ZVTSSLSOCReadLocker() {
-    leave(d_connection->activeReaders);
+    leave(d_connection->activeReader);
 }
 
 ZVTSSLSOCWriteLocker::ZVTSSLSOCWriteLocker(SecureSocHandle* connection) : ZVTSSLSOCLocker(connection) {
-    enterAlone(connection->activeWriters);
+    enterAlone(connection->activeWriter);
 }
 ZVTSSLSOCWriteLocker::~ZVTSSLSOCWriteLocker() {
-    leave(d_connection->activeWriters);
+    leave(d_connection->activeWriter);
 }

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <condition_variable>
 #include <optional>
-#include <thread>
 #include <vector>
 
 #include "cms/base/mutex.h"
@@ -12,36 +11,31 @@
 // The recursive lock of a connection. A thread that holds it may give it back while it waits for the socket.
 class ZVTSSLSOCMutex : public ZVTMutex {
 public:
-    void lock() override;
-    bool try_lock() override;
     bool try_lock_for(std::chrono::milliseconds limit);
-    void unlock() override { unlock_nothrow(); }
-    void unlock_nothrow() noexcept override;
-    bool isHeldTwice() const { return d_depth > 1; }  // for its holder: a callback has called the library again
+    bool isHeldTwice() const { return getDepth() > 1; }  // for its holder: a callback has called the library again
 
     virtual void unlockForIO();
     virtual void relockAfterIO();
-    virtual bool isInIO() const { return !d_inIO.empty(); }
+    virtual bool isInIO() const;
     bool isThisThreadInIO() const;
 
     // For threads that wait for one another: for a turn to read or to send, or for the end of a handshake. Gives the lock back until another one
     // notes a change. False when the time is up, and at once when nobody could come, since a callback of the application holds the lock too.
     virtual bool awaitChange(std::optional<std::chrono::milliseconds> limit);
-    void noteChange() {
-        if (d_waiterCount != 0)
-            d_change.notify_all();
-    }
+    void noteChange();
 
     // For a close. Gives the lock back until nobody is in I/O; false when the time is up before.
     bool awaitEndOfIO(std::optional<std::chrono::milliseconds> limit);
 
 private:
     // All changed under the lock alone.
-    unsigned d_depth = 0;
-    std::vector<std::thread::id> d_inIO;  // threads between unlockForIO and relockAfterIO
-    std::condition_variable_any d_endOfIO, d_change;
-    unsigned d_waiterCount = 0;   // in awaitChange
-    bool d_isEndAwaited = false;  // a close has waited, or still does
+    std::vector<zvtThread> d_inIO;  // between unlockForIO and relockAfterIO
+    struct Waits {
+        std::condition_variable_any endOfIO, change;
+        unsigned waiterCount = 0;   // in awaitChange
+        bool isEndAwaited = false;  // a close has waited, or still does
+    };
+    zvtPerProcess<Waits> d_waits{[] { return Waits(); }};  // few connections ever need them
 
     void noteEndOfIO();  // of this thread
 };

@@ -64,10 +64,8 @@ typename HandleRegistry::Table<Object>::Objects HandleRegistry::Table<Object>::r
 
 void HandleRegistry::removeConnectionsOf(const EnvironmentHandle* environment) {
     const auto removed = d_connections.removeIf([&](const SecureSocHandle& connection) { return connection.environment.get() == environment; });
-    for (const auto& [handle, connection] : removed) {
-        if (connection->process == zvt_getProcessMark())  // a copy would break off the questions of its original
-            connection->leaving.request_stop();
-    }
+    for (const auto& [handle, connection] : removed)
+        connection->askToLeave();
 }
 
 template class HandleRegistry::Table<EnvironmentHandle>;

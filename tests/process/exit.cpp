@@ -123,4 +123,46 @@ TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
               0);
 }
 
+// They would use libcrypto, which has gone by then.
+TEST(Exit, othersLeaveWhileALateHandlerWaits) {
+    EXPECT_EQ(endAfter([] {
+                  constexpr int pairs = 4;
+                  static std::atomic<int> handshakes{0}, leavers{0};
+                  static const Environment &client = makeEnvironment(ZVT_CLIENT_SESSION), &server = makeEnvironment(ZVT_SERVER_SESSION);
+                  const auto shakeHands = [](const Environment& end, int fd) {
+                      void* soc = nullptr;
+                      int code = zvt_secure_soc_open(end.handle, &soc);
+                      if (code == 0)
+                          code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
+                      if (code == 0)
+                          code = zvt_secure_soc_init(soc);
+                      if (code == 0)
+                          code = zvt_secure_soc_close(&soc);
+                      ::close(fd);
+                      return code;
+                  };
+                  for (int pair = 0; pair < pairs; ++pair) {
+                      std::thread([=] {
+                          for (int code = 0, peersCode = 0; code != ZVT_INVALID_HANDLE && peersCode != ZVT_INVALID_HANDLE; ++handshakes) {
+                              int ends[2];
+                              if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)
+                                  std::_Exit(3);
+                              std::thread peer([&] { peersCode = shakeHands(server, ends[0]); });
+                              code = shakeHands(client, ends[1]);
+                              peer.join();
+                          }
+                          ++leavers;
+                      }).detach();
+                  }
+                  while (handshakes < 4 * pairs)
+                      std::this_thread::yield();
+                  farewell = [] {
+                      while (leavers < pairs)
+                          std::this_thread::yield();
+                      std::_Exit(0);
+                  };
+              }),
+              0);
+}
+
 }  // namespace

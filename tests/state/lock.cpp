@@ -37,7 +37,7 @@ TEST(ConnectionLock, LetsInOneReaderAndOneWriter) {
     ZVTSSLSOCWriteLocker writer(&connection.get());
     EXPECT_THROW(ZVTSSLSOCReadLocker(&connection.get()), ZVTSSLException);
     EXPECT_THROW(ZVTSSLSOCWriteLocker(&connection.get()), ZVTSSLException);
-    EXPECT_EQ(connection.get().activeReaders, 1);
+    EXPECT_TRUE(connection.get().activeReader.load());
 }
 
 TEST(ConnectionLock, IsGoneWithTheHandle) {

@@ -8,10 +8,26 @@
 namespace {
 
 constinit std::atomic<std::uint32_t> forkCount{0};  // from the first ancestor down to this process
-
-[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, [] { forkCount.fetch_add(1, std::memory_order_relaxed); });
+constinit std::atomic<std::uint64_t> lastThread{0};
 
 }  // namespace
+
+constinit thread_local std::uint64_t zvtThread::s_current = 0;
+constinit std::uint64_t zvtThread::s_lastOfParent = 0, zvtThread::s_copied = 0;
+
+std::uint64_t zvtThread::number() {
+    return s_current = lastThread.fetch_add(1, std::memory_order_relaxed) + 1;
+}
+
+void zvtThread::beginChild() {
+    s_lastOfParent = lastThread;
+    s_copied = s_current;
+}
+
+const int zvtThread::s_registered = pthread_atfork(nullptr, nullptr, [] {
+    forkCount.fetch_add(1, std::memory_order_relaxed);
+    beginChild();
+});
 
 // The number of a process comes again, after its end or in another container. The count misses copies that are made without fork().
 std::uint64_t zvt_getProcessMark() {

@@ -10,6 +10,28 @@
 // no process before it had in its place; it is never 0. Cheap enough for every use.
 std::uint64_t zvt_getProcessMark();
 
+// A thread, as others remember it. Its number never comes again. A fork copies only the thread that calls it, so in the child all the others are
+// gone, whatever they were at.
+class zvtThread {
+public:
+    constexpr zvtThread() = default;  // nobody
+    static zvtThread current() { return zvtThread(s_current != 0 ? s_current : number()); }
+
+    explicit operator bool() const { return d_number > s_lastOfParent || (d_number != 0 && d_number == s_copied); }  // somebody who is there
+    bool isGone() const { return d_number != 0 && !*this; }
+    bool operator==(const zvtThread&) const = default;
+
+private:
+    static constinit thread_local std::uint64_t s_current;
+    static std::uint64_t s_lastOfParent, s_copied;  // change only while a child has one thread
+    std::uint64_t d_number = 0;
+
+    explicit zvtThread(std::uint64_t number) : d_number(number) {}
+    static std::uint64_t number();
+    static void beginChild();
+    static const int s_registered;
+};
+
 // Holds what a fork does not copy: threads, and locks that one of them may hold. Each process makes a value of its own when it first needs one. The
 // value of the process before is neither used nor freed.
 template <class Value>

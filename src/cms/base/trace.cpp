@@ -1,17 +1,19 @@
 #include "cms/base/trace.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
-#include <map>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include <unistd.h>
 
 #include "cms/base/agent.h"
 #include "cms/base/clock.h"
+#include "cms/base/process.h"
 #include "cms/base/tracefile.h"
 
 namespace {
@@ -40,7 +42,7 @@ public:
             const std::scoped_lock lock(d_mutex);
             if (d_current == nullptr)
                 return;
-            ++d_visitors[d_current];
+            d_visitors.push_back({d_current, zvtThread::current()});
             t_visited = d_current;
         }
         t_isInside = true;
@@ -55,24 +57,29 @@ public:
 
 private:
     std::mutex d_mutex;
-    std::condition_variable d_left;
+    zvtPerProcess<std::condition_variable> d_left{[] { return std::condition_variable(); }};
     Agent* d_current = nullptr;
-    std::map<const Agent*, unsigned> d_visitors;  // how many threads are inside, for each agent that has any
+    struct Visitor {
+        const Agent* agent;
+        zvtThread thread;
+    };
+    std::vector<Visitor> d_visitors;
     static thread_local bool t_isInside;
     static thread_local Agent* t_visited;  // counted there for this thread; null again once it has taken that agent away itself
 
     void leave() {
-        if (t_visited == nullptr)
+        if (std::exchange(t_visited, nullptr) == nullptr)
             return;
-        const auto count = d_visitors.find(std::exchange(t_visited, nullptr));
-        if (--count->second == 0)
-            d_visitors.erase(count);
-        d_left.notify_all();
+        std::erase_if(d_visitors, [](const Visitor& each) { return each.thread == zvtThread::current(); });
+        if (std::condition_variable* const left = d_left.find())
+            left->notify_all();
     }
     void awaitLeaving(const Agent* agent, std::unique_lock<std::mutex>& lock) {
         if (t_visited == agent)
             leave();
-        d_left.wait(lock, [&] { return !d_visitors.contains(agent); });
+        const auto isInside = [&](const Visitor& each) { return each.agent == agent && each.thread; };
+        while (std::ranges::any_of(d_visitors, isInside))
+            d_left.get().wait(lock);
     }
 };
 template <class Agent>

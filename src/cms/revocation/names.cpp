@@ -10,6 +10,7 @@
 #include <system_error>
 #include <thread>
 
+#include "cms/base/process.h"
 #include "cms/base/signals.h"
 #include "cms/revocation/silence.h"
 
@@ -45,17 +46,22 @@ class LeftBehind {
 public:
     LeftBehind() {
         constexpr int most = 64;
-        if (++s_count > most) {
-            --s_count;
+        if (++d_count > most) {
+            --d_count;
             failToLookUp("Too many names are being looked up");
         }
     }
     LeftBehind(const LeftBehind&) = delete;
     LeftBehind& operator=(const LeftBehind&) = delete;
-    ~LeftBehind() { --s_count; }
+    ~LeftBehind() { --d_count; }
 
 private:
-    static inline std::atomic<int> s_count{0};
+    std::atomic<int>& d_count = getCount();
+
+    static std::atomic<int>& getCount() {
+        static auto& counts = *new zvtPerProcess<std::atomic<int>>([] { return std::atomic<int>(0); });  // never destroyed: the threads go on
+        return counts.get();
+    }
 };
 
 void startThread(const std::shared_ptr<Resolution>& resolution) {

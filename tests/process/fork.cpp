@@ -1,0 +1,125 @@
+// A process that forks while its threads are inside the library. The child has none of them, and goes on alone.
+
+#include <sys/wait.h>
+
+#include <atomic>
+#include <semaphore>
+#include <thread>
+
+#include "process/ends.h"
+#include "support/memoryend.h"
+#include "support/process.h"
+
+namespace {
+
+enum class Held { nobody, reader, judge };
+std::atomic<Held> held{Held::nobody};
+std::counting_semaphore<> hasEntered(0), mayLeave(0);
+void stay(Held who) {
+    if (held != who)
+        return;
+    hasEntered.release();
+    mayLeave.acquire();
+}
+int readLate(int fd, char* buffer, int length, void*) {
+    stay(Held::reader);
+    return static_cast<int>(::read(fd, buffer, static_cast<std::size_t>(length)));
+}
+int judgeLate(unsigned char*, int) {
+    stay(Held::judge);
+    return 0;
+}
+
+TEST(Fork, givesTheChildWhatOthersWereIn) {
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV12);
+    Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    Environment calling(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings, [](void* environment) {
+        IoCallbackRecord transport{readLate, nullptr, nullptr, nullptr, nullptr};
+        CertValidationCallbackRecord judge{judgeLate, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_RECEIVED};
+        EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_IO_CALLBACK, &transport));
+        EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_CERT_VALIDATION_CALLBACK, &judge));
+    });
+    const auto sockets = socketPair(), otherSockets = socketPair();
+    Connection server(serving, sockets.first), client(calling, sockets.second);
+    Connection otherServer(serving, otherSockets.first), otherClient(calling, otherSockets.second);
+    std::thread peer([&] { EXPECT_OK(server.handshake()); });
+    EXPECT_OK(client.handshake());
+    peer.join();
+
+    held = Held::reader;  // the connection is free meanwhile
+    std::thread reader([&] { client.readCode(); });
+    hasEntered.acquire();
+    held = Held::judge;  // who holds the connection
+    std::thread otherPeer([&] { otherServer.handshake(); });
+    std::thread judge([&] { otherClient.handshake(); });
+    hasEntered.acquire();
+    held = Held::nobody;
+    EXPECT_OK(server.write("x"));
+    EXPECT_EQ(answerOfChild([&] {
+                  std::string answer = client.read(1);
+                  for (void** connection : {&client.handle, &otherClient.handle, &otherServer.handle})
+                      answer += ' ' + std::to_string(zvt_secure_soc_close(connection));
+                  for (void** environment : {&calling.handle, &serving.handle})
+                      answer += ' ' + std::to_string(zvt_environment_close(environment));
+                  return answer;
+              }),
+              "x 0 0 0 0 0");
+    for (const int fd : {sockets.first, otherSockets.first})
+        ::shutdown(fd, SHUT_RDWR);
+    mayLeave.release(2);
+    for (std::thread* thread : {&reader, &otherPeer, &judge})
+        thread->join();
+}
+
+TEST(Fork, amidWorkLeavesNoLockBehind) {
+    constexpr int forks = 40, crowd = 4;
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings), calling(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings);
+    const auto meet = [&] {
+        MemoryEnd client, server;
+        return client.open(calling.handle) == 0 && server.open(serving.handle) == 0 && shakeHandsInMemory(client, server) == 0;
+    };
+    std::atomic<bool> isOver{false};
+    std::vector<std::thread> others;
+    for (int i = 0; i < crowd; ++i) {
+        others.emplace_back([&] {
+            while (!isOver)
+                EXPECT_TRUE(meet());
+        });
+    }
+    for (int i = 0; i < forks && !::testing::Test::HasFailure(); ++i)
+        EXPECT_EQ(answerOfChild([&] { return std::string(meet() ? "met" : "failed"); }), "met") << i;
+    isOver = true;
+    for (std::thread& other : others)
+        other.join();
+}
+
+pid_t child = -1;
+int forkAndAccept(unsigned char*, int) {
+    child = fork();
+    if (child == 0)
+        alarm(patienceSeconds);
+    return 0;
+}
+
+// The thread that forks holds the connection there. In memory, both processes can go on.
+TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    const Environment calling(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings, [](void* environment) {
+        CertValidationCallbackRecord judge{forkAndAccept, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_RECEIVED};
+        EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_CERT_VALIDATION_CALLBACK, &judge));
+    });
+    MemoryEnd client, server;
+    EXPECT_OK(client.open(calling.handle));
+    EXPECT_OK(server.open(serving.handle));
+    const int code = shakeHandsInMemory(client, server);
+    if (child == 0)
+        _exit(code == 0 && client.write("x") == 0 && client.close() == 0 ? 0 : 1);
+    EXPECT_OK(code);
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
+}  // namespace
