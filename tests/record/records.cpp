@@ -1,3 +1,5 @@
+#include <dlfcn.h>
+#include <openssl/sha.h>
 #include <sys/socket.h>
 
 #include <functional>
@@ -6,6 +8,20 @@
 #include "record/connectionpair.h"
 #include "record/recordread.h"
 #include "record/recordwrite.h"
+
+namespace {
+thread_local int digestCalls = 0;  // that had something to do
+}
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+// Stands before libcrypto's.
+extern "C" int SHA256_Update(SHA256_CTX* state, const void* data, std::size_t length) {
+    static const auto real = reinterpret_cast<decltype(&SHA256_Update)>(dlsym(RTLD_NEXT, "SHA256_Update"));
+    digestCalls += length != 0;
+    return real(state, data, length);
+}
+#pragma GCC diagnostic pop
 
 namespace {
 
@@ -252,6 +268,26 @@ TEST(Padding, LengthsAsChosen) {
     EXPECT_EQ(bodyLength(), 288u);
     pair.client.environment->paddingSmart = true;
     EXPECT_EQ(bodyLength(), 256u);
+}
+
+// Else the time that a forged record takes would tell whether its padding was good.
+TEST(Padding, DoesNotShowInTheCallsOfTheDigest) {
+    constexpr std::size_t macLength = 32, longestPadding = 256, wholeLength = 320;
+    const auto countCalls = [](std::size_t dataLength, bool isPaddingLong) {
+        ConnectionPair pair;
+        pair.agree({3, 3}, makeSpec(CipherSpec::AES_CBC, CipherSpec::SHA256, 16, CipherSpec::prfSHA256));
+        pair.client.environment->paddingMax = isPaddingLong;
+        write(pair.client, makeBytes(dataLength));
+        const Bytes wire = takeFromSocket(pair.server);
+        EXPECT_EQ(recordLengths(wire).at(0), 16 + wholeLength);
+        giveToSocket(pair.client, wire);
+        digestCalls = 0;
+        EXPECT_EQ(readRecord(pair.server).content, makeBytes(dataLength));
+        return digestCalls;
+    };
+    const int calls = countCalls(wholeLength - macLength - 1, false);
+    EXPECT_GT(calls, 0);
+    EXPECT_EQ(countCalls(wholeLength - macLength - longestPadding, true), calls);
 }
 
 TEST(Writing, CutsAsTheKeysAllow) {
