@@ -627,7 +627,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_PROTOCOL_DTLSV10 474            /* environment, write-only; off at first: DTLS 1.0, and all TLS and SSL off; see "DTLS" below */
 #define ZVT_PROTOCOL_DTLSV12 475            /* environment, write-only; off at first: DTLS 1.2, likewise */
 #define ZVT_SSLV2HELLO_ENABLE 439           /* environment; default on: a client opens in SSL 2.0's format, unless TLS 1.2 or an extension is on */
-#define ZVT_SSLV2HELLO_SERVER_ENABLE 4011   /* environment; default on: a server accepts that format, unless TLS 1.3 is on */
+#define ZVT_SSLV2HELLO_SERVER_ENABLE 4011   /* environment; default on: a server accepts it, unless TLS 1.3 is on; off: if it speaks SSL 2.0 */
 #define ZVT_STRICT_CLIENT_VERSION_CHECK 468 /* environment; default off: from TLS 1.1 on, an RSA premaster must bear the version offered */
 #define ZVT_FALLBACK_SCSV_CLIENT 496        /* environment; default off: a client tells that it tries again with a lower version (RFC 7507) */
 #define ZVT_FALLBACK_SCSV_SERVER 495        /* environment; default off: a server with a higher one, up to TLS 1.2, refuses such a client */
@@ -770,7 +770,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* ---- Signatures: names, separated by commas ----
  *
  * THE PEER IS BOUND BY THE LISTS THAT THIS SIDE OFFERS: ZVT_SSL_EXTN_SIGALG, ZVT_TLS_EXTN_SIG_SCHEME and ZVT_TLS_EXTN_SIG_SCHEME_CERT. Those that
- * end in _ALLOWED only limit what this side signs with and shows. */
+ * end in _ALLOWED only limit what this side signs with and shows. A peer with one list for all is shown what 2002 or 2004 allows. */
 /* Empty, it stands for RSA and ECDSA with SHA-2, and SHA-1 too. Setting it switches TLS 1.2 on, and binds certificates in older versions too. */
 #define ZVT_SSL_EXTN_SIGALG 245                   /* environment; default "": offered in TLS 1.2 */
 #define ZVT_SSL_EXTN_SIGALG_ALLOWED 284           /* environment; own signatures in TLS 1.2; at first that same set */

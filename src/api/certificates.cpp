@@ -38,7 +38,7 @@ int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner o
     beginPeerChain(connection);
     if (!isChain(chain))
         return old2newerr(cms_validateCertChain(engine, chainOfOne(chain)));
-    if (!hasNamedCurves(connection, readPeerChain(connection, chain)))
+    if (!hasNamedCurves(connection, readPeerChain(engine, chain)))
         return ZVT_ERROR_BAD_CERTIFICATE;
     return old2newerr(judgeThroughCache(engine, SSLCertificateList(chain)));
 }

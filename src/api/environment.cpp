@@ -8,7 +8,9 @@
 #include "state/registry.h"
 #include "state/states.h"
 
-const char zvtssl_SCCSInfo[] = "Name: libzvt8ssl.so\nDescription: TLS library\nFileVersion: " ZVTSSL_FILE_VERSION "\n";
+// The library itself reads no exported data: a program that uses it has a copy, which is as long as that of the library it was built with.
+#define ZVTSSL_INFO "Name: libzvt8ssl.so\nDescription: TLS library\nFileVersion: " ZVTSSL_FILE_VERSION "\n"
+const char zvtssl_SCCSInfo[] = ZVTSSL_INFO;
 const char zvtssl_Copyright[] = "Copyright (c) the authors of zvtssl";
 
 namespace {
@@ -22,7 +24,7 @@ void traceEnvironmentHandleCount(int count) {
 // The file that this code was loaded from; empty when nobody knows.
 ZVTString getLibraryPath() {
     Dl_info info{};
-    if (dladdr(zvtssl_SCCSInfo, &info) == 0 || info.dli_fname == nullptr)
+    if (dladdr(reinterpret_cast<const void*>(&getLibraryPath), &info) == 0 || info.dli_fname == nullptr)
         return {};
     std::error_code failure;
     return ZVTString(std::filesystem::canonical(info.dli_fname, failure).string());
@@ -47,7 +49,7 @@ int ZvtEnvironmentOpen(void** handle, bool applyVariables) {
     setEnvironmentDefaults(*environment);
     environment->libraryPath = getLibraryPath();
     traceMessage(environment->libraryPath.empty() ? "Could not determine where SSL was loaded from" : environment->libraryPath.c_str());
-    environment->versionText = findFileVersion(zvtssl_SCCSInfo);
+    environment->versionText = findFileVersion(ZVTSSL_INFO);
 
     // The setters find the environment as they find any other. Nobody else knows its address yet.
     HandleRegistry::instance().add(environment);

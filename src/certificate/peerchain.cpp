@@ -118,7 +118,8 @@ void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509C
     keepLog(connection, status);
 }
 
-SSLCertificateList readPeerChain(SecureSocHandle& connection, ZVTASNCBuffer bytes) {
+SSLCertificateList readPeerChain(const SSLHandle& handle, ZVTASNCBuffer bytes) {
+    SecureSocHandle& connection = *handle.connection;
     try {
         const SSLCertificateList chain(bytes);
         const auto longest = static_cast<unsigned>(connection.environment->validationMaxChainLength);
@@ -126,7 +127,8 @@ SSLCertificateList readPeerChain(SecureSocHandle& connection, ZVTASNCBuffer byte
             chain.getCertificate(i);
         return chain;
     } catch (const ZVTException&) {
-        noteChainRefusal(connection, ZVTError::Chain::badEncoding);
+        if (!handle.clientAuthPassThrough)
+            noteChainRefusal(connection, ZVTError::Chain::badEncoding);
         throw;
     }
 }
@@ -213,7 +215,7 @@ int cms_validateCertChain(SSLHandle& handle, const ZVTASNCBuffer& chain) {
     if (handle.clientAuthPassThrough)
         return 0;
     return exceptionFrame("cms_validateCertChain(SSLHandle &sslH, const ZVTASNCBuffer& certChain)",
-                          [&] { return judgePeerChain(handle, readPeerChain(*handle.connection, chain)); });
+                          [&] { return judgePeerChain(handle, readPeerChain(handle, chain)); });
 }
 
 int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key) {

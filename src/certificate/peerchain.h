@@ -22,8 +22,8 @@ void beginPeerChain(SecureSocHandle& connection);
 // Tells the application why a chain was refused, where the validator has not: a 575 number, the log and the certificate, if one is to blame.
 void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509Certificate& certificate = {});
 
-// The list with each of its certificates read. Throws for what is no list of certificates, and notes the refusal.
-SSLCertificateList readPeerChain(SecureSocHandle& connection, ZVTASNCBuffer bytes);
+// The list with each of its certificates read. Throws for what is no list of certificates, and notes the refusal where chains are judged.
+SSLCertificateList readPeerChain(const SSLHandle& handle, ZVTASNCBuffer bytes);
 
 // The certificates behind the peer's own.
 ZVTASNCertificateContainer getHelpers(const SSLCertificateList& chain);

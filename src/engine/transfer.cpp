@@ -8,6 +8,7 @@
 #include "engine/alerts.h"
 #include "engine/events.h"
 #include "engine/protocol.h"
+#include "engine/protocolmanager.h"
 #include "engine/renegotiation.h"
 #include "record/codes.h"
 #include "record/idlerun.h"
@@ -27,9 +28,8 @@ bool isKnownContent(std::uint8_t type) {
 // Bytes that are no record of these versions: a hello in SSLv2 format, or nonsense.
 int takeForeignBytes(HandshakeEngine& protocol, std::uint8_t* buffer, int length) {
     const SSLHandle& shp = *protocol.shp;
-    const SecureSocSettings& settings = shp.connection->settings;
-    const bool sslv2Enabled = (settings.protocolMask & ProtocolMask::SSLV2) != 0;
-    if (sslv2Enabled || (shp.isServer && settings.sslv2HelloServerEnable))
+    const bool speaksSSLv2 = shp.protocolManager->getSSLV2Engine() != nullptr;
+    if (speaksSSLv2 || (shp.isServer && shp.connection->settings.sslv2HelloServerEnable))
         return protocol.ReceiveV2(buffer, length);
     if (shp.isServer && shp.enabledProtocols == ProtocolMask::SSLV2)
         traceMessage("Only SSLv2 Enabled and ZVT_SSLV2HELLO_SERVER_ENALBE set to false");

@@ -101,7 +101,7 @@ bool needsTemporaryKey(const SSLV3Protocol& protocol) {
 
 SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries) {
     try {
-        return readPeerChain(*protocol.shp->connection, entries);
+        return readPeerChain(*protocol.shp, entries);
     } catch (const ZVTException&) {  // an entry that is cut short, or no certificate
         traceMessage("Badly formatted handshake message", ZVTTraceMask::failure);
         protocol.SendAlert(Alert::fatal, Alert::badCertificate);

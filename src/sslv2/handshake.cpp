@@ -123,16 +123,20 @@ ZVTBuffer SSLV2Handshake::getOwnCertificate() {
 
 SSLCertificateList SSLV2Handshake::checkCertificate(ZVTASNCBuffer certificate) {
     SSLCertificateList chain;
+    const int keyResult = cms_getCertPublicKey(certificate, shp.peerPublicKey.emplace());
+    const bool isJudged = keyResult == 0 || !shp.clientAuthPassThrough;  // who lets everybody pass only needs the key
     const int verdict = exceptionFrame("checkLoneCertificate", [&] {
+        if (!isJudged)
+            return 0;
         beginPeerChain(*shp.connection);
-        chain = readPeerChain(*shp.connection, inChainForm(certificate));
+        chain = readPeerChain(shp, inChainForm(certificate));
         return chain.empty() ? Code::badCertificate : checkLoneCertificate(d_protocol, chain);
     });
     if (verdict != 0)
         refuse(SSLV2ErrorCode::badCertificate, shp.isServer ? "Server--cms_validateCert error" : "Client--cms_validateCert error",
                Code::Engine::certificateRefused);
-    if (const int code = cms_getCertPublicKey(certificate, shp.peerPublicKey.emplace()); code != 0)
-        refuse(SSLV2ErrorCode::badCertificate, shp.isServer ? "Server--cms_GetCertPublicKey error" : "Client--cms_GetCertPublicKey error", code);
+    if (keyResult != 0)
+        refuse(SSLV2ErrorCode::badCertificate, shp.isServer ? "Server--cms_GetCertPublicKey error" : "Client--cms_GetCertPublicKey error", keyResult);
     return chain;
 }
 

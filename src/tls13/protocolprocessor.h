@@ -47,7 +47,7 @@ public:
 
     tls13Hellos& getHellos();  // throws Code::wrongState once the handshake is complete
 
-    // Signatures. The second list equals the first when the peer sent none for certificates. A later CertificateRequest brings new ones.
+    // Signatures. The second list holds the first when the peer sent none for certificates. A later CertificateRequest brings new ones.
     std::vector<TLSV13Extension_Signature_Schemes::Signature_Scheme> d_peerSignatureSchemes, d_peerCertSignatureSchemes;
     std::int32_t d_signatureSchemeUsed = 0, d_peerSignatureSchemeUsed = 0;  // of the two CertificateVerify messages
 

@@ -318,6 +318,40 @@ TEST(OwnCertificate, WithoutParametersNoSuiteWithDHEIsChosen) {
     EXPECT_EQ(meeting.text(ZVT_CONNECT_CIPHER_SPEC_EX), rsa);
 }
 
+// A peer with one list for all signatures takes certificates that either list of this side has, one with a list for certificates only those of that
+// kind. What proves the own key is bound by the list for own signatures either way.
+TEST(OwnCertificate, TheListsOfTLS13BindWhatTheyAreNamedFor) {
+    const std::string keyring = pki::keyring({{makeServer(rsaRoot()), "own"}}, {rsaRoot()});  // signed with PKCS #1
+    const std::string pss = "ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA256", pss384 = "ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA384",
+                      pkcs1 = "ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256", both = pss384 + "," + pkcs1;
+    const Settings tls13 = {{ZVT_PROTOCOL_TLSV13, 1}, {ZVT_PROTOCOL_TLSV12, 0}};
+    const Settings oneList, twoLists = {{ZVT_TLS_EXTN_SIG_SCHEME_CERT, pss + "," + pkcs1}}, apart = {{ZVT_TLS_EXTN_SIG_SCHEME, pss384}, twoLists[0]},
+                            withoutPKCS1 = {{ZVT_TLS_EXTN_SIG_SCHEME, pss + "," + pss384}};
+    const struct {
+        const Settings& peer;
+        std::string own, certificates;
+        bool isShown;
+    } rows[] = {
+        {oneList, pss384, pkcs1, true},  {oneList, both, pss, true},   {oneList, pss384, pss, false},  {withoutPKCS1, both, pkcs1, false},
+        {twoLists, pss384, pkcs1, true}, {twoLists, both, pss, false}, {twoLists, pss384, pss, false}, {apart, pss384, pkcs1, true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(std::to_string(&row - rows));
+        const Settings lists = tls13 + Settings{{ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED, row.own}, {ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, row.certificates}};
+        {
+            const Environment clients(ZVT_CLIENT_SESSION, keyring, tls13 + row.peer), servers(ZVT_SERVER_SESSION, keyring, lists);
+            const Meeting meeting(clients, servers);
+            EXPECT_EQ(meeting.serverCode, row.isShown ? 0 : ZVT_ERROR_NO_CERTIFICATE);
+            EXPECT_EQ(meeting.text(ZVT_TLS_EXTN_SIG_SCHEME_PEER_USED), row.isShown ? pss384 : "NONE");
+        }
+        const Environment clients(ZVT_CLIENT_SESSION, keyring, lists + Settings{{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}}),
+            servers(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, keyring, tls13 + row.peer);
+        const Meeting meeting(clients, servers);
+        EXPECT_EQ(meeting.serverCode, row.isShown ? 0 : ZVT_ERROR_NO_CERTIFICATE);
+        EXPECT_EQ(meeting.text(ZVT_TLS_EXTN_SIG_SCHEME_USED), row.isShown ? pss384 : "NONE");
+    }
+}
+
 TEST(OwnCertificate, IsJudgedInTheOwnRole) {
     const auto judge = [](int role, const char* purpose) {
         const Environment environment(role, pki::keyring({{makeServer(rsaRoot(), {{"extendedKeyUsage", purpose}}), "own"}}, {rsaRoot()}),

@@ -76,6 +76,9 @@ TEST_F(PeerChain, MalformedInputDoesNotPass) {
     site.handle().clientAuthPassThrough = true;
     EXPECT_EQ(check(cut), 0);
     EXPECT_EQ(verdict(bad), 0);
+    site.connection->lastValidationError = 0;
+    EXPECT_THROW(readPeerChain(site.handle(), hex("0000023000")), ZVTException);
+    EXPECT_EQ(site.connection->lastValidationError, 0) << "nobody has judged it";
 }
 
 TEST_F(PeerChain, TheApplicationHasTheLastWord) {

@@ -242,6 +242,20 @@ TEST(SSLv2Client, RefusesBadHellos) {
         expectRefusal(client, lie);
 }
 
+// Who judges no certificate can still do nothing with one that holds no key.
+TEST(SSLv2Client, PassesNoVerdictWhereItIsToPassEveryServer) {
+    const std::string hello = serverHello(false, "no certificate", tripleDes.code, std::string(16, 'i'));
+    for (const bool judges : {true, false}) {
+        const Environment client =
+            makeClient(onlySSLv2() + Settings{{ZVT_SERVER_AUTH_TYPE, judges ? ZVT_SERVER_AUTH_FULL : ZVT_SERVER_AUTH_PASSTHRU}});
+        Scene scene(client);
+        scene.peer.takeHello();
+        scene.peer.sendClear(hello);
+        EXPECT_EQ(scene.handshake.get(), judges ? ZVT_ERROR_BAD_CERT : ZVT_ERROR_ASN);
+        EXPECT_EQ(zvt_get_last_validation_error(scene.ours.handle), judges ? ZVTVAL_ERROR_ASN_ERROR : 0);
+    }
+}
+
 TEST(SSLv2Client, SignsOnceAndWaitsForNoStrangeMessage) {
     const auto onceKeyed = [](std::function<void(Peer&)> tell) {
         return [tell](Peer& peer) {

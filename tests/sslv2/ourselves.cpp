@@ -62,6 +62,21 @@ TEST(SSLv2, IsSpokenOnlyWhereACipherIsNamed) {
     EXPECT_EQ(scene.handshake.get(), ZVT_ERROR_BAD_MESSAGE);
 }
 
+// Servers of any version may take a hello in its format, and such a client learns in TLS that this one does not.
+TEST(SSLv2, ItsHelloIsTakenWhereASettingOrACipherAllowsIt) {
+    for (const bool isAllowed : {true, false}) {
+        for (const char* const kinds : {"", "7"}) {
+            const Environment client = makeClient({});  // with a session it would begin in TLS
+            const bool isTaken = isAllowed || *kinds != '\0';
+            Pair pair(client, makeServer({{ZVT_SSLV2HELLO_SERVER_ENABLE, isAllowed}, {ZVT_V2_CIPHER_SPECS, kinds}}));
+            EXPECT_EQ(pair.serverCode, isTaken ? 0 : ZVT_ERROR_BAD_MESSAGE);
+            int alert = 0;
+            EXPECT_OK(zvt_attribute_get_numeric_value(pair.client.handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert));
+            EXPECT_EQ(alert, isTaken ? 0 : 10 * 256 + 2);
+        }
+    }
+}
+
 TEST(SSLv2, GivesWayToEveryLaterVersion) {
     const Settings both = {{ZVT_V2_CIPHER_SPECS, "7"}};
     const Environment client = makeClient(both), server = makeServer(both), oldServer = makeServer(), oldClient = makeClient();

@@ -14,26 +14,17 @@ std::string_view trimmed(std::string_view text) {
     return first == std::string_view::npos ? std::string_view() : text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
 }
 
-// Takes the next line from the text. Where `cat` has joined two files, the last line of one may go on with the first line of the other, and that may
-// begin with a byte-order mark.
+// Takes the next line from the text. The end of a block ends its line too: where files were joined, the next one may begin right behind it, with a
+// byte-order mark.
 std::string_view takeLine(std::string_view& text) {
     constexpr std::string_view mark = "\xEF\xBB\xBF", end = "-----END ", dashes = "-----";
     if (text.starts_with(mark))
         text.remove_prefix(mark.size());
     const std::string_view line = text.substr(0, text.find('\n'));
     const std::size_t closing = trimmed(line).starts_with(end) ? line.find(dashes, line.find(end) + end.size()) : line.npos;
-    if (closing != line.npos) {
-        const std::size_t length = closing + dashes.size();
-        std::string_view behind = line.substr(length);
-        if (behind.starts_with(mark))
-            behind.remove_prefix(mark.size());
-        if (behind.starts_with("-----BEGIN ")) {
-            text.remove_prefix(length);
-            return line.substr(0, length);
-        }
-    }
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    return line;
+    const std::size_t length = closing == line.npos ? line.size() + 1 : closing + dashes.size();
+    text.remove_prefix(std::min(length, text.size()));
+    return line.substr(0, length);
 }
 
 // Init succeeds without what is passed over, so the trace is the only place where its owner can find out.

@@ -98,7 +98,8 @@ public:
     void decode(TLSV13SingleExtension& extension) override;
     void encode(TLSV13SingleExtension& extension) override;
 
-    tls13SignatureSchemes schemes;  // the peer's that this side accepts, in the peer's order
+    tls13SignatureSchemes schemes;          // the peer's that this side accepts, in the peer's order
+    tls13SignatureSchemes forCertificates;  // the peer's that either list of this side accepts
 };
 
 class tls13ClientHelloSignatureSchemesCert : public tls13ExtnProcessor {
@@ -110,7 +111,8 @@ public:
     tls13SignatureSchemes schemes;
 };
 
-// Keeps both lists of the peer for the messages that follow. Without the second extension, the first one speaks for certificates too.
+// Keeps both lists of the peer for the messages that follow. Without the second extension, the first one speaks for certificates too, and
+// they may be signed as either list of this side has it.
 void notePeerSchemes(tls13ProtocolProcessor& owner, const tls13ClientHelloSignatureSchemes& signatures,
                      const tls13ClientHelloSignatureSchemesCert& certificates);
 

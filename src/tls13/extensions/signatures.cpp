@@ -61,6 +61,8 @@ void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) 
     schemes = filter(offer.schemes, environment().sigSchemesAllowed);
     if (schemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
+    forCertificates = filter(offer.schemes, environment().sigSchemesCertAllowed);
+    forCertificates.insert(forCertificates.end(), schemes.begin(), schemes.end());
     present = true;
 }
 
@@ -88,7 +90,7 @@ void notePeerSchemes(tls13ProtocolProcessor& owner, const tls13ClientHelloSignat
     if (!signatures.present)
         owner.getAlertProcessor()->encode(Alert::missingExtension, Code::badMessage);
     owner.d_peerSignatureSchemes = signatures.schemes;
-    owner.d_peerCertSignatureSchemes = certificates.present ? certificates.schemes : signatures.schemes;
+    owner.d_peerCertSignatureSchemes = certificates.present ? certificates.schemes : signatures.forCertificates;
 }
 
 // ---- Authorities ----

@@ -62,7 +62,7 @@ SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate)
     for (unsigned i = 0; i < entries.count(); ++i)
         entries.at(i).cert_data.encode(chain);
     connection.clientCertificateReceived = connection.isServer;
-    return readPeerChain(*connection.connection, chain.getBuffer());
+    return readPeerChain(connection, chain.getBuffer());
 }
 
 void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain) {

@@ -240,8 +240,9 @@ TEST_F(Keyring, JoinedFiles) {
     };
     const std::string mark = "\xEF\xBB\xBF", key = server.keyPEM(), own = server.certificatePEM(), ca = root.certificatePEM(),
                       named = "Bag Attributes\n    friendlyName: own\n";
-    for (const std::string& content : {open(key) + open(own) + ca, mark + key + own + ca, mark + named + key + own + ca, key + own + mark + ca,
-                                       open(key) + mark + open(own) + "\r\n" + ca}) {
+    for (const std::string& content :
+         {open(key) + open(own) + ca, mark + key + own + ca, mark + named + key + own + ca, key + own + mark + ca,
+          open(key) + mark + open(own) + "\r\n" + ca, open(key) + " " + open(own) + "\t" + ca, open(ca) + named + own + key}) {
         SCOPED_TRACE(content);
         const auto store = std::make_unique<ZVTDBDataStore>(text(content), none);
         ASSERT_EQ(store->getKeyCertItems().size(), 1u);
