@@ -5,7 +5,11 @@
 namespace TLSExtnMethod {
 
 void OBJECT::refuse(Alert::Description description, const char* text, int code, const char* file, int line) {
-    failWithAlert(protocol, description, code, text, file, line);
+    tellPeer(description, text, code);
+    throw ZVTSSLException(file, line, code, text);
+}
+void OBJECT::tellPeer(Alert::Description description, const char*, int) {
+    protocol.SendAlert(Alert::fatal, description);
 }
 
 const EnvironmentHandle& OBJECT::environment() const {

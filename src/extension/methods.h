@@ -59,6 +59,7 @@ protected:
 
     [[noreturn]] void refuse(Alert::Description description, const char* text, int code = Code::Engine::badMessage,
                              const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    virtual void tellPeer(Alert::Description description, const char* text, int code);  // before the exception, unless it throws one of its own
     const EnvironmentHandle& environment() const;
     SecureSocSettings& settings() const;
     ZvtSSLSession& session() const { return *shp.session; }

@@ -32,6 +32,11 @@ struct tls13Hellos {
     TLSV13Extension_KeyShare_Entry clientKeyShare, serverKeyShare;
     tls13PQCCryptoProcessor pqcCryptoProcessor;
 
+    // Server: what the extensions of the present ClientHello tell each other.
+    std::vector<TLSV13Extension_Supported_Groups_Named_Group> peerGroups;  // each one once
+    bool isTicketWithKeyExchange = false;                                  // the client offers psk_dhe_ke
+    TLSV13ExtensionList answers;                                           // for EncryptedExtensions
+
     ZVTBuffer cookie;  // to be echoed
     bool cookiePending = false;
     std::unique_ptr<ZvtSSLSession> sessionBeforeTicket;  // server: what an accepted ticket has replaced

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::uint32_t helloLengthUnset = 200;  // of the handle's paddingLength
-constexpr std::uint32_t olderVersions = ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
 
 unsigned getEncodedLength(TLSV13ExtensionList& list) {
     zvtsslData encoded;
@@ -30,32 +29,18 @@ void tls13ClientHelloExtns::encode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::encode");
     demandClient(onlyClientsEncode);
     list.clear();
-    append(list, d_supportedVersions);
-    append(list, d_keyShare);
-    append(list, d_supportedGroups);
-    append(list, d_signatureSchemes);
-    append(list, d_signatureSchemesCert);
-    appendOlder(list);
-    append(list, d_serverName);
-    if (connection.connection->settings.postHandshakeAuthEnable)
-        append(list, d_postHandshakeAuth);
-    append(list, d_statusRequest);
-    append(list, d_alpn);
-    if (connection.connection->settings.pqcDemoEnable)
-        append(list, d_pqcKeyShare);
+    for (const tls13ExtnRow& row : getExtnTable()) {
+        if (row.inSecondHello != InSecondHello::mayVanish)
+            append(list, row.type);
+    }
     appendEnding(list);
-}
-
-void tls13ClientHelloExtns::appendOlder(TLSV13ExtensionList& list) {
-    if (connection.enabledProtocols & olderVersions)
-        pre13ClientHelloExtns(&owner, &connection).encode(list);
 }
 
 void tls13ClientHelloExtns::appendPadding(TLSV13ExtensionList& list, unsigned following) {
     if (!connection.connection->environment->paddingExtensionEnable)
         return;
     connection.paddingLength += getEncodedLength(list) + following;
-    append(list, d_padding);
+    append(list, ExtensionType::padding);
     connection.paddingLength = helloLengthUnset;
 }
 
@@ -67,12 +52,8 @@ void tls13ClientHelloExtns::appendEnding(TLSV13ExtensionList& list) {
     }
     if (!connection.connection->environment->newSessionTicketEnable)
         return;
-    append(list, d_pskModes);
-    if (!d_pskModes.present)
-        return;
     TLSV13ExtensionList ticket;
-    append(ticket, d_preSharedKey);
-    if (ticket.empty())
+    if (!append(list, ExtensionType::pskKeyExchangeModes) || !append(ticket, ExtensionType::preSharedKey))
         return;
     appendPadding(list, getEncodedLength(ticket));
     list.addChild(std::move(ticket.at(0)));
@@ -80,15 +61,15 @@ void tls13ClientHelloExtns::appendEnding(TLSV13ExtensionList& list) {
 
 // ---- Server ----
 
+bool tls13ClientHelloExtns::isRetryNeeded() const {
+    return owner.getHellos().serverKeyShare.key_exchange.getValue().empty();
+}
+
 void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decodeSupportedVersions");
     demandServer(onlyServersDecode);
-    const tls13ExtnRow rows[] = {{ExtensionType::supportedVersions, d_supportedVersions, "More than one supported versions extn in extn block"}};
-    for (unsigned i = 0; i < list.count(); ++i) {
-        if (dispatch(list.at(i), rows) && d_supportedVersions.selected < TLSV13Version(3, 4))
-            throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
-    }
-    if (!d_supportedVersions.present)
+    readAll(list, ExtensionType::supportedVersions);
+    if (!isAccepted(ExtensionType::supportedVersions))
         throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     connection.version = {3, 4};
 }
@@ -98,39 +79,39 @@ void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
 void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decode");
     demandServer(onlyServersDecode);
+    decodeOffers(list);
     SecureSocSettings& settings = connection.connection->settings;
-    const tls13ExtnRow first[] = {
-        {ExtensionType::serverName, d_serverName, "More than one server name extn in extn block"},
-        {ExtensionType::statusRequest, d_statusRequest, "More than one status request extn in extn block"},
-        {ExtensionType::supportedGroups, d_supportedGroups, "More than one supported groups extn in extn block"},
-        {ExtensionType::signatureAlgorithms, d_signatureSchemes, "More than one sig scheme extn in extn block"},
-        {ExtensionType::alpn, d_alpn, "More than one alpn extn in extn block"},
-        {ExtensionType::padding, d_padding, "More than one padding extn in extn block"},
-        {ExtensionType::pskKeyExchangeModes, d_pskModes, "More than one pskKeyExchangeMode extn in extn block"},
-        {ExtensionType::postHandshakeAuth, d_postHandshakeAuth, "More than one post handshake auth extn in extn block"},
-        {ExtensionType::signatureAlgorithmsCert, d_signatureSchemesCert, "More than one sig scheme cert extn in extn block"},
-    };
-    const tls13ExtnRow postQuantum[] = {{ExtensionType::pqcKeyShare, d_pqcKeyShare, "More than one pqcKeyShare extn in extn block"}};
-    const tls13ExtnRow ticket[] = {{ExtensionType::preSharedKey, d_preSharedKey, "More than one pre_shared_key extn in extn block"}};
-    constexpr unsigned later[] = {ExtensionType::preSharedKey, ExtensionType::supportedVersions, ExtensionType::keyShare, ExtensionType::pqcKeyShare};
-
-    owner.d_serverNameMatched = false;
-    for (unsigned i = 0; i < list.count(); ++i) {
-        if (!dispatch(list.at(i), first) && std::ranges::find(later, list.at(i).extension_type.get()) == std::end(later))
-            traceType(list.at(i));
-    }
     if (settings.pqcDemoNegotiated) {
-        dispatchAll(list, postQuantum);
-        if (!d_pqcKeyShare.present)
+        readAll(list, ExtensionType::pqcKeyShare);
+        if (!isAccepted(ExtensionType::pqcKeyShare))
             refuse(Alert::missingExtension, Code::badMessage);
     }
-    settings.postHandshakeAuthEnable = d_postHandshakeAuth.present;
-    notePeerSchemes(owner, d_signatureSchemes, d_signatureSchemesCert);
+    settings.postHandshakeAuthEnable = isAccepted(ExtensionType::postHandshakeAuth);
+    decodeKeys(list, owner.getHellos().isTicketWithKeyExchange);
+}
+
+void tls13ClientHelloExtns::decodeOffers(TLSV13ExtensionList& list) {
+    constexpr unsigned later[] = {ExtensionType::preSharedKey, ExtensionType::supportedVersions, ExtensionType::keyShare, ExtensionType::pqcKeyShare,
+                                  ExtensionType::signatureAlgorithmsCert};
+    owner.d_serverNameMatched = false;
+    owner.getHellos().answers.clear();
+    for (unsigned i = 0; i < list.count(); ++i) {
+        if (std::ranges::find(later, list.at(i).extension_type.get()) == std::end(later) && !read(list.at(i)))
+            traceType(list.at(i));
+    }
+}
+
+void tls13ClientHelloExtns::decodeKeys(TLSV13ExtensionList& list, bool mayUseTicket) {
+    settlePeerSchemes(list);
     chooseKey();
-    dispatchAll(list, ticket);
-    if (d_preSharedKey.present && !d_pskModes.hasKeyExchange)
+    readAll(list, ExtensionType::preSharedKey);
+    if (isAccepted(ExtensionType::preSharedKey) && !mayUseTicket)
         refuse(Alert::missingExtension, Code::badMessage);
-    decodeKeyShare(list, d_keyShare);
+    readAll(list, ExtensionType::keyShare);
+    if (isAccepted(ExtensionType::keyShare) && isAccepted(ExtensionType::supportedGroups))
+        return;
+    traceMessage("Must be a key_share and a supported_groups extn, if there was no preshared_key extn");
+    refuse(Alert::missingExtension, Code::badMessage);
 }
 
 // Does the client accept signatures of the key just loaded? A certificate that is signed with a broken hash is passed over.
@@ -161,18 +142,8 @@ void tls13ClientHelloExtns::chooseKey() {
     };
     if (!settings.keyLabelList.empty() && std::ranges::none_of(settings.keyLabelList, isFit))
         refuse(Alert::handshakeFailure, Code::unsupported);
-    if (settings.serverNameKeyMap.isEmpty() || d_serverName.present)
+    if (settings.serverNameKeyMap.isEmpty() || isAccepted(ExtensionType::serverName))
         return;
     if (const int result = cms_setSSLKey(settings.keyLabel, KeyRole::server, connection); result != 0)
         refuse(Alert::handshakeFailure, result);
-}
-
-void tls13ClientHelloExtns::decodeKeyShare(TLSV13ExtensionList& list, tls13ClientHelloKeyShare& processor) {
-    const tls13ExtnRow rows[] = {{ExtensionType::keyShare, processor, "More than one key share extn in extn block"}};
-    processor.peerGroups = d_supportedGroups.groups;
-    dispatchAll(list, rows);
-    if (processor.present && d_supportedGroups.present)
-        return;
-    traceMessage("Must be a key_share and a supported_groups extn, if there was no preshared_key extn");
-    refuse(Alert::missingExtension, Code::badMessage);
 }

@@ -4,21 +4,25 @@
 #include "tls13/keys/cryptoprocessor.h"
 
 void tls13Cookie::encode(TLSV13SingleExtension& extension) {
+    if (!settings().pqcDemoNegotiated)
+        return;
+    TLSV13Random random;
+    owner.d_cryptoProcessor->genHelloRandom(random);
     TLSV13Extension_Cookie cookie;
-    if (!connection.isServer) {
-        if (!std::exchange(owner.getHellos().cookiePending, false))
-            return;
-        cookie.cookie.setValue(owner.getHellos().cookie);
-    } else {
-        TLSV13Random random;
-        owner.d_cryptoProcessor->genHelloRandom(random);
-        cookie.cookie.setValue(random.getValue());
-    }
+    cookie.cookie.setValue(random.getValue());
+    write(extension, cookie);
+}
+
+void tls13CookieEcho::encode(TLSV13SingleExtension& extension) {
+    if (!std::exchange(owner.getHellos().cookiePending, false))
+        return;
+    TLSV13Extension_Cookie cookie;
+    cookie.cookie.setValue(owner.getHellos().cookie);
     write(extension, cookie);
 }
 
 void tls13Cookie::decode(TLSV13SingleExtension& extension) {
-    const auto cookie = read<TLSV13Extension_Cookie>(extension, "Extn type was not a cookie type.");
+    const auto cookie = read<TLSV13Extension_Cookie>(extension);
     owner.getHellos().cookie = cookie.cookie.getValue();
     owner.getHellos().cookiePending = true;
     if (settings().pqcDemoEnable && owner.getHellos().cookie.getLength() == helloRandomLength &&

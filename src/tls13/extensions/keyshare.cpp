@@ -15,10 +15,6 @@
 
 namespace {
 
-constexpr const char* notGroups = "Extn type was not a supported_groups type.";
-constexpr const char* notKeyShare = "Extn type was not a key_share type.";
-constexpr const char* onlyServersDecodeShares = "Clients cannot decode clienthello keyshare extns";
-
 using Group = TLSV13Extension_Supported_Groups_Named_Group;
 
 std::vector<std::uint32_t> getValues(const ZVTTLSV13SupportedGroupsList& list) {
@@ -44,14 +40,13 @@ void tls13ClientHelloSupportedGroups::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13ClientHelloSupportedGroups::decode(TLSV13SingleExtension& extension) {
-    const auto offer = read<TLSV13Extension_Supported_Groups>(extension, notGroups);
+    const auto offer = read<TLSV13Extension_Supported_Groups>(extension);
     if (offer.groups.empty())
         refuse(Alert::illegalParameter, Code::badMessage);
     std::set<std::uint32_t> seen;
-    for (const Group& group : offer.groups) {
-        if (seen.insert(group.get()).second)
-            groups.push_back(group);
-    }
+    std::vector<Group>& groups = owner.getHellos().peerGroups;
+    groups.clear();
+    std::ranges::copy_if(offer.groups, std::back_inserter(groups), [&](const Group& group) { return seen.insert(group.get()).second; });
     owner.d_peerSupportedGroups.setNamedGroupListValues<Group>(offer.groups);
     present = true;
 }
@@ -67,7 +62,7 @@ void tls13EncryptedExtensionsSupportedGroups::encode(TLSV13SingleExtension& exte
 
 // For the application to see. It changes nothing in this handshake.
 void tls13EncryptedExtensionsSupportedGroups::decode(TLSV13SingleExtension& extension) {
-    const auto preferred = read<TLSV13Extension_Supported_Groups>(extension, notGroups);
+    const auto preferred = read<TLSV13Extension_Supported_Groups>(extension);
     owner.d_peerSupportedGroups.setNamedGroupListValues<Group>(preferred.groups);
     present = true;
 }
@@ -111,6 +106,7 @@ void tls13ClientHelloRetryKeyShare::encode(TLSV13SingleExtension& extension) {
 // One share for a group, all for groups that the client lists, and in the order of that list.
 void tls13ClientHelloKeyShare::checkShares(const Shares& shares) const {
     std::set<std::uint32_t> seen;
+    const std::vector<Group>& peerGroups = owner.getHellos().peerGroups;
     auto position = peerGroups.begin();
     for (const TLSV13Extension_KeyShare_Entry& share : shares) {
         const std::uint32_t group = share.group.get();
@@ -132,8 +128,7 @@ void tls13ClientHelloKeyShare::acceptShare(const TLSV13Extension_KeyShare_Entry&
 }
 
 void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
-    demandServer(onlyServersDecodeShares);
-    const auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
+    const auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension);
     checkShares(offer.client_shares);
     const std::vector<std::uint32_t> allowed = getValues(environment().supportedGroupsAllowed);
     const auto found = std::ranges::find_if(offer.client_shares, [&](const auto& share) { return contains(allowed, share.group.get()); });
@@ -141,17 +136,16 @@ void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     if (found != offer.client_shares.end() && !mustBeSealed) {
         acceptShare(*found, false);
     } else {
-        const bool hasCommonGroup = std::ranges::any_of(peerGroups, [&](const Group& group) { return contains(allowed, group.get()); });
+        const bool hasCommonGroup =
+            std::ranges::any_of(owner.getHellos().peerGroups, [&](const Group& group) { return contains(allowed, group.get()); });
         if (!offer.client_shares.empty() && !hasCommonGroup)
             refuse(Alert::handshakeFailure, Code::unsupported);
-        retryNeeded = true;
     }
     present = true;
 }
 
 void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
-    demandServer(onlyServersDecodeShares);
-    auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension, notKeyShare);
+    auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension);
     if (offer.client_shares.empty())
         refuse(Alert::illegalParameter, Code::badMessage);
     const bool isSealed = settings().pqcDemoNegotiated;
@@ -173,12 +167,14 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
 // ---- key_share of the HelloRetryRequest: the group that the second ClientHello has to bring ----
 
 void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
+    if (owner.getHellos().clientHello.extensions.list.find(ExtensionType::keyShare) == nullptr)
+        return;
     if (getValues(environment().supportedGroupsAllowed).empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
     const std::vector<std::uint32_t> allowed = getValues(environment().supportedGroupsAllowed);
     TLSV13Extension_Supported_Groups offered;
     if (TLSV13SingleExtension* const received = owner.getHellos().clientHello.extensions.list.find(ExtensionType::supportedGroups))
-        offered = read<TLSV13Extension_Supported_Groups>(*received, notGroups);
+        offered = read<TLSV13Extension_Supported_Groups>(*received);
     const auto found = std::ranges::find_if(offered.groups, [&](const Group& group) { return contains(allowed, group.get()); });
     if (found == offered.groups.end())
         refuse(Alert::handshakeFailure, Code::unsupported);
@@ -189,7 +185,7 @@ void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13HelloRetryRequestKeyShare::decode(TLSV13SingleExtension& extension) {
-    const auto request = read<TLSV13Extension_KeyShare_HelloRetryRequest>(extension, notKeyShare);
+    const auto request = read<TLSV13Extension_KeyShare_HelloRetryRequest>(extension);
     const std::vector<std::uint32_t> own = getValues(environment().supportedGroups);
     if (own.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported_groups list form the api is empty.");
@@ -211,7 +207,7 @@ void tls13ServerHelloKeyShare::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13ServerHelloKeyShare::decode(TLSV13SingleExtension& extension) {
-    const auto answer = read<TLSV13Extension_KeyShare_ServerHello>(extension, notKeyShare);
+    const auto answer = read<TLSV13Extension_KeyShare_ServerHello>(extension);
     if (answer.server_share.group.get() != owner.getHellos().clientKeyShare.group.get())
         refuse(Alert::handshakeFailure, Code::badMessage);
     owner.getHellos().serverKeyShare = answer.server_share;

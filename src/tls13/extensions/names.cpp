@@ -10,22 +10,6 @@
 #include "state/states.h"
 #include "tls13/extensions/processors.h"
 
-namespace {
-
-constexpr const char* notServerName = "Extn type was not a server_name type.";
-
-// The first name of one list that stands in the other one too.
-template <class Preferred, class Others>
-std::optional<ZVTBuffer> findCommon(const Preferred& preferred, const Others& others) {
-    for (const std::string_view name : preferred) {
-        if (std::ranges::any_of(others, [name](std::string_view other) { return other == name; }))
-            return ZVTBuffer(ZVTASNCBuffer(name));
-    }
-    return std::nullopt;
-}
-
-}  // namespace
-
 // ---- server_name ----
 
 void tls13ClientHelloServerNameIndicator::encode(TLSV13SingleExtension& extension) {
@@ -53,7 +37,7 @@ void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const
 
 void tls13ClientHelloServerNameIndicator::decode(TLSV13SingleExtension& extension) {
     connection.serverName.clear();
-    const auto offer = read<TLSV13Extension_SNI>(extension, notServerName);
+    const auto offer = read<TLSV13Extension_SNI>(extension);
     const ZVTServerNameKeyMap& hosts = settings().serverNameKeyMap;
     std::set<ZVTString> seen;
     for (unsigned i = 0; i < offer.serverNameList.count(); ++i) {
@@ -91,8 +75,6 @@ void tls13EncryptedExtensionsServerNameIndicator::encode(TLSV13SingleExtension& 
 
 void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& extension) {
     const ZVTBuffer& name = settings().serverNameRequest;
-    if (extension.extension_type.get() != ExtensionType::serverName)
-        throwError<ZVTSSLException>(Code::wrongState, notServerName);
     if (name.empty())
         refuse(Alert::unsupportedExtension, Code::badMessage);
     if (!extension.extension_data.getValue().empty())
@@ -104,52 +86,6 @@ void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& 
 
 // ---- application_layer_protocol_negotiation ----
 
-void tls13ClientHelloALPN::encode(TLSV13SingleExtension& extension) {
-    SSLV3Extension_ALPN offer;
-    for (const ZVTConstString& name : settings().alpnList.getAPIList())
-        offer.protocolNames.emplace_back(std::string_view(name));
-    if (offer.protocolNames.empty())
-        return;
-    connection.alpnRequested = true;
-    write(extension, offer);
-}
-
-void tls13ClientHelloALPN::decode(TLSV13SingleExtension& extension) {
-    const NameList& own = settings().alpnList.getAPIList();
-    if (own.empty())
-        return;
-    try {
-        const auto offer = read<SSLV3Extension_ALPN>(extension, "Extn type was not a ALPN type.");
-        if (!offer.protocolNames.empty()) {
-            const std::optional<ZVTBuffer> common = findCommon(own, offer.protocolNames);
-            connection.alpnNegotiated = common.has_value();
-            connection.selectedALPNProtocol = common.value_or(ZVTBuffer());
-        }
-    } catch (const ZVTSSLException&) {
-        throw;
-    } catch (const ZVTException&) {
-        traceMessage("ALPN Length Not valid");
-        refuse(Alert::decodeError, Code::Engine::badMessage);
-    }
-    if (!connection.alpnNegotiated) {
-        traceMessage("ALPN Request not matched.");
-        refuse(Alert::noApplicationProtocol, Code::Engine::badMessage);
-    }
-    present = true;
-}
-
-void tls13EncryptedExtensionsALPN::encode(TLSV13SingleExtension& extension) {
-    if (!connection.alpnNegotiated)
-        return;
-    if (!connection.selectedALPNProtocol) {
-        traceMessage("ALPN selected was null.");
-        refuse(Alert::noApplicationProtocol, Code::Engine::badMessage);
-    }
-    SSLV3Extension_ALPN answer;
-    answer.protocolNames.emplace_back(ZVTASNCBuffer(*connection.selectedALPNProtocol));
-    write(extension, answer);
-}
-
 // Only the first name of the answer counts.
 void tls13EncryptedExtensionsALPN::decode(TLSV13SingleExtension& extension) {
     if (!connection.alpnRequested) {
@@ -157,13 +93,13 @@ void tls13EncryptedExtensionsALPN::decode(TLSV13SingleExtension& extension) {
         refuse(Alert::unsupportedExtension, Code::Engine::badMessage);
     }
     connection.alpnNegotiated = false;
-    const auto answer = read<SSLV3Extension_ALPN>(extension, "Extn type was not a alpn type.");
+    const auto answer = read<SSLV3Extension_ALPN>(extension);
     if (answer.protocolNames.empty())
         throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn was empty");
-    const std::optional<ZVTBuffer> common = findCommon(std::span(&answer.protocolNames.front(), 1), settings().alpnList.getAPIList());
-    if (!common)
+    const std::string_view name = answer.protocolNames.front();
+    if (std::ranges::none_of(settings().alpnList.getAPIList(), [name](std::string_view own) { return own == name; }))
         throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn reply did not match any requested applicaitons");
-    connection.selectedALPNProtocol = common;
+    connection.selectedALPNProtocol = ZVTBuffer(ZVTASNCBuffer(name));
     connection.alpnNegotiated = true;
     present = true;
 }

@@ -15,9 +15,8 @@ void tls13Padding::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13Padding::decode(TLSV13SingleExtension& extension) {
-    demandServer("Clients cannot decode clienthello padding extns");
     try {
-        read<SSLV3Extension_PADDING>(extension, "Extn type was not a padding type.");
+        read<SSLV3Extension_PADDING>(extension);
     } catch (const zvtsslDissectorException& failure) {
         failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         const bool isTolerated = failure.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING && !environment().paddingExtensionEnable;

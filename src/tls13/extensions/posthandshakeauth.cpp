@@ -3,12 +3,11 @@
 #include "tls13/extensions/processors.h"
 
 void tls13ClientHelloPostHandshakeAuth::encode(TLSV13SingleExtension& extension) {
-    demandClient("isServer");
-    write(extension, TLSV13Extension_PostHandshakeAuth());
+    if (settings().postHandshakeAuthEnable)
+        write(extension, TLSV13Extension_PostHandshakeAuth());
 }
 
 void tls13ClientHelloPostHandshakeAuth::decode(TLSV13SingleExtension& extension) {
-    demandServer("!isServer");
-    read<TLSV13Extension_PostHandshakeAuth>(extension, "Extn type was not a post_handshake_auth type.");
+    read<TLSV13Extension_PostHandshakeAuth>(extension);
     present = true;
 }

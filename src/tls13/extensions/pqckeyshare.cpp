@@ -23,20 +23,23 @@ bool isTakenByKEM(Step step) {
 }  // namespace
 
 void tls13ClientHelloPQCKeyShare::encode(TLSV13SingleExtension& extension) {
+    if (!settings().pqcDemoEnable)
+        return;
     TLSV13Extension_PQCKeyShare share;
     share.key_exchange.setValue(owner.getHellos().pqcCryptoProcessor.kyber.generateKeyPair());
     write(extension, share);
 }
 
 void tls13ClientHelloPQCKeyShare::decode(TLSV13SingleExtension& extension) {
-    demandServer("Clients cannot decode clienthello keyshare extns");
-    const auto share = read<TLSV13Extension_PQCKeyShare>(extension, "Extn type was not a key_share type.");
+    const auto share = read<TLSV13Extension_PQCKeyShare>(extension);
     if (!isTakenByKEM([&] { owner.getHellos().pqcCryptoProcessor.kyber.encapsulate(share.key_exchange.getValue()); }))
         refuse(Alert::illegalParameter, Code::badMessage);
     present = true;
 }
 
 void tls13HelloRetryPQCKeyShare::encode(TLSV13SingleExtension& extension) {
+    if (!settings().pqcDemoNegotiated)
+        return;
     tls13PQCCryptoProcessor& processor = owner.getHellos().pqcCryptoProcessor;
     processor.keySchedule.sharedSecret = processor.kyber.getSharedSecret();
     TLSV13Extension_PQCKeyShare share;
@@ -45,7 +48,7 @@ void tls13HelloRetryPQCKeyShare::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13HelloRetryPQCKeyShare::decode(TLSV13SingleExtension& extension) {
-    const auto share = read<TLSV13Extension_PQCKeyShare>(extension, "Extn type was not a key_share type.");
+    const auto share = read<TLSV13Extension_PQCKeyShare>(extension);
     if (settings().pqcDemoNegotiated) {
         tls13PQCCryptoProcessor& processor = owner.getHellos().pqcCryptoProcessor;
         if (!isTakenByKEM([&] { processor.kyber.decapsulate(share.key_exchange.getValue()); }))

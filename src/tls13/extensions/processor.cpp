@@ -15,30 +15,87 @@ SecureSocSettings& tls13ExtnProcessor::settings() const {
     return connection.connection->settings;
 }
 
-// ---- Containers ----
-
-void tls13HandshakeExtnProcessor::append(TLSV13ExtensionList& list, tls13ExtnProcessor& processor) {
-    const TraceFunctionGuard trace(ZVTTraceMask::library, processor.getTraceNames().encode);
-    TLSV13SingleExtension extension;
-    processor.encode(extension);
-    if (processor.present)
-        list.addChild(std::move(extension));
+void tls13ExtnProcessor::writeWhole(TLSV13SingleExtension& extension, const ZVTBuffer& bytes) {
+    if (bytes.empty())
+        return;
+    zvtsslData data(bytes);
+    extension.decode(data);
+    present = true;
 }
 
-bool tls13HandshakeExtnProcessor::dispatch(TLSV13SingleExtension& extension, std::span<const tls13ExtnRow> rows) {
-    const auto row = std::ranges::find(rows, extension.extension_type.get(), &tls13ExtnRow::type);
-    if (row == rows.end())
+// ---- Containers ----
+
+namespace {
+
+// A few refusals have words of their own.
+struct Wording {
+    ExtnPlace place;
+    unsigned type;
+    const char* limit;
+};
+constexpr Wording wordings[] = {
+    {ExtnPlace::secondClientHello, ExtensionType::signatureAlgorithms, "one sig schemes"},
+    {ExtnPlace::secondClientHello, ExtensionType::signatureAlgorithmsCert, "one sig schemes cert"},
+    {ExtnPlace::serverHello, ExtensionType::supportedVersions, "one supported version"},
+    {ExtnPlace::serverHello, ExtensionType::preSharedKey, "preSharedKey"},
+    {ExtnPlace::secondServerHello, ExtensionType::preSharedKey, "preSharedKey"},
+    {ExtnPlace::encryptedExtensions, ExtensionType::supportedGroups, "one supported group"},
+};
+
+std::size_t indexOf(const tls13ExtnRow& row) {
+    return static_cast<std::size_t>(&row - getExtnTable().data());
+}
+
+[[noreturn]] void refuseDuplicate(ExtnPlace place, const tls13ExtnRow& row) {
+    const auto* const own = std::ranges::find_if(wordings, [&](const Wording& one) { return one.place == place && one.type == row.type; });
+    ZVTString text("More than ");
+    text += own != std::end(wordings) ? own->limit : row.limit;
+    text += " extn in extn block";
+    throwError<ZVTSSLException>(Code::wrongState, text);
+}
+
+}  // namespace
+
+bool tls13HandshakeExtnProcessor::append(TLSV13ExtensionList& list, unsigned type) {
+    const tls13ExtnRow::Step encode = findExtnRow(type)->at(d_place).encode;
+    TLSV13SingleExtension extension;
+    if (encode == nullptr || !encode(owner, connection, extension))
         return false;
-    if (row->processor.present)
-        throwError<ZVTSSLException>(Code::wrongState, row->duplicate);
-    const TraceFunctionGuard trace(ZVTTraceMask::library, row->processor.getTraceNames().decode);
-    row->processor.decode(extension);
+    list.addChild(std::move(extension));
     return true;
 }
 
-void tls13HandshakeExtnProcessor::dispatchAll(TLSV13ExtensionList& list, std::span<const tls13ExtnRow> rows) {
-    for (unsigned i = 0; i < list.count(); ++i)
-        dispatch(list.at(i), rows);
+void tls13HandshakeExtnProcessor::appendAll(TLSV13ExtensionList& list) {
+    for (const tls13ExtnRow& row : getExtnTable())
+        append(list, row.type);
+}
+
+bool tls13HandshakeExtnProcessor::read(TLSV13SingleExtension& extension) {
+    const tls13ExtnRow* const row = findExtnRow(extension.extension_type.get());
+    if (row == nullptr || row->at(d_place).decode == nullptr)
+        return false;
+    if (d_accepted[indexOf(*row)])
+        refuseDuplicate(d_place, *row);
+    d_accepted[indexOf(*row)] = row->at(d_place).decode(owner, connection, extension);
+    return true;
+}
+
+void tls13HandshakeExtnProcessor::readAll(TLSV13ExtensionList& list, unsigned type) {
+    for (unsigned i = 0; i < list.count(); ++i) {
+        if (list.at(i).extension_type.get() == type)
+            read(list.at(i));
+    }
+}
+
+bool tls13HandshakeExtnProcessor::isAccepted(unsigned type) const {
+    const tls13ExtnRow* const row = findExtnRow(type);
+    return row != nullptr && d_accepted[indexOf(*row)];
+}
+
+void tls13HandshakeExtnProcessor::settlePeerSchemes(TLSV13ExtensionList& list) {
+    if (!isAccepted(ExtensionType::signatureAlgorithms))
+        refuse(Alert::missingExtension, Code::badMessage);
+    readAll(list, ExtensionType::signatureAlgorithmsCert);
 }
 
 void tls13HandshakeExtnProcessor::traceType(const TLSV13SingleExtension& extension, const char* text) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <span>
+#include <bitset>
 
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -8,11 +8,12 @@
 #include "state/connection.h"
 #include "state/environment.h"
 #include "state/handle.h"
+#include "tls13/extensions/table.h"
 #include "tls13/processorbase.h"
 #include "tls13/protocolprocessor.h"
 
-// What all extensions of TLS 1.3 have in common. A processor serves one extension type in one kind of message, a container the whole block of a
-// message. Both live for one message: what later messages need stands in the protocol processor, the handle or the session.
+// What all extensions of TLS 1.3 have in common. A processor serves one extension type in one kind of message, and lives for one call. A container
+// serves the whole block of a message, by the table. What others need to know stands in the protocol processor, the handle or the session.
 
 class tls13ExtnProcessor : public tls13ProcessorBase {
 public:
@@ -20,23 +21,18 @@ public:
 
     bool present = false;  // an extension was built, or one was received and accepted
 
-    virtual void decode(TLSV13SingleExtension&) {}
-    virtual void encode(TLSV13SingleExtension&) {}  // leaves `present` alone when there is nothing to send
-
     struct TraceNames {
         const char *decode, *encode;
     };
-    virtual TraceNames getTraceNames() const = 0;
 
 protected:
+    using enum ExtnPlace;
+
     EnvironmentHandle& environment() const;
     SecureSocSettings& settings() const;
 
-    // The received extension as its codec. Another type throws Code::wrongState with this text.
     template <class Codec>
-    Codec read(TLSV13SingleExtension& extension, const char* wrongType) const {
-        if (extension.extension_type.get() != Codec::type)
-            throwError<ZVTSSLException>(Code::wrongState, wrongType);
+    static Codec read(TLSV13SingleExtension& extension) {
         Codec codec;
         codec.assign(extension);
         return codec;
@@ -46,32 +42,39 @@ protected:
         extension.assign(codec);
         present = true;
     }
+    void writeWhole(TLSV13SingleExtension& extension, const ZVTBuffer& bytes);  // type, length and data, or nothing
 };
 
-#define TLS13_EXTENSION_PROCESSOR(Name)              \
-    using tls13ExtnProcessor::tls13ExtnProcessor;    \
-    TraceNames getTraceNames() const override {      \
-        return {#Name "::decode", #Name "::encode"}; \
-    }
+// What a processor says of itself: its name in the trace, and the messages that it serves.
+#define TLS13_EXTENSION_PLACES(Name, ...)                \
+    using tls13ExtnProcessor::tls13ExtnProcessor;        \
+    static constexpr ExtnPlace places[] = {__VA_ARGS__}; \
+    static constexpr TraceNames traceNames = {#Name "::decode", #Name "::encode"};
 
-// A container's table: which processor serves a type, and what a second extension of this type is called.
-struct tls13ExtnRow {
-    unsigned type;
-    tls13ExtnProcessor& processor;
-    const char* duplicate;
-};
+// `encode` runs on the side that sends the message, and leaves `present` alone when there is nothing to send. `decode` runs on the other one.
+#define TLS13_EXTENSION_PROCESSOR(Name, ...)       \
+    TLS13_EXTENSION_PLACES(Name, __VA_ARGS__)      \
+    void encode(TLSV13SingleExtension& extension); \
+    void decode(TLSV13SingleExtension& extension);
 
 class tls13HandshakeExtnProcessor : public tls13ProcessorBase {
 public:
-    using tls13ProcessorBase::tls13ProcessorBase;
+    tls13HandshakeExtnProcessor(tls13ProtocolProcessor* processor, SSLHandle* handle, ExtnPlace place)
+        : tls13ProcessorBase(processor, handle), d_place(place) {}
 
     virtual void decode(TLSV13ExtensionList&) {}  // reads a received block
     virtual void encode(TLSV13ExtensionList&) {}  // replaces the list by the extensions that are due, in the order of the wire
+    static void traceType(const TLSV13SingleExtension& extension, const char* text = "Unknown Extension (hex) ");
 
 protected:
-    static void append(TLSV13ExtensionList& list, tls13ExtnProcessor& processor);  // when it has something to send
-    // Hands an extension to its processor. false: the table has no row for it.
-    static bool dispatch(TLSV13SingleExtension& extension, std::span<const tls13ExtnRow> rows);
-    static void dispatchAll(TLSV13ExtensionList& list, std::span<const tls13ExtnRow> rows);
-    static void traceType(const TLSV13SingleExtension& extension, const char* text = "Unknown Extension (hex) ");
+    bool append(TLSV13ExtensionList& list, unsigned type);   // false: there is nothing to send
+    void appendAll(TLSV13ExtensionList& list);               // what the table has for this message
+    bool read(TLSV13SingleExtension& extension);             // false: this message has no such extension
+    void readAll(TLSV13ExtensionList& list, unsigned type);  // of one type, where the order matters
+    bool isAccepted(unsigned type) const;
+    void settlePeerSchemes(TLSV13ExtensionList& list);  // reads signature_algorithms_cert, when all the others have been read
+
+private:
+    const ExtnPlace d_place;
+    std::bitset<64> d_accepted;  // by the rows of the table
 };

@@ -7,21 +7,21 @@
 #include "codec/codes.h"
 #include "state/context.h"
 #include "tls13/extensions/processors.h"
-#include "tls13/records/alertprocessor.h"
 
 namespace {
 
 using Scheme = TLSV13Extension_Signature_Schemes::Signature_Scheme;
+using Schemes = std::vector<Scheme>;
 
-bool contains(const tls13SignatureSchemes& schemes, std::uint32_t code) {
+bool contains(const Schemes& schemes, std::uint32_t code) {
     return std::ranges::any_of(schemes, [code](const Scheme& scheme) { return scheme.get() == code; });
 }
 
 // The same extension serves TLS 1.2, whose pairs have the form of a scheme. Those that the list lacks stand behind it.
-void addOlderPairs(const SSLHandle& connection, tls13SignatureSchemes& schemes) {
+void addOlderPairs(const SSLHandle& connection, Schemes& schemes) {
     if ((connection.enabledProtocols & ProtocolMask::TLSV12) == 0)
         return;
-    const tls13SignatureSchemes own = schemes;
+    const Schemes own = schemes;
     ZVTSigAlgList::Values pairs;
     connection.connection->environment->sigAlgList.getSigAlgListValues(pairs);
     for (const auto& [hash, signature] : pairs) {
@@ -31,8 +31,8 @@ void addOlderPairs(const SSLHandle& connection, tls13SignatureSchemes& schemes) 
 }
 
 // What this side accepts of the peer's list, in the peer's order.
-tls13SignatureSchemes filter(const tls13SignatureSchemes& received, const ZVTTLSV13SignatureSchemeList& accepted) {
-    tls13SignatureSchemes own, common;
+Schemes filter(const Schemes& received, const ZVTTLSV13SignatureSchemeList& accepted) {
+    Schemes own, common;
     accepted.getSigSchemeListValues(own);
     std::ranges::copy_if(received, std::back_inserter(common), [&](const Scheme& scheme) { return contains(own, scheme.get()); });
     return common;
@@ -55,14 +55,15 @@ void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) 
 }
 
 void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) {
-    const auto offer = read<TLSV13Extension_Signature_Schemes>(extension, "Extn type was not a signature_schemes type.");
+    const auto offer = read<TLSV13Extension_Signature_Schemes>(extension);
     if (offer.schemes.empty())
         refuse(Alert::illegalParameter, Code::badMessage);
-    schemes = filter(offer.schemes, environment().sigSchemesAllowed);
-    if (schemes.empty())
+    owner.d_peerSignatureSchemes = filter(offer.schemes, environment().sigSchemesAllowed);
+    if (owner.d_peerSignatureSchemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
-    forCertificates = filter(offer.schemes, environment().sigSchemesCertAllowed);
-    forCertificates.insert(forCertificates.end(), schemes.begin(), schemes.end());
+    // It speaks for certificates too, until signature_algorithms_cert is read. They may be signed as either list of this side has it.
+    owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().sigSchemesCertAllowed);
+    std::ranges::copy(owner.d_peerSignatureSchemes, std::back_inserter(owner.d_peerCertSignatureSchemes));
     present = true;
 }
 
@@ -76,21 +77,13 @@ void tls13ClientHelloSignatureSchemesCert::encode(TLSV13SingleExtension& extensi
 }
 
 void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extension) {
-    const auto offer = read<TLSV13Extension_Signature_Schemes_Certificate>(extension, "Extn type was not a signature_algorithm_cert type.");
+    const auto offer = read<TLSV13Extension_Signature_Schemes_Certificate>(extension);
     if (offer.schemes.empty())
         refuse(Alert::illegalParameter, Code::badMessage);
-    schemes = filter(offer.schemes, environment().sigSchemesCertAllowed);
-    if (schemes.empty())
+    owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().sigSchemesCertAllowed);
+    if (owner.d_peerCertSignatureSchemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
     present = true;
-}
-
-void notePeerSchemes(tls13ProtocolProcessor& owner, const tls13ClientHelloSignatureSchemes& signatures,
-                     const tls13ClientHelloSignatureSchemesCert& certificates) {
-    if (!signatures.present)
-        owner.getAlertProcessor()->encode(Alert::missingExtension, Code::badMessage);
-    owner.d_peerSignatureSchemes = signatures.schemes;
-    owner.d_peerCertSignatureSchemes = certificates.present ? certificates.schemes : signatures.forCertificates;
 }
 
 // ---- Authorities ----
@@ -107,7 +100,7 @@ void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension
 }
 
 void tls13CertificateRequestCertificateAuthorities::decode(TLSV13SingleExtension& extension) {
-    auto request = read<TLSV13Extension_CertificateAuthorities>(extension, "Extn type was not a certificate_authorities type.");
+    auto request = read<TLSV13Extension_CertificateAuthorities>(extension);
     if (request.authorities.empty())
         traceMessage("Empty DN List");
     zvtsslData names;

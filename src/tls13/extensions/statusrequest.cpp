@@ -4,31 +4,13 @@
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
-#include "engine/protocolmanager.h"
-#include "extension/methods.h"
 #include "tls13/extensions/processors.h"
-
-namespace {
-
-constexpr const char* notStatusRequest = "Extn type was not a status_request type.";
-
-TLSExtnMethod::CSR makeMethod(SSLHandle& connection) {
-    return {&connection, connection.protocolManager->getProtocol().get()};
-}
-
-}  // namespace
 
 // ---- The request ----
 
 void tls13ClientHelloStatusRequest::encode(TLSV13SingleExtension& extension) {
-    if (!environment().certStatusRequestEnable)
-        return;
-    const ZVTBuffer request = makeMethod(connection).getExtensionRequest();
-    if (request.empty())
-        return;
-    zvtsslData data(request);
-    extension.decode(data);
-    present = true;
+    if (environment().certStatusRequestEnable)
+        writeWhole(extension, tls13SharedMethod<TLSExtnMethod::CSR>(owner, connection).getExtensionRequest());
 }
 
 // Clients may refuse anything but an empty body (RFC 8446, 4.4.2.1).
@@ -41,8 +23,6 @@ void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extensi
 }
 
 void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
-    if (extension.extension_type.get() != ExtensionType::statusRequest)
-        throwError<ZVTSSLException>(Code::wrongState, notStatusRequest);
     connection.statusRequestAccepted = false;
     if (!environment().certStatusRequestEnable || (!environment().ocspEnable && environment().ocspUrl.empty()))
         return;
@@ -68,14 +48,14 @@ void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension
         return;
     TLSV13Extension_StatusRequest_CertificateEntry answer;
     answer.status.status_type.set(StatusType::ocsp);
-    makeMethod(connection)
+    tls13SharedMethod<TLSExtnMethod::CSR>(owner, connection)
         .generateOCSPResponse(answer.status, connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions);
     if (answer.status.response.length != 0)
         write(extension, answer);
 }
 
 void tls13CertificateEntryStatusRequest::decode(TLSV13SingleExtension& extension) {
-    auto answer = read<TLSV13Extension_StatusRequest_CertificateEntry>(extension, notStatusRequest);
+    auto answer = read<TLSV13Extension_StatusRequest_CertificateEntry>(extension);
     try {
         staples->check(entry, answer.status.response.getValue());
     } catch (const ZVTSSLException& failure) {

@@ -56,7 +56,6 @@ std::uint32_t getAge(const hsSessionTicket& entry) {
 }  // namespace
 
 void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension) {
-    demandClient("isServer");
     const auto hold = connection.context->sidCacheManager->hold(*connection.session);
     if (takeStore(connection).entries.empty())
         return;
@@ -66,7 +65,6 @@ void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension
 }
 
 void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
-    demandClient("isServer");
     const auto hold = connection.context->sidCacheManager->hold(*connection.session);
     TLSV13ClientSideNewSessionTicket store = takeStore(connection);
     if (store.entries.empty())
@@ -97,8 +95,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13ServerHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
-    demandClient("isServer");
-    const auto answer = read<TLSV13Extension_PreSharedKey_ServerHello>(extension, "Extn type was not a pre_shared_key type.");
+    const auto answer = read<TLSV13Extension_PreSharedKey_ServerHello>(extension);
     if (answer.selected_identity.get() != 0) {
         traceMessage("selected_identity.get() != 0", ZVTTraceMask::failure);
         refuse(Alert::illegalParameter, Code::badMessage);

@@ -18,11 +18,11 @@
 #include "tls13/keys/cryptoprocessor.h"
 
 void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension) {
-    demandServer("!isServer");
-    const auto offer = read<TLSV13Extension_PSKKeyExchangeMode>(extension, "Extn type was not a psk_key_exchange_modes type.");
+    const auto offer = read<TLSV13Extension_PSKKeyExchangeMode>(extension);
     if (offer.modes.empty())
         throwError<ZVTSSLException>(Code::wrongState, "no modes");
-    hasKeyExchange = std::ranges::any_of(offer.modes, [](const auto& mode) { return mode.get() == PskMode::withKeyExchange; });
+    owner.getHellos().isTicketWithKeyExchange =
+        std::ranges::any_of(offer.modes, [](const auto& mode) { return mode.get() == PskMode::withKeyExchange; });
     present = true;
 }
 
@@ -39,7 +39,7 @@ bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket&
 bool tls13ClientHelloPreSharedKey::isSuiteOffered(const ZvtSSLSession& found) const {
     const std::uint32_t suite = getSessionSuite(found);
     return GetIsV3CipherIncluded(suite, owner.getHellos().clientHello.cipher_suites.getValue()) &&
-           (!isSuiteSettled || suite == connection.negotiatedCipher);
+           (owner.getHellos().firstClientHello.extensions.list.empty() || suite == connection.negotiatedCipher);  // a HelloRetryRequest has named it
 }
 
 bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned index) {
@@ -94,8 +94,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
 }
 
 void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
-    demandServer("!isServer");
-    const auto offer = read<TLSV13Extension_PreSharedKey_ClientHello>(extension, "Extn type was not a pre_shared_key type.");
+    const auto offer = read<TLSV13Extension_PreSharedKey_ClientHello>(extension);
     if (offer.identities.empty())
         throwError<ZVTSSLException>(Code::wrongState, "no identities");
     present = true;
@@ -118,7 +117,6 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
 }
 
 void tls13ClientHelloPreSharedKey::forgetFirstHello() {
-    isSuiteSettled = true;
     if (!owner.getHellos().sessionBeforeTicket)
         return;
     *connection.session = std::move(*owner.getHellos().sessionBeforeTicket);
@@ -129,7 +127,6 @@ void tls13ClientHelloPreSharedKey::forgetFirstHello() {
 }
 
 void tls13ServerHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
-    demandServer("isServer");
     if (connection.session->newSession) {
         traceMessage("not resuming");
         return;

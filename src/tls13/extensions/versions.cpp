@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr const char* notSupportedVersions = "Extn type was not a supported_versions type.";
-
 struct Version {
     std::uint32_t mask;
     unsigned minor;
@@ -37,7 +35,7 @@ void tls13ClientHelloSupportedVersions::encode(TLSV13SingleExtension& extension)
 }
 
 void tls13ClientHelloSupportedVersions::decode(TLSV13SingleExtension& extension) {
-    const auto offer = read<TLSV13Extension_SupportedVersions_ClientHello>(extension, notSupportedVersions);
+    const auto offer = read<TLSV13Extension_SupportedVersions_ClientHello>(extension);
     const std::vector<TLSV13Version> own = getEnabledVersions(connection);
     const auto isOwn = [&](const TLSV13Version& version) {
         return std::ranges::any_of(own, [&](const TLSV13Version& other) { return other.getValue() == version.getValue(); });
@@ -49,7 +47,8 @@ void tls13ClientHelloSupportedVersions::decode(TLSV13SingleExtension& extension)
         found = std::ranges::find_if(offer.versions, isOwn);
     if (found == offer.versions.end())
         refuse(Alert::protocolVersion, Code::unsupported);
-    selected = *found;
+    if (found->getValue() != WireVersion::TLS13)
+        throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     present = true;
 }
 
@@ -60,7 +59,7 @@ void tls13ServerHelloSupportedVersions::encode(TLSV13SingleExtension& extension)
 }
 
 void tls13ServerHelloSupportedVersions::decode(TLSV13SingleExtension& extension) {
-    const auto answer = read<TLSV13Extension_SupportedVersions_ServerHello>(extension, notSupportedVersions);
+    const auto answer = read<TLSV13Extension_SupportedVersions_ServerHello>(extension);
     if (answer.selected_version.getValue() != WireVersion::TLS13)
         refuse(Alert::illegalParameter, Code::badMessage);
     connection.version = {3, 4};

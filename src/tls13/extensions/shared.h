@@ -1,0 +1,82 @@
+#pragma once
+
+#include "engine/protocolmanager.h"
+#include "extension/methods.h"
+#include "tls13/extensions/processor.h"
+#include "tls13/records/alertprocessor.h"
+
+// Extensions that older versions have too, served by the class that they have there (extension/methods.h).
+
+template <class Method>
+class tls13SharedMethod : public Method {
+public:
+    tls13SharedMethod(tls13ProtocolProcessor& owner, SSLHandle& connection)
+        : Method(&connection, connection.protocolManager->getProtocol().get()), d_owner(owner) {}
+
+private:
+    tls13ProtocolProcessor& d_owner;
+
+    void tellPeer(Alert::Description description, const char* text, int code) override {
+        traceMessage(text);
+        d_owner.getAlertProcessor()->encode(description, code);
+    }
+};
+
+// Offered to all servers alike. The answer waits for EncryptedExtensions.
+template <class Method>
+class tls13SharedOffer : public tls13ExtnProcessor {
+public:
+    TLS13_EXTENSION_PLACES(tls13SharedOffer, clientHello)
+
+    void encode(TLSV13SingleExtension& extension) { writeWhole(extension, tls13SharedMethod<Method>(owner, connection).getExtensionRequest()); }
+    void decode(TLSV13SingleExtension& extension) {
+        const ZVTBuffer answer = tls13SharedMethod<Method>(owner, connection).parseExtensionRequest(TLSExtnMethod::encodeExtension(extension));
+        owner.getHellos().answers.addEncoded(answer);
+        present = !answer.empty();
+    }
+};
+
+template <class Method>
+class tls13SharedAnswer : public tls13ExtnProcessor {
+public:
+    TLS13_EXTENSION_PLACES(tls13SharedAnswer, encryptedExtensions)
+
+    void encode(TLSV13SingleExtension& extension) {
+        const TLSV13SingleExtension* const answer = owner.getHellos().answers.find(Method::type);
+        present = answer != nullptr;
+        if (present)
+            extension = *answer;
+    }
+    void decode(TLSV13SingleExtension& extension) {
+        if (owner.getHellos().clientHello.extensions.list.find(Method::type) == nullptr)
+            refuse(Alert::unsupportedExtension, Code::badMessage);
+        tls13SharedMethod<Method>(owner, connection).parseExtensionReply(TLSExtnMethod::encodeExtension(extension));
+        present = true;
+    }
+};
+
+// Offered to servers that choose an older version.
+template <class Method>
+class tls13OlderOffer : public tls13ExtnProcessor {
+public:
+    TLS13_EXTENSION_PLACES(tls13OlderOffer, clientHello)
+
+    void encode(TLSV13SingleExtension& extension) {
+        if (connection.enabledProtocols & (ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12))
+            writeWhole(extension, makeRequest());
+    }
+
+private:
+    ZVTBuffer makeRequest() { return tls13SharedMethod<Method>(owner, connection).getExtensionRequest(); }
+};
+
+// The tickets of TLS 1.3 say nothing to an older server, which is asked for one of its own.
+template <>
+inline ZVTBuffer tls13OlderOffer<TLSExtnMethod::ST>::makeRequest() {
+    if (!environment().sessionTicketEnable)
+        return {};
+    if (!connection.session->tls13TicketSession)
+        return tls13SharedMethod<TLSExtnMethod::ST>(owner, connection).getExtensionRequest();
+    connection.session->ticketSession = true;
+    return TLSExtnMethod::encodeExtension(TLSExtnMethod::ST::type);
+}
