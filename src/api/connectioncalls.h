@@ -84,9 +84,8 @@ inline int answerBesideClose(const SecureSocHandle* connection, int publicCode) 
 // A failure is final. Once a handshake has failed, or a fatal alert has gone either way, no call on the connection moves data, shakes hands or
 // answers 0. The getters still tell what happened.
 inline void endConnection(SecureSocHandle& connection) {
-    connection.hasEnded = true;
-    if (connection.sslHandle)
-        connection.sslHandle->hasFailed = true;
+    Ending& ending = connection.getEnding();
+    ending.hasFailed = ending.isFailureTold = true;
 }
 
 // The closing alert has been sealed, or waits for the end of a write: nothing else is taken.

@@ -175,7 +175,6 @@ int startHandshake(SecureSocHandle& connection) {
         const auto sslv2 = std::make_shared<SSLV2Protocol>(*engine);
         engine->protocolManager->standBy(sslv2, *sslv2);
     }
-    connection.sentAlert = connection.receivedAlert = std::nullopt;  // those of an engine before this one
     return finishHandshake(connection, *engine, runHandshake([&] { return runFirstHandshake(connection, *engine); }));
 }
 
@@ -238,7 +237,7 @@ int continueHandshake(SecureSocHandle& connection) {
     const char* const event = connection.state == wantValidate ? "Validate" : connection.state == wantHandshake ? "Handshake" : "IO";
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     traceMessage([&](std::ostream& out) { out << event << " Event continue" << (engine ? "" : " with bad state - state destroyed elsewhere"); });
-    if (!engine || connection.hasEnded)  // a failed engine may still owe its alert and its code
+    if (!engine || engine->isFailureTold)  // a failed engine may still owe its alert and its code
         return ZVT_INVALID_STATE;
     const bool inChainCheck = connection.state == wantValidate || connection.state == wantHandshake;
     const int code = runHandshake([&] { return engine->protocolManager->Handshake(); });
@@ -256,10 +255,9 @@ int beginOrContinue(SecureSocHandle& connection) {
         return continueHandshake(connection);
     const SSLHandle* const engine = connection.sslHandle.get();
     const bool isCutOff = connection.handshaker.isGone();  // the peer is waiting for the end of that handshake
-    const bool hasFailed = connection.hasEnded || isCutOff || (engine != nullptr && engine->hasFailed);
     const bool isDTLS = (connection.settings.protocolMask & ProtocolMask::anyDTLS) != 0;  // which has no second handshake
     const bool isEstablished = engine != nullptr && engine->provenPeer;
-    return hasFailed || (isDTLS && isEstablished) ? ZVT_INVALID_STATE : startHandshake(connection);
+    return connection.getEnding().hasFailed || isCutOff || (isDTLS && isEstablished) ? ZVT_INVALID_STATE : startHandshake(connection);
 }
 
 }  // namespace

@@ -236,7 +236,8 @@ int runOperation(SecureSocHandle& connection, int id) {
     if (connection.handshaker)  // on another thread
         return ZVT_INVALID_HANDLE;
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
-    if (id == ZVT_SOC_SHUTDOWN && !engine && !connection.hasEnded && isClosingAlert(connection.sentAlert))
+    const Ending& ending = connection.getEnding();
+    if (id == ZVT_SOC_SHUTDOWN && !engine && !ending.hasFailed && ending.closedForSending)
         return ZVT_OK;  // a read has met the peer's closing alert, and has sent this side's
     if (!engine || engine->hasFailed)
         return ZVT_INVALID_STATE;

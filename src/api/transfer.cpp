@@ -26,7 +26,7 @@ std::uint8_t* bytes(char* buffer) {
 void dropEngine(SecureSocHandle& connection, const SSLHandle& engine) {
     if (connection.sslHandle.get() != &engine)
         return;
-    if (engine.hasFailed || !isClosingAlert(connection.receivedAlert))
+    if (engine.hasFailed || !engine.isClosedByPeer())
         endConnection(connection);
     connection.setEngine(nullptr);
 }

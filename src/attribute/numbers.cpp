@@ -160,9 +160,9 @@ constexpr auto specialNumbers = sortedById(std::to_array<SpecialValue>({
     {NAMED(ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME), E, E, setTicketKeyLifetime, getTicketKeyLifetime},
 }));
 
-template <std::optional<AlertRecord> SecureSocHandle::*direction>
+template <std::optional<AlertRecord> Ending::*direction>
 int getAlert(const SecureSocHandle& connection, int& value) {
-    const std::optional<AlertRecord>& alert = connection.*direction;
+    const std::optional<AlertRecord>& alert = connection.getEnding().*direction;
     value = alert ? static_cast<int>(alert->description * 256 + alert->level) : 0;
     return ZVT_OK;
 }
@@ -187,9 +187,9 @@ constexpr auto numberQueries = sortedById(std::to_array<ConnectionQuery>({
          return ZVT_OK;
      }},
     {NAMED(ZVT_MTU), getMtu},
-    {NAMED(ZVT_TLS_ALERT_VALUE), getAlert<&SecureSocHandle::receivedAlert>},
-    {NAMED(ZVT_TLS_ALERT_VALUE_RECEIVED), getAlert<&SecureSocHandle::receivedAlert>},
-    {NAMED(ZVT_TLS_ALERT_VALUE_SENT), getAlert<&SecureSocHandle::sentAlert>},
+    {NAMED(ZVT_TLS_ALERT_VALUE), getAlert<&Ending::receivedAlert>},
+    {NAMED(ZVT_TLS_ALERT_VALUE_RECEIVED), getAlert<&Ending::receivedAlert>},
+    {NAMED(ZVT_TLS_ALERT_VALUE_SENT), getAlert<&Ending::sentAlert>},
 }));
 
 int setNumber(Target& target, int id, int value) {

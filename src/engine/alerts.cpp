@@ -18,6 +18,7 @@ struct AlertCode {
     std::uint32_t description;
     const char* text;
     int code;
+    bool isOfTLS13 = false;  // older versions tell no more than that there was an alert
 };
 constexpr AlertCode alertCodes[] = {
     {Alert::unexpectedMessage, "Alert : SSL_Unexpected_Message", Code::Engine::badMessage},
@@ -25,26 +26,37 @@ constexpr AlertCode alertCodes[] = {
     {Alert::handshakeFailure, "Alert : SSL_Handshake_Failure", Code::Engine::badPeer},
     {Alert::badCertificate, "Alert : SSL_Bad_Certificate", Code::Engine::certificateRefused},
     {Alert::noApplicationProtocol, "Alert : SSL_No_Application_Protocol", Code::noApplicationProtocol},
+    {Alert::missingExtension, "Alert : SSL_Missing_Extension", Code::missingExtension, true},
+    {Alert::unsupportedExtension, "Alert : SSL_Unsupported_Extension", Code::unsupportedExtension, true},
+    {Alert::illegalParameter, "Alert : SSL_Illegal_Parameter", Code::illegalParameter, true},
+    {Alert::decodeError, "Alert : SSL_Decode_Error", Code::decodeError, true},
+    {Alert::decryptError, "Alert : SSL_Decrypt_Error", Code::decryptError, true},
 };
 constexpr AlertCode otherAlert = {0, "Other Fatal Alert", Code::otherFatalAlert};
 
-const AlertCode& findAlertCode(std::uint32_t description) {
+const AlertCode& findAlertCode(std::uint32_t description, bool isTLS13) {
     for (const AlertCode& row : alertCodes) {
-        if (row.description == description)
+        if (row.description == description && (isTLS13 || !row.isOfTLS13))
             return row;
     }
     return otherAlert;
 }
 
-void traceAlert(std::uint32_t level, std::uint32_t description) {
+}  // namespace
+
+void traceAlert(AlertRecord alert) {
     traceMessage([&](std::ostream& out) {
         out << "Alert Level:Description (hex) " << std::hex;
         out.width(2);
-        out << level << ":" << description << " : " << SSLV3Alert::AlertDescription::getTypeString(description);
+        out << alert.level << ":" << alert.description << " : " << SSLV3Alert::AlertDescription::getTypeString(alert.description);
     });
 }
 
-}  // namespace
+int getAlertCode(const SSLHandle& shp, AlertRecord alert, bool isTLS13) {
+    const AlertCode& meaning = findAlertCode(alert.description, isTLS13);
+    traceMessage(meaning.text, ZVTTraceMask::failure);
+    return shp.connection->environment->alertSpecificError ? meaning.code : Code::Engine::peerClosed;
+}
 
 void failWithAlert(SSLProtocol& protocol, Alert::Description description, int code, const ZVTString& text, const char* file, int line) {
     protocol.SendAlert(Alert::fatal, description);
@@ -53,10 +65,9 @@ void failWithAlert(SSLProtocol& protocol, Alert::Description description, int co
 
 int HandshakeEngine::SendAlert(std::uint8_t alertLevel, std::uint8_t description) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::SendAlert");
-    traceAlert(alertLevel, description);
-    shp->noteSentAlert(alertLevel, description);
+    traceAlert({alertLevel, description});
+    shp->noteSentAlert({alertLevel, description});
     const std::uint8_t body[] = {alertLevel, description};
-    shp->closedForSending |= description == Alert::closeNotify;
     if (alertLevel != Alert::fatal)
         return SSL_Write(body, sizeof body, ContentType::alert);
     // The connection ends for another reason, which the caller reports: a socket that does not take the alert must not hide it.
@@ -84,41 +95,36 @@ int HandshakeEngine::ProcessAlertMsg() {
         failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badMessage, "bad decode");
     }
     shp->recordLength = 0;
-    const std::uint32_t alertLevel = alert.level.get(), description = alert.description.get();
-    traceAlert(alertLevel, description);
+    const AlertRecord received{alert.level.get(), alert.description.get()};
+    traceAlert(received);
+    const bool isEnd = shp->noteReceivedAlert(received);
 
-    SecureSocHandle& connection = *shp->connection;
-    const bool closeAnswered = connection.sentAlert && connection.sentAlert->description == Alert::closeNotify;
-    shp->noteReceivedAlert(alertLevel, description, alertLevel == Alert::warning);
-
-    if (description == Alert::closeNotify) {
+    if (received.isClosing()) {
         try {
-            if (!closeAnswered)
+            if (!shp->closedForSending)
                 SendAlert(Alert::warning, Alert::closeNotify);
         } catch (const ZVTSSLIOEventException&) {
             traceMessage("close_notify could not be answered");  // the peer has gone, or does not read any more
         }
         return Code::Engine::peerClosed;
     }
-    if (alertLevel == Alert::warning) {
+    if (!isEnd) {
         traceMessage("Alert_Warning message received", ZVTTraceMask::failure);
-        if (description == Alert::noRenegotiation && MessageOrder::isServerHelloDue(*shp))  // no hello will come
+        if (received.description == Alert::noRenegotiation && MessageOrder::isServerHelloDue(*shp))  // no hello will come
             failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "Renegotiation refused by the server.");
         // An SSLv3 client without a certificate says so by an alert. It counts while the server waits for the answer to its request, and at
         // no other time: it must not excuse a client that has shown a certificate from proving that it holds the key.
         const bool awaited = shp->version == ProtocolVersion{3, 0} && MessageOrder::isClientCertificateDue(*shp);
-        if (description == Alert::noCertificate && awaited) {
+        if (received.description == Alert::noCertificate && awaited) {
             shp->lastReceivedType = HandshakeType::certificate;
             shp->certificateOwed = false;
             shp->clientCertificateReceived = false;
         }
         return 0;
     }
-    if (alertLevel == Alert::fatal)
+    if (received.level == Alert::fatal)
         traceMessage("Received Alertlevel_Fatal.", ZVTTraceMask::failure);
-    const AlertCode& meaning = findAlertCode(description);
-    traceMessage(meaning.text, ZVTTraceMask::failure);
-    return connection.environment->alertSpecificError ? meaning.code : Code::Engine::peerClosed;
+    return getAlertCode(*shp, received, false);
 }
 
 int HandshakeEngine::RcvCertificateStatus() {

@@ -3,7 +3,12 @@
 #include "cms/base/text.h"
 #include "codec/numbers.h"
 
+class SSLHandle;
 class SSLProtocol;
+struct AlertRecord;
+
+void traceAlert(AlertRecord alert);
+int getAlertCode(const SSLHandle& shp, AlertRecord alert, bool isTLS13);  // what the application hears of the peer's refusal
 
 // Sends a fatal alert and throws a ZVTSSLException.
 [[noreturn]] void failWithAlert(SSLProtocol& protocol, Alert::Description description, int code, const ZVTString& text,

@@ -153,7 +153,7 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
     if (shp->hasFailed)
         return Code::wrongState;
-    if (isClosingAlert(shp->connection->receivedAlert))  // a write has met the end, and left it to the reads
+    if (shp->isClosedByPeer())  // a write has met the end, and left it to the reads
         return Code::Engine::peerClosed;
     try {
         if (const int code = sendBeforeReading(*shp); code != 0)

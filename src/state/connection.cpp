@@ -1,13 +1,8 @@
 #include "state/connection.h"
 
-#include "codec/numbers.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/handle.h"
-
-bool isClosingAlert(const std::optional<AlertRecord>& alert) {
-    return alert && alert->description == Alert::closeNotify;
-}
 
 SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::shared_ptr<ZVTContext> securityContext)
     : environment(std::move(owner)),
@@ -28,7 +23,13 @@ SecureSocHandle::~SecureSocHandle() {
 
 void SecureSocHandle::setEngine(std::shared_ptr<SSLHandle> engine) {
     forReading.engine = forWriting.engine = nullptr;
+    if (sslHandle)
+        lastEnding = *sslHandle;
     sslHandle = std::move(engine);
+}
+
+Ending& SecureSocHandle::getEnding() {
+    return sslHandle ? *sslHandle : lastEnding;
 }
 
 void SecureSocHandle::askToLeave() noexcept {

@@ -9,6 +9,7 @@
 
 #include "cms/base/process.h"
 #include "cms/trust/validation.h"
+#include "state/ending.h"
 #include "state/forward.h"
 #include "state/keyrecord.h"
 #include "state/lock.h"
@@ -23,11 +24,6 @@ struct StrListOwner {
 };
 using StrListPtr = std::unique_ptr<ssl_strList, StrListOwner>;
 
-struct AlertRecord {
-    std::uint32_t level, description;
-};
-bool isClosingAlert(const std::optional<AlertRecord>& alert);  // the last one of its direction: nothing else follows
-
 // A connection: what an application's secure-socket handle points to. Never copied: others point to it.
 class SecureSocHandle {
 public:
@@ -41,6 +37,8 @@ public:
 
     // Null takes the engine away. The one before goes at once, or with the last call that runs it.
     void setEngine(std::shared_ptr<SSLHandle> engine);
+    Ending& getEnding();  // of the engine, or of the last one
+    const Ending& getEnding() const { return const_cast<SecureSocHandle*>(this)->getEnding(); }
 
     char tag[6] = {'Z', 'V', 'T', 'S', 'O', 'C'};  // six 'x' after close
     std::int32_t state = ConnectionState::opened;
@@ -48,6 +46,7 @@ public:
     std::shared_ptr<ZVTContext> context;
     SecureSocSettings settings;
     std::shared_ptr<SSLHandle> sslHandle;  // from init on; null again means gone, so test it after every relock
+    Ending lastEnding;                     // see getEnding
 
     std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a finished close moves the lock to the second
     std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // the first one, for lockers, which look before they hold it
@@ -70,9 +69,7 @@ public:
     ZVTBuffer peerId;                     // at most 16 bytes (217)
     bool isPeerIdDrawn = false;           // the application has named no peer, so nothing leads back to a client's session
 
-    std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one of each direction (330 and 353, 354)
-    bool hasEnded = false;                                // a call has reported a failure that is final; outlives the engine
-    const PeerRecord* peerInQuestion = nullptr;           // while a certificate callback runs
+    const PeerRecord* peerInQuestion = nullptr;  // while a certificate callback runs
 
     std::unique_ptr<ZVTVALManager> d_valManagerPtr;    // the connection's own validators and their findings
     std::vector<ZVTString> validationLog;              // (346, 248)

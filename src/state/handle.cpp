@@ -25,22 +25,29 @@ void SSLHandle::Reset() {
     handshakeFlight.reset();
 }
 
-void SSLHandle::noteSentAlert(std::uint32_t level, std::uint32_t description) {
-    connection->sentAlert = AlertRecord{level, description};
-    if (level == Alert::warning || description == Alert::closeNotify)
-        return;
-    hasFailed = true;
-    forgetOfferedSession();
+void SSLHandle::noteSentAlert(AlertRecord alert) {
+    sentAlert = alert;
+    if (alert.isClosing()) {
+        closedForSending = true;
+    } else if (alert.level != Alert::warning) {
+        hasFailed = true;
+        forgetOfferedSession();
+    }
 }
 
-void SSLHandle::noteReceivedAlert(std::uint32_t level, std::uint32_t description, bool isWarning) {
-    connection->receivedAlert = AlertRecord{level, description};
-    if (isWarning || description == Alert::closeNotify)
-        return;
+bool SSLHandle::noteReceivedAlert(AlertRecord alert) {
+    receivedAlert = alert;
+    if (alert.isClosing())
+        return true;
+    // TLS 1.3 has no levels any more. Until a server has chosen it, an older one may warn a client, for instance of a name that it does not know.
+    const bool hasLevels = version != ProtocolVersion{3, 4};
+    if (hasLevels ? alert.level == Alert::warning : alert.description == Alert::userCanceled)
+        return false;
     hasFailed = true;
     forgetOfferedSession();
-    if (isServer && session && level == Alert::fatal)
+    if (isServer && session && alert.level == Alert::fatal)
         context->sidCacheManager->Delete(*session);
+    return true;
 }
 
 void SSLHandle::forgetOfferedSession() {

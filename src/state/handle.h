@@ -18,6 +18,7 @@
 #include "codec/stream/data.h"
 #include "session/session.h"
 #include "state/cipherspec.h"
+#include "state/ending.h"
 #include "state/flight.h"
 #include "state/forward.h"
 #include "state/peer.h"
@@ -134,7 +135,7 @@ struct HandshakeData {
 
 // The engine object of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state stands here. Its own
 // fields last as long as the connection. Never copied.
-class SSLHandle : public HandshakeData {
+class SSLHandle : public HandshakeData, public Ending {
 public:
     // Such a handle can judge chains. To speak a protocol it needs a manager: see makeStreamEngine and DTLSHandle.
     static std::shared_ptr<SSLHandle> Create(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);
@@ -159,9 +160,6 @@ public:
     std::uint32_t state = state_Initial;  // changed by ChangeState
     int interruptedOperation = 0;         // the ZVT_SOC_ operation that has begun and not yet answered 0
     std::uint64_t operationEnd = 0;       // where its last message ends in the output; 0: not all is done yet
-    bool closedForSending = false;        // this side sent its closing alert
-    // A failure is final: after a fatal alert of either side, or a handshake that was given up, nothing more is taken from the peer or sent to it.
-    bool hasFailed = false;
 
     // Session
     bool newSessionDemanded = false;         // server: nothing is resumed until a full handshake is complete
@@ -217,9 +215,9 @@ public:
     std::uint32_t pendingWriteLength = 0;         // of the writes that have answered an event; the write of length 0 that finishes them reports it
     bool hasWriteFailed = false;                  // nobody knows how much of that write the peer will get, so no other may follow it
 
-    // Every alert of every version is noted by one of these.
-    void noteSentAlert(std::uint32_t level, std::uint32_t description);
-    void noteReceivedAlert(std::uint32_t level, std::uint32_t description, bool isWarning);
+    // Every alert of every version is noted by one of these. The second says whether it ends the connection: a warning is read past.
+    void noteSentAlert(AlertRecord alert);
+    [[nodiscard]] bool noteReceivedAlert(AlertRecord alert);
     // Client: due when either side has refused the handshake. Its session would be refused the next time too.
     void forgetOfferedSession();
 

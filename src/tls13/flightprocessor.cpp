@@ -69,7 +69,7 @@ int tls13FlightProcessor::run(bool postHandshake) {
                 return Code::wantRead;
             } else if (d_state == FlightSend) {
                 send();
-            } else if (alerts.hasRefused()) {
+            } else if (d_connection->hasFailed) {
                 setLastFlight();
             } else if (postHandshake) {
                 d_owner->d_sequencer->executePostHandshake(*d_owner);
@@ -79,13 +79,13 @@ int tls13FlightProcessor::run(bool postHandshake) {
                 d_owner->d_sequencer->execute(*d_owner);
             }
         }
-        return alerts.hasRefused() ? alerts.getError() : 0;
+        return d_connection->hasFailed ? alerts.getError() : 0;
     } catch (const ZVTSSLException& ended) {
         ended.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         if (ended.getError() != Code::alertQueued && ended.getError() != Code::alertEnded)
             throw;
     }
-    if (alerts.isAlertSent()) {
+    if (d_connection->sentAlert) {
         try {
             d_owner->getRecordProcessor()->flush();
         } catch (const ZVTSSLException&) {  // the reason for the alert tells more than a socket that is gone
@@ -300,7 +300,7 @@ void tls13FlightProcessor::queuedSend() {
 
 void tls13FlightProcessor::send() {
     tls13RecordProcessor& records = *d_owner->getRecordProcessor();
-    if (records.isAlertSent()) {  // nothing may follow it
+    if (d_connection->sentAlert) {  // nothing may follow it
         d_sendQueue.clear();
         d_outgoing.clear();
     }

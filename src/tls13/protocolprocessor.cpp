@@ -86,7 +86,7 @@ void tls13ProtocolProcessor::releaseHandshakeMemory() {
 }
 
 int tls13ProtocolProcessor::handshake() {
-    if (!d_alertProcessor->isAlertSent() && !d_flightProcessor->isHandshakeComplete()) {
+    if (!d_connection->sentAlert && !d_flightProcessor->isHandshakeComplete()) {
         d_idleRun.end();
         const int result = d_flightProcessor->execute();
         if (d_flightProcessor->isHandshakeComplete())
@@ -115,7 +115,7 @@ int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
 void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
     try {
-        if (!d_alertProcessor->isAlertSent())  // else an earlier call was blocked, and this one finishes it
+        if (!d_connection->sentAlert)  // else an earlier call was blocked, and this one finishes it
             d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));
     } catch (const ZVTSSLException& ended) {
         if (ended.getError() != Code::alertQueued)

@@ -32,7 +32,7 @@ int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek)
 bool tls13ProtocolProcessor::readApplicationData(std::span<std::uint8_t> room) {
     demandHandshakeComplete("receive not allowed during handshake");
     d_idleRun.end();
-    if (d_alertProcessor->isAlertReceived())
+    if (d_connection->isOver())
         throwError<ZVTSSLException>(Code::alertEnded, "read closed", d_alertProcessor->getError());
 
     try {
@@ -98,7 +98,7 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
                 break;
             if (!isServer && !d_connection->connection->settings.postHandshakeAuthEnable)
                 break;
-            if (!isServer && d_alertProcessor->isAlertSent())
+            if (!isServer && d_connection->sentAlert)
                 return d_recordProcessor->transcript.endExchange(isServer);  // no answer may follow this side's close_notify
             d_flightProcessor->accumulatePostHandshake(std::move(message));
             runPostHandshake();

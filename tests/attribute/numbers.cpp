@@ -82,7 +82,7 @@ TEST(Numbers, AlertsAreToldByDirection) {
     const OpenEnvironment env;
     const OpenConnection soc(env);
     SecureSocHandle& connection = soc.get();
-    connection.sentAlert = AlertRecord{2, 40};
+    connection.getEnding().sentAlert = AlertRecord{2, 40};
     EXPECT_EQ(numberOf(soc.handle, ZVT_TLS_ALERT_VALUE_SENT), 10242);
     EXPECT_EQ(numberOf(soc.handle, ZVT_TLS_ALERT_VALUE_RECEIVED), 0);
     EXPECT_EQ(numberOf(soc.handle, ZVT_TLS_ALERT_VALUE), 0);

@@ -63,7 +63,7 @@ struct Side : Environment, MemoryEnd {
         return more;
     }
     SecureSocHandle& connection() const { return *HandleRegistry::instance().connection(MemoryEnd::handle); }
-    int sentAlert() const { return connection().sentAlert ? static_cast<int>(connection().sentAlert->description) : -1; }
+    int sentAlert() const { return connection().getEnding().sentAlert ? static_cast<int>(connection().getEnding().sentAlert->description) : -1; }
     int shakeHandsWith(const std::string& bytes) {
         input += bytes;
         return handshake();

@@ -31,7 +31,7 @@ public:
     }
     int Receive(std::uint8_t*, int) override { return 0; }
     int SendAlert(std::uint8_t, std::uint8_t description) override {
-        this->shp->noteSentAlert(Alert::fatal, description);
+        this->shp->noteSentAlert({Alert::fatal, description});
         return 2;
     }
     int RcvClientHello() override { return take(); }
@@ -81,7 +81,7 @@ public:
         try {
             protocol->StateMachine(buffer, sizeof buffer, done);
         } catch (const ZVTException&) {
-            return std::to_string(connection->sentAlert.value().description);
+            return std::to_string(connection->getEnding().sentAlert.value().description);
         }
         return protocol->hasTaken || shp->recordLength == 0 ? "taken" : "left";
     }

@@ -73,11 +73,12 @@ std::string End::answer(std::string_view hello) {
 }
 
 std::string End::refused(const std::function<void()>& call) {
-    connection->sentAlert.reset();
+    connection->getEnding().sentAlert.reset();
     const int code = errorOf([&] { return call(), 0; });
     if (code == 0)
         return {};
-    return (connection->sentAlert ? std::to_string(connection->sentAlert.value().description) : "no alert") + " " + std::to_string(code);
+    return (connection->getEnding().sentAlert ? std::to_string(connection->getEnding().sentAlert.value().description) : "no alert") + " " +
+           std::to_string(code);
 }
 
 void End::startHandshake() {

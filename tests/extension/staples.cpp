@@ -48,8 +48,9 @@ protected:
         try {
             result = client.protocol->RcvCertificateStatus();
         } catch (const ZVTException& exception) {
-            const int alert =
-                exception.getExtra() != 0 ? exception.getExtra() : static_cast<int>(client.connection->sentAlert.value_or(AlertRecord{}).description);
+            const int alert = exception.getExtra() != 0
+                                  ? exception.getExtra()
+                                  : static_cast<int>(client.connection->getEnding().sentAlert.value_or(AlertRecord{}).description);
             return std::to_string(alert) + " " + std::to_string(exception.getError());
         }
         return result != 0 ? std::to_string(result) : "";

@@ -73,6 +73,8 @@ std::vector<Case> serverCases() {
           {ZVT_TLSV12_CIPHER_SPECS_EX, std::string("TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,"
                                                    "TLS_RSA_WITH_AES_128_GCM_SHA256")}},
          hasText(ZVT_CONNECT_CIPHER_SPEC_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256")},
+        // It sends a warning in front of its hello, while the client still hopes for TLS 1.3.
+        {"unknownServerName", TLS12, {}, {{ZVT_PROTOCOL_TLSV13, 1}, name("elsewhere.example")}},
         {"alpn", TLS12, {"-alpn", "http/1.1"}, {alpn}, hasText(ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, "http/1.1")},
         {"extendedMasterSecret", TLS12, {}, {ems}, hasEnum(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, 1)},
         {"extendedMasterSecret", TLS10, {}, {ems}, hasEnum(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, 1)},

@@ -92,7 +92,7 @@ void tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t
         throwError<ZVTSSLException>(Code::bytesExhausted, "Cipher exhaustion");
     if (!crypto.decrypt(record, d_readSequence, room))
         refuseForgery();
-    if (isUpdateDue && !d_alertSent) {
+    if (isUpdateDue && !d_connection->sentAlert) {
         d_readKeyUpdateDue = true;
         d_owner->d_keyUpdateProcessor->encode();  // the peer's answer brings its next key
         flushAnswers();
@@ -110,7 +110,7 @@ void tls13RecordProcessor::refuseForgery() {
 }
 
 std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uint8_t> room) {
-    if (d_owner->getAlertProcessor()->isAlertReceived())
+    if (d_connection->isOver())
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
     if (d_connection->output.writeBlocked())
         flushAnswers();  // an application that only reads must not keep the peer waiting for them
@@ -123,7 +123,7 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uin
 // ---- Writing ----
 
 bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
-    if (d_alertSent && type != ContentType::alert)
+    if (d_connection->sentAlert && type != ContentType::alert)
         throwUnexpected(Code::wrongState, "sending not allowed after alert");
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     if (type == ContentType::applicationData && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application)
@@ -156,8 +156,6 @@ void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
 void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t description) {
     const std::uint8_t alert[] = {level, description};
     seal(ContentType::alert, {alert, sizeof alert});
-    d_alertSent = true;
-    d_connection->closedForSending |= description == Alert::closeNotify;
 }
 
 void tls13RecordProcessor::flush() {

@@ -44,14 +44,12 @@ public:
     // With each new key
     void resetWriteSequenceNumber() { d_writeSequence = 0; }
     void resetReadSequenceNumber() { d_readSequence = 0; }
-    bool isAlertSent() const { return d_alertSent; }
 
 private:
     SSLHandle* d_connection;
     tls13ProtocolProcessor* d_owner;
     std::uint64_t d_writeSequence = 0, d_readSequence = 0;
     bool d_writeKeyUpdateDue = false, d_readKeyUpdateDue = false;
-    bool d_alertSent = false;
 
     std::uint32_t getReadLimit() const;
     bool readBytes(std::uint8_t* bytes, std::uint32_t length);  // false when the socket blocks

@@ -79,7 +79,7 @@ public:
         hello.decode(body);
         return hello;
     }
-    int alert() const { return connection->sentAlert ? static_cast<int>(connection->sentAlert.value().description) : -1; }
+    int alert() const { return connection->getEnding().sentAlert ? static_cast<int>(connection->getEnding().sentAlert.value().description) : -1; }
 };
 
 SSLV3ClientHello makeClientHello(std::string_view suites = "009C", std::string_view sessionId = {});

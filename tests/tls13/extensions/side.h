@@ -44,7 +44,7 @@ struct Side {
     int outcomeOf(Call call) {
         constexpr int alertQueued = -2001;
         const int code = errorOf(call);
-        return code == alertQueued ? static_cast<int>(connection->sentAlert.value().description) : code;
+        return code == alertQueued ? static_cast<int>(connection->getEnding().sentAlert.value().description) : code;
     }
 };
 

@@ -57,7 +57,7 @@ TEST(Tls13Flights, LimitOfMessagesHolds) {
     for (int i = 0; i < 2; ++i)
         writeRecord(pair.client.records(), 22, much);
     EXPECT_EQ(errorOf([&] { pair.server.flight().receive(); }), -2001);
-    EXPECT_EQ(pair.server.connection->sentAlert.value().description, 50U);
+    EXPECT_EQ(pair.server.connection->getEnding().sentAlert.value().description, 50U);
 }
 
 TEST(Tls13Transcript, RetryReplacesTheFirstHello) {

@@ -167,7 +167,7 @@ TEST(Tls13Alerts, TellTheReasonWhenAsked) {
         pair.client.environment->alertSpecificError = isSpecific;
         EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(SSLV3Alert(2, 50)); }), -2002);
         EXPECT_EQ(pair.client.alerts().getError(), isSpecific ? -10037 : -10022);
-        EXPECT_EQ(pair.client.connection->receivedAlert.value().description, 50U);
+        EXPECT_EQ(pair.client.connection->getEnding().receivedAlert.value().description, 50U);
     }
 }
 
