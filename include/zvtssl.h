@@ -75,8 +75,8 @@
  * one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. If the
  * process still lives a moment later, because an exit handler waits for their threads, they answer ZVT_INVALID_HANDLE.
  *
- * A forked child has a copy of every handle and may close it, but only one of the two processes may go on with a connection. A fork waits for threads
- * that are busy in the library, a quarter of a second at most.
+ * A forked child has a copy of every handle and may close it, but only one of the two processes may go on with a connection. Fork while no other
+ * thread is busy in the library, waits and callbacks aside: the child may find a lock that nobody gives back, unless it only starts another program.
  *
  * A peer that sends thousands of records in a row that carry nothing, such as warnings, ends the call with
  * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes new keys and tickets without end.

@@ -71,29 +71,6 @@ TEST(Fork, givesTheChildWhatOthersWereIn) {
         thread->join();
 }
 
-TEST(Fork, amidWorkLeavesNoLockBehind) {
-    constexpr int forks = 40, crowd = 4;
-    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
-    const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings), calling(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings);
-    const auto meet = [&] {
-        MemoryEnd client, server;
-        return client.open(calling.handle) == 0 && server.open(serving.handle) == 0 && shakeHandsInMemory(client, server) == 0;
-    };
-    std::atomic<bool> isOver{false};
-    std::vector<std::thread> others;
-    for (int i = 0; i < crowd; ++i) {
-        others.emplace_back([&] {
-            while (!isOver)
-                EXPECT_TRUE(meet());
-        });
-    }
-    for (int i = 0; i < forks && !::testing::Test::HasFailure(); ++i)
-        EXPECT_EQ(answerOfChild([&] { return std::string(meet() ? "met" : "failed"); }), "met") << i;
-    isOver = true;
-    for (std::thread& other : others)
-        other.join();
-}
-
 pid_t child = -1;
 int forkAndAccept(unsigned char*, int) {
     child = fork();

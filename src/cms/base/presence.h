@@ -5,12 +5,10 @@
 #include <atomic>
 #include <utility>
 
-// At two moments no other thread may be at work in the library: when the process ends, since exit() has libcrypto free what others may still be
-// using, and when it forks, since the child would find their locks held for ever, and their data half changed. Who comes in then, or back from a
-// wait, stops there, and the others get a moment to come that far.
-//
-// The end of a process: the library has an exit handler that runs before libcrypto's. Mostly the process is gone soon after. But a later exit handler
-// may wait for such a thread, or for a lock of the application that it holds: so after a while it leaves the library, by its way out.
+// exit() has libcrypto free what other threads may still be using. So the library has an exit handler that runs before libcrypto's: from then on no
+// thread but the one that ends the process works in the library. Who comes in, or back from a wait, stops there, and the handler gives the others a
+// moment to get that far. Mostly the process is gone soon after. But a later exit handler may wait for such a thread, or for a lock of the
+// application that it holds: so after a while it leaves the library, by its way out.
 //
 // Stopping is safe only where a thread holds no lock. So a callback that is called under a lock counts as work, and so do calls out of it.
 class ZVTPresence {
@@ -44,31 +42,26 @@ public:
     struct Place {
         std::atomic<Kind> kind{waiting};
         std::atomic<bool> isTaken{true};
-        std::atomic<bool> wasTooSlow{false};  // for a fork, which waits for nobody twice
         Place* next = nullptr;
     };
 
 private:
     static inline std::atomic<bool> s_isEnding{false};
-    static inline std::atomic<int> s_halts{0};  // as many as want the others to stop
     static constinit thread_local Place* t_place;
     static constinit thread_local WayOut* t_wayOut;
     Place& d_place;
     const Kind d_before;
 
     static Place& takePlace();
-    static void beforeExit();
-    static void beforeFork();
-    static void afterFork();
+    static void stopOthers();
     static void beginChild();
-    static const int s_registered;
-    void stop();  // returns at once on a thread that wants the others to stop
+    void stop();  // returns on the thread that ends the process alone
 
     void turnTo(Kind kind) {
         const Kind before = d_place.kind.load(std::memory_order_relaxed);
         d_place.kind.store(kind, std::memory_order_relaxed);
         std::atomic_signal_fence(std::memory_order_seq_cst);
-        if (kind == working && before == waiting && s_halts.load(std::memory_order_relaxed) != 0) [[unlikely]]
+        if (kind == working && before == waiting && isProcessEnding()) [[unlikely]]
             stop();
     }
 };
