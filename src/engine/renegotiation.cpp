@@ -176,13 +176,13 @@ int answerRenegotiationHello(HandshakeEngine& protocol) {
     return result;
 }
 
-int driveHandshake(HandshakeEngine& protocol) {
+int driveHandshake(HandshakeEngine& protocol, bool isRepeated) {
     SSLHandle& shp = *protocol.shp;
     if (shp.state != state_Connect && shp.output.writerInside)  // the peer may wait for a message that stands behind that thread's write
         return blockedWriteCode(*shp.connection);
     int result = 0;
     if (shp.state != state_Connect && ReadingTurn::isFree(shp)) {
-        result = isNobodyReading(shp) ? takeRecordsAside(protocol) : takeMessages(protocol);
+        result = isRepeated && isNobodyReading(shp) ? takeRecordsAside(protocol) : takeMessages(protocol);
     }
     if (result >= 0 && shp.state == state_Connect)
         return 0;
@@ -220,12 +220,12 @@ int HandshakeEngine::ReHandshake() {
     if (shp->hasFailed)
         return Code::wrongState;
     if (shp->state > state_Connect)  // the one that is under way serves
-        return shp->isServer ? 0 : driveHandshake(*this);
+        return shp->isServer ? 0 : driveHandshake(*this, true);
     if (shp->isServer)
         return answerEvents([&] { return SendHelloRequest(); });
     shp->Reset();
     ChangeState(state_Negotiate);
     shp->renegotiating = true;
     const int result = SendClientHello(false);
-    return result < 0 ? result : driveHandshake(*this);
+    return result < 0 ? result : driveHandshake(*this, false);
 }

@@ -10,8 +10,8 @@ int answerHelloRequest(HandshakeEngine& protocol);        // client
 int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 
 // Goes on with the running handshake for a call that is no read. 0 once none is running; wantRead also when reads have to do the work, because one is
-// inside or application data stand in the way.
-int driveHandshake(HandshakeEngine& protocol);
+// inside or application data stand in the way. Only a call that is repeated may keep those for the reads.
+int driveHandshake(HandshakeEngine& protocol, bool isRepeated);
 
 // The same for a write without events, which sends nothing while data are held back. It waits for the peer, and beside a reader for that one.
 // What the peer sends meanwhile is kept for the next reads; wantRead when that is too much.

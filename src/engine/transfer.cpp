@@ -108,9 +108,9 @@ bool isEvent(int code) {
 }
 
 // 0 once no handshake holds data back, and they stand in the queue.
-int releaseKeptData(HandshakeEngine& protocol) {
+int releaseKeptData(HandshakeEngine& protocol, bool isRepeated) {
     SSLHandle& shp = *protocol.shp;
-    const int code = driveHandshake(protocol);
+    const int code = driveHandshake(protocol, isRepeated);
     if (code != 0 && !(isEvent(code) && shp.state > state_Connect && !areDataHeldBack(shp)))
         return code;
     sealKeptData(shp);
@@ -126,7 +126,7 @@ int sendBehindHandshake(HandshakeEngine& protocol, const std::uint8_t* data, int
     }
     // Beside a reader the writer must not wait for input: the reader takes it.
     const bool asksForWrite = length != 0 || !ReadingTurn::isFree(shp);
-    if (const int code = releaseKeptData(protocol); code != 0)
+    if (const int code = releaseKeptData(protocol, length == 0); code != 0)
         return isEvent(code) && asksForWrite ? Code::wantWrite : code;
     const int result = finishWrite(shp, Waiting::asSet);
     return result < 0 || length == 0 ? result : length;
@@ -198,7 +198,7 @@ int HandshakeEngine::Close() {
     if (shp->version.major != 3)
         return 0;
     if (!shp->pendingData.empty()) {
-        if (const int code = releaseKeptData(*this); code != 0)
+        if (const int code = releaseKeptData(*this, true); code != 0)
             return code;
     }
     if (shp->closedForSending)  // an earlier call was blocked: the alert stands in the queue

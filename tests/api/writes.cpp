@@ -205,6 +205,21 @@ TEST_P(HeldWrites, LeaveTheDataToAThreadThatReads) {
     EXPECT_OK(client.write(""));
 }
 
+// An event loop may write several pieces before it reads, and reads only when the descriptor has something.
+TEST_P(HeldWrites, OfNewDataLeaveThePeersWhereTheyAre) {
+    if (kind.events == Events::off)
+        return;  // such a write ends the handshake itself
+    EXPECT_OK(server.write("in flight"));
+    EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), ZVT_EVENT_IO_WANT_READ);
+    for (int piece = 0; piece < 3; ++piece)
+        EXPECT_EQ(client.write("up"), ZVT_EVENT_IO_WANT_WRITE);
+    EXPECT_FALSE(wire.down.bytes.empty());
+    wire.settle();
+    EXPECT_OK(client.write(""));
+    wire.settle();
+    EXPECT_EQ(server.received + client.received, "upupupin flight");
+}
+
 // Java's clients send on behind their hello, and take data there. Ours has to be told that it has sent none.
 TEST_P(HeldWrites, PassWhereTheClientSendsOnItself) {
     SSLHandle& engine = *HandleRegistry::instance().connection(client.handle)->sslHandle;
