@@ -6,6 +6,7 @@
 #include "codec/exceptions.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
+#include "state/environment/sessions.h"
 #include "state/frame.h"
 #include "state/registry.h"
 #include "state/states.h"
@@ -80,7 +81,7 @@ int zvt_secure_soc_open(void* env, void** soc) {
             return ZVT_INVALID_STATE;
         }
         environment->agedHandles.deleteAgedHandles();
-        environment->ticketKeys.dropExpired();
+        environment->sessions->ticketKeys.dropExpired();
         connection->context->sidCacheManager->dropExpired();
 
         *soc = connection.get();

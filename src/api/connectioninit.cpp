@@ -11,7 +11,10 @@
 #include "session/sessioncache.h"
 #include "sslv2/protocol.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/sessions.h"
 #include "state/registry.h"
 #include "state/states.h"
 #include "tls13/protocol.h"
@@ -35,10 +38,11 @@ HandshakeMode::Value handshakeModeOf(const SecureSocSettings& settings) {
 
 // SSLv2 knows no hello extensions, so whoever asks for one cannot offer it.
 bool wantsHelloExtension(const SecureSocSettings& settings, const EnvironmentHandle& environment) {
-    return environment.maxFragmentSize != 0 || environment.extendedRandomSize != 0 || environment.certStatusRequestEnable ||
-           environment.multipleCertStatusRequestEnable || settings.tcaEnable || environment.sessionTicketEnable ||
-           environment.newSessionTicketEnable || settings.etmClientEnable || environment.paddingExtensionEnable ||
-           !settings.serverNameRequest.empty() || !settings.serverNameKeyMap.isEmpty() || environment.clientDeflateEnable ||
+    const HelloSettings& hellos = *environment.hellos;
+    return hellos.maxFragmentSize != 0 || hellos.extendedRandomSize != 0 || hellos.certStatusRequestEnable ||
+           hellos.multipleCertStatusRequestEnable || settings.tcaEnable || environment.sessions->sessionTicketEnable ||
+           environment.sessions->newSessionTicketEnable || settings.etmClientEnable || hellos.paddingExtensionEnable ||
+           !settings.serverNameRequest.empty() || !settings.serverNameKeyMap.isEmpty() || hellos.clientDeflateEnable ||
            !settings.npnList.getAPIList().empty() || !settings.alpnList.getAPIList().empty();
 }
 
@@ -65,7 +69,7 @@ int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine, HandshakeMode::
         traceMessage("postpone eval fail due to SNI");  // the name that the client asks for will tell
         return 0;
     }
-    const bool hasPreSharedKey = connection.settings.keyLabel.empty() && !connection.environment->preSharedKeyLabel.empty();
+    const bool hasPreSharedKey = connection.settings.keyLabel.empty() && !connection.environment->algorithms->preSharedKeyLabel.empty();
     return hasPreSharedKey ? 0 : code;
 }
 
@@ -139,8 +143,8 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     engine.session->isPrivate = !engine.isServer && connection.isPeerIdDrawn;
 
     const HandshakeMode::Value mode = handshakeModeOf(connection.settings);
-    engine.clientAuthPassThrough = engine.isServer ? mode != HandshakeMode::server && environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
-                                                   : environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
+    engine.clientAuthPassThrough = engine.isServer ? mode != HandshakeMode::server && environment.chains->clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
+                                                   : environment.chains->serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
     if (const int code = chooseOwnKey(connection, engine, mode); code != 0) {
         if (engine.isServer)  // the client has no other way to learn that its hello gets no answer
             engine.protocolManager->getProtocol()->SendAlert(Alert::fatal, Alert::handshakeFailure);
@@ -204,13 +208,13 @@ std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHand
         settings.sslv2HelloEnable = false;
     if (mask & ProtocolMask::TLSV13)
         without(SSLV2 | SSLV3);
-    if (environment.fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON)
+    if (environment.algorithms->fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON)
         mask &= ~(SSLV2 | SSLV3);
 
     if (settings.sessionType == ZVT_CLIENT_SESSION) {
         if (wantsHelloExtension(settings, environment))
             without(SSLV2);
-        if (environment.renegotiationIndicationEnable && environment.renegotiationIndicationRiExtn)
+        if (environment.hellos->renegotiationIndicationEnable && environment.hellos->renegotiationIndicationRiExtn)
             settings.sslv2HelloEnable = false;
         if (settings.emsClientEnable)
             without(SSLV2 | SSLV3);
@@ -254,7 +258,7 @@ int beginOrContinue(SecureSocHandle& connection) {
     if (isHandshakePending(connection))
         return continueHandshake(connection);
     const SSLHandle* const engine = connection.sslHandle.get();
-    const bool isCutOff = connection.handshaker.isGone();  // the peer is waiting for the end of that handshake
+    const bool isCutOff = connection.handshaker.isGone();                                 // the peer is waiting for the end of that handshake
     const bool isDTLS = (connection.settings.protocolMask & ProtocolMask::anyDTLS) != 0;  // which has no second handshake
     const bool isEstablished = engine != nullptr && engine->provenPeer;
     return connection.getEnding().hasFailed || isCutOff || (isDTLS && isEstablished) ? ZVT_INVALID_STATE : startHandshake(connection);

@@ -8,7 +8,7 @@
 #include "record/sending.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/sessions.h"
 #include "state/frame.h"
 #include "state/registry.h"
 #include "state/states.h"
@@ -119,9 +119,9 @@ int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
 }
 
 int sendTicket(SecureSocHandle& connection, SSLHandle& engine) {
-    if (!engine.isServer || !connection.environment->newSessionTicketEnable || !isTLS13(engine))
+    if (!engine.isServer || !connection.environment->sessions->newSessionTicketEnable || !isTLS13(engine))
         return ZVT_INVALID_STATE;
-    const bool needsCachedSession = connection.environment->ticketForwardSecrecy && !engine.session->newSession;
+    const bool needsCachedSession = connection.environment->sessions->ticketForwardSecrecy && !engine.session->newSession;
     if (engine.keepsNoSession || (needsCachedSession && !engine.session->masterSecret.empty() && isSessionCached(connection, engine) != ZVT_OK))
         return ZVT_INVALID_SESSION;
     return engine.protocolManager->SendTicket();

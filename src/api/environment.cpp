@@ -46,7 +46,6 @@ ZVTString findFileVersion(std::string_view info) {
 int ZvtEnvironmentOpen(void** handle, bool applyVariables) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "ZvtEnvironmentOpen");
     const auto environment = std::make_shared<EnvironmentHandle>();
-    setEnvironmentDefaults(*environment);
     environment->libraryPath = getLibraryPath();
     traceMessage(environment->libraryPath.empty() ? "Could not determine where SSL was loaded from" : environment->libraryPath.c_str());
     environment->versionText = findFileVersion(ZVTSSL_INFO);

@@ -5,7 +5,8 @@
 #include "codec/codes.h"
 #include "state/cipherspec.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/keys.h"
 #include "state/frame.h"
 #include "state/registry.h"
 #include "state/states.h"
@@ -15,7 +16,7 @@
 namespace {
 
 bool hasWindowsStore(const EnvironmentHandle& environment) {
-    return environment.mscapiEnable || environment.mscngEnable;
+    return environment.keys->mscapiEnable || environment.keys->mscngEnable;
 }
 
 // In FIPS mode an accelerator works only when the application has asked for it by name.
@@ -28,10 +29,10 @@ void settleAccelerators(EnvironmentHandle& environment) {
         const char* kept;
     };
     for (const Accelerator& accelerator : {
-             Accelerator{environment.rainbowAcceleratorModeDefaulted, environment.rainbowAcceleratorMode, ZVT_ACCELERATOR_RAINBOW_CS_OFF,
+             Accelerator{environment.keys->rainbowAcceleratorModeDefaulted, environment.keys->rainbowAcceleratorMode, ZVT_ACCELERATOR_RAINBOW_CS_OFF,
                          "Disabling Rainbow accelerator support based on SSL FIPS mode setting.",
                          "SSL FIPS mode is set on, but Rainbow accelerator remains at customer specific override"},
-             Accelerator{environment.ncipherAcceleratorModeDefaulted, environment.ncipherAcceleratorMode, ZVT_ACCELERATOR_NCIPHER_NF_OFF,
+             Accelerator{environment.keys->ncipherAcceleratorModeDefaulted, environment.keys->ncipherAcceleratorMode, ZVT_ACCELERATOR_NCIPHER_NF_OFF,
                          "Disabling nCipher accelerator support based on SSL FIPS mode setting.",
                          "SSL FIPS mode is set on, but nCipher accelerator remains at customer specific override"},
          }) {
@@ -53,15 +54,15 @@ ZVTPasswordEncryptor ssl_readStashFile(const ZVTString& fileName) {
 
 // The password may still stand in a stash file, and there must be some place with keys.
 int settleKeySource(EnvironmentHandle& environment) {
-    ZVTPasswordEncryptor& password = environment.keyringPassword;
-    if (!password.hasPassword() && !environment.keyringStashFile.empty() && !environment.ccDisableStashFile) {
-        password = ssl_readStashFile(environment.keyringStashFile);
+    ZVTPasswordEncryptor& password = environment.keys->keyringPassword;
+    if (!password.hasPassword() && !environment.keys->keyringStashFile.empty() && !environment.keys->ccDisableStashFile) {
+        password = ssl_readStashFile(environment.keys->keyringStashFile);
         if (!password.hasPassword())
-            return environment.strictKeyfileErrors ? Code::keyFileNotOpened : Code::wrongPassword;
+            return environment.keys->strictKeyfileErrors ? Code::keyFileNotOpened : Code::wrongPassword;
     }
-    if (environment.keyringFile.empty() && environment.keyringData.empty() && !hasWindowsStore(environment))
+    if (environment.keys->keyringFile.empty() && environment.keys->keyringData.empty() && !hasWindowsStore(environment))
         return Code::keyFileNotOpened;
-    if (environment.ccEnforceStrongPassword && !hasWindowsStore(environment)) {
+    if (environment.keys->ccEnforceStrongPassword && !hasWindowsStore(environment)) {
         if (!password.hasPassword() || !ZVTUtility::checkPasswordStrength(password.getPassword()))
             return Code::wrongPassword;
     }
@@ -70,14 +71,14 @@ int settleKeySource(EnvironmentHandle& environment) {
 
 void buildContext(EnvironmentHandle& environment) {
     environment.securityContext = std::make_shared<ZVTContext>(environment);
-    if (environment.cryptoTestEnable)
+    if (environment.keys->cryptoTestEnable)
         environment.securityContext->selftestKRY();
 }
 
 // A protocol version that is left without a cipher suite of the standard is switched off.
 int pruneForFIPS(EnvironmentHandle& environment) {
     SecureSocSettings& settings = environment.connectionSettings;
-    if (environment.fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON) {
+    if (environment.algorithms->fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON) {
         settings.protocolMask &= ~(ProtocolMask::SSLV2 | ProtocolMask::SSLV3);
         settings.cipherSuite.pruneNonFIPSCipherSpecs();
     }
@@ -119,7 +120,7 @@ void traceIfNoVersionIsLeft(const EnvironmentHandle& environment) {
 
 int initialise(EnvironmentHandle& environment) {
     (void)ZVTKRYUtility::generateRandomData(1);  // throws where a sandbox refuses them: no handshake would get through
-    const bool fips = environment.sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON;
+    const bool fips = environment.algorithms->sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON;
     if (fips)
         settleAccelerators(environment);
     if (const int code = settleKeySource(environment); code != 0)
@@ -148,9 +149,9 @@ int zvt_environment_init(void* env) {
         const int code = exceptionFrame("initialise", [&] { return initialise(*environment); });
 
         // These hold after a failure too.
-        environment->keyringPassword.clear();
+        environment->keys->keyringPassword.clear();
         ZVTSigAlgList::Values signatureAlgorithms;
-        environment->sigAlgList.getSigAlgListValues(signatureAlgorithms);
+        environment->algorithms->sigAlgList.getSigAlgListValues(signatureAlgorithms);
         if (!signatureAlgorithms.empty()) {  // they exist since TLS 1.2
             SecureSocSettings& settings = environment->connectionSettings;
             settings.protocolMask = (settings.protocolMask & ~ProtocolMask::SSLV2) | ProtocolMask::TLSV12;

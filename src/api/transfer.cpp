@@ -11,7 +11,7 @@
 #include "record/readingturn.h"
 #include "record/recordread.h"
 #include "record/sending.h"
-#include "state/environment.h"
+#include "state/environment/keys.h"
 #include "state/loan.h"
 #include "state/registry.h"
 #include "state/states.h"
@@ -48,7 +48,7 @@ int settleTransfer(SecureSocHandle& connection, const SSLHandle& engine, const T
 
     const int code = old2newerr(preferWriteEvent(engine, transfer.moved));
     const bool isWrongCall = !engine.hasFailed && (transfer.moved == Code::badBufferSize || transfer.moved == Code::badParameter);
-    const bool mayGoOn = (code == ZVT_ERROR_IO || transfer.isLeftToReads) && !connection.environment->ccEnforceRip;
+    const bool mayGoOn = (code == ZVT_ERROR_IO || transfer.isLeftToReads) && !connection.environment->keys->ccEnforceRip;
     if (!isInterruption(transfer.moved) && !isWrongCall && !mayGoOn)
         dropEngine(connection, engine);
     return code;

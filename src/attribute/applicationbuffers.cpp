@@ -8,34 +8,22 @@
 
 namespace {
 
-// Attributes of directories always mean the last server of the list.
-template <ZVTString LDAPServerEntry::*text>
-int setDirectoryText(Target& target, const BufferValue& value) {
-    target.environment->ldapServers.current().*text = value.text();
-    return ZVT_OK;
-}
-template <ZVTString LDAPServerEntry::*text>
-int getDirectoryText(Target& target, BufferAnswer& answer) {
-    answer.referIfAny(target.environment->ldapServers.current().*text);
-    return ZVT_OK;
-}
-
 int setDirectoryServer(Target& target, const BufferValue& value) {
     constexpr std::size_t longest = 511;
     constexpr std::string_view uri = LDAPServerEntry::namedByCertificates;
     if (value.bytes.size() > longest)
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
     const bool isUri = value.text().compare_ignorecase(uri) == 0;
-    target.environment->ldapServers.current().server = isUri ? ZVTString(uri) : value.text();
+    at<&Ldap::server>(target) = isUri ? ZVTString(uri) : value.text();
     return ZVT_OK;
 }
 
 int setDirectoryPassword(Target& target, const BufferValue& value) {
-    target.environment->ldapServers.current().password = ZVTKRYUtility::getPasswordAsBuffer(value);
+    at<&Ldap::password>(target) = ZVTKRYUtility::getPasswordAsBuffer(value);
     return ZVT_OK;
 }
 int getDirectoryPassword(Target& target, BufferAnswer& answer) {
-    if (const ZVTBuffer& password = target.environment->ldapServers.current().password; !password.empty())
+    if (const ZVTBuffer& password = at<&Ldap::password>(target); !password.empty())
         answer.keep(password);
     return ZVT_OK;
 }
@@ -43,14 +31,14 @@ int getDirectoryPassword(Target& target, BufferAnswer& answer) {
 // An empty text keeps the address.
 int setOcspUrl(Target& target, const BufferValue& value) {
     if (!value.empty())
-        target.environment->ocspUrl = value.text();
+        target.environment->revocation->ocspUrl = value.text();
     return ZVT_OK;
 }
 
 int setInitialPolicySet(Target& target, const BufferValue& value) {
     const bool enabled = !value.empty() && !value.isNone();
-    target.environment->userInitialPolicySetEnabled = enabled;
-    target.environment->userInitialPolicySet = enabled ? value.text() : ZVTString();
+    target.environment->chains->userInitialPolicySetEnabled = enabled;
+    target.environment->chains->userInitialPolicySet = enabled ? value.text() : ZVTString();
     return ZVT_OK;
 }
 
@@ -100,15 +88,17 @@ struct Keyword {
     void (*apply)(Env& environment, std::string_view text);
 };
 constexpr Keyword keywords[] = {
-    {"ZVT_PADDINGNORMAL_ON", false, [](Env& environment, std::string_view) { environment.paddingSmart = environment.paddingMax = false; }},
-    {"ZVT_PADDINGSMART_ON", false, [](Env& environment, std::string_view) { environment.paddingSmart = true; }},
-    {"ZVT_PADDINGMAX_ON", false, [](Env& environment, std::string_view) { environment.paddingMax = true; }},
-    {"ZVT_PADDINGFLIP_ON", false, [](Env& environment, std::string_view) { environment.paddingFlip = true; }},
-    {"ZVT_TEST_OCSP_RESPONSEDATA", true, [](Env& environment, std::string_view text) { environment.testOcspResponseData = ZVTString(text); }},
+    {"ZVT_PADDINGNORMAL_ON", false,
+     [](Env& environment, std::string_view) { environment.records->paddingSmart = environment.records->paddingMax = false; }},
+    {"ZVT_PADDINGSMART_ON", false, [](Env& environment, std::string_view) { environment.records->paddingSmart = true; }},
+    {"ZVT_PADDINGMAX_ON", false, [](Env& environment, std::string_view) { environment.records->paddingMax = true; }},
+    {"ZVT_PADDINGFLIP_ON", false, [](Env& environment, std::string_view) { environment.records->paddingFlip = true; }},
+    {"ZVT_TEST_OCSP_RESPONSEDATA", true,
+     [](Env& environment, std::string_view text) { environment.revocation->testOcspResponseData = ZVTString(text); }},
     {"ZVT_CERTIFICATEMESSAGE_NOCHAIN", false,
      [](Env& environment, std::string_view) { environment.connectionSettings.certificateMessageNoChain = true; }},
     {"ZVT_CLIENTHELLOVERSIONTOLERANCE", true,
-     [](Env& environment, std::string_view text) { environment.clientHelloVersionOverride = ZVTString(text); }},
+     [](Env& environment, std::string_view text) { environment.hellos->clientHelloVersionOverride = ZVTString(text); }},
     {"ZVTTriggerUnexpected", true, [](Env&, std::string_view) { reportUnexpected(); }},
 };
 
@@ -127,14 +117,14 @@ int setUserPointer(Target& target, const BufferValue& value) {
 }
 
 constexpr auto applicationTable = sortedById(std::to_array<BufferAttribute>({
-    {NAMED(ZVT_LDAP_SERVER), E, E, setDirectoryServer, getDirectoryText<&LDAPServerEntry::server>},
-    {NAMED(ZVT_LDAP_USER), E, E, setDirectoryText<&LDAPServerEntry::user>, getDirectoryText<&LDAPServerEntry::user>},
+    {NAMED(ZVT_LDAP_SERVER), E, E, setDirectoryServer, getTextIfAny<&Ldap::server>},
+    {NAMED(ZVT_LDAP_USER), E, E, setText<&Ldap::user>, getTextIfAny<&Ldap::user>},
     {NAMED(ZVT_LDAP_USER_PW), E, E, setDirectoryPassword, getDirectoryPassword},
-    {NAMED(ZVT_LDAP_DRIVER_PATH), E, E, setDirectoryText<&LDAPServerEntry::driverPath>, getDirectoryText<&LDAPServerEntry::driverPath>},
+    {NAMED(ZVT_LDAP_DRIVER_PATH), E, E, setText<&Ldap::driverPath>, getTextIfAny<&Ldap::driverPath>},
 
-    {NAMED(ZVT_OCSP_URL), E, E, setOcspUrl, getTextIfAny<&Env::ocspUrl>},
-    {NAMED(ZVT_OCSP_PROXY_SERVER_NAME), E, E, setText<&Env::ocspProxyServerName>, getTextIfAny<&Env::ocspProxyServerName>},
-    {NAMED(ZVT_HTTP_PROXY_SERVER_NAME), E, E, setText<&Env::httpProxyServerName>, getTextIfAny<&Env::httpProxyServerName>},
+    {NAMED(ZVT_OCSP_URL), E, E, setOcspUrl, getTextIfAny<&Revocation::ocspUrl>},
+    {NAMED(ZVT_OCSP_PROXY_SERVER_NAME), E, E, setText<&Revocation::ocspProxyServerName>, getTextIfAny<&Revocation::ocspProxyServerName>},
+    {NAMED(ZVT_HTTP_PROXY_SERVER_NAME), E, E, setText<&Revocation::httpProxyServerName>, getTextIfAny<&Revocation::httpProxyServerName>},
     {NAMED(ZVT_VALIDATION_USER_INITIAL_POLICY_SET), E, none, setInitialPolicySet, nullptr},
     {NAMED(ZVT_SSL_EXTN_TCA_ID), E, none, setTrustedAuthorityType, nullptr},
 

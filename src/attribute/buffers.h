@@ -78,19 +78,19 @@ int fromEngine(Target& target, BufferAnswer& answer) {
     return target.connection->sslHandle ? read(*target.connection->sslHandle, answer) : ZVT_INVALID_STATE;
 }
 
-// Texts of the environment that are only stored and read back
-template <ZVTString EnvironmentHandle::*text>
+// Texts that are only stored and read back
+template <auto text>
 int setText(Target& target, const BufferValue& value) {
-    (*target.environment).*text = value.text();
+    at<text>(target) = value.text();
     return ZVT_OK;
 }
-template <ZVTString EnvironmentHandle::*text>
+template <auto text>
 int getText(Target& target, BufferAnswer& answer) {
-    answer.refer((*target.environment).*text);
+    answer.refer(at<text>(target));
     return ZVT_OK;
 }
-template <ZVTString EnvironmentHandle::*text>
+template <auto text>
 int getTextIfAny(Target& target, BufferAnswer& answer) {
-    answer.referIfAny((*target.environment).*text);
+    answer.referIfAny(at<text>(target));
     return ZVT_OK;
 }

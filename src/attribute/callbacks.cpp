@@ -14,14 +14,8 @@ namespace {
 
 // Stores a function: the argument itself, null to take it out again.
 template <auto member>
-int setInEnvironment(const Target& target, void* function) {
-    auto& place = (*target.environment).*member;
-    place = reinterpret_cast<std::remove_reference_t<decltype(place)>>(function);
-    return ZVT_OK;
-}
-template <auto member>
-int setInSettings(const Target& target, void* function) {
-    auto& place = target.settings().*member;
+int setFunction(const Target& target, void* function) {
+    auto& place = at<member>(target);
     place = reinterpret_cast<std::remove_reference_t<decltype(place)>>(function);
     return ZVT_OK;
 }
@@ -74,7 +68,7 @@ int setSidCacheCallbacks(const Target& target, void* argument) {
     const auto& record = *static_cast<const SidCacheCallbackRecord*>(argument);
     if (!isComplete(record))
         return ZVT_ATTRIBUTE_INVALID_SID_CACHE;
-    target.environment->sidCacheCallbacks = record;
+    target.environment->sessions->sidCacheCallbacks = record;
     return ZVT_OK;
 }
 int setSidCacheCallbacksEx(const Target& target, void* argument) {
@@ -85,7 +79,7 @@ int setSidCacheCallbacksEx(const Target& target, void* argument) {
         return ZVT_ATTRIBUTE_INVALID_SID_CACHE;
     if (record.sidCacheContext == nullptr)
         record.sidCacheContext = target.environment.get();  // the application sees which one its functions will get
-    target.environment->sidCacheCallbacksEx = record;
+    target.environment->sessions->sidCacheCallbacksEx = record;
     return ZVT_OK;
 }
 
@@ -93,11 +87,11 @@ int setSidCacheCallbacksEx(const Target& target, void* argument) {
 int setCertValidationCallback(const Target& target, void* argument) {
     Env& environment = *target.environment;
     const bool isClient = environment.connectionSettings.sessionType == ZVT_CLIENT_SESSION;
-    if (isClient ? environment.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU : environment.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU)
+    if (isClient ? environment.chains->serverAuthType == ZVT_SERVER_AUTH_PASSTHRU : environment.chains->clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU)
         return ZVT_CONFLICTING_VALIDATION_SETTING;
     if (argument == nullptr)
         return ZVT_INVALID_PARAMETER;
-    environment.certValidationCallback = *static_cast<const CertValidationCallbackRecord*>(argument);
+    environment.chains->certValidationCallback = *static_cast<const CertValidationCallbackRecord*>(argument);
     return ZVT_OK;
 }
 
@@ -135,21 +129,23 @@ int setFailureHook(const Target& target, void* function) {
 
 int setTransferCallback(const Target& target, void* function) {
     Env& environment = *target.environment;
-    environment.curlCallback = reinterpret_cast<zvt_curlCallback>(function);
-    environment.curlAgent = function != nullptr ? std::make_shared<ZVTCURLCallBackAgent>(&environment, environment.curlCallback) : nullptr;
+    environment.revocation->curlCallback = reinterpret_cast<zvt_curlCallback>(function);
+    environment.revocation->curlAgent =
+        function != nullptr ? std::make_shared<ZVTCURLCallBackAgent>(&environment, environment.revocation->curlCallback) : nullptr;
     return ZVT_OK;
 }
 
 int setValidationDoneCallback(const Target& target, void* function) {
     Env& environment = *target.environment;
-    environment.validationDoneCallback = reinterpret_cast<zvt_validationDoneCallback>(function);
-    environment.validationDoneAgent = std::make_shared<ZVTValidationDoneCallbackAgent>(environment.validationDoneCallback);
+    environment.chains->validationDoneCallback = reinterpret_cast<zvt_validationDoneCallback>(function);
+    environment.chains->validationDoneAgent = std::make_shared<ZVTValidationDoneCallbackAgent>(environment.chains->validationDoneCallback);
     return ZVT_OK;
 }
 
 int setPeerCertReadyCallback(const Target& target, void* function) {
-    target.environment->peerCertReadyAgent = std::make_shared<ZVTPeerCertReadyCallbackAgent>(reinterpret_cast<zvt_peerCertReadyCallback>(function));
-    target.environment->peerCertReadyCallbackSet = true;
+    target.environment->chains->peerCertReadyAgent =
+        std::make_shared<ZVTPeerCertReadyCallbackAgent>(reinterpret_cast<zvt_peerCertReadyCallback>(function));
+    target.environment->chains->peerCertReadyCallbackSet = true;
     return ZVT_OK;
 }
 
@@ -163,25 +159,25 @@ constexpr auto callbackTable = sortedById(std::to_array<CallbackAttribute>({
     {NAMED(ZVT_IO_CALLBACK), EC, setIoCallbacks, true},
     {NAMED(ZVT_DTLS_IO_CALLBACK), EC, setDtlsIoCallbacks, true},
     {NAMED(ZVT_PKCS11_CALLBACK), EC, setPkcs11Callbacks, true},
-    {NAMED(ZVT_RESET_SESSION_TYPE_CALLBACK), EC, setInSettings<&Soc::resetSessionTypeCallback>},
-    {NAMED(ZVT_CIPHER_SESSION_RESET), EC, setInSettings<&Soc::cipherSessionResetCallback>},
-    {NAMED(ZVT_CIPHER_HIGHWATER_CALLBACK), EC, setInSettings<&Soc::cipherHighwaterCallback>},
+    {NAMED(ZVT_RESET_SESSION_TYPE_CALLBACK), EC, setFunction<&Soc::resetSessionTypeCallback>},
+    {NAMED(ZVT_CIPHER_SESSION_RESET), EC, setFunction<&Soc::cipherSessionResetCallback>},
+    {NAMED(ZVT_CIPHER_HIGHWATER_CALLBACK), EC, setFunction<&Soc::cipherHighwaterCallback>},
     {NAMED(ZVT_CERT_EXPIRY_CALLBACK), EC, setExpiryCallback<&Env::certExpiryCallback, &SecureSocHandle::certExpiryCallback>},
     {NAMED(ZVT_CERT_PENDING_EXPIRY_CALLBACK), EC, setExpiryCallback<&Env::certPendingExpiryCallback, &SecureSocHandle::certPendingExpiryCallback>},
 
     {NAMED(ZVT_SID_CACHE_CALLBACK), E, setSidCacheCallbacks},
     {NAMED(ZVT_SID_CACHE_CALLBACK_EX), E, setSidCacheCallbacksEx},
-    {NAMED(ZVT_CLIENT_CERT_CALLBACK), E, setInEnvironment<&Env::clientCertCallback>},
+    {NAMED(ZVT_CLIENT_CERT_CALLBACK), E, setFunction<&Chains::clientCertCallback>},
     {NAMED(ZVT_CERT_VALIDATION_CALLBACK), E, setCertValidationCallback},
     {NAMED(ZVT_PEER_CERT_READY_CALLBACK), E, setPeerCertReadyCallback},
     {NAMED(ZVT_VALIDATION_DONE_CALLBACK), E, setValidationDoneCallback},
-    {NAMED(ZVT_ENVIRONMENT_CLOSE_CALLBACK), E, setInEnvironment<&Env::environmentCloseCallback>},
+    {NAMED(ZVT_ENVIRONMENT_CLOSE_CALLBACK), E, setFunction<&Env::environmentCloseCallback>},
     {NAMED(ZVT_TRACE_HOOK), E, setTraceHook},
     {NAMED(ZVT_YCAP_CALLBACK), E, setFailureHook},
-    {NAMED(ZVT_LDAP_INIT), E, setInEnvironment<&Env::ldapInitCallback>},
+    {NAMED(ZVT_LDAP_INIT), E, setFunction<&Revocation::ldapInitCallback>},
     {NAMED(ZVT_CURL_CALLBACK), E, setTransferCallback},
-    {NAMED(ZVT_QOR_ATTR_SET), E, setInEnvironment<&Env::qorAttrSetCallback>},
-    {NAMED(ZVT_QOR_ATTR_GET), E, setInEnvironment<&Env::qorAttrGetCallback>},
+    {NAMED(ZVT_QOR_ATTR_SET), E, setFunction<&Keys::qorAttrSetCallback>},
+    {NAMED(ZVT_QOR_ATTR_GET), E, setFunction<&Keys::qorAttrGetCallback>},
 }));
 
 }  // namespace

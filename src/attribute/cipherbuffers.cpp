@@ -45,7 +45,7 @@ constexpr FipsRule fipsRules[] = {
 
 int checkFips(const Target& target, CipherProtocol protocol, const NameList& names) {
     const auto rule = std::find_if(std::begin(fipsRules), std::end(fipsRules), [&](const FipsRule& row) { return row.protocol == protocol; });
-    if (!target.isConnection() || target.environment->fipsModeProcessing != ZVT_FIPS_MODE_PROCESSING_ON || rule == std::end(fipsRules))
+    if (!target.isConnection() || target.environment->algorithms->fipsModeProcessing != ZVT_FIPS_MODE_PROCESSING_ON || rule == std::end(fipsRules))
         return ZVT_OK;
     CipherSuite scratch;
     scratch.clearPreTLSV13CipherSpecs();

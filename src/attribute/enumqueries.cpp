@@ -50,9 +50,9 @@ constexpr auto enumQueries = sortedById(std::to_array<ConnectionQuery>({
     {NAMED(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED), askEngine<isAgreed<&PeerRecord::extendedMasterSecret>>},
     {NAMED(ZVT_SSL_EXTN_LONG_TERM_SUPPORT_NEGOTIATED), askEngine<isAgreed<&PeerRecord::longTermSupport>>},
     {NAMED(ZVT_PQCDEMO_FALLBACK), getPqcFallback},
-    {NAMED(ZVT_PQCDEMO_NEGOTIATED), fromSettings<&SecureSocSettings::pqcDemoNegotiated>},
-    {NAMED(ZVT_PQCDEMO_CERTFALLBACK), fromSettings<&SecureSocSettings::pqcDemoCertFallback>},
-    {NAMED(ZVT_PQCDEMO_PQCCERTNEGOTIATED), fromSettings<&SecureSocSettings::pqcDemoPqcCertNegotiated>},
+    {NAMED(ZVT_PQCDEMO_NEGOTIATED), fromSettings<&Soc::pqcDemoNegotiated>},
+    {NAMED(ZVT_PQCDEMO_CERTFALLBACK), fromSettings<&Soc::pqcDemoCertFallback>},
+    {NAMED(ZVT_PQCDEMO_PQCCERTNEGOTIATED), fromSettings<&Soc::pqcDemoPqcCertNegotiated>},
 }));
 
 }  // namespace

@@ -21,7 +21,7 @@ private:
 
 struct Choice : Attribute {
     Handles handles;
-    SettingOf<std::uint32_t> setting;
+    Place<std::uint32_t> setting;
     ChoiceOf values;
     int (*rule)(const Target& target, int value) = nullptr;  // runs before the value is kept; a code other than 0 refuses it
 };

@@ -13,38 +13,38 @@ namespace {
 
 // A key store is either a file or given as text.
 int setKeyringFile(Target& target, const BufferValue& value) {
-    target.environment->keyringData.clear();
-    target.environment->keyringFile = value.text();
+    target.environment->keys->keyringData.clear();
+    target.environment->keys->keyringFile = value.text();
     return ZVT_OK;
 }
 int setKeyringData(Target& target, const BufferValue& value) {
-    target.environment->keyringData.assign(static_cast<unsigned>(value.bytes.size()), value.bytes.data());
+    target.environment->keys->keyringData.assign(static_cast<unsigned>(value.bytes.size()), value.bytes.data());
     if (!value.empty())
-        target.environment->keyringFile.clear();
+        target.environment->keys->keyringFile.clear();
     return ZVT_OK;
 }
 int getKeyringData(Target& target, BufferAnswer& answer) {
-    answer.refer(ZVTASNCBuffer(target.environment->keyringData));
+    answer.refer(ZVTASNCBuffer(target.environment->keys->keyringData));
     return ZVT_OK;
 }
 
-template <ZVTPasswordEncryptor Env::*password>
+template <auto password>
 int setPassword(Target& target, const BufferValue& value) {
-    ZVTPasswordEncryptor& encryptor = (*target.environment).*password;
+    ZVTPasswordEncryptor& encryptor = at<password>(target);
     encryptor.clear();
     if (!value.empty())
         encryptor.setPassword(value);
     return ZVT_OK;
 }
 int getPassword(Target& target, BufferAnswer& answer) {
-    if (target.environment->keyringPassword.hasPassword())
-        answer.keep(target.environment->keyringPassword.getPassword());
+    if (target.environment->keys->keyringPassword.hasPassword())
+        answer.keep(target.environment->keys->keyringPassword.getPassword());
     return ZVT_OK;
 }
 
 // Fills the caller's buffer, so that no copy stays behind. Without a buffer it only tells the length.
 int copyPassword(Target& target, BufferAnswer& answer) {
-    const ZVTPasswordEncryptor& encryptor = target.environment->keyringPassword;
+    const ZVTPasswordEncryptor& encryptor = target.environment->keys->keyringPassword;
     if (!encryptor.hasPassword())
         return ZVT_OK;
     const ZVTBuffer password = encryptor.getPassword();
@@ -75,17 +75,17 @@ bool duringCertificateCallback(const Target& target, const BufferValue&) {
 }
 
 // Each set adds to the list; "NONE" empties it.
-template <std::vector<ZVTConstString> SecureSocSettings::*list>
+template <auto list>
 int addToList(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    splitListString(ZVTConstString(value.text()), target.settings().*list);
+    splitListString(ZVTConstString(value.text()), at<list>(target));
     return ZVT_OK;
 }
-template <std::vector<ZVTConstString> SecureSocSettings::*list>
+template <auto list>
 int getList(Target& target, BufferAnswer& answer) {
     ZVTString text;
-    joinListString(text, target.settings().*list);
+    joinListString(text, at<list>(target));
     answer.keep(text);
     return ZVT_OK;
 }
@@ -106,10 +106,10 @@ int addKeyLabels(Target& target, const BufferValue& value) {
 // Tokens bring their own acceleration.
 int setTokenDriver(Target& target, const BufferValue& value) {
     Env& environment = *target.environment;
-    environment.pkcs11DriverPath = value.text();
-    environment.rainbowAcceleratorMode = ZVT_ACCELERATOR_RAINBOW_CS_OFF;
-    environment.ncipherAcceleratorMode = ZVT_ACCELERATOR_NCIPHER_NF_OFF;
-    environment.rainbowAcceleratorModeDefaulted = environment.ncipherAcceleratorModeDefaulted = false;
+    environment.keys->pkcs11DriverPath = value.text();
+    environment.keys->rainbowAcceleratorMode = ZVT_ACCELERATOR_RAINBOW_CS_OFF;
+    environment.keys->ncipherAcceleratorMode = ZVT_ACCELERATOR_NCIPHER_NF_OFF;
+    environment.keys->rainbowAcceleratorModeDefaulted = environment.keys->ncipherAcceleratorModeDefaulted = false;
     return ZVT_OK;
 }
 
@@ -117,22 +117,22 @@ template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::*name>
 int setProvider(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    target.environment->mscngAttachInfo.*name = ZVTBuffer(value);
+    target.environment->keys->mscngAttachInfo.*name = ZVTBuffer(value);
     return ZVT_OK;
 }
 template <ZVTBuffer ZVTKRYAttachInfo::MSCNG::*name>
 int getProvider(Target& target, BufferAnswer& answer) {
-    answer.keep(target.environment->mscngAttachInfo.*name);
+    answer.keep(target.environment->keys->mscngAttachInfo.*name);
     return ZVT_OK;
 }
 int setPin(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    target.environment->mscngAttachInfo.pin.setPassword(value);
+    target.environment->keys->mscngAttachInfo.pin.setPassword(value);
     return ZVT_OK;
 }
 int getPin(Target& target, BufferAnswer& answer) {
-    answer.keep(target.environment->mscngAttachInfo.pin.getPassword());
+    answer.keep(target.environment->keys->mscngAttachInfo.pin.getPassword());
     return ZVT_OK;
 }
 
@@ -142,15 +142,15 @@ std::shared_ptr<ZVTContext> getContext(const Target& target) {
 }
 
 ZVTString getTicketKeyLabel(Env& environment) {
-    const std::scoped_lock lock(environment.ticketKeys.keyLock);
-    return environment.ticketKeys.keyLabel;
+    const std::scoped_lock lock(environment.sessions->ticketKeys.keyLock);
+    return environment.sessions->ticketKeys.keyLabel;
 }
 
 int setTicketKeyLabel(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    const std::scoped_lock lock(target.environment->ticketKeys.keyLock);
-    target.environment->ticketKeys.keyLabel = value.text();
+    const std::scoped_lock lock(target.environment->sessions->ticketKeys.keyLock);
+    target.environment->sessions->ticketKeys.keyLabel = value.text();
     return ZVT_OK;
 }
 
@@ -170,14 +170,14 @@ int setTicketKey(Target& target, const BufferValue& value) {
             return ZVT_INVALID_STATE;
         const ZVTKeyRecord* const record = context->GetKeyByLabel(label, true);
         if (record == nullptr) {
-            environment.ticketKeys.install(key);
+            environment.sessions->ticketKeys.install(key);
             return ZVT_OK;
         }
         key = ZVTKRYUtility::decryptData_RSAPKCS(record->GetPrivateKey(), value, &context->algorithmFactory);
     }
     if (key.getLength() != TicketKeys::keySize)
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    environment.ticketKeys.install(key);
+    environment.sessions->ticketKeys.install(key);
     return ZVT_OK;
 }
 
@@ -196,8 +196,8 @@ int getTicketKey(Target& target, BufferAnswer& answer) {
 int setTicketKeyName(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    const std::scoped_lock lock(target.environment->ticketKeys.keyLock);
-    target.environment->ticketKeys.keyName = ZVTBuffer(value);
+    const std::scoped_lock lock(target.environment->sessions->ticketKeys.keyLock);
+    target.environment->sessions->ticketKeys.keyName = ZVTBuffer(value);
     return ZVT_OK;
 }
 int getTicketKeyName(Target& target, BufferAnswer& answer) {
@@ -229,23 +229,23 @@ int getCrlCacheSources(Target& target, BufferAnswer& answer) {
 }
 
 constexpr auto keyTable = sortedById(std::to_array<BufferAttribute>({
-    {NAMED(ZVT_KEYRING_FILE), E, E, setKeyringFile, getTextIfAny<&Env::keyringFile>},
+    {NAMED(ZVT_KEYRING_FILE), E, E, setKeyringFile, getTextIfAny<&Keys::keyringFile>},
     {NAMED(ZVT_KEYRING_DATA), E, E, setKeyringData, getKeyringData},
-    {NAMED(ZVT_KEYRING_PW), E, E, setPassword<&Env::keyringPassword>, getPassword},
+    {NAMED(ZVT_KEYRING_PW), E, E, setPassword<&Keys::keyringPassword>, getPassword},
     {NAMED(ZVT_KEYRING_PW_EX), none, E, nullptr, copyPassword},
-    {NAMED(ZVT_KEYRING_STASH_FILE), E, E, setText<&Env::keyringStashFile>, getTextIfAny<&Env::keyringStashFile>},
+    {NAMED(ZVT_KEYRING_STASH_FILE), E, E, setText<&Keys::keyringStashFile>, getTextIfAny<&Keys::keyringStashFile>},
     {NAMED(ZVT_KEYRING_LABEL), EC, EC, setKeyLabel, getKeyLabel, duringCertificateCallback},
-    {NAMED(ZVT_KEYRING_LABEL_EX), EC, EC, addKeyLabels, getList<&SecureSocSettings::keyLabelList>},
-    {NAMED(ZVT_FILTER_BY_EXTENDEDKEYUSAGE), EC, EC, addToList<&SecureSocSettings::ekuFilterList>, getList<&SecureSocSettings::ekuFilterList>},
+    {NAMED(ZVT_KEYRING_LABEL_EX), EC, EC, addKeyLabels, getList<&Soc::keyLabelList>},
+    {NAMED(ZVT_FILTER_BY_EXTENDEDKEYUSAGE), EC, EC, addToList<&Soc::ekuFilterList>, getList<&Soc::ekuFilterList>},
 
-    {NAMED(ZVT_SSL_DH_PARAMS_LABEL), E, none, setText<&Env::dhParamsLabel>, nullptr},
-    {NAMED(ZVT_SSL_DSS_PARAMS_LABEL), E, none, setText<&Env::dssParamsLabel>, nullptr},
-    {NAMED(ZVT_SSL_PRE_SHARED_KEY_LABEL), E, none, setText<&Env::preSharedKeyLabel>, nullptr},
-    {NAMED(ZVT_OCSP_REQUEST_SIGKEYLABEL), E, E, setText<&Env::ocspRequestSigKeyLabel>, getTextIfAny<&Env::ocspRequestSigKeyLabel>},
+    {NAMED(ZVT_SSL_DH_PARAMS_LABEL), E, none, setText<&Algorithms::dhParamsLabel>, nullptr},
+    {NAMED(ZVT_SSL_DSS_PARAMS_LABEL), E, none, setText<&Algorithms::dssParamsLabel>, nullptr},
+    {NAMED(ZVT_SSL_PRE_SHARED_KEY_LABEL), E, none, setText<&Algorithms::preSharedKeyLabel>, nullptr},
+    {NAMED(ZVT_OCSP_REQUEST_SIGKEYLABEL), E, E, setText<&Revocation::ocspRequestSigKeyLabel>, getTextIfAny<&Revocation::ocspRequestSigKeyLabel>},
 
-    {NAMED(ZVT_PKCS11_DRIVER_PATH), E, E, setTokenDriver, getTextIfAny<&Env::pkcs11DriverPath>},
-    {NAMED(ZVT_PKCS11_TOKEN_LABEL), E, E, setText<&Env::pkcs11TokenLabel>, getTextIfAny<&Env::pkcs11TokenLabel>},
-    {NAMED(ZVT_PKCS11_TOKEN_PWD), E, none, setPassword<&Env::pkcs11TokenPassword>, nullptr},
+    {NAMED(ZVT_PKCS11_DRIVER_PATH), E, E, setTokenDriver, getTextIfAny<&Keys::pkcs11DriverPath>},
+    {NAMED(ZVT_PKCS11_TOKEN_LABEL), E, E, setText<&Keys::pkcs11TokenLabel>, getTextIfAny<&Keys::pkcs11TokenLabel>},
+    {NAMED(ZVT_PKCS11_TOKEN_PWD), E, none, setPassword<&Keys::pkcs11TokenPassword>, nullptr},
     {NAMED(ZVT_MSCNG_CRYPTO_PROVIDER), E, E, setProvider<&ZVTKRYAttachInfo::MSCNG::cryptoProvider>,
      getProvider<&ZVTKRYAttachInfo::MSCNG::cryptoProvider>},
     {NAMED(ZVT_MSCNG_STORAGE_PROVIDER), E, E, setProvider<&ZVTKRYAttachInfo::MSCNG::storageProvider>,
@@ -261,7 +261,7 @@ constexpr auto keyTable = sortedById(std::to_array<BufferAttribute>({
     {NAMED(ZVT_CRLCACHE_SOURCES), none, E, nullptr, getCrlCacheSources},
     {NAMED(ZVT_CSP_NAME), none, none, nullptr, nullptr},
     {NAMED(ZVT_MSCAPI_CSP_NAME), none, none, nullptr, nullptr},
-    {NAMED(ZVT_LIBCURLNAME), E, E, setText<&Env::libcurlName>, getText<&Env::libcurlName>},
+    {NAMED(ZVT_LIBCURLNAME), E, E, setText<&Revocation::libcurlName>, getText<&Revocation::libcurlName>},
 }));
 
 }  // namespace

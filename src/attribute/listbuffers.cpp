@@ -16,26 +16,26 @@ template <auto list>
 int setSignatures(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    ((*target.environment).*list).setSigAlgString(parse(value));
+    at<list>(target).setSigAlgString(parse(value));
     return ZVT_OK;
 }
 template <auto list>
 int getNames(Target& target, BufferAnswer& answer) {
-    answer.keep(((*target.environment).*list).getAPIBuffer());
+    answer.keep(at<list>(target).getAPIBuffer());
     return ZVT_OK;
 }
 
-template <ZVTTLSV13SupportedGroupsList Env::*list>
+template <auto list>
 int setGroups(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
-    ((*target.environment).*list).setNamedGroupString(parse(value));
+    at<list>(target).setNamedGroupString(parse(value));
     return ZVT_OK;
 }
 
 template <auto list>
 int setProtocols(Target& target, const BufferValue& value) {
-    auto& protocols = target.settings().*list;
+    auto& protocols = at<list>(target);
     const NameList names = parse(value);
     if (names.empty())
         protocols.clear();
@@ -45,7 +45,7 @@ int setProtocols(Target& target, const BufferValue& value) {
 }
 template <auto list>
 int getProtocols(Target& target, BufferAnswer& answer) {
-    answer.keep((target.settings().*list).getAPIBuffer());
+    answer.keep(at<list>(target).getAPIBuffer());
     return ZVT_OK;
 }
 
@@ -70,20 +70,22 @@ int getSelected(const SSLHandle& engine, BufferAnswer& answer) {
 }
 
 constexpr auto listTable = sortedById(std::to_array<BufferAttribute>({
-    {NAMED(ZVT_SSL_EXTN_SIGALG), E, E, setSignatures<&Env::sigAlgList>, getNames<&Env::sigAlgList>},
-    {NAMED(ZVT_SSL_EXTN_SIGALG_ALLOWED), E, E, setSignatures<&Env::sigAlgAllowedList>, getNames<&Env::sigAlgAllowedList>},
-    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME), E, E, setSignatures<&Env::sigSchemes>, getNames<&Env::sigSchemes>},
-    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED), E, E, setSignatures<&Env::sigSchemesAllowed>, getNames<&Env::sigSchemesAllowed>},
-    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT), E, E, setSignatures<&Env::sigSchemesCert>, getNames<&Env::sigSchemesCert>},
-    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED), E, E, setSignatures<&Env::sigSchemesCertAllowed>, getNames<&Env::sigSchemesCertAllowed>},
+    {NAMED(ZVT_SSL_EXTN_SIGALG), E, E, setSignatures<&Algorithms::sigAlgList>, getNames<&Algorithms::sigAlgList>},
+    {NAMED(ZVT_SSL_EXTN_SIGALG_ALLOWED), E, E, setSignatures<&Algorithms::sigAlgAllowedList>, getNames<&Algorithms::sigAlgAllowedList>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME), E, E, setSignatures<&Algorithms::sigSchemes>, getNames<&Algorithms::sigSchemes>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_ALLOWED), E, E, setSignatures<&Algorithms::sigSchemesAllowed>, getNames<&Algorithms::sigSchemesAllowed>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT), E, E, setSignatures<&Algorithms::sigSchemesCert>, getNames<&Algorithms::sigSchemesCert>},
+    {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED), E, E, setSignatures<&Algorithms::sigSchemesCertAllowed>,
+     getNames<&Algorithms::sigSchemesCertAllowed>},
     {NAMED(ZVT_ALLOWED_SIGALG), none, E, nullptr, getAllowed<ZVTSigAlgList::setAllowed>},
     {NAMED(ZVT_ALLOWED_SIG_SCHEME), none, E, nullptr, getAllowed<ZVTTLSV13SignatureSchemeList::setAllowed>},
 
-    {NAMED(ZVT_TLS_EXTN_SUPPORTED_GROUPS), E, E, setGroups<&Env::supportedGroups>, getNames<&Env::supportedGroups>},
-    {NAMED(ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED), E, E, setGroups<&Env::supportedGroupsAllowed>, getNames<&Env::supportedGroupsAllowed>},
+    {NAMED(ZVT_TLS_EXTN_SUPPORTED_GROUPS), E, E, setGroups<&Algorithms::supportedGroups>, getNames<&Algorithms::supportedGroups>},
+    {NAMED(ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED), E, E, setGroups<&Algorithms::supportedGroupsAllowed>,
+     getNames<&Algorithms::supportedGroupsAllowed>},
 
-    {NAMED(ZVT_SSL_EXTN_ALPN), EC, EC, setProtocols<&SecureSocSettings::alpnList>, getProtocols<&SecureSocSettings::alpnList>},
-    {NAMED(ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION), EC, EC, setProtocols<&SecureSocSettings::npnList>, getProtocols<&SecureSocSettings::npnList>},
+    {NAMED(ZVT_SSL_EXTN_ALPN), EC, EC, setProtocols<&Soc::alpnList>, getProtocols<&Soc::alpnList>},
+    {NAMED(ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION), EC, EC, setProtocols<&Soc::npnList>, getProtocols<&Soc::npnList>},
     {NAMED(ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL), none, C, nullptr, fromEngine<getSelected<&PeerRecord::alpnProtocol>>},
     {NAMED(ZVT_SSL_EXTN_SELECTED_PROTOCOL), none, C, nullptr, fromEngine<getSelected<&PeerRecord::nextProtocol>>},
 }));

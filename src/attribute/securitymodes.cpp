@@ -27,8 +27,8 @@ constexpr const char* allSchemes = DEFAULT_SCHEMES ",ZVT_TLS_SIG_SCHEME_RSA_PKCS
 void allowSignatures(Env& environment, const char* names) {
     SigAlgNameList list;
     ZVTSigAlgList::parse(names, list);
-    environment.sigAlgList.setSigAlgString(list);
-    environment.sigAlgAllowedList.setSigAlgString(list);
+    environment.algorithms->sigAlgList.setSigAlgString(list);
+    environment.algorithms->sigAlgAllowedList.setSigAlgString(list);
 }
 
 void disableSSL(Env& environment) {
@@ -43,7 +43,7 @@ int refuseFipsWithout(bool module, const char* message) {
     return ZVT_CONFLICTING_ATTRIBUTE_SETTING;
 }
 bool hasFipsModule(const Env& environment) {
-    return environment.baseCryptoLibrary != ZVT_BASE_CRYPTO_RSA;
+    return environment.keys->baseCryptoLibrary != ZVT_BASE_CRYPTO_RSA;
 }
 
 int fipsMode(const Target& target, int value) {
@@ -51,8 +51,8 @@ int fipsMode(const Target& target, int value) {
     const bool on = value == ZVT_FIPS_MODE_PROCESSING_ON;
     if (const int refusal = refuseFipsWithout(!on || hasFipsModule(environment), "FIPS mode on was specified, conflicts with crypto library RSA"))
         return refusal;
-    environment.sslFipsMode = on ? ZVT_SSL_FIPS_MODE_PROCESSING_ON : ZVT_SSL_FIPS_MODE_PROCESSING_OFF;
-    environment.qorFipsMode = on ? ZVT_QOR_FIPS_MODE_PROCESSING_ON : ZVT_QOR_FIPS_MODE_PROCESSING_OFF;
+    environment.algorithms->sslFipsMode = on ? ZVT_SSL_FIPS_MODE_PROCESSING_ON : ZVT_SSL_FIPS_MODE_PROCESSING_OFF;
+    environment.algorithms->qorFipsMode = on ? ZVT_QOR_FIPS_MODE_PROCESSING_ON : ZVT_QOR_FIPS_MODE_PROCESSING_OFF;
     return ZVT_OK;
 }
 
@@ -62,8 +62,8 @@ int sslFipsMode(const Target& target, int value) {
     if (value == ZVT_SSL_FIPS_MODE_PROCESSING_ON) {
         disableSSL(environment);
         environment.connectionSettings.cipherSuite.setFIPSCipherSpecs();
-        environment.supportedGroups.setFips();
-        environment.supportedGroupsAllowed.setFips();
+        environment.algorithms->supportedGroups.setFips();
+        environment.algorithms->supportedGroupsAllowed.setFips();
     }
     return ZVT_OK;
 }
@@ -74,49 +74,57 @@ int qorFipsMode(const Target& target, int value) {
 }
 
 int baseCryptoLibrary(const Target& target, int value) {
-    return refuseFipsWithout(value != ZVT_BASE_CRYPTO_RSA || target.environment->qorFipsMode != ZVT_QOR_FIPS_MODE_PROCESSING_ON,
+    return refuseFipsWithout(value != ZVT_BASE_CRYPTO_RSA || target.environment->algorithms->qorFipsMode != ZVT_QOR_FIPS_MODE_PROCESSING_ON,
                              "Crypto library RSA was specified, conflicts with FIPS (or QOR_FIPS) processing mode on");
 }
 
 // An accelerator that the application chose is not switched off by FIPS mode.
 int rainbowMode(const Target& target, int) {
-    target.environment->rainbowAcceleratorModeDefaulted = false;
+    target.environment->keys->rainbowAcceleratorModeDefaulted = false;
     return ZVT_OK;
 }
 int ncipherMode(const Target& target, int) {
-    target.environment->ncipherAcceleratorModeDefaulted = false;
+    target.environment->keys->ncipherAcceleratorModeDefaulted = false;
     return ZVT_OK;
 }
 
 constexpr auto modeChoices = sortedById(std::to_array<Choice>({
     {NAMED(ZVT_ACCELERATOR_RAINBOW_CS),
      E,
-     &Env::rainbowAcceleratorMode,
+     at<&Keys::rainbowAcceleratorMode>,
      {ZVT_ACCELERATOR_RAINBOW_CS_ON, ZVT_ACCELERATOR_RAINBOW_CS_OFF},
      rainbowMode},
     {NAMED(ZVT_ACCELERATOR_NCIPHER_NF),
      E,
-     &Env::ncipherAcceleratorMode,
+     at<&Keys::ncipherAcceleratorMode>,
      {ZVT_ACCELERATOR_NCIPHER_NF_ON, ZVT_ACCELERATOR_NCIPHER_NF_OFF},
      ncipherMode},
-    {NAMED(ZVT_FIPS_MODE_PROCESSING), E, &Env::fipsModeProcessing, {ZVT_FIPS_MODE_PROCESSING_ON, ZVT_FIPS_MODE_PROCESSING_OFF}, fipsMode},
+    {NAMED(ZVT_FIPS_MODE_PROCESSING), E, at<&Algorithms::fipsModeProcessing>, {ZVT_FIPS_MODE_PROCESSING_ON, ZVT_FIPS_MODE_PROCESSING_OFF}, fipsMode},
     {NAMED(ZVT_BASE_CRYPTO_LIBRARY),
      E,
-     &Env::baseCryptoLibrary,
+     at<&Keys::baseCryptoLibrary>,
      {ZVT_BASE_CRYPTO_RSA, ZVT_BASE_CRYPTO_QOR, ZVT_BASE_CRYPTO_SYSTEM_DEFAULT},
      baseCryptoLibrary},
-    {NAMED(ZVT_SSL_FIPS_MODE_PROCESSING), E, &Env::sslFipsMode, {ZVT_SSL_FIPS_MODE_PROCESSING_ON, ZVT_SSL_FIPS_MODE_PROCESSING_OFF}, sslFipsMode},
-    {NAMED(ZVT_QOR_FIPS_MODE_PROCESSING), E, &Env::qorFipsMode, {0, ZVT_QOR_FIPS_MODE_PROCESSING_ON, ZVT_QOR_FIPS_MODE_PROCESSING_OFF}, qorFipsMode},
+    {NAMED(ZVT_SSL_FIPS_MODE_PROCESSING),
+     E,
+     at<&Algorithms::sslFipsMode>,
+     {ZVT_SSL_FIPS_MODE_PROCESSING_ON, ZVT_SSL_FIPS_MODE_PROCESSING_OFF},
+     sslFipsMode},
+    {NAMED(ZVT_QOR_FIPS_MODE_PROCESSING),
+     E,
+     at<&Algorithms::qorFipsMode>,
+     {0, ZVT_QOR_FIPS_MODE_PROCESSING_ON, ZVT_QOR_FIPS_MODE_PROCESSING_OFF},
+     qorFipsMode},
 }));
 
 int setCommonCriteriaFips(Env& environment) {
     const int code = refuseFipsWithout(hasFipsModule(environment), "CC_MODE_FIPS_ON was specified, conflicts with crypto library RSA");
     if (code == ZVT_OK) {
-        environment.sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_ON;
-        environment.qorFipsMode = ZVT_QOR_FIPS_MODE_PROCESSING_ON;
-        environment.enforceTdeaRestriction = environment.tdeaKeyCheck = environment.ccFipsMode = true;
+        environment.algorithms->sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_ON;
+        environment.algorithms->qorFipsMode = ZVT_QOR_FIPS_MODE_PROCESSING_ON;
+        environment.records->enforceTdeaRestriction = environment.keys->tdeaKeyCheck = environment.keys->ccFipsMode = true;
     }
-    if (environment.sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON) {
+    if (environment.algorithms->sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON) {
         disableSSL(environment);
         environment.connectionSettings.cipherSuite.setFIPSCipherSpecs();
     }
@@ -126,26 +134,26 @@ int setCommonCriteriaFips(Env& environment) {
 // Attributes whose value names one of several flags and its new state.
 struct NamedFlag {
     int on, off;
-    bool Env::*flag;  // null: accepted without effect
+    Place<bool> flag;  // null: accepted without effect
 };
 constexpr NamedFlag commonCriteriaFlags[] = {
-    {ZVT_CC_MODE_DISABLE_STASH_FILE_ON, ZVT_CC_MODE_DISABLE_STASH_FILE_OFF, &Env::ccDisableStashFile},
-    {ZVT_CC_MODE_ENFORCE_STRONG_PWD_ON, ZVT_CC_MODE_ENFORCE_STRONG_PWD_OFF, &Env::ccEnforceStrongPassword},
+    {ZVT_CC_MODE_DISABLE_STASH_FILE_ON, ZVT_CC_MODE_DISABLE_STASH_FILE_OFF, at<&Keys::ccDisableStashFile>},
+    {ZVT_CC_MODE_ENFORCE_STRONG_PWD_ON, ZVT_CC_MODE_ENFORCE_STRONG_PWD_OFF, at<&Keys::ccEnforceStrongPassword>},
     {ZVT_CC_MODE_DISABLE_PKCS11_ON, ZVT_CC_MODE_DISABLE_PKCS11_OFF, nullptr},
-    {ZVT_CC_MODE_ENFORCE_STRONG_KDB_ON, ZVT_CC_MODE_ENFORCE_STRONG_KDB_OFF, &Env::ccEnforceStrongKdb},
+    {ZVT_CC_MODE_ENFORCE_STRONG_KDB_ON, ZVT_CC_MODE_ENFORCE_STRONG_KDB_OFF, at<&Keys::ccEnforceStrongKdb>},
     {ZVT_CC_MODE_STRICT_BASIC_CONST_ON, ZVT_CC_MODE_STRICT_BASIC_CONST_OFF, nullptr},
-    {ZVT_CC_MODE_ENFORCE_RIP_ON, ZVT_CC_MODE_ENFORCE_RIP_OFF, &Env::ccEnforceRip},
+    {ZVT_CC_MODE_ENFORCE_RIP_ON, ZVT_CC_MODE_ENFORCE_RIP_OFF, at<&Keys::ccEnforceRip>},
     {ZVT_QOR_CC_MODE_DISABLE_ALT_TRNG_ON, ZVT_QOR_CC_MODE_DISABLE_ALT_TRNG_OFF, nullptr},
 };
 constexpr NamedFlag acceleratorFlags[] = {
-    {ZVT_PKCS11_SYMMETRIC_CIPHER_ON, ZVT_PKCS11_SYMMETRIC_CIPHER_OFF, &Env::pkcs11SymmetricCipher},
-    {ZVT_PKCS11_DIGEST_ON, ZVT_PKCS11_DIGEST_OFF, &Env::pkcs11Digest},
-    {ZVT_PKCS11_RANDOMDATAGEN_ON, ZVT_PKCS11_RANDOMDATAGEN_OFF, &Env::pkcs11RandomDataGen},
-    {ZVT_PKCS11_PUBLICKEYGEN_ON, ZVT_PKCS11_PUBLICKEYGEN_OFF, &Env::pkcs11PublicKeyGen},
+    {ZVT_PKCS11_SYMMETRIC_CIPHER_ON, ZVT_PKCS11_SYMMETRIC_CIPHER_OFF, at<&Keys::pkcs11SymmetricCipher>},
+    {ZVT_PKCS11_DIGEST_ON, ZVT_PKCS11_DIGEST_OFF, at<&Keys::pkcs11Digest>},
+    {ZVT_PKCS11_RANDOMDATAGEN_ON, ZVT_PKCS11_RANDOMDATAGEN_OFF, at<&Keys::pkcs11RandomDataGen>},
+    {ZVT_PKCS11_PUBLICKEYGEN_ON, ZVT_PKCS11_PUBLICKEYGEN_OFF, at<&Keys::pkcs11PublicKeyGen>},
 };
 constexpr NamedFlag restrictionFlags[] = {
     {ZVT_RESTRICTED_PROCESSING_SSL_SPECIAL_RECORD_COALESCE_ON, ZVT_RESTRICTED_PROCESSING_SSL_SPECIAL_RECORD_COALESCE_OFF,
-     &Env::specialRecordCoalesce},
+     at<&Records::specialRecordCoalesce>},
 };
 
 template <const auto& flags>
@@ -154,7 +162,7 @@ int setNamedFlag(Target& target, int value) {
         if (value != row.on && value != row.off)
             continue;
         if (row.flag != nullptr)
-            (*target.environment).*row.flag = value == row.on;
+            row.flag(target) = value == row.on;
         return ZVT_OK;
     }
     return ZVT_ATTRIBUTE_INVALID_ENUMERATION;
@@ -165,9 +173,9 @@ int setCommonCriteriaMode(Target& target, int value) {
     if (value == ZVT_CC_MODE_FIPS_ON)
         return setCommonCriteriaFips(environment);
     if (value == ZVT_CC_MODE_FIPS_OFF) {
-        environment.sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_OFF;
-        environment.qorFipsMode = 0;
-        environment.ccFipsMode = false;
+        environment.algorithms->sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_OFF;
+        environment.algorithms->qorFipsMode = 0;
+        environment.keys->ccFipsMode = false;
         return ZVT_OK;
     }
     return setNamedFlag<commonCriteriaFlags>(target, value);
@@ -185,19 +193,19 @@ void enterSuiteB(Env& environment, void (CipherSuite::*selectSuites)(), const ch
 
 int setSuiteB(Target& target, int value) {
     Env& environment = *target.environment;
-    environment.suiteBMode = environment.suiteB128Mode = environment.suiteB192Mode = value != 0;
+    environment.algorithms->suiteBMode = environment.algorithms->suiteB128Mode = environment.algorithms->suiteB192Mode = value != 0;
     if (value != 0)
         enterSuiteB(environment, &CipherSuite::setSuiteBCipherSpecs, suiteBSignatures);
     return ZVT_OK;
 }
 int setSuiteB128(Target& target, int value) {
-    target.environment->suiteB128Mode = value != 0;
+    target.environment->algorithms->suiteB128Mode = value != 0;
     if (value != 0)
         enterSuiteB(*target.environment, &CipherSuite::setSuiteB128BitCipherSpecs, suiteBSignatures);
     return ZVT_OK;
 }
 int setSuiteB192(Target& target, int value) {
-    target.environment->suiteB192Mode = value != 0;
+    target.environment->algorithms->suiteB192Mode = value != 0;
     if (value != 0)
         enterSuiteB(*target.environment, &CipherSuite::setSuiteB192BitCipherSpecs, suiteB192Signatures);
     return ZVT_OK;
@@ -205,7 +213,7 @@ int setSuiteB192(Target& target, int value) {
 
 int setSp800131a(Target& target, int value) {
     Env& environment = *target.environment;
-    environment.nistSp800131aMode = value != 0;
+    environment.algorithms->nistSp800131aMode = value != 0;
     if (value == 0)
         return ZVT_OK;
     SecureSocSettings& settings = environment.connectionSettings;
@@ -214,10 +222,10 @@ int setSp800131a(Target& target, int value) {
     settings.minRsaKeySize = 2048;
     settings.minRsaKeySizeSet = true;
     settings.sslv2HelloEnable = false;
-    environment.sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_ON;
+    environment.algorithms->sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_ON;
     settings.cipherSuite.setFIPSCipherSpecs();
     allowSignatures(environment, sp800131Signatures);
-    environment.strictSigAlg = true;
+    environment.algorithms->strictSigAlg = true;
     return ZVT_OK;
 }
 
@@ -231,9 +239,9 @@ int selectAllSignatures(Target& target, int value) {
     if (!isTruth(value))
         return ZVT_ATTRIBUTE_INVALID_ENUMERATION;
     if (value == ZVT_TRUE)
-        target.environment->sigAlgList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
+        target.environment->algorithms->sigAlgList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
     else
-        target.environment->sigAlgList.clear();
+        target.environment->algorithms->sigAlgList.clear();
     return ZVT_OK;
 }
 
@@ -317,23 +325,14 @@ int setKaldoCallbacks(Target& target, int value) {
     return ZVT_OK;
 }
 
-template <bool Env::*flag>
-void readFlag(const Target& target, int& value) {
-    value = (*target.environment).*flag;
-}
-template <bool SecureSocSettings::*flag>
-void readSetting(const Target& target, int& value) {
-    value = target.settings().*flag;
-}
-
 constexpr auto modes = sortedById(std::to_array<SpecialValue>({
     {NAMED(ZVT_PKCS11_ACCELERATOR_MODE), E, none, setNamedFlag<acceleratorFlags>, nullptr},
     {NAMED(ZVT_CC_MODE_CONTROL), E, none, setCommonCriteriaMode, nullptr},
     {NAMED(ZVT_RESTRICTED_PROCESSING_OPTION), E, none, setNamedFlag<restrictionFlags>, nullptr},
-    {NAMED(ZVT_SSL_SUITEB_MODE_PROCESSING), E, E, setSuiteB, readFlag<&Env::suiteBMode>},
-    {NAMED(ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING), E, E, setSuiteB128, readFlag<&Env::suiteB128Mode>},
-    {NAMED(ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING), E, E, setSuiteB192, readFlag<&Env::suiteB192Mode>},
-    {NAMED(ZVT_NIST_SP800_131A_MODE), E, E, setSp800131a, readFlag<&Env::nistSp800131aMode>},
+    {NAMED(ZVT_SSL_SUITEB_MODE_PROCESSING), E, E, setSuiteB, readValue<&Algorithms::suiteBMode>},
+    {NAMED(ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING), E, E, setSuiteB128, readValue<&Algorithms::suiteB128Mode>},
+    {NAMED(ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING), E, E, setSuiteB192, readValue<&Algorithms::suiteB192Mode>},
+    {NAMED(ZVT_NIST_SP800_131A_MODE), E, E, setSp800131a, readValue<&Algorithms::nistSp800131aMode>},
     {NAMED(ZVT_SSL_EXTN_SIGALG_SELECT_ALL), E, none, selectAllSignatures, nullptr},
     {NAMED(ZVT_VACCINATE), E, none, vaccinate, nullptr},
     {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_SELECT_ALL), E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME, defaultSchemes>, nullptr},
@@ -341,8 +340,8 @@ constexpr auto modes = sortedById(std::to_array<SpecialValue>({
     {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT_SELECT_ALL), E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_CERT, noSchemes>, nullptr},
     {NAMED(ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED_SELECT_ALL), E, none, selectAllSchemes<ZVT_TLS_EXTN_SIG_SCHEME_CERT_ALLOWED, defaultSchemes>,
      nullptr},
-    {NAMED(ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS), EC, EC, setKaldoCallbacks, readSetting<&SecureSocSettings::useKaldoDefaultIoCallbacks>},
-    {NAMED(ZVT_PQCDEMO_ENABLE), E, EC, setPqcDemo, readSetting<&SecureSocSettings::pqcDemoEnable>},
+    {NAMED(ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS), EC, EC, setKaldoCallbacks, readValue<&Soc::useKaldoDefaultIoCallbacks>},
+    {NAMED(ZVT_PQCDEMO_ENABLE), E, EC, setPqcDemo, readValue<&Soc::pqcDemoEnable>},
     {NAMED(ZVT_TDEA_OFF), E, none, setTdeaOff, nullptr},
 }));
 

@@ -6,6 +6,14 @@
 
 using Env = EnvironmentHandle;
 using Soc = SecureSocSettings;
+using Keys = KeySettings;
+using Algorithms = AlgorithmSettings;
+using Hellos = HelloSettings;
+using Chains = ChainSettings;
+using Revocation = RevocationSettings;
+using Sessions = SessionSettings;
+using Records = RecordSettings;
+using Ldap = LDAPServerEntry;  // the last one of the list, always
 inline constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 
 #define NAMED(id) \

@@ -5,9 +5,16 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <tuple>
 
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/keys.h"
+#include "state/environment/records.h"
+#include "state/environment/revocation.h"
+#include "state/environment/sessions.h"
 
 // The kinds of handle that an attribute stands on.
 enum class Handles : unsigned { none = 0, environment = 1, connection = 2, both = 3 };
@@ -61,18 +68,16 @@ inline const Attribute* firstOf(std::initializer_list<const Attribute*> found) {
     return nullptr;
 }
 
-// A member that a table names: of the environment, or of the block that both kinds of handle have.
+template <class T, class Group>
+Group& groupOf(T Group::*);  // for decltype alone
+
+// Where a setting is kept. Tables name it by its member, and that belongs to one of these groups.
+template <auto member>
+auto& at(const Target& target) {
+    EnvironmentHandle& environment = *target.environment;
+    const auto groups = std::tie(environment, target.settings(), *environment.keys, *environment.algorithms, *environment.hellos, *environment.chains,
+                                 *environment.revocation, environment.revocation->ldapServers.current(), *environment.sessions, *environment.records);
+    return std::get<decltype(groupOf(member))>(groups).*member;
+}
 template <class T>
-class SettingOf {
-public:
-    constexpr SettingOf() = default;
-    constexpr SettingOf(T EnvironmentHandle::*member) : d_environment(member) {}
-    constexpr SettingOf(T SecureSocSettings::*member) : d_settings(member) {}
-
-    constexpr explicit operator bool() const { return d_environment != nullptr || d_settings != nullptr; }
-    T& of(const Target& target) const { return d_environment != nullptr ? (*target.environment).*d_environment : target.settings().*d_settings; }
-
-private:
-    T EnvironmentHandle::*d_environment = nullptr;
-    T SecureSocSettings::*d_settings = nullptr;
-};
+using Place = T& (*)(const Target& target);

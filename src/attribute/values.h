@@ -9,6 +9,11 @@ struct SpecialValue : Attribute {
     void (*get)(const Target& target, int& value);
 };
 
+template <auto setting>
+void readValue(const Target& target, int& value) {
+    value = at<setting>(target);
+}
+
 // One that tells what came of a connection. `get` answers a public code, too.
 struct ConnectionQuery : Attribute {
     int (*get)(const SecureSocHandle& connection, int& value);

@@ -7,8 +7,9 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
+#include "codec/stream/fields.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/frame.h"
 
 namespace {
@@ -66,7 +67,7 @@ int askApplication(const SSLHandle& handle) {
     traceMessage("Invoking client cert callback");
     int answer = 0;
     try {
-        answer = connection.environment->clientCertCallback(&connection);
+        answer = connection.environment->chains->clientCertCallback(&connection);
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from client cert callback");
     }
@@ -98,7 +99,7 @@ ZVTKeyRecord* findChosenKey(const SSLHandle& handle) {
 int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names) {
     return exceptionFrame("cms_processServerIssuersList", [&] {
         SecureSocHandle& connection = *handle.connection;
-        if (connection.environment->clientCertCallback == nullptr)
+        if (connection.environment->chains->clientCertCallback == nullptr)
             return 0;
         const std::vector<ZVTString> authorities = readNames(names);
         connection.acceptableCaNames = toList(authorities);

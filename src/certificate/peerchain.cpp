@@ -14,9 +14,10 @@
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
+#include "codec/stream/fields.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/frame.h"
 #include "state/handle.h"
 
@@ -122,7 +123,7 @@ SSLCertificateList readPeerChain(const SSLHandle& handle, ZVTASNCBuffer bytes) {
     SecureSocHandle& connection = *handle.connection;
     try {
         const SSLCertificateList chain(bytes);
-        const auto longest = static_cast<unsigned>(connection.environment->validationMaxChainLength);
+        const auto longest = static_cast<unsigned>(connection.environment->chains->validationMaxChainLength);
         for (unsigned i = 0; i < std::min(chain.count(), longest); ++i)  // a handshake refuses a longer one unread
             chain.getCertificate(i);
         return chain;
@@ -156,7 +157,7 @@ bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain
 ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertificateList& chain) {
     const SecureSocHandle& connection = *handle.connection;
     const SSLCertificateList judged =
-        connection.environment->truncatePeerCertChain ? SSLCertificateList(SSLCertificateTruncator(chain).get()) : chain;
+        connection.environment->chains->truncatePeerCertChain ? SSLCertificateList(SSLCertificateTruncator(chain).get()) : chain;
     if (!connection.d_valManagerPtr || judged.empty() || findUnbearableKey(judged) != nullptr)
         return {};
     return connection.d_valManagerPtr->getPath(judged.getCertificate(0), getHelpers(judged));
@@ -171,7 +172,7 @@ int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int s
     const PeerInQuestion shown(handle, chain, hostConstraints);
     int answer = 0;
     try {
-        answer = handle.connection->environment->certValidationCallback.validateCertificate(copy.getValue(), status);
+        answer = handle.connection->environment->chains->certValidationCallback.validateCertificate(copy.getValue(), status);
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from certificate validation callback");
     }
@@ -199,7 +200,7 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowa
         const int status = judge(handle, endEntity, &helpers, allowance);
         SecureSocHandle& connection = *handle.connection;
 
-        const CertValidationCallbackRecord& callback = connection.environment->certValidationCallback;
+        const CertValidationCallbackRecord& callback = connection.environment->chains->certValidationCallback;
         const bool negotiable =
             status == 0 || status == ZVTError::Chain::unknownCriticalExtension || status == ZVTError::Chain::noListForDistributionPoints;
         if (callback.validateCertificate != nullptr && negotiable)

@@ -18,7 +18,7 @@
 #include "codec/exceptions.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/frame.h"
 #include "state/handle.h"
 #include "state/registry.h"
@@ -28,13 +28,13 @@
 namespace {
 
 int judgeAsConfigured(SSLHandle& handle, const SSLCertificateList& chain) {
-    if (handle.connection->environment->truncatePeerCertChain)
+    if (handle.connection->environment->chains->truncatePeerCertChain)
         return cms_validateCertChain(handle, SSLCertificateTruncator(chain).get());
     return judgePeerChain(handle, chain);
 }
 
 bool isJudgedByApplication(const SSLHandle& handle) {
-    const CertValidationCallbackRecord& callback = handle.connection->environment->certValidationCallback;
+    const CertValidationCallbackRecord& callback = handle.connection->environment->chains->certValidationCallback;
     return callback.validateCertificate != nullptr && callback.validationMode == ZVT_VALIDATION_BY_APPLICATION;
 }
 
@@ -143,7 +143,7 @@ int validatePeerChain(SSLHandle& handle, const SSLCertificateList& chain, PeerCh
     }
     if (rules == PeerChainRules::beforeTLS13 && (handle.statusRequestAcknowledged || handle.statusRequestV2Acknowledged))
         return 0;
-    if (environment.certValidationCallback.validateCertificate != nullptr || environment.truncatePeerCertChain)
+    if (environment.chains->certValidationCallback.validateCertificate != nullptr || environment.chains->truncatePeerCertChain)
         return judgeAsConfigured(handle, chain);
     if (handle.clientAuthPassThrough)
         return 0;  // nobody has looked at the chain, so nothing may be remembered of it

@@ -12,7 +12,7 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/handle.h"
 
 namespace {
@@ -73,7 +73,7 @@ bool hasGoodStaple(const SSLHandle& handle, const ZVTASNx509Certificate& certifi
 }
 
 bool insistsOnStaple(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
-    if (!handle.connection->environment->tlsFeaturesExtnEnable || !handle.statusRequestSent || !hasTLSFeatureStatusRequest(certificate))
+    if (!handle.connection->environment->chains->tlsFeaturesExtnEnable || !handle.statusRequestSent || !hasTLSFeatureStatusRequest(certificate))
         return false;
     traceMessage("Error: ocsp must staple", ZVTTraceMask::failure);
     noteChainRefusal(*handle.connection, ZVTError::Chain::revocationUndetermined, certificate);

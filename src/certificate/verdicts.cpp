@@ -8,7 +8,7 @@
 #include "codec/codes.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/handle.h"
 
 namespace {
@@ -16,7 +16,8 @@ namespace {
 // Null when the check ahead is not a matter of the chain alone.
 ZVTValStatusCache* getUsableCache(const SSLHandle& handle) {
     const SecureSocHandle& connection = *handle.connection;
-    const bool othersHaveAPart = handle.clientAuthPassThrough || connection.environment->certValidationCallback.validateCertificate != nullptr ||
+    const bool othersHaveAPart = handle.clientAuthPassThrough ||
+                                 connection.environment->chains->certValidationCallback.validateCertificate != nullptr ||
                                  !connection.d_valManagerPtr || connection.d_valManagerPtr->hasStaples();
     return othersHaveAPart ? nullptr : handle.context->valStatusCache.get();
 }
@@ -33,7 +34,8 @@ std::int64_t cms_getCertAge(const SecureSocHandle& connection) {
     const ZVTVerdictLife& life = connection.d_valManagerPtr->getVerdictLife();
     if (!life.isAboutTheChain)
         return 0;
-    return std::min<std::int64_t>(life.until - ZVTVariantTime::now().getSeconds(), connection.environment->validationStatusCacheEntryLifetime);
+    return std::min<std::int64_t>(life.until - ZVTVariantTime::now().getSeconds(),
+                                  connection.environment->chains->validationStatusCacheEntryLifetime);
 }
 
 ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance) {

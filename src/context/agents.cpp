@@ -2,28 +2,30 @@
 
 #include "cms/base/errors.h"
 #include "cms/base/trace.h"
+#include "state/environment/keys.h"
+#include "state/environment/revocation.h"
 
 int ZVTLDAPInitCallBackAgent::operator()() {
     LdapInitRecord record{0, d_server.c_str(), d_port, 0, 0};
     int size = sizeof record;
     try {
-        return d_environment.ldapInitCallback(&d_environment, &record, &size);
+        return d_environment.revocation->ldapInitCallback(&d_environment, &record, &size);
     } catch (...) {
         traceMessage("Caught exception from LDAP init callback");
         return ZVTError::callbackThrew;
     }
 }
 
-template <int (*EnvironmentHandle::*callback)(int)>
+template <int (*KeySettings::*callback)(int)>
 int ZVTQORCallBackAgent<callback>::operator()() {
     try {
-        return (d_environment.*callback)(0);
+        return ((*d_environment.keys).*callback)(0);
     } catch (...) {
-        constexpr bool sets = callback == &EnvironmentHandle::qorAttrSetCallback;
+        constexpr bool sets = callback == &KeySettings::qorAttrSetCallback;
         traceMessage(sets ? "Caught exception from QOR set callback" : "Caught exception from QOR get callback");
         return ZVTError::callbackThrew;
     }
 }
 
-template class ZVTQORCallBackAgent<&EnvironmentHandle::qorAttrSetCallback>;
-template class ZVTQORCallBackAgent<&EnvironmentHandle::qorAttrGetCallback>;
+template class ZVTQORCallBackAgent<&KeySettings::qorAttrSetCallback>;
+template class ZVTQORCallBackAgent<&KeySettings::qorAttrGetCallback>;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "cms/base/agent.h"
-#include "state/environment.h"
+#include "state/environment/keys.h"
 
 // Callbacks of the application that directory clients and crypto providers make. Whatever these throw is traced, and the call answers
 // ZVTError::callbackThrew.
@@ -18,7 +18,7 @@ private:
 };
 
 // Asks or tells the application about the provider, which has no attributes: the argument is always 0.
-template <int (*EnvironmentHandle::*callback)(int)>
+template <int (*KeySettings::*callback)(int)>
 class ZVTQORCallBackAgent : public ZVTAgent {
 public:
     explicit ZVTQORCallBackAgent(EnvironmentHandle& owner) : d_environment(owner) {}
@@ -28,5 +28,5 @@ private:
     EnvironmentHandle& d_environment;
 };
 
-using ZVTQORSetCallBackAgent = ZVTQORCallBackAgent<&EnvironmentHandle::qorAttrSetCallback>;
-using ZVTQORGetCallBackAgent = ZVTQORCallBackAgent<&EnvironmentHandle::qorAttrGetCallback>;
+using ZVTQORSetCallBackAgent = ZVTQORCallBackAgent<&KeySettings::qorAttrSetCallback>;
+using ZVTQORGetCallBackAgent = ZVTQORCallBackAgent<&KeySettings::qorAttrGetCallback>;

@@ -5,7 +5,9 @@
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "context/steps.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
+#include "state/environment/keys.h"
+#include "state/environment/sessions.h"
 #include "state/frame.h"
 #include "state/validation.h"
 #include "validation/pool.h"
@@ -16,13 +18,13 @@ ZVTContext::ChainChecks makeChainChecks(const ZVTContext& context) {
     const EnvironmentHandle& environment = *context.environment;
     ZVTContext::ChainChecks checks;
     if (!context.valStatusCache || !environment.connectionSettings.useValidationEvents || environment.closing) {
-        if (environment.validationServiceEnable)
+        if (environment.chains->validationServiceEnable)
             traceMessage("No validation service: it needs the validation events and a cache for verdicts");
         return checks;
     }
     checks.queue = std::make_shared<ZVTValQueue>();
-    if (environment.validationServiceEnable)
-        checks.workers = std::make_shared<zvtThreadPool>(checks.queue, environment.validationServiceMaxThreads,
+    if (environment.chains->validationServiceEnable)
+        checks.workers = std::make_shared<zvtThreadPool>(checks.queue, environment.chains->validationServiceMaxThreads,
                                                          context.ocspClient != nullptr || context.listSource != nullptr);
     return checks;
 }
@@ -49,8 +51,8 @@ ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner), chainChe
             traceMessage([&](std::ostream& out) { out << "The FIPS provider does not sign with the key \"" << key->label << '"'; },
                          ZVTTraceMask::failure);
     }
-    if (owner.validationStatusCacheSize != 0)
-        valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(owner.validationStatusCacheSize), &algorithmFactory);
+    if (owner.chains->validationStatusCacheSize != 0)
+        valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(owner.chains->validationStatusCacheSize), &algorithmFactory);
     chainChecks.get();  // an environment whose workers cannot start is not initialised
 }
 
@@ -91,13 +93,13 @@ void ZVTContext::selftestKRY() {
 }
 
 void makeSessionCaches(ZVTContext& context) {
-    const EnvironmentHandle& environment = *context.environment;
-    SidCacheCallbackRecordEx callbacks = environment.sidCacheCallbacksEx;
+    const SessionSettings& sessions = *context.environment->sessions;
+    SidCacheCallbackRecordEx callbacks = sessions.sidCacheCallbacksEx;
     if (callbacks.sidCacheContext == nullptr)
         callbacks.sidCacheContext = context.environment;
     const auto number = [](std::int32_t setting) { return static_cast<std::uint32_t>(setting); };
-    context.sidCacheManager = std::make_unique<ZVTSIDCacheManager>(number(environment.sslv2SessionTimeout), number(environment.sslv3SessionTimeout),
-                                                                   number(environment.sslv2SidCacheSize), number(environment.sslv3SidCacheSize),
-                                                                   number(environment.sidCacheBuckets), environment.sidCacheCallbacks, callbacks,
-                                                                   environment.keyringPassword);
+    context.sidCacheManager =
+        std::make_unique<ZVTSIDCacheManager>(number(sessions.sslv2SessionTimeout), number(sessions.sslv3SessionTimeout),
+                                             number(sessions.sslv2SidCacheSize), number(sessions.sslv3SidCacheSize), number(sessions.sidCacheBuckets),
+                                             sessions.sidCacheCallbacks, callbacks, context.environment->keys->keyringPassword);
 }

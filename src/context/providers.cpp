@@ -5,6 +5,8 @@
 #include "context/agents.h"
 #include "context/steps.h"
 #include "extension/groups.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/keys.h"
 
 namespace {
 
@@ -12,24 +14,24 @@ constexpr int fipsNotSupported = ZVT_ERROR_FIPS_NOT_SUPPORTED;
 
 struct Accelerator {
     ZVTKRYAttachInfo::Kind kind;
-    std::uint32_t EnvironmentHandle::*mode;
-    bool EnvironmentHandle::*defaulted;
+    std::uint32_t KeySettings::*mode;
+    bool KeySettings::*defaulted;
     std::uint32_t on, off;
     const char* failure;
 };
 
 constexpr Accelerator accelerators[] = {
-    {ZVTKRYAttachInfo::NCIPHER, &EnvironmentHandle::ncipherAcceleratorMode, &EnvironmentHandle::ncipherAcceleratorModeDefaulted,
-     ZVT_ACCELERATOR_NCIPHER_NF_ON, ZVT_ACCELERATOR_NCIPHER_NF_OFF, " while attaching SSL NCipher accelerator"},
-    {ZVTKRYAttachInfo::RAINBOW, &EnvironmentHandle::rainbowAcceleratorMode, &EnvironmentHandle::rainbowAcceleratorModeDefaulted,
-     ZVT_ACCELERATOR_RAINBOW_CS_ON, ZVT_ACCELERATOR_RAINBOW_CS_OFF, " while attaching SSL Rainbow accelerator"},
+    {ZVTKRYAttachInfo::NCIPHER, &KeySettings::ncipherAcceleratorMode, &KeySettings::ncipherAcceleratorModeDefaulted, ZVT_ACCELERATOR_NCIPHER_NF_ON,
+     ZVT_ACCELERATOR_NCIPHER_NF_OFF, " while attaching SSL NCipher accelerator"},
+    {ZVTKRYAttachInfo::RAINBOW, &KeySettings::rainbowAcceleratorMode, &KeySettings::rainbowAcceleratorModeDefaulted, ZVT_ACCELERATOR_RAINBOW_CS_ON,
+     ZVT_ACCELERATOR_RAINBOW_CS_OFF, " while attaching SSL Rainbow accelerator"},
 };
 
 // Clients have little to accelerate: theirs are used only when the application has asked for it by name.
 bool isWanted(const EnvironmentHandle& environment, const Accelerator& accelerator) {
-    if (environment.*accelerator.mode != accelerator.on)
+    if ((*environment.keys).*accelerator.mode != accelerator.on)
         return false;
-    return environment.connectionSettings.sessionType != ZVT_CLIENT_SESSION || !(environment.*accelerator.defaulted);
+    return environment.connectionSettings.sessionType != ZVT_CLIENT_SESSION || !((*environment.keys).*accelerator.defaulted);
 }
 
 // A hello must not promise groups for which no keys can be made: the finite-field ones, and under FIPS X25519 and X448.
@@ -55,7 +57,7 @@ void traceProviderFailure(const ZVTException& exception, const char* during) {
 
 void attachAccelerators(ZVTContext& context) {
     EnvironmentHandle& environment = *context.environment;
-    context.algorithmFactory.setTDEAKeyCheck(environment.tdeaKeyCheck);
+    context.algorithmFactory.setTDEAKeyCheck(environment.keys->tdeaKeyCheck);
     for (const Accelerator& accelerator : accelerators) {
         if (!isWanted(environment, accelerator))
             continue;
@@ -63,8 +65,8 @@ void attachAccelerators(ZVTContext& context) {
             context.algorithmFactory.attachImpl(accelerator.kind);
         } catch (const ZVTException& exception) {
             traceProviderFailure(exception, accelerator.failure);
-            environment.*accelerator.mode = accelerator.off;
-            environment.*accelerator.defaulted = false;
+            (*environment.keys).*accelerator.mode = accelerator.off;
+            (*environment.keys).*accelerator.defaulted = false;
             if (exception.getError() != ZVTError::notSupported)
                 throw;
         }
@@ -74,11 +76,11 @@ void attachAccelerators(ZVTContext& context) {
 // libcrypto's provider serves every mode; in FIPS mode only its validated part may answer.
 void attachDefaultProvider(ZVTContext& context) {
     EnvironmentHandle& environment = *context.environment;
-    if (environment.qorAttrSetCallback != nullptr)
+    if (environment.keys->qorAttrSetCallback != nullptr)
         ZVTQORSetCallBackAgent{environment}();
 
     ZVTKRYAlgorithmFactory& factory = context.algorithmFactory;
-    if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_ON) {
+    if (environment.algorithms->qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_ON) {
         if (environment.connectionSettings.pqcDemoEnable)
             throwError(fipsNotSupported, "The lattice algorithms are not those of the FIPS provider");
         traceMessage("Loading QOR library with FIPS support as default crypto provider");
@@ -90,10 +92,10 @@ void attachDefaultProvider(ZVTContext& context) {
                 throw;
             throwError(fipsNotSupported, "Fips not supported");
         }
-    } else if (environment.qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_OFF) {
+    } else if (environment.algorithms->qorFipsMode == ZVT_QOR_FIPS_MODE_PROCESSING_OFF) {
         traceMessage("Loading QOR library with FIPS support OFF as default crypto provider");
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
-    } else if (environment.baseCryptoLibrary == ZVT_BASE_CRYPTO_RSA) {
+    } else if (environment.keys->baseCryptoLibrary == ZVT_BASE_CRYPTO_RSA) {
         traceMessage("Loading BSAFE (RSA) library as default crypto provider", ZVTTraceMask::failure);
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::BSAFE);
     } else {
@@ -101,8 +103,8 @@ void attachDefaultProvider(ZVTContext& context) {
         context.providerFactory = factory.attachImpl(ZVTKRYAttachInfo::QOR);
     }
     context.providerLimits = findProviderLimits(factory);
-    leaveOutGroups(environment.supportedGroups, factory);
-    leaveOutGroups(environment.supportedGroupsAllowed, factory);
-    if (environment.qorAttrGetCallback != nullptr)
+    leaveOutGroups(environment.algorithms->supportedGroups, factory);
+    leaveOutGroups(environment.algorithms->supportedGroupsAllowed, factory);
+    if (environment.keys->qorAttrGetCallback != nullptr)
         ZVTQORGetCallBackAgent{environment}();
 }

@@ -8,11 +8,12 @@
 #include "cms/revocation/responders.h"
 #include "context/agents.h"
 #include "context/steps.h"
+#include "state/environment/revocation.h"
 
 namespace {
 
-bool usesOcsp(const EnvironmentHandle& environment) {
-    return environment.ocspEnable || !environment.ocspUrl.empty();
+bool usesOcsp(const RevocationSettings& settings) {
+    return settings.ocspEnable || !settings.ocspUrl.empty();
 }
 
 ZVTString proxyOf(const ZVTString& host, int port) {
@@ -30,15 +31,15 @@ void noteTimeout(ZVTContext& context, int seconds) {
 ZVTHttpSettings getHttpSettings(ZVTContext& context, int maxResponseSize, int timeout, ZVTString proxy) {
     constexpr int fewestFollows = 2, mostFollows = 10;
     noteTimeout(context, timeout);
-    const EnvironmentHandle& environment = *context.environment;
-    const int follows = environment.ocspMaxFollows;
-    return {.agent = environment.curlAgent,
-            .libraryName = environment.libcurlName,
+    const RevocationSettings& settings = *context.environment->revocation;
+    const int follows = settings.ocspMaxFollows;
+    return {.agent = settings.curlAgent,
+            .libraryName = settings.libcurlName,
             .maxResponseSize = maxResponseSize,
             .timeout = timeout,
-            .connectTimeout = environment.httpConnectTimeout,
+            .connectTimeout = settings.httpConnectTimeout,
             .maxFollows = follows >= fewestFollows && follows <= mostFollows ? follows : 0,
-            .poll = environment.httpPollEnable,
+            .poll = settings.httpPollEnable,
             .proxy = std::move(proxy)};
 }
 
@@ -49,9 +50,9 @@ bool standsForCertificates(const LDAPServerEntry& entry) {
 }
 
 // An entry without a name ends the list.
-std::vector<LDAPServerEntry> getNamedEntries(const EnvironmentHandle& environment) {
+std::vector<LDAPServerEntry> getNamedEntries(const RevocationSettings& settings) {
     std::vector<LDAPServerEntry> entries;
-    for (const LDAPServerEntry& entry : environment.ldapServers.entries()) {
+    for (const LDAPServerEntry& entry : settings.ldapServers.entries()) {
         if (entry.server.empty())
             break;
         if (entry.version != 2 && entry.version != 3)
@@ -64,10 +65,10 @@ std::vector<LDAPServerEntry> getNamedEntries(const EnvironmentHandle& environmen
 ZVTDIRManager makeDirectory(ZVTContext& context, const LDAPServerEntry& entry) {
     EnvironmentHandle& environment = *context.environment;
     const bool isStrangerWithoutLimit = entry.searchTimeout == 0 && standsForCertificates(entry);
-    const int searchTimeout = isStrangerWithoutLimit ? environment.httpCdpTimeout : entry.searchTimeout;
+    const int searchTimeout = isStrangerWithoutLimit ? environment.revocation->httpCdpTimeout : entry.searchTimeout;
     noteTimeout(context, std::max(entry.connectTimeout, searchTimeout));
     const auto onOpen = [&environment](const ZVTString& server, int port) {
-        return environment.ldapInitCallback != nullptr ? ZVTLDAPInitCallBackAgent(environment, server, port)() : 0;
+        return environment.revocation->ldapInitCallback != nullptr ? ZVTLDAPInitCallBackAgent(environment, server, port)() : 0;
     };
     return ZVTDIRManager({.server = entry.server,
                           .port = entry.port,
@@ -86,8 +87,8 @@ bool isReachable(const EnvironmentHandle& environment, const LDAPServerEntry& en
     const auto trace = [&](const char* outcome) {
         traceMessage([&](std::ostream& out) {
             out << "Server: " << entry.server << ",Port: " << entry.port << ",Search timeout (zero means none): " << entry.searchTimeout
-                << ",Version: " << entry.version << ",User: " << entry.user << ",Init call back set " << (environment.ldapInitCallback != nullptr)
-                << ",Tracing full CRL? " << entry.traceFullCRL << outcome;
+                << ",Version: " << entry.version << ",User: " << entry.user << ",Init call back set "
+                << (environment.revocation->ldapInitCallback != nullptr) << ",Tracing full CRL? " << entry.traceFullCRL << outcome;
         });
     };
     try {
@@ -113,68 +114,68 @@ std::unique_ptr<LDAPDataSource> openDirectories(ZVTContext& context, const std::
         servers.push_back(makeDirectory(context, entry));
         anyReachable |= isReachable(environment, entry, servers.back());
     }
-    if (!anyReachable && environment.ldapRequiredAtInit == ZVT_INIT_CRL_LDAP_REQUIRED_ON)
+    if (!anyReachable && environment.revocation->ldapRequiredAtInit == ZVT_INIT_CRL_LDAP_REQUIRED_ON)
         throwError<ZVTDIRException>(ZVTError::noDirectory, "No LDAP server available");
-    return servers.empty() ? nullptr : std::make_unique<LDAPDataSource>(std::move(servers), environment.ldapFailoverReconnectPeriod);
+    return servers.empty() ? nullptr : std::make_unique<LDAPDataSource>(std::move(servers), environment.revocation->ldapFailoverReconnectPeriod);
 }
 
 std::optional<ZVTOcspSettings::Signer> findRequestSigner(const ZVTContext& context) {
     constexpr int withMD5 = 1;
-    const EnvironmentHandle& environment = *context.environment;
-    if (environment.ocspRequestSigKeyLabel.empty())
+    const RevocationSettings& settings = *context.environment->revocation;
+    if (settings.ocspRequestSigKeyLabel.empty())
         return std::nullopt;
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::setOCSPRequestSigning");
-    const ZVTKeyRecord* const key = context.GetKeyByLabel(environment.ocspRequestSigKeyLabel, true);
+    const ZVTKeyRecord* const key = context.GetKeyByLabel(settings.ocspRequestSigKeyLabel, true);
     if (key == nullptr)
         return std::nullopt;
-    return {{key->GetPrivateKey(), key->certificate, environment.ocspRequestSigAlg == withMD5}};
+    return {{key->GetPrivateKey(), key->certificate, settings.ocspRequestSigAlg == withMD5}};
 }
 
 }  // namespace
 
 void makeListSource(ZVTContext& context) {
     constexpr int usualCacheSize = 32;
-    const EnvironmentHandle& environment = *context.environment;
-    const std::vector<LDAPServerEntry> entries = getNamedEntries(environment);
+    const RevocationSettings& wanted = *context.environment->revocation;
+    const std::vector<LDAPServerEntry> entries = getNamedEntries(wanted);
     if (entries.empty())
         return;
     ZVTListSettings settings;
-    settings.useAddresses = !environment.uriCdpDisable;
-    settings.useLDAP = !environment.inhibitLdapCrl;
+    settings.useAddresses = !wanted.uriCdpDisable;
+    settings.useLDAP = !wanted.inhibitLdapCrl;
     settings.directories = openDirectories(context, entries);
     const auto uri = std::ranges::find_if(entries, standsForCertificates);
     if (uri != entries.end() && settings.useAddresses && settings.useLDAP)
         settings.namedServers = makeDirectory(context, *uri);
     // Who names directories and nothing else need not have libcurl.
-    if (settings.useAddresses && (uri != entries.end() || usesOcsp(environment) || environment.curlAgent || !environment.libcurlName.empty())) {
-        settings.http.emplace(getHttpSettings(context, environment.httpCdpMaxResponseSize, environment.httpCdpTimeout,
-                                              proxyOf(environment.httpProxyServerName, environment.httpProxyPort)));
+    if (settings.useAddresses && (uri != entries.end() || usesOcsp(wanted) || wanted.curlAgent || !wanted.libcurlName.empty())) {
+        settings.http.emplace(getHttpSettings(context, wanted.httpCdpMaxResponseSize, wanted.httpCdpTimeout,
+                                              proxyOf(wanted.httpProxyServerName, wanted.httpProxyPort)));
     }
-    const bool hasLifetimeAlone = environment.crlCacheSize == 0 && environment.crlCacheEntryLifetime != 0;
-    settings.ldapCacheSize = static_cast<std::size_t>(hasLifetimeAlone ? usualCacheSize : environment.crlCacheSize);
-    settings.ldapCacheLifetime = environment.crlCacheEntryLifetime;
-    settings.httpCacheSize = static_cast<std::size_t>(environment.httpCrlCacheSize);
+    const bool hasLifetimeAlone = wanted.crlCacheSize == 0 && wanted.crlCacheEntryLifetime != 0;
+    settings.ldapCacheSize = static_cast<std::size_t>(hasLifetimeAlone ? usualCacheSize : wanted.crlCacheSize);
+    settings.ldapCacheLifetime = wanted.crlCacheEntryLifetime;
+    settings.httpCacheSize = static_cast<std::size_t>(wanted.httpCrlCacheSize);
     context.listSource = std::make_shared<ZVTListSource>(std::move(settings));
 }
 
 void makeOcspClient(ZVTContext& context) {
-    EnvironmentHandle& environment = *context.environment;
-    if (environment.ocspNonceCheckEnable)
-        environment.ocspNonceGenerationEnable = true;
-    if (!usesOcsp(environment))
+    RevocationSettings& wanted = *context.environment->revocation;
+    if (wanted.ocspNonceCheckEnable)
+        wanted.ocspNonceGenerationEnable = true;
+    if (!usesOcsp(wanted))
         return;
-    ZVTOcspSettings settings{.url = environment.ocspUrl,
-                             .useAIA = environment.ocspEnable,
-                             .checkAIAFirst = environment.ocspCheckAiaFirst,
-                             .usePost = environment.ocspUsePost,
-                             .getViaHeader = environment.ocspGetViaHeader,
-                             .generateNonce = environment.ocspNonceGenerationEnable,
-                             .checkNonce = environment.ocspNonceCheckEnable,
-                             .nonceSize = environment.ocspNonceSize,
-                             .cacheSize = static_cast<std::size_t>(environment.ocspClientCacheSize),
+    ZVTOcspSettings settings{.url = wanted.ocspUrl,
+                             .useAIA = wanted.ocspEnable,
+                             .checkAIAFirst = wanted.ocspCheckAiaFirst,
+                             .usePost = wanted.ocspUsePost,
+                             .getViaHeader = wanted.ocspGetViaHeader,
+                             .generateNonce = wanted.ocspNonceGenerationEnable,
+                             .checkNonce = wanted.ocspNonceCheckEnable,
+                             .nonceSize = wanted.ocspNonceSize,
+                             .cacheSize = static_cast<std::size_t>(wanted.ocspClientCacheSize),
                              .signer = findRequestSigner(context),
                              .factory = context.algorithmFactory};
-    const ZVTString proxy = proxyOf(environment.ocspProxyServerName, environment.ocspProxyPort);
-    context.ocspClient = std::make_shared<ZVTOcspClient>(std::move(settings),
-                                                         getHttpSettings(context, environment.ocspMaxResponseSize, environment.ocspTimeout, proxy));
+    const ZVTString proxy = proxyOf(wanted.ocspProxyServerName, wanted.ocspProxyPort);
+    context.ocspClient =
+        std::make_shared<ZVTOcspClient>(std::move(settings), getHttpSettings(context, wanted.ocspMaxResponseSize, wanted.ocspTimeout, proxy));
 }

@@ -7,6 +7,9 @@
 #include "cms/crypto/utility.h"
 #include "cms/token/token.h"
 #include "context/steps.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
+#include "state/environment/keys.h"
 #include "state/validation.h"
 
 namespace {
@@ -36,7 +39,7 @@ void nameAuthority(ZVTContext& context, const ZVTBuffer& name) {
 
 class StoreWalk {
 public:
-    StoreWalk(ZVTContext& context, const ZVTDataStore& store) : d_context(context), d_environment(*context.environment), d_store(store) {}
+    StoreWalk(ZVTContext& context, const ZVTDataStore& store) : d_context(context), d_own(*context.environment->algorithms), d_store(store) {}
 
     TrustMaterial run() {
         const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::walkDB");
@@ -55,15 +58,15 @@ public:
 
 private:
     ZVTContext& d_context;
-    EnvironmentHandle& d_environment;
+    AlgorithmSettings& d_own;
     const ZVTDataStore& d_store;
     const ZVTVariantTime d_now = ZVTVariantTime::now();
     TrustMaterial d_found;
 
     void findInitialPolicy() {
-        if (!d_environment.userInitialPolicySetEnabled)
+        if (!d_context.environment->chains->userInitialPolicySetEnabled)
             return;
-        d_found.initialPolicy = ZVTUtility::FindInitialPolicyCert(d_store, d_environment.userInitialPolicySet);
+        d_found.initialPolicy = ZVTUtility::FindInitialPolicyCert(d_store, d_context.environment->chains->userInitialPolicySet);
         traceMessage(d_found.initialPolicy ? "InitialPolicy found" : "InitialPolicy not found");
     }
 
@@ -72,17 +75,17 @@ private:
     static ZVTString labelOr(const ZVTString& configured, const char* usual) { return configured.empty() ? ZVTString(usual) : configured; }
 
     void findDHParameters() {
-        if (d_environment.dhParams)
+        if (d_own.dhParams)
             return;
-        const int minimum = d_environment.dhParamsMinimumBits;
+        const int minimum = d_own.dhParamsMinimumBits;
         ZVTASNDHParms parameters;
-        if (d_environment.dhParamsEphemeral) {
+        if (d_own.dhParamsEphemeral) {
             const ZVTKRYKeyPair pair = ZVTKRYUtility::generateKeyPair_DH(minimum);
             setDEREncoding(parameters, getDEREncoding(ZVTKRYUtility::convertPublicKey(pair.getPublicKey()).algorithm.parameters));
-            d_environment.dhParams = parameters;
+            d_own.dhParams = parameters;
             return;
         }
-        const ZVTString label = labelOr(d_environment.dhParamsLabel, "defaultDhParams");
+        const ZVTString label = labelOr(d_own.dhParamsLabel, "defaultDhParams");
         const std::optional<ZVTBuffer> blob = d_store.getExtensionBlob(label, ZVTASNOID::VALUE_ZVT_DiffieHellmanParms);
         if (!blob)
             return;
@@ -92,34 +95,34 @@ private:
             traceMessage([&](std::ostream& out) { out << "minimal_dh_param_bits:" << minimum << " > " << bits; }, ZVTTraceMask::failure);
             throwError(ZVTError::badArgument, "invalid DH prams");
         }
-        d_environment.dhParams = parameters;
+        d_own.dhParams = parameters;
     }
 
     void findDSSParameters() {
-        if (d_environment.dssParams)
+        if (d_own.dssParams)
             return;
-        const ZVTString label = labelOr(d_environment.dssParamsLabel, "defaultDssParams");
+        const ZVTString label = labelOr(d_own.dssParamsLabel, "defaultDssParams");
         const std::optional<ZVTBuffer> blob = d_store.getExtensionBlob(label, ZVTASNOID::VALUE_ZVT_DSAParms);
         ZVTASNDssParms parameters;
         if (blob && decode(parameters, *blob, "bad DssParams - ", label))
-            d_environment.dssParams = parameters;
+            d_own.dssParams = parameters;
     }
 
     void findPreSharedKey() {
-        if (!d_environment.preSharedKey.empty())
+        if (!d_own.preSharedKey.empty())
             return;
-        const ZVTString label = labelOr(d_environment.preSharedKeyLabel, "defaultPsk");
+        const ZVTString label = labelOr(d_own.preSharedKeyLabel, "defaultPsk");
         const std::optional<ZVTBuffer> blob = d_store.getExtensionBlob(label, ZVTASNOID::VALUE_ZVT_EncryptedSymmetricKey);
         if (!blob)
             return;
-        const unsigned length = blob->getLength(), minimum = static_cast<unsigned>(d_environment.minPreSharedKeyLength);
+        const unsigned length = blob->getLength(), minimum = static_cast<unsigned>(d_own.minPreSharedKeyLength);
         traceMessage([&](std::ostream& out) { out << "using PSK - " << label << " - size: " << length; });
         if (length < minimum) {
             traceMessage([&](std::ostream& out) { out << "minimal_psk_size:" << minimum << " > " << length; }, ZVTTraceMask::failure);
             throwError(ZVTError::badArgument, "invalid PSK length");
         }
-        d_environment.preSharedKey.setSensitiveData();
-        d_environment.preSharedKey = *blob;
+        d_own.preSharedKey.setSensitiveData();
+        d_own.preSharedKey = *blob;
     }
 
     static bool decode(ZVTASNObject& object, ZVTASNCBuffer bytes, const char* failure, const ZVTString& label) {
@@ -133,10 +136,10 @@ private:
 
     void takeCertificate(const ZVTCertItem& item) {
         traceItem("ZVTContext::walkDB() walking label - ", item);
-        traceMissingKey(d_environment, item.label);
+        traceMissingKey(*d_context.environment, item.label);
         if (!item.trusted)
             return;
-        reportExpiry(d_environment, item.label, item.certificate.notAfter(), d_now);
+        reportExpiry(*d_context.environment, item.label, item.certificate.notAfter(), d_now);
         trust(item, "trustPoint - ");
     }
 
@@ -144,14 +147,14 @@ private:
     void takeKey(const ZVTKeyCertItem& item) {
         traceItem("ZVTContext::walkDB() walking key - ", item);
         if (item.trusted) {
-            reportExpiry(d_environment, item.label, item.certificate.notAfter(), d_now);
+            reportExpiry(*d_context.environment, item.label, item.certificate.notAfter(), d_now);
             trust(item, "trust point  - ");
         }
         if (item.isDefault) {
             d_context.defaultKeyIndex = static_cast<std::uint32_t>(d_context.keyVector.size());
             traceMessage("found default");
         }
-        d_context.keyVector.push_back(std::make_unique<ZVTKeyRecord>(item, item.label, d_environment.keyringPassword));
+        d_context.keyVector.push_back(std::make_unique<ZVTKeyRecord>(item, item.label, d_context.environment->keys->keyringPassword));
     }
 
     // Whatever its dates: the clock may be wrong today, and they count whenever a chain is judged.
@@ -166,7 +169,7 @@ private:
 
 // Few tools set a token's mark of trust, so it only counts when the application says so.
 void takeTokenCertificate(const ZVTContext& context, const ZVTStoreItem& item, TrustMaterial& material) {
-    const bool isTrusted = item.trusted || !context.environment->pkcs11OnlyTrusted;
+    const bool isTrusted = item.trusted || !context.environment->keys->pkcs11OnlyTrusted;
     if (!isTrusted)
         traceMessage("TrustedCertificate = false");
     const bool isAnchor = isTrusted && ZVTKRYUtility::isSelfSigned(item.certificate, &context.algorithmFactory);

@@ -5,16 +5,17 @@
 #include "cms/base/trace.h"
 #include "cms/token/token.h"
 #include "context/steps.h"
+#include "state/environment/keys.h"
 
 namespace {
 
 using Tokens = std::vector<std::shared_ptr<ZVTPKCS11Token>>;
 
-std::unique_ptr<ZVTPKCS11Manager> connectDriver(const EnvironmentHandle& environment) {
+std::unique_ptr<ZVTPKCS11Manager> connectDriver(const KeySettings& keys) {
     try {
-        return ZVTPKCS11Manager::connectPKCS11(environment.pkcs11DriverPath, {.rsaSafeGuard = environment.pkcs11RsaPaddingProtection,
-                                                                              .mechDirect = environment.pkcs11UseMechDirect,
-                                                                              .forceCache = environment.pkcs11ForceCacheTokenInfo});
+        return ZVTPKCS11Manager::connectPKCS11(
+            keys.pkcs11DriverPath,
+            {.rsaSafeGuard = keys.pkcs11RsaPaddingProtection, .mechDirect = keys.pkcs11UseMechDirect, .forceCache = keys.pkcs11ForceCacheTokenInfo});
     } catch (const ZVTException& exception) {
         traceProviderFailure(exception, " connecting to PKCS11 driver");
         throw;
@@ -25,7 +26,7 @@ void traceDriver(const ZVTContext& context) {
     if (!ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, ZVTTraceMask::information))
         return;
     const ZVTPKCS11Manager::Description driver = context.pkcs11Manager->describe();
-    traceMessage([&](std::ostream& out) { out << "PKCS11 DLL Name: " << context.environment->pkcs11DriverPath; });
+    traceMessage([&](std::ostream& out) { out << "PKCS11 DLL Name: " << context.environment->keys->pkcs11DriverPath; });
     traceMessage([&](std::ostream& out) { out << "PKCS11 Version: " << driver.version; });
     traceMessage([&](std::ostream& out) { out << "PKCS11 Library Description: " << driver.library; });
     traceMessage([&](std::ostream& out) { out << "PKCS11 Manufacturer: " << driver.manufacturer; });
@@ -61,34 +62,34 @@ void logIn(const ZVTPKCS11Token& token, ZVTPasswordEncryptor& pin) {
 
 // The named token moves to the front: it is the first to be asked for other work too.
 void openNamedToken(ZVTContext& context, Tokens& tokens) {
-    EnvironmentHandle& environment = *context.environment;
+    KeySettings& keys = *context.environment->keys;
     if (context.pkcs11SlotCount == 0)
         throwError(ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT, "PKCS11 token not present");
-    const auto named = std::ranges::find(tokens, environment.pkcs11TokenLabel, &ZVTPKCS11Token::getLabel);
+    const auto named = std::ranges::find(tokens, keys.pkcs11TokenLabel, &ZVTPKCS11Token::getLabel);
     if (named == tokens.end())
         throwError(ZVT_ERROR_PKCS11_TOKEN_LABELMISMATH, "PKCS11 token label mismatch");
     context.tokenStore = *named;
-    logIn(*context.tokenStore, environment.pkcs11TokenPassword);
+    logIn(*context.tokenStore, keys.pkcs11TokenPassword);
     std::rotate(tokens.begin(), named, named + 1);
 }
 
 }  // namespace
 
 void connectToken(ZVTContext& context) {
-    const EnvironmentHandle& environment = *context.environment;
-    if (environment.pkcs11DriverPath.empty())
+    const KeySettings& keys = *context.environment->keys;
+    if (keys.pkcs11DriverPath.empty())
         return;
-    context.pkcs11Manager = connectDriver(environment);
+    context.pkcs11Manager = connectDriver(keys);
     const std::vector<ZVTPKCS11Manager::SlotId> slots = context.pkcs11Manager->getSlots();
     context.pkcs11SlotCount = static_cast<std::int32_t>(slots.size());
     traceDriver(context);
 
     Tokens tokens = findTokens(*context.pkcs11Manager, slots);
-    if (!environment.pkcs11TokenLabel.empty())
+    if (!keys.pkcs11TokenLabel.empty())
         openNamedToken(context, tokens);
-    const ZVTPKCS11Work work{.ciphers = environment.pkcs11SymmetricCipher,
-                             .digests = environment.pkcs11Digest,
-                             .random = environment.pkcs11RandomDataGen,
-                             .keyGeneration = environment.pkcs11PublicKeyGen};
+    const ZVTPKCS11Work work{.ciphers = keys.pkcs11SymmetricCipher,
+                             .digests = keys.pkcs11Digest,
+                             .random = keys.pkcs11RandomDataGen,
+                             .keyGeneration = keys.pkcs11PublicKeyGen};
     context.algorithmFactory.attachImpl(makeTokenAccelerator(std::move(tokens), work));
 }

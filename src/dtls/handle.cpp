@@ -9,13 +9,13 @@
 #include "engine/protocolmanager.h"
 #include "record/codes.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 
 DTLSHandle::DTLSHandle(std::uint32_t protocolMask, SecureSocHandle* owner, bool server)
     : SSLHandle(protocolMask, owner, server),
       d_reader(*this),
       d_writer(*this),
-      d_inbox(static_cast<unsigned>(owner->environment->maxSslMessageSize)),
+      d_inbox(static_cast<unsigned>(owner->environment->records->maxSslMessageSize)),
       d_cookies(getAlgorithmFactory(*this)) {
     keepsNoSession = true;
     protocolManager = SSLProtocolManager::Create(this, makeProtocolUpToTLS12);

@@ -11,7 +11,7 @@
 #include "record/protection.h"
 #include "record/recordread.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -117,7 +117,7 @@ void DTLSRecordReader::holdRecord(ZVTASNCBuffer record) {
     std::size_t size = record.getLength();
     for (const ZVTBuffer& held : d_held)
         size += held.getLength();
-    if (d_held.size() < zvtsslSlidingWindow::size && size <= static_cast<std::size_t>(d_shp.connection->environment->maxSslMessageSize))
+    if (d_held.size() < zvtsslSlidingWindow::size && size <= static_cast<std::size_t>(d_shp.connection->environment->records->maxSslMessageSize))
         d_held.emplace_back(record);
 }
 

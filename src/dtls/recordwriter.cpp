@@ -13,7 +13,7 @@
 #include "record/limits.h"
 #include "record/protection.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -30,7 +30,7 @@ ProtocolVersion getWireVersion(const SSLHandle& shp) {
 }
 
 PaddingMode getPaddingMode(const SSLHandle& shp) {
-    return {.smart = shp.connection->environment->paddingSmart, .longest = shp.connection->environment->paddingMax};
+    return {.smart = shp.connection->environment->records->paddingSmart, .longest = shp.connection->environment->records->paddingMax};
 }
 
 // The most that the write keys add to a text.

@@ -13,7 +13,7 @@
 #include "engine/alerts.h"
 #include "record/v2clear.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -129,7 +129,7 @@ void SSLProtocolManager::pushProtocol(std::shared_ptr<SSLProtocol> protocol) {
         return;
     }
     d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
-    if (getRetiredProtocolCount() > d_handle->connection->environment->renegotiationLimit) {
+    if (getRetiredProtocolCount() > d_handle->connection->environment->hellos->renegotiationLimit) {
         traceMessage("too many renegotiations");
         current().SendAlert(Alert::fatal, Alert::handshakeFailure);
         throwError<ZVTSSLException>(Code::Engine::badMessage, "bad decode");

@@ -13,7 +13,7 @@
 #include "record/readingturn.h"
 #include "record/sending.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "state/states.h"
 
 namespace {
@@ -37,7 +37,7 @@ constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
 }
 
 bool allowsAnyRenegotiation(const SSLHandle& shp) {
-    return shp.connection->environment->allowRenegotiation && !shp.session->longTermSupport;
+    return shp.connection->environment->hellos->allowRenegotiation && !shp.session->longTermSupport;
 }
 
 // The hello names the session that is running.
@@ -97,7 +97,7 @@ bool awaitReader(const SSLHandle& shp, bool isInside) {
 void checkIdentity(HandshakeEngine& protocol, ZVTASNCBuffer certificate) {
     const SSLHandle& shp = *protocol.shp;
     const ZVTBuffer& before = shp.session->peerCertificate;
-    if (shp.renegotiating && !before.empty() && shp.connection->environment->renegotiationPeerIdentityCheck &&
+    if (shp.renegotiating && !before.empty() && shp.connection->environment->hellos->renegotiationPeerIdentityCheck &&
         !(ZVTASNCBuffer(before) == certificate))
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "Peer has changed; Renegotiation not allowed.");
 }
@@ -115,7 +115,7 @@ int answerHelloRequest(HandshakeEngine& protocol) {
         return 0;
 
     bool accepted = false;
-    if (environment.allowOnlyExtendedRenegotiation) {
+    if (environment.hellos->allowOnlyExtendedRenegotiation) {
         if (!shp.renegotiation_protected)
             refuse(protocol, onlyProtected);
         traceMessage("renegotiation_protected = true and RFC5746 Renegotiation allowed.");
@@ -146,11 +146,11 @@ int answerRenegotiationHello(HandshakeEngine& protocol) {
         throwError<ZVTSSLException>(Code::Engine::badMessage, "Renegotiation after the closing alert.");
     callCipherReset(shp);
 
-    if (environment.allowOnlyExtendedRenegotiation) {
+    if (environment.hellos->allowOnlyExtendedRenegotiation) {
         if (!shp.renegotiation_protected)
             refuse(protocol, onlyProtected);
         traceMessage("renegotiation_protected = true and RFC5746 Renegotiation allowed.");
-    } else if (environment.allowAbbreviatedRenegotiation) {
+    } else if (environment.hellos->allowAbbreviatedRenegotiation) {
         if (shp.renegotiation_protected)
             traceMessage("renegotiation_protected = true and allow_abbreviated_renegotiation set.");
         else if (isResumingSameSession(protocol))

@@ -8,7 +8,9 @@
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/sessions.h"
 
 namespace {
 
@@ -18,7 +20,7 @@ constexpr std::int64_t allowedSkew = 5 * 60;  // between the clocks of machines 
 std::int64_t getEndOfNewSession(const SSLHandle& shp) {
     constexpr std::int64_t oneDay = 86400;
     const EnvironmentHandle& environment = *shp.connection->environment;
-    const std::int64_t timeout = shp.version.major == 2 ? environment.sslv2SessionTimeout : environment.sslv3SessionTimeout;
+    const std::int64_t timeout = shp.version.major == 2 ? environment.sessions->sslv2SessionTimeout : environment.sessions->sslv3SessionTimeout;
     return ZVTClock::getSteadyTime() + (timeout != 0 ? timeout : oneDay);
 }
 
@@ -29,7 +31,8 @@ const char* findServerObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
         return "Not matching protocol for resume, Full handshake";
     if (shp.clientAuthRequired && session.peerCertificate.empty() && !shp.connection->settings.allowUnauthenticatedResume)
         return "Session without the client certificate that is required, Full handshake";
-    const bool isPeerFixed = shp.renegotiating && shp.connection->environment->renegotiationPeerIdentityCheck && !shp.peerCertificateBefore.empty();
+    const bool isPeerFixed =
+        shp.renegotiating && shp.connection->environment->hellos->renegotiationPeerIdentityCheck && !shp.peerCertificateBefore.empty();
     if (isPeerFixed && !(session.peerCertificate == shp.peerCertificateBefore))
         return "Session of another peer, Full handshake";
     return nullptr;
@@ -39,7 +42,8 @@ const char* findServerObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
 // choose, unless it has named a key for this connection; then only a session that no certificate went into will do.
 ZVTBuffer getDemandedCertificate(const SSLHandle& shp) {
     const SecureSocHandle& connection = *shp.connection;
-    const bool isChoiceOpen = connection.environment->clientCertCallback != nullptr && connection.settings.keyLabel.empty() && !shp.renegotiating;
+    const bool isChoiceOpen =
+        connection.environment->chains->clientCertCallback != nullptr && connection.settings.keyLabel.empty() && !shp.renegotiating;
     return isChoiceOpen ? ZVTBuffer() : getLocalCertificateDigest(shp);
 }
 
@@ -88,7 +92,7 @@ void stampExpiryForTicket(SSLHandle& shp) {
 }
 
 void stampExpiryOfTicket(SSLHandle& shp, std::uint32_t lifetime) {
-    const std::int64_t longest = 2 * std::int64_t{shp.connection->environment->ticketKeys.getLifetime()};
+    const std::int64_t longest = 2 * std::int64_t{shp.connection->environment->sessions->ticketKeys.getLifetime()};
     shp.session->expireBy(ZVTClock::getSteadyTime() + (lifetime != 0 ? std::min<std::int64_t>(lifetime, longest) : longest));
 }
 
@@ -142,7 +146,7 @@ void noteCertificateAnswer(SSLHandle& shp) {
     }
     session.localCertificateDigest = chosen;
     // Where the application chose to send none, it may choose otherwise for the next user.
-    const bool isChoice = shp.connection->environment->clientCertCallback != nullptr;
+    const bool isChoice = shp.connection->environment->chains->clientCertCallback != nullptr;
     session.isPrivate = shp.connection->isPeerIdDrawn || (isChoice && chosen.empty());
 }
 

@@ -6,7 +6,7 @@
 #include "extension/methods.h"
 #include "extension/signaturepairs.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 
 namespace TLSExtnMethod {
 
@@ -15,7 +15,8 @@ namespace {
 struct SuiteB {
     bool is128, is192;
     explicit SuiteB(const EnvironmentHandle& environment)
-        : is128(environment.suiteBMode || environment.suiteB128Mode), is192(environment.suiteBMode || environment.suiteB192Mode) {}
+        : is128(environment.algorithms->suiteBMode || environment.algorithms->suiteB128Mode),
+          is192(environment.algorithms->suiteBMode || environment.algorithms->suiteB192Mode) {}
     bool any() const { return is128 || is192; }
 };
 
@@ -58,7 +59,7 @@ ZVTBuffer SA::parseExtensionRequest(ZVTASNCBuffer extension) {
     }
 
     SignaturePairs allowed;
-    environment().sigAlgAllowedList.getSigAlgListValues(allowed);
+    environment().algorithms->sigAlgAllowedList.getSigAlgListValues(allowed);
     shp.peerSignatureAlgorithms = decodeAllowedSignaturePairs(list->getValue(), allowed);
     if (isJudged && !allowed.empty() && shp.peerSignatureAlgorithms.empty())
         refuse(Alert::handshakeFailure, "No matching allowed sigalg", ZVT_ERROR_CERTIFICATE_INVALIDSIGALG);
@@ -121,7 +122,7 @@ ZVTBuffer EC_NC::parseExtensionRequest(ZVTASNCBuffer extension) {
     }
     if (shp.fellBackFromTLS13) {
         std::vector<std::uint32_t> allowed;
-        environment().supportedGroupsAllowed.getECNamedGroupListValues(allowed);
+        environment().algorithms->supportedGroupsAllowed.getECNamedGroupListValues(allowed);
         std::erase_if(shp.sharedList, [&](std::uint32_t group) { return !contains(allowed, group); });
     }
     if (shp.sharedList.empty()) {

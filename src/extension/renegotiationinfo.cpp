@@ -6,7 +6,7 @@
 
 #include "extension/methods.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 
 namespace TLSExtnMethod {
 
@@ -34,7 +34,7 @@ ZVTBuffer RI::readVerifyData(ZVTASNCBuffer extension) {
 ZVTBuffer RI::getExtensionRequest() {
     if (shp.renegotiation_protected)
         return makeInfo(shp.clientVerifyData);
-    if (environment().renegotiationIndicationEnable && environment().renegotiationIndicationRiExtn)
+    if (environment().hellos->renegotiationIndicationEnable && environment().hellos->renegotiationIndicationRiExtn)
         return makeInfo({});
     return {};
 }
@@ -55,7 +55,7 @@ void RI::parseExtensionReply(ZVTASNCBuffer extension) {
 }
 
 ZVTBuffer RI::parseExtensionRequest(ZVTASNCBuffer extension) {
-    if (!environment().renegotiationIndicationEnable)
+    if (!environment().hellos->renegotiationIndicationEnable)
         return {};
     const ZVTBuffer received = extension.empty() ? ZVTBuffer() : readVerifyData(extension);
     if (received.empty()) {

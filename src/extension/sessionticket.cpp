@@ -7,7 +7,7 @@
 #include "session/ticket.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/sessions.h"
 
 namespace TLSExtnMethod {
 
@@ -28,7 +28,7 @@ void ST::parseExtensionReply(ZVTASNCBuffer extension) {
 // A ticket that cannot be opened, for whatever reason, is as good as none: the handshake goes on as a full one.
 ZVTBuffer ST::parseExtensionRequest(ZVTASNCBuffer extension) {
     shp.ticketExtensionReceived = false;
-    if (!session().newSession || !environment().sessionTicketEnable)
+    if (!session().newSession || !environment().sessions->sessionTicketEnable)
         return {};
     const auto request = tryDecode<SSLV3Extension_ST>(extension);
     if (!request)
@@ -49,7 +49,7 @@ ZVTBuffer ST::parseExtensionRequest(ZVTASNCBuffer extension) {
 void ST::openTicket(ZVTASNCBuffer ticket) {
     ZvtSSLSession opened(session());
     zvtsslData data(ticket);
-    sslNewSessionTicket(shp.connection->environment->ticketKeys, opened, &shp.context->algorithmFactory).decode(data);
+    sslNewSessionTicket(shp.connection->environment->sessions->ticketKeys, opened, &shp.context->algorithmFactory).decode(data);
     if (!mayResumeFromTicket(shp, opened))
         return;
     session() = std::move(opened);

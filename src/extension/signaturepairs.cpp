@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 
 ZVTBuffer encodeSignaturePairs(const SignaturePairs& pairs) {
     ZVTBuffer bytes;
@@ -28,7 +28,7 @@ SignaturePairs decodeAllowedSignaturePairs(ZVTASNCBuffer bytes, const SignatureP
 
 SignaturePairs getAcceptedSignaturePairs(const EnvironmentHandle& environment) {
     SignaturePairs pairs;
-    environment.sigAlgList.getSigAlgListValues(pairs);
+    environment.algorithms->sigAlgList.getSigAlgListValues(pairs);
     if (pairs.empty())
         ZVTSigAlgList::getSecureSigAlgListValues(pairs);
     return pairs;

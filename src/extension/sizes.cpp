@@ -6,7 +6,7 @@
 #include "extension/methods.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 
 namespace TLSExtnMethod {
 
@@ -17,7 +17,7 @@ constexpr std::uint32_t fragmentSizes[] = {512, 1024, 2048, 4096};  // codes 1 t
 }  // namespace
 
 ZVTBuffer MFL::getExtensionRequest() {
-    const std::uint32_t size = session().newSession ? static_cast<std::uint32_t>(environment().maxFragmentSize) : session().maxFragmentLength;
+    const std::uint32_t size = session().newSession ? static_cast<std::uint32_t>(environment().hellos->maxFragmentSize) : session().maxFragmentLength;
     const auto* const found = std::ranges::find(fragmentSizes, size);
     if (found == std::end(fragmentSizes))
         return {};
@@ -52,7 +52,7 @@ ZVTBuffer MFL::parseExtensionRequest(ZVTASNCBuffer extension) {
 ZVTBuffer PADDING::getExtensionRequest() {
     constexpr std::uint32_t unknownLength = 200;
     const std::uint32_t helloLength = std::exchange(shp.paddingLength, unknownLength);
-    if (!environment().paddingExtensionEnable)
+    if (!environment().hellos->paddingExtensionEnable)
         return {};
     try {
         return encodeExtension(SSLV3Extension_PADDING(helloLength));
@@ -71,7 +71,7 @@ ZVTBuffer PADDING::parseExtensionRequest(ZVTASNCBuffer extension) {
         zvtsslData data(extension);
         SSLV3Extension_PADDING().decode(data);
     } catch (const zvtsslDissectorException& exception) {
-        const bool isWrongPadding = exception.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING && environment().paddingExtensionEnable;
+        const bool isWrongPadding = exception.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING && environment().hellos->paddingExtensionEnable;
         refuse(Alert::decodeError, isWrongPadding ? "PADDING Not correct" : "PADDING Not valid");
     }
     return {};
@@ -90,7 +90,8 @@ constexpr std::uint32_t tooMuchRandom = 65536;  // for any hello, which is told 
 }  // namespace
 
 ZVTBuffer ER::getExtensionRequest() {
-    const std::uint32_t size = session().newSession ? static_cast<std::uint32_t>(environment().extendedRandomSize) : session().extendedRandomSize;
+    const std::uint32_t size =
+        session().newSession ? static_cast<std::uint32_t>(environment().hellos->extendedRandomSize) : session().extendedRandomSize;
     if (size == 0)
         return {};
     shp.clientExtendedRandom = makeRandom(shp, std::min(size, tooMuchRandom));
@@ -105,17 +106,17 @@ void ER::parseExtensionReply(ZVTASNCBuffer extension) {
     shp.serverExtendedRandom = random;
     session().extendedRandomSize = requested;
     if (session().newSession)
-        session().extendedRandomCritical = environment().extendedRandomCritical;
+        session().extendedRandomCritical = environment().hellos->extendedRandomCritical;
 }
 
 ZVTBuffer ER::parseExtensionRequest(ZVTASNCBuffer extension) {
     const ZVTBuffer random = readBody(extension, "ER Length Not valid", leastRandom);
     const unsigned length = random.getLength();
-    if (environment().extendedRandomCritical && static_cast<unsigned>(environment().extendedRandomSize) > length)
+    if (environment().hellos->extendedRandomCritical && static_cast<unsigned>(environment().hellos->extendedRandomSize) > length)
         refuse(Alert::illegalParameter, "ER Length Not valid");
     if (session().newSession) {
         session().extendedRandomSize = length;
-        session().extendedRandomCritical = environment().extendedRandomCritical;
+        session().extendedRandomCritical = environment().hellos->extendedRandomCritical;
     } else if (session().extendedRandomSize != length) {
         refuse(Alert::unsupportedExtension, "ER Extension not previously requested");
     }

@@ -5,7 +5,8 @@
 #include "extension/methods.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
+#include "state/environment/revocation.h"
 
 namespace TLSExtnMethod {
 
@@ -14,18 +15,18 @@ namespace {
 // What goes into the request, and is kept to check the answer's nonce. Empty while nonces are switched off.
 ZVTBuffer makeRequestExtensions(const SSLHandle& shp) {
     const EnvironmentHandle& environment = *shp.connection->environment;
-    if (!environment.ocspNonceGenerationEnable)
+    if (!environment.revocation->ocspNonceGenerationEnable)
         return {};
     ZVTASNOcspRequest request;
     request.generateNonce = true;
-    if (environment.ocspNonceSize != 0)
-        request.nonceSize = environment.ocspNonceSize;
+    if (environment.revocation->ocspNonceSize != 0)
+        request.nonceSize = environment.revocation->ocspNonceSize;
     return ZVTASNUtility::getDEREncoding(request.generateRequestExtensions(&shp.context->algorithmFactory));
 }
 
 bool isStaplingServer(const SSLHandle& shp, bool isEnabled) {
     const EnvironmentHandle& environment = *shp.connection->environment;
-    return shp.session->newSession && isEnabled && (environment.ocspEnable || !environment.ocspUrl.empty());
+    return shp.session->newSession && isEnabled && (environment.revocation->ocspEnable || !environment.revocation->ocspUrl.empty());
 }
 
 }  // namespace
@@ -46,7 +47,7 @@ bool areOCSPRequestExtensions(ZVTASNCBuffer der) {
 
 ZVTBuffer CSR::getExtensionRequest() {
     shp.statusRequestAcknowledged = false;
-    if (!(session().newSession ? environment().certStatusRequestEnable : session().statusRequestOffered))
+    if (!(session().newSession ? environment().hellos->certStatusRequestEnable : session().statusRequestOffered))
         return {};
     shp.statusRequestExtensions = makeRequestExtensions(shp);
     SSLV3Extension_CSR extension;
@@ -62,7 +63,7 @@ void CSR::parseExtensionReply(ZVTASNCBuffer extension) {
 
 ZVTBuffer CSR::parseExtensionRequest(ZVTASNCBuffer extension) {
     shp.statusRequestAccepted = false;
-    if (!isStaplingServer(shp, environment().certStatusRequestEnable))
+    if (!isStaplingServer(shp, environment().hellos->certStatusRequestEnable))
         return {};
     const auto request = decode<SSLV3Extension_CSR>(extension, "CSR Not valid");
     shp.statusRequestExtensions = request.request.request_extensions.getValue();
@@ -76,7 +77,7 @@ ZVTBuffer CSR::parseExtensionRequest(ZVTASNCBuffer extension) {
 
 ZVTBuffer MCSR::getExtensionRequest() {
     shp.statusRequestV2Acknowledged = false;
-    if (!(session().newSession ? environment().multipleCertStatusRequestEnable : session().statusRequestOffered))
+    if (!(session().newSession ? environment().hellos->multipleCertStatusRequestEnable : session().statusRequestOffered))
         return {};
     shp.multiStatusRequestExtensions = makeRequestExtensions(shp);
     constexpr unsigned bothLengths = 4;
@@ -96,7 +97,7 @@ void MCSR::parseExtensionReply(ZVTASNCBuffer extension) {
 
 ZVTBuffer MCSR::parseExtensionRequest(ZVTASNCBuffer extension) {
     shp.statusRequestV2Accepted = false;
-    if (!isStaplingServer(shp, environment().multipleCertStatusRequestEnable))
+    if (!isStaplingServer(shp, environment().hellos->multipleCertStatusRequestEnable))
         return {};
     const auto request = decode<SSLV3Extension_CSRV2>(extension, "CSR Not valid");
     if (request.list.empty())

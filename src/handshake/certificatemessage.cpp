@@ -21,7 +21,8 @@
 #include "handshake/signatures.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ constexpr KeyUse keyUses[] = {
 };
 
 bool mayServeKeyExchange(const SSLHandle& shp, const SSLCertificateList& chain) {
-    if (!shp.connection->environment->strictEeKeyUsageCheck)
+    if (!shp.connection->environment->chains->strictEeKeyUsageCheck)
         return true;
     for (const KeyUse& use : keyUses) {
         if (use.kea == shp.pendingCipherSpec.Kea && !SSLCertificateKeyUsageTester(chain, use.usage)()) {
@@ -56,7 +57,7 @@ bool mayServeKeyExchange(const SSLHandle& shp, const SSLCertificateList& chain) 
 
 bool fitsTLSV13(const SSLHandle& shp, const SSLCertificateList& chain) {
     const bool enabled = (shp.connection->settings.protocolMask & ProtocolMask::TLSV13) != 0;
-    return SSLCertificateTLS13CompliantTester(chain, enabled, shp.connection->environment->strictSigAlg)() != 0;
+    return SSLCertificateTLS13CompliantTester(chain, enabled, shp.connection->environment->algorithms->strictSigAlg)() != 0;
 }
 
 // ---- Sending ----
@@ -146,7 +147,7 @@ int checkChainLinks(const SSLHandle& shp, const SSLCertificateList& chain) {
 // Checks before the validation: cheap ones, about the form of the chain. 0 or a negative code.
 int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
-    if (chain.count() > static_cast<unsigned>(shp.connection->environment->validationMaxChainLength)) {
+    if (chain.count() > static_cast<unsigned>(shp.connection->environment->chains->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
         noteChainRefusal(*shp.connection, ZVTError::Chain::invalidChain);
         return Code::noCertificate;
@@ -168,7 +169,7 @@ bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateLi
     if (protocol.level() >= ProtocolLevel::TLSV12)
         accepted = getAcceptedSignaturePairs(environment);
     else
-        environment.sigAlgList.getSigAlgListValues(accepted);
+        environment.algorithms->sigAlgList.getSigAlgListValues(accepted);
     for (unsigned i = 0; i < chain.count(); ++i) {
         const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
         traceMessage([&](std::ostream& out) { out << " Checking Signature Alg on: " << ZVTASNUtility::getRFC2253String(certificate.subject()); });
@@ -193,7 +194,7 @@ int checkSettings(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLCertificateList complete = completePeerChain(shp, chain);
     if (!hasLongRSAKeys(*shp.connection, complete))
         return Code::noCertificate;
-    if (const int result = shp.connection->environment->checkPeerCertChain ? checkChainLinks(shp, chain) : 0; result != 0)
+    if (const int result = shp.connection->environment->chains->checkPeerCertChain ? checkChainLinks(shp, chain) : 0; result != 0)
         return refuse(result);
     if (!hasAcceptedSignatures(protocol, complete))
         return Code::Engine::badCertificate;
@@ -263,7 +264,7 @@ int TLSV12Protocol::SendCertificate() {
         failWithAlert(*this, Alert::handshakeFailure, ZVT_ERROR_NO_CERTIFICATE, "Certificate not Compliant with TLS 1.3");
     const EnvironmentHandle& environment = *shp->connection->environment;
     const SignaturePairs& pairs = shp->isServer ? shp->peerSignatureAlgorithms : shp->certificateRequestAlgorithms;
-    const unsigned tested = environment.strictSigAlg ? chain.count() : 1;
+    const unsigned tested = environment.algorithms->strictSigAlg ? chain.count() : 1;
     for (unsigned i = 0; i < tested; ++i) {
         const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
         const bool taken =

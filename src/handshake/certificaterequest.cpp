@@ -12,7 +12,8 @@
 #include "handshake/signatures.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ struct Request {
 
 int sendRequest(SSLV3Protocol& protocol, Request request) {
     SSLHandle& shp = *protocol.shp;
-    if (shp.connection->environment->certReqDnListEnable)
+    if (shp.connection->environment->hellos->certReqDnListEnable)
         request.names.setValue(shp.context->caNameList);
     traceMessage([&](std::ostream& out) { out << "SendCertificateRequest dnlist size = " << request.names.length; });
     zvtsslData body;
@@ -115,7 +116,7 @@ int SSLV3Protocol::SendCertificateRequest() {
 
 int TLSV12Protocol::SendCertificateRequest() {
     SignaturePairs pairs;
-    shp->connection->environment->sigAlgList.getSigAlgListValues(pairs);
+    shp->connection->environment->algorithms->sigAlgList.getSigAlgListValues(pairs);
     if (pairs.empty())
         ZVTSigAlgList::getDefaultSigAlgListValues(pairs);
     constexpr unsigned char types[] = {rsaSign, dssSign, ecdsaSign};
@@ -132,6 +133,6 @@ int SSLV3Protocol::RcvCertificateRequest() {
 
 int TLSV12Protocol::RcvCertificateRequest() {
     const Request request = readRequest(*this);
-    shp->certificateRequestAlgorithms = selectPairs(shp->connection->environment->sigAlgAllowedList, request.pairs.value);
+    shp->certificateRequestAlgorithms = selectPairs(shp->connection->environment->algorithms->sigAlgAllowedList, request.pairs.value);
     return chooseCertificate(*this, request, "Unsupported certificate type requested.");
 }

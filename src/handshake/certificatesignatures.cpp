@@ -5,7 +5,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 
 namespace {
 
@@ -60,7 +60,7 @@ std::uint32_t getPssHash(const ZVTASNAlgorithmID& algorithm) {
 // Null for an algorithm that is unknown or not allowed here.
 const CertificateSignature* findSignature(const ZVTASNAlgorithmID& algorithm, const EnvironmentHandle& environment) {
     const auto* found = std::ranges::find_if(signatures, [&](const CertificateSignature& row) { return algorithm.algorithm == row.identifier; });
-    return found != std::end(signatures) && (!found->sha3 || environment.allowSha3Certificates) ? found : nullptr;
+    return found != std::end(signatures) && (!found->sha3 || environment.algorithms->allowSha3Certificates) ? found : nullptr;
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ bool isSignedUnder(const ZVTASNx509Certificate& certificate, const SignaturePair
     const ZVTASNAlgorithmID& algorithm = certificate.signatureAlgorithm();
     SignaturePair pair(none, SignatureCode::none);
     if (isPss(algorithm)) {
-        if (environment.allowRsaPssCertificates)
+        if (environment.algorithms->allowRsaPssCertificates)
             pair = {getPssHash(algorithm), RSA};
     } else if (const CertificateSignature* row = findSignature(algorithm, environment)) {
         pair = {row->hash, row->signature};
@@ -80,13 +80,13 @@ bool isSignedUnder(const ZVTASNx509Certificate& certificate, const SignaturePair
 bool isSignedUnderCommonPair(const ZVTASNx509Certificate& certificate, const EnvironmentHandle& environment) {
     const ZVTASNAlgorithmID& algorithm = certificate.signatureAlgorithm();
     if (isPss(algorithm))
-        return environment.allowRsaPssCertificates;
+        return environment.algorithms->allowRsaPssCertificates;
     const CertificateSignature* row = findSignature(algorithm, environment);
     return row != nullptr && row->hash != HashCode::MD5;
 }
 
 bool fitsSuiteB(const ZVTASNx509Certificate& certificate, const EnvironmentHandle& environment) {
-    if (!environment.suiteB128Mode && !environment.suiteB192Mode)
+    if (!environment.algorithms->suiteB128Mode && !environment.algorithms->suiteB192Mode)
         return true;
     const ZVTASNObjectID& signature = certificate.signatureAlgorithm().algorithm;
     const ZVTASNAlgorithmID& key = certificate.subjectPublicKeyInfo().algorithm;
@@ -96,5 +96,5 @@ bool fitsSuiteB(const ZVTASNx509Certificate& certificate, const EnvironmentHandl
     ZVTASNECParameters curve;
     ZVTASNUtility::setDEREncoding(curve, key.parameters);
     return curve.namedCurve == ZVTASNOID::VALUE_EC_NamedCurve_secp384r1 ||
-           (environment.suiteB128Mode && curve.namedCurve == ZVTASNOID::VALUE_EC_NamedCurve_secp256r1);
+           (environment.algorithms->suiteB128Mode && curve.namedCurve == ZVTASNOID::VALUE_EC_NamedCurve_secp256r1);
 }

@@ -9,13 +9,13 @@
 #include "extension/methods.h"
 #include "handshake/versions.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/revocation.h"
 
 namespace {
 
 // What the test setting holds is stapled in place of real answers.
 ZVTBuffer getTestData(const SSLHandle& shp) {
-    return ZVTBuffer(ZVTASNCBuffer(std::string_view(shp.connection->environment->testOcspResponseData)));
+    return ZVTBuffer(ZVTASNCBuffer(std::string_view(shp.connection->environment->revocation->testOcspResponseData)));
 }
 
 }  // namespace

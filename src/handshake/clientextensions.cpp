@@ -7,7 +7,7 @@
 #include "extension/table.h"
 #include "handshake/versions.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "zvtssl.h"
 
 namespace {
@@ -41,7 +41,7 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolL
         int code;
         const char* text;
     } rules[] = {
-        {ProtocolLevel::TLSV10, ER::type, environment.extendedRandomCritical, Code::Engine::badMessage, "Did not get ER Reply from Server"},
+        {ProtocolLevel::TLSV10, ER::type, environment.hellos->extendedRandomCritical, Code::Engine::badMessage, "Did not get ER Reply from Server"},
         // A server that resumes a session does not repeat the name.
         {ProtocolLevel::TLSV10, SNI::type, settings.serverNameRequestCritical && session.newSession, Code::Engine::badMessage,
          "Did not get SN Reply from Server"},
@@ -52,7 +52,7 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolL
          ((settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac) && shp.pendingCipherSpec.Cipher_Type == CipherSpec::block,
          ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, "Did not get ETM Extension Reply from Server"},
         // On a protected connection a ServerHello without it could be that of another handshake, spliced in.
-        {ProtocolLevel::SSLV3, RI::type, environment.renegotiationCriticalClient || shp.renegotiation_protected, Code::noRenegotiationInfo,
+        {ProtocolLevel::SSLV3, RI::type, environment.hellos->renegotiationCriticalClient || shp.renegotiation_protected, Code::noRenegotiationInfo,
          "Did not get RI Reply from Server"},
     };
     for (const auto& rule : rules) {

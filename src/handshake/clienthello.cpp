@@ -7,7 +7,7 @@
 #include "handshake/messages.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -27,7 +27,7 @@ int chooseCompression(SSLV3Protocol& protocol, ZVTASNCBuffer methods) {
     const auto* chosen = std::find_if(methods.begin(), methods.end(), [](std::uint8_t method) { return method <= deflate; });
     if (chosen == methods.end())
         return refuseHello(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "client hello badly formated,- no usable compression spec");
-    if (*chosen == deflate && shp.connection->environment->serverDeflateEnable && !shp.session->longTermSupport)
+    if (*chosen == deflate && shp.connection->environment->hellos->serverDeflateEnable && !shp.session->longTermSupport)
         shp.pendingCompression = deflate;
     return 0;
 }
@@ -112,7 +112,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
 // A client marks its second attempt, made with a lower version (RFC 7507). When this side knows a higher one, somebody has spoiled the first.
 void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     const SSLHandle& shp = *protocol.shp;
-    if (!shp.connection->environment->fallbackScsvServer || !GetIsV3CipherIncluded(SignallingSuite::fallback, offer.cipherSuites))
+    if (!shp.connection->environment->hellos->fallbackScsvServer || !GetIsV3CipherIncluded(SignallingSuite::fallback, offer.cipherSuites))
         return;
     traceMessage("fallback_SCSV_indication_detected");
     ProtocolVersion highest;
@@ -124,7 +124,8 @@ void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
 // The signal belongs to first handshakes alone (RFC 5746, 3.7 and 4.4).
 void checkRenegotiationSignal(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
-    if (shp.connection->environment->renegotiationIndicationEnable && GetIsV3CipherIncluded(SignallingSuite::renegotiation, offer.cipherSuites))
+    if (shp.connection->environment->hellos->renegotiationIndicationEnable &&
+        GetIsV3CipherIncluded(SignallingSuite::renegotiation, offer.cipherSuites))
         shp.renegotiationScsvReceived = true;
     if (!shp.renegotiationScsvReceived)
         return;

@@ -9,7 +9,7 @@
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 
 int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int code, const char* text, const char* file, int line) {
     traceMessage(text, ZVTTraceMask::failure, file, line);
@@ -60,8 +60,8 @@ LocalKey getLocalKey(SSLHandle& shp) {
 
 int checkSuiteB(SSLHandle& shp, const LocalKey& key) {
     const EnvironmentHandle& environment = *shp.connection->environment;
-    const bool mode128 = environment.suiteB128Mode || environment.suiteBMode;
-    const bool mode192 = environment.suiteB192Mode || environment.suiteBMode;
+    const bool mode128 = environment.algorithms->suiteB128Mode || environment.algorithms->suiteBMode;
+    const bool mode192 = environment.algorithms->suiteB192Mode || environment.algorithms->suiteBMode;
     if (!mode128 && !mode192)
         return 0;
     const char* reason = "Suite b and not an EC Cert";

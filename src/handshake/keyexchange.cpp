@@ -15,7 +15,7 @@
 #include "handshake/versions.h"
 #include "record/keys.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 #include "state/states.h"
 
 namespace {
@@ -85,7 +85,7 @@ ZVTBuffer agreeWithClient(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, 
 }
 
 ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, ZVTASNCBuffer secret) {
-    const ZVTBuffer& key = shp.connection->environment->preSharedKey;
+    const ZVTBuffer& key = shp.connection->environment->algorithms->preSharedKey;
     if (key.empty()) {
         traceMessage("short PSK: 0");
         throwError<ZVTSSLException>(Code::otherFatalAlert, "no pre-shared key", Alert::handshakeFailure);
@@ -103,7 +103,7 @@ ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, Z
 }
 
 ZVTASNCBuffer getIdentity(const SSLHandle& shp) {
-    return ZVTASNCBuffer(std::string_view(shp.connection->environment->preSharedKeyLabel));
+    return ZVTASNCBuffer(std::string_view(shp.connection->environment->algorithms->preSharedKeyLabel));
 }
 
 void compareIdentity(const SSLHandle& shp, ZVTASNCBuffer received) {

@@ -9,7 +9,7 @@
 #include "session/ticket.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/sessions.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ namespace {
 bool isTicketAllowed(std::uint32_t kea, const EnvironmentHandle& environment) {
     const KeyExchangeKind* const kind = findKeyExchangeKind(kea);
     const bool isEphemeral = kind != nullptr && kind->agreement != Agreement::none;
-    return kea != CipherSpec::ECDHE_PSK && (!isEphemeral || environment.sessionTicketEphemeral);
+    return kea != CipherSpec::ECDHE_PSK && (!isEphemeral || environment.sessions->sessionTicketEphemeral);
 }
 
 }  // namespace
@@ -36,7 +36,7 @@ int TLSV10Protocol::SendNewSessionTicket() {
     zvtsslData body;
     try {
         if (isTicketAllowed(shp->write.cipherSpec.Kea, environment))
-            sslNewSessionTicket(environment.ticketKeys, session, &shp->context->algorithmFactory).encode(body);
+            sslNewSessionTicket(environment.sessions->ticketKeys, session, &shp->context->algorithmFactory).encode(body);
     } catch (const ZVTException& exception) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         body.clear();
@@ -55,7 +55,7 @@ int TLSV10Protocol::RcvNewSessionTicket() {
     const ZVTBuffer body = message.hs_body.getValue();
 
     EnvironmentHandle& environment = *shp->connection->environment;
-    if (const auto limit = static_cast<std::uint32_t>(environment.sessionTicketMaxSize); body.getLength() > limit) {
+    if (const auto limit = static_cast<std::uint32_t>(environment.sessions->sessionTicketMaxSize); body.getLength() > limit) {
         traceMessage([&](std::ostream& out) {
             out << "Session Ticket ignored as size " << body.getLength() << " is larger than the maximum configured session ticket size " << limit;
         });

@@ -5,7 +5,7 @@
 #include "codec/stream/data.h"
 #include "record/keys.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ ProtocolVersion getWireVersion(ProtocolVersion version) {
 
 PremasterVersion getExpectedVersion(const SSLHandle& shp) {
     const ProtocolVersion offered = getWireVersion(shp.helloVersion);
-    const bool isStrict = shp.connection->environment->strictClientVersionCheck && offered.major > 2 && offered.minor > 1;
+    const bool isStrict = shp.connection->environment->hellos->strictClientVersionCheck && offered.major > 2 && offered.minor > 1;
     return {offered, isDatagram(offered) || isStrict};
 }
 

@@ -10,7 +10,7 @@
 #include "handshake/clienthello.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "state/states.h"
 
 namespace {
@@ -41,7 +41,7 @@ void checkPolicies(SSLV3Protocol& protocol) {
     // Clients in the field leave encrypt-then-MAC out beside a session that has no use for it.
     const bool hasUseForEtm = shp.session->newSession || hasBlockCipher(*shp.session);
     const Policy policies[] = {
-        {!shp.renegotiation_protected && shp.connection->environment->renegotiationCriticalServer, Code::noRenegotiationInfo,
+        {!shp.renegotiation_protected && shp.connection->environment->hellos->renegotiationCriticalServer, Code::noRenegotiationInfo,
          "Did not get RI or SCSV from Client and we are configured as a critical RI server"},
         {!shp.emsOffered && settings.emsCritical && settings.emsServerEnable, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION,
          "Did not get EMS from Client and we are configured as a critical EMS server"},

@@ -7,7 +7,7 @@
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "state/states.h"
 
 namespace {
@@ -37,7 +37,7 @@ void findCachedSession(SSLHandle& shp) {
 
 // The highest version that is enabled, unless a test of a server's tolerance asks for another one. TLS 1.3 has a hello of its own.
 ProtocolVersion getOfferedVersion(const SSLHandle& shp) {
-    const ZVTString& override = shp.connection->environment->clientHelloVersionOverride;
+    const ZVTString& override = shp.connection->environment->hellos->clientHelloVersionOverride;
     constexpr int hundred = 100, largest = 255;
     const int number = ZVTUtility::stringToInt(override);
     if (number > 0 && number / hundred <= largest)
@@ -55,7 +55,7 @@ ZVTBuffer makeSuiteList(SSLHandle& shp) {
 ZVTBuffer makeCompressionList(const SSLHandle& shp) {
     const ZvtSSLSession& session = *shp.session;
     const bool offersDeflate =
-        session.newSession ? shp.connection->environment->clientDeflateEnable && !session.longTermSupport : session.compressionMethod != 0;
+        session.newSession ? shp.connection->environment->hellos->clientDeflateEnable && !session.longTermSupport : session.compressionMethod != 0;
     constexpr std::uint8_t methods[] = {1, 0};
     return offersDeflate ? ZVTBuffer(2, methods) : ZVTBuffer(1, methods + 1);
 }

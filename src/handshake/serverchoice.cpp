@@ -14,7 +14,8 @@
 #include "handshake/signatures.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
 #include "state/states.h"
 
 namespace {
@@ -23,7 +24,7 @@ int checkSessionType(SSLHandle& shp) {
     switch (shp.connection->settings.sessionType) {
         case ZVT_SERVER_SESSION_WITH_CL_AUTH:
         case ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL:
-            if (shp.connection->environment->clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU)
+            if (shp.connection->environment->chains->clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU)
                 shp.clientAuthPassThrough = true;
             return 0;
         case ZVT_SERVER_SESSION:
@@ -127,14 +128,14 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     ZvtSSLSession& session = *shp.session;
     if (const int result = checkSessionType(shp); result < 0)
         return result;
-    const bool hasParameters = shp.connection->environment->dhParams.has_value();
+    const bool hasParameters = shp.connection->environment->algorithms->dhParams.has_value();
     if (session.newSession) {
         if (!hasParameters)
             leaveOutDHE(protocol);
         chooseKey(shp, offer.cipherSuites);
     }
     const LocalKey key = getLocalKey(shp);
-    if (shp.connection->environment->tlsFeaturesExtnEnable) {
+    if (shp.connection->environment->chains->tlsFeaturesExtnEnable) {
         if (const char* const obstacle = findFeatureObstacle(key.extensions)) {
             traceMessage(obstacle, ZVTTraceMask::failure);
             return Code::Engine::badCertificate;

@@ -6,7 +6,7 @@
 #include "extension/table.h"
 #include "handshake/versions.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "state/states.h"
 
 namespace {
@@ -129,7 +129,7 @@ ZVTBuffer answerRequest(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuf
     walk.answer(reply, isForAll);
     if (!walk.has(RI::type))
         reply.append(answerMissingRenegotiationInfo(protocol));
-    if (shp.connection->environment->renegotiationCriticalClient && !shp.renegotiation_protected)
+    if (shp.connection->environment->hellos->renegotiationCriticalClient && !shp.renegotiation_protected)
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       "we did not get into  RI protected mode and renegotiation_indication_critical_client is set");
     return makeExtensionBlock(reply);

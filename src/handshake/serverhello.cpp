@@ -13,7 +13,7 @@
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "state/states.h"
 
 namespace {
@@ -108,7 +108,7 @@ int settleSuite(SSLV3Protocol& protocol, std::uint32_t suite) {
 
 int settleCompression(SSLV3Protocol& protocol, std::uint32_t method) {
     SSLHandle& shp = *protocol.shp;
-    const bool deflateOffered = shp.connection->environment->clientDeflateEnable && !shp.session->longTermSupport;
+    const bool deflateOffered = shp.connection->environment->hellos->clientDeflateEnable && !shp.session->longTermSupport;
     const bool isAllowed = shp.session->newSession ? method == 0 || (method == 1 && deflateOffered) : method == shp.session->compressionMethod;
     if (!isAllowed)
         return refuseHello(protocol, Alert::illegalParameter, Code::Engine::badPeer, "Bad compression method selected");

@@ -19,7 +19,7 @@
 #include "handshake/signatures.h"
 #include "record/keys.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ ZVTBuffer getSignedContent(const SSLHandle& shp, ZVTASNCBuffer parameters) {
 
 void writeFiniteFieldKey(SSLV3Protocol& protocol, zvtsslData& out) {
     SSLHandle& shp = *protocol.shp;
-    const std::optional<ZVTASNDHParms>& group = shp.connection->environment->dhParams;
+    const std::optional<ZVTASNDHParms>& group = shp.connection->environment->algorithms->dhParams;
     if (!group)
         failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "no dhParms");
     if (ZVTKRYUtility::getZVTASNIntegerBits(group->prime) > largestPrime) {
@@ -76,7 +76,7 @@ SignaturePair chooseSignature(SSLV3Protocol& protocol, std::uint32_t wanted) {
     const SSLHandle& shp = *protocol.shp;
     SignaturePairs candidates = shp.peerSignatureAlgorithms;
     if (candidates.empty())
-        shp.connection->environment->sigAlgAllowedList.getSigAlgListValues(candidates);
+        shp.connection->environment->algorithms->sigAlgAllowedList.getSigAlgListValues(candidates);
     const int keySize = shp.localKeyRecord != nullptr ? shp.localKeyRecord->keySizeInBits : 0;
     const auto found = std::ranges::find_if(candidates, [&](SignaturePair pair) {
         const bool isOldDSA = wanted != SignatureCode::DSA || pair.first == HashCode::SHA1;
@@ -133,8 +133,9 @@ void checkGroup(SSLV3Protocol& protocol, std::uint32_t group) {
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "unknown named curve");
     if (shp.fellBackFromTLS13) {
         const EnvironmentHandle& environment = *shp.connection->environment;
-        checkFallbackGroup(protocol, environment.supportedGroups, group, "no matching supported group after tlsv1.3 fellback");
-        checkFallbackGroup(protocol, environment.supportedGroupsAllowed, group, "no matching allowed supported group after tlsv1.3 fellback");
+        checkFallbackGroup(protocol, environment.algorithms->supportedGroups, group, "no matching supported group after tlsv1.3 fellback");
+        checkFallbackGroup(protocol, environment.algorithms->supportedGroupsAllowed, group,
+                           "no matching allowed supported group after tlsv1.3 fellback");
     } else if (isSafeCurve(group) && !TLSv12SafeCurvesSupported(shp)) {
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,
                       group == NamedGroup::x25519 ? "tlsv1.2 client did not request x25519" : "tlsv1.2 client did not request x448");
@@ -168,7 +169,7 @@ ZVTKRYKey readFiniteFieldKey(SSLV3Protocol& protocol, zvtsslData& body) {
     readFields(protocol, [&] { parameters.decode(body); });
     const ZVTASNSubjectPublicKeyInfo key = parameters.getPublicKeyInfo();
     const int size = ZVTKRYUtility::getZVTASNIntegerBits(parameters.dh_params.getDHParams().prime);
-    const int smallest = protocol.shp->connection->environment->dhParamsMinimumBits;
+    const int smallest = protocol.shp->connection->environment->algorithms->dhParamsMinimumBits;
     if (size < smallest) {
         traceMessage([&](std::ostream& out) { out << "minimal_dh_param_bits:" << smallest << " > " << size; }, ZVTTraceMask::failure);
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "DH key too small");

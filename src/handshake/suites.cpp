@@ -1,7 +1,7 @@
 #include "handshake/suites.h"
 
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -16,8 +16,8 @@ int select(const SSLHandle& shp, ZVTASNCBuffer offer, ServerKey key) {
 ZVTBuffer getSignals(const SSLHandle& shp, std::uint32_t protocols) {
     const EnvironmentHandle& environment = *shp.connection->environment;
     const bool renegotiationScsv =
-        environment.renegotiationIndicationEnable && environment.renegotiationIndicationScsv && !shp.renegotiation_protected;
-    return CipherSuite::getV3SpecialCipherSuite(protocols, renegotiationScsv, environment.fallbackScsvClient);
+        environment.hellos->renegotiationIndicationEnable && environment.hellos->renegotiationIndicationScsv && !shp.renegotiation_protected;
+    return CipherSuite::getV3SpecialCipherSuite(protocols, renegotiationScsv, environment.hellos->fallbackScsvClient);
 }
 
 }  // namespace

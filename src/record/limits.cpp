@@ -4,7 +4,7 @@
 #include "codec/codes.h"
 #include "record/codes.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -35,13 +35,13 @@ std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction) {
     const EnvironmentHandle& environment = *shp.connection->environment;
     switch (direction.cipherSpec.Cipher_Alg) {
         case CipherSpec::RC4:
-            if (environment.enforceRc4Restriction && count > rc4Records)
+            if (environment.records->enforceRc4Restriction && count > rc4Records)
                 throwRecord(Code::bytesExhausted, "RC4 exhaustion.");
             break;
         case CipherSpec::AES_GCM:
-            if (environment.enforceGcmRestriction && count >= gcmRecords)
+            if (environment.records->enforceGcmRestriction && count >= gcmRecords)
                 throwRecord(Code::bytesExhausted, "GCM exhaustion.");
-            if (environment.enforceGcmRestrictionEx) {
+            if (environment.records->enforceGcmRestrictionEx) {
                 if (count > gcmRecordsEx)
                     throwRecord(Code::bytesExhausted, "GCM exhaustion EX.");
                 if (count == gcmWarning)
@@ -56,6 +56,7 @@ std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction) {
 
 void TDEAHighwaterCheck(SSLHandle& shp, Direction& direction, std::uint32_t count) {
     direction.bytes += count;
-    if (direction.cipherSpec.Cipher_Alg == CipherSpec::TDEA && direction.bytes >= tdeaBytes && shp.connection->environment->enforceTdeaRestriction)
+    if (direction.cipherSpec.Cipher_Alg == CipherSpec::TDEA && direction.bytes >= tdeaBytes &&
+        shp.connection->environment->records->enforceTdeaRestriction)
         throwRecord(Code::bytesExhausted, "TDEA exhaustion.");
 }

@@ -8,7 +8,7 @@
 #include "record/codes.h"
 #include "record/mac.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -205,7 +205,7 @@ std::span<std::uint8_t> openBlocks(Direction& direction, const RecordInfo& info,
 
 bool isPaddingStrict(const SSLHandle& shp) {
     const EnvironmentHandle& environment = *shp.connection->environment;
-    return environment.strictCbcPadBytesSsl || (environment.strictCbcPadBytes && !(shp.version == ProtocolVersion{3, 0}));
+    return environment.records->strictCbcPadBytesSsl || (environment.records->strictCbcPadBytes && !(shp.version == ProtocolVersion{3, 0}));
 }
 
 void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer text, const PaddingMode& padding, unsigned headerLength,

@@ -15,7 +15,7 @@
 #include "record/socketio.h"
 #include "record/threadspares.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -209,7 +209,7 @@ int ReadMsg(SSLHandle& shp, std::span<std::uint8_t> room) {
     if (shp.recordLength != 0)
         return static_cast<int>(shp.recordLength);
     for (;;) {
-        if (announcedLength(shp) > static_cast<std::uint32_t>(shp.connection->environment->maxSslMessageSize))
+        if (announcedLength(shp) > static_cast<std::uint32_t>(shp.connection->environment->records->maxSslMessageSize))
             throwRecord(Code::Engine::ioFailed, "Length for reading handshake message was greater than application limit", Alert::decodeError);
         if (holdsWholeMessage(shp))
             return takeMessage(shp);

@@ -12,7 +12,7 @@
 #include "record/sending.h"
 #include "record/socketio.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -29,7 +29,7 @@ Protection chooseProtection(const SSLHandle& shp, std::uint32_t length, std::uin
     const bool isChained = shp.write.cipherSpec.Cipher_Type == CipherSpec::block && shp.version.major == 3 && shp.version.minor <= 1;
     if (type != ContentType::applicationData || !isChained || length == 0)
         return Protection::none;
-    switch (shp.connection->environment->cbcProtectionMethod) {
+    switch (shp.connection->environment->records->cbcProtectionMethod) {
         case 1:
             return Protection::emptyRecord;
         case 2:
@@ -132,7 +132,8 @@ void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type) {
     const ProtocolVersion version = getRecordVersion(shp);
     const RecordInfo info{CipherHighwaterCallback(shp, direction), type, version};
     ZVTFastBuffer record = shp.output.takeSpare();
-    sealFragment(direction, info, fragment, {environment.paddingSmart, environment.paddingMax, environment.paddingFlip}, recordHeaderLength, record);
+    sealFragment(direction, info, fragment, {environment.records->paddingSmart, environment.records->paddingMax, environment.records->paddingFlip},
+                 recordHeaderLength, record);
 
     const std::uint32_t length = record.getLength() - recordHeaderLength;
     TDEAHighwaterCheck(shp, direction, length);

@@ -5,6 +5,13 @@
 #include "cms/base/trace.h"
 #include "state/connection.h"
 #include "state/context.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/keys.h"
+#include "state/environment/records.h"
+#include "state/environment/revocation.h"
+#include "state/environment/sessions.h"
 
 double AgedHandleQueue::now() {
     using namespace std::chrono;
@@ -54,14 +61,21 @@ int LDAPServerList::setIndex(int index) {
     return 0;
 }
 
+EnvironmentHandle::EnvironmentHandle()
+    : keys(std::make_unique<KeySettings>()),
+      algorithms(std::make_unique<AlgorithmSettings>()),
+      hellos(std::make_unique<HelloSettings>()),
+      chains(std::make_unique<ChainSettings>()),
+      revocation(std::make_unique<RevocationSettings>()),
+      sessions(std::make_unique<SessionSettings>()),
+      records(std::make_unique<RecordSettings>()) {
+    keys->keyringData.setSensitiveData();
+    algorithms->preSharedKey.setSensitiveData();
+    algorithms->sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
+}
+
 // The context was built from the settings and may look at them until its own end.
 EnvironmentHandle::~EnvironmentHandle() {
     agedHandles.finish();
     securityContext.reset();
-}
-
-void setEnvironmentDefaults(EnvironmentHandle& environment) {
-    environment.sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
-    environment.keyringData.setSensitiveData();
-    environment.preSharedKey.setSensitiveData();
 }

@@ -23,3 +23,12 @@ class ZVTValStatusCache;
 struct AwaitedChain;
 class ZVTValidationDoneCallbackAgent;
 class ZVTPeerCertReadyCallbackAgent;
+
+// Groups of an environment's settings, each in its file of state/environment/
+struct KeySettings;
+struct AlgorithmSettings;
+struct HelloSettings;
+struct ChainSettings;
+struct RevocationSettings;
+struct SessionSettings;
+struct RecordSettings;

@@ -6,7 +6,7 @@
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/sessions.h"
 
 std::shared_ptr<SSLHandle> SSLHandle::Create(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "SSLHandle::Create");
@@ -92,5 +92,5 @@ bool SSLHandle::isQueueingHandshakeFlight() const {
 }
 
 bool SSLHandle::isTicketExtensionWanted() const {
-    return session->newSession ? connection->environment->sessionTicketEnable : session->ticketSession;
+    return session->newSession ? connection->environment->sessions->sessionTicketEnable : session->ticketSession;
 }

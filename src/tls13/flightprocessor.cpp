@@ -7,7 +7,7 @@
 #include "codec/numbers.h"
 #include "record/sending.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/records/alertprocessor.h"
 #include "tls13/records/recordprocessor.h"
@@ -140,7 +140,7 @@ bool tls13FlightProcessor::isReceiveQueueFull() const {
     for (const Message& message : d_receiveQueue)
         bytes += message->hs_body.getValue().getLength();
     const std::uint64_t longMessage =
-        std::max<std::int64_t>(d_connection->connection->environment->maxSslMessageSize, tls13RecordProcessor::maxPlaintext);
+        std::max<std::int64_t>(d_connection->connection->environment->records->maxSslMessageSize, tls13RecordProcessor::maxPlaintext);
     return d_receiveQueue.size() >= mostWaitingMessages || bytes >= mostLongMessages * longMessage;
 }
 
@@ -152,7 +152,7 @@ void tls13FlightProcessor::accumulate(Message message) {
 }
 
 void tls13FlightProcessor::addFragment(ZVTASNCBuffer content) {
-    const auto limit = static_cast<unsigned>(std::max(0, d_connection->connection->environment->maxSslMessageSize));
+    const auto limit = static_cast<unsigned>(std::max(0, d_connection->connection->environment->records->maxSslMessageSize));
     if (isMessagePending() && d_pending.getLength() + content.getLength() > limit) {
         traceMessage("Length for reading message was greater than application limit", ZVTTraceMask::failure);
         d_owner->getAlertProcessor()->encode(Alert::decodeError, Code::badMessage);

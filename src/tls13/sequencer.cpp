@@ -8,7 +8,7 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/sessions.h"
 #include "tls13/flightprocessor.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/certificates.h"
@@ -245,9 +245,9 @@ private:
 
     void issueTickets() {
         const EnvironmentHandle& environment = *connection.connection->environment;
-        if (!environment.newSessionTicketEnable)
+        if (!environment.sessions->newSessionTicketEnable)
             return;
-        const int count = session.newSession ? environment.sessionTicketNumber : 1;
+        const int count = session.newSession ? environment.sessions->sessionTicketNumber : 1;
         tls13FlightProcessor::Message none;
         guarded(getFailureText(sending, newSessionTicket), none, [&] {
             for (int i = 0; i < count; ++i) {

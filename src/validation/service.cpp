@@ -5,7 +5,7 @@
 #include "certificate/verdicts.h"
 #include "cms/base/errors.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/frame.h"
 #include "state/handle.h"
 #include "state/registry.h"
@@ -62,7 +62,7 @@ void deliver(const ZVTValQueueEntry& entry, std::optional<ChainVerdict> verdict,
     if (!entry.request->verdict)
         entry.request->verdict = std::move(verdict);
     connection.lastValidationError = entry.request->verdict->reason;
-    if (const auto& agent = connection.environment->validationDoneAgent) {
+    if (const auto& agent = connection.environment->chains->validationDoneAgent) {
         traceUnder(drain.traceComponent, "Calling Validation done callback");
         const std::shared_ptr<ZVTBuffer> userData = connection.userData;
         agent->notify(&connection, userData ? userData->getValue() : nullptr);

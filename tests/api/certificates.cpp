@@ -1,4 +1,5 @@
 #include "api/interface.h"
+#include "state/environment/keys.h"
 
 namespace {
 
@@ -12,7 +13,7 @@ std::string chainEntry(const std::string& der) {
 TEST(CertificateCalls, ValidateAChainOnRequest) {
     const pki::Identity root = pki::makeAuthority("Test Root"), stranger = pki::makeAuthority("Other Root");
     const std::string keyring = pki::keyring({}, {root});
-    OpenEnvironment environment(true, [&](EnvironmentHandle& settings) { settings.keyringData = ZVTBuffer(ZVTASNCBuffer(keyring)); });
+    OpenEnvironment environment(true, [&](EnvironmentHandle& settings) { settings.keys->keyringData = ZVTBuffer(ZVTASNCBuffer(keyring)); });
     const OpenConnection connection(environment);
     const auto validate = [&](const std::string& chain) {
         return zvt_validate_certificate_chain(connection.handle, chain.data(), static_cast<int>(chain.size()));
@@ -53,7 +54,7 @@ TEST(CertificateCalls, DescribeAKeyWhoseRootIsMissing) {
     const pki::Identity own = pki::makeLeaf("localhost", pki::makeAuthority("Absent Root"));
     const std::string keyring = pki::keyring({{own, "own"}}, {pki::makeAuthority("Other Root")});
     OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {
-        settings.keyringData = ZVTBuffer(ZVTASNCBuffer(keyring));
+        settings.keys->keyringData = ZVTBuffer(ZVTASNCBuffer(keyring));
         settings.connectionSettings.keyLabel = "own";
     });
     cms_cert_data_elem_t* elements = nullptr;

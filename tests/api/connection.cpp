@@ -6,6 +6,9 @@
 #include "cms/base/trace.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/hellos.h"
+#include "state/environment/sessions.h"
 #include "state/lockfreed.h"
 
 using namespace std::chrono_literals;
@@ -139,9 +142,9 @@ TEST(Connection, OffersWhatFitsItsSettings) {
         {[](Settings& s, Environment&) { s.protocolMask |= TLSV12; }, SSLV2 | SSLV3 | TLSV10 | TLSV11 | TLSV12, false},
         {[](Settings& s, Environment&) { s.protocolMask |= TLSV13; }, TLSV10 | TLSV11 | TLSV13, false},
         {[](Settings& s, Environment&) { s.cipherSuite[CipherProtocol::TLSV10].clear(); }, SSLV2 | SSLV3 | TLSV11, true},
-        {[](Settings&, Environment& e) { e.fipsModeProcessing = ZVT_FIPS_MODE_PROCESSING_ON; }, TLSV10 | TLSV11, true},
+        {[](Settings&, Environment& e) { e.algorithms->fipsModeProcessing = ZVT_FIPS_MODE_PROCESSING_ON; }, TLSV10 | TLSV11, true},
         {[](Settings& s, Environment&) { s.alpnList.setAPIList({"h2"}); }, SSLV3 | TLSV10 | TLSV11, false},
-        {[](Settings&, Environment& e) { e.renegotiationIndicationRiExtn = true; }, SSLV2 | SSLV3 | TLSV10 | TLSV11, false},
+        {[](Settings&, Environment& e) { e.hellos->renegotiationIndicationRiExtn = true; }, SSLV2 | SSLV3 | TLSV10 | TLSV11, false},
         {[](Settings& s, Environment&) { s.emsClientEnable = true; }, TLSV10 | TLSV11, false},
         {[](Settings& s, Environment&) { s.sessionType = ZVT_SERVER_SESSION, s.emsCritical = true; }, TLSV10 | TLSV11, false},
         {[](Settings& s, Environment&) { s.sessionType = ZVT_SERVER_SESSION, s.etmCritical = true; }, SSLV3 | TLSV10 | TLSV11, false},
@@ -224,7 +227,7 @@ TEST(Misc, OutcomesOfEngineOperations) {
     for (const auto& row : rows) {
         OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {
             settings.useIoEvents = row.ioEvents;
-            settings.newSessionTicketEnable = true;
+            settings.sessions->newSessionTicketEnable = true;
         });
         OpenConnection connection(environment);
         connection.get().settings.postHandshakeAuthEnable = true;

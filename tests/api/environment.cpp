@@ -11,6 +11,12 @@
 #include "api/interface.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/keys.h"
+#include "state/environment/revocation.h"
+#include "state/environment/sessions.h"
 
 namespace {
 
@@ -33,7 +39,7 @@ TEST(Environment, OpensWithItsDefaults) {
     EXPECT_EQ(environment.get().versionText, ZVTSSL_FILE_VERSION);
     EXPECT_FALSE(environment.get().libraryPath.empty());
     ZVTSigAlgList::Values allowed;
-    environment.get().sigAlgAllowedList.getSigAlgListValues(allowed);
+    environment.get().algorithms->sigAlgAllowedList.getSigAlgListValues(allowed);
     EXPECT_EQ(allowed.size(), 11u);
 }
 
@@ -67,29 +73,29 @@ TEST(Environment, DeadAndForeignHandlesAreRefused) {
 TEST(Environment, InitNeedsAKeySourceAndForgetsThePassword) {
     OpenEnvironment environment(false);
     EnvironmentHandle& settings = environment.get();
-    const ZVTBuffer keyring = settings.keyringData;
-    settings.keyringData.clear();
-    settings.keyringPassword.setPassword(ZVTASNCBuffer(std::string_view("secret")));
+    const ZVTBuffer keyring = settings.keys->keyringData;
+    settings.keys->keyringData.clear();
+    settings.keys->keyringPassword.setPassword(ZVTASNCBuffer(std::string_view("secret")));
     EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_KEYRING_OPEN_ERROR);
     EXPECT_EQ(settings.state, 0);
-    EXPECT_FALSE(settings.keyringPassword.hasPassword());
+    EXPECT_FALSE(settings.keys->keyringPassword.hasPassword());
 
-    settings.keyringData = keyring;
-    settings.ccEnforceStrongPassword = true;
+    settings.keys->keyringData = keyring;
+    settings.keys->ccEnforceStrongPassword = true;
     EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_ERROR_BAD_KEYFILE_PASSWORD);
-    settings.ccEnforceStrongPassword = false;
+    settings.keys->ccEnforceStrongPassword = false;
 
-    settings.keyringStashFile = "/no/such/file";
+    settings.keys->keyringStashFile = "/no/such/file";
     EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_ERROR_BAD_KEYFILE_PASSWORD);
-    settings.strictKeyfileErrors = true;
+    settings.keys->strictKeyfileErrors = true;
     EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_KEYRING_OPEN_ERROR);
-    settings.ccDisableStashFile = true;
+    settings.keys->ccDisableStashFile = true;
 
     settings.traceHookCallback = [](void*, const char*, int) {};
     EXPECT_EQ(zvt_environment_init(environment.handle), ZVT_ERROR_TRACE_CALLBACK_SET);
     settings.traceHookCallback = nullptr;
 
-    settings.sigAlgList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
+    settings.algorithms->sigAlgList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
     EXPECT_EQ(zvt_environment_init(environment.handle), 0);
     EXPECT_EQ(settings.connectionSettings.protocolMask, 0x1Eu);  // signature algorithms switch TLS 1.2 on and SSLv2 off
     EXPECT_FALSE(settings.connectionSettings.sslv2HelloEnable);
@@ -101,9 +107,9 @@ TEST(Environment, InitNamesWhatTheSystemRefuses) {
     const std::string stash = folder.write("keys.sth", "secret");
     chmod(stash.c_str(), 0600);
     const OpenEnvironment environment(false, [&](EnvironmentHandle& settings) {
-        settings.keyringStashFile = stash;
-        settings.validationStatusCacheSize = 16;
-        settings.connectionSettings.useValidationEvents = settings.validationServiceEnable = true;
+        settings.keys->keyringStashFile = stash;
+        settings.chains->validationStatusCacheSize = 16;
+        settings.connectionSettings.useValidationEvents = settings.chains->validationServiceEnable = true;
     });
 
     isRandomRefused = true;
@@ -129,7 +135,7 @@ TEST(Environment, InitNamesWhatTheSystemRefuses) {
 
 TEST(Environment, VersionsWithoutFIPSCiphersGoOff) {
     const auto fips = [](EnvironmentHandle& settings) {
-        settings.sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_ON;
+        settings.algorithms->sslFipsMode = ZVT_SSL_FIPS_MODE_PROCESSING_ON;
         settings.connectionSettings.protocolMask = 0x3F;
         for (CipherProtocol protocol : {CipherProtocol::TLSV10, CipherProtocol::TLSV12, CipherProtocol::TLSV13})
             settings.connectionSettings.cipherSuite[protocol].clear();
@@ -193,10 +199,10 @@ TEST(Environment, CloseTakesOpenConnectionsAlong) {
 TEST(Environment, ResetStartsAnew) {
     OpenEnvironment environment(false);
     void* const before = environment.handle;
-    environment.get().sslv3SessionTimeout = 7;
+    environment.get().sessions->sslv3SessionTimeout = 7;
     EXPECT_EQ(zvt_environment_misc(&environment.handle, ZVT_ENV_RESET), 0);
     EXPECT_NE(environment.handle, before);
-    EXPECT_EQ(environment.get().sslv3SessionTimeout, 86400);
+    EXPECT_EQ(environment.get().sessions->sslv3SessionTimeout, 86400);
 }
 
 TEST(Environment, MiscellaneousOperations) {
@@ -264,21 +270,21 @@ TEST(EnvironmentVariables, ConfigureNewEnvironments) {
     {
         OpenEnvironment environment(false);
         const EnvironmentHandle& settings = environment.get();
-        EXPECT_EQ(settings.sslv3SessionTimeout, 77);
-        EXPECT_EQ(settings.sslv3SidCacheSize, 512);
-        EXPECT_EQ(settings.sslv2SessionTimeout, 100);
-        EXPECT_EQ(settings.ocspNonceSize, 0);
-        EXPECT_EQ(settings.qorTrngSelection, 0);
-        EXPECT_EQ(settings.ldapServers.current().port, 1389);
-        EXPECT_EQ(settings.keyringStashFile, "by-its-alias");
+        EXPECT_EQ(settings.sessions->sslv3SessionTimeout, 77);
+        EXPECT_EQ(settings.sessions->sslv3SidCacheSize, 512);
+        EXPECT_EQ(settings.sessions->sslv2SessionTimeout, 100);
+        EXPECT_EQ(settings.revocation->ocspNonceSize, 0);
+        EXPECT_EQ(settings.keys->qorTrngSelection, 0);
+        EXPECT_EQ(settings.revocation->ldapServers.current().port, 1389);
+        EXPECT_EQ(settings.keys->keyringStashFile, "by-its-alias");
         EXPECT_EQ(settings.connectionSettings.protocolMask & ProtocolMask::SSLV2, 0u);
-        EXPECT_TRUE(settings.ocspEnable);
-        EXPECT_FALSE(settings.allowAbbreviatedRenegotiation);
-        EXPECT_TRUE(settings.ocspGetViaHeader);
+        EXPECT_TRUE(settings.revocation->ocspEnable);
+        EXPECT_FALSE(settings.hellos->allowAbbreviatedRenegotiation);
+        EXPECT_TRUE(settings.revocation->ocspGetViaHeader);
         EXPECT_EQ(settings.closeOption, 1u);
 
         EXPECT_EQ(zvt_environment_misc(&environment.handle, ZVT_ENV_RESET), 0);
-        EXPECT_EQ(environment.get().sslv3SessionTimeout, 86400);
+        EXPECT_EQ(environment.get().sessions->sslv3SessionTimeout, 86400);
     }
     for (const auto& [name, value] : variables)
         unsetenv(name);

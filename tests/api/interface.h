@@ -46,7 +46,7 @@ struct OpenEnvironment {
     explicit OpenEnvironment(bool initialise = true, const std::function<void(EnvironmentHandle&)>& configure = {}) {
         static const std::string keyring = pki::keyring({}, {pki::makeAuthority("Test Root")});
         EXPECT_EQ(zvt_environment_open(&handle), 0);
-        get().keyringData = ZVTBuffer(ZVTASNCBuffer(keyring));
+        EXPECT_EQ(zvt_attribute_set_buffer(handle, ZVT_KEYRING_DATA, keyring.data(), static_cast<int>(keyring.size())), 0);
         if (configure)
             configure(get());
         if (initialise) {

@@ -4,7 +4,7 @@
 
 #include "api/wire.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 #include "state/registry.h"
 
 namespace {
@@ -66,7 +66,7 @@ TEST_P(LongRecords, AForgedOneLeavesNoPlaintext) {
 
 TEST_P(LongRecords, PaddingIsNotDelivered) {
     constexpr int paddedLength = 12000;
-    HandleRegistry::instance().environment(wire.clientSide.handle)->paddingProtectMaxSize = paddedLength;
+    HandleRegistry::instance().environment(wire.clientSide.handle)->records->paddingProtectMaxSize = paddedLength;
     ASSERT_OK(wire.client.write(text));
     ASSERT_OK(take(zvt_secure_soc_read, paddedLength));
     EXPECT_EQ(taken(), text);

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "api/interface.h"
+#include "state/environment/keys.h"
 
 namespace {
 std::string contentOf(const std::string& file) {
@@ -50,7 +51,7 @@ TEST(TraceControl, TellsWhatAKeyringPassesOver) {
                                 "-----BEGIN RSA PRIVATE KEY-----\nc2VjcmV0\n-----END RSA PRIVATE KEY-----\n";
     ASSERT_EQ(zvt_start_trace(folder.path("trace").c_str(), ~0u, ~0u), ZVT_TRACE_STARTED);
     {
-        const OpenEnvironment environment(true, [&](EnvironmentHandle& settings) { settings.keyringData = ZVTBuffer(ZVTASNCBuffer(keyring)); });
+        const OpenEnvironment environment(true, [&](EnvironmentHandle& settings) { settings.keys->keyringData = ZVTBuffer(ZVTASNCBuffer(keyring)); });
     }
     EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
     const std::string trace = contentOf(folder.path("trace"));

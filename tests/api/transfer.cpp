@@ -2,6 +2,7 @@
 
 #include "api/interface.h"
 #include "codec/codes.h"
+#include "state/environment/keys.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ void check(const OpenEnvironment& environment, const Row& row, int zeroOnWrite) 
 }  // namespace
 
 TEST(Transfer, OutcomesOfTheEngine) {
-    OpenEnvironment environment, strict(true, [](EnvironmentHandle&settings) { settings.ccEnforceRip = true; });
+    OpenEnvironment environment, strict(true, [](EnvironmentHandle&settings) { settings.keys->ccEnforceRip = true; });
     const Row rows[] = {
         {5, 0, 5},
         {0, ZVT_ERROR_IO, 0},

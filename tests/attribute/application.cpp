@@ -2,6 +2,10 @@
 
 #include "attribute/accessors.h"
 #include "cms/base/trace.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/records.h"
+#include "state/environment/revocation.h"
 
 using namespace std::string_literals;
 
@@ -15,7 +19,7 @@ TEST(Directory, UriIsAKeyword) {
     EXPECT_EQ(setText(env.handle, ZVT_LDAP_SERVER, "uri"), 0);
     EXPECT_EQ(read(env.handle, ZVT_LDAP_SERVER), text("URI"));
     setText(env.handle, ZVT_LDAP_USER_PW, "secret");
-    EXPECT_TRUE(env.get().ldapServers.current().password.isSensitiveData());
+    EXPECT_TRUE(env.get().revocation->ldapServers.current().password.isSensitiveData());
 }
 
 TEST(Keywords, ChooseTheTrustedAuthorityForm) {
@@ -33,12 +37,12 @@ TEST(Keywords, ChooseTheTrustedAuthorityForm) {
 TEST(Keywords, PolicySetsAreSwitchedOffByNone) {
     const OpenEnvironment env(false);
     EXPECT_EQ(setText(env.handle, ZVT_VALIDATION_USER_INITIAL_POLICY_SET, "policies"), 0);
-    EXPECT_TRUE(env.get().userInitialPolicySetEnabled);
+    EXPECT_TRUE(env.get().chains->userInitialPolicySetEnabled);
     for (const char* off : {"NONE", ""}) {
-        env.get().userInitialPolicySetEnabled = true;
+        env.get().chains->userInitialPolicySetEnabled = true;
         EXPECT_EQ(setText(env.handle, ZVT_VALIDATION_USER_INITIAL_POLICY_SET, off), 0);
-        EXPECT_FALSE(env.get().userInitialPolicySetEnabled);
-        EXPECT_EQ(env.get().userInitialPolicySet, "");
+        EXPECT_FALSE(env.get().chains->userInitialPolicySetEnabled);
+        EXPECT_EQ(env.get().chains->userInitialPolicySet, "");
     }
 }
 
@@ -54,14 +58,14 @@ TEST(UserPointer, IsKeptUnlessItSpellsATestSwitch) {
     static const char mine[] = "mine";
     EXPECT_EQ(setText(env.handle, ZVT_USER_ENVPTR, mine), 0);
     EXPECT_EQ(pointerOf(env.handle), mine);
-    env.get().paddingSmart = true;
+    env.get().records->paddingSmart = true;
     for (const char* word :
          {"ZVT_PADDINGNORMAL_ON", "ZVT_TEST_OCSP_RESPONSEDATAabc", "ZVT_CERTIFICATEMESSAGE_NOCHAIN", "ZVT_CLIENTHELLOVERSIONTOLERANCE302"})
         EXPECT_EQ(setText(env.handle, ZVT_USER_ENVPTR, word), 0);
-    EXPECT_FALSE(env.get().paddingSmart);
-    EXPECT_EQ(env.get().testOcspResponseData, "abc");
+    EXPECT_FALSE(env.get().records->paddingSmart);
+    EXPECT_EQ(env.get().revocation->testOcspResponseData, "abc");
     EXPECT_TRUE(env.get().connectionSettings.certificateMessageNoChain);
-    EXPECT_EQ(env.get().clientHelloVersionOverride, "302");
+    EXPECT_EQ(env.get().hellos->clientHelloVersionOverride, "302");
     EXPECT_EQ(pointerOf(env.handle), mine);
     EXPECT_EQ(setText(env.handle, ZVT_USER_ENVPTR, nullptr), ZVT_ATTRIBUTE_INVALID_LENGTH);
     EXPECT_STREQ(pointerOf(nullptr), "untouched");

@@ -3,6 +3,10 @@
 #include "attribute/accessors.h"
 #include "attribute/agents.h"
 #include "state/context.h"
+#include "state/environment/chains.h"
+#include "state/environment/keys.h"
+#include "state/environment/revocation.h"
+#include "state/environment/sessions.h"
 
 namespace {
 
@@ -73,12 +77,12 @@ TEST(Callbacks, FunctionsHavePlacesOfTheirOwn) {
         const EnvironmentHandle& e = env.get();
         const SecureSocSettings& s = e.connectionSettings;
         return std::vector<const void*>{
-            reinterpret_cast<void*>(e.clientCertCallback),       reinterpret_cast<void*>(e.environmentCloseCallback),
-            reinterpret_cast<void*>(s.resetSessionTypeCallback), reinterpret_cast<void*>(s.cipherSessionResetCallback),
-            reinterpret_cast<void*>(e.ldapInitCallback),         reinterpret_cast<void*>(e.qorAttrSetCallback),
-            reinterpret_cast<void*>(e.certExpiryCallback),       reinterpret_cast<void*>(e.certPendingExpiryCallback),
-            reinterpret_cast<void*>(e.qorAttrGetCallback),       reinterpret_cast<void*>(e.validationDoneCallback),
-            reinterpret_cast<void*>(s.cipherHighwaterCallback),  reinterpret_cast<void*>(e.curlCallback),
+            reinterpret_cast<void*>(e.chains->clientCertCallback),   reinterpret_cast<void*>(e.environmentCloseCallback),
+            reinterpret_cast<void*>(s.resetSessionTypeCallback),     reinterpret_cast<void*>(s.cipherSessionResetCallback),
+            reinterpret_cast<void*>(e.revocation->ldapInitCallback), reinterpret_cast<void*>(e.keys->qorAttrSetCallback),
+            reinterpret_cast<void*>(e.certExpiryCallback),           reinterpret_cast<void*>(e.certPendingExpiryCallback),
+            reinterpret_cast<void*>(e.keys->qorAttrGetCallback),     reinterpret_cast<void*>(e.chains->validationDoneCallback),
+            reinterpret_cast<void*>(s.cipherHighwaterCallback),      reinterpret_cast<void*>(e.revocation->curlCallback),
         };
     };
     constexpr int ids[] = {802, 804, 806, 807, 808, 810, 812, 813, 815, 816, 818, 820};
@@ -98,7 +102,7 @@ TEST(Callbacks, ASessionCacheAlwaysHasAContext) {
                                     [](sessionRecordBuffer*, void*) {}, nullptr};
     EXPECT_EQ(setCallback(env.handle, ZVT_SID_CACHE_CALLBACK_EX, &record), 0);
     EXPECT_EQ(record.sidCacheContext, env.handle);
-    EXPECT_EQ(env.get().sidCacheCallbacksEx.sidCacheContext, env.handle);
+    EXPECT_EQ(env.get().sessions->sidCacheCallbacksEx.sidCacheContext, env.handle);
 }
 
 TEST(Callbacks, NobodyJudgesAChainThatPassesUnchecked) {
@@ -196,8 +200,8 @@ TEST(CertificateInformation, DescribesThePeerOfTheMoment) {
 TEST(CertificateInformation, DescribesOwnKeys) {
     const pki::Identity root = pki::makeAuthority("Test Root");
     const std::string keyring = pki::keyring({{pki::makeLeaf("own", root), "mine"}}, {root});
-    const OpenEnvironment env(true,
-                              [&](EnvironmentHandle& environment) { environment.keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
+    const OpenEnvironment env(
+        true, [&](EnvironmentHandle& environment) { environment.keys->keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
     cms_cert_data_elem_t* elements = nullptr;
     int number = 0;
     env.get().connectionSettings.keyLabel = "mine";

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "attribute/accessors.h"
+#include "state/environment/keys.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -167,8 +169,8 @@ TEST(SecurityModes, CommonCriteriaTakesOneActionACall) {
     for (const int nonsense : {1, 569, 596, 599})
         EXPECT_EQ(setEnum(env.handle, ZVT_CC_MODE_CONTROL, nonsense), ZVT_ATTRIBUTE_INVALID_ENUMERATION) << nonsense;
     EXPECT_EQ(setEnum(env.handle, ZVT_CC_MODE_CONTROL, ZVT_CC_MODE_ENFORCE_RIP_ON), 0);
-    EXPECT_TRUE(env.get().ccEnforceRip);
-    EXPECT_FALSE(env.get().ccEnforceStrongKdb);
+    EXPECT_TRUE(env.get().keys->ccEnforceRip);
+    EXPECT_FALSE(env.get().keys->ccEnforceStrongKdb);
     EXPECT_EQ(setEnum(env.handle, ZVT_CC_MODE_CONTROL, ZVT_CC_MODE_DISABLE_PKCS11_ON), 0);
     EXPECT_EQ(setEnum(env.handle, ZVT_CC_MODE_CONTROL, ZVT_CC_MODE_FIPS_ON), 0);
     EXPECT_EQ(enumOf(env.handle, ZVT_TDEA_KEYCHECK), 1);
@@ -177,9 +179,9 @@ TEST(SecurityModes, CommonCriteriaTakesOneActionACall) {
 
     EXPECT_EQ(setEnum(env.handle, ZVT_PKCS11_ACCELERATOR_MODE, 560), ZVT_ATTRIBUTE_INVALID_ENUMERATION);
     EXPECT_EQ(setEnum(env.handle, ZVT_PKCS11_ACCELERATOR_MODE, ZVT_PKCS11_DIGEST_ON), 0);
-    EXPECT_TRUE(env.get().pkcs11Digest);
+    EXPECT_TRUE(env.get().keys->pkcs11Digest);
     EXPECT_EQ(setEnum(env.handle, ZVT_RESTRICTED_PROCESSING_OPTION, ZVT_RESTRICTED_PROCESSING_SSL_SPECIAL_RECORD_COALESCE_ON), 0);
-    EXPECT_TRUE(env.get().specialRecordCoalesce);
+    EXPECT_TRUE(env.get().records->specialRecordCoalesce);
 }
 
 TEST(SecurityModes, SuiteBLeavesItsOwnAlgorithmsAlone) {

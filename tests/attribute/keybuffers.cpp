@@ -3,6 +3,8 @@
 #include "attribute/accessors.h"
 #include "cms/crypto/utility.h"
 #include "state/context.h"
+#include "state/environment/keys.h"
+#include "state/environment/sessions.h"
 
 using namespace std::string_literals;
 
@@ -81,7 +83,7 @@ TEST(Keyring, IsAFileOrData) {
     EXPECT_EQ(set(env.handle, ZVT_KEYRING_DATA, data), 0);
     EXPECT_EQ(read(env.handle, ZVT_KEYRING_DATA), text(data));
     EXPECT_EQ(read(env.handle, ZVT_KEYRING_FILE), nothing);
-    EXPECT_TRUE(env.get().keyringData.isSensitiveData());
+    EXPECT_TRUE(env.get().keys->keyringData.isSensitiveData());
     setText(env.handle, ZVT_KEYRING_FILE, "keys.p12");
     EXPECT_EQ(read(env.handle, ZVT_KEYRING_DATA), nothing);
     EXPECT_EQ(setText(env.handle, ZVT_KEYRING_DATA, ""), 0);
@@ -138,12 +140,12 @@ TEST(Tokens, SwitchAcceleratorsOff) {
     zvt_attribute_set_enum(env.handle, ZVT_ACCELERATOR_RAINBOW_CS, ZVT_ACCELERATOR_RAINBOW_CS_ON);
     EXPECT_EQ(setText(env.handle, ZVT_PKCS11_DRIVER_PATH, ""), 0);
     EXPECT_EQ(enumOf(env.handle, ZVT_ACCELERATOR_RAINBOW_CS), ZVT_ACCELERATOR_RAINBOW_CS_OFF);
-    EXPECT_FALSE(env.get().ncipherAcceleratorModeDefaulted);
+    EXPECT_FALSE(env.get().keys->ncipherAcceleratorModeDefaulted);
 }
 
 TEST(TicketKeys, AreInstalledWholeOrNotAtAll) {
     const OpenEnvironment env;
-    TicketKeys& keys = env.get().ticketKeys;
+    TicketKeys& keys = env.get().sessions->ticketKeys;
     const std::string first(64, 'a'), second(64, 'b');
     EXPECT_EQ(set(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY, std::string(63, 'x')), ZVT_ATTRIBUTE_INVALID_LENGTH);
     EXPECT_EQ(set(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY, std::string(65, 'x')), ZVT_ATTRIBUTE_INVALID_LENGTH);
@@ -166,9 +168,9 @@ TEST(TicketKeys, AreInstalledWholeOrNotAtAll) {
 TEST(TicketKeys, TravelWrapped) {
     const pki::Identity root = pki::makeAuthority("Test Root"), wrapper = pki::makeLeaf("wrapper", root, {.key = pki::KeyKind::RSA});
     const std::string keyring = pki::keyring({{wrapper, "wrap"}}, {root});
-    const OpenEnvironment env(true,
-                              [&](EnvironmentHandle& environment) { environment.keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
-    TicketKeys& keys = env.get().ticketKeys;
+    const OpenEnvironment env(
+        true, [&](EnvironmentHandle& environment) { environment.keys->keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(keyring))); });
+    TicketKeys& keys = env.get().sessions->ticketKeys;
     EXPECT_EQ(setText(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL, "wrap"), 0);
     const Read wrapped = read(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY);
     ASSERT_TRUE(wrapped.bytes);

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "attribute/accessors.h"
+#include "state/environment/algorithms.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ TEST(CipherLists, NoneAndAnEmptyTextEmptyThem) {
 
 TEST(CipherLists, OfConnectionsObeyFipsMode) {
     const OpenEnvironment env;
-    env.get().fipsModeProcessing = ZVT_FIPS_MODE_PROCESSING_ON;
+    env.get().algorithms->fipsModeProcessing = ZVT_FIPS_MODE_PROCESSING_ON;
     const OpenConnection soc(env);
     const Read before = read(soc.handle, ZVT_TLSV10_CIPHER_SPECS);
     EXPECT_EQ(setText(soc.handle, ZVT_TLSV10_CIPHER_SPECS, "04"), ZVT_CIPHER_INVALID_WHEN_FIPS_MODE_ON);
@@ -138,7 +139,7 @@ TEST(NameLists, KeepTheirOrder) {
     const OpenEnvironment fresh(false);
     EXPECT_EQ(setText(fresh.handle, ZVT_TLS_EXTN_SIG_SCHEME, "ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256"), ZVT_INVALID_PARAMETER);
     EXPECT_EQ(setText(fresh.handle, ZVT_TLS_EXTN_SIG_SCHEME_CERT, "ZVT_TLS_SIG_SCHEME_RSA_PKCS1_SHA256"), 0);
-    fresh.get().supportedGroups.clear();
+    fresh.get().algorithms->supportedGroups.clear();
     EXPECT_EQ(read(fresh.handle, ZVT_TLS_EXTN_SUPPORTED_GROUPS), text(""));
 }
 

@@ -5,6 +5,7 @@
 #include "attribute/accessors.h"
 #include "attribute/validationwarning.h"
 #include "record/socketio.h"
+#include "state/environment/revocation.h"
 
 namespace {
 
@@ -38,14 +39,14 @@ TEST(Numbers, TicketsFitIntoAMessage) {
 TEST(Numbers, DirectoryServersAreAddedOneByOne) {
     const OpenEnvironment env(false);
     EXPECT_EQ(setNumber(env.handle, ZVT_LDAP_SERVER_INDEX, 2), ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE);  // the first one has no name yet
-    EXPECT_EQ(env.get().ldapServers.getIndex(), 1);
+    EXPECT_EQ(env.get().revocation->ldapServers.getIndex(), 1);
     setText(env.handle, ZVT_LDAP_SERVER, "first");
     setText(env.handle, ZVT_LDAP_USER, "me");
     setNumber(env.handle, ZVT_LDAP_SERVER_PORT, 636);
     EXPECT_EQ(setNumber(env.handle, ZVT_LDAP_SERVER_INDEX, 2), 0);
     EXPECT_EQ(read(env.handle, ZVT_LDAP_USER), nothing);
     EXPECT_EQ(numberOf(env.handle, ZVT_LDAP_SERVER_PORT), 389);
-    EXPECT_EQ(env.get().ldapServers.entries()[0].port, 636);
+    EXPECT_EQ(env.get().revocation->ldapServers.entries()[0].port, 636);
 }
 
 // inetd gives its servers the connection as descriptor 0.

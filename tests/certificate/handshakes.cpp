@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/registry.h"
 #include "support/datagramend.h"
 #include "support/endpoint.h"
@@ -245,8 +245,8 @@ TEST_P(JudgedChain, TheConstraintsHoldInsideTheValidationCallback) {
         matched = getText(asker, ZVT_HOST_MATCHED_ID);
         return 0;
     };
-    HandleRegistry::instance().environment(clients.handle)->certValidationCallback = {askForName, ZVT_VALIDATION_AFTER_LIBRARY,
-                                                                                      ZVT_VALIDATION_CHAIN_LEAF};
+    HandleRegistry::instance().environment(clients.handle)->chains->certValidationCallback = {askForName, ZVT_VALIDATION_AFTER_LIBRARY,
+                                                                                              ZVT_VALIDATION_CHAIN_LEAF};
     const auto [first, second] = socketPair();
     Connection client(clients, first, {{ZVT_HOST_URI_REFID, "www.bank.example"}}), server(servers, second);
     asker = client.handle;

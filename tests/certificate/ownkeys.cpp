@@ -8,6 +8,7 @@
 #include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
 #include "site.h"
+#include "state/environment/chains.h"
 #include "zvtssl.h"
 
 namespace {
@@ -214,7 +215,7 @@ TEST_F(OwnKey, TheApplicationChoosesTheClientsKey) {
     EXPECT_EQ(cms_processServerIssuersList(site.handle(), names), 0);
     EXPECT_NE(site.handle().localKeyRecord, nullptr) << "nobody asks, nothing changes";
 
-    site.environment->clientCertCallback = chooseKey;
+    site.environment->chains->clientCertCallback = chooseKey;
     const struct {
         int answer;
         const char* label;

@@ -6,6 +6,7 @@
 #include "certificate/testers.h"
 #include "cms/crypto/utility.h"
 #include "site.h"
+#include "state/environment/chains.h"
 #include "state/validation.h"
 
 namespace {
@@ -32,7 +33,7 @@ struct PeerChain : testing::Test {
     int verdict(const ZVTBuffer& chain, PeerChainRules rules = PeerChainRules::beforeTLS13) { return validatePeerChain(site.handle(), chain, rules); }
     int check(const ZVTBuffer& chain) { return cms_validateCertChain(site.handle(), chain); }
     void askApplication(std::uint32_t mode, std::uint32_t kind, int answer) {
-        site.environment->certValidationCallback = {judgeChain, mode, kind};
+        site.environment->chains->certValidationCallback = {judgeChain, mode, kind};
         applicationAnswer = answer;
         shownStatus = -1;
         shownChain.clear();
@@ -115,14 +116,14 @@ TEST_F(PeerChain, TheApplicationMayJudgeAlone) {
     EXPECT_EQ(validateKeptPeerChain(site.handle()), 0) << "it has judged already";
     applicationAnswer = 1;
     EXPECT_EQ(verdict(good), byApplication);
-    site.environment->certValidationCallback.validateCertificate = [](unsigned char*, int) -> int { throw 1; };
+    site.environment->chains->certValidationCallback.validateCertificate = [](unsigned char*, int) -> int { throw 1; };
     EXPECT_NE(verdict(good), 0);
 }
 
 TEST_F(PeerChain, ATruncatedChainIsItsLeafAlone) {
     const pki::Identity direct = pki::makeLeaf("a", root);
     const ZVTBuffer wrongCompany = chainOf({direct, stranger}), needsCompany = good;
-    site.environment->truncatePeerCertChain = true;
+    site.environment->chains->truncatePeerCertChain = true;
     EXPECT_EQ(verdict(wrongCompany), 0);
     EXPECT_EQ(verdict(needsCompany), badChain);
 }

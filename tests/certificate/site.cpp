@@ -1,4 +1,5 @@
 #include "site.h"
+#include "state/environment/keys.h"
 
 ZVTBuffer chainOf(std::initializer_list<pki::Identity> identities) {
     ZVTBuffer chain;
@@ -12,8 +13,8 @@ ZVTBuffer chainOf(std::initializer_list<pki::Identity> identities) {
 }
 
 Site::Site(const std::string& keyring, bool isServer, const std::string& password) {
-    environment->keyringFile = d_folder.write("keys.pem", keyring);
-    environment->keyringPassword.setPassword(text(password));
+    environment->keys->keyringFile = d_folder.write("keys.pem", keyring);
+    environment->keys->keyringPassword.setPassword(text(password));
     environment->securityContext = std::make_shared<ZVTContext>(*environment);
     connection = std::make_shared<SecureSocHandle>(environment, environment->securityContext);
     constexpr std::uint32_t tls12 = 0x10;

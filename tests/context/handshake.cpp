@@ -8,6 +8,7 @@
 #include "cms/asn1/utility.h"
 #include "place.h"
 #include "state/connection.h"
+#include "state/environment/keys.h"
 #include "state/handle.h"
 #include "state/registry.h"
 
@@ -26,8 +27,8 @@ public:
     End(const std::string& keyStore, std::uint32_t sessionType, std::uint32_t protocols, int socket) {
         EXPECT_EQ(zvt_environment_open(&d_environment), 0);
         const auto environment = HandleRegistry::instance().environment(d_environment);
-        environment->keyringFile = d_folder.write("keys.p12", keyStore);
-        environment->keyringPassword.setPassword(text("secret"));
+        environment->keys->keyringFile = d_folder.write("keys.p12", keyStore);
+        environment->keys->keyringPassword.setPassword(text("secret"));
         environment->connectionSettings.sessionType = sessionType;
         environment->connectionSettings.protocolMask = protocols;
         environment->connectionSettings.sslv2HelloEnable = false;

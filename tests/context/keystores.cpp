@@ -2,6 +2,8 @@
 
 #include "cms/base/errors.h"
 #include "place.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/keys.h"
 #include "support/clock.h"
 
 namespace {
@@ -52,7 +54,7 @@ TEST(KeyStores, KeyWithoutItsRootCannotBeUsed) {
 
 TEST(KeyStores, KeyringInMemoryWinsOverTheFile) {
     Place place("no key store");
-    place.environment->keyringData = ZVTBuffer(text(pki::keyring({{server(), "web"}}, {root()})));
+    place.environment->keys->keyringData = ZVTBuffer(text(pki::keyring({{server(), "web"}}, {root()})));
     EXPECT_EQ(place.build().GetKeyByLabel("web", false)->status, 0);
 }
 
@@ -79,16 +81,16 @@ TEST(KeyStores, FailuresSayWhatIsWrong) {
     };
     for (const auto& row : cases) {
         Place place(row.store, row.password);
-        place.environment->strictKeyfileErrors = row.strictErrors;
-        place.environment->ccEnforceStrongKdb = row.strongStore;
+        place.environment->keys->strictKeyfileErrors = row.strictErrors;
+        place.environment->keys->ccEnforceStrongKdb = row.strongStore;
         EXPECT_EQ(place.errorOfBuild(), row.error) << row.what;
     }
     Place missing("");
-    missing.environment->keyringFile += ".gone";
+    missing.environment->keys->keyringFile += ".gone";
     EXPECT_EQ(missing.errorOfBuild(), ZVTError::fileNotFound);
-    missing.environment->keyringFile.clear();
+    missing.environment->keys->keyringFile.clear();
     EXPECT_EQ(missing.errorOfBuild(), ZVTError::badArgument);
-    missing.environment->mscapiEnable = true;
+    missing.environment->keys->mscapiEnable = true;
     EXPECT_EQ(missing.errorOfBuild(), 0);
     EXPECT_EQ(missing.context->lastKeyIndex, -1);
     EXPECT_EQ(missing.context->GetKeyByLabel("", true), nullptr);
@@ -97,8 +99,8 @@ TEST(KeyStores, FailuresSayWhatIsWrong) {
 TEST(KeyStores, AKeyringInMemoryIsHeldToTheStrongStoreSwitch) {
     for (const bool isStrong : {false, true}) {
         Place place("");
-        place.environment->keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(pki::keyring({{root(), "own"}}, {}))));
-        place.environment->ccEnforceStrongKdb = isStrong;
+        place.environment->keys->keyringData = ZVTBuffer(ZVTASNCBuffer(std::string_view(pki::keyring({{root(), "own"}}, {}))));
+        place.environment->keys->ccEnforceStrongKdb = isStrong;
         EXPECT_EQ(place.errorOfBuild(), isStrong ? ZVTError::wrongPassword : 0);
     }
 }
@@ -177,32 +179,32 @@ TEST(KeyStores, SharedKeysAndGroupsMustBeLongEnough) {
     for (const auto& row : cases) {
         Place place(row.block + pki::keyring({}, {root()}));
         EXPECT_EQ(place.errorOfBuild(), row.error) << row.what;
-        EXPECT_FALSE(place.environment->dhParams || place.environment->dssParams);
+        EXPECT_FALSE(place.environment->algorithms->dhParams || place.environment->algorithms->dssParams);
     }
 
     Place place("Bag Attributes\n    friendlyName: mine\n" + cases[0].block);
     place.build();
-    EXPECT_TRUE(place.environment->preSharedKey.empty());  // another label
-    place.environment->preSharedKeyLabel = "mine";
+    EXPECT_TRUE(place.environment->algorithms->preSharedKey.empty());  // another label
+    place.environment->algorithms->preSharedKeyLabel = "mine";
     place.build();
-    EXPECT_EQ(place.environment->preSharedKey, text("0123456789abcdef"));
-    EXPECT_TRUE(place.environment->preSharedKey.isSensitiveData());
+    EXPECT_EQ(place.environment->algorithms->preSharedKey, text("0123456789abcdef"));
+    EXPECT_TRUE(place.environment->algorithms->preSharedKey.isSensitiveData());
 }
 
 TEST(KeyStores, GroupsAreFoundOrMade) {
     Place small(pem("DH PARAMETERS", smallGroup));
-    small.environment->dhParamsMinimumBits = 3;
+    small.environment->algorithms->dhParamsMinimumBits = 3;
     small.build();
-    ASSERT_TRUE(small.environment->dhParams);
-    EXPECT_EQ(small.environment->dhParams->prime.getNumber(), 7);
-    small.environment->dhParamsMinimumBits = 2048;  // what stands there before is kept
+    ASSERT_TRUE(small.environment->algorithms->dhParams);
+    EXPECT_EQ(small.environment->algorithms->dhParams->prime.getNumber(), 7);
+    small.environment->algorithms->dhParamsMinimumBits = 2048;  // what stands there before is kept
     EXPECT_EQ(small.errorOfBuild(), 0);
 
     Place fresh(pki::keyring({}, {root()}));
-    fresh.environment->dhParamsEphemeral = true;
+    fresh.environment->algorithms->dhParamsEphemeral = true;
     fresh.build();
-    ASSERT_TRUE(fresh.environment->dhParams);
-    EXPECT_EQ(fresh.environment->dhParams->prime.getUnsigned().getLength(), 256u);
+    ASSERT_TRUE(fresh.environment->algorithms->dhParams);
+    EXPECT_EQ(fresh.environment->algorithms->dhParams->prime.getUnsigned().getLength(), 256u);
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/keys.h"
 #include "support/bytes.h"
 #include "support/pki.h"
 
@@ -14,9 +14,9 @@
 class Place {
 public:
     explicit Place(const std::string& keyStore, const std::string& password = {}) {
-        environment->keyringFile = d_folder.write("keys", keyStore);
+        environment->keys->keyringFile = d_folder.write("keys", keyStore);
         if (!password.empty())
-            environment->keyringPassword.setPassword(text(password));
+            environment->keys->keyringPassword.setPassword(text(password));
     }
     ZVTContext& build() {
         context = std::make_shared<ZVTContext>(*environment);

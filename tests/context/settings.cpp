@@ -2,6 +2,9 @@
 
 #include "context/agents.h"
 #include "place.h"
+#include "state/environment/chains.h"
+#include "state/environment/keys.h"
+#include "state/environment/revocation.h"
 
 namespace {
 
@@ -22,38 +25,38 @@ struct Setting {
 
 TEST(ContextSettings, WhatIsNotThereIsRefused) {
     constexpr Setting cases[] = {
-        {"token driver", [](EnvironmentHandle& e) { e.pkcs11DriverPath = "driver.so"; }, ZVTError::driverNotLoaded},
-        {"BSAFE", [](EnvironmentHandle& e) { e.baseCryptoLibrary = ZVT_BASE_CRYPTO_RSA; }, ZVTError::notSupported},
+        {"token driver", [](EnvironmentHandle& e) { e.keys->pkcs11DriverPath = "driver.so"; }, ZVTError::driverNotLoaded},
+        {"BSAFE", [](EnvironmentHandle& e) { e.keys->baseCryptoLibrary = ZVT_BASE_CRYPTO_RSA; }, ZVTError::notSupported},
         {"LDAP version",
          [](EnvironmentHandle& e) {
-             e.ldapServers.current().server = "127.0.0.1";
-             e.ldapServers.current().version = 4;
+             e.revocation->ldapServers.current().server = "127.0.0.1";
+             e.revocation->ldapServers.current().version = 4;
          },
          ZVTError::badArgument},
         {"LDAP required",
          [](EnvironmentHandle& e) {
-             e.ldapServers.current().server = "127.0.0.1";
-             e.ldapRequiredAtInit = ZVT_INIT_CRL_LDAP_REQUIRED_ON;
+             e.revocation->ldapServers.current().server = "127.0.0.1";
+             e.revocation->ldapRequiredAtInit = ZVT_INIT_CRL_LDAP_REQUIRED_ON;
          },
          ZVTError::noDirectory},
         {"libcurl",
          [](EnvironmentHandle& e) {
-             e.ocspEnable = true;
-             e.libcurlName = "missing.so";
+             e.revocation->ocspEnable = true;
+             e.revocation->libcurlName = "missing.so";
          },
          ZVTError::libraryNotLoaded},
-        {"libcurl that nothing needs", [](EnvironmentHandle& e) { e.libcurlName = "missing.so"; }, 0},
+        {"libcurl that nothing needs", [](EnvironmentHandle& e) { e.revocation->libcurlName = "missing.so"; }, 0},
         {"LDAP driver that is none",
          [](EnvironmentHandle& e) {
-             e.ldapServers.current().server = "127.0.0.1";
-             e.ldapServers.current().driverPath = "libz.so.1";
+             e.revocation->ldapServers.current().server = "127.0.0.1";
+             e.revocation->ldapServers.current().driverPath = "libz.so.1";
          },
          ZVTError::libraryNotLoaded},
-        {"accelerator", [](EnvironmentHandle& e) { e.ncipherAcceleratorMode = ZVT_ACCELERATOR_NCIPHER_NF_ON; }, 0},
+        {"accelerator", [](EnvironmentHandle& e) { e.keys->ncipherAcceleratorMode = ZVT_ACCELERATOR_NCIPHER_NF_ON; }, 0},
     };
     for (const Setting& row : cases) {
         Place place(trustStore());
-        place.environment->ldapServers.current().port = 1;  // nobody listens there
+        place.environment->revocation->ldapServers.current().port = 1;  // nobody listens there
         row.change(*place.environment);
         EXPECT_EQ(place.errorOfBuild(), row.result) << row.what;
     }
@@ -62,22 +65,22 @@ TEST(ContextSettings, WhatIsNotThereIsRefused) {
 TEST(ContextSettings, RevocationThatCannotBeAskedRefusesPeers) {
     constexpr Setting cases[] = {
         {"nothing asked", [](EnvironmentHandle&) {}, 0},
-        {"LDAP", [](EnvironmentHandle& e) { e.ldapServers.current().server = "127.0.0.1"; }, 575044},
+        {"LDAP", [](EnvironmentHandle& e) { e.revocation->ldapServers.current().server = "127.0.0.1"; }, 575044},
         {"LDAP, second server without a name",
          [](EnvironmentHandle& e) {
-             e.ldapServers.current().server = "127.0.0.1";
-             e.ldapServers.setIndex(2);
+             e.revocation->ldapServers.current().server = "127.0.0.1";
+             e.revocation->ldapServers.setIndex(2);
          },
          575044},
-        {"OCSP, and no responder named", [](EnvironmentHandle& e) { e.ocspEnable = true; }, 0},
-        {"responder", [](EnvironmentHandle& e) { e.ocspUrl = "http://127.0.0.1:1"; }, 575061},
-        {"PKIX alone", [](EnvironmentHandle& e) { e.pkixCertValidationMode = true; }, 0},
-        {"extended key usage", [](EnvironmentHandle& e) { e.validateExtendedKeyUsage = true; }, 575062},
+        {"OCSP, and no responder named", [](EnvironmentHandle& e) { e.revocation->ocspEnable = true; }, 0},
+        {"responder", [](EnvironmentHandle& e) { e.revocation->ocspUrl = "http://127.0.0.1:1"; }, 575061},
+        {"PKIX alone", [](EnvironmentHandle& e) { e.chains->pkixCertValidationMode = true; }, 0},
+        {"extended key usage", [](EnvironmentHandle& e) { e.chains->validateExtendedKeyUsage = true; }, 575062},
     };
     const pki::Identity peer = pki::makeLeaf("peer", root(), {.extensions = {{"extendedKeyUsage", "clientAuth"}}});
     for (const Setting& row : cases) {
         Place place(trustStore());
-        place.environment->ldapServers.current().port = 1;  // nobody listens there
+        place.environment->revocation->ldapServers.current().port = 1;  // nobody listens there
         row.change(*place.environment);
         EXPECT_EQ(place.build().valManager->create()->validate(toCertificate(peer)), row.result) << row.what;
     }
@@ -96,19 +99,19 @@ TEST(ContextSettings, AcceleratorsThatFailAreSwitchedOff) {
     for (const auto& row : cases) {
         Place place(trustStore());
         place.environment->connectionSettings.sessionType = row.sessionType;
-        place.environment->rainbowAcceleratorMode = ZVT_ACCELERATOR_RAINBOW_CS_ON;
-        place.environment->rainbowAcceleratorModeDefaulted = row.defaulted;
+        place.environment->keys->rainbowAcceleratorMode = ZVT_ACCELERATOR_RAINBOW_CS_ON;
+        place.environment->keys->rainbowAcceleratorModeDefaulted = row.defaulted;
         place.build();
-        EXPECT_EQ(place.environment->rainbowAcceleratorMode, row.mode);
+        EXPECT_EQ(place.environment->keys->rainbowAcceleratorMode, row.mode);
     }
 }
 
 TEST(ContextSettings, InitialPolicyReachesEveryValidator) {
     const pki::Identity policy = pki::makeAuthority("Policy", {.extensions = {{"certificatePolicies", "1.2.3.4"}}});
     Place place(pki::keyring({}, {policy}));
-    place.environment->userInitialPolicySet = "Policy";
+    place.environment->chains->userInitialPolicySet = "Policy";
     for (const bool enabled : {false, true}) {
-        place.environment->userInitialPolicySetEnabled = enabled;
+        place.environment->chains->userInitialPolicySetEnabled = enabled;
         for (const ZVTValidator& validator : place.build().valManager->getValidators())
             EXPECT_EQ(!validator.initialPolicy.empty(), enabled);
     }
@@ -123,19 +126,19 @@ TEST(ContextAgents, LDAPCallbackSeesItsServer) {
     EnvironmentHandle environment;
     ZVTLDAPInitCallBackAgent agent(environment, "second", 636);
 
-    environment.ldapInitCallback = [](void* env, LdapInitRecord* record, int* size) {
-        const bool complete = static_cast<EnvironmentHandle*>(env)->ldapServers.getIndex() == 1 && *size == int{sizeof *record};
+    environment.revocation->ldapInitCallback = [](void* env, LdapInitRecord* record, int* size) {
+        const bool complete = static_cast<EnvironmentHandle*>(env)->revocation->ldapServers.getIndex() == 1 && *size == int{sizeof *record};
         return complete && record->server == ZVTString("second") && record->port == 636 ? 7 : 0;
     };
     EXPECT_EQ(agent(), 7);
-    environment.ldapInitCallback = [](void*, LdapInitRecord*, int*) -> int { throw 1; };
+    environment.revocation->ldapInitCallback = [](void*, LdapInitRecord*, int*) -> int { throw 1; };
     EXPECT_EQ(agent(), ZVTError::callbackThrew);
 }
 
 TEST(ContextAgents, ProviderCallbacksAnswerOrAreCaught) {
     EnvironmentHandle environment;
-    environment.qorAttrSetCallback = [](int value) { return value + 1; };
-    environment.qorAttrGetCallback = [](int value) -> int { throw value; };
+    environment.keys->qorAttrSetCallback = [](int value) { return value + 1; };
+    environment.keys->qorAttrGetCallback = [](int value) -> int { throw value; };
     ZVTQORSetCallBackAgent set(environment);
     EXPECT_EQ(set(), 1);
     EXPECT_EQ(ZVTQORGetCallBackAgent(environment)(), ZVTError::callbackThrew);

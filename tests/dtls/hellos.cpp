@@ -3,7 +3,7 @@
 #include "certificate/agents.h"
 #include "cms/crypto/utility.h"
 #include "dtls/link.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/validation.h"
 #include "validation/loop.h"
 
@@ -137,7 +137,7 @@ TEST(Handshake, GoesOnAfterTheVerdictOfAWorker) {
         {.client = LinkSetup().client + withService(1), .serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, .clientKeys = Keyrings::get().small});
     for (Side* side : {&link.client, &link.server}) {
         EnvironmentHandle& environment = *static_cast<SecureSocHandle*>(side->handle)->environment;
-        environment.validationDoneAgent = std::make_shared<ZVTValidationDoneCallbackAgent>(Mailbox::post);
+        environment.chains->validationDoneAgent = std::make_shared<ZVTValidationDoneCallbackAgent>(Mailbox::post);
     }
     link.turns(4);
     for (Side* side : {&link.client, &link.server}) {

@@ -1,6 +1,7 @@
 // What has failed stays failed, and what was closed is left alone.
 
 #include "engine/line.h"
+#include "state/environment/chains.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ int countWrites(int fd, char* bytes, int length, void*) {
 TEST(Endings, NothingIsWrittenAfterACloseInACallback) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, {{pki::makeLeaf("localhost", root()), "web"}});
     const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
-    client.get().clientCertCallback = closeInCallback;
+    client.get().chains->clientCertCallback = closeInCallback;
     const Sockets sockets;
     Line serverLine(server, sockets.ends[0]), clientLine(client, sockets.ends[1]);
     clientLine.connection().settings.ioCallbacks.ioWrite = countWrites;

@@ -26,7 +26,8 @@ public:
     Site(std::uint32_t sessionType, std::uint32_t protocols, const std::vector<pki::Entry>& keys, const pki::Identity& trusted = root()) {
         EXPECT_EQ(zvt_environment_open(&handle), 0);
         EnvironmentHandle& environment = get();
-        environment.keyringData = ZVTBuffer(text(pki::keyring(keys, {trusted})));
+        const std::string keyring = pki::keyring(keys, {trusted});
+        EXPECT_EQ(zvt_attribute_set_buffer(handle, ZVT_KEYRING_DATA, keyring.data(), static_cast<int>(keyring.size())), 0);
         environment.connectionSettings.sessionType = sessionType;
         environment.connectionSettings.protocolMask = protocols;
         environment.connectionSettings.sslv2HelloEnable = false;

@@ -7,7 +7,7 @@
 #include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/keys.h"
 #include "support/bytes.h"
 #include "support/pki.h"
 #include "tls13/protocol.h"
@@ -51,7 +51,7 @@ class End {
 public:
     End(bool isServer, ProtocolVersion version) : environment(std::make_shared<EnvironmentHandle>()) {
         static const std::string keyring = pki::keyring({}, {pki::makeAuthority("Test Root")});
-        environment->keyringData = ZVTBuffer(text(keyring));
+        environment->keys->keyringData = ZVTBuffer(text(keyring));
         environment->connectionSettings.protocolMask = ProtocolMask::TLSV12 | ProtocolMask::SSLV3;
         connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));
         shp = makeStreamEngine(ProtocolMask::TLSV12 | ProtocolMask::SSLV3, connection.get(), isServer);

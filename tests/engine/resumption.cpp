@@ -15,6 +15,9 @@
 #include "session/ticket.h"
 #include "session/tls13ticket.h"
 #include "state/context.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/sessions.h"
 #include "support/clock.h"
 #include "support/endpoint.h"
 #include "support/process.h"
@@ -151,7 +154,8 @@ TEST_P(EveryResumption, KeepsTheEndThatTheFullHandshakeSet) {
     Visit first(brief.server, brief.client);
     ASSERT_EQ(first.finish(), "full");
     const std::int64_t ends[] = {engineOf(first.server).session->expiryTime, engineOf(first.client).session->expiryTime};
-    inside(brief.server).sslv3SessionTimeout = inside(brief.client).sslv3SessionTimeout = 2 * timeout;  // as good as a later clock
+    inside(brief.server).sessions->sslv3SessionTimeout = inside(brief.client).sessions->sslv3SessionTimeout =
+        2 * timeout;  // as good as a later clock
     Visit second(brief.server, brief.client);
     ASSERT_EQ(second.finish(), "resumed");
     EXPECT_EQ(engineOf(second.server).session->expiryTime, ends[0]);
@@ -161,7 +165,7 @@ TEST_P(EveryResumption, KeepsTheEndThatTheFullHandshakeSet) {
 }
 
 TEST_P(EveryResumption, EndsWithItsTime) {
-    inside(world.server).sslv3SessionTimeout = -1;  // over as soon as it begins
+    inside(world.server).sessions->sslv3SessionTimeout = -1;  // over as soon as it begins
     ASSERT_EQ(world.visit(), "full");
     EXPECT_EQ(world.visit(), "full");
 }
@@ -187,7 +191,7 @@ TEST_P(EveryResumption, EndsWithThePeersCertificate) {
     EXPECT_EQ(world.visit(), "full");
 
     World patient(*GetParam().settings);
-    inside(patient.server).sslv3SessionTimeout = 10 * 86400;
+    inside(patient.server).sessions->sslv3SessionTimeout = 10 * 86400;
     Visit visit(patient.server, patient.client);
     ASSERT_EQ(visit.finish(), "full");
     const ZvtSSLSession& ofServer = *engineOf(visit.server).session;
@@ -225,7 +229,7 @@ TEST_P(EveryResumption, StaysEndedInAServersCache) {
 TEST_P(EveryResumption, OutlivesNoTicketKey) {
     Visit first(world.server, world.client);
     ASSERT_EQ(first.finish(), "full");
-    TicketKeys& keys = inside(world.server).ticketKeys;
+    TicketKeys& keys = inside(world.server).sessions->ticketKeys;
     keys.keyExpiry = ZVTClock::getSteadyTime() - 3 * keys.keyLifetime;
     EXPECT_EQ(world.visit({}, {{ZVT_PEER_ID, std::string("other")}}), "full");  // its ticket is sealed with a new key
     EXPECT_EQ(world.visit(), GetParam().needsServerCache ? "resumed" : "full");
@@ -276,7 +280,7 @@ int chooseUsersKey(void* soc) {
 
 TEST_P(EveryResumption, BringsNoUserBackAsAnother) {
     const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{person("alice"), "alice"}, {person("bob"), "bob"}}, {root()}), *GetParam().settings);
-    inside(client).clientCertCallback = chooseUsersKey;
+    inside(client).chains->clientCertCallback = chooseUsersKey;
     const struct {
         std::string user, labelFromTheStart, kind;
     } visits[] = {
@@ -306,7 +310,7 @@ TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
     const auto peerOf = [](const Visit& visit) { return ZVTString(ZVTASNCBuffer(engineOf(visit.server).session->peerCertificate)); };
     for (const bool isLaterTicketRead : {false, true}) {
         const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{person("alice"), "alice"}, {person("bob"), "bob"}}, {root()}), settings);
-        inside(client).clientCertCallback = chooseUsersKey;
+        inside(client).chains->clientCertCallback = chooseUsersKey;
         user = "alice";
         Visit first(server, client, {}, {{ZVT_KEYRING_LABEL, user}});
         first.talk();
@@ -411,7 +415,7 @@ TEST_P(EveryResumption, TakesUpSessionsOfAFormerVersion) {
     };
     const std::string untouched = offer(hex(former.ticket));
     EXPECT_TRUE(untouched == "resumed" || untouched == "full") << untouched;
-    TicketKeys& keys = inside(server).ticketKeys;
+    TicketKeys& keys = inside(server).sessions->ticketKeys;
     if (GetParam().settings == &byTicket)
         EXPECT_EQ(offer(prolongOlder(keys, hex(former.ticket))), "resumed");
     else if (GetParam().settings == &bySealedTicket)
@@ -487,7 +491,7 @@ TEST(OlderResumption, PutsNoOtherPeerIntoARenegotiation) {
     for (const Settings* way : {&byId, &byTicket}) {
         for (const int isChecked : {0, 1}) {
             World world(*way);
-            inside(world.server).renegotiationPeerIdentityCheck = isChecked;
+            inside(world.server).hellos->renegotiationPeerIdentityCheck = isChecked;
             Visit ofAlice(world.server, world.client);
             ASSERT_EQ(ofAlice.finish(), "full");
             const Environment bob(ZVT_CLIENT_SESSION, keysOf("bob"), *way);
@@ -527,7 +531,7 @@ TEST(OlderResumption, KeepsTheRenewedTicket) {
     World world(byTicket);
     ASSERT_EQ(world.visit(), "full");
     for (int rotation = 0; rotation < 3; ++rotation) {
-        inside(world.server).ticketKeys.keyExpiry = ZVTClock::getSteadyTime() - 1;
+        inside(world.server).sessions->ticketKeys.keyExpiry = ZVTClock::getSteadyTime() - 1;
         EXPECT_EQ(world.visit(), "resumed") << rotation;
     }
 }

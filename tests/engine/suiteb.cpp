@@ -1,6 +1,7 @@
 // Suite B binds the keys that are shown. A client need not show any.
 
 #include "engine/duel.h"
+#include "state/environment/algorithms.h"
 
 TEST(SuiteB, JudgesOnlyAKeyThatTheClientHas) {
     const pki::Identity serverKey = pki::makeLeaf("server", root()), clientKey = pki::makeLeaf("client", root());
@@ -12,7 +13,7 @@ TEST(SuiteB, JudgesOnlyAKeyThatTheClientHas) {
     for (const auto& test : tests) {
         const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{serverKey, "server"}});
         const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, test.keys);
-        server.get().suiteB128Mode = client.get().suiteB128Mode = true;
+        server.get().algorithms->suiteB128Mode = client.get().algorithms->suiteB128Mode = true;
         EXPECT_EQ(Pair(server, client).clientCode, test.code) << test.name;
     }
 }

@@ -4,6 +4,9 @@
 #include "engine/duel.h"
 #include "handshake/messages.h"
 #include "session/sessioncache.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
+#include "state/environment/sessions.h"
 #include "state/validation.h"
 
 namespace {
@@ -37,7 +40,7 @@ private:
 TEST(Tricks, ACertificateBeforeASecondHelloIsForgotten) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::SSLV3, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::SSLV3, keyOf("victim"));
-    client.get().renegotiationIndicationEnable = false;
+    client.get().hellos->renegotiationIndicationEnable = false;
     Duel duel(server, client);
     duel.honest.connection().settings.hostUriRefIds = {"victim"};
     duel.beforeFirstRead = [&] { duel.speakAs<Restarter>(); };
@@ -85,9 +88,9 @@ TEST(Tricks, DataInARenegotiationKeepTheirSession) {
 
 TEST(Tricks, ADeclinedTicketLendsNothing) {
     const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("thief"));
-    server.get().sessionTicketEnable = client.get().sessionTicketEnable = true;
+    server.get().sessions->sessionTicketEnable = client.get().sessions->sessionTicketEnable = true;
     server.get().connectionSettings.serverNameKeyMap.add("secret.example", "own");
-    client.get().maxFragmentSize = 512;
+    client.get().hellos->maxFragmentSize = 512;
     Duel victim(server, client);
     victim.other.connection().settings.serverNameRequest = ZVTBuffer(text("secret.example"));
     ASSERT_EQ(victim.shakeHands(), 0);
@@ -115,7 +118,7 @@ TEST(Tricks, ADeclinedTicketLendsNothing) {
 TEST(Tricks, ANameIsToldOnlyWhereThisHandshakeAgreedIt) {
     for (const std::uint32_t protocol : {ProtocolMask::TLSV12, ProtocolMask::TLSV13}) {
         const Site server(ZVT_SERVER_SESSION, protocol, keyOf("server")), client(ZVT_CLIENT_SESSION, protocol, {});
-        server.get().newSessionTicketEnable = client.get().newSessionTicketEnable = true;
+        server.get().sessions->newSessionTicketEnable = client.get().sessions->newSessionTicketEnable = true;
         server.get().connectionSettings.serverNameKeyMap.add("a.example", "own");
         for (const auto& [asked, told] : {std::pair("a.example", "a.example"), {"b.example", ""}}) {
             Duel duel(server, client);
@@ -144,7 +147,7 @@ TEST(Tricks, ANewSessionInheritsNoCertificate) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("victim"));
     for (const bool isPeerFixed : {false, true}) {
-        server.get().renegotiationPeerIdentityCheck = isPeerFixed;
+        server.get().hellos->renegotiationPeerIdentityCheck = isPeerFixed;
         Duel duel(server, client);
         ASSERT_EQ(duel.shakeHands(), 0);
         duel.speakAs<Keyless>();
@@ -178,7 +181,7 @@ TEST(Tricks, AKnownClientIsAskedForItsCertificateAgain) {
 TEST(Tricks, AClientThatInsistsKeepsItsServer) {
     const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
     const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{rsaIdentity("server"), "own"}, {rsaIdentity("liar"), "second"}});
-    client.get().renegotiationPeerIdentityCheck = true;
+    client.get().hellos->renegotiationPeerIdentityCheck = true;
     server.get().connectionSettings.keyLabel = "own";
     Duel duel(client, server);
     ASSERT_EQ(duel.shakeHands(), 0);
@@ -244,8 +247,8 @@ Answers inCallback;
 TEST(Reports, CallbacksSeeTheCertificateInQuestion) {
     for (const std::uint32_t protocol : {ProtocolMask::TLSV12, ProtocolMask::TLSV13}) {
         const Site client(ZVT_CLIENT_SESSION, protocol, {}), server(ZVT_SERVER_SESSION, protocol, keyOf("server"));
-        client.get().certValidationCallback.invocationMode = ZVT_VALIDATION_CHAIN_RECEIVED;
-        client.get().certValidationCallback.validateCertificate = [](auto*, auto) {
+        client.get().chains->certValidationCallback.invocationMode = ZVT_VALIDATION_CHAIN_RECEIVED;
+        client.get().chains->certValidationCallback.validateCertificate = [](auto*, auto) {
             inCallback = Answers(asking);
             return 1;
         };
@@ -262,8 +265,8 @@ TEST(Reports, CallbacksSeeTheCertificateInQuestion) {
 
 TEST(Reports, TheReadyCallbackSeesTheCertificateWithoutBlocking) {
     const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV13, {}), server(ZVT_SERVER_SESSION, ProtocolMask::TLSV13, keyOf("server"));
-    client.get().peerCertReadyCallbackSet = true;
-    client.get().peerCertReadyAgent = std::make_shared<ZVTPeerCertReadyCallbackAgent>([](void* soc, void*) { inCallback = Answers(soc); });
+    client.get().chains->peerCertReadyCallbackSet = true;
+    client.get().chains->peerCertReadyAgent = std::make_shared<ZVTPeerCertReadyCallbackAgent>([](void* soc, void*) { inCallback = Answers(soc); });
     Duel duel(client, server);
     inCallback = {};
     ASSERT_EQ(duel.shakeHands(), 0);
@@ -319,7 +322,7 @@ TEST(Offers, AProtectedConnectionTakesNoBareHello) {
     Duel duel(server, client);
     ASSERT_EQ(duel.shakeHands(), 0);
     duel.speakAs<BareHello>();
-    duel.other.engine().renegotiation_protected = client.get().renegotiationIndicationEnable = false;
+    duel.other.engine().renegotiation_protected = client.get().hellos->renegotiationIndicationEnable = false;
     EXPECT_NE(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
     EXPECT_EQ(duel.honestCode, ZVT_ERROR_BAD_MESSAGE);
     EXPECT_EQ(duel.getAlertSent(), Alert::handshakeFailure);
@@ -329,7 +332,7 @@ TEST(Offers, AProtectedConnectionTakesNoBareHello) {
 TEST(Offers, EveryHelloCountsForItsOwnSecret) {
     const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV11, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV11 | ProtocolMask::TLSV12, {});
-    server.get().strictClientVersionCheck = true;
+    server.get().hellos->strictClientVersionCheck = true;
     Duel duel(server, client);
     ASSERT_EQ(duel.shakeHands(), 0);
     EXPECT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
@@ -436,7 +439,8 @@ TEST(Failures, ARefusalStandsWhenItsAlertBlocks) {
     const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, keyOf("server")), client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
     Duel duel(server, client);
     ASSERT_EQ(duel.shakeHands(), 0);
-    server.get().allowRenegotiation = server.get().allowAbbreviatedRenegotiation = server.get().allowOnlyExtendedRenegotiation = false;
+    server.get().hellos->allowRenegotiation = server.get().hellos->allowAbbreviatedRenegotiation =
+        server.get().hellos->allowOnlyExtendedRenegotiation = false;
     duel.honest.connection().settings.ioCallbacks.ioWrite = [](int, char*, int, void*) {
         errno = EWOULDBLOCK;
         return -1;

@@ -4,6 +4,8 @@
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "record/recordread.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/keys.h"
 #include "tls13/protocol.h"
 
 namespace {
@@ -29,9 +31,9 @@ std::string Keys::keyring() const {
 }
 
 End::End(bool isServer, std::uint32_t version) {
-    environment->keyringFile = d_folder.write("keys.pem", Keys::get().keyring());
-    environment->keyringPassword.setPassword(text("secret"));
-    environment->sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());  // as an open does
+    environment->keys->keyringFile = d_folder.write("keys.pem", Keys::get().keyring());
+    environment->keys->keyringPassword.setPassword(text("secret"));
+    environment->algorithms->sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());  // as an open does
     environment->connectionSettings.protocolMask = version;
     environment->connectionSettings.ioCallbacks.ioWrite = swallow;
     environment->securityContext = std::make_shared<ZVTContext>(*environment);

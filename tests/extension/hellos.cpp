@@ -1,6 +1,8 @@
 // The blocks of the hellos as a whole.
 
+#include "state/environment/hellos.h"
 #include "end.h"
+#include "state/environment/sessions.h"
 
 namespace {
 
@@ -28,9 +30,9 @@ TEST(ClientBlock, OrderOfAllExtensions) {
     End client(false);
     EnvironmentHandle& environment = *client.environment;
     SecureSocSettings& settings = client.settings();
-    environment.maxFragmentSize = 1024;
-    environment.certStatusRequestEnable = environment.multipleCertStatusRequestEnable = true;
-    environment.sessionTicketEnable = environment.renegotiationIndicationRiExtn = true;
+    environment.hellos->maxFragmentSize = 1024;
+    environment.hellos->certStatusRequestEnable = environment.hellos->multipleCertStatusRequestEnable = true;
+    environment.sessions->sessionTicketEnable = environment.hellos->renegotiationIndicationRiExtn = true;
     settings.ltsEnable = settings.tcaEnable = settings.etmClientEnable = settings.emsClientEnable = settings.supportedVersionClientEnable = true;
     settings.serverNameRequest = ZVTBuffer(text("a.b.c"));
     settings.alpnList.setAPIList({"spdy/3", "http/1.1"});
@@ -58,7 +60,7 @@ TEST(ClientBlock, OrderOfAllExtensions) {
 // The padding fills the hello up to 512 bytes, whatever level the other extensions belong to.
 TEST(ClientBlock, PaddingCountsAllExtensions) {
     End client(false);
-    client.environment->paddingExtensionEnable = true;
+    client.environment->hellos->paddingExtensionEnable = true;
     const unsigned before = client.request().size() / 2;  // a short hello gets none
     EXPECT_EQ(before, 48u);
     client.shp().paddingLength = 300 - before;
@@ -182,8 +184,8 @@ TEST(ClientCheck, RefusesWhatItDidNotAskFor) {
 TEST(ClientCheck, TakesTheStapleThatItAskedFor) {
     for (const bool asksForAll : {false, true}) {
         End client(false);
-        client.environment->certStatusRequestEnable = !asksForAll;
-        client.environment->multipleCertStatusRequestEnable = asksForAll;
+        client.environment->hellos->certStatusRequestEnable = !asksForAll;
+        client.environment->hellos->multipleCertStatusRequestEnable = asksForAll;
         client.request();
         EXPECT_EQ(client.refused([&] { client.accept(block("00050000")); }), asksForAll ? "110 -10011" : "");
         EXPECT_EQ(client.refused([&] { client.accept(block("00110000")); }), asksForAll ? "" : "110 -10011");
@@ -213,8 +215,8 @@ TEST(ClientCheck, CriticalRepliesMustCome) {
         {[](End& client) { client.session().newSession = false, client.session().extendedMasterSecret = true; }, "40 449"},
         {[](End& client) { client.settings().serverNameRequestCritical = true; }, "40 -10011"},
         {[](End& client) { client.settings().serverNameRequestCritical = true, client.session().newSession = false; }, ""},
-        {[](End& client) { client.environment->extendedRandomCritical = true; }, "40 -10011"},
-        {[](End& client) { client.environment->renegotiationCriticalClient = true; }, "40 -10028"},
+        {[](End& client) { client.environment->hellos->extendedRandomCritical = true; }, "40 -10011"},
+        {[](End& client) { client.environment->hellos->renegotiationCriticalClient = true; }, "40 -10028"},
         {[](End& client) { client.shp().renegotiation_protected = true; }, "40 -10028"},
         {[](End& client) { client.settings().emsClientEnable = true; }, ""},
     };

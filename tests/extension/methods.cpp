@@ -1,6 +1,9 @@
 // What each extension checks and agrees.
 
 #include "end.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/hellos.h"
+#include "state/environment/revocation.h"
 
 namespace {
 
@@ -39,10 +42,11 @@ Prepare speak(std::initializer_list<ZVTConstString> names) {
     };
 }
 const Prepare staple = [](End& server) {
-    server.environment->certStatusRequestEnable = server.environment->multipleCertStatusRequestEnable = server.environment->ocspEnable = true;
+    server.environment->hellos->certStatusRequestEnable = server.environment->hellos->multipleCertStatusRequestEnable =
+        server.environment->revocation->ocspEnable = true;
 };
-const Prepare pad = [](End& server) { server.environment->paddingExtensionEnable = true; };
-const Prepare suiteB192 = [](End& server) { server.environment->suiteB192Mode = true; };
+const Prepare pad = [](End& server) { server.environment->hellos->paddingExtensionEnable = true; };
+const Prepare suiteB192 = [](End& server) { server.environment->algorithms->suiteB192Mode = true; };
 const Prepare resume = [](End& server) { server.session().newSession = false; };
 
 INSTANTIATE_TEST_SUITE_P(ServerName, ServerAnswers,
@@ -219,7 +223,7 @@ TEST(Groups, WhatAServerTakes) {
         {"one group allowed in TLS 1.3",
          [](End& end) {
              end.shp().fellBackFromTLS13 = true;
-             end.environment->supportedGroupsAllowed.remove(29);
+             end.environment->algorithms->supportedGroupsAllowed.remove(29);
          },
          {25, 23}},
         {"Suite B of 192 bits", suiteB192, {}},
@@ -262,13 +266,13 @@ TEST(Resumption, ClientRepeatsWhatTheSessionHas) {
 
 TEST(ExtendedRandom, BothSidesGetBothValues) {
     End client(false, ProtocolMask::TLSV10), server(true, ProtocolMask::TLSV10);
-    client.environment->extendedRandomSize = 32;
+    client.environment->hellos->extendedRandomSize = 32;
     client.accept(server.answer(client.request()));
     EXPECT_EQ(client.shp().serverExtendedRandom.getLength(), 32u);
     EXPECT_TRUE(client.shp().clientExtendedRandom == server.shp().clientExtendedRandom);
     EXPECT_TRUE(client.shp().serverExtendedRandom == server.shp().serverExtendedRandom);
     EXPECT_EQ(client.refused([&] { client.accept(block("006400021234")); }), "47 -10011") << "shorter than requested";
-    client.environment->extendedRandomSize = std::numeric_limits<std::int32_t>::max();
+    client.environment->hellos->extendedRandomSize = std::numeric_limits<std::int32_t>::max();
     EXPECT_THROW(client.request(), ZVTException);
     EXPECT_LE(client.shp().clientExtendedRandom.getLength(), 65536U) << "what no hello can carry is not made";
 }

@@ -4,6 +4,7 @@
 #include "certificate/peerchain.h"
 #include "cms/crypto/utility.h"
 #include "end.h"
+#include "state/environment/revocation.h"
 #include "support/fixedsource.h"
 
 namespace {
@@ -170,7 +171,7 @@ TEST(StaplingServer, SendsWhatItHas) {
     };
     for (const auto& test : tests) {
         End server(true);
-        server.environment->testOcspResponseData = test.testData;
+        server.environment->revocation->testOcspResponseData = test.testData;
         server.shp().statusRequestAccepted = test.first;
         server.shp().statusRequestV2Accepted = test.second;
         EXPECT_GE(server.protocol->SendCertificateStatus(), 0);

@@ -1,6 +1,7 @@
 #include "cms/base/clock.h"
 #include "cms/crypto/utility.h"
 #include "end.h"
+#include "state/environment/sessions.h"
 
 namespace {
 
@@ -11,7 +12,7 @@ protected:
     End server{true}, client{false};
 
     void SetUp() override {
-        server.environment->sessionTicketEnable = client.environment->sessionTicketEnable = true;
+        server.environment->sessions->sessionTicketEnable = client.environment->sessions->sessionTicketEnable = true;
         client.shp().eccSuitesAllowed = false;
         ZvtSSLSession& session = server.session();
         session.masterSecret = hex(std::string(96, '7'));
@@ -106,7 +107,7 @@ TEST_F(Tickets, KeyExchangesThatGetOne) {
     for (const auto& test : tests) {
         for (const bool allowed : {false, true}) {
             server.shp().write.cipherSpec.Kea = test.kea;
-            server.environment->sessionTicketEphemeral = allowed;
+            server.environment->sessions->sessionTicketEphemeral = allowed;
             ASSERT_GT(server.protocol->SendNewSessionTicket(), 0);
             EXPECT_EQ(server.takeSentMessage() != "04000006000000000000", allowed ? test.withEphemeralAllowed : test.plainly) << test.kea;
         }
@@ -114,7 +115,7 @@ TEST_F(Tickets, KeyExchangesThatGetOne) {
 }
 
 TEST_F(Tickets, ClientKeepsWhatFitsAndWasPromised) {
-    client.environment->sessionTicketMaxSize = 10;
+    client.environment->sessions->sessionTicketMaxSize = 10;
     for (const bool fits : {true, false}) {
         client.session().ticket.clear();
         client.giveMessage(newSessionTicket, hex(fits ? "00000064000401020304" : "0000006400050102030405"));

@@ -14,7 +14,7 @@
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/sessions.h"
 #include "state/handle.h"
 #include "state/registry.h"
 #include "support/clock.h"
@@ -90,8 +90,8 @@ TEST_F(Secrets, WhatHasExpiredGoesWhenAConnectionOpens) {
     const ClockStandIn clock;
     const Environment environment(ZVT_SERVER_SESSION, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV12, {{ZVT_V3_SESSION_TIMEOUT, lifetime}}));
     const std::shared_ptr<EnvironmentHandle> inside = HandleRegistry::instance().environment(environment.handle);
-    ASSERT_TRUE(inside->ticketKeys.forSealing(16));
-    const std::string masterSecret = "The master secret of a session that nobody asks for.", ticketKey = textOf(inside->ticketKeys.key);
+    ASSERT_TRUE(inside->sessions->ticketKeys.forSealing(16));
+    const std::string masterSecret = "The master secret of a session that nobody asks for.", ticketKey = textOf(inside->sessions->ticketKeys.key);
     {
         ZvtSSLSession session(true);
         session.majorVersion = session.minorVersion = 3;
@@ -103,7 +103,7 @@ TEST_F(Secrets, WhatHasExpiredGoesWhenAConnectionOpens) {
     ASSERT_OK(visitor.open(environment.handle));
     EXPECT_GT(countInMemory(masterSecret), 0);
     EXPECT_GT(countInMemory(ticketKey), 0);
-    clock.pass(3 * inside->ticketKeys.getLifetime() + 1);
+    clock.pass(3 * inside->sessions->ticketKeys.getLifetime() + 1);
     ASSERT_OK(visitor.close());
     ASSERT_OK(visitor.open(environment.handle));
     EXPECT_EQ(countInMemory(masterSecret), 0);

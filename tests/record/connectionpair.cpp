@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <numeric>
 
+#include "state/environment/keys.h"
 #include "support/bytes.h"
 #include "support/pki.h"
 
@@ -57,7 +58,7 @@ std::vector<std::uint8_t> makeBytes(std::size_t count, unsigned seed) {
 
 Side::Side(int fd, bool isServer) : environment(std::make_shared<EnvironmentHandle>()) {
     static const std::string keyring = pki::keyring({}, {pki::makeAuthority("Root")});
-    environment->keyringData = ZVTBuffer(text(keyring));
+    environment->keys->keyringData = ZVTBuffer(text(keyring));
     environment->connectionSettings.ioCallbacks.ioRead = readSocket;
     environment->connectionSettings.ioCallbacks.ioWrite = writeSocket;
     connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));

@@ -1,4 +1,5 @@
 #include "cms/crypto/utility.h"
+#include "codec/exceptions.h"
 #include "record/connectionpair.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "record/connectionpair.h"
 #include "record/recordread.h"
 #include "record/recordwrite.h"
+#include "state/environment/records.h"
 
 namespace {
 
@@ -99,7 +100,7 @@ TEST(Messages, NothingMayComeBetweenTheirParts) {
 TEST(Messages, TheAnnouncedLengthIsJudgedAtOnce) {
     for (const std::uint32_t excess : {0u, 1u}) {
         ConnectionPair pair;
-        const std::uint32_t length = static_cast<std::uint32_t>(pair.server.environment->maxSslMessageSize) - 4 + excess;
+        const std::uint32_t length = static_cast<std::uint32_t>(pair.server.environment->records->maxSslMessageSize) - 4 + excess;
         sendRecord(pair.client, handshake,
                    {11, static_cast<std::uint8_t>(length >> 16), static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length), 0});
         int code = 0, alert = 0;

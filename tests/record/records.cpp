@@ -8,6 +8,7 @@
 #include "record/connectionpair.h"
 #include "record/recordread.h"
 #include "record/recordwrite.h"
+#include "state/environment/records.h"
 
 namespace {
 thread_local int digestCalls = 0;  // that had something to do
@@ -244,7 +245,7 @@ TEST(Padding, WrongBytesAreRefusedSinceTLS10) {
                 continue;
             ConnectionPair pair;
             pair.agree({3, minor}, makeSpec(CipherSpec::AES_CBC, CipherSpec::SHA1, 16, CipherSpec::prfSHA256), macLast);
-            pair.client.environment->paddingFlip = true;
+            pair.client.environment->records->paddingFlip = true;
             ASSERT_EQ(write(pair.client, makeBytes(20)), 20);
             const Outcome outcome = readRecord(pair.server);
             // Nothing flips where the MAC comes last.
@@ -264,9 +265,9 @@ TEST(Padding, LengthsAsChosen) {
         return recordLengths(wire).at(0);
     };
     EXPECT_EQ(bodyLength(), 48u);
-    pair.client.environment->paddingMax = true;
+    pair.client.environment->records->paddingMax = true;
     EXPECT_EQ(bodyLength(), 288u);
-    pair.client.environment->paddingSmart = true;
+    pair.client.environment->records->paddingSmart = true;
     EXPECT_EQ(bodyLength(), 256u);
 }
 
@@ -276,7 +277,7 @@ TEST(Padding, DoesNotShowInTheCallsOfTheDigest) {
     const auto countCalls = [](std::size_t dataLength, bool isPaddingLong) {
         ConnectionPair pair;
         pair.agree({3, 3}, makeSpec(CipherSpec::AES_CBC, CipherSpec::SHA256, 16, CipherSpec::prfSHA256));
-        pair.client.environment->paddingMax = isPaddingLong;
+        pair.client.environment->records->paddingMax = isPaddingLong;
         write(pair.client, makeBytes(dataLength));
         const Bytes wire = takeFromSocket(pair.server);
         EXPECT_EQ(recordLengths(wire).at(0), 16 + wholeLength);
@@ -316,7 +317,7 @@ TEST(Writing, ShortRecordInFrontOfChainedOnes) {
     const auto sizes = [](int method, std::uint8_t minor, int writes) {
         ConnectionPair pair;
         pair.agree({3, minor}, makeSpec(CipherSpec::AES_CBC, CipherSpec::SHA1, 16));
-        pair.client.environment->cbcProtectionMethod = method;
+        pair.client.environment->records->cbcProtectionMethod = method;
         pair.client.shp().write.sequence = pair.server.shp().read.sequence = 1;  // as after Finished
         std::vector<std::size_t> result;
         for (int i = 0; i < writes; ++i)
@@ -338,7 +339,7 @@ TEST(Writing, ARepeatedCallGoesOn) {
     for (const int method : {0, 2}) {
         ConnectionPair pair;
         pair.agree({3, 1}, makeSpec(CipherSpec::AES_CBC, CipherSpec::SHA1, 16));
-        pair.client.environment->cbcProtectionMethod = method;
+        pair.client.environment->records->cbcProtectionMethod = method;
         ConnectionPair::throttle(7000, 2);
         const Bytes data = makeBytes(100000);
         Bytes received, piece(5000);
@@ -406,28 +407,28 @@ TEST(Compression, ALargeTextIsRefused) {
 TEST(Limits, EndTheUseOfAKey) {
     struct Case {
         std::uint32_t cipher;
-        bool EnvironmentHandle::*limit;
+        bool RecordSettings::*limit;
         std::uint64_t sequence, bytes;
         int code;
     };
     const Case cases[] = {
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFE, 0, 5},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestriction, 0xFFFFFFFF, 0, Code::bytesExhausted},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, 0xFFFFFFFF, 0, 5},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726565, 0, 5},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceGcmRestrictionEx, 23726566, 0, Code::bytesExhausted},
-        {CipherSpec::AES_GCM, &EnvironmentHandle::enforceRc4Restriction, ~std::uint64_t{0}, 0, Code::sequenceExhausted},
-        {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108863, 0, 5},
-        {CipherSpec::RC4, &EnvironmentHandle::enforceRc4Restriction, 67108864, 0, Code::bytesExhausted},
-        {CipherSpec::TDEA, &EnvironmentHandle::enforceTdeaRestriction, 0, 34359738367, Code::bytesExhausted},
-        {CipherSpec::TDEA, &EnvironmentHandle::enforceRc4Restriction, 0, 34359738367, 5},
+        {CipherSpec::AES_GCM, &RecordSettings::enforceGcmRestriction, 0xFFFFFFFE, 0, 5},
+        {CipherSpec::AES_GCM, &RecordSettings::enforceGcmRestriction, 0xFFFFFFFF, 0, Code::bytesExhausted},
+        {CipherSpec::AES_GCM, &RecordSettings::enforceRc4Restriction, 0xFFFFFFFF, 0, 5},
+        {CipherSpec::AES_GCM, &RecordSettings::enforceGcmRestrictionEx, 23726565, 0, 5},
+        {CipherSpec::AES_GCM, &RecordSettings::enforceGcmRestrictionEx, 23726566, 0, Code::bytesExhausted},
+        {CipherSpec::AES_GCM, &RecordSettings::enforceRc4Restriction, ~std::uint64_t{0}, 0, Code::sequenceExhausted},
+        {CipherSpec::RC4, &RecordSettings::enforceRc4Restriction, 67108863, 0, 5},
+        {CipherSpec::RC4, &RecordSettings::enforceRc4Restriction, 67108864, 0, Code::bytesExhausted},
+        {CipherSpec::TDEA, &RecordSettings::enforceTdeaRestriction, 0, 34359738367, Code::bytesExhausted},
+        {CipherSpec::TDEA, &RecordSettings::enforceRc4Restriction, 0, 34359738367, 5},
     };
     for (const Case& test : cases) {
         ConnectionPair pair;
         const bool isAead = test.cipher == CipherSpec::AES_GCM;
         pair.agree({3, 3}, makeSpec(test.cipher, isAead ? CipherSpec::noHash : CipherSpec::SHA1, test.cipher == CipherSpec::TDEA ? 24 : 16,
                                     CipherSpec::prfSHA256));
-        pair.client.environment.get()->*test.limit = true;
+        (*pair.client.environment->records).*test.limit = true;
         pair.client.shp().write.sequence = test.sequence;
         pair.client.shp().write.bytes = test.bytes;
         int code;
@@ -444,7 +445,7 @@ int warnings = 0;
 TEST(Limits, TheApplicationIsWarnedOnce) {
     ConnectionPair pair;
     pair.agree({3, 3}, makeSpec(CipherSpec::AES_GCM, CipherSpec::noHash, 16, CipherSpec::prfSHA256));
-    pair.client.environment->enforceGcmRestrictionEx = true;
+    pair.client.environment->records->enforceGcmRestrictionEx = true;
     pair.client.connection->settings.cipherHighwaterCallback = [](void*, int, void*) {
         ++warnings;
         throw 1;  // disregarded

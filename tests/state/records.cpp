@@ -2,7 +2,7 @@
 
 #include <sstream>
 
-#include "state/environment.h"
+#include "state/environment/revocation.h"
 
 TEST(LDAPServers, GrowOneByOneOnceTheFirstHasAName) {
     LDAPServerList servers;

@@ -6,7 +6,7 @@
 #include "engine/protocolmanager.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/registry.h"
 #include "support/latticepki.h"
 #include "support/memoryend.h"
@@ -187,7 +187,7 @@ TEST_F(PostQuantum, TheCallbackOfAClientDecidesWhatItShows) {
     };
     for (const auto& row : rows) {
         Talk talk(hybrid, hybrid, asksForCertificate);
-        inside(talk.client).environment->clientCertCallback = row.callback;
+        inside(talk.client).environment->chains->clientCertCallback = row.callback;
         ASSERT_EQ(talk.shakeHands(), bothShaken);
         EXPECT_TRUE(inside(talk.server).sslHandle->session->peerCertificate == row.shown);
         EXPECT_EQ(flagsOf(talk.server.handle), row.flags);

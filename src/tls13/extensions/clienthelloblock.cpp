@@ -6,6 +6,8 @@
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "state/environment/hellos.h"
+#include "state/environment/sessions.h"
 #include "state/states.h"
 #include "tls13/extensions/blocks.h"
 #include "tls13/keys/schemes.h"
@@ -37,7 +39,7 @@ void tls13ClientHelloExtns::encode(TLSV13ExtensionList& list) {
 }
 
 void tls13ClientHelloExtns::appendPadding(TLSV13ExtensionList& list, unsigned following) {
-    if (!connection.connection->environment->paddingExtensionEnable)
+    if (!connection.connection->environment->hellos->paddingExtensionEnable)
         return;
     connection.paddingLength += getEncodedLength(list) + following;
     append(list, ExtensionType::padding);
@@ -50,7 +52,7 @@ void tls13ClientHelloExtns::appendEnding(TLSV13ExtensionList& list) {
         appendPadding(list, 0);
         return;
     }
-    if (!connection.connection->environment->newSessionTicketEnable)
+    if (!connection.connection->environment->sessions->newSessionTicketEnable)
         return;
     TLSV13ExtensionList ticket;
     if (!append(list, ExtensionType::pskKeyExchangeModes) || !append(ticket, ExtensionType::preSharedKey))

@@ -9,6 +9,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "extension/groups.h"
+#include "state/environment/algorithms.h"
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/keys/pqc.h"
@@ -33,7 +34,7 @@ bool contains(const std::vector<std::uint32_t>& groups, std::uint32_t group) {
 
 void tls13ClientHelloSupportedGroups::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_Supported_Groups offer;
-    environment().supportedGroups.getNamedGroupListValues<Group>(offer.groups);
+    environment().algorithms->supportedGroups.getNamedGroupListValues<Group>(offer.groups);
     if (offer.groups.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Empty supported groups list from api.");
     write(extension, offer);
@@ -53,7 +54,7 @@ void tls13ClientHelloSupportedGroups::decode(TLSV13SingleExtension& extension) {
 
 void tls13EncryptedExtensionsSupportedGroups::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_Supported_Groups preferred;
-    environment().supportedGroupsAllowed.getNamedGroupListValues<Group>(preferred.groups);
+    environment().algorithms->supportedGroupsAllowed.getNamedGroupListValues<Group>(preferred.groups);
     if (preferred.groups.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
     if (preferred.groups.front().get() != owner.getHellos().serverKeyShare.group.get())
@@ -91,7 +92,7 @@ void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
         write(extension, TLSV13Extension_KeyShare_ClientHello());
         return;
     }
-    const std::vector<std::uint32_t> groups = getValues(environment().supportedGroups);
+    const std::vector<std::uint32_t> groups = getValues(environment().algorithms->supportedGroups);
     if (groups.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Empty supported groups list from api for key_share extn.");
     offerShare(extension, groups.front(), false);
@@ -130,7 +131,7 @@ void tls13ClientHelloKeyShare::acceptShare(const TLSV13Extension_KeyShare_Entry&
 void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto offer = read<TLSV13Extension_KeyShare_ClientHello>(extension);
     checkShares(offer.client_shares);
-    const std::vector<std::uint32_t> allowed = getValues(environment().supportedGroupsAllowed);
+    const std::vector<std::uint32_t> allowed = getValues(environment().algorithms->supportedGroupsAllowed);
     const auto found = std::ranges::find_if(offer.client_shares, [&](const auto& share) { return contains(allowed, share.group.get()); });
     const bool mustBeSealed = settings().pqcDemoNegotiated;  // which only a share of the second hello can be
     if (found != offer.client_shares.end() && !mustBeSealed) {
@@ -169,9 +170,9 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
 void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
     if (owner.getHellos().clientHello.extensions.list.find(ExtensionType::keyShare) == nullptr)
         return;
-    if (getValues(environment().supportedGroupsAllowed).empty())
+    if (getValues(environment().algorithms->supportedGroupsAllowed).empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported Groups Allowed list is empty");
-    const std::vector<std::uint32_t> allowed = getValues(environment().supportedGroupsAllowed);
+    const std::vector<std::uint32_t> allowed = getValues(environment().algorithms->supportedGroupsAllowed);
     TLSV13Extension_Supported_Groups offered;
     if (TLSV13SingleExtension* const received = owner.getHellos().clientHello.extensions.list.find(ExtensionType::supportedGroups))
         offered = read<TLSV13Extension_Supported_Groups>(*received);
@@ -186,7 +187,7 @@ void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
 
 void tls13HelloRetryRequestKeyShare::decode(TLSV13SingleExtension& extension) {
     const auto request = read<TLSV13Extension_KeyShare_HelloRetryRequest>(extension);
-    const std::vector<std::uint32_t> own = getValues(environment().supportedGroups);
+    const std::vector<std::uint32_t> own = getValues(environment().algorithms->supportedGroups);
     if (own.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Supported_groups list form the api is empty.");
     const std::uint32_t group = request.selected_group.get();

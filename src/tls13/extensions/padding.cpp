@@ -2,10 +2,11 @@
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"
+#include "state/environment/hellos.h"
 #include "tls13/extensions/processors.h"
 
 void tls13Padding::encode(TLSV13SingleExtension& extension) {
-    if (!environment().paddingExtensionEnable)
+    if (!environment().hellos->paddingExtensionEnable)
         return;
     try {
         write(extension, SSLV3Extension_PADDING(connection.paddingLength));
@@ -19,7 +20,7 @@ void tls13Padding::decode(TLSV13SingleExtension& extension) {
         read<SSLV3Extension_PADDING>(extension);
     } catch (const zvtsslDissectorException& failure) {
         failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        const bool isTolerated = failure.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING && !environment().paddingExtensionEnable;
+        const bool isTolerated = failure.getError() == ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING && !environment().hellos->paddingExtensionEnable;
         traceMessage(isTolerated ? "PADDING Not valid" : "PADDING Not correct");
         if (!isTolerated)
             refuse(Alert::decodeError, Code::badMessage);

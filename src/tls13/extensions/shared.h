@@ -2,6 +2,7 @@
 
 #include "engine/protocolmanager.h"
 #include "extension/methods.h"
+#include "state/environment/sessions.h"
 #include "tls13/extensions/processor.h"
 #include "tls13/records/alertprocessor.h"
 
@@ -73,7 +74,7 @@ private:
 // The tickets of TLS 1.3 say nothing to an older server, which is asked for one of its own.
 template <>
 inline ZVTBuffer tls13OlderOffer<TLSExtnMethod::ST>::makeRequest() {
-    if (!environment().sessionTicketEnable)
+    if (!environment().sessions->sessionTicketEnable)
         return {};
     if (!connection.session->tls13TicketSession)
         return tls13SharedMethod<TLSExtnMethod::ST>(owner, connection).getExtensionRequest();

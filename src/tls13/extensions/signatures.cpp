@@ -6,6 +6,8 @@
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "state/context.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/hellos.h"
 #include "tls13/extensions/processors.h"
 
 namespace {
@@ -23,7 +25,7 @@ void addOlderPairs(const SSLHandle& connection, Schemes& schemes) {
         return;
     const Schemes own = schemes;
     ZVTSigAlgList::Values pairs;
-    connection.connection->environment->sigAlgList.getSigAlgListValues(pairs);
+    connection.connection->environment->algorithms->sigAlgList.getSigAlgListValues(pairs);
     for (const auto& [hash, signature] : pairs) {
         if (const std::uint32_t code = hash << 8 | signature; !contains(own, code))
             schemes.emplace_back(code);
@@ -44,7 +46,7 @@ Schemes filter(const Schemes& received, const ZVTTLSV13SignatureSchemeList& acce
 
 void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_Signature_Schemes offer;
-    environment().sigSchemes.getSigSchemeListValues<Scheme>(offer.schemes);
+    environment().algorithms->sigSchemes.getSigSchemeListValues<Scheme>(offer.schemes);
     if (offer.schemes.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Signature scheme list from api was empty");
     addOlderPairs(connection, offer.schemes);
@@ -58,18 +60,18 @@ void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) 
     const auto offer = read<TLSV13Extension_Signature_Schemes>(extension);
     if (offer.schemes.empty())
         refuse(Alert::illegalParameter, Code::badMessage);
-    owner.d_peerSignatureSchemes = filter(offer.schemes, environment().sigSchemesAllowed);
+    owner.d_peerSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesAllowed);
     if (owner.d_peerSignatureSchemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
     // It speaks for certificates too, until signature_algorithms_cert is read. They may be signed as either list of this side has it.
-    owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().sigSchemesCertAllowed);
+    owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesCertAllowed);
     std::ranges::copy(owner.d_peerSignatureSchemes, std::back_inserter(owner.d_peerCertSignatureSchemes));
     present = true;
 }
 
 void tls13ClientHelloSignatureSchemesCert::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_Signature_Schemes_Certificate offer;
-    environment().sigSchemesCert.getSigSchemeListValues<Scheme>(offer.schemes);
+    environment().algorithms->sigSchemesCert.getSigSchemeListValues<Scheme>(offer.schemes);
     if (offer.schemes.empty())
         return;
     addOlderPairs(connection, offer.schemes);
@@ -80,7 +82,7 @@ void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extensi
     const auto offer = read<TLSV13Extension_Signature_Schemes_Certificate>(extension);
     if (offer.schemes.empty())
         refuse(Alert::illegalParameter, Code::badMessage);
-    owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().sigSchemesCertAllowed);
+    owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesCertAllowed);
     if (owner.d_peerCertSignatureSchemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
     present = true;
@@ -89,7 +91,7 @@ void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extensi
 // ---- Authorities ----
 
 void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension& extension) {
-    const ZVTBuffer names = environment().certReqDnListEnable ? connection.context->caNameList : ZVTBuffer();
+    const ZVTBuffer names = environment().hellos->certReqDnListEnable ? connection.context->caNameList : ZVTBuffer();
     traceMessage(
         [&](std::ostream& out) { out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n'; });
     TLSV13Extension_CertificateAuthorities request;

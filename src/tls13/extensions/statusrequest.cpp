@@ -4,18 +4,20 @@
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "state/environment/hellos.h"
+#include "state/environment/revocation.h"
 #include "tls13/extensions/processors.h"
 
 // ---- The request ----
 
 void tls13ClientHelloStatusRequest::encode(TLSV13SingleExtension& extension) {
-    if (environment().certStatusRequestEnable)
+    if (environment().hellos->certStatusRequestEnable)
         writeWhole(extension, tls13SharedMethod<TLSExtnMethod::CSR>(owner, connection).getExtensionRequest());
 }
 
 // Clients may refuse anything but an empty body (RFC 8446, 4.4.2.1).
 void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extension) {
-    if (!environment().certStatusRequestEnable)
+    if (!environment().hellos->certStatusRequestEnable)
         return;
     extension = TLSV13SingleExtension(ExtensionType::statusRequest, {});
     connection.session->statusRequestOffered = connection.statusRequestSent = true;
@@ -24,7 +26,7 @@ void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extensi
 
 void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
     connection.statusRequestAccepted = false;
-    if (!environment().certStatusRequestEnable || (!environment().ocspEnable && environment().ocspUrl.empty()))
+    if (!environment().hellos->certStatusRequestEnable || (!environment().revocation->ocspEnable && environment().revocation->ocspUrl.empty()))
         return;
     const std::optional<SSLV3Extension_CSR> request = TLSExtnMethod::tryDecode<SSLV3Extension_CSR>(TLSExtnMethod::encodeExtension(extension));
     if (!request) {

@@ -9,6 +9,7 @@
 #include "handshake/hello.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
+#include "state/environment/sessions.h"
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"
 
@@ -90,7 +91,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
     offer.binders.emplace_back().binder.setValue(ZVTASNCBuffer(std::string_view(std::string(entry.resumptionSecret.length, placeholder))));
     write(extension, offer);
 
-    if (environment().ticketNoReuse)
+    if (environment().sessions->ticketNoReuse)
         storeTickets(connection, store);
 }
 
@@ -108,7 +109,7 @@ void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
     ZvtSSLSession& session = *connection.session;
     traceMessage("server did not resume");
     const auto hold = connection.context->sidCacheManager->hold(session);
-    if (session.tls13TicketSession && !environment().ticketNoReuse)
+    if (session.tls13TicketSession && !environment().sessions->ticketNoReuse)
         dropFirstTicket(connection);
     // The other tickets stay in the cache, with the certificate of the server that issued them. This server may be another one.
     session.forgetResumption(connection.peerCertificateBefore);

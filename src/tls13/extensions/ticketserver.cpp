@@ -14,6 +14,7 @@
 #include "session/sessioncache.h"
 #include "session/sessionrecord.h"
 #include "state/context.h"
+#include "state/environment/sessions.h"
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"
 
@@ -28,7 +29,7 @@ void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension
 
 // With forward secrecy a ticket names a session in the cache, otherwise it is one.
 bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const {
-    if (!environment().ticketForwardSecrecy)
+    if (!environment().sessions->ticketForwardSecrecy)
         return decodeSessionRecord(ticket.sessionData.getValue(), found);
     if (connection.context->sidCacheManager->Find(found, true, false))
         return true;
@@ -44,13 +45,14 @@ bool tls13ClientHelloPreSharedKey::isSuiteOffered(const ZvtSSLSession& found) co
 
 bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned index) {
     EnvironmentHandle& server = environment();
-    TLSV13ServerSideNewSessionTicket ticket(server.ticketKeys, server.ticketForwardSecrecy, owner.d_cryptoProcessor->algorithmFactory);
+    TLSV13ServerSideNewSessionTicket ticket(server.sessions->ticketKeys, server.sessions->ticketForwardSecrecy,
+                                            owner.d_cryptoProcessor->algorithmFactory);
     zvtsslData sealed(identity);
     ticket.decode(sealed);
     ticket.trace();
 
     ZvtSSLSession found = *connection.session;
-    if (server.ticketForwardSecrecy) {
+    if (server.sessions->ticketForwardSecrecy) {
         found.sessionId = ticket.sessionData.getValue();
         found.rehash();
         found.majorVersion = 3;
@@ -80,9 +82,9 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     traceMessage("binderVerify good");
 
     found.newSession = false;
-    if (server.ticketNoReuse) {  // the secret is gone for all connections
+    if (server.sessions->ticketNoReuse) {  // the secret is gone for all connections
         found.masterSecret = secrets.encode();
-        if (server.ticketForwardSecrecy)
+        if (server.sessions->ticketForwardSecrecy)
             connection.context->sidCacheManager->Replace(found, false);
     }
     if (owner.d_serverNameMatched)

@@ -10,7 +10,7 @@
 #include "record/keys.h"
 #include "record/recordread.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/records.h"
 #include "tls13/flightprocessor.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/records/alertprocessor.h"
@@ -116,7 +116,8 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
     // The inner plaintext: content, its type, and zero bytes that hide the length.
     unsigned innerLength = length + 1;
     if (d_writeKeyLevel == application)
-        innerLength = std::max(innerLength, static_cast<unsigned>(std::max(0, d_connection->connection->environment->paddingProtectMaxSize)));
+        innerLength =
+            std::max(innerLength, static_cast<unsigned>(std::max(0, d_connection->connection->environment->records->paddingProtectMaxSize)));
     const unsigned bodyLength = innerLength + cipherSuite.tagLength;
     record.resize(recordHeaderLength + bodyLength);
     std::uint8_t* const body = record.getValue() + recordHeaderLength;
@@ -143,7 +144,7 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
     }
     const std::span<std::uint8_t> body = record.content;
     const std::size_t length = body.size() - std::min<std::size_t>(body.size(), cipherSuite.tagLength);
-    const int limit = d_connection->connection->environment->paddingCheckProtectMaxSize;
+    const int limit = d_connection->connection->environment->records->paddingCheckProtectMaxSize;
     const bool isPaddingSecret = d_readKeyLevel == application && limit > 0 && length != 0 && length - 1 <= static_cast<unsigned>(limit);
 
     // Nearly always the last byte is the type of application data, and all in front of it is content.

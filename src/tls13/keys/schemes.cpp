@@ -8,7 +8,7 @@
 #include "cms/crypto/utility.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 
 namespace {
 
@@ -116,7 +116,7 @@ bool isSchemeForPeerKey(std::uint32_t code, const ZVTKRYKey& key) {
 int tls13CheckCertificateSignatureScheme::operator()() {
     const EnvironmentHandle& environment = *connection.connection->environment;
     const bool isPostQuantum = connection.connection->settings.pqcDemoNegotiated;
-    const unsigned tested = environment.strictSigAlg ? certificateList.count() : std::min(certificateList.count(), 1U);
+    const unsigned tested = environment.algorithms->strictSigAlg ? certificateList.count() : std::min(certificateList.count(), 1U);
     for (unsigned i = 0; i < tested; ++i) {
         const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
         traceMessage(
@@ -125,7 +125,7 @@ int tls13CheckCertificateSignatureScheme::operator()() {
         const bool isAllowed = std::ranges::any_of(allowedSchemes, [&](std::uint32_t code) {
             const Scheme* const scheme = findScheme(code);
             return (isPostQuantum && code == SignatureScheme::rsaPkcs1Sha256) ||
-                   (scheme != nullptr && isSignedWith(*scheme, certificate, certificateList, pss, environment.allowSha3Certificates));
+                   (scheme != nullptr && isSignedWith(*scheme, certificate, certificateList, pss, environment.algorithms->allowSha3Certificates));
         });
         if (!isAllowed)
             return false;

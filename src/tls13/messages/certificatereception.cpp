@@ -12,7 +12,9 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
 #include "tls13/extensions/blocks.h"
 #include "tls13/flightprocessor.h"
 #include "tls13/keys/schemes.h"
@@ -53,7 +55,7 @@ void tls13Certificate::takeEmptyList() {
 
 SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
-    if (entries.count() > static_cast<unsigned>(connection.connection->environment->validationMaxChainLength)) {
+    if (entries.count() > static_cast<unsigned>(connection.connection->environment->chains->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
         noteChainRefusal(*connection.connection, ZVTError::Chain::invalidChain);
         refuse(Alert::badCertificate, Code::noCertificate);
@@ -119,7 +121,7 @@ void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) 
 
 // Whoever signs in TLS 1.3 needs a certificate for digital signatures, whatever the suite.
 void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) {
-    if (!connection.connection->environment->strictEeKeyUsageCheck)
+    if (!connection.connection->environment->chains->strictEeKeyUsageCheck)
         return;
     if (SSLCertificateKeyUsageTester(chain, SSLCertificateKeyUsageTester::digitalSignature)() != 0)
         return;
@@ -134,7 +136,7 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
         checkKeyUsage(chain, Code::certificateRefused);
     const SSLCertificateList complete = completePeerChain(connection, chain);
     checkKeySizes(complete, Code::certificateRefused);
-    if (environment.checkPeerCertChain)
+    if (environment.chains->checkPeerCertChain)
         checkChainOrder(chain);
     connection.peerPublicKey.emplace();
     if (cms_getCertPublicKey(chain.getDER(0), *connection.peerPublicKey) != 0)
@@ -147,9 +149,9 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
 void tls13Certificate::checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path) {
     const EnvironmentHandle& environment = *connection.connection->environment;
     std::vector<std::uint32_t> schemes;
-    environment.sigSchemesCert.getSigSchemeListValues(schemes);
+    environment.algorithms->sigSchemesCert.getSigSchemeListValues(schemes);
     if (schemes.empty())
-        environment.sigSchemes.getSigSchemeListValues(schemes);
+        environment.algorithms->sigSchemes.getSigSchemeListValues(schemes);
     if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() == 0) {
         traceMessage("tls13CheckCertificateSignatureScheme test failed");
         refuseChain(ZVTError::Chain::incorrectSignatureAlgorithm, chain.getCertificate(0));
@@ -182,7 +184,8 @@ void tls13Certificate::take(TLSV13Certificate& certificate) {
     if (!hasNamedCurves(*connection.connection, chain))
         refuse(Alert::badCertificate, Code::noCertificate);
     takeStaples(certificate, chain);
-    const bool lacksStaple = connection.connection->environment->certStatusRequestEnable && !hasGoodStaple(connection, chain.getCertificate(0));
+    const bool lacksStaple =
+        connection.connection->environment->hellos->certStatusRequestEnable && !hasGoodStaple(connection, chain.getCertificate(0));
     if (validate(chain) != 0)
         refuse(Alert::badCertificate, Code::certificateRefused);
     checkChain(chain);

@@ -5,7 +5,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/keys/schemes.h"
 #include "tls13/messages/certificates.h"
@@ -21,7 +21,7 @@ void tls13CertificateVerify::decode(TLSV13Handshake& message) {
 bool tls13CertificateVerify::isProven(TLSV13CertificateVerify& verify, HybridKey place, ZVTASNCBuffer besides) {
     const std::uint32_t scheme = verify.algorithm.get();
     std::vector<std::uint32_t> offered;
-    connection.connection->environment->sigSchemes.getSigSchemeListValues(offered);
+    connection.connection->environment->algorithms->sigSchemes.getSigSchemeListValues(offered);
     if (std::ranges::find(offered, scheme) == offered.end()) {
         traceMessage("No matching alg for certificate verify");
         refuse(Alert::handshakeFailure, Code::noCertificate);

@@ -6,7 +6,7 @@
 #include "session/sessioncache.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/certificates.h"
 #include "tls13/messages/hellos.h"
@@ -35,7 +35,8 @@ ZVTBuffer tls13ClientHello::makeSessionId() {
     const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
     if (!session.newSession && isOlder && !session.sessionId.empty())
         return session.sessionId;
-    return connection.connection->environment->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(helloRandomLength) : ZVTBuffer();
+    return connection.connection->environment->hellos->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(helloRandomLength)
+                                                                           : ZVTBuffer();
 }
 
 void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
@@ -46,7 +47,7 @@ void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
 }
 
 void tls13ClientHello::notePaddingLength(TLSV13ClientHello& hello) {
-    if (!connection.connection->environment->paddingExtensionEnable)
+    if (!connection.connection->environment->hellos->paddingExtensionEnable)
         return;
     zvtsslData encoded;
     hello.encode(encoded);

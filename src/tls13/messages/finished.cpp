@@ -4,7 +4,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/messageprocessor.h"
 
@@ -40,9 +40,10 @@ void tls13Finished::decode(TLSV13Handshake& message) {
 void tls13Finished::announcePeerCertificate() {
     SecureSocHandle& soc = *connection.connection;
     const EnvironmentHandle& environment = *soc.environment;
-    if (!environment.peerCertReadyCallbackSet || !environment.peerCertReadyAgent || (connection.isServer && !connection.clientCertificateReceived))
+    if (!environment.chains->peerCertReadyCallbackSet || !environment.chains->peerCertReadyAgent ||
+        (connection.isServer && !connection.clientCertificateReceived))
         return;
     traceMessage("Calling peer cert ready callback");
     const std::shared_ptr<ZVTBuffer> userData = soc.userData;
-    environment.peerCertReadyAgent->notify(&soc, userData ? userData->getValue() : nullptr);
+    environment.chains->peerCertReadyAgent->notify(&soc, userData ? userData->getValue() : nullptr);
 }

@@ -10,7 +10,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/chains.h"
 #include "state/states.h"
 #include "tls13/messages/certificates.h"
 
@@ -40,7 +40,7 @@ bool hasEmptyPart(TLSV13PQCCertificate& both) {
 
 // The callback of a client may have chosen another key, or none.
 bool isPairChosen(const SSLHandle& connection) {
-    if (connection.isServer || connection.connection->environment->clientCertCallback == nullptr)
+    if (connection.isServer || connection.connection->environment->chains->clientCertCallback == nullptr)
         return true;
     const ZVTKeyRecord* const chosen = connection.localKeyRecord;
     return chosen != nullptr && std::ranges::any_of(connection.connection->settings.keyLabelList,

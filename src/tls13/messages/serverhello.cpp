@@ -5,7 +5,7 @@
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
-#include "state/environment.h"
+#include "state/environment/hellos.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/keys/pqc.h"
 #include "tls13/messages/hellos.h"
@@ -31,7 +31,7 @@ void tls13ServerHello::encode(TLSV13Handshake& message) {
     if (connection.session->newSession)
         beginSession(connection);
     writeBody(message, HandshakeType::serverHello, hello);
-    owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
+    owner.setSendCCS(connection.connection->environment->hellos->tlsv13MiddleboxMode);
 }
 
 void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
@@ -92,7 +92,7 @@ void tls13ServerHello::takeSuite(std::uint32_t suite) {
 
 void tls13ServerHello::finishKeyExchange() {
     owner.d_keyExchange.makeSharedSecret(owner.getHellos().serverKeyShare.key_exchange.getValue(), *owner.d_cryptoProcessor);
-    owner.setSendCCS(connection.connection->environment->tlsv13MiddleboxMode);
+    owner.setSendCCS(connection.connection->environment->hellos->tlsv13MiddleboxMode);
 }
 
 void tls13ServerHello::decode(TLSV13Handshake& message) {

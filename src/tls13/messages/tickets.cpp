@@ -8,7 +8,7 @@
 #include "session/sessionrecord.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/sessions.h"
 #include "tls13/flightprocessor.h"
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/messageprocessor.h"
@@ -44,7 +44,7 @@ bool tls13NewSessionTicket::refreshSecrets() {
 // The secret behind the new ticket goes into the session, so that the session brings it back.
 void tls13NewSessionTicket::addSecret(const zvtsslDissector_96Bits& nonce) {
     const EnvironmentHandle& environment = *connection.connection->environment;
-    TLSV13MasterSecrets secrets(static_cast<unsigned>(environment.sessionTicketNumber) + 1);
+    TLSV13MasterSecrets secrets(static_cast<unsigned>(environment.sessions->sessionTicketNumber) + 1);
     secrets.decode(connection.session->masterSecret);
     secrets.addSecret(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret, nonce);
     connection.session->masterSecret = secrets.encode();
@@ -55,7 +55,7 @@ ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& n
     EnvironmentHandle& environment = *connection.connection->environment;
     ZvtSSLSession& session = *connection.session;
     stampExpiryForTicket(connection);
-    if (!environment.ticketForwardSecrecy) {
+    if (!environment.sessions->ticketForwardSecrecy) {
         addSecret(nonce);
         return encodeSessionRecord(session);
     }
@@ -72,14 +72,14 @@ ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& n
 void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     demandServer("!isServer");
     EnvironmentHandle& environment = *connection.connection->environment;
-    if (!environment.newSessionTicketEnable)
+    if (!environment.sessions->newSessionTicketEnable)
         return;
     const ZVTKRYAlgorithmFactory* const factory = owner.d_cryptoProcessor->algorithmFactory;
-    TLSV13ServerSideNewSessionTicket content(environment.ticketKeys, environment.ticketForwardSecrecy, factory);
-    content.ticketNonce = environment.ticketKeys.nextNonce(factory);
+    TLSV13ServerSideNewSessionTicket content(environment.sessions->ticketKeys, environment.sessions->ticketForwardSecrecy, factory);
+    content.ticketNonce = environment.sessions->ticketKeys.nextNonce(factory);
 
     TLSV13NewSessionTicket ticket;
-    ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.ticketKeys.getLifetime()));
+    ticket.ticket_lifetime.set(static_cast<std::uint32_t>(environment.sessions->ticketKeys.getLifetime()));
     zvtsslData random(owner.d_cryptoProcessor->genPublicRandomBytes(4));
     ticket.ticket_age_add.decode(random);
     ticket.ticket_nonce.setValue(content.getClientNonce());
@@ -161,7 +161,7 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
     demandClient("isServer");
     demandType(message, HandshakeType::newSessionTicket);
     EnvironmentHandle& environment = *connection.connection->environment;
-    if (!environment.newSessionTicketEnable) {
+    if (!environment.sessions->newSessionTicketEnable) {
         traceMessage("ticket ignored as not enabled");
         return;
     }
@@ -170,7 +170,7 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
         traceMessage("ticket ignored as the session was ended");
         return;
     }
-    const auto most = static_cast<unsigned>(environment.sessionTicketMaxSize);
+    const auto most = static_cast<unsigned>(environment.sessions->sessionTicketMaxSize);
     const auto isTooLarge = [&](unsigned size, const char* subject, const char* limit) {
         if (size <= most)
             return false;

@@ -1,4 +1,5 @@
 #include "handshake/hellos/end.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -33,7 +34,7 @@ TEST(ClientHello, VersionFollowsMaskOrOverride) {
                  {ProtocolMask::TLSV12, "x", {3, 3}}};
     for (const auto& test : tests) {
         HelloEnd client(false, test.mask);
-        client.environment->clientHelloVersionOverride = test.override;
+        client.environment->hellos->clientHelloVersionOverride = test.override;
         ASSERT_GT(client.protocol->SendClientHello(true), 0);
         const auto hello = client.takeSentHello<SSLV3ClientHello>();
         EXPECT_EQ(hello.client_version.getValue(), test.version.major * 256u + test.version.minor);
@@ -47,7 +48,7 @@ TEST(ClientHello, OffersTheCachedSession) {
     cached.compressionMethod = 1;
     client.connection->context->sidCacheManager->Insert(cached);
     client.connection->settings.cipherSuite[CipherProtocol::TLSV12] = {0x009C};
-    client.environment->fallbackScsvClient = true;
+    client.environment->hellos->fallbackScsvClient = true;
     ASSERT_GT(client.protocol->SendClientHello(true), 0);
     const auto hello = client.takeSentHello<SSLV3ClientHello>();
     EXPECT_TRUE(hello.session_id.value == hex(sid));
@@ -108,19 +109,21 @@ TEST_P(AnswerToNewClient, IsJudged) {
         EXPECT_EQ(client.shp().negotiatedCipher, test.suite);
     }
 }
-INSTANTIATE_TEST_SUITE_P(
-    , AnswerToNewClient,
-    testing::Values(Answer{"WithSessionId", 0x009C, "aabb", 0, 0, -1}, Answer{"WithoutSessionId", 0xC02F, "", 0, 0, -1},
-                    Answer{"SuiteNotOffered", 0x0005, "", 0, -10016, 47}, Answer{"SignallingSuite", 0x00FF, "", 0, -10016, 47},
-                    Answer{"CompressionNotOffered", 0x009C, "", 1, -10016, 47},
-                    Answer{"CompressionOffered", 0x009C, "", 1, 0, -1, [](HelloEnd& client) { client.environment->clientDeflateEnable = true; }},
-                    Answer{"RenegotiationInfoMissing", 0x009C, "", 0, -10028, 40,
-                           [](HelloEnd& client) { client.environment->renegotiationCriticalClient = true; }},
-                    Answer{"ProtectedConnectionWithoutIt", 0x009C, "", 0, -10028, 40,
-                           [](HelloEnd& client) { client.shp().renegotiation_protected = true; }},
-                    Answer{"ExtendedMasterSecretMissing", 0x009C, "", 0, 449, 40,
-                           [](HelloEnd& client) { client.connection->settings.emsClientEnable = client.connection->settings.emsCritical = true; }}),
-    [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(, AnswerToNewClient,
+                         testing::Values(Answer{"WithSessionId", 0x009C, "aabb", 0, 0, -1}, Answer{"WithoutSessionId", 0xC02F, "", 0, 0, -1},
+                                         Answer{"SuiteNotOffered", 0x0005, "", 0, -10016, 47}, Answer{"SignallingSuite", 0x00FF, "", 0, -10016, 47},
+                                         Answer{"CompressionNotOffered", 0x009C, "", 1, -10016, 47},
+                                         Answer{"CompressionOffered", 0x009C, "", 1, 0, -1,
+                                                [](HelloEnd& client) { client.environment->hellos->clientDeflateEnable = true; }},
+                                         Answer{"RenegotiationInfoMissing", 0x009C, "", 0, -10028, 40,
+                                                [](HelloEnd& client) { client.environment->hellos->renegotiationCriticalClient = true; }},
+                                         Answer{"ProtectedConnectionWithoutIt", 0x009C, "", 0, -10028, 40,
+                                                [](HelloEnd& client) { client.shp().renegotiation_protected = true; }},
+                                         Answer{"ExtendedMasterSecretMissing", 0x009C, "", 0, 449, 40,
+                                                [](HelloEnd& client) {
+                                                    client.connection->settings.emsClientEnable = client.connection->settings.emsCritical = true;
+                                                }}),
+                         [](const auto& test) { return test.param.name; });
 
 struct ResumptionAnswer {
     const char* name;

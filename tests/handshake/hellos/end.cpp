@@ -4,6 +4,7 @@
 
 #include "engine/protocolmanager.h"
 #include "record/recordread.h"
+#include "state/environment/keys.h"
 #include "support/pki.h"
 #include "tls13/protocol.h"
 
@@ -52,7 +53,7 @@ const ZVTBuffer peerId(16, "0123456789abcdef");
 HelloEnd::HelloEnd(bool isServer, std::uint32_t protocols) : environment(std::make_shared<EnvironmentHandle>()) {
     static const std::string keyring = pki::keyring({}, {pki::makeAuthority("Test Root")});
     static int descriptor = 1000;
-    environment->keyringData = ZVTBuffer(text(keyring));
+    environment->keys->keyringData = ZVTBuffer(text(keyring));
     environment->connectionSettings.sessionType = isServer ? ZVT_SERVER_SESSION : ZVT_CLIENT_SESSION;
     environment->connectionSettings.protocolMask = protocols;
     environment->connectionSettings.ioCallbacks.ioWrite = writeSocket;

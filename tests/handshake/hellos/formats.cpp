@@ -1,5 +1,6 @@
 #include "engine/protocolmanager.h"
 #include "handshake/hellos/end.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -64,7 +65,7 @@ TEST(V2Hello, HoldsSignalsAndOldSuites) {
     HelloEnd client(false, ProtocolMask::TLSV10 | ProtocolMask::SSLV3);
     client.connection->settings.cipherSuite[CipherProtocol::TLSV10] = {0x002F};
     client.connection->settings.cipherSuite[CipherProtocol::SSLV30] = {0x000A, 0x002F};
-    client.environment->fallbackScsvClient = true;
+    client.environment->hellos->fallbackScsvClient = true;
     ASSERT_GT(client.protocol->SendV2ClientHello(), 0);
     const ZVTBuffer sent = client.takeSent();
     const ZVTASNCBuffer view = sent;

@@ -1,5 +1,6 @@
 #include "handshake/clienthello.h"
 #include "handshake/hellos/end.h"
+#include "state/environment/hellos.h"
 #include "support/pki.h"
 
 namespace {
@@ -86,7 +87,7 @@ TEST(ServerHello, FlightFollowsKeyExchangeAndClientAuthentication) {
 TEST(ServerHello, DeflateOnlyWhereItIsSwitchedOn) {
     for (const bool enabled : {false, true}) {
         HelloEnd server(true);
-        server.environment->serverDeflateEnable = enabled;
+        server.environment->hellos->serverDeflateEnable = enabled;
         auto hello = makeClientHello();
         hello.compression_methods.setValue(hex("0100"));
         ASSERT_GE(server.runServer(hello), 0);
@@ -124,7 +125,7 @@ TEST(ServerHello, MarksDowngradeAfterTls13Hello) {
 TEST(ServerHello, FallbackSignalStopsLowerVersion) {
     for (const std::uint8_t minor : {2, 3}) {
         HelloEnd server(true, ProtocolMask::TLSV12 | ProtocolMask::TLSV11);
-        server.environment->fallbackScsvServer = true;
+        server.environment->hellos->fallbackScsvServer = true;
         auto hello = makeClientHello("009C002F5600");
         hello.client_version.set(3, minor);
         EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), minor == 2 ? -10011 : 0);
@@ -134,7 +135,7 @@ TEST(ServerHello, FallbackSignalStopsLowerVersion) {
 
 TEST(ServerHello, RenegotiationSignalStandsForEmptyExtension) {
     HelloEnd server(true);
-    server.environment->renegotiationCriticalServer = true;
+    server.environment->hellos->renegotiationCriticalServer = true;
     server.protocol->onExtensions = [&] { server.shp().renegotiation_protected = true; };
     auto hello = makeClientHello("009C00FF");
     ASSERT_GE(server.runServer(hello), 0);
@@ -150,7 +151,7 @@ TEST(ServerHello, CriticalExtensionsAreInsistedOn) {
         void (*require)(HelloEnd&);
         int code;
     } tests[] = {
-        {[](HelloEnd& server) { server.environment->renegotiationCriticalServer = true; }, -10028},
+        {[](HelloEnd& server) { server.environment->hellos->renegotiationCriticalServer = true; }, -10028},
         {[](HelloEnd& server) { server.connection->settings.emsCritical = true; }, 449},
         {[](HelloEnd& server) { server.connection->settings.etmCritical = true; }, 450},
         {[](HelloEnd& server) { server.connection->settings.ltsCritical = true; }, 451},

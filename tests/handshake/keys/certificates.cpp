@@ -3,6 +3,8 @@
 #include "certificate/list.h"
 #include "handshake/certificatesignatures.h"
 #include "handshake/keys/pair.h"
+#include "state/environment/algorithms.h"
+#include "state/environment/hellos.h"
 
 namespace {
 
@@ -15,7 +17,7 @@ constexpr int handshakeFailure = 40, badCertificate = 42;
 
 TEST(CertificateRequest, HasTheFormOfItsVersion) {
     KeyPeers<TLSV10Protocol> old(tls10, CipherSpec::RSA);
-    old.server.environment->certReqDnListEnable = false;
+    old.server.environment->hellos->certReqDnListEnable = false;
     ASSERT_GT(old.server.protocol.SendCertificateRequest(), 0);
     EXPECT_EQ(old.server.protocol.sent, hex("0D00000401010000"));
     EXPECT_TRUE(old.server.shp->certificateOwed);
@@ -166,9 +168,9 @@ TEST(CertificateMessage, PeerMustTakeTheSignature) {
     EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendCertificate(); }), 447);
     pair.server.shp->peerSignatureAlgorithms = {{2, 1}, {4, 3}};
     EXPECT_GT(pair.server.protocol.SendCertificate(), 0);
-    pair.server.environment->suiteB192Mode = true;
+    pair.server.environment->algorithms->suiteB192Mode = true;
     EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendCertificate(); }), 447);
-    pair.server.environment->suiteB128Mode = true;
+    pair.server.environment->algorithms->suiteB128Mode = true;
     EXPECT_GT(pair.server.protocol.SendCertificate(), 0);
 }
 

@@ -7,6 +7,7 @@
 #include "extension/groups.h"
 #include "handshake/keyexchange.h"
 #include "handshake/keys/pair.h"
+#include "state/environment/algorithms.h"
 
 namespace {
 
@@ -46,8 +47,8 @@ TEST_P(EveryExchange, GivesBothSidesTheSamePremasterSecret) {
     if (exchange.group != 0)
         pair.server.shp->sharedList = {exchange.group};
     pair.client.connection->settings.tlsv12SafeCurves = pair.server.connection->settings.tlsv12SafeCurves = isSafeCurve(exchange.group);
-    pair.server.environment->dhParams = ZVTASNDHParms();
-    ZVTASNUtility::setDEREncoding(*pair.server.environment->dhParams,
+    pair.server.environment->algorithms->dhParams = ZVTASNDHParms();
+    ZVTASNUtility::setDEREncoding(*pair.server.environment->algorithms->dhParams,
                                   ZVTKRYUtility::convertPublicKey(ZVTKRYUtility::generateKeyPair_DH(2048).getPublicKey()).algorithm.parameters);
 
     exchangeKeys(pair);
@@ -202,9 +203,9 @@ TEST(KeyExchange, PointOffTheCurveIsRefused) {
 TEST(KeyExchange, SmallFiniteFieldIsRefused) {
     TLS12 pair(tls12, CipherSpec::DHE_PSK);
     pair.shareSecret("", pskKey);
-    pair.client.environment->dhParamsMinimumBits = 3072;
-    pair.server.environment->dhParams = ZVTASNDHParms();
-    ZVTASNUtility::setDEREncoding(*pair.server.environment->dhParams,
+    pair.client.environment->algorithms->dhParamsMinimumBits = 3072;
+    pair.server.environment->algorithms->dhParams = ZVTASNDHParms();
+    ZVTASNUtility::setDEREncoding(*pair.server.environment->algorithms->dhParams,
                                   ZVTKRYUtility::convertPublicKey(ZVTKRYUtility::generateKeyPair_DH(2048).getPublicKey()).algorithm.parameters);
     pair.server.protocol.SendServerKeyExchange();
     pair.serverToClient();

@@ -7,6 +7,7 @@
 
 #include "cms/store/datastore.h"
 #include "handshake/signatures.h"
+#include "state/environment/keys.h"
 #include "tls13/protocol.h"
 
 const pki::Identity& testAuthority() {
@@ -46,9 +47,8 @@ ZVTBuffer encryptBlock(const pki::Identity& identity, const ZVTBuffer& block) {
 }
 
 KeyParty::KeyParty(bool isServer, ProtocolVersion version) : environment(std::make_shared<EnvironmentHandle>()) {
-    setEnvironmentDefaults(*environment);
     static const std::string keyring = pki::keyring({}, {testAuthority()});
-    environment->keyringData = ZVTBuffer(text(keyring));
+    environment->keys->keyringData = ZVTBuffer(text(keyring));
     connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));
     shp = makeStreamEngine(ProtocolMask::TLSV12, connection.get(), isServer);
     shp->session = std::make_unique<ZvtSSLSession>(isServer);

@@ -11,7 +11,7 @@
 #include "handshake/versions.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment.h"
+#include "state/environment/algorithms.h"
 #include "support/bytes.h"
 #include "support/pki.h"
 
@@ -93,8 +93,8 @@ public:
     }
     void shareSecret(const char* label, std::string_view secret) {
         for (KeyParty* side : {static_cast<KeyParty*>(&client), static_cast<KeyParty*>(&server)}) {
-            side->environment->preSharedKeyLabel = label;
-            side->environment->preSharedKey = ZVTBuffer(text(secret));
+            side->environment->algorithms->preSharedKeyLabel = label;
+            side->environment->algorithms->preSharedKey = ZVTBuffer(text(secret));
         }
     }
     void serverToClient() { client.receive(server.protocol.sent); }

@@ -1,6 +1,8 @@
 // What a client makes of the extensions in a server's messages.
 
 #include "certificate/staples.h"
+#include "state/environment/chains.h"
+#include "state/environment/hellos.h"
 #include "support/pki.h"
 #include "tls13/extensions/side.h"
 
@@ -100,7 +102,7 @@ TEST_F(Hellos, clientChecksEncryptedExtensions) {
 TEST_F(Hellos, clientAnswersACertificateRequest) {
     static int calls;
     calls = 0;
-    client.environment->clientCertCallback = [](void*) { return ++calls, 0; };
+    client.environment->chains->clientCertCallback = [](void*) { return ++calls, 0; };
     const Answer answers[] = {
         {"schemes", {{13, "000408040403"}, {48, "0000"}}, accepted},          {"authorities", {{47, "000400023000"}, {13, "00020403"}}, accepted},
         {"an OCSP answer is welcome", {{5, ""}, {13, "00020403"}}, accepted}, {"no schemes", {{50, "00020403"}}, 109},
@@ -114,7 +116,7 @@ TEST_F(Hellos, clientAnswersACertificateRequest) {
 }
 
 TEST_F(Hellos, serverAsksForAnOCSPAnswerWithAnEmptyBody) {
-    server.environment->certStatusRequestEnable = true;
+    server.environment->hellos->certStatusRequestEnable = true;
     TLSV13Handshake message = server.send<tls13CertificateRequest>();
     TLSV13CertificateRequest request;
     readBody(message, request);
@@ -128,7 +130,7 @@ TEST_F(Hellos, certificateEntriesBringWhatWasAskedFor) {
     EXPECT_EQ(judge<tls13CertificateEntryExtns>(client, {"", {{5, "0100000100"}}, 0}), 110);
     client.connect();
     EXPECT_EQ(judge<tls13CertificateEntryExtns>(client, {"", {{18, ""}}, 0}), 50);
-    client.environment->certStatusRequestEnable = true;
+    client.environment->hellos->certStatusRequestEnable = true;
     client.connect();
     client.send<tls13ClientHello>();
     StapleCheck staples(client.shp(), {}, {});
@@ -166,7 +168,7 @@ TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
         block.setEntry(staples, entry);
         return client.outcomeOf([&] { block.decode(list); });
     };
-    client.environment->certStatusRequestEnable = true;
+    client.environment->hellos->certStatusRequestEnable = true;
     EXPECT_EQ(check(0, leaf, middle, pki::Revocation::good), accepted);
     EXPECT_EQ(check(0, leaf, middle, pki::Revocation::revoked), 42);
     EXPECT_EQ(check(1, middle, root, pki::Revocation::good), accepted);

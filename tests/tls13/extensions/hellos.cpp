@@ -1,5 +1,7 @@
 // What a server makes of a ClientHello's extensions, and what a client sends.
 
+#include "state/environment/hellos.h"
+#include "state/environment/algorithms.h"
 #include "tls13/extensions/side.h"
 
 namespace {
@@ -66,7 +68,7 @@ TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
     settings.serverNameRequest = ZVTBuffer(text(std::string(100, 'a')));  // long enough for a padding
     settings.postHandshakeAuthEnable = true;
     settings.alpnList.setAPIList({ZVTConstString("http/1.1")});
-    client.environment->certStatusRequestEnable = client.environment->paddingExtensionEnable = true;
+    client.environment->hellos->certStatusRequestEnable = client.environment->hellos->paddingExtensionEnable = true;
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13, 0, 49, 5, 16, 21}));
     zvtsslData encoded;
     client.processor->getHellos().clientHello.encode(encoded);
@@ -116,7 +118,7 @@ TEST_F(Hellos, keyShareHasToFitTheGroups) {
         reconnect();
         NameList names;
         NameTexts::parse(allowed != nullptr ? allowed : common, names);
-        server.environment->supportedGroupsAllowed.setNamedGroupString(names);
+        server.environment->algorithms->supportedGroupsAllowed.setNamedGroupString(names);
         const auto hello = changeHello(client.send<tls13ClientHello>(), [&](auto& list) {
             replace(list, groups(listed));
             replace(list, shares(offered, client.shp()));

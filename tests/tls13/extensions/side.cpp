@@ -1,6 +1,8 @@
 #include "tls13/extensions/side.h"
 
 #include "certificate/testers.h"
+#include "state/environment/keys.h"
+#include "state/environment/sessions.h"
 #include "support/pki.h"
 #include "tls13/protocol.h"
 
@@ -19,8 +21,8 @@ const std::string& getKeyring() {
 }  // namespace
 
 Side::Side(bool isServer) : environment(std::make_shared<EnvironmentHandle>()) {
-    environment->keyringData = ZVTBuffer(text(getKeyring()));
-    environment->newSessionTicketEnable = true;
+    environment->keys->keyringData = ZVTBuffer(text(getKeyring()));
+    environment->sessions->newSessionTicketEnable = true;
     environment->connectionSettings.keyLabel = isServer ? "p256" : "";
     environment->connectionSettings.sessionType = isServer ? 508 : 507;
     context = std::make_shared<ZVTContext>(*environment);

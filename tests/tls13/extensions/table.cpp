@@ -3,6 +3,10 @@
 #include <map>
 #include <set>
 
+#include "state/environment/algorithms.h"
+#include "state/environment/hellos.h"
+#include "state/environment/revocation.h"
+#include "state/environment/sessions.h"
 #include "tls13/extensions/shared.h"
 #include "tls13/extensions/side.h"
 
@@ -19,13 +23,14 @@ protected:
             settings.npnList.setAPIList({ZVTConstString("http/1.1")});
             settings.postHandshakeAuthEnable = settings.emsClientEnable = settings.etmClientEnable = settings.ltsEnable = settings.tcaEnable = true;
             EnvironmentHandle& environment = *side->environment;
-            environment.certStatusRequestEnable = environment.multipleCertStatusRequestEnable = environment.ocspEnable = true;
-            environment.renegotiationIndicationRiExtn = environment.sessionTicketEnable = true;
-            environment.sigSchemesCert.setSigAlgString({ZVTConstString("ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256")});
+            environment.hellos->certStatusRequestEnable = environment.hellos->multipleCertStatusRequestEnable = environment.revocation->ocspEnable =
+                true;
+            environment.hellos->renegotiationIndicationRiExtn = environment.sessions->sessionTicketEnable = true;
+            environment.algorithms->sigSchemesCert.setSigAlgString({ZVTConstString("ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256")});
         }
         client.environment->connectionSettings.serverNameRequest = ZVTBuffer(text("localhost"));
         server.environment->connectionSettings.serverNameKeyMap.add("localhost", ZVTConstString("p256"));
-        server.environment->supportedGroupsAllowed.setNamedGroupString(
+        server.environment->algorithms->supportedGroupsAllowed.setNamedGroupString(
             {ZVTConstString("ZVT_TLS_SUPPORTED_GROUP_ECDHE_SECP256R1"), ZVTConstString("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")});
     }
 
@@ -75,7 +80,7 @@ void change(TLSV13SingleExtension& extension) {
 }  // namespace
 
 TEST_F(Table, hasNobodyWhoIsNeverAsked) {
-    client.environment->paddingExtensionEnable = true;
+    client.environment->hellos->paddingExtensionEnable = true;
     client.environment->connectionSettings.serverNameRequest = ZVTBuffer(text(std::string(100, 'a')));  // long enough for a padding
     passHellos(true);
     switchOn();

@@ -1,6 +1,7 @@
 // pre_shared_key on both sides: when a ticket brings a session back, and that nothing else does.
 
 #include "session/sessioncache.h"
+#include "state/environment/sessions.h"
 #include "tls13/extensions/side.h"
 
 namespace {
@@ -85,7 +86,7 @@ TEST_F(Tickets, surviveARetry) {
 }
 
 TEST_F(Tickets, withForwardSecrecyNameASessionInTheCache) {
-    server.environment->ticketForwardSecrecy = true;
+    server.environment->sessions->ticketForwardSecrecy = true;
     ASSERT_EQ(exchange(), accepted);
     EXPECT_FALSE(isResumed());  // issued in the other form
     issueTicket();
@@ -99,7 +100,7 @@ TEST_F(Tickets, withForwardSecrecyNameASessionInTheCache) {
 }
 
 TEST_F(Tickets, thatAreForOneUseResumeOnce) {
-    server.environment->ticketForwardSecrecy = server.environment->ticketNoReuse = true;
+    server.environment->sessions->ticketForwardSecrecy = server.environment->sessions->ticketNoReuse = true;
     ASSERT_EQ(exchange(), accepted);
     issueTicket();
     reconnect();
@@ -111,7 +112,7 @@ TEST_F(Tickets, thatAreForOneUseResumeOnce) {
 }
 
 TEST_F(Tickets, thatAClientOffersOnceLeaveItsStore) {
-    client.environment->ticketNoReuse = true;
+    client.environment->sessions->ticketNoReuse = true;
     ASSERT_EQ(exchange(), accepted);
     EXPECT_TRUE(isResumed());
     reconnect();
@@ -127,12 +128,12 @@ TEST_F(Tickets, thatDoNotFitMeanAFullHandshake) {
         bool isResumed;
         void (*prepare)(Side& server);
     } cases[] = {
-        {"key gone", false, [](Side& side) { side.environment->ticketKeys.key = side.environment->ticketKeys.previousKey = {}; }},
+        {"key gone", false, [](Side& side) { side.environment->sessions->ticketKeys.key = side.environment->sessions->ticketKeys.previousKey = {}; }},
         {"another certificate", false, [](Side& side) { side.shp().localKeyRecord = side.context->GetKeyByLabel("rsa", true); }},
         {"a certificate is required", false, [](Side& side) { side.shp().clientAuthRequired = true; }},
         {"or not quite", true, [](Side& side) { side.shp().clientAuthRequired = side.settings().allowUnauthenticatedResume = true; }},
         {"nothing", true, [](Side&) {}},
-        {"the other kind of tickets", false, [](Side& side) { side.environment->ticketForwardSecrecy = true; }},
+        {"the other kind of tickets", false, [](Side& side) { side.environment->sessions->ticketForwardSecrecy = true; }},
     };
     for (const auto& [name, expected, prepare] : cases) {
         SCOPED_TRACE(name);
@@ -154,7 +155,7 @@ TEST_F(Tickets, thatAreDeclinedTakeTheirHostAlong) {
     session.serverNameAcknowledged = ZVTBuffer(text("localhost"));
     client.context->sidCacheManager->Replace(session, false);
     reconnect();
-    server.environment->ticketKeys.key = server.environment->ticketKeys.previousKey = {};
+    server.environment->sessions->ticketKeys.key = server.environment->sessions->ticketKeys.previousKey = {};
     ASSERT_EQ(exchange(), accepted);
     EXPECT_FALSE(isResumed());
     EXPECT_TRUE(client.shp().session->serverNameAcknowledged.empty());
@@ -203,7 +204,7 @@ TEST_F(Tickets, vanishWhenTheRetryNeedsAnotherHash) {
 }
 
 TEST_F(Tickets, leaveTheirModesInTheSecondHello) {
-    client.settings().sendEmptyKeyShare = client.environment->ticketNoReuse = true;  // the first hello uses up the only ticket
+    client.settings().sendEmptyKeyShare = client.environment->sessions->ticketNoReuse = true;  // the first hello uses up the only ticket
     ASSERT_EQ(exchange(), accepted);
     TLSV13ExtensionList& second = client.processor->getHellos().clientHello.extensions.list;
     EXPECT_EQ(second.find(ExtensionType::preSharedKey), nullptr);

@@ -1,12 +1,13 @@
 #include "tls13/hostile/peer.h"
 
+#include "state/environment/keys.h"
 #include "state/registry.h"
 #include "tls13/protocol.h"
 #include "tls13/records/keyupdate.h"
 
 HostilePeer::HostilePeer(int fd, bool isServer, const std::string& keyring) : d_fd(fd) {
     const auto environment = std::make_shared<EnvironmentHandle>();
-    environment->keyringData = ZVTBuffer(text(keyring));
+    environment->keys->keyringData = ZVTBuffer(text(keyring));
     d_connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));
     start(isServer);
 }

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "state/environment/keys.h"
 #include "support/pki.h"
 #include "tls13/protocol.h"
 
@@ -37,7 +38,7 @@ std::string getKeyring() {
 }  // namespace
 
 End::End(int fd, bool isServer, bool isShared) : environment(std::make_shared<EnvironmentHandle>()) {
-    environment->keyringData = ZVTBuffer(text(getKeyring()));
+    environment->keys->keyringData = ZVTBuffer(text(getKeyring()));
     environment->connectionSettings.ioCallbacks.ioRead = readSocket;
     environment->connectionSettings.ioCallbacks.ioWrite = writeSocket;
     connection = std::make_shared<SecureSocHandle>(environment, std::make_shared<ZVTContext>(*environment));

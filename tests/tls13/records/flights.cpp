@@ -1,6 +1,7 @@
 // Handshake messages between the sequencer and the records, and what the transcript keeps of them.
 
 #include "codec/tls/hellorandom.h"
+#include "state/environment/records.h"
 #include "tls13/keys/pair.h"
 
 namespace {
@@ -49,7 +50,7 @@ TEST(Tls13Flights, MessagesMayBeSplitAndPacked) {
 
 TEST(Tls13Flights, LimitOfMessagesHolds) {
     Pair pair;
-    pair.server.environment->maxSslMessageSize = 20000;
+    pair.server.environment->records->maxSslMessageSize = 20000;
     std::uint8_t header[] = {11, 1, 0, 0};
     writeRecord(pair.client.records(), 22, {header, sizeof header});
     ZVTBuffer much;

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "state/environment/records.h"
 #include "state/lock.h"
 #include "tls13/keys/pair.h"
 
@@ -65,8 +66,8 @@ TEST(Tls13Records, GoOnWhereTheSocketStopped) {
 TEST(Tls13Records, HideTheirLength) {
     for (const int checkLimit : {0, 400}) {
         Pair pair;
-        pair.client.environment->paddingProtectMaxSize = 100;
-        pair.server.environment->paddingCheckProtectMaxSize = checkLimit;
+        pair.client.environment->records->paddingProtectMaxSize = 100;
+        pair.server.environment->records->paddingCheckProtectMaxSize = checkLimit;
         pair.useApplicationKeys(0x1305);
         for (const unsigned length : {0U, 10U, 99U, 100U, 300U}) {
             pair.client.send(makeData(length));
