@@ -5,25 +5,31 @@
 #include "cms/base/presence.h"
 #include "state/connection.h"
 
-// Leaves the connection to other threads while the application's code runs or the socket is waited for.
+// Leaves the connection to other threads while the application's code runs or the socket is waited for. Without session protection the lock is kept:
+// a forked child takes it over, and at the end of the process it is given back, since the thread may not come back itself.
 class ConnectionLockFreed {
 public:
-    explicit ConnectionLockFreed(SecureSocHandle& connection) : d_lock(connection.settings.sessionProtectionIo ? connection.lock.get() : nullptr) {
-        if (d_lock == nullptr)
-            return;
-        d_lock->unlockForIO();
+    explicit ConnectionLockFreed(SecureSocHandle& connection)
+        : d_lock(connection.lock.get()), d_isFree(d_lock != nullptr && connection.settings.sessionProtectionIo) {
+        if (d_isFree)
+            d_lock->unlockForIO();
         d_presence.emplace(ZVTPresence::waiting);
     }
     ~ConnectionLockFreed() {
-        if (d_lock == nullptr)
-            return;
+        const bool isKeptTooLong = !d_isFree && d_lock != nullptr && ZVTPresence::isProcessEnding();
+        if (isKeptTooLong)
+            d_lock->unlock();
         d_presence.reset();
-        d_lock->relockAfterIO();
+        if (isKeptTooLong)
+            d_lock->lock();
+        if (d_isFree)
+            d_lock->relockAfterIO();
     }
     ConnectionLockFreed(const ConnectionLockFreed&) = delete;
     ConnectionLockFreed& operator=(const ConnectionLockFreed&) = delete;
 
 private:
     std::optional<ZVTPresence> d_presence;
-    ZVTSSLSOCMutex* d_lock;  // outlives a close, which only retires it
+    ZVTSSLSOCMutex* const d_lock;  // outlives a close, which only retires it
+    const bool d_isFree;
 };

@@ -88,6 +88,29 @@ TEST(Exit, aLateHandlerCanCloseWhatOthersWaitIn) {
               0);
 }
 
+// Without session protection a thread keeps the connection while it waits for the peer.
+TEST(Exit, aLateHandlerCanWakeWhoKeepsAConnection) {
+    EXPECT_EQ(endAfter([] {
+                  static const auto ends = socketPair();
+                  static void* soc = nullptr;
+                  static int code = 0;
+                  static const Environment& client =
+                      *new Environment(ZVT_CLIENT_SESSION, keyringOfBothEnds(),
+                                       speaking(ZVT_PROTOCOL_TLSV12, {{ZVT_USE_SESSION_PROTECTION_IO, ZVT_USE_SESSION_PROTECTION_IO_OFF}}));
+                  EXPECT_OK(zvt_secure_soc_open(client.handle, &soc));
+                  EXPECT_OK(zvt_attribute_set_numeric_value(soc, ZVT_FD, ends.second));
+                  static std::thread& waiter = *new std::thread([] { code = zvt_secure_soc_init(soc); });
+                  char hello = 0;
+                  EXPECT_EQ(::read(ends.first, &hello, 1), 1);
+                  farewell = [] {
+                      ::shutdown(ends.second, SHUT_RDWR);
+                      waiter.join();
+                      std::_Exit(code == ZVT_INVALID_HANDLE && zvt_secure_soc_close(&soc) == 0 ? 0 : 2);
+                  };
+              }),
+              0);
+}
+
 // As the destructor of a global object does that owns its threads.
 TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
     EXPECT_EQ(endAfter([] {
