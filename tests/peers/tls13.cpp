@@ -42,11 +42,9 @@ struct Keys {
     std::string keyring;
 
     Keys() {
-        const std::pair<const char*, pki::KeyKind> kinds[] = {{"RSA", pki::KeyKind::RSA},
-                                                              {"RSAPSS", pki::KeyKind::RSAPSS},
-                                                              {"P256", pki::KeyKind::P256},
-                                                              {"P384", pki::KeyKind::P384},
-                                                              {"P521", pki::KeyKind::P521}};
+        const std::pair<const char*, pki::KeyKind> kinds[] = {
+            {"RSA", pki::KeyKind::RSA},   {"RSAPSS", pki::KeyKind::RSAPSS}, {"RSAPSSWithSHA384", pki::KeyKind::RSAPSSWithSHA384},
+            {"P256", pki::KeyKind::P256}, {"P384", pki::KeyKind::P384},     {"P521", pki::KeyKind::P521}};
         std::vector<pki::Entry> entries;
         for (const auto& [label, kind] : kinds) {
             all.push_back({label, pki::makeLeaf("localhost", root, {.key = kind})});
@@ -138,7 +136,7 @@ TEST_P(CertificateKind, isShown) {
     ASSERT_OK(connection.handshake()) << client.output();
     talk(connection, client);
 }
-INSTANTIATE_TEST_SUITE_P(Keys, CertificateKind, ::testing::Values("RSA", "RSAPSS", "P256", "P384", "P521"),
+INSTANTIATE_TEST_SUITE_P(Keys, CertificateKind, ::testing::Values("RSA", "RSAPSS", "RSAPSSWithSHA384", "P256", "P384", "P521"),
                          [](const auto& test) { return test.param; });
 
 // A side that knows TLS 1.3 alone tells an older peer what is wrong.

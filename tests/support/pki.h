@@ -17,7 +17,7 @@ typedef struct x509_st X509;
 //     std::string file = folder.write("server.p12", pki::pkcs12({{server, "server"}}, {root}, "secret"));
 namespace pki {
 
-enum class KeyKind { RSA, RSAPSS, P256, P384, P521 };
+enum class KeyKind { RSA, RSAPSS, P256, P384, P521, RSAPSSWithSHA384 };  // the last allows no other hash
 
 struct Options {
     KeyKind key = KeyKind::P256;

@@ -2,6 +2,8 @@
 
 #include "cms/token/key.h"
 
+#include <optional>
+
 #include "cms/asn1/utility.h"
 #include "cms/crypto/algorithms.h"
 #include "cms/crypto/libcrypto.h"
@@ -63,6 +65,18 @@ ZVTBuffer encodeECDSASignature(ZVTASNCBuffer numbers) {
     return ZVTASNUtility::getDEREncoding(signature);
 }
 
+// Certificates for RSA-PSS alone may also demand a hash and a salt.
+std::optional<ZVTKRYPrivateKey::Pss> demandedPss(const ZVTKRYKey& publicKey) {
+    if (EVP_PKEY_is_a(publicKey.getHandle(), "RSA-PSS") != 1)
+        return {};
+    ZVTASNSubjectPublicKeyInfo spki;
+    ZVTASNUtility::setDEREncoding(spki, publicKey.getKeyBlob());
+    ZVTKRYPrivateKey::Pss pss{"SHA256", "SHA256", 32};
+    if (const ZVTASNCBuffer demands = spki.algorithm.parameters; !demands.empty())
+        ZVTASNUtility::decodePSSParams(demands, pss.hash, pss.maskHash, pss.saltLength);
+    return pss;
+}
+
 class TokenKey final : public ZVTKRYPrivateKey {
 public:
     TokenKey(std::shared_ptr<const ZVTPKCS11Token> token, const ZVTPKCS11ObjectName& name, const ZVTKRYKey& publicKey)
@@ -73,15 +87,7 @@ public:
           d_length(static_cast<unsigned>(EVP_PKEY_get_bits(publicKey.getHandle()) + 7) / 8) {}
 
     ZVTBuffer sign(const char* hashName, const Pss* pss, ZVTASNCBuffer data, bool fips) const override {
-        const ZVTPKCS11Hash& hash = findTokenHash(hashName, fips);
-        const ZVTBuffer digest = digestOf(hash, data, fips);
-        if (pss == nullptr) {
-            ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
-            return signDigest(hash, digest, [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) { return signIn(session, mechanism, input); });
-        }
-        CK_RSA_PKCS_PSS_PARAMS padding{hash.mechanism, findTokenHash(pss->maskHash.c_str(), fips).maskFunction,
-                                       static_cast<CK_ULONG>(pss->saltLength)};
-        return signWith({CKM_RSA_PKCS_PSS, &padding, sizeof padding}, digest);
+        return signData(hashName, pss, data, fips, [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) { return signWith(mechanism, input); });
     }
     ZVTBuffer signUnhashed(ZVTASNCBuffer data, bool) const override { return signWith({CKM_RSA_PKCS, nullptr, 0}, data); }
 
@@ -91,9 +97,7 @@ public:
 
     // The numbers of the key are hidden, but its signatures tell.
     bool belongsTo(const ZVTKRYKey& publicKey, bool fips) const override {
-        const ZVTASNCBuffer probe(std::string_view("Does this key belong to its certificate?"));
-        const EVP_MD* const hash = fetchedDigest(findTokenHash("SHA256", fips).number, fips);
-        return ZVTKRYVerificationAlgorithm(hash, publicKey, fips).verify(probe, sign("SHA256", nullptr, probe, fips));
+        return signsFor(publicKey, fips, [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) { return signWith(mechanism, input); });
     }
 
 private:
@@ -104,11 +108,28 @@ private:
     const unsigned d_length;  // of the modulus, or of the order of the curve
 
     template <class Sign>
-    ZVTBuffer signDigest(const ZVTPKCS11Hash& hash, ZVTBuffer digest, Sign sign) const {
+    ZVTBuffer signData(const char* hashName, const Pss* pss, ZVTASNCBuffer data, bool fips, Sign sign) const {
+        const ZVTPKCS11Hash& hash = findTokenHash(hashName, fips);
+        ZVTBuffer digest = digestOf(hash, data, fips);
+        if (pss != nullptr) {
+            CK_RSA_PKCS_PSS_PARAMS padding{hash.mechanism, findTokenHash(pss->maskHash.c_str(), fips).maskFunction,
+                                           static_cast<CK_ULONG>(pss->saltLength)};
+            return sign({CKM_RSA_PKCS_PSS, &padding, sizeof padding}, digest);
+        }
         if (d_isRSA)
             return sign({CKM_RSA_PKCS, nullptr, 0}, encodeDigestInfo(hash, digest));
         digest.truncate(std::min(digest.getLength(), d_length));  // ECDSA uses no more, and some cards refuse more
         return encodeECDSASignature(sign({CKM_ECDSA, nullptr, 0}, digest));
+    }
+
+    template <class Sign>
+    bool signsFor(const ZVTKRYKey& publicKey, bool fips, Sign sign) const {
+        const ZVTASNCBuffer probe(std::string_view("Does this key belong to its certificate?"));
+        const std::optional<Pss> pss = demandedPss(publicKey);
+        const ZVTString hashName = pss ? pss->hash : "SHA256";
+        const ZVTBuffer signature = signData(hashName.c_str(), pss ? &*pss : nullptr, probe, fips, sign);
+        const EVP_MD* const hash = fetchedDigest(findTokenHash(hashName.c_str(), fips).number, fips);
+        return ZVTKRYVerificationAlgorithm(hash, publicKey, fips).verify(probe, signature);
     }
 
     ZVTBuffer signWith(CK_MECHANISM mechanism, ZVTASNCBuffer input) const {
@@ -178,14 +199,11 @@ private:
 
     // True also when it cannot be told.
     bool signsForPublicKey(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE object) const {
-        const ZVTASNCBuffer probe(std::string_view("Which key is it?"));
-        const ZVTPKCS11Hash& hash = findTokenHash("SHA256", false);
         try {
-            const ZVTBuffer signature = signDigest(hash, digestOf(hash, probe, false), [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) {
+            return signsFor(d_publicKey, false, [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) {
                 checkDriver(session->C_SignInit(session.handle(), &mechanism, object), "C_SignInit");
                 return finishSignature(session, input);
             });
-            return ZVTKRYVerificationAlgorithm(fetchedDigest(hash.number, false), d_publicKey, false).verify(probe, signature);
         } catch (const ZVTKRYException&) {  // a signature of another length
             return false;
         } catch (const ZVTPKCS11Exception&) {

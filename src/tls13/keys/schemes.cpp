@@ -64,6 +64,14 @@ PSSParameters getPSSParameters(const ZVTASNAlgorithmID& algorithm) {
     return found;
 }
 
+// A key for RSA-PSS alone may demand a hash and a minimal salt.
+bool isAllowedByKey(const Scheme& scheme, const ZVTASNAlgorithmID& key) {
+    if (!(key.algorithm == VALUE_RSASSAPSSSignature) || ZVTASNCBuffer(key.parameters).empty())
+        return true;
+    const PSSParameters pss = getPSSParameters(key);
+    return pss.hash == scheme.hash && pss.maskHash == scheme.hash && pss.saltLength <= scheme.saltLength;
+}
+
 // An issuer that the chain lacks may have a key of any kind.
 bool mayIssuerHaveKey(std::string_view kind, const ZVTASNx509Certificate& certificate, const SSLCertificateList& chain) {
     bool isKnown = false;
@@ -94,7 +102,7 @@ bool isSignedWith(const Scheme& scheme, const ZVTASNx509Certificate& certificate
 bool isSchemeForKey(std::uint32_t code, const ZVTKeyRecord& key) {
     const Scheme* const scheme = findScheme(code);
     const ZVTASNSubjectPublicKeyInfo& own = key.certificate.subjectPublicKeyInfo();
-    if (scheme == nullptr || scheme->key.empty() || !(own.algorithm.algorithm == scheme->key))
+    if (scheme == nullptr || scheme->key.empty() || !(own.algorithm.algorithm == scheme->key) || !isAllowedByKey(*scheme, own.algorithm))
         return false;
     if (scheme->exactBits == 0 && scheme->minimumBits == 0)
         return true;

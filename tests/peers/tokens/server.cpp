@@ -29,6 +29,8 @@ TEST_F(TokenServer, servesBothToolsWithAChainFromTokenAndStore) {
     } cases[] = {
         {"rsa", TLS13, "TLS_AES_128_GCM_SHA256"},
         {"p256", TLS13, "TLS_AES_256_GCM_SHA384"},
+        {"pss", TLS13, "TLS_AES_128_GCM_SHA256"},
+        {"pss384", TLS13, "TLS_AES_128_GCM_SHA256"},
         {"rsa", TLS12, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256"},
         {"p256", TLS12, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"},
         {"rsa", TLS12, "TLS_RSA_WITH_AES_128_GCM_SHA256"},

@@ -1,6 +1,7 @@
 #include "peers/tokens/token.h"
 
 #include <dlfcn.h>
+#include <openssl/x509.h>
 
 #include <fstream>
 
@@ -10,6 +11,15 @@ void runTokenTool(const Arguments& arguments) {
     Process tool(arguments);
     tool.closeInput();
     EXPECT_EQ(tool.wait(), 0) << tool.output();
+}
+
+// softhsm2-util knows no key that is bound to RSA-PSS. On the token it is an ordinary one, and only its certificate binds it.
+pki::Identity withoutBonds(const pki::Identity& bound) {
+    const std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_INFO_free)> info(EVP_PKEY2PKCS8(bound.key.get()), PKCS8_PRIV_KEY_INFO_free);
+    const unsigned char* numbers = nullptr;
+    int length = 0;
+    PKCS8_pkey_get0(nullptr, &numbers, &length, nullptr, info.get());
+    return {{d2i_PrivateKey(EVP_PKEY_RSA, nullptr, &numbers, length), EVP_PKEY_free}, bound.certificate};
 }
 
 }  // namespace
@@ -32,6 +42,10 @@ SoftToken::SoftToken() : d_folder(ZVT_TOKEN_FOLDER "/token-" + std::to_string(ge
     add("issuer", issuer);
     add("rsa", rsa, &rsa);
     add("p256", p256, &p256);
+    for (const auto& [label, kind] : {std::pair{"pss", pki::KeyKind::RSAPSS}, {"pss384", pki::KeyKind::RSAPSSWithSHA384}}) {
+        const pki::Identity bound = pki::makeLeaf("localhost", issuer, {.key = kind}), key = withoutBonds(bound);
+        add(label, bound, &key);
+    }
     add("client", authority.client, &authority.client);
     add("mismatch", authority.p256, &p256);
     add("lonely", authority.rsa);

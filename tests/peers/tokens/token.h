@@ -8,6 +8,7 @@
 // A SoftHSM2 token "tok", filled once for all tests by the usual tools:
 //   rsa, p256   servers' keys, issued by an authority whose certificate is on the token alone
 //   client      a client's key               mismatch   a certificate with the key of another
+//   pss, pss384   servers' keys whose certificates allow RSA-PSS alone, the second only with SHA-384
 //   lonely      a certificate without key    marked, unmarked   roots with and without CKA_TRUSTED
 //   a-..., b-...   keys of both kinds under one identifier for each set; those of the second have one label too
 struct SoftToken {
