@@ -168,6 +168,8 @@ int Process::wait() {
         }
         d_pid = -1;
         d_result = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+        std::unique_lock lock(d_mutex);
+        d_changed.wait_for(lock, 5s, [this] { return d_ended; });  // its last words may still be on their way
     }
     return d_result;
 }
