@@ -32,6 +32,13 @@ constexpr void enter(tls13ExtnRow& row) {
     }
 }
 
+template <class Processor>
+constexpr bool isSentIn(ExtnPlace place) {
+    if constexpr (requires { &Processor::encode; })
+        return std::ranges::find(Processor::places, place) != std::end(Processor::places);
+    return false;
+}
+
 // Each processor says in which messages it serves. The second hellos are like the first ones, where nobody serves them alone.
 template <class... Processors>
 constexpr tls13ExtnRow row(unsigned type, InSecondHello inSecondHello, const char* limit) {
@@ -39,7 +46,7 @@ constexpr tls13ExtnRow row(unsigned type, InSecondHello inSecondHello, const cha
     (enter<Processors>(made), ...);
     for (const auto& [second, first] :
          {std::pair{ExtnPlace::secondClientHello, ExtnPlace::clientHello}, {ExtnPlace::secondServerHello, ExtnPlace::serverHello}}) {
-        if (made.at(second).encode == nullptr)
+        if (!(isSentIn<Processors>(second) || ...))
             made.at(second) = made.at(first);
     }
     return made;
