@@ -79,12 +79,14 @@ static void advise(int code) {
         {ZVTVAL_ERROR_NO_AVAILABLE_CRL_DATASOURCE, "No source of revocation lists could be asked: --trace FILE tells why."},
         {ZVT_KEYRING_OPEN_ERROR, "Does the file given with --ca or --keyring exist?"},
         {ZVT_KEYFILE_IO_ERROR, "Can the file given with --ca or --keyring be read?"},
-        {ZVT_ERROR_BAD_KEYFILE_PASSWORD, "Look at --password."},
+        {ZVT_KEYFILE_INVALID_FORMAT, "The file given with --ca or --keyring has to be PEM or PKCS#12."},
+        {ZVT_ERROR_BAD_KEYFILE_PASSWORD, "Look at --password, or at --stash: a file that everybody can read is not used."},
         {ZVT_BAD_FORMAT_OR_INVALID_PASSWORD, "Look at --password."},
         {ZVT_ERROR_NO_CIPHERS, "Client and server share no version or cipher suite: look at --protocols."},
         {ZVT_ERROR_PROTOCOL_MISMATCH, "Client and server share no version: look at --protocols."},
+        {ZVT_ERROR_BAD_MESSAGE, "Does the server speak TLS on this port? --trace FILE writes down what came."},
         {ZVT_ERROR_IO, "Is the server there, on this port and with this protocol?"},
-        {ZVT_ERROR_SOCKET_CLOSED, "The server ended the connection: its log may tell why. It may want a client certificate (--keyring)."},
+        {ZVT_ERROR_SOCKET_CLOSED, "The server ended the connection: its log may tell why. It may want a client certificate (--keyring, --label)."},
     };
     for (size_t i = 0; i < sizeof advices / sizeof *advices; i++) {
         if (advices[i].code == code) {
@@ -139,7 +141,7 @@ static void explain_end(void* soc, int code) {
     else if (alert == 0)
         fprintf(stderr, "The server closed without a goodbye. Many do so behind a whole answer, but an answer that was cut off looks the same.\n");
     else /* in TLS 1.3, a server judges the client when that has finished already */
-        fprintf(stderr, "The server refused to go on, with alert %d. If it wants a client certificate, --keyring names one.\n", alert / 256);
+        fprintf(stderr, "The server refused to go on, with alert %d. It may want a client certificate (--keyring, --label).\n", alert / 256);
 }
 
 /* Carries data both ways until the server closes. Answers whether everything arrived. It reads on while a write is blocked: the server

@@ -273,7 +273,9 @@ static int has_usable_key(const struct settings* settings) {
     if (code == ZVT_ERROR_CERT_VALIDATION)
         fprintf(stderr, "The server's own chain is incomplete or not valid: the file needs the certificates of its authorities, up to the root.\n");
     else if (code == ZVT_ERROR_BAD_KEYFILE_LABEL)
-        fprintf(stderr, "The file needs a key with its certificate, under the --label if one is given. --trace FILE tells what was passed over.\n");
+        fprintf(stderr,
+                "The file needs a key with its certificate, under the --label if one is given. 'openssl pkey' converts keys that are marked\n"
+                "RSA PRIVATE KEY or EC PRIVATE KEY. --trace FILE tells what was passed over.\n");
     return 0;
 }
 
@@ -330,7 +332,9 @@ int main(int argc, char** argv) {
     code = zvt_environment_init(env);
     if (code != 0)
         report(settings.keyring, code);
-    else if (has_usable_key(&settings) && listen_on(port))
+    if (code == ZVT_ERROR_BAD_KEYFILE_PASSWORD && settings.stash != NULL)
+        fprintf(stderr, "A file for --stash that is missing, or that everybody can read, is not used.\n");
+    if (code == 0 && has_usable_key(&settings) && listen_on(port))
         run(threads);
     else
         code = 1;
