@@ -36,28 +36,38 @@ const Environment& makeEnvironment(int role) {
     return *new Environment(role, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV13));
 }
 
+// GoogleTest does not outlive exit(), and these threads may, so they use nothing of it.
+int shakeHandsOnce(const Environment& end, int fd) {
+    void* soc = nullptr;
+    int code = zvt_secure_soc_open(end.handle, &soc);
+    if (code == 0)
+        code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
+    if (code == 0)
+        code = zvt_secure_soc_init(soc);
+    if (code == 0)
+        code = zvt_secure_soc_close(&soc);
+    ::close(fd);
+    return code;
+}
+void shakeHandsToTheEnd(const Environment& client, const Environment& server, std::atomic<int>& handshakes) {
+    for (int code = 0, peersCode = 0; code != ZVT_INVALID_HANDLE && peersCode != ZVT_INVALID_HANDLE; ++handshakes) {
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)
+            std::_Exit(3);
+        std::thread peer([&] { peersCode = shakeHandsOnce(server, ends[0]); });
+        code = shakeHandsOnce(client, ends[1]);
+        peer.join();
+    }
+}
+
 TEST(Exit, duringHandshakesIsClean) {
     constexpr int pairs = 4, runs = 12;
     for (int run = 0; run < runs; ++run) {
         EXPECT_EQ(endAfter([&] {
                       static std::atomic<int> handshakes{0};
                       static const Environment &client = makeEnvironment(ZVT_CLIENT_SESSION), &server = makeEnvironment(ZVT_SERVER_SESSION);
-                      const auto shakeHands = [](const Environment& end, int fd) {
-                          Connection connection(end, fd);
-                          handshakes += connection.handshake() == 0;
-                      };
-                      for (int pair = 0; pair < pairs; ++pair) {
-                          std::thread([=] {
-                              for (;;) {
-                                  int ends[2];  // GoogleTest does not outlive exit(), so nothing of it is used here
-                                  if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)
-                                      std::_Exit(3);
-                                  std::thread peer([=] { shakeHands(server, ends[0]); });
-                                  shakeHands(client, ends[1]);
-                                  peer.join();
-                              }
-                          }).detach();
-                      }
+                      for (int pair = 0; pair < pairs; ++pair)
+                          std::thread([] { shakeHandsToTheEnd(client, server, handshakes); }).detach();
                       while (handshakes < 4 * pairs + run)
                           std::this_thread::yield();
                   }),
@@ -152,28 +162,9 @@ TEST(Exit, othersLeaveWhileALateHandlerWaits) {
                   constexpr int pairs = 4;
                   static std::atomic<int> handshakes{0}, leavers{0};
                   static const Environment &client = makeEnvironment(ZVT_CLIENT_SESSION), &server = makeEnvironment(ZVT_SERVER_SESSION);
-                  const auto shakeHands = [](const Environment& end, int fd) {
-                      void* soc = nullptr;
-                      int code = zvt_secure_soc_open(end.handle, &soc);
-                      if (code == 0)
-                          code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
-                      if (code == 0)
-                          code = zvt_secure_soc_init(soc);
-                      if (code == 0)
-                          code = zvt_secure_soc_close(&soc);
-                      ::close(fd);
-                      return code;
-                  };
                   for (int pair = 0; pair < pairs; ++pair) {
-                      std::thread([=] {
-                          for (int code = 0, peersCode = 0; code != ZVT_INVALID_HANDLE && peersCode != ZVT_INVALID_HANDLE; ++handshakes) {
-                              int ends[2];
-                              if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0)
-                                  std::_Exit(3);
-                              std::thread peer([&] { peersCode = shakeHands(server, ends[0]); });
-                              code = shakeHands(client, ends[1]);
-                              peer.join();
-                          }
+                      std::thread([] {
+                          shakeHandsToTheEnd(client, server, handshakes);
                           ++leavers;
                       }).detach();
                   }
