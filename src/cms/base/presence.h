@@ -59,7 +59,7 @@ private:
 
     void turnTo(Kind kind) {
         const Kind before = d_place.kind.load(std::memory_order_relaxed);
-        d_place.kind.store(kind, std::memory_order_relaxed);
+        d_place.kind.store(kind, std::memory_order_release);  // whoever sees a thread wait may free what it has used
         std::atomic_signal_fence(std::memory_order_seq_cst);
         if (kind == working && before == waiting && isProcessEnding()) [[unlikely]]
             stop();
