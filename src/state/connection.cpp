@@ -34,7 +34,7 @@ Ending& SecureSocHandle::getEnding() {
 
 void SecureSocHandle::askToLeave() noexcept {
     d_isToBeLeft = true;
-    if (d_process == zvt_getProcessMark())  // a copy would break off the questions of its original
+    if (d_forkCount == zvt_getForkCount())  // a copy would break off the questions of its original
         leaving.request_stop();
 }
 

@@ -93,5 +93,5 @@ public:
 
 private:
     std::atomic<bool> d_isToBeLeft{false};
-    const std::uint64_t d_process = zvt_getProcessMark();  // the one that has opened it
+    const std::uint32_t d_forkCount = zvt_getForkCount();  // of the process that has opened it
 };

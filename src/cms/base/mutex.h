@@ -15,17 +15,19 @@ public:
     virtual ~ZVTMutex() = default;
 
     virtual void lock() {
-        if (!isOwn() && !inherit()) {
+        const zvtThread self = zvtThread::current();
+        if (!isHeldBy(self) && !inherit(self)) {
             d_mutex.lock();
-            d_owner.store(zvtThread::current(), std::memory_order_relaxed);
+            d_owner.store(self, std::memory_order_relaxed);
         }
         ++d_depth;
     }
     virtual bool try_lock() {
-        if (!isOwn() && !inherit()) {
+        const zvtThread self = zvtThread::current();
+        if (!isHeldBy(self) && !inherit(self)) {
             if (!d_mutex.try_lock())
                 return false;
-            d_owner.store(zvtThread::current(), std::memory_order_relaxed);
+            d_owner.store(self, std::memory_order_relaxed);
         }
         ++d_depth;
         return true;
@@ -46,10 +48,10 @@ private:
     std::atomic<zvtThread> d_owner{};
     unsigned d_depth = 0;
 
-    bool isOwn() const { return d_owner.load(std::memory_order_relaxed) == zvtThread::current(); }
-    bool inherit() {
+    bool isHeldBy(zvtThread thread) const { return d_owner.load(std::memory_order_relaxed) == thread; }
+    bool inherit(zvtThread self) {
         zvtThread owner = d_owner.load(std::memory_order_relaxed);
-        if (!owner.isGone() || !d_owner.compare_exchange_strong(owner, zvtThread::current()))
+        if (!owner.isGone() || !d_owner.compare_exchange_strong(owner, self))
             return false;
         d_depth = 0;
         return true;

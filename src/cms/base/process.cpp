@@ -29,7 +29,11 @@ const int zvtThread::s_registered = pthread_atfork(nullptr, nullptr, [] {
     beginChild();
 });
 
+std::uint32_t zvt_getForkCount() {
+    return forkCount.load(std::memory_order_relaxed);
+}
+
 // The number of a process comes again, after its end or in another container. The count misses copies that are made without fork().
 std::uint64_t zvt_getProcessMark() {
-    return std::uint64_t{forkCount.load(std::memory_order_relaxed)} << 32 | static_cast<std::uint32_t>(getpid());
+    return std::uint64_t{zvt_getForkCount()} << 32 | static_cast<std::uint32_t>(getpid());
 }

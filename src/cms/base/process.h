@@ -9,6 +9,8 @@
 // Tells a process from its copies: what must not go on in one is kept with the mark of the process that began it. A fork gives the child a mark that
 // no process before it had in its place; it is never 0. Cheap enough for every use.
 std::uint64_t zvt_getProcessMark();
+// The part of it that needs no system call: it misses copies that are made without fork().
+std::uint32_t zvt_getForkCount();
 
 // A thread, as others remember it. Its number never comes again. A fork copies only the thread that calls it, so in the child all the others are
 // gone, whatever they were at.

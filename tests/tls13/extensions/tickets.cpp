@@ -13,6 +13,21 @@ protected:
         issueTicket();
         reconnect();
     }
+    // The next connection offers it as `change` leaves it.
+    template <class Change>
+    void changeKeptTicket(Change change) {
+        ZvtSSLSession& session = *client.shp().session;
+        session.majorVersion = 3;
+        ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
+        TLSV13ClientSideNewSessionTicket store;
+        store.decode(session.ticket);
+        TLSV13NewSessionTicket ticket;
+        readBody(store.entries.at(0).newSessionTicket, ticket);
+        change(store.entries.at(0), ticket);
+        session.ticket = store.encode();
+        client.context->sidCacheManager->Replace(session, false);
+        reconnect();
+    }
     bool isResumed() { return !client.shp().session->newSession && !server.shp().session->newSession; }
 };
 
@@ -43,40 +58,26 @@ TEST_F(Tickets, bringTheSessionBack) {
 
 // Some clients take only short nonces. Those of older servers under the same key were the whole IV.
 TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
-    ZvtSSLSession& session = *client.shp().session;
-    session.majorVersion = 3;
-    ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
-    TLSV13ClientSideNewSessionTicket store;
-    store.decode(session.ticket);
-    TLSV13NewSessionTicket ticket;
-    readBody(store.entries.at(0).newSessionTicket, ticket);
-    EXPECT_EQ(ticket.ticket_nonce.length, 8U);
-    ticket.ticket_nonce.setValue(ZVTBuffer(ZVTASNCBuffer(ticket.ticket.getValue()).sub(0, 12)));
-    writeBody(store.entries.at(0).newSessionTicket, HandshakeType::newSessionTicket, ticket);
-    session.ticket = store.encode();
-    client.context->sidCacheManager->Replace(session, false);
-    reconnect();
+    changeKeptTicket([](auto& entry, TLSV13NewSessionTicket& ticket) {
+        EXPECT_EQ(ticket.ticket_nonce.length, 8U);
+        ticket.ticket_nonce.setValue(ZVTBuffer(ZVTASNCBuffer(ticket.ticket.getValue()).sub(0, 12)));
+        writeBody(entry.newSessionTicket, HandshakeType::newSessionTicket, ticket);
+    });
     ASSERT_EQ(exchange(), accepted);
     EXPECT_TRUE(isResumed());
 }
 
 // An application may keep sessions from one process to the next, and the clock may have been set back in between.
 TEST_F(Tickets, fromALaterDateAreNew) {
-    ZvtSSLSession& session = *client.shp().session;
-    session.majorVersion = 3;
-    ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
-    TLSV13ClientSideNewSessionTicket store;
-    store.decode(session.ticket);
-    TLSV13NewSessionTicket ticket;
-    readBody(store.entries.at(0).newSessionTicket, ticket);
-    store.entries.at(0).receivedSeconds.set(store.entries.at(0).receivedSeconds.get() + 5000);
-    session.ticket = store.encode();
-    client.context->sidCacheManager->Replace(session, false);
-    reconnect();
+    unsigned mask = 0;
+    changeKeptTicket([&](auto& entry, TLSV13NewSessionTicket& ticket) {
+        entry.receivedSeconds.set(entry.receivedSeconds.get() + 5000);
+        mask = ticket.ticket_age_add.get();
+    });
     ASSERT_EQ(exchange(), accepted);
     Offer offer;
     offer.assign(*client.processor->getHellos().clientHello.extensions.list.find(ExtensionType::preSharedKey));
-    EXPECT_EQ(offer.identities.at(0).obfuscated_ticket_age.get(), ticket.ticket_age_add.get());
+    EXPECT_EQ(offer.identities.at(0).obfuscated_ticket_age.get(), mask);
 }
 
 TEST_F(Tickets, surviveARetry) {
