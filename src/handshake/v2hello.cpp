@@ -8,6 +8,7 @@
 #include "codec/numbers.h"
 #include "codec/tls/sslv2.h"
 #include "engine/protocolmanager.h"
+#include "engine/resumable.h"
 #include "handshake/hello.h"
 #include "handshake/suites.h"
 #include "record/codes.h"
@@ -117,6 +118,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     shp->offeredSessionId = sessionId;
     session.newSession = true;
     session.majorVersion = 3;
+    bindToOwnKey(*shp);
 
     SSLV2ClientHello hello;
     const ZVTBuffer specs = makeCipherSpecs(*shp);

@@ -536,6 +536,14 @@ TEST(OlderResumption, KeepsTheRenewedTicket) {
     }
 }
 
+// With default settings a client opens in SSL 2.0's format. The session belongs to its own key all the same, which nobody asks for here.
+TEST(OlderResumption, FollowsAHelloInSSLv2Format) {
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{pki::makeLeaf("one.example", root(), {.key = pki::KeyKind::RSA}), "own"}}, {root()})),
+        client(ZVT_CLIENT_SESSION, keysOf("alice"));
+    for (const char* const kind : {"full", "resumed"})
+        EXPECT_EQ(Visit(server, client).finish(), kind);
+}
+
 // The client's record of the session is changed; to the client it looks as if the server had changed its mind.
 TEST(OlderResumption, IsRefusedOnOtherTerms) {
     const Settings withEms{{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, 1}, {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE, 1}};
