@@ -11,6 +11,7 @@
 #include "engine/protocolmanager.h"
 #include "record/keptinput.h"
 #include "record/readingturn.h"
+#include "record/recordread.h"
 #include "record/sending.h"
 #include "state/connection.h"
 #include "state/environment/hellos.h"
@@ -69,13 +70,16 @@ int takeRecordsAside(HandshakeEngine& protocol) {
     std::uint8_t nothing;
     const int result = answerEvents([&] { return protocol.Receive(&nothing, 0); });
     keepInput(shp);
+    releaseReadBuffer(shp);  // the next read may be far away
     return std::min(result, 0);
 }
 
 // Goes on with the handshake, and leaves data of the application where they are.
 int takeMessages(HandshakeEngine& protocol) {
     const ReadingTurn turn(*protocol.shp);
-    return answerEvents([&] { return protocol.shp->state > state_Connect ? protocol.Receive() : protocol.Handshake(); });
+    const int result = answerEvents([&] { return protocol.shp->state > state_Connect ? protocol.Receive() : protocol.Handshake(); });
+    releaseReadBuffer(*protocol.shp);
+    return result;
 }
 
 // Some programs repeat a call until it is done, and read only then. Others have a thread that waits for the descriptor, and must find the data there.

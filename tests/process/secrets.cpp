@@ -167,4 +167,32 @@ TEST_F(Secrets, ADatagramThatCameBeforeItsKeysGoesWhenItHasBeenRead) {
     EXPECT_EQ(countInMemory(sent), 1) << "besides the two that stand here";
 }
 
+// The operation has met the data, and kept them for the read.
+TEST_F(Secrets, DataThatARenegotiationHasMetGoWhenTheyHaveBeenRead) {
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV12, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    MemoryEnd client, server;
+    ASSERT_OK(client.open(clientSide.handle));
+    ASSERT_OK(server.open(serverSide.handle));
+    ASSERT_OK(shakeHandsInMemory(client, server));
+    ASSERT_EQ(client.read(), ZVT_EVENT_IO_WANT_READ);  // whoever has read will not do so while it calls
+
+    const std::string end = "The messages that follow are too short to cover this.", sent = std::string(8000, 'x') + end;
+    ASSERT_OK(server.write(sent));
+    int code = ZVT_EVENT_IO_WANT_READ;
+    for (int round = 0; round < 6 && code != 0; ++round) {
+        server.deliverTo(client);
+        code = client.operate(ZVT_SOC_RENEGOTIATE);
+        client.deliverTo(server);
+        ASSERT_EQ(server.read(), ZVT_EVENT_IO_WANT_READ);
+    }
+    ASSERT_OK(code);
+
+    std::string received(sent.size(), '\0');
+    int count = 0;
+    ASSERT_OK(zvt_secure_soc_read(client.handle, received.data(), static_cast<int>(received.size()), &count));
+    EXPECT_EQ(received, sent);
+    EXPECT_EQ(countInMemory(end), 2) << "besides the two that stand here";
+}
+
 }  // namespace
