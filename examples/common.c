@@ -203,12 +203,17 @@ int shake_hands(void* soc) {
     return code;
 }
 
-int report_handshake(void* soc, int code) {
-    const int reason = soc != NULL ? zvt_get_last_validation_error(soc) : 0;
+int alert_of(void* soc) {
+    enum { fatal = 2 };
     int alert = 0;
+    return soc != NULL && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert % 256 == fatal ? alert / 256 : -1;
+}
+
+int report_handshake(void* soc, int code) {
+    const int reason = soc != NULL ? zvt_get_last_validation_error(soc) : 0, alert = alert_of(soc);
     report("handshake", code);
-    if (soc != NULL && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert % 256 == 2)
-        fprintf(stderr, "The other side refused, with alert %d. RFC 8446, section 6, names them.\n", alert / 256);
+    if (alert >= 0)
+        fprintf(stderr, "The other side refused, with alert %d. RFC 8446, section 6, names them.\n", alert);
     if (reason != 0 && reason != code)
         report("certificate", reason);
     return reason != 0 ? reason : code;

@@ -41,6 +41,9 @@ int waited_for_verdict(int code);
 /* zvt_secure_soc_init, which waits while the library's workers check the chain. */
 int shake_hands(void* soc);
 
+/* The number of the alert with which the other side has refused to go on; -1: it has not. */
+int alert_of(void* soc);
+
 /* Reports a failed handshake, and what was wrong with the peer's certificate if that was the matter. Answers the code that tells most. */
 int report_handshake(void* soc, int code);
 

@@ -63,8 +63,30 @@ static void stop_blocking(int fd) {
     fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) | O_NONBLOCK);
 }
 
-/* What a person can look at after a failure. */
-static void advise(int code) {
+/* What the alert of a server that has refused may mean; null: nobody can tell. */
+static const char* advice_for_alert(int alert) {
+    switch (alert) {
+        case 40:
+            return "Client and server share no version or cipher suite (--protocols), or the server wants a client certificate (--keyring, --label).";
+        case 42:
+        case 43:
+        case 44:
+        case 45:
+        case 46:
+        case 48:
+        case 116:
+            return "The server wants a client certificate that it can trust: look at --keyring and --label.";
+        case 70:
+            return "Client and server share no version: look at --protocols.";
+        case 112:
+            return "The server does not know this name: --name HOST asks for another.";
+        default:
+            return NULL;
+    }
+}
+
+/* What a person can look at after a failure. Without a connection, soc is null. */
+static void advise(void* soc, int code) {
     static const struct {
         int code;
         const char* advice;
@@ -88,13 +110,11 @@ static void advise(int code) {
         {ZVT_ERROR_IO, "Is the server there, on this port and with this protocol?"},
         {ZVT_ERROR_SOCKET_CLOSED, "The server ended the connection: its log may tell why. It may want a client certificate (--keyring, --label)."},
     };
-    for (size_t i = 0; i < sizeof advices / sizeof *advices; i++) {
-        if (advices[i].code == code) {
-            fprintf(stderr, "%s\n", advices[i].advice);
-            return;
-        }
-    }
-    fprintf(stderr, "--trace FILE writes down what happened.\n");
+    const char* text = advice_for_alert(alert_of(soc));
+    for (size_t i = 0; i < sizeof advices / sizeof *advices && text == NULL; i++)
+        if (advices[i].code == code)
+            text = advices[i].advice;
+    fprintf(stderr, "%s\n", text != NULL ? text : "--trace FILE writes down what happened.");
 }
 
 /* The library has checked the certificate's chain. Whose certificate it is, the application has to ask. */
@@ -111,7 +131,7 @@ static int handshake(void* soc, int fd, const char* name) {
     while (is_event(code = shake_hands(soc)))
         wait_for(fd, code);
     if (code != 0) {
-        advise(report_handshake(soc, code));
+        advise(soc, report_handshake(soc, code));
         return 0;
     }
     describe(soc, line, sizeof line);
@@ -134,14 +154,14 @@ static int end_sending(void* soc, int fd) {
 
 /* Why a connection that stood has ended. */
 static void explain_end(void* soc, int code) {
-    int alert = 0;
+    const int alert = alert_of(soc);
     report("transfer", code);
-    if (code != ZVT_ERROR_SOCKET_CLOSED || zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) != 0)
-        advise(code);
-    else if (alert == 0)
+    if (alert >= 0) /* in TLS 1.3, a server judges the client when that has finished already */
+        fprintf(stderr, "The server refused to go on, with alert %d. RFC 8446, section 6, names them.\n", alert);
+    if (code == ZVT_ERROR_SOCKET_CLOSED && alert < 0)
         fprintf(stderr, "The server closed without a goodbye. Many do so behind a whole answer, but an answer that was cut off looks the same.\n");
-    else /* in TLS 1.3, a server judges the client when that has finished already */
-        fprintf(stderr, "The server refused to go on, with alert %d. It may want a client certificate (--keyring, --label).\n", alert / 256);
+    else
+        advise(soc, code);
 }
 
 /* Carries data both ways until the server closes. Answers whether everything arrived. It reads on while a write is blocked: the server
@@ -184,6 +204,9 @@ static int transfer(void* soc, int fd, int input) {
     }
     if (is_clean_close(soc, code))
         return 1;
+    while (zvt_secure_soc_read(soc, data, sizeof data, &count) == 0 && print(data, count)) {
+        /* when a write has failed, the server's last words may still be there */
+    }
     explain_end(soc, code);
     return 0;
 }
@@ -234,7 +257,7 @@ static int copy_input(void) {
 }
 
 static const char usage[] =
-    "zvt_client HOST PORT [--ca FILE | --keyring FILE] [--name HOST] [--password TEXT | --stash FILE] [--label TEXT]\n"
+    "zvt_client HOST PORT (--ca FILE | --keyring FILE) [--name HOST] [--password TEXT | --stash FILE] [--label TEXT]\n"
     "           [--protocols tls1.2,tls1.3|dtls1.2] [--post-quantum on|off] [--attribute KIND:ID=VALUE]... [--reconnect N] [--trace FILE]\n";
 
 int main(int argc, char** argv) {
@@ -274,7 +297,7 @@ int main(int argc, char** argv) {
     code = zvt_environment_init(env);
     if (code != 0) {
         report(settings.keyring, code);
-        advise(code);
+        advise(NULL, code);
         good = 0;
     }
 

@@ -151,7 +151,9 @@ static void serve(struct client* client) {
         if (!speaksDatagrams)
             await_end(client->fd);
     } else if (!isStopping) {
-        report_handshake(soc, code);
+        code = report_handshake(soc, code);
+        if (code == ZVT_ERROR_BAD_CERT || code == ZVT_ERROR_NO_CERTIFICATE)
+            fprintf(stderr, "The client has shown no certificate. --client-auth request would let it in.\n");
     }
     if (soc != NULL)
         zvt_secure_soc_close(&soc);

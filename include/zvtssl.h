@@ -42,10 +42,10 @@
  *         }
  *         TRY(zvt_secure_soc_write(soc, "hello\n", 6, &count));
  *         TRY(zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN));
- *         while (code == 0 && zvt_secure_soc_read(soc, rest, sizeof rest, &count) == 0) {
+ *         while ((code == 0 || code == ZVT_ERROR_IO) && zvt_secure_soc_read(soc, rest, sizeof rest, &count) == 0) {
  *         }
- *         TRY(zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &count));
- *         TRY(count % 256 == 2 ? ZVT_ERROR_OTHER_FATAL_ALERT : 0);
+ *         if (soc != NULL && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &count) == 0 && count % 256 == 2)
+ *             code = ZVT_ERROR_OTHER_FATAL_ALERT;
  *
  *         if (soc != NULL && (reason = zvt_get_last_validation_error(soc)) != 0)
  *             fprintf(stderr, "%s\n", zvt_msgerror(reason));
@@ -214,7 +214,7 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  *   ZVT_EVENT_IO_WANT_READ   Nothing was taken. A write of length 0 answers it while its data wait for the end of a handshake. Go on
  *                            reading meanwhile: data of the peer may stand in that handshake's way.
  *   ZVT_ERROR_IO             The transport has failed or the time is up, and any part of the bytes may still arrive. Later writes
- *                            answer ZVT_INVALID_STATE.
+ *                            answer ZVT_INVALID_STATE. Reads still bring what the peer has sent, such as the alert that tells why.
  * Before TLS 1.3, a write of length 0 answers ZVT_INVALID_BUFFER_SIZE when there is nothing to finish or events are off.
  * One thread may write while another reads.
  *

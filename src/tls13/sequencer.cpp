@@ -69,10 +69,6 @@ const char* findFailureText(std::span<const FailureText> rows, bool isServer, bo
     return row != rows.end() ? row->text : "";
 }
 
-constexpr std::uint32_t bit(int type) {
-    return 1U << type;
-}
-
 }  // namespace
 
 // One call of the sequencer.
@@ -146,7 +142,7 @@ private:
             return findFailureText(failureTexts, connection.isServer, isSending, type);
         return findFailureText(laterTexts, connection.isServer, isSending, type);
     }
-    bool isReceived(int type) const { return (d_progress.received & bit(type)) != 0; }
+    bool isReceived(int type) const { return d_progress.received.test(type); }
 
     void answerCertificateRequest() {
         if (!isReceived(certificateRequest))
@@ -176,15 +172,15 @@ private:
             if (isHandshake())
                 moveKeys(type);
         });
-        d_progress.received |= bit(type);
+        d_progress.received.set(type);
         if (type == finished && connection.isServer && isHandshake())
             issueTickets();
     }
 
     void send(int type) {
-        if (d_isWaiting || (d_progress.sent & bit(type)))
+        if (d_isWaiting || d_progress.sent.test(type))
             return;
-        d_progress.sent |= bit(type);
+        d_progress.sent.set(type);
         sendWith(*d_sequencer.factory(type == serverHello ? type | d_sequencer.d_helloRetryMask : type, owner), getFailureText(sending, type));
     }
 

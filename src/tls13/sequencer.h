@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <bitset>
 #include <memory>
 
 #include "codec/tls13/messages.h"
@@ -26,7 +26,7 @@ public:
 
 private:
     struct Progress {
-        std::uint32_t received = 0, sent = 0;  // a bit for each type of message
+        std::bitset<64> received, sent;  // by the type of the message
     };
 
     SSLHandle* d_connection;

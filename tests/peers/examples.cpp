@@ -16,21 +16,33 @@ struct WorkingFolder {
     ~WorkingFolder() { std::filesystem::current_path(before); }
 };
 
-// Whoever closes a socket with unread data in it resets the connection, and the other side may never see what was sent last.
-TEST(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
+// Its connection to a server on this machine.
+class ReadmeClient : public ::testing::Test {
+protected:
     const Authority& authority = Authority::get();
-    const pki::Folder folder;
-    folder.write("root.pem", authority.root.certificatePEM());
-    const WorkingFolder inside(folder.path(""));
+
+    // What the client answers; `serve` accepts it.
+    int greet(const std::function<void(const Listener&)>& serve) {
+        const pki::Folder folder;
+        folder.write("root.pem", authority.root.certificatePEM());
+        const WorkingFolder inside(folder.path(""));
+        const Listener listener;
+        int answer = -1;
+        std::thread client([&] {
+            const int fd = connectTo(listener.port());
+            answer = ::greet(fd, "localhost");
+            ::close(fd);
+        });
+        serve(listener);
+        client.join();
+        return answer;
+    }
+};
+
+// Whoever closes a socket with unread data in it resets the connection, and the other side may never see what was sent last.
+TEST_F(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS13));
-    const Listener listener;
-    int answer = -1;
-    std::thread client([&] {
-        const int fd = connectTo(listener.port());
-        answer = greet(fd, "localhost");
-        ::close(fd);
-    });
-    {
+    const int answer = greet([&](const Listener& listener) {
         Connection server(environment, listener.accept());
         EXPECT_OK(server.handshake());
         EXPECT_OK(server.write("welcome"));
@@ -40,9 +52,20 @@ TEST(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
         EXPECT_OK(server.write("and more"));
         EXPECT_EQ(server.read(6), "hello\n");
         EXPECT_EQ(server.readCode(), ZVT_ERROR_SOCKET_CLOSED);  // it has said goodbye
-    }
-    client.join();
+    });
     EXPECT_EQ(answer, 0);
+}
+
+// In TLS 1.3 the refusal comes when the client is writing already, and it may find the socket closed.
+TEST_F(ReadmeClient, tellsThatAServerWantsACertificate) {
+    for (const Version& version : {TLS12, TLS13, TLS13, TLS13, TLS13}) {
+        const Environment environment(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority.rsaServer, speak(version));
+        const int answer = greet([&](const Listener& listener) {
+            Connection server(environment, listener.accept());
+            EXPECT_NE(server.handshake(), 0);
+        });
+        EXPECT_EQ(answer, ZVT_ERROR_OTHER_FATAL_ALERT);
+    }
 }
 
 #ifdef ZVT_EXAMPLE_CLIENT
@@ -62,6 +85,29 @@ TEST(ExampleClient, tellsWhatItKnows) {
     const std::string told = client.output();
     EXPECT_NE(told.find("peer with a certificate that has no subject"), std::string::npos) << told;
     EXPECT_NE(told.find("closed without a goodbye"), std::string::npos) << told;
+}
+
+TEST(ExampleClient, namesTheOptionThatHelps) {
+    const Authority& authority = Authority::get();
+    const struct {
+        int role;
+        const Version& version;  // the server's
+        const char* protocols;   // the client's
+        const char* option;
+    } cases[] = {{ZVT_SERVER_SESSION, TLS12, "tls1.3", "--protocols"},
+                 {ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, TLS12, "tls1.2", "--label"},
+                 {ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, TLS13, "tls1.3", "--label"}};
+    for (const auto& test : cases) {
+        const Environment environment(test.role, authority.rsaServer, speak(test.version));
+        const Listener listener;
+        Process client({ZVT_EXAMPLE_CLIENT, "localhost", std::to_string(listener.port()), "--ca", authority.rootFile, "--protocols", test.protocols});
+        {
+            Connection server(environment, listener.accept());
+            EXPECT_NE(server.handshake(), 0);
+        }
+        EXPECT_EQ(client.wait(), 1);
+        EXPECT_NE(client.output().find(test.option), std::string::npos) << client.output();
+    }
 }
 
 // Its clients would be the first to find out.

@@ -1,7 +1,7 @@
 #include "cms/base/trace.h"
 #include "codec/tls13/messages.h"
 
-// The names of TLS 1.3 numbers. Some differ from those of the older versions for the same number.
+// The names of TLS 1.3 numbers. What has the same name in the older versions stands with those, in names.cpp.
 
 namespace {
 
@@ -11,43 +11,21 @@ constexpr ValueName tls13CipherSuites[] = {
 };
 
 constexpr ValueName tls13HandshakeTypes[] = {
-    {0, "hello_request"},      {1, "client_hello"},         {2, "server_hello"},
-    {4, "new_session_ticket"}, {5, "end_of_early_data"},    {8, "encrypted_extensions"},
-    {11, "certificate"},       {12, "server_key_exchange"}, {13, "certificate_request"},
-    {14, "server_hello_done"}, {15, "certificate_verify"},  {16, "client_key_exchange"},
-    {20, "finished"},          {21, "certificate_url"},     {22, "certificate_status"},
-    {23, "supplemental_data"}, {24, "key_update"},          {67, "next_protocol"},
-    {254, "message_hash"},
+    {4, "new_session_ticket"}, {5, "end_of_early_data"}, {8, "encrypted_extensions"}, {24, "key_update"}, {254, "message_hash"},
 };
 
 constexpr ValueName keyUpdates[] = {{0, "update_not_requested"}, {1, "update_requested"}};
 
 constexpr ValueName pskModes[] = {{0, "psk_ke"}, {1, "psk_dhe_ke"}};
 
-constexpr ValueName tls13Versions[] = {{0x0300, "SSLV30"}, {0x0301, "TLSV10"}, {0x0302, "TLSV11"}, {0x0303, "TLSV12"}, {0x0304, "TLSV13"}};
+constexpr ValueName tls13Versions[] = {{0x0304, "TLSV13"}};
 
 constexpr ValueName tls13ExtensionTypes[] = {
-    {0, "server_name"},
-    {1, "max_fragment_length"},
-    {2, "client_certificate_url"},
-    {3, "trusted_ca_keys"},
-    {4, "truncated_hmac"},
-    {5, "status_request"},
     {10, "supported_groups"},
-    {11, "ec_point_formats"},
-    {13, "signature_algorithms"},
     {14, "use_srtp"},
-    {15, "heartbeat"},
-    {16, "application_layer_protocol_negotiation"},
-    {17, "status_request_v2"},
     {18, "signed_certificate_timestamp"},
     {19, "client_certificate_type"},
     {20, "server_certificate_type"},
-    {21, "padding"},
-    {22, "encrypt_then_mac"},
-    {23, "extended_master_secret"},
-    {26, "long_term_support"},
-    {35, "session_ticket"},
     {41, "pre_shared_key"},
     {42, "early_data"},
     {43, "supported_versions"},
@@ -58,9 +36,6 @@ constexpr ValueName tls13ExtensionTypes[] = {
     {49, "post_handshake_auth"},
     {50, "signature_algorithms_cert"},
     {51, "key_share"},
-    {0x2A2A, "tls_extn_GREASE"},
-    {0x3374, "next_protocol_negotiation"},
-    {0xFF01, "renegotiation_info"},
 };
 
 constexpr ValueName signatureSchemes[] = {
@@ -98,13 +73,16 @@ ZVTString traced(const char* function, std::span<const ValueName> table, unsigne
     const TraceFunctionGuard trace(ZVTTraceMask::library, function);
     return nameOf(table, value);
 }
+ZVTString traced(const char* function, std::span<const ValueName> table, NameTable older, unsigned value) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, function);
+    const bool isNew = std::ranges::binary_search(table, value, {}, &ValueName::value);
+    return isNew ? nameOf(table, value) : nameOf(older, value);
+}
 
 }  // namespace
 
-// Suites of the older versions can stand in a ClientHello too.
 ZVTString TLSV13SingleCipherSuite::getTypeString(unsigned code) {
-    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV13SingleCipherSuite::getTypeString");
-    return code - 0x1301 < std::size(tls13CipherSuites) ? nameOf(tls13CipherSuites, code) : nameOf(NameTable::cipherSuites, code);
+    return traced("TLSV13SingleCipherSuite::getTypeString", tls13CipherSuites, NameTable::cipherSuites, code);
 }
 
 ZVTString TLSV13CipherSuites::getTypeString() const {
@@ -113,7 +91,7 @@ ZVTString TLSV13CipherSuites::getTypeString() const {
 }
 
 ZVTString TLSV13Handshake::getTypeString(unsigned type) {
-    return traced("TLSV13Handshake::getTypeString", tls13HandshakeTypes, type);
+    return traced("TLSV13Handshake::getTypeString", tls13HandshakeTypes, NameTable::handshakeTypes, type);
 }
 
 ZVTString TLSV13KeyUpdate::getTypeString(int value) {
@@ -121,11 +99,11 @@ ZVTString TLSV13KeyUpdate::getTypeString(int value) {
 }
 
 ZVTString TLSV13Version::getTypeString(unsigned version) {
-    return traced("TLSV13Version::getTypeString", tls13Versions, version);
+    return traced("TLSV13Version::getTypeString", tls13Versions, NameTable::versions, version);
 }
 
 ZVTString TLSV13SingleExtension::getTypeString(unsigned type) {
-    return traced("TLSV13SingleExtension::getTypeString", tls13ExtensionTypes, type);
+    return traced("TLSV13SingleExtension::getTypeString", tls13ExtensionTypes, NameTable::extensionTypes, type);
 }
 
 ZVTString TLSV13Extension_Signature_Schemes::Signature_Scheme::getTypeString(unsigned code) {

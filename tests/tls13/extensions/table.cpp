@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "extension/table.h"
 #include "state/environment/algorithms.h"
 #include "state/environment/hellos.h"
 #include "state/environment/revocation.h"
@@ -125,6 +126,17 @@ TEST_F(Table, tellsWhatBecomesOfAnExtensionInTheSecondHello) {
             EXPECT_EQ(outcomeOf([&](TLSV13ExtensionList& list) { change(*list.find(type)); }) == accepted, rule == InSecondHello::stays);
         }
     }
+}
+
+// A client that speaks several versions has one hello for all servers, and this table makes it.
+TEST_F(Table, hasARowForEveryOlderExtensionAndANameForEveryRow) {
+    using namespace ExtensionType;
+    for (const MethodRow& method : getMethodTable()) {
+        const bool isLeftOut = method.type == maxFragmentLength || method.type == extendedRandom;
+        EXPECT_EQ(findExtnRow(method.type) == nullptr, isLeftOut) << method.type;
+    }
+    for (const tls13ExtnRow& row : getExtnTable())
+        EXPECT_EQ(TLSV13SingleExtension::getTypeString(row.type) == "unknown", row.type == pqcKeyShare) << row.type;
 }
 
 TEST_F(Table, sharesTheAnswersOfOlderVersions) {
