@@ -79,7 +79,7 @@
  * thread is busy in the library, waits and callbacks aside: the child may find a lock that nobody gives back, unless it only starts another program.
  *
  * A peer that sends thousands of records in a row that carry nothing, such as warnings, ends the call with
- * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes new keys and tickets without end.
+ * ZVT_ERROR_BAD_MESSAGE. Only a blocking read of TLS 1.3 takes them without end, since it may get nothing but new keys for days.
  *
  * root.pem above holds the root of the server's chain. The key store that the server needs, with ZVT_KEYRING_PW for its password:
  *
@@ -791,7 +791,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* ---- Groups and key sizes ----
  *
  * The two lists do nothing unless TLS 1.3 is switched on. They take names, separated by commas: ZVT_TLS_SUPPORTED_GROUP_ followed by
- * ECDHE_X25519, ECDHE_SECP256R1, ECDHE_SECP384R1, ECDHE_SECP521R1, ECDHE_X448, which is the default of both, or FFDHE2048 to FFDHE8192. */
+ * ECDHE_X25519, ECDHE_SECP256R1, ECDHE_SECP384R1, ECDHE_SECP521R1, ECDHE_X448, the default of both. The init drops FFDHE2048 to FFDHE8192. */
 #define ZVT_TLS_EXTN_SUPPORTED_GROUPS 2005         /* environment; the groups that a client offers */
 #define ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED 2006 /* environment; the groups that a server accepts */
 #define ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE 4031     /* both; default off: a TLS 1.3 client lets the server choose first, for a round trip */

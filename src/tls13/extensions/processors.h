@@ -109,6 +109,7 @@ public:
 class tls13EncryptedExtensionsALPN : public tls13SharedAnswer<TLSExtnMethod::ALPN> {  // in the ClientHello it is as ever
 public:
     using tls13SharedAnswer::tls13SharedAnswer;
+    static constexpr TraceNames traceNames = {"tls13EncryptedExtensionsALPN::decode", "tls13EncryptedExtensionsALPN::encode"};
     void decode(TLSV13SingleExtension& extension);
 };
 

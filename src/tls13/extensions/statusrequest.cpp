@@ -46,6 +46,7 @@ void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
 // ---- The answer ----
 
 void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CertificateEntryStatusRequest::encode");
     if (!connection.statusRequestAccepted)
         return;
     TLSV13Extension_StatusRequest_CertificateEntry answer;
@@ -57,6 +58,7 @@ void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension
 }
 
 void tls13CertificateEntryStatusRequest::decode(TLSV13SingleExtension& extension) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CertificateEntryStatusRequest::decode");
     auto answer = read<TLSV13Extension_StatusRequest_CertificateEntry>(extension);
     try {
         staples->check(entry, answer.status.response.getValue());

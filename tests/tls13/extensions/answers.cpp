@@ -1,6 +1,8 @@
 // What a client makes of the extensions in a server's messages.
 
 #include "certificate/staples.h"
+#include "cms/base/agent.h"
+#include "cms/base/trace.h"
 #include "state/environment/chains.h"
 #include "state/environment/hellos.h"
 #include "support/pki.h"
@@ -26,6 +28,26 @@ int judge(Side& side, const Answer& answer) {
     TLSV13ExtensionList list = makeList(answer);
     return side.outcomeOf([&] { Block(side.processor.get(), &side.shp()).decode(list); });
 }
+
+// The functions that were entered while it lives, one a line.
+class EntryTrace : public ZVTAgent {
+public:
+    std::string text;
+
+    EntryTrace() {
+        ZVTTrace::s_defaultTracePtr->setAgent(this);
+        ZVTTrace::s_defaultTracePtr->turnOn(0, ZVTTraceMask::library, ZVTTraceMask::entry, nullptr, 0, 0);
+    }
+    ~EntryTrace() override {
+        ZVTTrace::s_defaultTracePtr->turnOff();
+        ZVTTrace::s_defaultTracePtr->setAgent(nullptr);
+    }
+    int operator()() override { return 0; }
+    ZVTBuffer filterBuffer(const ZVTBuffer& record) override {
+        text.append(reinterpret_cast<const char*>(record.getValue()), record.getLength());
+        return record;
+    }
+};
 
 }  // namespace
 
@@ -139,6 +161,22 @@ TEST_F(Hellos, certificateEntriesBringWhatWasAskedFor) {
     TLSV13ExtensionList list;
     list.addChild(TLSV13SingleExtension(5, hex("0100000100")));
     EXPECT_EQ(client.outcomeOf([&] { block.decode(list); }), 113);
+}
+
+TEST_F(Hellos, traceNamesWhoReadsAnExtension) {
+    client.environment->hellos->certStatusRequestEnable = true;
+    client.environment->connectionSettings.alpnList.setAPIList({ZVTConstString("h2")});
+    client.connect();
+    client.send<tls13ClientHello>();
+    StapleCheck staples(client.shp(), {}, {});
+    tls13CertificateEntryExtns entry(client.processor.get(), &client.shp());
+    entry.setEntry(staples, 0);
+    TLSV13ExtensionList list = makeList({"", {{5, "0100000100"}}, 0});
+    const EntryTrace trace;
+    EXPECT_EQ(judge<tls13EncryptedExtensionsExtns>(client, {"", {{16, "0003026832"}}, 0}), accepted);
+    EXPECT_EQ(client.outcomeOf([&] { entry.decode(list); }), 113);
+    for (const char* name : {"tls13EncryptedExtensionsALPN::decode", "tls13CertificateEntryStatusRequest::decode"})
+        EXPECT_NE(trace.text.find(name), std::string::npos) << name << " is missing in\n" << trace.text;
 }
 
 TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
