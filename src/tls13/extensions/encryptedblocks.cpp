@@ -49,12 +49,13 @@ void tls13CertificateRequestExtns::decode(TLSV13ExtensionList& list) {
     demandClient("Servers should not decode certificate requests.");
     connection.statusRequestAccepted = false;
     for (unsigned i = 0; i < list.count(); ++i) {
-        if (list.at(i).extension_type.get() != ExtensionType::signatureAlgorithmsCert && !read(list.at(i)))
+        const unsigned type = list.at(i).extension_type.get();
+        const bool isLater = type == ExtensionType::signatureAlgorithmsCert || type == ExtensionType::certificateAuthorities;
+        if (!isLater && !read(list.at(i)))
             traceType(list.at(i));
     }
     settlePeerSchemes(list);
-    if (list.find(ExtensionType::certificateAuthorities) == nullptr)
-        tls13CertificateRequestCertificateAuthorities(&owner, &connection).chooseCertificate({});
+    tls13CertificateRequestCertificateAuthorities(&owner, &connection).chooseCertificate(list);
 }
 
 // ---- One entry of a Certificate ----

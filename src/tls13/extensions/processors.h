@@ -81,9 +81,11 @@ public:
 
 class tls13CertificateRequestCertificateAuthorities : public tls13ExtnProcessor {
 public:
-    TLS13_EXTENSION_PROCESSOR(tls13CertificateRequestCertificateAuthorities, certificateRequest)
+    TLS13_EXTENSION_PLACES(tls13CertificateRequestCertificateAuthorities, certificateRequest)
+    void encode(TLSV13SingleExtension& extension);
 
-    void chooseCertificate(ZVTASNCBuffer names);  // client: the application may have a say, also when the server names nobody
+    // Client: the application may have a say, also when the server names nobody. It is asked once, however often the extension comes.
+    void chooseCertificate(TLSV13ExtensionList& request);
 };
 
 // ---- Server name and application protocol ----

@@ -101,18 +101,19 @@ void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension
         write(extension, request);
 }
 
-void tls13CertificateRequestCertificateAuthorities::decode(TLSV13SingleExtension& extension) {
-    auto request = read<TLSV13Extension_CertificateAuthorities>(extension);
-    if (request.authorities.empty())
-        traceMessage("Empty DN List");
+void tls13CertificateRequestCertificateAuthorities::chooseCertificate(TLSV13ExtensionList& request) {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, traceNames.decode);
     zvtsslData names;
-    for (auto& authority : request.authorities)
-        authority.encode(names);
-    chooseCertificate(names.getBuffer());
-}
-
-void tls13CertificateRequestCertificateAuthorities::chooseCertificate(ZVTASNCBuffer names) {
-    const int result = cms_processServerIssuersList(connection, names);
+    for (unsigned i = 0; i < request.count(); ++i) {
+        if (request.at(i).extension_type.get() != ExtensionType::certificateAuthorities)
+            continue;
+        auto sent = read<TLSV13Extension_CertificateAuthorities>(request.at(i));
+        if (sent.authorities.empty())
+            traceMessage("Empty DN List");
+        for (auto& authority : sent.authorities)
+            authority.encode(names);
+    }
+    const int result = cms_processServerIssuersList(connection, names.getBuffer());
     if (result == Code::badCertificate)
         refuse(Alert::handshakeFailure, Code::certificateRefused);
     if (result != 0)

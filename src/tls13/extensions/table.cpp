@@ -67,7 +67,7 @@ constexpr tls13ExtnRow table[] = {
     row<tls13ClientHelloSupportedGroups, tls13EncryptedExtensionsSupportedGroups>(supportedGroups, same, "one supported groups"),
     row<tls13ClientHelloSignatureSchemes>(signatureAlgorithms, same, "one sig scheme"),
     row<tls13ClientHelloSignatureSchemesCert>(signatureAlgorithmsCert, same, "one sig scheme cert"),
-    row<tls13CertificateRequestCertificateAuthorities>(certificateAuthorities, stays, ""),  // may come again
+    row<tls13CertificateRequestCertificateAuthorities>(certificateAuthorities, stays, ""),
     older<RI>(),
     older<EC_PF>(),
     older<ETM>(),

@@ -18,6 +18,9 @@
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"
 
+// A client has a few tickets for us. Each one tried can be a question to the application's cache, and a stranger can make up a thousand.
+constexpr std::size_t mostTriedTickets = 8;
+
 void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension) {
     const auto offer = read<TLSV13Extension_PSKKeyExchangeMode>(extension);
     if (offer.modes.empty())
@@ -101,7 +104,7 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
         throwError<ZVTSSLException>(Code::wrongState, "no identities");
     present = true;
     const std::shared_ptr<tls13CryptoProcessor> processorBefore = owner.d_cryptoProcessor;
-    for (unsigned i = 0; i < offer.identities.size(); ++i) {
+    for (unsigned i = 0; i < std::min(offer.identities.size(), mostTriedTickets); ++i) {
         try {
             if (tryIdentity(offer.identities[i].identity.getValue(), i))
                 return;

@@ -126,15 +126,18 @@ TEST_F(Hellos, clientAnswersACertificateRequest) {
     calls = 0;
     client.environment->chains->clientCertCallback = [](void*) { return ++calls, 0; };
     const Answer answers[] = {
-        {"schemes", {{13, "000408040403"}, {48, "0000"}}, accepted},          {"authorities", {{47, "000400023000"}, {13, "00020403"}}, accepted},
-        {"an OCSP answer is welcome", {{5, ""}, {13, "00020403"}}, accepted}, {"no schemes", {{50, "00020403"}}, 109},
+        {"schemes", {{13, "000408040403"}, {48, "0000"}}, accepted},
+        {"authorities", {{47, "000400023000"}, {13, "00020403"}}, accepted},
+        {"an OCSP answer is welcome", {{5, ""}, {13, "00020403"}}, accepted},
+        {"no schemes", {{50, "00020403"}}, 109},
         {"schemes twice", {{13, "00020403"}, {13, "00020403"}}, wrongState},
+        {"authorities twice", {{47, "000400023000"}, {47, "0000"}, {13, "00020403"}}, accepted},
     };
     for (const Answer& answer : answers) {
         client.connect();
         EXPECT_EQ(judge<tls13CertificateRequestExtns>(client, answer), answer.outcome) << answer.name;
     }
-    EXPECT_EQ(calls, 3);  // also when the server names nobody
+    EXPECT_EQ(calls, 4);  // also when the server names nobody, and once when it does so twice
 }
 
 TEST_F(Hellos, serverAsksForAnOCSPAnswerWithAnEmptyBody) {

@@ -177,17 +177,24 @@ TEST_F(Tickets, countOnlyWithTheirBinder) {
 }
 
 TEST_F(Tickets, areTriedInTheClientsOrder) {
-    TLSV13Handshake hello;
-    tls13ClientHello(client.processor.get(), &client.shp()).encode(hello);
-    hello = changeOffer(hello, [](Offer& offer) {
-        offer.identities.insert(offer.identities.begin(), offer.identities[0]);
-        offer.identities[0].identity.setValue(text("no ticket of this server"));
-        offer.binders.push_back(offer.binders[0]);
-    });
-    client.processor->d_cryptoProcessor->bindersEncode(hello);
-    ASSERT_EQ(server.receive<tls13ClientHello>(hello), accepted);
+    const auto offerBehind = [&](unsigned strangers) {
+        reconnect();
+        TLSV13Handshake hello;
+        tls13ClientHello(client.processor.get(), &client.shp()).encode(hello);
+        hello = changeOffer(hello, [&](Offer& offer) {
+            Offer::PskIdentity stranger = offer.identities[0];
+            stranger.identity.setValue(text("no ticket of this server"));
+            offer.identities.insert(offer.identities.begin(), strangers, stranger);
+            offer.binders.resize(strangers + 1, offer.binders[0]);
+        });
+        client.processor->d_cryptoProcessor->bindersEncode(hello);
+        EXPECT_EQ(server.receive<tls13ClientHello>(hello), accepted);
+    };
+    offerBehind(1);
     EXPECT_FALSE(server.shp().session->newSession);
     EXPECT_EQ(server.processor->d_selectedIdentity, 1);
+    offerBehind(8);
+    EXPECT_TRUE(server.shp().session->newSession) << "so many are not looked up for anybody";
 }
 
 TEST_F(Tickets, vanishWhenTheRetryNeedsAnotherHash) {
