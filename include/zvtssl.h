@@ -1284,7 +1284,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * "Record": give the record's address, which is read during the call alone. "Function": give the function itself, cast to
  * void*; null takes it out again. Set them on the environment before its init or, where a connection is named, on
- * that. Callbacks may call this library, and may throw in C++: the exception ends at the call.
+ * that. Callbacks may call this library, and may throw in C++: the exception ends at the call. Ending a thread inside one ends the process.
  * ================================================================================================================== */
 
 /* ---- Input and output (environment or connection) ---- */

@@ -124,6 +124,8 @@ bool isBrokenOff(const SSLHandle& engine, int code) {
 int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     if (code == 0)
         code = engine.hasFailed ? Code::wrongState : stepUp(connection, engine);
+    if ((code == Code::wantRead || code == Code::wantWrite) && !engine.isUsingNonBlockingHandshakes())
+        code = Code::wouldBlock;  // the transfers alone have events
     if (isFailure(code) || isBrokenOff(engine, code)) {
         endConnection(connection);
         if (!engine.renegotiating)

@@ -193,8 +193,7 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
 
 // A handshake that an event has interrupted goes first. Answers a public code, 0 when the way is free.
 int finishPendingHandshake(SecureSocHandle& connection) {
-    const bool waitsForSocket = connection.state == ConnectionState::wantRead || connection.state == ConnectionState::wantWrite;
-    if (!isHandshakePending(connection) || (waitsForSocket && !connection.environment->useIoEventsHandshake))
+    if (!isHandshakePending(connection))
         return connection.state == ConnectionState::running ? ZVT_OK : ZVT_INVALID_STATE;
     return continueHandshake(connection);
 }

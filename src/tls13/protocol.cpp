@@ -112,7 +112,7 @@ int TLSV13Protocol::Handshake(int how) {
         return Code::unknown;
     }
     takeRole(*shp, how);
-    const int result = answer(shp->connection->environment->useIoEventsHandshake, [&] { return d_processor->handshake(); });
+    const int result = answer(true, [&] { return d_processor->handshake(); });
     return result == Code::fallbackSignal ? useOlderVersion()->Handshake(how) : result;
 }
 

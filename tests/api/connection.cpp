@@ -87,6 +87,7 @@ struct Outcome {
 
 TEST(Connection, ContinuesTheHandshakeAfterAnEvent) {
     OpenEnvironment environment;
+    environment.get().useIoEventsHandshake = true;
     for (int state : {3, 4, 5, 6}) {
         const bool inChainCheck = state > 4;
         const Outcome outcomes[] = {

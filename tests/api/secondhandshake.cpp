@@ -4,23 +4,23 @@
 
 namespace {
 
+void expectNoHandshake(const WireEnd& end) {
+    const std::size_t before = end.out.bytes.size();
+    EXPECT_EQ(zvt_secure_soc_init(end.handle), ZVT_INVALID_STATE);
+    EXPECT_EQ(end.out.bytes.size(), before);
+}
+
 struct SecondHandshake : ::testing::Test {
     Wire wire{{false, Events::off}};
-
-    void expectNone(const WireEnd& end) const {
-        const std::size_t before = end.out.bytes.size();
-        EXPECT_EQ(zvt_secure_soc_init(end.handle), ZVT_INVALID_STATE);
-        EXPECT_EQ(end.out.bytes.size(), before);
-    }
 };
 
 TEST_F(SecondHandshake, BeginsNeitherBehindACutNorBehindAFailure) {
     wire.up.bytes = "no record";
     EXPECT_NE(wire.server.read(), ZVT_WOULD_BLOCK);
-    expectNone(wire.server);
+    expectNoHandshake(wire.server);
     wire.down.cut();
     EXPECT_EQ(wire.client.read(), ZVT_ERROR_SOCKET_CLOSED);
-    expectNone(wire.client);
+    expectNoHandshake(wire.client);
 }
 
 TEST_F(SecondHandshake, BeginsBehindACleanEndIfBothWantIt) {
@@ -37,16 +37,23 @@ TEST_F(SecondHandshake, BeginsBehindACleanEndIfBothWantIt) {
     EXPECT_EQ(wire.server.received, "again");
 }
 
-TEST_F(SecondHandshake, BeginsNotInTheMiddleOfTheFirst) {
-    Pipe up, down;
-    up.readsWait = down.readsWait = false;
-    const WireEnd client(wire.clientSide, down, up), server(wire.serverSide, up, down);
-    EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);  // nothing has come, and nothing is lost
-    EXPECT_EQ(zvt_secure_soc_init(client.handle), ZVT_WOULD_BLOCK);
-    expectNone(client);
-    EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);
-    EXPECT_FALSE(down.bytes.empty());
-    expectNone(server);
+// Only the switch for handshakes lets one go on that was blocked. That for transfers changes nothing here, in no version.
+TEST(FirstHandshake, EndsWhereNothingMovesUnlessItHasEvents) {
+    for (const WireKind& kind : {olderKinds[0], olderKinds[1], tls13Kinds[0], tls13Kinds[1]}) {
+        SCOPED_TRACE(kind);
+        const Wire wire(kind);
+        Pipe up, down, full;
+        up.readsWait = down.readsWait = false;
+        full.room = 20;
+        const WireEnd client(wire.clientSide, down, up), server(wire.serverSide, up, down), stuck(wire.clientSide, down, full);
+        EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);  // nothing has come, and nothing is lost
+        EXPECT_EQ(zvt_secure_soc_init(client.handle), ZVT_WOULD_BLOCK);
+        EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);
+        EXPECT_FALSE(down.bytes.empty());
+        EXPECT_EQ(zvt_secure_soc_init(stuck.handle), ZVT_WOULD_BLOCK);
+        for (const WireEnd* const end : {&client, &server, &stuck})
+            expectNoHandshake(*end);
+    }
 }
 
 TEST_F(SecondHandshake, ASignalEndsTheFirst) {
@@ -55,7 +62,7 @@ TEST_F(SecondHandshake, ASignalEndsTheFirst) {
     down.emptyErrno = EINTR;
     const WireEnd client(wire.clientSide, down, up);
     EXPECT_EQ(zvt_secure_soc_init(client.handle), ZVT_ERROR_IO);
-    expectNone(client);
+    expectNoHandshake(client);
 }
 
 }  // namespace

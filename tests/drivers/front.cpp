@@ -17,6 +17,11 @@ FrontControls controls;
 CK_FUNCTION_LIST* behind;
 CK_FUNCTION_LIST front;
 
+void visit() {
+    if (void (*const visitor)() = controls.visitor)
+        visitor();
+}
+
 std::vector<CK_SLOT_ID> slotsBehind() {
     std::vector<CK_SLOT_ID> slots(16);
     CK_ULONG number = slots.size();
@@ -35,6 +40,7 @@ CK_RV getSlotList(CK_BBOOL, CK_SLOT_ID* list, CK_ULONG* number) {
 }
 
 CK_RV getTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* token) {
+    visit();
     if (controls.tokenIsAway || slot == emptySlot)
         return CKR_TOKEN_NOT_PRESENT;
     const CK_RV result = behind->C_GetTokenInfo(slot, token);
@@ -49,6 +55,7 @@ CK_RV getMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type, CK_MECHANISM_INF
 }
 
 CK_RV openSession(CK_SLOT_ID slot, CK_FLAGS flags, void* application, CK_NOTIFY notify, CK_SESSION_HANDLE* session) {
+    visit();
     if (controls.sessionLimit != 0 && controls.sessions >= controls.sessionLimit)
         return CKR_SESSION_COUNT;
     ++controls.sessions;
@@ -56,16 +63,19 @@ CK_RV openSession(CK_SLOT_ID slot, CK_FLAGS flags, void* application, CK_NOTIFY 
 }
 
 CK_RV logIn(CK_SESSION_HANDLE session, CK_USER_TYPE user, CK_BYTE* pin, CK_ULONG length) {
+    visit();
     ++controls.logins;
     return controls.refusesPins ? CKR_PIN_INCORRECT : behind->C_Login(session, user, pin, length);
 }
 
 CK_RV decryptInit(CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
+    visit();
     controls.rawDecryptions += mechanism->mechanism == CKM_RSA_X_509;
     return behind->C_DecryptInit(session, mechanism, key);
 }
 
 CK_RV sign(CK_SESSION_HANDLE session, CK_BYTE* data, CK_ULONG length, CK_BYTE* signature, CK_ULONG* room) {
+    visit();
     static std::mutex mutex;
     static std::condition_variable arrived;
     std::unique_lock lock(mutex);

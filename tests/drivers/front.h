@@ -5,8 +5,9 @@
 // A PKCS#11 driver that stands in front of SoftHSM2. It counts what passes, and plays the troubles that a file on a disk never has.
 struct FrontControls {
     std::atomic<bool> noSlots, tokenIsAway, endsWithEmptySlot, refusesPins, lacksRawRSA, showsOtherSerial;
-    std::atomic<int> sessionLimit;   // 0: none
-    std::atomic<int> signersToMeet;  // signatures wait until so many have begun
+    std::atomic<int> sessionLimit;    // 0: none
+    std::atomic<int> signersToMeet;   // signatures wait until so many have begun
+    std::atomic<void (*)()> visitor;  // called inside the functions that reach the token
     std::atomic<int> logins, finalisations, sessions, signersMet, rawDecryptions, mechanismQuestions, encryptions, digests, randoms, keyPairs;
 };
 

@@ -33,6 +33,33 @@ TEST_F(SharedDriver, aServerGoesOnWhenSomebodyHasFinalisedIt) {
     EXPECT_OK(serve(server));
 }
 
+// The numbers of its sessions are then those that the library has known as its own.
+TEST_F(SharedDriver, aNeighbourThatBeginsAnewHasItsSessionsForItself) {
+    CK_C_INITIALIZE_ARGS locks{};
+    locks.flags = CKF_OS_LOCKING_OK;
+    driver().C_Finalize(nullptr);
+    ASSERT_EQ(driver().C_Initialize(&locks), CKR_OK);
+    std::optional<Environment> server(std::in_place, ZVT_SERVER_SESSION, authority.trust, withKey("p256") + way);
+    EXPECT_OK(serve(*server));
+
+    ASSERT_EQ(driver().C_Finalize(nullptr), CKR_OK);
+    ASSERT_EQ(driver().C_Initialize(&locks), CKR_OK);
+    CK_SLOT_ID slots[8];
+    CK_ULONG slotCount = std::size(slots);
+    ASSERT_EQ(driver().C_GetSlotList(CK_TRUE, slots, &slotCount), CKR_OK);
+    CK_SESSION_HANDLE sessions[8];
+    for (CK_SESSION_HANDLE& session : sessions) {
+        ASSERT_EQ(driver().C_OpenSession(slots[0], CKF_SERIAL_SESSION, nullptr, nullptr, &session), CKR_OK);
+        ASSERT_EQ(driver().C_FindObjectsInit(session, nullptr, 0), CKR_OK);
+    }
+    EXPECT_OK(serve(*server));
+    server.reset();
+    for (const CK_SESSION_HANDLE session : sessions) {
+        EXPECT_EQ(driver().C_FindObjectsFinal(session), CKR_OK) << session;
+        EXPECT_EQ(driver().C_CloseSession(session), CKR_OK) << session;
+    }
+}
+
 TEST_F(SharedDriver, aForkedChildOpensSessionsOfItsOwn) {
     const Environment server = serverOf("p256");
     EXPECT_OK(serve(server));

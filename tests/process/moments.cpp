@@ -7,9 +7,9 @@
 #include <semaphore>
 #include <thread>
 
+#include "peers/tokens/token.h"
 #include "process/ends.h"
 #include "support/lists.h"
-#include "support/process.h"
 
 namespace {
 
@@ -20,6 +20,7 @@ struct Scene {
     int version;
     bool isServer, hasWorkers;
     Way way;
+    const char* key = "own";
 };
 void PrintTo(const Scene& scene, std::ostream* out) {
     *out << scene.name;
@@ -30,20 +31,31 @@ class Stage {
 public:
     static constexpr int mostLateCalls = 20000;  // then the peer breaks off, or a close that does not get through would hold the test
 
-    explicit Stage(int moment) : d_moment(moment) { current = this; }
+    const std::string key;
+
+    Stage(int moment, const std::string& ownKey) : key(ownKey), d_moment(moment) { current = this; }
+    ~Stage() {
+        isOver = true;
+        d_clock.join();
+    }
+    Stage(const Stage&) = delete;
+    Stage& operator=(const Stage&) = delete;
     static inline Stage* current;
 
-    // In every function that the library calls.
-    void pass() {
-        if (isClosed)
-            ++callsAfterClose;
-        if (d_calls++ == d_moment) {
-            startClose();
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));  // for the close to begin
-        }
-    }
+    // Since the application had its last say. A busy machine, on which threads wait long for their turn, has longer milliseconds.
+    int quietMilliseconds() const { return d_now - d_lastReturn; }
+
+    // Stands in every function that the library calls.
+    struct Visit {
+        Visit() { current->pass(); }
+        ~Visit() { current->d_lastReturn = current->d_now.load(); }
+        Visit(const Visit&) = delete;
+        Visit& operator=(const Visit&) = delete;
+    };
+
     void startClose() {
         isClosing = true;
+        d_lastReturn = d_now.load();
         d_start.release();
     }
     bool awaitStart() { return d_start.try_acquire_for(std::chrono::seconds(patience())); }
@@ -57,12 +69,26 @@ private:
     const int d_moment;
     std::atomic<int> d_calls{0};
     std::counting_semaphore<> d_start{0};
+    std::atomic<int> d_now{0}, d_lastReturn{0};
+    std::thread d_clock{[this] {
+        for (; !isOver; ++d_now)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }};
+
+    void pass() {
+        if (isClosed)
+            ++callsAfterClose;
+        if (d_calls++ == d_moment) {
+            startClose();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));  // for the close to begin
+        }
+    }
 };
 
 // Comes back at least every few milliseconds once the close has begun, as a function of an application does whose socket was shut down.
 int readWithCare(int fd, char* buffer, int length, void*) {
     Stage& stage = *Stage::current;
-    stage.pass();
+    const Stage::Visit visit;
     for (;;) {
         if (stage.isSilent()) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -76,11 +102,11 @@ int readWithCare(int fd, char* buffer, int length, void*) {
     }
 }
 int writeWithCare(int fd, char* buffer, int length, void*) {
-    Stage::current->pass();
+    const Stage::Visit visit;
     return static_cast<int>(send(fd, buffer, static_cast<std::size_t>(length), MSG_NOSIGNAL | MSG_DONTWAIT));
 }
 int tryAgain(void*, int, int, time_t, int, int) {
-    Stage::current->pass();
+    const Stage::Visit visit;
     return 0;
 }
 int readDatagram(void*, int fd, char* buffer, int length, void* userData) {
@@ -100,28 +126,31 @@ int writeOfPeer(void*, int fd, char* buffer, int length, void*) {
     return static_cast<int>(send(fd, buffer, static_cast<std::size_t>(length), MSG_NOSIGNAL | MSG_DONTWAIT));
 }
 int acceptChain(unsigned char*, int) {
-    Stage::current->pass();
+    const Stage::Visit visit;
     return 0;
 }
 int chooseKey(void* soc) {
-    Stage::current->pass();
-    return zvt_attribute_set_buffer(soc, ZVT_KEYRING_LABEL, "own", 0);
+    const Stage::Visit visit;
+    return zvt_attribute_set_buffer(soc, ZVT_KEYRING_LABEL, Stage::current->key.c_str(), 0);
 }
 void noteEvent(void*, void*) {
-    Stage::current->pass();
+    const Stage::Visit visit;
+}
+void noteCallOfDriver() {
+    const Stage::Visit visit;
 }
 void noteKeys(void*) {
-    Stage::current->pass();
+    const Stage::Visit visit;
 }
 sessionRecordBuffer* findNoSession(const unsigned char*, int, int) {
-    Stage::current->pass();
+    const Stage::Visit visit;
     return nullptr;
 }
 void takeSession(sessionRecordBuffer*, const unsigned char*, int, int) {
-    Stage::current->pass();
+    const Stage::Visit visit;
 }
 void dropSession(const unsigned char*, int, int) {
-    Stage::current->pass();
+    const Stage::Visit visit;
 }
 void freeNoSession(sessionRecordBuffer*) {}
 
@@ -130,7 +159,7 @@ struct Papers {
     const pki::Identity root = pki::makeAuthority("Root");
     const pki::Options named = {
         .extensions = {{"crlDistributionPoints", "URI:ldap://directory.test/cn=list?certificateRevocationList,URI:http://web.test/list"}}};
-    const std::string keyring = pki::keyring({{pki::makeLeaf("localhost", root, named), "own"}}, {root});
+    const std::string keyring = pki::keyring({{pki::makeLeaf("localhost", root, named), "own"}}, {root, Authority::get().root});
     const std::string list = pki::revocationList(root);
 
     static const Papers& get() {
@@ -139,11 +168,11 @@ struct Papers {
     }
 };
 int refuseDirectory(void*, LdapInitRecord*, int*) {
-    Stage::current->pass();
+    const Stage::Visit visit;
     return 1;
 }
 int fetchList(void*, const char*, const char*, int, const char*, const char*, char* buffer, int* length, int* status) {
-    Stage::current->pass();
+    const Stage::Visit visit;
     const std::string& list = Papers::get().list;
     *status = 200;
     *length = static_cast<int>(list.size());
@@ -205,11 +234,21 @@ int typeOf(bool isServer) {
     return isServer ? ZVT_SERVER_SESSION_WITH_CL_AUTH : ZVT_CLIENT_SESSION;
 }
 
-class Closes : public ::testing::TestWithParam<Scene> {
+class Closes : public TokenTest, public ::testing::WithParamInterface<Scene> {
 protected:
     const Scene& scene = GetParam();
+    const bool hasToken = std::string_view(scene.key) != "own";
     const Settings common = speaking(scene.version, {{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
     const Environment peers{typeOf(!scene.isServer), Papers::get().keyring, common};
+
+    void SetUp() override {
+        if (hasToken)
+            TokenTest::SetUp();
+    }
+    void visitDriver(void (*visitor)()) const {
+        if (hasToken)
+            front->visitor = visitor;
+    }
 
     void* openEnvironment() const {
         void* environment = nullptr;
@@ -218,6 +257,8 @@ protected:
         EXPECT_OK((Setting{ZVT_KEYRING_DATA, Papers::get().keyring}.apply(environment)));
         Settings settings = common;
         settings.push_back({ZVT_LDAP_SERVER, "URI"});
+        if (hasToken)
+            settings = settings + loggedIn() + Settings{{ZVT_KEYRING_LABEL, scene.key}};
         if (scene.hasWorkers) {
             settings.insert(settings.end(), {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1},
                                              {ZVT_VALIDATION_STATUS_CACHE_SIZE, 10},
@@ -250,7 +291,7 @@ protected:
 
     // Answers whether the conversation lasts as long as that.
     bool closeAt(int moment) const {
-        Stage stage(moment);
+        Stage stage(moment, scene.key);
         int sockets[2];
         EXPECT_EQ(socketpair(AF_UNIX, isDatagram() ? SOCK_DGRAM : SOCK_STREAM, 0, sockets), 0);
         void *environment = openEnvironment(), *own = nullptr;
@@ -260,6 +301,7 @@ protected:
         EXPECT_OK(zvt_secure_soc_open(environment, &own));
         EXPECT_OK(zvt_attribute_set_numeric_value(own, ZVT_FD, sockets[1]));
 
+        visitDriver(noteCallOfDriver);
         int code = -1;
         std::thread partner([&] { End{peer.handle}.converse(scene.isServer); });
         std::thread speaker([&, handle = own] {
@@ -268,18 +310,20 @@ protected:
         });
         std::thread asker(askAround, own);
         EXPECT_TRUE(stage.awaitStart());
-        if (scene.way == Way::connectionFirst) {
-            EXPECT_OK(zvt_secure_soc_close(&own));
-            EXPECT_OK(zvt_environment_close(&environment));
-            stage.isClosed = true;
-        } else {
-            EXPECT_OK(zvt_environment_close(&environment));
-        }
+        const auto expectPromptness = [&](int result) {
+            EXPECT_LT(stage.quietMilliseconds(), 1000) << moment;
+            EXPECT_OK(result);
+        };
+        if (scene.way == Way::connectionFirst)
+            expectPromptness(zvt_secure_soc_close(&own));
+        expectPromptness(zvt_environment_close(&environment));
+        stage.isClosed = scene.way == Way::connectionFirst;
         speaker.join();
         asker.join();
         shutdown(sockets[1], SHUT_RDWR);
         stage.isOver = true;
         partner.join();
+        visitDriver(nullptr);
         ::close(sockets[1]);
         EXPECT_EQ(stage.callsAfterClose, 0) << moment;
         EXPECT_LT(stage.lateCalls, Stage::mostLateCalls) << moment;
@@ -297,7 +341,9 @@ INSTANTIATE_TEST_SUITE_P(Of, Closes,
                                            Scene{"ADTLSClient", ZVT_PROTOCOL_DTLSV12, false, false, Way::connectionFirst},
                                            Scene{"AClient", ZVT_PROTOCOL_TLSV12, false, false, Way::environmentAlone},
                                            Scene{"AClientOfTLS13", ZVT_PROTOCOL_TLSV13, false, false, Way::connectionFirst},
-                                           Scene{"AClientWithWorkers", ZVT_PROTOCOL_TLSV12, false, true, Way::connectionFirst}),
+                                           Scene{"AClientWithWorkers", ZVT_PROTOCOL_TLSV12, false, true, Way::connectionFirst},
+                                           Scene{"AServerWithAToken", ZVT_PROTOCOL_TLSV12, true, false, Way::connectionFirst, "tok:rsa"},
+                                           Scene{"AClientWithAToken", ZVT_PROTOCOL_TLSV13, false, false, Way::environmentAlone, "tok:client"}),
                          ::testing::PrintToStringParamName());
 
 TEST_P(Closes, ComeThroughAtEveryMoment) {

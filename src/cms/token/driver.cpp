@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <map>
 #include <mutex>
 
 namespace {
@@ -46,16 +47,26 @@ ZVTPKCS11Driver::ZVTPKCS11Driver(const ZVTString& path) : d_functions(loadDriver
 
 // PKCS#11 wants each process to do this for itself, also a child whose parent has done it.
 void ZVTPKCS11Driver::initialise() const {
-    static auto& lock = *new zvtPerProcess<std::mutex>([] { return std::mutex(); });  // never destroyed: threads may outlive the statics
-    const std::scoped_lock guard(lock.get());
+    struct Known {
+        std::mutex lock;
+        std::map<const CK_FUNCTION_LIST*, bool> areShared;  // the drivers that the library has initialised
+    };
+    static auto& knownDrivers = *new zvtPerProcess<Known>([] { return Known(); });  // never destroyed: threads may outlive the statics
+    Known& known = knownDrivers.get();
+    const std::scoped_lock guard(known.lock);
     CK_INFO info{};
     const std::uint64_t process = zvt_getProcessMark();
     if (d_process == process && d_functions->C_GetInfo(&info) != CKR_CRYPTOKI_NOT_INITIALIZED)
         return;
     CK_C_INITIALIZE_ARGS arguments{};
     arguments.flags = CKF_OS_LOCKING_OK;
-    if (const CK_RV result = d_functions->C_Initialize(&arguments); result != CKR_CRYPTOKI_ALREADY_INITIALIZED)
+    const CK_RV result = d_functions->C_Initialize(&arguments);
+    if (result != CKR_CRYPTOKI_ALREADY_INITIALIZED)
         checkDriver(result, "C_Initialize");
+    const auto [driver, isFirstTime] = known.areShared.try_emplace(d_functions, false);
+    if (isFirstTime == (result == CKR_CRYPTOKI_ALREADY_INITIALIZED))  // else somebody has finalised it since
+        driver->second = true;
+    d_isShared = driver->second;
     d_process = process;
 }
 

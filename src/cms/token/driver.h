@@ -4,6 +4,7 @@
 
 #include <p11-kit/pkcs11.h>
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -19,12 +20,14 @@ public:
     ZVTPKCS11Driver& operator=(const ZVTPKCS11Driver&) = delete;
 
     const CK_FUNCTION_LIST* functions() const { return d_functions; }
-    void initialise() const;                   // again, where that is needed
+    void initialise() const;  // again, where that is needed
+    bool isShared() const { return d_isShared; }
     std::vector<CK_SLOT_ID> getSlots() const;  // empty ones too
 
 private:
     const CK_FUNCTION_LIST* d_functions;
-    mutable std::uint64_t d_process = 0;  // the one that has initialised it
+    mutable std::uint64_t d_process = 0;           // the one that has initialised it
+    mutable std::atomic<bool> d_isShared = false;  // somebody else initialises it too, and may finalise it
 };
 
 bool meansTokenIsGone(CK_RV result);

@@ -1,6 +1,7 @@
 #include "cms/token/session.h"
 
 #include <tuple>
+#include <utility>
 
 namespace {
 
@@ -91,8 +92,21 @@ void ZVTPKCS11SessionPool::giveBack(Pool& pool, Sessions& session) noexcept {
     pool.givenBack.notify_all();
 }
 
+// Whoever finalises a driver and initialises it again may get the handles of our dead sessions. An unfinished digest tells which ones are still
+// ours. It takes two calls for each use, so only a driver that has another user pays for it.
+void ZVTPKCS11SessionPool::mark(Open& session) const {
+    CK_MECHANISM digest{CKM_SHA256, nullptr, 0};
+    session.isMarked = d_driver->isShared() && d_functions.C_DigestInit(session.handle, &digest) == CKR_OK;
+}
+
 // Sessions die when their token is pulled. Also notes whether the user is logged in.
 bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
+    if (std::exchange(session.isMarked, false)) {
+        CK_BYTE digest[32];
+        CK_ULONG length = sizeof digest;
+        if (d_functions.C_DigestFinal(session.handle, digest, &length) == CKR_OPERATION_NOT_INITIALIZED)
+            return false;
+    }
     CK_SESSION_INFO state{};
     if (d_functions.C_GetSessionInfo(session.handle, &state) != CKR_OK) {
         d_functions.C_CloseSession(session.handle);

@@ -34,7 +34,7 @@ private:
     struct Open {
         CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
         CK_SLOT_ID slot = 0;
-        bool wasUsed = false, isLoggedIn = false;
+        bool wasUsed = false, isLoggedIn = false, isMarked = false;
         std::map<ZVTBuffer, CK_OBJECT_HANDLE> keys;  // by their public halves. Handles are worth nothing once their session has died
     };
     using Sessions = std::list<Open>;  // a session moves from list to list, so giving it back cannot fail
@@ -64,6 +64,7 @@ private:
     Sessions take(Pool& pool);
     static void giveBack(Pool& pool, Sessions& session) noexcept;
     Sessions takeIdleOrOpen(Pool& pool);
+    void mark(Open& session) const;
     bool isAlive(Open& session) const;
     bool isIn(CK_SLOT_ID slot) const;
     CK_SLOT_ID findSlot() const;
@@ -78,7 +79,10 @@ class ZVTPKCS11Session {
 public:
     enum class Login { unneeded, needed };
     ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login);  // noToken without the token, loginNeeded when nobody has given its PIN
-    ~ZVTPKCS11Session() { ZVTPKCS11SessionPool::giveBack(d_own, d_open); }
+    ~ZVTPKCS11Session() {
+        d_pool.mark(d_open.front());
+        ZVTPKCS11SessionPool::giveBack(d_own, d_open);
+    }
     ZVTPKCS11Session(const ZVTPKCS11Session&) = delete;
     ZVTPKCS11Session& operator=(const ZVTPKCS11Session&) = delete;
 
