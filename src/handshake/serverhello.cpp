@@ -68,7 +68,7 @@ void settleSession(SSLHandle& shp, const ZVTBuffer& answeredId) {
         traceMessage("A new session");
     }
     if (!session.newSession) {
-        if (!answeredId.empty() && answeredId == session.sessionId) {
+        if (!answeredId.empty() && answeredId == shp.offeredSessionId) {  // the application may have invalidated the session since
             traceMessage("Resuming a Session");
             return;
         }

@@ -179,6 +179,23 @@ TEST_P(Renegotiations, OneThatThePeerHasBegunServesBoth) {
     EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE_NEW));
 }
 
+TEST_P(Renegotiations, SurviveTheEndOfTheSessionThatTheyResume) {
+    EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), kind.blockedRead());
+    EXPECT_OK(client.run(ZVT_SOC_INVALIDATE_SESSION));
+    wire.settle();
+    EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE));
+    EXPECT_OK(client.write("data"));
+    wire.settle();
+    EXPECT_EQ(server.received, "data");
+
+    // The next one has nothing to resume: the server shows its certificate again.
+    EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), kind.blockedRead());
+    server.read();
+    EXPECT_GT(wire.down.bytes.size(), 500U);
+    wire.settle();
+    EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE));
+}
+
 TEST_P(Renegotiations, NoneBeginsBehindAServersClosingAlert) {
     EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), kind.blockedRead());
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
