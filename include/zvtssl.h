@@ -1367,7 +1367,7 @@ typedef struct DtlsIoCallbackRecord {
 /* ---- Session cache of the application ---- */
 
 /* Records. All four functions are needed. type tells sessions of different protocols apart. The bytes given to putSession are
- * valid during the call alone; what getSession answers is given back to freeSession.
+ * valid during the call alone; what getSession answers is given back to freeSession. Hold no lock that they take when you call the library.
  *
  * A session's master secret is enciphered with the key store's password, and IN THE CLEAR when there is none. The peer's certificate is never
  * protected: who can write to the cache chooses identities. Share a cache only among environments that judge clients alike.
