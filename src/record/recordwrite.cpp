@@ -158,12 +158,12 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
         return -1;
     using namespace HandshakeType;
     const std::uint8_t type = message[0];
-    const bool isCollected =
-        (type >= certificate && type <= clientKeyExchange) || type == certificateStatus || (type == serverHello && shp.session->newSession);
+    ZVTFastBuffer& collected = shp.handshakeFlight.getCollectedMessages();
+    const bool isCollected = (type >= certificate && type <= clientKeyExchange) || type == certificateStatus ||
+                             (type == serverHello && shp.session->newSession) || !collected.empty();  // nothing overtakes those that wait
     if (!isCollected)
         return writeAtOnce(shp, {message, static_cast<unsigned>(length)}, ContentType::handshake, !endsFlight(type));
 
-    ZVTFastBuffer& collected = shp.handshakeFlight.getCollectedMessages();
     collected.append(static_cast<unsigned>(length), message);
     if (type != serverHelloDone && type != certificateVerify && !(type == clientKeyExchange && !shp.certificateOwed))
         return length;

@@ -3,6 +3,7 @@
 #include <new>
 #include <vector>
 
+#include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "state/frame.h"
 #include "zvtssl.h"
@@ -33,6 +34,8 @@ TEST(PublicCodes, ConversionOfInternalCodes) {
                                              {-150, 550}, {-154, 553}, {-10038, 456}, {-212, 407}, {-204, 408}, {575032, 575032}};
     for (const auto& [internalCode, publicCode] : pairs)
         EXPECT_EQ(old2newerr(internalCode), publicCode) << internalCode;
+    for (const Code::Conversion& row : Code::conversions)
+        EXPECT_EQ(old2newerr(row.internalCode), row.publicCode) << row.internalCode << " stands there twice";
 }
 
 TEST(CallFrame, WhatIsThrownBecomesACode) {

@@ -32,21 +32,23 @@ struct Line {
 
 struct Header {
     std::vector<Line> attributes;
-    std::map<std::string, int> values{{"on", ZVT_TRUE}, {"off", ZVT_FALSE}};
+    std::map<std::string, int> values{{"on", ZVT_TRUE}, {"off", ZVT_FALSE}}, resultCodes;
 
     Header() {
         const std::regex definition(R"(#define (\w+) (\d+) *(?:/\* (.*) \*/)?)");
         std::ifstream file(ZVT_PUBLIC_HEADER);
-        bool inAttributes = false;
+        bool inAttributes = false, inResultCodes = false;
         for (std::string text; std::getline(file, text);) {
             if (text == " * Attributes" || text == " * Values of the enum attributes")
                 inAttributes = !inAttributes;
+            if (text == " * Result codes" || text == " * Attributes")
+                inResultCodes = !inResultCodes;
             std::smatch match;
             const bool isDefinition = std::regex_match(text, match, definition);
             if (isDefinition && inAttributes)
                 attributes.push_back({match[1], match[3], std::stoi(match[2])});
             else if (isDefinition)
-                values[match[1]] = std::stoi(match[2]);
+                (inResultCodes ? resultCodes : values)[match[1]] = std::stoi(match[2]);
             else if (inAttributes && text.starts_with("#define"))
                 ADD_FAILURE() << "not in the form of an attribute: " << text;
         }
@@ -113,6 +115,13 @@ TEST(PublicHeader, namesAttributesAsTheTraceDoes) {
         }
     }
     EXPECT_EQ(getAttributeName(-5), "-5");
+}
+
+TEST(PublicHeader, namesResultCodesAsTheLibraryDoes) {
+    const Header header;
+    EXPECT_FALSE(header.resultCodes.empty());
+    for (const auto& [name, code] : header.resultCodes)
+        EXPECT_EQ(zvt_strerror(code), name);
 }
 
 TEST(PublicHeader, statesTheDefaultsOfAFreshEnvironment) {

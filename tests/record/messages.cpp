@@ -164,8 +164,12 @@ TEST(Flights, LeaveWithTheirLastMessage) {
         std::size_t records;
     };
     const Case cases[] = {
-        {true, false, false, {2, 11, 12, 13, 14}, false, 1}, {true, true, false, {2, 4}, true, 4}, {false, false, false, {16}, true, 3},
-        {false, false, true, {11, 16, 15}, true, 3},         {false, false, false, {1}, false, 1},
+        {true, false, false, {2, 11, 12, 13, 14}, false, 1},
+        {true, true, false, {2, 4}, true, 4},
+        {false, false, false, {16}, true, 3},
+        {false, false, true, {11, 16, 15}, true, 3},
+        {false, false, false, {1}, false, 1},
+        {true, false, false, {2, 11, 99, 14}, false, 1},  // one that is new here stays in its place
     };
     for (const Case& test : cases) {
         ConnectionPair pair;

@@ -26,7 +26,7 @@ enum class InSecondHello : std::uint8_t {
     stays,  // it comes again, and nobody looks at more than its type. So it is with types that are not in the table.
     same,
     changes,
-    mayVanish,  // it goes with the ticket or with the length of the hello, so it is made when all others are there
+    mayVanish,  // it goes with the ticket or with the length of the hello: tls13ClientHelloExtns::appendEnding sends these, behind all others
 };
 
 struct tls13ExtnRow {
