@@ -122,7 +122,7 @@ private:
     }
 
     int end(const ChainVerdict& verdict) {
-        if (verdict.code == 0)
+        if (verdict.code == 0 && d_handle.provenPeer)  // else the first handshake goes on, be it in a read, and waits for its call
             d_connection.state = ConnectionState::running;
         withdraw();
         return adoptVerdict(d_handle, verdict, d_chain);

@@ -65,9 +65,10 @@ int HandshakeEngine::ServerHandshake() {
 // A message whose check was interrupted still stands in the input, so reading on runs its operation again.
 int HandshakeEngine::Handshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::Handshake");
-    if (!shp->isUsingNonBlockingHandshakes() && !shp->connection->awaitedChain)
-        return refuse("Not enabled");
     const int waiting = shp->connection->state;
+    const bool isInChainCheck = waiting == ConnectionState::wantValidate || waiting == ConnectionState::wantHandshake;
+    if (!shp->isUsingNonBlockingHandshakes() && !isInChainCheck)
+        return refuse("Not enabled");
     if (waiting < ConnectionState::wantRead || waiting > ConnectionState::wantHandshake)
         return refuse("bad state");
     return answerEvents([&] {

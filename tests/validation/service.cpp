@@ -110,6 +110,32 @@ TEST_P(Service, theHandshakeJudgesWhenNobodyElseDoes) {
     EXPECT_EQ(mailbox.take(0), nullptr);
 }
 
+// A program may read where it should call for the handshake. That takes the verdict too, but the handshake is still the first one.
+TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
+    if (version == ZVT_PROTOCOL_TLSV13)
+        return;  // no read goes on with its first handshake
+    const Party judge = makeJudge({{ZVT_VALIDATION_STATUS_CACHE_SIZE, 100}, {ZVT_USE_VALIDATION_EVENTS, 1}});
+    for (const int operation : {0, ZVT_SOC_RENEGOTIATE, ZVT_SOC_RENEGOTIATE_NEW}) {
+        Meeting meeting(judge, friendly);
+        int code = meeting.advance();
+        while (code == wantValidate || code == wantHandshake)
+            code = meeting.own.read();
+        EXPECT_EQ(code, ZVT_EVENT_IO_WANT_READ);
+        const std::size_t sent = meeting.own.output.size();
+        const int expected = isServer ? ZVT_OK : ZVT_EVENT_IO_WANT_READ;  // a server has had the client's last message
+        EXPECT_EQ(operation == 0 ? meeting.own.handshake() : meeting.own.operate(operation), expected);
+        if (operation == 0 || !isServer) {
+            EXPECT_EQ(meeting.own.output.size(), sent) << "another hello";
+            meeting.own.deliverTo(meeting.peer);
+            EXPECT_OK(meeting.peer.handshake());
+            meeting.peer.deliverTo(meeting.own);
+        }
+        if (!isServer) {
+            EXPECT_OK(meeting.own.handshake());
+        }
+    }
+}
+
 // Takes connections and says nothing.
 struct SilentResponder {
     const int port = freePort(), fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
