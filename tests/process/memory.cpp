@@ -108,6 +108,38 @@ TEST(AChainWithoutMemory, getsAVerdictAllTheSame) {
     }
 }
 
+// A want of memory says nothing about the chain. So the next handshake meets neither a verdict from it, nor a certificate that it has spoilt.
+TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
+    const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});
+    const pki::Options restricted = {.key = pki::KeyKind::RSA,
+                                     .extensions = {{"certificatePolicies", "1.2.3.4"}, {"nameConstraints", "critical,permitted;DNS:localhost"}}};
+    const pki::Identity authority = pki::makeAuthority("Authority", restricted, &root);
+    const pki::Identity leaf = pki::makeLeaf("localhost", authority, {.extensions = {{"certificatePolicies", "1.2.3.4"}}});
+    const std::string own = pki::keyring({{leaf, "own"}}, {root, authority}), trusted = pki::keyring({}, {root});
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Settings judging = settings + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}};
+    constexpr long step = 3;  // the faults lie close together
+    for (long number = 0, hasFailed = true; hasFailed; number += step) {
+        const Environment serverSide(ZVT_SERVER_SESSION, own, settings), clientSide(ZVT_CLIENT_SESSION, trusted, judging);
+        const ZVTValService service(HandleRegistry::instance().environment(clientSide.handle)->securityContext->chainChecks.get().queue, 0);
+        for (const bool isDisturbed : {true, false}) {
+            MemoryEnd client, server;
+            ASSERT_OK(client.open(clientSide.handle));
+            ASSERT_OK(server.open(serverSide.handle));
+            ASSERT_EQ(shakeHandsInMemory(client, server), ZVT_EVENT_WANT_VALIDATE) << number;
+            if (isDisturbed) {
+                const FailingAllocation failure(number);
+                service();
+                hasFailed = failure.hasFailed();
+                continue;
+            }
+            service();
+            ASSERT_EQ(client.handshake(), ZVT_EVENT_WANT_HANDSHAKE) << number;
+            ASSERT_OK(shakeHandsInMemory(client, server)) << number;
+        }
+    }
+}
+
 int closedEnvironments = 0;
 void countClose(void*) {
     ++closedEnvironments;

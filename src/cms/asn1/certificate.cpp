@@ -1,7 +1,7 @@
 #include "cms/asn1/certificate.h"
 
 #include <openssl/err.h>
-#include <openssl/x509.h>
+#include <openssl/x509v3.h>
 
 #include <algorithm>
 #include <mutex>
@@ -44,11 +44,18 @@ OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     return {zvtReadX509(library, der), X509_free};
 }
 
+// Where memory runs out, libcrypto may leave a key without its size, and mark extensions as damaged for good.
+bool isWhole(X509* certificate) {
+    constexpr int none = -1;
+    const EVP_PKEY* const key = X509_get0_pubkey(certificate);
+    return key != nullptr && EVP_PKEY_get_bits(key) > 0 && X509_check_purpose(certificate, none, 0) == 1;
+}
+
 // A certificate is also verified in the context in which it was read.
 bool fitsCertificateLibrary(X509* certificate) {
     constexpr int usualSignatures[] = {NID_sha256WithRSAEncryption, NID_sha384WithRSAEncryption, NID_sha512WithRSAEncryption,
                                        NID_ecdsa_with_SHA256,       NID_ecdsa_with_SHA384,       NID_ecdsa_with_SHA512};
-    return zvtHasProvidedKey(certificate) && std::ranges::count(usualSignatures, X509_get_signature_nid(certificate)) != 0;
+    return zvtHasProvidedKey(certificate) && isWhole(certificate) && std::ranges::count(usualSignatures, X509_get_signature_nid(certificate)) != 0;
 }
 
 OwnedX509 readWithLibcrypto(ZVTASNCBuffer der) {
@@ -56,6 +63,8 @@ OwnedX509 readWithLibcrypto(ZVTASNCBuffer der) {
     ERR_set_mark();
     OwnedX509 certificate = readIn(quick, der);
     if (certificate && !fitsCertificateLibrary(certificate.get()))
+        certificate = readIn(cryptoLibrary(), der);
+    if (certificate && !isWhole(certificate.get()))
         certificate = readIn(cryptoLibrary(), der);
     ERR_pop_to_mark();
     return certificate;

@@ -176,6 +176,14 @@ bool hasNonCritical(X509* certificate, int extension) {
     return at >= 0 && X509_EXTENSION_get_critical(X509_get_ext(certificate, at)) == 0;
 }
 
+// libcrypto says in its errors that memory ran out, but often blames the chain. Empties the queue.
+bool hasRunOutOfMemory() {
+    bool hasRunOut = false;
+    while (const unsigned long error = ERR_get_error())
+        hasRunOut |= ERR_GET_REASON(error) == ERR_R_MALLOC_FAILURE;
+    return hasRunOut;
+}
+
 int exDataIndex() {
     static const int index = X509_STORE_CTX_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
     return index;
@@ -237,13 +245,14 @@ private:
         if (checksPolicies())
             setPolicies(X509_STORE_CTX_get0_param(context.get()), d_validator.initialPolicy);
 
+        const bool isQueueOurs = ERR_peek_error() == 0;  // else there are errors of the application, which stay
         const int result = X509_verify_cert(context.get());
         const int lastError = X509_STORE_CTX_get_error(context.get());
         if (d_exception)
             std::rethrow_exception(d_exception);
         if (lastError == X509_V_ERR_OUT_OF_MEM && d_policyCount > fewPolicies)  // it says so, too, when their combinations are too many
             d_path.fault = {ZVTError::Chain::badPolicies, d_endEntity};
-        else if (lastError == X509_V_ERR_OUT_OF_MEM)
+        else if (lastError == X509_V_ERR_OUT_OF_MEM || (result != 1 && isQueueOurs && hasRunOutOfMemory()))
             throw std::bad_alloc();
         if (result != 1 && !d_path.fault)  // it stopped without asking; its last error may be one that was let pass
             d_path.fault = {statusOf(X509_V_ERR_UNSPECIFIED, nullptr), d_endEntity};
@@ -289,6 +298,8 @@ private:
             return true;  // `openssl x509 -req` adds none, and the path has been found without
         if (error == X509_V_ERR_CA_CERT_MISSING_KEY_USAGE && d_anchors.find(certificate) != nullptr)
             return true;  // ordinary roots have none, and it is the application that gave this one its purpose
+        if (error == X509_V_ERR_CERT_SIGNATURE_FAILURE && isSignedAfterAll(context))
+            return true;
         const ZVTCertificatePath::Finding finding{statusOf(error, certificate), ours(certificate)};
         if (finding.status == ZVTError::Chain::unknownCriticalExtension) {
             if (d_judging && !d_path.reservation)
@@ -299,6 +310,12 @@ private:
             return true;  // dates still decide between several issuers that would do, so that the same path comes out
         d_path.fault = finding;
         return false;
+    }
+
+    // Here memory can also run out without an error, and a good signature is checked in vain.
+    bool isSignedAfterAll(X509_STORE_CTX* context) const {
+        const X509* const issuer = sk_X509_value(X509_STORE_CTX_get0_chain(context), X509_STORE_CTX_get_error_depth(context) + 1);
+        return issuer != nullptr && ZVTKRYUtility::isSignedBy(ours(X509_STORE_CTX_get_current_cert(context)), ours(issuer));
     }
 
     // What libcrypto does not ask of a member of the path.
