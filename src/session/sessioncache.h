@@ -88,6 +88,8 @@ public:
     void dropExpired();                   // at most once a minute; the application looks after its own cache
     [[nodiscard]] ZVTSessionLocks::Hold hold(const ZvtSSLSession& session) { return {d_locks, session}; }
     ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty when the application keeps the sessions
+    // The records of an application's cache have none.
+    bool hasRoomForTickets() const { return !d_callbackCache; }
 
 private:
     std::uint32_t d_sslv2Timeout, d_sslv3Timeout;

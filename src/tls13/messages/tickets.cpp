@@ -165,6 +165,11 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
         traceMessage("ticket ignored as not enabled");
         return;
     }
+    // The first one names the session. Each further one would be a question to the application, and a server can send thousands.
+    if (connection.session->tls13TicketSession && !connection.context->sidCacheManager->hasRoomForTickets()) {
+        traceMessage("ticket ignored as the application's cache keeps none");
+        return;
+    }
     const auto hold = connection.context->sidCacheManager->hold(*connection.session);
     if (connection.keepsNoSession || !refreshTickets(connection)) {
         traceMessage("ticket ignored as the session was ended");

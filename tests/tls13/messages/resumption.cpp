@@ -78,6 +78,37 @@ TEST_F(Resumption, aClientThatIsGoneNeedsNoTickets) {
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
 }
 
+// The application's cache keeps no tickets of TLS 1.3. The first one is shown to it, with the session, and the server may send many.
+TEST_F(Resumption, asksTheApplicationsCacheOnce) {
+    static int calls;
+    calls = 0;
+    const auto useOwnCache = [](void* environment) {
+        SidCacheCallbackRecord cache{};
+        cache.getSession = [](const unsigned char*, int, int) -> sessionRecordBuffer* { return ++calls, nullptr; };
+        cache.putSession = [](sessionRecordBuffer*, const unsigned char*, int, int) { ++calls; };
+        cache.deleteSession = [](const unsigned char*, int, int) {};
+        cache.freeSession = [](sessionRecordBuffer*) {};
+        EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_SID_CACHE_CALLBACK, &cache));
+    };
+    const Settings settings = tickets + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
+    const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, settings, useOwnCache), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, settings);
+    MemoryEnd client, server;
+    ASSERT_OK(client.open(clientSide.handle));
+    ASSERT_OK(server.open(serverSide.handle));
+    ASSERT_OK(zvt_attribute_set_buffer(client.handle, ZVT_PEER_ID, "server", 6));
+    ASSERT_OK(shakeHandsInMemory(client, server));
+    const auto takeTickets = [&] {
+        for (int i = 0; i < 5; ++i)
+            EXPECT_OK(server.operate(ZVT_SOC_SEND_TICKET));
+        server.deliverTo(client);
+        EXPECT_EQ(client.read(), ZVT_EVENT_IO_WANT_READ);
+        return calls;
+    };
+    const int first = takeTickets();
+    EXPECT_GT(first, 0);
+    EXPECT_EQ(takeTickets(), first);
+}
+
 TEST_F(Resumption, needsNoCertificateTwice) {
     const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, tickets), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, tickets);
     EXPECT_EQ(connect(clientSide, serverSide, ZVT_SERVER_SESSION), (Outcome{0, 0, false, false}));
