@@ -71,11 +71,11 @@ constexpr Mapping mappings[] = {
     {ZVTError::Chain::badImplementation, ZVTError::Chain::noValidator, Code::validationFailed},
     {ZVTError::Chain::noChain, ZVTError::Chain::unknownVersion, Code::validationFailed},
     {ZVTError::Chain::badValidityRange, ZVTError::Chain::expired, Code::outOfDate},
-    {ZVTError::Chain::unknownCriticalExtension, ZVTError::Chain::issuerIsNoAuthority, Code::validationFailed},
+    {ZVTError::Chain::unknownCriticalExtension, ZVTError::Chain::pathLengthWithoutAuthority, Code::validationFailed},
     {ZVTError::Chain::pathTooLong, ZVTError::Chain::noListForDistributionPoints, Code::validationFailed},
     {ZVTError::Chain::distributionPointsDiffer, ZVTError::Chain::distributionPointsDiffer, Code::validationFailed},
     {ZVTError::Chain::noListSource, ZVTError::Chain::noListSource, Code::noDirectory},
-    {ZVTError::Chain::emptyAuthorityName, ZVTError::Chain::ocspOldButRevoked, Code::validationFailed},
+    {ZVTError::Chain::emptyAuthorityName, ZVTError::Chain::incorrectCurve, Code::validationFailed},
 
     // Directories
     {576001, 576007, Code::directoryFailed},
