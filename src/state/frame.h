@@ -56,9 +56,9 @@ private:
 enum class Failures { silent, traced };
 
 template <class Work>
-[[gnu::noinline]] int callGuarded(const char* name, Failures failures, Work& work) {
+[[gnu::noinline]] int callGuarded(const char* name, Failures failures, Work& work, jmp_buf& wayOut) {
     try {
-        const ZVTPresence presence(ZVTPresence::working);
+        const ZVTPresence presence(wayOut);
         TraceFunctionGuard guard(ZVTTraceMask::library, name);
         const int code = work();
         if (code != 0 && failures == Failures::traced)
@@ -74,6 +74,6 @@ template <class Work>
 template <class Work>
 int guardedCall(const char* name, Failures failures, Work work) {
     const CancellationDeferred deferred;
-    ZVTPresence::WayOut wayOut;
-    return setjmp(wayOut.place) == 0 ? callGuarded(name, failures, work) : ZVT_INVALID_HANDLE;  // the process ends, and libcrypto has gone
+    jmp_buf wayOut;
+    return setjmp(wayOut) == 0 ? callGuarded(name, failures, work, wayOut) : ZVT_INVALID_HANDLE;  // the process ends, and libcrypto has gone
 }

@@ -22,6 +22,9 @@ void leave(std::atomic<zvtThread>& place) {
     place.store({}, std::memory_order_relaxed);
 }
 
+// At the end of the process nobody may come back to wake those who wait for others. So they look now and then.
+constexpr std::chrono::milliseconds longestSleep{1000};
+
 }  // namespace
 
 bool ZVTSSLSOCMutex::try_lock_for(std::chrono::milliseconds limit) {
@@ -38,18 +41,20 @@ bool ZVTSSLSOCMutex::isInIO() const {
     return std::ranges::any_of(d_inIO, [](zvtThread thread) { return bool(thread); });
 }
 
-void ZVTSSLSOCMutex::unlockForIO() {
-    d_inIO.push_back(zvtThread::current());
+zvtThread ZVTSSLSOCMutex::unlockForIO() {
+    const zvtThread self = getHolder();
+    d_inIO.push_back(self);
     ZVTSSLSOCMutex::unlock_nothrow();
+    return self;
 }
 
-void ZVTSSLSOCMutex::relockAfterIO() {
+void ZVTSSLSOCMutex::relockAfterIO(zvtThread waiter) {
     ZVTSSLSOCMutex::lock();
-    noteEndOfIO();
+    noteEndOfIO(waiter);
 }
 
-void ZVTSSLSOCMutex::noteEndOfIO() {
-    *std::ranges::find(d_inIO, zvtThread::current()) = d_inIO.back();
+void ZVTSSLSOCMutex::noteEndOfIO(zvtThread waiter) {
+    *std::ranges::find(d_inIO, waiter) = d_inIO.back();
     d_inIO.pop_back();
     if (Waits* const waits = d_waits.find(); waits != nullptr && waits->isEndAwaited && !isInIO())
         waits->endOfIO.notify_all();
@@ -68,25 +73,27 @@ bool ZVTSSLSOCMutex::awaitChange(std::optional<std::chrono::milliseconds> limit)
     if (isHeldTwice())
         return false;
     Waits& waits = d_waits.get();
-    d_inIO.push_back(zvtThread::current());  // a close waits for this thread too
+    const zvtThread self = getHolder();
+    d_inIO.push_back(self);  // a close waits for this thread too
     ++waits.waiterCount;
-    bool isInTime = true;
-    if (limit)
-        isInTime = waits.change.wait_for(*this, *limit) == std::cv_status::no_timeout;
-    else
-        waits.change.wait(*this);
+    const bool isInTime = [&] {
+        const ZVTPresence presence(ZVTPresence::waiting, this);
+        return waits.change.wait_for(*this, limit.value_or(longestSleep)) == std::cv_status::no_timeout || !limit;
+    }();
     --waits.waiterCount;
-    noteEndOfIO();
+    noteEndOfIO(self);
     return isInTime;
 }
 
 bool ZVTSSLSOCMutex::awaitEndOfIO(std::optional<std::chrono::milliseconds> limit) {
-    const auto isOver = [this] { return !isInIO(); };
+    const auto isOver = [this] { return !isInIO() || ZVTPresence::isProcessEnding(); };
     Waits& waits = d_waits.get();
     waits.isEndAwaited = true;
-    if (limit)
-        return waits.endOfIO.wait_for(*this, *limit, isOver);
-    waits.endOfIO.wait(*this, isOver);
+    const ZVTPresence presence(ZVTPresence::waiting, this);
+    while (!waits.endOfIO.wait_for(*this, limit.value_or(longestSleep), isOver)) {
+        if (limit)
+            return false;
+    }
     return true;
 }
 

@@ -14,8 +14,8 @@ public:
     bool try_lock_for(std::chrono::milliseconds limit);
     bool isHeldTwice() const { return getDepth() > 1; }  // for its holder: a callback has called the library again
 
-    virtual void unlockForIO();
-    virtual void relockAfterIO();
+    virtual zvtThread unlockForIO();  // answers for relockAfterIO who waits: a callback may come back on another thread
+    virtual void relockAfterIO(zvtThread waiter);
     virtual bool isInIO() const;
     bool isThisThreadInIO() const;
 
@@ -37,7 +37,7 @@ private:
     };
     zvtPerProcess<Waits> d_waits{[] { return Waits(); }};  // few connections ever need them
 
-    void noteEndOfIO();  // of this thread
+    void noteEndOfIO(zvtThread waiter);
 };
 
 // Takes the place of the lock when the application serialises its calls itself.
@@ -46,8 +46,8 @@ public:
     void lock() override {}
     void unlock_nothrow() noexcept override {}
     bool try_lock() override { return true; }
-    void unlockForIO() override {}
-    void relockAfterIO() override {}
+    zvtThread unlockForIO() override { return {}; }
+    void relockAfterIO(zvtThread) override {}
     bool isInIO() const override { return false; }
     bool awaitChange(std::optional<std::chrono::milliseconds>) override { return false; }
 };

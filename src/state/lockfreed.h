@@ -9,27 +9,23 @@
 // a forked child takes it over, and at the end of the process it is given back, since the thread may not come back itself.
 class ConnectionLockFreed {
 public:
-    explicit ConnectionLockFreed(SecureSocHandle& connection)
+    explicit ConnectionLockFreed(SecureSocHandle& connection, ZVTPresence::Kind kind = ZVTPresence::waiting)
         : d_lock(connection.lock.get()), d_isFree(d_lock != nullptr && connection.settings.sessionProtectionIo) {
         if (d_isFree)
-            d_lock->unlockForIO();
-        d_presence.emplace(ZVTPresence::waiting);
+            d_waiter = d_lock->unlockForIO();
+        d_presence.emplace(kind, d_isFree ? nullptr : d_lock);
     }
     ~ConnectionLockFreed() {
-        const bool isKeptTooLong = !d_isFree && d_lock != nullptr && ZVTPresence::isProcessEnding();
-        if (isKeptTooLong)
-            d_lock->unlock();
         d_presence.reset();
-        if (isKeptTooLong)
-            d_lock->lock();
         if (d_isFree)
-            d_lock->relockAfterIO();
+            d_lock->relockAfterIO(d_waiter);
     }
     ConnectionLockFreed(const ConnectionLockFreed&) = delete;
     ConnectionLockFreed& operator=(const ConnectionLockFreed&) = delete;
 
 private:
-    std::optional<ZVTPresence> d_presence;
     ZVTSSLSOCMutex* const d_lock;  // outlives a close, which only retires it
     const bool d_isFree;
+    zvtThread d_waiter;
+    std::optional<ZVTPresence> d_presence;
 };

@@ -38,9 +38,9 @@ void connect(void* soc) {
         const auto engine = makeStreamEngine(ProtocolMask::TLSV12, connection.get(), false);
         const auto protocol = std::make_shared<ScriptedProtocol>(engine.get());
         protocol->receive = [connection = connection.get(), reads = 0](std::uint8_t*, int) mutable {
-            connection->lock->unlockForIO();
+            const zvtThread self = connection->lock->unlockForIO();
             std::this_thread::yield();
-            connection->lock->relockAfterIO();
+            connection->lock->relockAfterIO(self);
             if (!connection->sslHandle)
                 return -21;
             return ++reads % 4 != 0 ? 1 : -10012;  // a failure takes the engine away

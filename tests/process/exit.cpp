@@ -1,6 +1,7 @@
 // A process that ends while its threads are inside the library.
 
 #include <sys/wait.h>
+#include <ucontext.h>
 
 #include <cstdlib>
 #include <mutex>
@@ -175,6 +176,84 @@ TEST(Exit, othersLeaveWhileALateHandlerWaits) {
                       while (leavers < pairs)
                           std::this_thread::yield();
                       std::_Exit(0);
+                  };
+              }),
+              0);
+}
+
+// A close waits for a reader, who will not come back to wake it.
+TEST(Exit, aLateHandlerCanJoinACloseThatWaits) {
+    EXPECT_EQ(endAfter([] {
+                  static const auto ends = socketPair();
+                  static const Environment &client = makeEnvironment(ZVT_CLIENT_SESSION), &server = makeEnvironment(ZVT_SERVER_SESSION);
+                  static Connection &near = *new Connection(client, ends.first), &far = *new Connection(server, ends.second);
+                  static void* const handle = near.handle;
+                  static std::atomic<bool> isConnected{false}, isReading{false};
+                  IoCallbackRecord transport{};
+                  transport.ioRead = [](int fd, char* buffer, int length, void*) {
+                      isReading = isConnected.load();
+                      return static_cast<int>(::recv(fd, buffer, static_cast<std::size_t>(length), 0));
+                  };
+                  EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_IO_CALLBACK, &transport));
+                  std::thread([] { far.handshake(); }).detach();
+                  EXPECT_OK(near.handshake());
+                  isConnected = true;
+                  static std::thread& reader = *new std::thread([] { near.readCode(); });
+                  while (!isReading)
+                      std::this_thread::yield();
+                  static std::thread& closer = *new std::thread([] { zvt_secure_soc_close(&near.handle); });
+                  int written = 0;
+                  while (zvt_secure_soc_write(handle, "", 0, &written) != ZVT_INVALID_HANDLE)
+                      std::this_thread::yield();
+                  farewell = [] {
+                      ::shutdown(ends.first, SHUT_RDWR);
+                      reader.join();
+                      closer.join();
+                      std::_Exit(0);
+                  };
+              }),
+              0);
+}
+
+// The callback of one call lets another call begin on a stack of its own, and goes on before that has ended.
+TEST(Exit, eachCallLeavesOnItsOwnStack) {
+    EXPECT_EQ(endAfter([] {
+                  static ucontext_t first, second;
+                  static char stack[1 << 18];
+                  static std::atomic<bool> isInside{false}, isOver{false};
+                  static const Environment& server = makeEnvironment(ZVT_SERVER_SESSION);
+                  static const auto shakeHands = [](zvt_ioRead read) {
+                      void* soc = nullptr;
+                      IoCallbackRecord transport{};
+                      transport.ioRead = read;
+                      if (zvt_secure_soc_open(server.handle, &soc) != 0 || zvt_attribute_set_callback(soc, ZVT_IO_CALLBACK, &transport) != 0)
+                          std::_Exit(4);
+                      return zvt_secure_soc_init(soc);
+                  };
+                  static void (*const secondCall)() = [] {
+                      shakeHands([](int, char*, int, void*) { return swapcontext(&second, &first); });
+                      std::_Exit(3);
+                  };
+                  static int code = 0;
+                  static std::thread& thread = *new std::thread([] {
+                      getcontext(&second);
+                      second.uc_stack.ss_sp = stack;
+                      second.uc_stack.ss_size = sizeof stack;
+                      makecontext(&second, secondCall, 0);
+                      code = shakeHands([](int, char*, int, void*) {
+                          swapcontext(&first, &second);
+                          isInside = true;
+                          while (!isOver)
+                              std::this_thread::yield();
+                          return 0;
+                      });
+                  });
+                  while (!isInside)
+                      std::this_thread::yield();
+                  farewell = [] {
+                      isOver = true;
+                      thread.join();
+                      std::_Exit(code == ZVT_INVALID_HANDLE ? 0 : 2);
                   };
               }),
               0);

@@ -19,13 +19,13 @@ TEST(ConnectionLock, KnowsWhoWaitsForTheSocket) {
     ZVTSSLSOCMutex lock;
     lock.lock();
     EXPECT_FALSE(lock.isInIO());
-    lock.unlockForIO();
+    const zvtThread self = lock.unlockForIO();
     std::thread([&] {
         lock.lock();
         EXPECT_TRUE(lock.isInIO());
         lock.unlock();
     }).join();
-    lock.relockAfterIO();
+    lock.relockAfterIO(self);
     EXPECT_FALSE(lock.isInIO());
     lock.unlock();
 }

@@ -41,7 +41,9 @@ public:
     void unlock() { unlock_nothrow(); }
 
 protected:
-    unsigned getDepth() const { return d_depth; }  // for the holder
+    // For the holder.
+    unsigned getDepth() const { return d_depth; }
+    zvtThread getHolder() const { return d_owner.load(std::memory_order_relaxed); }
 
 private:
     std::mutex d_mutex;

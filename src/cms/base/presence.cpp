@@ -7,16 +7,26 @@
 #include <cstdlib>
 #include <new>
 #include <thread>
+#include <utility>
 
 namespace {
 
-using Place = ZVTPresence::Place;
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
+// Where a thread tells what it is about. Only its own thread writes there, so that a call costs no more than a store.
+struct Place {
+    std::atomic<ZVTPresence::Kind> kind{ZVTPresence::waiting};
+    std::atomic<bool> isTaken{true};
+    jmp_buf* wayOut = nullptr;
+    Place* next = nullptr;
+};
+
 constinit std::atomic<Place*> places{nullptr};  // they are used again, and never freed
+constinit std::atomic<bool> isEnding{false};
 constinit std::atomic<Clock::duration> endOfStop{Clock::duration::max()};
 constinit thread_local bool isEnder = false;
+constinit thread_local Place* ownPlace = nullptr;
 
 template <class Test>
 Place* findPlace(Test test) {
@@ -32,17 +42,21 @@ void leavePlace(Place& place) {
     place.isTaken = false;
 }
 
-}  // namespace
+// A child has none of the other threads, and its own end.
+void beginChild() {
+    isEnder = isEnding = false;
+    for (Place* place = places.load(); place != nullptr; place = place->next) {
+        if (place != ownPlace)
+            leavePlace(*place);
+    }
+}
 
-constinit thread_local Place* ZVTPresence::t_place = nullptr;
-constinit thread_local ZVTPresence::WayOut* ZVTPresence::t_wayOut = nullptr;
-
-Place& ZVTPresence::takePlace() {
+[[gnu::cold, gnu::noinline]] Place& takePlace() {
     // The objects of a thread may call the library while they are destroyed. Keys are cleared after them, and again when they have been set anew.
     static const pthread_key_t atEndOfThread = [] {
         pthread_key_t key{};
         if (pthread_key_create(&key, [](void* place) {
-                t_place = nullptr;
+                ownPlace = nullptr;
                 leavePlace(*static_cast<Place*>(place));
             }) != 0)
             throw std::bad_alloc();
@@ -57,48 +71,81 @@ Place& ZVTPresence::takePlace() {
         }
     }
     pthread_setspecific(atEndOfThread, place);
-    t_place = place;
+    ownPlace = place;
     return *place;
+}
+
+Place& getPlace() {
+    Place* const place = ownPlace;
+    return place != nullptr ? *place : takePlace();
+}
+
+// Returns on the thread that ends the process alone.
+[[gnu::cold, gnu::noinline]] void stop(Place& place, ZVTMutex* kept) {
+    if (isEnder)
+        return;
+    if (kept != nullptr)
+        kept->unlock();
+    place.kind = ZVTPresence::waiting;
+    while (Clock::now().time_since_epoch() < endOfStop.load())
+        std::this_thread::sleep_for(10ms);
+    if (jmp_buf* const wayOut = std::exchange(place.wayOut, nullptr))
+        longjmp(*wayOut, 1);
+    for (;;)  // a worker, whom nobody waits for
+        pause();
+}
+
+void turnTo(Place& place, ZVTPresence::Kind kind, ZVTMutex* kept) {
+    const ZVTPresence::Kind before = place.kind.load(std::memory_order_relaxed);
+    place.kind.store(kind, std::memory_order_release);  // whoever sees a thread wait may free what it has used
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    if (kind == ZVTPresence::working && before == ZVTPresence::waiting && isEnding.load(std::memory_order_relaxed)) [[unlikely]]
+        stop(place, kept);
+}
+
+void stopOthers() {
+    constexpr auto patience = 2s;
+    constexpr auto endOfLibcrypto = 2s;  // ample: it takes some milliseconds, but other exit handlers may come first
+    isEnder = true;
+    endOfStop = Clock::duration::max();  // a parent may have come this far before its fork
+    isEnding = true;                     // also for threads that have yet to come
+    const auto isOther = [](const Place& each) { return &each != ownPlace && each.isTaken; };
+    const auto deadline = Clock::now() + patience;
+    if (findPlace(isOther) != nullptr) {
+        do {
+            // A thread that came in just before may not be seen at once.
+            std::this_thread::sleep_for(1ms);
+        } while (findPlace([&](const Place& each) { return isOther(each) && each.kind == ZVTPresence::working; }) != nullptr &&
+                 Clock::now() < deadline);
+    }
+    endOfStop = (Clock::now() + endOfLibcrypto).time_since_epoch();
+}
+
+}  // namespace
+
+ZVTPresence::ZVTPresence(jmp_buf& wayOut) : d_kept(nullptr) {
+    Place& place = getPlace();
+    d_before = {place.kind.load(std::memory_order_relaxed), place.wayOut};
+    place.wayOut = &wayOut;
+    turnTo(place, working, nullptr);
+}
+
+ZVTPresence::ZVTPresence(Kind kind, ZVTMutex* kept) : d_kept(kept) {
+    Place& place = getPlace();
+    d_before = {place.kind.load(std::memory_order_relaxed), place.wayOut};
+    turnTo(place, kind, kept);
+}
+
+ZVTPresence::~ZVTPresence() {
+    Place& place = getPlace();  // a callback may have come back on another stack, and even on another thread
+    place.wayOut = d_before.wayOut;
+    turnTo(place, d_before.kind, d_kept);
 }
 
 void ZVTPresence::registerExitHandler() {
     std::atexit(stopOthers);
 }
 
-void ZVTPresence::stopOthers() {
-    constexpr auto patience = 2s;
-    constexpr auto endOfLibcrypto = 2s;  // ample: it takes some milliseconds, but other exit handlers may come first
-    isEnder = true;
-    endOfStop = Clock::duration::max();  // a parent may have come this far before its fork
-    s_isEnding = true;                   // also for threads that have yet to come
-    const auto isOther = [](const Place& each) { return &each != t_place && each.isTaken; };
-    const auto deadline = Clock::now() + patience;
-    if (findPlace(isOther) != nullptr) {
-        do {
-            // A thread that came in just before may not be seen at once.
-            std::this_thread::sleep_for(1ms);
-        } while (findPlace([&](const Place& each) { return isOther(each) && each.kind == working; }) != nullptr && Clock::now() < deadline);
-    }
-    endOfStop = (Clock::now() + endOfLibcrypto).time_since_epoch();
-}
-
-// A child has none of the other threads, and its own end.
-void ZVTPresence::beginChild() {
-    isEnder = s_isEnding = false;
-    for (Place* place = places.load(); place != nullptr; place = place->next) {
-        if (place != t_place)
-            leavePlace(*place);
-    }
-}
-
-void ZVTPresence::stop() {
-    if (isEnder)
-        return;
-    d_place.kind = waiting;
-    while (Clock::now().time_since_epoch() < endOfStop.load())
-        std::this_thread::sleep_for(10ms);
-    if (t_wayOut != nullptr)
-        longjmp(t_wayOut->place, 1);
-    for (;;)  // a worker, whom nobody waits for
-        pause();
+bool ZVTPresence::isProcessEnding() {
+    return isEnding.load(std::memory_order_relaxed);
 }

@@ -1,6 +1,5 @@
 #include "cms/base/process.h"
 
-#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -8,20 +7,14 @@
 namespace {
 
 constinit std::atomic<std::uint32_t> forkCount{0};  // from the first ancestor down to this process
-constinit std::atomic<std::uint64_t> lastThread{0};
 
 }  // namespace
 
-constinit thread_local std::uint64_t zvtThread::s_current = 0;
-constinit std::uint64_t zvtThread::s_lastOfParent = 0, zvtThread::s_copied = 0;
-
-std::uint64_t zvtThread::number() {
-    return s_current = lastThread.fetch_add(1, std::memory_order_relaxed) + 1;
-}
+constinit std::uint64_t zvtThread::s_process = 0, zvtThread::s_copied = 0;
 
 void zvtThread::beginChild() {
-    s_lastOfParent = lastThread;
-    s_copied = s_current;
+    s_copied = current().d_number;
+    s_process = (s_process + 1) & processMask;
 }
 
 const int zvtThread::s_registered = pthread_atfork(nullptr, nullptr, [] {

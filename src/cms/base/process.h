@@ -1,5 +1,7 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -12,24 +14,29 @@ std::uint64_t zvt_getProcessMark();
 // The part of it that needs no system call: it misses copies that are made without fork().
 std::uint32_t zvt_getForkCount();
 
-// A thread, as others remember it. Its number never comes again. A fork copies only the thread that calls it, so in the child all the others are
-// gone, whatever they were at.
+// A thread, as others remember it. A fork copies only the thread that calls it, so in the child all the others are gone, whatever they were at, and
+// no thread that begins there is taken for one of them.
 class zvtThread {
 public:
     constexpr zvtThread() = default;  // nobody
-    static zvtThread current() { return zvtThread(s_current != 0 ? s_current : number()); }
+    static zvtThread current() {      // cheaper than a thread-local, which costs a look-up in a shared library
+        const std::uint64_t self = static_cast<std::uint64_t>(pthread_self()) << processBits;
+        return zvtThread(self == (s_copied & ~processMask) ? s_copied : self | s_process);
+    }
 
-    explicit operator bool() const { return d_number > s_lastOfParent || (d_number != 0 && d_number == s_copied); }  // somebody who is there
+    explicit operator bool() const {
+        return d_number != 0 && ((d_number & processMask) == s_process || d_number == s_copied);  // somebody who is there
+    }
     bool isGone() const { return d_number != 0 && !*this; }
     bool operator==(const zvtThread&) const = default;
 
 private:
-    static constinit thread_local std::uint64_t s_current;
-    static std::uint64_t s_lastOfParent, s_copied;  // change only while a child has one thread
+    static constexpr unsigned processBits = 16;  // addresses have 48
+    static constexpr std::uint64_t processMask = (1 << processBits) - 1;
+    static std::uint64_t s_process, s_copied;  // change only while a child has one thread
     std::uint64_t d_number = 0;
 
     explicit zvtThread(std::uint64_t number) : d_number(number) {}
-    static std::uint64_t number();
     static void beginChild();
     static const int s_registered;
 };
