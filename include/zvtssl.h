@@ -71,7 +71,7 @@
  * that of a new one, and a late call then acts on somebody else's connection: let no thread keep it. All functions may be called from
  * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
  * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too. No function is a
- * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down, or close the connection. When
+ * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down; a close may wait for it. When
  * one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. If the
  * process still lives a moment later, because an exit handler waits for their threads, they answer ZVT_INVALID_HANDLE.
  *

@@ -185,7 +185,8 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
         engine.interruptedOperation = 0;
     }
     const bool isLeftToReads = old2newerr(code) == ZVT_ERROR_IO || old2newerr(code) == ZVT_ERROR_SOCKET_CLOSED;
-    const bool hasRenegotiationFailed = isFailure(code) && engine.renegotiating && !isLeftToReads;
+    const bool isWrongCall = code == ZVT_INVALID_STATE;  // such as one for a ticket before TLS 1.3, which has touched nothing
+    const bool hasRenegotiationFailed = isFailure(code) && engine.renegotiating && !isLeftToReads && !isWrongCall;
     if (hasRenegotiationFailed || engine.hasFailed)
         endConnection(connection);
     return code;

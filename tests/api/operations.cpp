@@ -196,6 +196,17 @@ TEST_P(Renegotiations, SurviveTheEndOfTheSessionThatTheyResume) {
     EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE));
 }
 
+TEST_P(Renegotiations, SurviveOperationsThatNeedTLS13) {
+    EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), kind.blockedRead());
+    server.read();
+    for (const int operation : {ZVT_SOC_SEND_TICKET, ZVT_SOC_REQUEST_CERTIFICATE}) {
+        EXPECT_EQ(client.run(operation), ZVT_INVALID_STATE);
+        EXPECT_EQ(server.run(operation), ZVT_INVALID_STATE);
+    }
+    wire.settle();
+    EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE));
+}
+
 TEST_P(Renegotiations, NoneBeginsBehindAServersClosingAlert) {
     EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), kind.blockedRead());
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
