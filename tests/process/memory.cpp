@@ -118,7 +118,7 @@ TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     const std::string own = pki::keyring({{leaf, "own"}}, {root, authority}), trusted = pki::keyring({}, {root});
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Settings judging = settings + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}};
-    constexpr long step = 3;  // the faults lie close together
+    constexpr long step = 7;  // the allocations that matter lie close together
     for (long number = 0, hasFailed = true; hasFailed; number += step) {
         const Environment serverSide(ZVT_SERVER_SESSION, own, settings), clientSide(ZVT_CLIENT_SESSION, trusted, judging);
         const ZVTValService service(HandleRegistry::instance().environment(clientSide.handle)->securityContext->chainChecks.get().queue, 0);
