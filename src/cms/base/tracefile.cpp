@@ -11,6 +11,14 @@
 
 #include "cms/base/brokenpipe.h"
 
+namespace {
+
+std::pair<std::uint64_t, std::uint64_t> identityOf(const struct stat& file) {
+    return {file.st_dev, file.st_ino};
+}
+
+}  // namespace
+
 bool ZVTTraceFile::open(const char* name, unsigned sizeLimit, unsigned count) {
     close();
     d_name = name;
@@ -20,13 +28,19 @@ bool ZVTTraceFile::open(const char* name, unsigned sizeLimit, unsigned count) {
 }
 
 void ZVTTraceFile::close() {
-    if (d_file >= 0)
+    if (isStillOpen())
         ::close(d_file);
     d_file = -1;
 }
 
+// A daemon closes every descriptor that it finds, and its next client gets the number.
+bool ZVTTraceFile::isStillOpen() const {
+    struct stat now {};
+    return d_file >= 0 && ::fstat(d_file, &now) == 0 && identityOf(now) == d_identity;
+}
+
 void ZVTTraceFile::write(std::string_view record) {
-    if (d_file < 0)
+    if (d_file < 0 || (!isStillOpen() && !openFile(0)))
         return;
     if (d_sizeLimit != 0 && d_size >= d_sizeLimit)
         startNext();
@@ -54,6 +68,7 @@ bool ZVTTraceFile::openFile(int flags) {
     ::fcntl(d_file, F_SETFL, O_APPEND);
     struct stat status {};
     ::fstat(d_file, &status);
+    d_identity = identityOf(status);
     d_size = static_cast<std::uint64_t>(status.st_size);
     d_isPipe = S_ISFIFO(status.st_mode);
     return true;
@@ -61,14 +76,14 @@ bool ZVTTraceFile::openFile(int flags) {
 
 // What fails here leaves the file in use, and the next record tries it again.
 void ZVTTraceFile::startNext() {
-    struct stat named, own;
+    struct stat named;
     const bool exists = ::lstat(d_name.c_str(), &named) == 0;
     if (exists && !S_ISREG(named.st_mode)) {
         d_sizeLimit = 0;  // a device, a pipe or a link is not ours to rename or to empty
         return;
     }
     // Else it has been moved before: by us, or by another process that writes here too.
-    const bool isOwn = exists && ::fstat(d_file, &own) == 0 && own.st_dev == named.st_dev && own.st_ino == named.st_ino;
+    const bool isOwn = exists && identityOf(named) == d_identity;
     if (isOwn && d_count > 1 && !moveAway())
         return;
     openFile(isOwn && d_count == 1 ? O_TRUNC : 0);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 // The file behind the tracer. One that has grown to its limit is renamed to "name.1", an older one to "name.2", and so on.
 class ZVTTraceFile {
@@ -17,9 +18,11 @@ private:
     unsigned d_sizeLimit = 0;
     unsigned d_count = 1;
     int d_file = -1;
+    std::pair<std::uint64_t, std::uint64_t> d_identity;  // of the open file
     bool d_isPipe = false;
 
     bool openFile(int flags);
+    bool isStillOpen() const;
     void startNext();
     bool moveAway() const;
 };

@@ -134,6 +134,23 @@ TEST_F(Trace, processesMayShareAFile) {
     other.close();
 }
 
+// As daemons do, which close all that they have inherited.
+TEST_F(Trace, aDescriptorThatWasClosedAndGivenOutAgainIsLeftAlone) {
+    const int next = ::open("/dev/null", O_RDONLY);
+    ::close(next);
+    ZVTTraceFile trace;
+    ASSERT_TRUE(trace.open(file.c_str(), 0, 1));
+    trace.write("first ");
+    ASSERT_EQ(::close(next), 0);
+    const std::string other = file + ".other";
+    ASSERT_EQ(::open(other.c_str(), O_WRONLY | O_CREAT, 0600), next);
+    trace.write("second");
+    EXPECT_EQ(contents(file), "first second");
+    EXPECT_EQ(contents(other), "");
+    trace.close();
+    EXPECT_EQ(::close(next), 0);
+}
+
 TEST_F(Trace, onlyRegularFilesAreRotated) {
     fs::create_symlink("/dev/null", file);
     ASSERT_TRUE(start(100, 2));
