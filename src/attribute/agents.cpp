@@ -1,6 +1,7 @@
 #include "attribute/agents.h"
 
 #include "cms/base/errors.h"
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "state/environment.h"
 #include "state/registry.h"
@@ -38,6 +39,7 @@ int ZVTYCAPCallBackAgent::operator()() {
 
 int ZVTCURLCallBackAgent::call(Transfer& transfer, unsigned char* buffer, int& length) const {
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         return callback(environment, transfer.request1.c_str(), transfer.request2.c_str(), transfer.requestFlag, transfer.request3.c_str(),
                         transfer.request4.c_str(), reinterpret_cast<char*>(buffer), &length, &transfer.resultCode);
     } catch (...) {

@@ -2,6 +2,7 @@
 
 #include "certificate/agents.h"
 
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 
 namespace {
@@ -11,6 +12,7 @@ int callApplication(const char* message, Callback callback, Arguments... argumen
     if (callback == nullptr)
         return 0;
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         callback(arguments...);
     } catch (...) {
         traceMessage(message);

@@ -5,6 +5,7 @@
 #include "certificate/keys.h"
 #include "certificate/peerinquestion.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/stream/fields.h"
@@ -67,6 +68,7 @@ int askApplication(const SSLHandle& handle) {
     traceMessage("Invoking client cert callback");
     int answer = 0;
     try {
+        const ZVTPresence presence(ZVTPresence::working, connection.lock.get());
         answer = connection.environment->chains->clientCertCallback(&connection);
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from client cert callback");

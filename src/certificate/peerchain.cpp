@@ -9,6 +9,7 @@
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
@@ -172,6 +173,7 @@ int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int s
     const PeerInQuestion shown(handle, chain, hostConstraints);
     int answer = 0;
     try {
+        const ZVTPresence presence(ZVTPresence::working, handle.connection->lock.get());
         answer = handle.connection->environment->chains->certValidationCallback.validateCertificate(copy.getValue(), status);
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from certificate validation callback");

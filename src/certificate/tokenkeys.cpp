@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "certificate/keys.h"
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/token/token.h"
 #include "state/connection.h"
@@ -117,6 +118,7 @@ private:
         traceMessage([&](std::ostream& out) { out << "Calling user " << which << " prompt"; });
         int answer = 0;
         try {
+            const ZVTPresence presence(ZVTPresence::working);
             answer = call();
         } catch (...) {
             throwError(ZVTError::callbackThrew, ZVTString("Caught exception from user ") + which + " prompt");

@@ -1,6 +1,7 @@
 #include "context/agents.h"
 
 #include "cms/base/errors.h"
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "state/environment/keys.h"
 #include "state/environment/revocation.h"
@@ -9,6 +10,7 @@ int ZVTLDAPInitCallBackAgent::operator()() {
     LdapInitRecord record{0, d_server.c_str(), d_port, 0, 0};
     int size = sizeof record;
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         return d_environment.revocation->ldapInitCallback(&d_environment, &record, &size);
     } catch (...) {
         traceMessage("Caught exception from LDAP init callback");

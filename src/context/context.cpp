@@ -2,6 +2,7 @@
 
 #include "state/context.h"
 
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "context/steps.h"
@@ -64,7 +65,8 @@ void ZVTContext::close() {
     if (ChainChecks* const checks = chainChecks.find()) {
         if (checks->queue)
             checks->queue->close();
-        checks->questions.request_stop();
+        if (!ZVTPresence::isProcessEnding())  // see SecureSocHandle::askToLeave
+            checks->questions.request_stop();
         if (checks->workers)
             checks->workers->stopAll();
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
@@ -55,6 +56,7 @@ void callCipherReset(SSLHandle& shp) {
     if (callback == nullptr)
         return;
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         callback(shp.connection);
     } catch (...) {
         throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");

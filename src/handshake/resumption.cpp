@@ -2,6 +2,7 @@
 
 #include "certificate/list.h"
 #include "certificate/testers.h"
+#include "cms/base/presence.h"
 #include "codec/codes.h"
 #include "engine/resumable.h"
 #include "handshake/clienthello.h"
@@ -26,6 +27,7 @@ void askForSessionType(SSLHandle& shp) {
     const int proposed = shp.session->peerCertificate.empty() ? ZVT_SERVER_SESSION : ZVT_SERVER_SESSION_WITH_CL_AUTH;
     int wanted = proposed;
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         callback(&wanted, shp.session->getSessionIDBase64().c_str());
     } catch (...) {
         throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from reset session callback");

@@ -1,5 +1,6 @@
 #include "record/limits.h"
 
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
 #include "record/codes.h"
@@ -17,6 +18,7 @@ void warnApplication(SecureSocHandle& connection) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "CipherHighwaterCallback");
     const std::shared_ptr<ZVTBuffer> userData = connection.userData;
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         if (connection.settings.cipherHighwaterCallback != nullptr)
             connection.settings.cipherHighwaterCallback(&connection, connection.fd, userData ? userData->getValue() : nullptr);
     } catch (...) {

@@ -1,6 +1,7 @@
 #include "session/sessioncache.h"
 
 #include "cms/base/clock.h"
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
@@ -55,6 +56,7 @@ auto callApplication(const char* name, Extended extended, void* context, Plain p
         }
     };
     try {
+        const ZVTPresence presence(ZVTPresence::working);
         if (extended != nullptr)
             return answer([&] { return extended(arguments..., context); });
         if (plain != nullptr)

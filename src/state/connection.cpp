@@ -1,5 +1,6 @@
 #include "state/connection.h"
 
+#include "cms/base/presence.h"
 #include "state/context.h"
 #include "state/environment.h"
 #include "state/handle.h"
@@ -34,7 +35,9 @@ Ending& SecureSocHandle::getEnding() {
 
 void SecureSocHandle::askToLeave() noexcept {
     d_isToBeLeft = true;
-    if (d_forkCount == zvt_getForkCount())  // a copy would break off the questions of its original
+    // A copy would break off the questions of its original. And at the end of the process, who has asked them may have left its call by a jump: what
+    // waits for the stop there is gone.
+    if (d_forkCount == zvt_getForkCount() && !ZVTPresence::isProcessEnding())
         leaving.request_stop();
 }
 

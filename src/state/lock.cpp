@@ -22,6 +22,14 @@ void leave(std::atomic<zvtThread>& place) {
     place.store({}, std::memory_order_relaxed);
 }
 
+// Who holds the lock may wait for the peer, without session protection. So whoever wants it counts as waiting too.
+void take(ZVTSSLSOCMutex& lock) {
+    if (lock.try_lock())
+        return;
+    const ZVTPresence presence(ZVTPresence::waiting, &lock);
+    lock.lock();
+}
+
 // At the end of the process nobody may come back to wake those who wait for others. So they look now and then.
 constexpr std::chrono::milliseconds longestSleep{1000};
 
@@ -107,7 +115,7 @@ ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection, std::optional<std:
     if (!isTagWhole(connection->tag))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
     if (!limit)
-        d_mutex->lock();
+        take(*d_mutex);
     else if (!d_mutex->try_lock_for(*limit))
         throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
     if (!isTagWhole(connection->tag)) {  // closed while this thread waited

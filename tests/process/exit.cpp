@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <ucontext.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <mutex>
 #include <thread>
@@ -114,9 +115,52 @@ TEST(Exit, aLateHandlerCanWakeWhoKeepsAConnection) {
                   static std::thread& waiter = *new std::thread([] { code = zvt_secure_soc_init(soc); });
                   char hello = 0;
                   EXPECT_EQ(::read(ends.first, &hello, 1), 1);
+                  static int askersCode = 0;
+                  static std::atomic<bool> isAsking{false};
+                  static std::thread& asker = *new std::thread([] {
+                      int value = 0;
+                      isAsking = true;
+                      askersCode = zvt_attribute_get_numeric_value(soc, ZVT_FD, &value);
+                  });
+                  while (!isAsking)
+                      std::this_thread::yield();
+                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // mostly it stands before the connection then
                   farewell = [] {
                       ::shutdown(ends.second, SHUT_RDWR);
                       waiter.join();
+                      asker.join();
+                      const bool haveLeft = code == ZVT_INVALID_HANDLE && askersCode == ZVT_INVALID_HANDLE;
+                      std::_Exit(haveLeft && zvt_secure_soc_close(&soc) == 0 ? 0 : 2);
+                  };
+              }),
+              0);
+}
+
+// As one does that asks somebody else about the peer's certificate, over a connection of its own.
+TEST(Exit, aCallbackThatWaitsInTheLibraryEndsTheCallAroundIt) {
+    EXPECT_EQ(endAfter([] {
+                  static const auto ends = socketPair(), otherEnds = socketPair();
+                  static int code = 0;
+                  static void* soc = nullptr;
+                  static const Environment& server = makeEnvironment(ZVT_SERVER_SESSION);
+                  static const Environment& client =
+                      *new Environment(ZVT_CLIENT_SESSION, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV13), [](void* environment) {
+                          const auto judge = [](unsigned char*, int) {
+                              Connection(makeEnvironment(ZVT_CLIENT_SESSION), otherEnds.first).handshake();
+                              return 0;
+                          };
+                          CertValidationCallbackRecord record{judge, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_RECEIVED};
+                          EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_CERT_VALIDATION_CALLBACK, &record));
+                      });
+                  std::thread([] { Connection(server, ends.first).handshake(); }).detach();
+                  EXPECT_OK(zvt_secure_soc_open(client.handle, &soc));
+                  EXPECT_OK(zvt_attribute_set_numeric_value(soc, ZVT_FD, ends.second));
+                  static std::thread& caller = *new std::thread([] { code = zvt_secure_soc_init(soc); });
+                  char hello = 0;
+                  EXPECT_EQ(::read(otherEnds.second, &hello, 1), 1);
+                  farewell = [] {
+                      ::shutdown(otherEnds.second, SHUT_RDWR);
+                      caller.join();
                       std::_Exit(code == ZVT_INVALID_HANDLE && zvt_secure_soc_close(&soc) == 0 ? 0 : 2);
                   };
               }),

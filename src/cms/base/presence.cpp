@@ -136,6 +136,7 @@ ZVTPresence::ZVTPresence(Kind kind, ZVTMutex* kept) : d_kept(kept) {
     turnTo(place, kind, kept);
 }
 
+// A call out of a callback may have ended by its way out. A presence around the callback stops the thread here, before it goes back to its work.
 ZVTPresence::~ZVTPresence() {
     Place& place = getPlace();  // a callback may have come back on another stack, and even on another thread
     place.wayOut = d_before.wayOut;

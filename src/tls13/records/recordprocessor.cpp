@@ -1,5 +1,6 @@
 #include "tls13/records/recordprocessor.h"
 
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/codes.h"
@@ -192,6 +193,7 @@ void tls13RecordProcessor::announceKeyUpdate() {
     SecureSocHandle& connection = *d_connection->connection;
     if (const auto callback = connection.settings.cipherSessionResetCallback) {
         try {
+            const ZVTPresence presence(ZVTPresence::working);
             callback(&connection);
         } catch (...) {
             throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
