@@ -6,6 +6,7 @@
 #include "codec/tls/certificate.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "state/peer.h"
 #include "state/registry.h"
 #include "state/states.h"
 
@@ -73,7 +74,7 @@ int zvt_get_cert_by_label(void* handle, const char* label, cms_cert_data_elem_t*
         const Target target(handle);
         if (!target)
             return ZVT_INVALID_HANDLE;
-        if (target.isConnection() ? target.connection->state != ConnectionState::running : target.environment->state != EnvironmentState::initialised)
+        if (target.isConnection() ? !isRunning(*target.connection) : target.environment->state != EnvironmentState::initialised)
             return ZVT_INVALID_STATE;
         std::uint32_t found = 0;
         const int code = cms_getCertByLabel(*target.environment->securityContext, label, *elements, found, target.connection.get());

@@ -6,6 +6,7 @@
 #include "certificate/keys.h"
 #include "state/frame.h"
 #include "state/handle.h"
+#include "state/peer.h"
 #include "state/states.h"
 
 namespace {
@@ -49,15 +50,9 @@ int describeOwn(const Target& target, Elements elements) {
     return error == 0 ? ZVT_OK : old2newerr(error);
 }
 
-// An operation that waits to be taken up again does not hide a peer that is known.
-bool isRunning(const SecureSocHandle& connection) {
-    const SSLHandle* const engine = connection.sslHandle.get();
-    return engine != nullptr && (connection.state == ConnectionState::running || engine->provenPeer || connection.peerInQuestion != nullptr);
-}
-
 bool isRunning(const Target& target) {
     if (target.isConnection())
-        return isRunning(*target.connection);
+        return target.connection->sslHandle && (isRunning(*target.connection) || target.connection->peerInQuestion != nullptr);
     return target.environment->state == EnvironmentState::initialised && target.environment->securityContext;
 }
 

@@ -7,7 +7,7 @@
 #include "state/cipherspec.h"
 #include "state/frame.h"
 #include "state/handle.h"
-#include "state/states.h"
+#include "state/peer.h"
 
 namespace {
 
@@ -150,7 +150,7 @@ int getAlert(const SecureSocHandle& connection, int& value) {
 
 // The most that one write sends in a single record or datagram.
 int getMtu(const SecureSocHandle& connection, int& value) {
-    if (connection.state != ConnectionState::running || !connection.sslHandle)
+    if (!isRunning(connection) || !connection.sslHandle)
         return ZVT_INVALID_STATE;
     value = static_cast<int>(connection.sslHandle->maxRecordPlaintext);
     return ZVT_OK;

@@ -4,6 +4,7 @@
 #include "codec/stream/fields.h"
 #include "state/connection.h"
 #include "state/handle.h"
+#include "state/states.h"
 
 namespace {
 
@@ -61,6 +62,11 @@ void provePeer(SSLHandle& engine) {
 void noteSessionId(SSLHandle& engine) {
     if (engine.provenPeer)
         engine.provenPeer->sessionId = engine.session->getSessionIDBase64();
+}
+
+bool isRunning(const SecureSocHandle& connection) {
+    const SSLHandle* const engine = connection.sslHandle.get();
+    return connection.state == ConnectionState::running || (engine != nullptr && engine->provenPeer);
 }
 
 const PeerRecord& getReportedPeer(const SSLHandle& engine) {

@@ -35,5 +35,8 @@ void provePeer(SSLHandle& engine);
 // TLS 1.3 names a session when its first ticket is made or comes, which is after the Finished.
 void noteSessionId(SSLHandle& engine);
 
+// Whether getters have something to tell: also while a handshake or an operation waits to be taken up again, once there is a proven peer.
+bool isRunning(const SecureSocHandle& connection);
+
 // For the getters: the peer of the last complete handshake, an empty record before the first. Inside a certificate callback, the peer in question.
 const PeerRecord& getReportedPeer(const SSLHandle& engine);

@@ -136,6 +136,30 @@ TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
     }
 }
 
+// Reads may even finish it. The connection is then as good as any other.
+TEST_P(Service, aHandshakeThatReadsHaveFinishedIsOver) {
+    if (version == ZVT_PROTOCOL_TLSV13)
+        return;
+    const Party judge = makeJudge({{ZVT_VALIDATION_STATUS_CACHE_SIZE, 100}, {ZVT_USE_VALIDATION_EVENTS, 1}});
+    Meeting meeting(judge, friendly);
+    int code = meeting.advance();
+    while (code == wantValidate || code == wantHandshake)
+        code = meeting.own.read();
+    meeting.own.deliverTo(meeting.peer);
+    EXPECT_OK(meeting.peer.handshake());
+    EXPECT_OK(meeting.peer.write("data"));
+    meeting.peer.deliverTo(meeting.own);
+    std::string received;
+    EXPECT_OK(meeting.own.read(received));
+    EXPECT_EQ(received, "data");
+
+    int size = 0, count = 0;
+    EXPECT_OK(zvt_attribute_get_numeric_value(meeting.own.handle, ZVT_MTU, &size));
+    EXPECT_GT(size, 0);
+    cms_cert_data_elem_t* elements = nullptr;
+    EXPECT_OK(zvt_get_cert_by_label(meeting.own.handle, "own", &elements, &count));
+}
+
 // Takes connections and says nothing.
 struct SilentResponder {
     const int port = freePort(), fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
