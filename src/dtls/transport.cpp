@@ -43,6 +43,7 @@ Transported callApplication(SSLHandle& shp, SocketDirection direction, std::span
     const LentUserData userData(connection, direction);
     const int fd = connection.fd;
     int result = -1, error = 0;
+    traceProtectedIO(connection, direction);
     try {
         const ConnectionLockFreed freed(connection);
         errno = 0;

@@ -27,6 +27,7 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
     const int fd = connection.fd;
 
     int result = 0, error = 0;
+    traceProtectedIO(connection, direction);
     {
         ConnectionLockFreed freed(connection);
         while (done < length) {
@@ -128,6 +129,12 @@ bool hasDescriptor(const SecureSocHandle& connection) {
 }
 
 }  // namespace
+
+void traceProtectedIO(const SecureSocHandle& connection, SocketDirection direction) {
+    if (connection.lock && connection.settings.sessionProtectionIo)
+        traceMessage(direction == SocketDirection::read ? "Protected IO and retain mutex modes activated within S_Read()"
+                                                        : "Protected IO and retain mutex modes activated within S_Write()");
+}
 
 bool endsWaitOnly(const SecureSocHandle& connection, int error) {
     return error == EINTR && (!connection.handshaker || connection.environment->useIoEventsHandshake);

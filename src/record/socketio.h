@@ -28,6 +28,9 @@ private:
     Loan<ZVTBuffer> d_loan;
 };
 
+// Tells in the trace that other threads may use the connection during the callback that follows.
+void traceProtectedIO(const SecureSocHandle& connection, SocketDirection direction);
+
 // A signal ends a call that waits, as programs expect, and the call can be repeated. Only a handshake without events cannot go on.
 bool endsWaitOnly(const SecureSocHandle& connection, int error);
 

@@ -1,9 +1,12 @@
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "api/interface.h"
 #include "state/environment/keys.h"
+#include "support/datagramend.h"
+#include "support/memoryend.h"
 
 namespace {
 std::string contentOf(const std::string& file) {
@@ -58,4 +61,37 @@ TEST(TraceControl, TellsWhatAKeyringPassesOver) {
     EXPECT_NE(trace.find("RSA PRIVATE KEY"), trace.npos);
     EXPECT_NE(trace.find("trusted: no"), trace.npos);
     EXPECT_EQ(trace.find("c2VjcmV0"), trace.npos);
+}
+
+// Whoever looks for a race reads in the trace whether others could use the connection during a socket call.
+TEST(TraceControl, TellsWhetherTheLockIsFreeDuringSocketCalls) {
+    const pki::Folder folder;
+    const std::string file = folder.path("trace");
+    const auto traceHello = [&](auto end, const std::function<void(EnvironmentHandle&)>& configure) {
+        const OpenEnvironment environment(true, configure);
+        EXPECT_EQ(end->open(environment.handle), 0);
+        EXPECT_EQ(zvt_start_trace(file.c_str(), ~0u, ~0u), ZVT_TRACE_STARTED);
+        EXPECT_EQ(end->handshake(), ZVT_EVENT_IO_WANT_READ);
+        EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
+        end.reset();  // before its environment goes
+        const std::string trace = contentOf(file);
+        std::filesystem::remove(file);
+        return trace;
+    };
+    for (const bool isFree : {true, false}) {
+        const auto forStreams = [&](EnvironmentHandle& settings) {
+            settings.useIoEventsHandshake = true;
+            settings.connectionSettings.sessionProtectionIo = isFree;
+        };
+        const auto forDatagrams = [&](EnvironmentHandle& settings) {
+            forStreams(settings);
+            settings.connectionSettings.protocolMask = ProtocolMask::DTLSV12;
+        };
+        for (const std::string& trace :
+             {traceHello(std::make_unique<MemoryEnd>(), forStreams), traceHello(std::make_unique<DatagramEnd>(), forDatagrams)}) {
+            for (const char* record :
+                 {"Protected IO and retain mutex modes activated within S_Read()", "Protected IO and retain mutex modes activated within S_Write()"})
+                EXPECT_EQ(trace.find(record) != trace.npos, isFree) << record;
+        }
+    }
 }
