@@ -249,6 +249,11 @@ int continueHandshake(SecureSocHandle& connection) {
     const int code = runHandshake([&] { return engine->protocolManager->Handshake(); });
     if (inChainCheck && (code == Code::wantValidate || code == Code::wantHandshake))
         return old2newerr(code);  // the chain check keeps the state itself while it goes on
+    if (engine->renegotiating && isInterruption(code) && !engine->isUsingNonBlockingHandshakes()) {
+        connection.state = ConnectionState::running;  // without events of its own, reads and operations go on with it
+        releaseReadBuffer(*engine);
+        return old2newerr(code);
+    }
     return finishHandshake(connection, *engine, code);
 }
 

@@ -160,6 +160,36 @@ TEST_P(Service, aHandshakeThatReadsHaveFinishedIsOver) {
     EXPECT_OK(zvt_get_cert_by_label(meeting.own.handle, "own", &elements, &count));
 }
 
+// Only the first handshake is lost where nothing moves and it has no events. A later one waits for the next call.
+TEST_P(Service, aRenegotiationSurvivesAWaitBehindTheVerdict) {
+    if (version == ZVT_PROTOCOL_TLSV13 || isServer)
+        return;
+    const Party judge = makeJudge({{ZVT_VALIDATION_STATUS_CACHE_SIZE, 100}, {ZVT_USE_VALIDATION_EVENTS, 1}});
+    Meeting meeting(judge, friendly);
+    int code = meeting.advance();
+    while (code == wantValidate || code == wantHandshake)
+        code = meeting.advance();
+    ASSERT_OK(code);
+    HandleRegistry::instance().environment(judge.handle)->useIoEventsHandshake = false;
+
+    EXPECT_OK(meeting.peer.operate(ZVT_SOC_RENEGOTIATE_NEW));
+    for (code = ZVT_EVENT_IO_WANT_READ; code == ZVT_EVENT_IO_WANT_READ && meeting.peer.output.size() + meeting.own.output.size() != 0;) {
+        meeting.peer.deliverTo(meeting.own);
+        code = meeting.own.read();
+        meeting.own.deliverTo(meeting.peer);
+        meeting.peer.read();
+    }
+    EXPECT_EQ(code, wantValidate);
+    while (code == wantValidate || code == wantHandshake)
+        code = meeting.own.operate(ZVT_SOC_RENEGOTIATE);
+    EXPECT_EQ(code, ZVT_EVENT_IO_WANT_READ);
+    meeting.own.deliverTo(meeting.peer);
+    meeting.peer.read();
+    meeting.peer.deliverTo(meeting.own);
+    EXPECT_OK(meeting.own.operate(ZVT_SOC_RENEGOTIATE));
+    EXPECT_OK(meeting.own.write("data"));
+}
+
 // Takes connections and says nothing.
 struct SilentResponder {
     const int port = freePort(), fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
