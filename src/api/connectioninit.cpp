@@ -245,7 +245,7 @@ int continueHandshake(SecureSocHandle& connection) {
     traceMessage([&](std::ostream& out) { out << event << " Event continue" << (engine ? "" : " with bad state - state destroyed elsewhere"); });
     if (!engine || engine->isFailureTold)  // a failed engine may still owe its alert and its code
         return ZVT_INVALID_STATE;
-    const bool inChainCheck = connection.state == wantValidate || connection.state == wantHandshake;
+    const bool inChainCheck = isInChainCheck(connection.state);
     const int code = runHandshake([&] { return engine->protocolManager->Handshake(); });
     if (inChainCheck && (code == Code::wantValidate || code == Code::wantHandshake))
         return old2newerr(code);  // the chain check keeps the state itself while it goes on

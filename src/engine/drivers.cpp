@@ -66,8 +66,7 @@ int HandshakeEngine::ServerHandshake() {
 int HandshakeEngine::Handshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::Handshake");
     const int waiting = shp->connection->state;
-    const bool isInChainCheck = waiting == ConnectionState::wantValidate || waiting == ConnectionState::wantHandshake;
-    if (!shp->isUsingNonBlockingHandshakes() && !isInChainCheck)
+    if (!shp->isUsingNonBlockingHandshakes() && !ConnectionState::isInChainCheck(waiting))
         return refuse("Not enabled");
     if (waiting < ConnectionState::wantRead || waiting > ConnectionState::wantHandshake)
         return refuse("bad state");

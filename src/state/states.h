@@ -13,6 +13,9 @@ constexpr std::int32_t opened = 0, initialised = 1, closePending = 2;
 namespace ConnectionState {
 constexpr std::int32_t opened = 1, running = 2;
 constexpr std::int32_t wantRead = 3, wantWrite = 4, wantValidate = 5, wantHandshake = 6;
+constexpr bool isInChainCheck(std::int32_t state) {
+    return state == wantValidate || state == wantHandshake;
+}
 }  // namespace ConnectionState
 
 // The values of SSLHandle::state. The last three are those of a renegotiation.
