@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <regex>
 #include <thread>
 
@@ -20,6 +19,7 @@
 #include "cms/base/exception.h"
 #include "cms/base/tracefile.h"
 #include "support/clock.h"
+#include "support/tracelistener.h"
 
 namespace {
 
@@ -194,20 +194,8 @@ TEST_F(Trace, saysWhetherItIsOn) {
     EXPECT_TRUE(fs::exists(file));
 }
 
-struct Listener : ZVTAgent {
-    std::vector<std::string> heard;
-    std::function<void()> also;
-    int operator()() override { return 0; }
-    ZVTBuffer filterBuffer(const ZVTBuffer& record) override {
-        heard.emplace_back(reinterpret_cast<const char*>(record.getValue()), record.getLength());
-        if (also)
-            also();
-        return record;
-    }
-};
-
 TEST_F(Trace, anAgentHearsNothingOfItsOwn) {
-    Listener listener;
+    TraceListener listener;
     listener.also = [] { tracer.write("x", 1, 0x40, 1, "from within"); };
     tracer.setAgent(&listener);
     ASSERT_TRUE(tracer.turnOn(0, 0x40, 1, nullptr, 0, 0));
@@ -226,7 +214,7 @@ TEST_F(Trace, anAgentHearsNothingOfItsOwn) {
 
 TEST_F(Trace, anAgentIsRemovedOnlyWhenNobodyIsInside) {
     std::atomic<bool> inside = false, leaving = false;
-    Listener listener;
+    TraceListener listener;
     listener.also = [&] {
         inside = true;
         std::this_thread::sleep_for(std::chrono::milliseconds(50));

@@ -1,11 +1,13 @@
 // What a client makes of the extensions in a server's messages.
 
+#include <algorithm>
+
 #include "certificate/staples.h"
-#include "cms/base/agent.h"
 #include "cms/base/trace.h"
 #include "state/environment/chains.h"
 #include "state/environment/hellos.h"
 #include "support/pki.h"
+#include "support/tracelistener.h"
 #include "tls13/extensions/side.h"
 
 namespace {
@@ -29,23 +31,15 @@ int judge(Side& side, const Answer& answer) {
     return side.outcomeOf([&] { Block(side.processor.get(), &side.shp()).decode(list); });
 }
 
-// The functions that were entered while it lives, one a line.
-class EntryTrace : public ZVTAgent {
-public:
-    std::string text;
-
-    EntryTrace() {
+// Hears which functions are entered while it lives.
+struct EntryListener : TraceListener {
+    EntryListener() {
         ZVTTrace::s_defaultTracePtr->setAgent(this);
         ZVTTrace::s_defaultTracePtr->turnOn(0, ZVTTraceMask::library, ZVTTraceMask::entry, nullptr, 0, 0);
     }
-    ~EntryTrace() override {
+    ~EntryListener() override {
         ZVTTrace::s_defaultTracePtr->turnOff();
         ZVTTrace::s_defaultTracePtr->setAgent(nullptr);
-    }
-    int operator()() override { return 0; }
-    ZVTBuffer filterBuffer(const ZVTBuffer& record) override {
-        text.append(reinterpret_cast<const char*>(record.getValue()), record.getLength());
-        return record;
     }
 };
 
@@ -175,11 +169,12 @@ TEST_F(Hellos, traceNamesWhoReadsAnExtension) {
     tls13CertificateEntryExtns entry(client.processor.get(), &client.shp());
     entry.setEntry(staples, 0);
     TLSV13ExtensionList list = makeList({"", {{5, "0100000100"}}, 0});
-    const EntryTrace trace;
+    const EntryListener trace;
     EXPECT_EQ(judge<tls13EncryptedExtensionsExtns>(client, {"", {{16, "0003026832"}}, 0}), accepted);
     EXPECT_EQ(client.outcomeOf([&] { entry.decode(list); }), 113);
     for (const char* name : {"tls13EncryptedExtensionsALPN::decode", "tls13CertificateEntryStatusRequest::decode"})
-        EXPECT_NE(trace.text.find(name), std::string::npos) << name << " is missing in\n" << trace.text;
+        EXPECT_TRUE(std::ranges::any_of(trace.heard, [&](const std::string& record) { return record.find(name) != std::string::npos; }))
+            << name << " is missing in " << ::testing::PrintToString(trace.heard);
 }
 
 TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
