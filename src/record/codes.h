@@ -7,7 +7,7 @@
 // This folder sends no alerts: a failure that the peer has to hear of carries the alert's number in getExtra(), and the engine sends it.
 inline constexpr int noAlert = Alert::closeNotify;  // the number 0, which no failure of a record asks for
 
-[[noreturn]] inline void throwRecord(int code, const char* text, int alert = noAlert, const char* file = __builtin_FILE(),
-                                     int line = __builtin_LINE()) {
+[[noreturn, gnu::cold]] inline void throwRecord(int code, const char* text, int alert = noAlert, const char* file = __builtin_FILE(),
+                                                int line = __builtin_LINE()) {
     throw ZVTSSLException(file, line, code, text, alert);
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "cms/base/presence.h"
 #include "state/connection.h"
 
@@ -10,22 +8,20 @@
 class ConnectionLockFreed {
 public:
     explicit ConnectionLockFreed(SecureSocHandle& connection, ZVTPresence::Kind kind = ZVTPresence::waiting)
-        : d_lock(connection.lock.get()), d_isFree(d_lock != nullptr && connection.settings.sessionProtectionIo) {
-        if (d_isFree)
-            d_waiter = d_lock->unlockForIO();
-        d_presence.emplace(kind, d_isFree ? nullptr : d_lock);
-    }
-    ~ConnectionLockFreed() {
-        d_presence.reset();
-        if (d_isFree)
-            d_lock->relockAfterIO(d_waiter);
-    }
+        : d_free(connection.settings.sessionProtectionIo ? connection.lock.get() : nullptr),
+          d_presence(kind, d_free.lock != nullptr ? nullptr : connection.lock.get()) {}
     ConnectionLockFreed(const ConnectionLockFreed&) = delete;
     ConnectionLockFreed& operator=(const ConnectionLockFreed&) = delete;
 
 private:
-    ZVTSSLSOCMutex* const d_lock;  // outlives a close, which only retires it
-    const bool d_isFree;
-    zvtThread d_waiter;
-    std::optional<ZVTPresence> d_presence;
+    struct Free {
+        explicit Free(ZVTSSLSOCMutex* given) : lock(given), waiter(lock != nullptr ? lock->unlockForIO() : zvtThread()) {}
+        ~Free() {
+            if (lock != nullptr)
+                lock->relockAfterIO(waiter);
+        }
+        ZVTSSLSOCMutex* const lock;  // outlives a close, which only retires it
+        const zvtThread waiter;
+    } d_free;
+    ZVTPresence d_presence;  // ends first
 };

@@ -57,17 +57,6 @@ ZVTBuffer& ZVTBuffer::operator=(const ZVTBuffer& other) {
     return *this;
 }
 
-ZVTBuffer& ZVTBuffer::operator=(ZVTBuffer&& other) noexcept {
-    if (this != &other) {
-        wipe(0, d_length);
-        d_bytes = std::move(other.d_bytes);
-        d_length = std::exchange(other.d_length, 0);
-        d_capacity = std::exchange(other.d_capacity, 0);
-        d_sensitive = d_sensitive || other.d_sensitive;
-    }
-    return *this;
-}
-
 const unsigned char* ZVTBuffer::getValue(unsigned atLeast) const {
     if (atLeast > d_length)
         throwError(ZVTError::outOfRange, "A buffer holds fewer bytes than asked for");

@@ -43,7 +43,17 @@ public:
           d_capacity(std::exchange(other.d_capacity, 0)),
           d_sensitive(other.d_sensitive) {}
     ZVTBuffer& operator=(const ZVTBuffer& other);
-    ZVTBuffer& operator=(ZVTBuffer&& other) noexcept;
+    ZVTBuffer& operator=(ZVTBuffer&& other) noexcept {
+        if (this != &other) {
+            if (d_sensitive)
+                wipe(0, d_length);
+            d_bytes = std::move(other.d_bytes);
+            d_length = std::exchange(other.d_length, 0);
+            d_capacity = std::exchange(other.d_capacity, 0);
+            d_sensitive = d_sensitive || other.d_sensitive;
+        }
+        return *this;
+    }
     ~ZVTBuffer() {
         if (d_sensitive)
             wipe(0, d_length);

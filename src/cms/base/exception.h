@@ -49,7 +49,7 @@ ZVT_DECLARE_EXCEPTION(ZVTDIRException);
 ZVT_DECLARE_EXCEPTION(ZVTPKCS11Exception);
 
 template <class E = ZVTException>
-[[noreturn]] void throwError(int code, const ZVTString& message = {}, int extra = 0, const char* file = __builtin_FILE(),
-                             int line = __builtin_LINE()) {
+[[noreturn, gnu::cold]] void throwError(int code, const ZVTString& message = {}, int extra = 0, const char* file = __builtin_FILE(),
+                                        int line = __builtin_LINE()) {
     throw E(file, line, code, message, extra);
 }

@@ -30,7 +30,9 @@ public:
     bool wants(unsigned component, unsigned level) const {  // on, and both masks meet
         return isOn() && (d_components.load(std::memory_order_relaxed) & component) != 0 && (d_levels.load(std::memory_order_relaxed) & level) != 0;
     }
-    bool write(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);  // answers whether it wrote
+    // Answers whether it wrote. A silent library runs through the test of isOn() alone: code that it never needs stands apart from what each record
+    // needs.
+    [[gnu::cold]] bool write(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);
     // For the unexpected: keeps the text, calls the failure agent, then writes an ordinary record. Never throws, works with tracing off.
     bool writeYCAP(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);
     ZVTString getYCAPText() const;
@@ -60,11 +62,11 @@ class TraceFunctionGuard {
 public:
     TraceFunctionGuard(unsigned component, const char* name, const char* file = __builtin_FILE(), int line = __builtin_LINE())
         : d_component(component), d_name(name) {
-        if (ZVTTrace::s_defaultTracePtr->wants(component, ZVTTraceMask::entry))
+        if (ZVTTrace::s_defaultTracePtr->isOn()) [[unlikely]]
             ZVTTrace::s_defaultTracePtr->write(file, static_cast<unsigned>(line), component, ZVTTraceMask::entry, name);
     }
     ~TraceFunctionGuard() {
-        if (ZVTTrace::s_defaultTracePtr->wants(d_component, ZVTTraceMask::exit))
+        if (ZVTTrace::s_defaultTracePtr->isOn()) [[unlikely]]
             ZVTTrace::s_defaultTracePtr->write(nullptr, 0, d_component, ZVTTraceMask::exit, d_name);
     }
     TraceFunctionGuard(const TraceFunctionGuard&) = delete;
@@ -79,13 +81,15 @@ private:
 inline void traceMessage(const char* text, unsigned level = ZVTTraceMask::information, const char* file = __builtin_FILE(),
                          int line = __builtin_LINE()) {
     ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
-    if (tracer.wants(ZVTTraceMask::library, level))
+    if (tracer.isOn()) [[unlikely]]
         tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text);
 }
 
-// Out of the way of its callers, which pay for the mask test alone.
+// Out of the way of its callers, which pay for the first test alone.
 template <class Build>
 [[gnu::cold, gnu::noinline]] void writeBuiltMessage(Build& build, unsigned level, const char* file, int line) {
+    if (!ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, level))
+        return;
     try {
         ZVTTextStream text;
         build(text);
@@ -96,6 +100,6 @@ template <class Build>
 
 template <std::invocable<std::ostream&> Build>
 void traceMessage(Build&& build, unsigned level = ZVTTraceMask::information, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
-    if (ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, level))
+    if (ZVTTrace::s_defaultTracePtr->isOn()) [[unlikely]]
         writeBuiltMessage(build, level, file, line);
 }

@@ -101,7 +101,7 @@ inline bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* i
 bool ZVTKRYAEADContext::begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad) {
     d_fixedNonce.reset();
     return d_start(d_state.get(), nullptr, 0, nonce.getValue(), nonceLength, parameters) == 1 &&
-           (d_mode != Mode::ccm || update(nullptr, nullptr, textLength)) && (aad.empty() || update(nullptr, aad.getValue(), aad.getLength()));
+           (d_mode != Mode::ccm || update(nullptr, nullptr, textLength)) && (aad.empty() || updateAtOnce(nullptr, aad.getValue(), aad.getLength()));
 }
 
 bool ZVTKRYAEADContext::finish() {
