@@ -63,11 +63,9 @@ ZVTFastBuffer OutputQueue::takeSpare() {
     return spare;
 }
 
-void OutputQueue::giveSpare(ZVTFastBuffer&& record) {
+void OutputQueue::giveSpare(ZVTFastBuffer record) {
     if (SpareRecords* const pool = threadSpares<SpareRecords>(); pool != nullptr && pool->size() < sparesKept)
         pool->push_back(std::move(record));
-    else
-        record = {};
 }
 
 int OutputQueue::drain(SecureSocHandle& connection) {

@@ -10,7 +10,7 @@ void reportUnexpected(const char* text, const char* file, int line) noexcept {
     ZVTTrace::s_defaultTracePtr->writeYCAP(file, static_cast<unsigned>(line), ZVTTraceMask::library, ZVTTraceMask::failure, text);
 }
 
-void writeHandle(const void* handle, const char* what) noexcept {
+void traceHandle(const void* handle, const char* what) noexcept {
     try {
         traceMessage([&](std::ostream& out) {
             const auto low = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(handle));

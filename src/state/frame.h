@@ -34,11 +34,7 @@ int exceptionFrame(const char* name, Work&& work) {
 void reportUnexpected(const char* text = "Unexpected", const char* file = __builtin_FILE(), int line = __builtin_LINE()) noexcept;
 
 // Records of one value: its low 32 bits as 8 hexadecimal digits.
-[[gnu::cold]] void writeHandle(const void* handle, const char* what) noexcept;
-inline void traceHandle(const void* handle, const char* what = "Handle: ") noexcept {
-    if (ZVTTrace::s_defaultTracePtr->isOn()) [[unlikely]]
-        writeHandle(handle, what);
-}
+void traceHandle(const void* handle, const char* what = "Handle: ") noexcept;
 void traceInvalidHandle(const void* handle) noexcept;
 void traceCallbackAddress(const void* address) noexcept;
 // "New error[ 5 ] trace entry - ZVT_INVALID_STATE"; writes nothing for 0.

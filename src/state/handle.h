@@ -57,7 +57,7 @@ public:
 
     // A sent buffer comes back for the thread's next record, so that the steady state allocates nothing and idle connections keep none
     static ZVTFastBuffer takeSpare();
-    static void giveSpare(ZVTFastBuffer&& record);  // leaves an empty one
+    static void giveSpare(ZVTFastBuffer record);
 };
 
 // The beginning of a write that is already sealed. Whoever repeats the write brings these bytes again.

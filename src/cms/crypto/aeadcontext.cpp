@@ -91,7 +91,7 @@ inline bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* i
     if (length == 0 && d_mode != Mode::ccm)
         return true;
     constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
-    if (d_mode != Mode::poly1305 || length <= shortestInSteps || length % widestStep == 0 || out == nullptr)
+    if (d_mode != Mode::poly1305 || length <= shortestInSteps || length % widestStep == 0)
         return updateAtOnce(out, in, length);
     const std::size_t whole = length - length % widestStep;
     return updateAtOnce(out, in, whole) && updateAtOnce(out + whole, in + whole, length - whole);
@@ -101,7 +101,8 @@ inline bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* i
 bool ZVTKRYAEADContext::begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad) {
     d_fixedNonce.reset();
     return d_start(d_state.get(), nullptr, 0, nonce.getValue(), nonceLength, parameters) == 1 &&
-           (d_mode != Mode::ccm || update(nullptr, nullptr, textLength)) && (aad.empty() || updateAtOnce(nullptr, aad.getValue(), aad.getLength()));
+           (d_mode != Mode::ccm || updateAtOnce(nullptr, nullptr, textLength)) &&
+           (aad.empty() || updateAtOnce(nullptr, aad.getValue(), aad.getLength()));
 }
 
 bool ZVTKRYAEADContext::finish() {

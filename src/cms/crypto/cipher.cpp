@@ -114,7 +114,7 @@ bool ZVTKRYAEADDecryptionAlgorithm::open(ZVTASNCBuffer nonce, std::span<unsigned
                                          std::span<unsigned char> head) noexcept {
     const bool isSound =
         haveSoundLengths(nonce, textAndTag.size(), head.size() + d_tagLength, aad) && placeHead(head, head.size()).size() == head.size();
-    if (isSound && ((d_device && d_device.crypt(textAndTag, nonce, aad, d_tagLength)) || d_context->open(nonce, head, textAndTag, aad)))
+    if (isSound && (d_device.crypt(textAndTag, nonce, aad, d_tagLength) || d_context->open(nonce, head, textAndTag, aad)))
         return true;
     zvt_memset(head.data(), 0, head.size());  // unverified plaintext stands in both
     zvt_memset(textAndTag.data(), 0, textAndTag.size());
