@@ -26,6 +26,16 @@ function(zvt_compile_by_folder target)
     target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
 endfunction()
 
+# A short record passes through hundreds of small functions, and their calls take as long as their work. So gcc may put more of them where they are
+# called, and optimises a target with this property as a whole when it is linked. The other targets get the ordinary code, which the rooms have too:
+# that saves its time.
+define_property(TARGET PROPERTY ZVT_OPTIMISED_AS_A_WHOLE)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_BUILD_TYPE STREQUAL "Release")
+    set(zvt_whole -flto=auto -ffat-lto-objects)
+    set(zvt_records "SHELL:--param=max-inline-insns-auto=100 --param=inline-unit-growth=100")
+    add_link_options($<IF:$<BOOL:$<TARGET_PROPERTY:ZVT_OPTIMISED_AS_A_WHOLE>>,-flto=auto,-fno-lto>)
+endif()
+
 set(zvt_room_targets)
 set(below zvt_options)
 foreach(room IN LISTS ZVT_ROOMS)
@@ -33,7 +43,10 @@ foreach(room IN LISTS ZVT_ROOMS)
     add_library(zvt_${room} STATIC ${sources})
     zvt_compile_by_folder(zvt_${room})
     # A short record makes dozens of calls into the C library. All are bound at the start anyway, so they need no stubs.
-    target_compile_options(zvt_${room} PRIVATE $<$<CONFIG:Release>:-fno-plt>)
+    target_compile_options(zvt_${room} PRIVATE $<$<CONFIG:Release>:-fno-plt> ${zvt_whole})
+    if(room MATCHES "^(state|record|engine|tls13|dtls|api)$")
+        target_compile_options(zvt_${room} PRIVATE ${zvt_records})
+    endif()
     target_link_libraries(zvt_${room} PUBLIC ${below})
     list(APPEND zvt_room_targets zvt_${room})
     set(below zvt_${room})

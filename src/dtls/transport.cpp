@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "cms/base/process.h"
 #include "cms/base/trace.h"
 #include "record/codes.h"
 #include "record/socketio.h"
@@ -46,9 +47,9 @@ Transported callApplication(SSLHandle& shp, SocketDirection direction, std::span
     traceProtectedIO(connection, direction);
     try {
         const ConnectionLockFreed freed(connection);
-        errno = 0;
+        zvt_errno() = 0;
         result = callback(&connection, fd, reinterpret_cast<char*>(bytes.data()), static_cast<int>(bytes.size()), userData.get());
-        error = errno;
+        error = zvt_errno();
     } catch (...) {
         traceMessage(whenThrown);
     }

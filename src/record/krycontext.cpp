@@ -121,7 +121,7 @@ bool KRYContext::open(std::span<std::uint8_t>& body, const RecordInfo& info, std
     const std::size_t length = body.size() - d_prefixLength - d_tagLength;
     const Nonce nonce = makeNonce(info.sequence, body.data());
     const RecordMacHeader header = encodeMacHeader(info, length);
-    const std::span<std::uint8_t> head = d_opener->placeHead(room, length);
+    const std::span<std::uint8_t> head = d_opener->placeHead(room, length, length);
     if (!d_opener->open({nonce.data(), nonce.size()}, body.subspan(d_prefixLength), {header.data(), header.size()}, head))
         return false;
     body = {head.empty() ? body.data() + d_prefixLength : head.data(), length};

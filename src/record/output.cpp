@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr std::size_t sparesKept = 2;
 constexpr unsigned largestWrite = 32768;
 
 void traceRecord(ZVTASNCBuffer record) {
@@ -21,8 +20,6 @@ void traceRecord(ZVTASNCBuffer record) {
         out << "Data Write " << record.getLength() << " bytes: " << ZVTUtility::hexdump(record.sub(0, shown));
     });
 }
-
-using SpareRecords = std::vector<ZVTFastBuffer>;
 
 // Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
 // confirmed the first, and the peer takes its time. Joining them as they come also keeps the queue short.
@@ -55,17 +52,13 @@ std::uint64_t OutputQueue::countUnsentBytes() const {
 }
 
 ZVTFastBuffer OutputQueue::takeSpare() {
-    SpareRecords* const pool = threadSpares<SpareRecords>();
-    if (pool == nullptr || pool->empty())
-        return {};
-    ZVTFastBuffer spare = std::move(pool->back());
-    pool->pop_back();
-    return spare;
+    ThreadSpares* const spares = threadSpares();
+    return spares != nullptr ? std::move(spares->record) : ZVTFastBuffer();
 }
 
 void OutputQueue::giveSpare(ZVTFastBuffer record) {
-    if (SpareRecords* const pool = threadSpares<SpareRecords>(); pool != nullptr && pool->size() < sparesKept)
-        pool->push_back(std::move(record));
+    if (ThreadSpares* const spares = threadSpares())
+        spares->record = std::move(record);
 }
 
 int OutputQueue::drain(SecureSocHandle& connection) {

@@ -14,7 +14,7 @@ void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer te
                   ZVTFastBuffer& record);
 
 // Checks and deciphers the body where it stands and answers its text. Throws badMac, with its alert, for whatever may be forged,
-// badMessage for lengths that cannot be. A long text of an authenticated cipher is deciphered into `room` instead, if it fits there.
+// badMessage for lengths that cannot be. The text of an authenticated cipher may be deciphered into `room` instead, if it fits there.
 std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding,
                                      std::span<std::uint8_t> room = {});
 

@@ -24,10 +24,6 @@ constexpr std::uint32_t largestText = 16384;
 constexpr int longestUsualRecord = 16384 + 2048 - 1;
 constexpr unsigned longestSpare = 13 + 16384 + 2048;  // a whole record of DTLS
 
-struct SpareReadBuffer {
-    ZVTFastBuffer bytes;  // wiped
-};
-
 int headerLength(const SSLHandle& shp) {
     return shp.recordHeader[3] << 8 | shp.recordHeader[4];
 }
@@ -148,8 +144,8 @@ int takeMessage(SSLHandle& shp) {
 }  // namespace
 
 void GetReadBuf(SSLHandle& shp, std::uint32_t size) {
-    if (SpareReadBuffer* const spare = shp.readBuffer.empty() ? threadSpares<SpareReadBuffer>() : nullptr)
-        shp.readBuffer = std::move(spare->bytes);
+    if (ThreadSpares* const spares = shp.readBuffer.empty() ? threadSpares() : nullptr)
+        shp.readBuffer = std::move(spares->readBuffer);
     if (shp.readBuffer.getLength() < size) {
         shp.readBuffer.setSensitiveData();
         shp.readBuffer.resize(size);
@@ -164,9 +160,9 @@ void releaseReadBuffer(SSLHandle& shp) {
     const unsigned size = shp.readBuffer.getLength();
     zvt_memset(shp.readBuffer.getValue(), 0, std::min(std::exchange(shp.readBufferUsed, 0), size));
     shp.recordData = nullptr;
-    SpareReadBuffer* const spare = threadSpares<SpareReadBuffer>();
-    if (spare != nullptr && spare->bytes.getLength() < size && size <= longestSpare)
-        spare->bytes = std::move(shp.readBuffer);
+    ThreadSpares* const spares = threadSpares();
+    if (spares != nullptr && spares->readBuffer.getLength() < size && size <= longestSpare)
+        spares->readBuffer = std::move(shp.readBuffer);
     else
         shp.readBuffer = {};
 }

@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "cms/base/clock.h"
+#include "cms/base/process.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/codes.h"
@@ -31,10 +32,10 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
     {
         ConnectionLockFreed freed(connection);
         while (done < length) {
-            errno = 0;
+            zvt_errno() = 0;
             try {
                 result = callback(fd, reinterpret_cast<char*>(bytes + done), static_cast<int>(length - done), userData.get());
-                error = errno;
+                error = zvt_errno();
             } catch (...) {
                 traceMessage(direction == SocketDirection::read ? "Exception from read callback caught" : "Exception from write callback caught");
                 result = -1;
@@ -85,7 +86,7 @@ int S_IOWouldBlock(const SecureSocHandle& connection, int fd, SocketDirection di
         const int ready = poll(&socket, 1, static_cast<int>(std::min(left, longestPoll)));
         if (ready > 0)
             return 0;
-        if (ready < 0 && errno != EINTR)
+        if (ready < 0 && zvt_errno() != EINTR)
             break;
     }
     return socketTimeIsUp;

@@ -1,22 +1,13 @@
 #pragma once
 
-#include <utility>
+#include "cms/base/buffer.h"
 
-// What a thread keeps from one call for the next, so that records allocate nothing and idle connections hold no buffers. Null once the
-// thread's objects are destroyed: exit handlers and destructors may still use a connection after that.
-template <class Spares>
-Spares* threadSpares() {
-    thread_local Spares* current = nullptr;  // all that most calls look at: in a shared library each thread-local costs a call
-    if (current != nullptr) [[likely]]
-        return current;
-    struct Holder {
-        Spares spares;
-        Holder() { current = &spares; }
-        ~Holder() { current = nullptr; }
-    };
-    thread_local bool hasBeenMade = false;
-    if (!std::exchange(hasBeenMade, true)) {
-        thread_local Holder holder;
-    }
-    return current;
-}
+// What a thread keeps from one call for the next, so that records allocate nothing and idle connections hold no buffers.
+struct ThreadSpares {
+    ZVTFastBuffer readBuffer;  // wiped
+    ZVTFastBuffer record;
+};
+
+// Null once the thread's objects are destroyed: exit handlers and destructors may still use a connection after that. Ask anew after each callback of
+// the application, which may come back on another thread.
+ThreadSpares* threadSpares();

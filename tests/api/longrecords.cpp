@@ -1,4 +1,4 @@
-// A long record is opened straight into the application's buffer. Nothing but its verified content may stay there.
+// A record may be opened straight into the application's buffer. Nothing but its verified content may stay there.
 
 #include <list>
 

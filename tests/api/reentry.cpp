@@ -1,5 +1,7 @@
 // Callbacks may call the library. A call that would have to wait for its own thread is refused.
 
+#include <ucontext.h>
+
 #include <semaphore>
 
 #include "api/wire.h"
@@ -9,6 +11,27 @@
 namespace {
 
 constexpr WireKind withoutEvents{true, Events::off};
+
+// Work on a stack of its own. It pauses, and whoever resumes it goes on with it, on any thread.
+class Coroutine {
+public:
+    explicit Coroutine(std::function<void()> work) : d_work(std::move(work)), d_stack(1 << 18) {
+        getcontext(&d_inside);
+        d_inside.uc_stack.ss_sp = d_stack.data();
+        d_inside.uc_stack.ss_size = d_stack.size();
+        d_inside.uc_link = &d_outside;
+        s_latest = this;
+        makecontext(&d_inside, [] { s_latest->d_work(); }, 0);
+    }
+    void resume() { swapcontext(&d_outside, &d_inside); }
+    void pause() { swapcontext(&d_inside, &d_outside); }
+
+private:
+    static inline Coroutine* s_latest;
+    std::function<void()> d_work;
+    std::vector<char> d_stack;
+    ucontext_t d_inside, d_outside;
+};
 
 TEST(Reentry, ACloseBesideAnotherThreadsTransferIsRefused) {
     Wire wire(withoutEvents);
@@ -42,6 +65,34 @@ TEST(Reentry, AWriteInsideTheReadersOwnAnswerWouldBlock) {
     EXPECT_OK(wire.client.write("data"));
     wire.settle();
     EXPECT_EQ(wire.server.received, "data");
+}
+
+// Why a callback has failed stands in the errno of the thread that it comes back on.
+TEST(Reentry, ACallbackMayComeBackOnAnotherThread) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "Its runtime keeps the calls of each thread apart.";
+#endif
+    for (const WireKind& kind : {olderKinds[0], tls13Kinds[0]}) {
+        SCOPED_TRACE(testing::PrintToString(kind));
+        Wire wire(kind);
+        int readCode = 0, writeCode = 0;
+        Coroutine calls([&] {
+            readCode = wire.client.read();
+            writeCode = wire.client.write("data");
+        });
+        wire.down.onRead = wire.up.onWrite = [&] { calls.pause(); };
+        wire.up.room = 0;
+        calls.resume();
+        std::thread([&] { calls.resume(); }).join();
+        EXPECT_EQ(readCode, ZVT_WOULD_BLOCK);
+        calls.resume();
+        EXPECT_EQ(writeCode, ZVT_WOULD_BLOCK);
+
+        wire.up.room = Pipe::unlimited;
+        EXPECT_OK(wire.client.write("data"));
+        wire.settle();
+        EXPECT_EQ(wire.server.received, "data");
+    }
 }
 
 }  // namespace

@@ -75,7 +75,8 @@ void beginChild() {
     return *place;
 }
 
-Place& getPlace() {
+[[gnu::noinline]] Place& getPlace() {
+    __asm__ __volatile__("");  // looks anew, as zvt_errno does
     Place* const place = ownPlace;
     return place != nullptr ? *place : takePlace();
 }

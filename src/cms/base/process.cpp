@@ -3,12 +3,18 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 
 namespace {
 
 constinit std::atomic<std::uint32_t> forkCount{0};  // from the first ancestor down to this process
 
 }  // namespace
+
+[[gnu::noinline]] int& zvt_errno() {
+    __asm__ __volatile__("");  // else the compiler would know that two calls answer the same
+    return errno;
+}
 
 constinit std::uint64_t zvtThread::s_process = 0, zvtThread::s_copied = 0;
 

@@ -14,13 +14,19 @@ std::uint64_t zvt_getProcessMark();
 // The part of it that needs no system call: it misses copies that are made without fork().
 std::uint32_t zvt_getForkCount();
 
+// errno, for functions that call the application. To a compiler a function stays on one thread, and it asks only once where that thread's errno is.
+// But a callback may come back on another thread, if the application switches between stacks.
+int& zvt_errno();
+
 // A thread, as others remember it. A fork copies only the thread that calls it, so in the child all the others are gone, whatever they were at, and
 // no thread that begins there is taken for one of them.
 class zvtThread {
 public:
     constexpr zvtThread() = default;  // nobody
     static zvtThread current() {      // cheaper than a thread-local, which costs a look-up in a shared library
-        const std::uint64_t self = static_cast<std::uint64_t>(pthread_self()) << processBits;
+        pthread_t (*ask)() = pthread_self;
+        __asm__ __volatile__("" : "+r"(ask));  // anew, as for zvt_errno
+        const std::uint64_t self = static_cast<std::uint64_t>(ask()) << processBits;
         return zvtThread(self == (s_copied & ~processMask) ? s_copied : self | s_process);
     }
 

@@ -41,8 +41,10 @@ public:
     bool seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
     bool open(ZVTASNCBuffer nonce, std::span<unsigned char> head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
 
-    // Whether `open` takes a head for this text.
-    bool opensInTwoPieces(std::size_t textLength) const { return d_mode != Mode::ccm && textLength > shortText; }
+    // Whether `open` takes a head of that length for this text.
+    bool takesHead(std::size_t length, std::size_t textLength) const {
+        return d_mode != Mode::ccm && (textLength > shortText || (d_mode == Mode::gcm && length == textLength));
+    }
 
 private:
     // Up to this length a text is copied and then enciphered in one piece, which costs less than a second call.

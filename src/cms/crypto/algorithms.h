@@ -70,8 +70,8 @@ public:
     // False for what is forged or shorter than a tag; the text is wiped then. The first bytes of the text may go elsewhere, to `head`, which saves
     // a copy; their ciphertext stays.
     [[nodiscard]] bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, std::span<unsigned char> head = {}) noexcept;
-    // The head of so many bytes at the start of `room`. Empty when it does not fit, or when the text has to be opened where it stands.
-    std::span<unsigned char> placeHead(std::span<unsigned char> room, std::size_t length) const;
+    // The head of `length` bytes at the start of `room`. Empty when it does not fit, or when the text has to be opened where it stands.
+    std::span<unsigned char> placeHead(std::span<unsigned char> room, std::size_t length, std::size_t textLength) const;
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // throws badPadding
 
 private:

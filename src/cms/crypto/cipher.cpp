@@ -106,14 +106,14 @@ ZVTKRYAEADDecryptionAlgorithm::ZVTKRYAEADDecryptionAlgorithm(std::unique_ptr<ZVT
     : d_context(std::move(context)), d_tagLength(d_context->getTagLength()) {}
 ZVTKRYAEADDecryptionAlgorithm::~ZVTKRYAEADDecryptionAlgorithm() = default;
 
-std::span<unsigned char> ZVTKRYAEADDecryptionAlgorithm::placeHead(std::span<unsigned char> room, std::size_t length) const {
-    return room.first(length <= room.size() && !d_device && d_context->opensInTwoPieces(length) ? length : 0);
+std::span<unsigned char> ZVTKRYAEADDecryptionAlgorithm::placeHead(std::span<unsigned char> room, std::size_t length, std::size_t textLength) const {
+    return room.first(length <= room.size() && !d_device && d_context->takesHead(length, textLength) ? length : 0);
 }
 
 bool ZVTKRYAEADDecryptionAlgorithm::open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad,
                                          std::span<unsigned char> head) noexcept {
-    const bool isSound =
-        haveSoundLengths(nonce, textAndTag.size(), head.size() + d_tagLength, aad) && placeHead(head, head.size()).size() == head.size();
+    const bool isSound = haveSoundLengths(nonce, textAndTag.size(), head.size() + d_tagLength, aad) &&
+                         placeHead(head, head.size(), textAndTag.size() - d_tagLength).size() == head.size();
     if (isSound && (d_device.crypt(textAndTag, nonce, aad, d_tagLength) || d_context->open(nonce, head, textAndTag, aad)))
         return true;
     zvt_memset(head.data(), 0, head.size());  // unverified plaintext stands in both

@@ -71,5 +71,5 @@ bool tls13KRY::Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequenc
 }
 
 std::span<std::uint8_t> tls13KRY::placeHead(std::span<std::uint8_t> room, std::size_t length) const {
-    return d_opener ? d_opener->placeHead(room, length) : room.first(0);
+    return d_opener ? d_opener->placeHead(room, length, length + 1) : room.first(0);
 }

@@ -62,7 +62,7 @@ void compareWithEVP(const EVP_CIPHER* cipher, const ZVTBuffer& key, ZVTKRYAEADEn
             EXPECT_TRUE(opener.process(nonce, expected, aad) == text);
             for (const unsigned elsewhere : {length / 2, length}) {
                 ZVTBuffer record = expected, opened = patterned(length, 9);
-                const std::span<unsigned char> head = opener.placeHead(opened.span(), elsewhere);
+                const std::span<unsigned char> head = opener.placeHead(opened.span(), elsewhere, length);
                 EXPECT_TRUE(opener.open(nonce, record.span(), aad, head));
                 std::copy(record.getValue() + head.size(), record.getValue() + length, opened.getValue() + head.size());
                 EXPECT_TRUE(opened == text) << elsewhere;
