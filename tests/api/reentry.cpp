@@ -21,13 +21,15 @@ public:
         d_inside.uc_stack.ss_size = d_stack.size();
         d_inside.uc_link = &d_outside;
         s_latest = this;
-        makecontext(&d_inside, [] { s_latest->d_work(); }, 0);
+        makecontext(&d_inside, begin, 0);
     }
     void resume() { swapcontext(&d_outside, &d_inside); }
     void pause() { swapcontext(&d_inside, &d_outside); }
 
 private:
     static inline Coroutine* s_latest;
+    static void begin() { s_latest->d_work(); }
+
     std::function<void()> d_work;
     std::vector<char> d_stack;
     ucontext_t d_inside, d_outside;
