@@ -133,14 +133,11 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
         return {.refused = ZVT_INVALID_PARAMETER};
 
     if (countDataAtHand(engine) == 0) {
-        // A record that is delivered in part stays where it is, so stepping back gives it out again.
-        const int received = engine.protocolManager->Receive(buffer, 1);
-        if (received <= 0) {
+        const int received = engine.protocolManager->Receive(buffer, 0);  // takes nothing from the record that comes
+        if (received < 0 || engine.recordLength == 0) {
             releaseReadBuffer(engine);
             return {.moved = received, .whenNone = ZVT_ERROR_IO};
         }
-        --engine.recordData;
-        ++engine.recordLength;
     }
     const std::uint32_t copied = std::min(engine.recordLength, static_cast<std::uint32_t>(size));
     std::memcpy(buffer, engine.recordData, copied);

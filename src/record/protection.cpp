@@ -90,8 +90,6 @@ std::span<std::uint8_t> openStream(Direction& direction, const RecordInfo& info,
 }
 
 std::span<std::uint8_t> openAead(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, std::span<std::uint8_t> room) {
-    if (room.size() == 1)  // of a peek, which puts that byte back to the others
-        room = {};
     if (!direction.protection->open(body, info, room)) {
         traceMessage("AEAD decrypt failed", ZVTTraceMask::failure);
         throwRecord(Code::Engine::badMac, "AEAD decrypt failed", Alert::badRecordMac);
