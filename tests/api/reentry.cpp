@@ -1,39 +1,15 @@
 // Callbacks may call the library. A call that would have to wait for its own thread is refused.
 
-#include <ucontext.h>
-
 #include <semaphore>
 
 #include "api/wire.h"
 #include "state/connection.h"
 #include "state/registry.h"
+#include "support/coroutine.h"
 
 namespace {
 
 constexpr WireKind withoutEvents{true, Events::off};
-
-// Work on a stack of its own. It pauses, and whoever resumes it goes on with it, on any thread.
-class Coroutine {
-public:
-    explicit Coroutine(std::function<void()> work) : d_work(std::move(work)), d_stack(1 << 18) {
-        getcontext(&d_inside);
-        d_inside.uc_stack.ss_sp = d_stack.data();
-        d_inside.uc_stack.ss_size = d_stack.size();
-        d_inside.uc_link = &d_outside;
-        s_latest = this;
-        makecontext(&d_inside, begin, 0);
-    }
-    void resume() { swapcontext(&d_outside, &d_inside); }
-    void pause() { swapcontext(&d_inside, &d_outside); }
-
-private:
-    static inline Coroutine* s_latest;
-    static void begin() { s_latest->d_work(); }
-
-    std::function<void()> d_work;
-    std::vector<char> d_stack;
-    ucontext_t d_inside, d_outside;
-};
 
 TEST(Reentry, ACloseBesideAnotherThreadsTransferIsRefused) {
     Wire wire(withoutEvents);

@@ -1,7 +1,6 @@
 // A process that ends while its threads are inside the library.
 
 #include <sys/wait.h>
-#include <ucontext.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -9,6 +8,7 @@
 #include <thread>
 
 #include "process/ends.h"
+#include "support/coroutine.h"
 #include "support/process.h"
 
 namespace {
@@ -262,8 +262,6 @@ TEST(Exit, aLateHandlerCanJoinACloseThatWaits) {
 // The callback of one call lets another call begin on a stack of its own, and goes on before that has ended.
 TEST(Exit, eachCallLeavesOnItsOwnStack) {
     EXPECT_EQ(endAfter([] {
-                  static ucontext_t first, second;
-                  static char stack[1 << 18];
                   static std::atomic<bool> isInside{false}, isOver{false};
                   static const Environment& server = makeEnvironment(ZVT_SERVER_SESSION);
                   static const auto shakeHands = [](zvt_ioRead read) {
@@ -274,18 +272,17 @@ TEST(Exit, eachCallLeavesOnItsOwnStack) {
                           std::_Exit(4);
                       return zvt_secure_soc_init(soc);
                   };
-                  static void (*const secondCall)() = [] {
-                      shakeHands([](int, char*, int, void*) { return swapcontext(&second, &first); });
+                  static Coroutine& second = *new Coroutine([] {
+                      shakeHands([](int, char*, int, void*) {
+                          second.pause();
+                          return 0;
+                      });
                       std::_Exit(3);
-                  };
+                  });
                   static int code = 0;
                   static std::thread& thread = *new std::thread([] {
-                      getcontext(&second);
-                      second.uc_stack.ss_sp = stack;
-                      second.uc_stack.ss_size = sizeof stack;
-                      makecontext(&second, secondCall, 0);
                       code = shakeHands([](int, char*, int, void*) {
-                          swapcontext(&first, &second);
+                          second.resume();
                           isInside = true;
                           while (!isOver)
                               std::this_thread::yield();

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <ucontext.h>
+
+#include <functional>
+#include <utility>
+#include <vector>
+
+// Work on a stack of its own. It pauses, and whoever resumes it goes on with it, on any thread.
+class Coroutine {
+public:
+    explicit Coroutine(std::function<void()> work) : d_work(std::move(work)), d_stack(1 << 18) {
+        getcontext(&d_inside);
+        d_inside.uc_stack.ss_sp = d_stack.data();
+        d_inside.uc_stack.ss_size = d_stack.size();
+        d_inside.uc_link = &d_outside;
+        s_latest = this;
+        makecontext(&d_inside, begin, 0);
+    }
+    Coroutine(const Coroutine&) = delete;
+    Coroutine& operator=(const Coroutine&) = delete;
+
+    void resume() { swapcontext(&d_outside, &d_inside); }
+    void pause() { swapcontext(&d_inside, &d_outside); }
+
+private:
+    static inline Coroutine* s_latest;
+    static void begin() { s_latest->d_work(); }
+
+    std::function<void()> d_work;
+    std::vector<char> d_stack;
+    ucontext_t d_inside, d_outside;
+};
