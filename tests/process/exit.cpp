@@ -272,7 +272,9 @@ TEST(Exit, eachCallLeavesOnItsOwnStack) {
                           std::_Exit(4);
                       return zvt_secure_soc_init(soc);
                   };
-                  static Coroutine& second = *new Coroutine([] {
+                  // Static, so that its stack lies below that of the thread: when a call begins above another, the thread sanitizer forgets the
+                  // other's way out.
+                  static Coroutine second([] {
                       shakeHands([](int, char*, int, void*) {
                           second.pause();
                           return 0;

@@ -4,15 +4,14 @@
 
 #include <functional>
 #include <utility>
-#include <vector>
 
-// Work on a stack of its own. It pauses, and whoever resumes it goes on with it, on any thread.
+// Work on a stack of its own, inside the object. It pauses, and whoever resumes it goes on with it, on any thread.
 class Coroutine {
 public:
-    explicit Coroutine(std::function<void()> work) : d_work(std::move(work)), d_stack(1 << 18) {
+    explicit Coroutine(std::function<void()> work) : d_work(std::move(work)) {
         getcontext(&d_inside);
-        d_inside.uc_stack.ss_sp = d_stack.data();
-        d_inside.uc_stack.ss_size = d_stack.size();
+        d_inside.uc_stack.ss_sp = d_stack;
+        d_inside.uc_stack.ss_size = sizeof d_stack;
         d_inside.uc_link = &d_outside;
         s_latest = this;
         makecontext(&d_inside, begin, 0);
@@ -28,6 +27,6 @@ private:
     static void begin() { s_latest->d_work(); }
 
     std::function<void()> d_work;
-    std::vector<char> d_stack;
+    char d_stack[1 << 18];
     ucontext_t d_inside, d_outside;
 };
