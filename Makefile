@@ -1,45 +1,49 @@
 # A short front for the CMake presets. Everything lands in build/.
 PREFIX ?= /usr/local
 
+# A build needs nothing that only tests use. Where googletest is there, `make` and `make test` still share one configuration.
+has_googletest := $(if $(wildcard /usr/src/googletest/CMakeLists.txt),ON,OFF)
+
 # What was compiled in one copy of this folder need not be compiled again in another.
 export CCACHE_BASEDIR := $(CURDIR)
 export CCACHE_NOHASHDIR := 1
 
-configure = cmake --preset $(1) -DZVT_WERROR=$(if $(CI),ON,OFF) -DZVT_BENCH=$(or $(2),OFF) >build/$(1).log || { cat build/$(1).log; exit 1; }
+configure = cmake --preset $(1) -DZVT_WERROR=$(if $(CI),ON,OFF) -DZVT_BENCH=$(or $(2),OFF) -DZVT_TESTS=$(or $(3),$(has_googletest)) >build/$(1).log || { cat build/$(1).log; exit 1; }
 define build_and_test
-	@mkdir -p build && $(call configure,$(1))
+	@mkdir -p build && $(call configure,$(1),,ON)
 	@cmake --build --preset $(1)
 	@ctest --preset $(1)
 endef
 
 .NOTPARALLEL:
 .PHONY: all test test-x86 test-sanitize test-address test-thread test-old-openssl demo bench fuzz install install-x86 clean
-.PHONY: packages packages-x86 packages-bench packages-fuzz packages-old-openssl packages-format format check-format
+packages := packages packages-demo packages-test packages-test-x86 packages-test-old-openssl packages-x86 packages-bench packages-fuzz packages-format
+.PHONY: $(packages) format check-format
 
 all: packages ## the library and the example programs
 	@mkdir -p build && $(call configure,release)
 	@cmake --build --preset release --target zvt8ssl examples
 
-test: packages ## all tests
+test: packages-test ## all tests
 	$(call build_and_test,release)
 
-test-x86: packages-x86 ## the same as 32-bit programs
+test-x86: packages-test-x86 ## the same as 32-bit programs
 	$(call build_and_test,x86)
 
 test-sanitize: test-address test-thread ## the same while memory, arithmetic and threads are watched
 
-test-address: packages
+test-address: packages-test
 	$(call build_and_test,address)
 
-test-thread: packages
+test-thread: packages-test
 	$(call build_and_test,thread)
 
-test-old-openssl: packages-old-openssl ## the tests that start openssl, with the oldest one that Debian still offers
-	@mkdir -p build && $(call configure,release)
+test-old-openssl: packages-test-old-openssl ## the tests that start openssl, with the oldest one that Debian still offers
+	@mkdir -p build && $(call configure,release,,ON)
 	@cmake --build --preset release
 	@PATH="$(CURDIR)/build/old-openssl/bin:$$PATH" ctest --preset release --tests-regex '^(peers|attribute)'
 
-demo: all ## a server and a client of this library talk to each other; PORT=4433 keeps the server running
+demo: packages-demo all ## a server and a client of this library talk to each other; PORT=4433 keeps the server running
 	@scripts/demo build/release/examples $(PORT)
 
 bench: packages-bench ## speed, beside OpenSSL
@@ -65,8 +69,8 @@ install-x86: packages-x86 ## the 32-bit library too, in a folder of its own
 	@cmake --build --preset x86 --target zvt8ssl
 	@cmake --install build/x86 --prefix $(PREFIX)
 
-packages packages-x86 packages-bench packages-fuzz packages-old-openssl packages-format:
-	@scripts/packages $(patsubst packages-%,%,$(filter packages-%,$@))
+$(packages):
+	@scripts/packages $(subst test-,test ,$(patsubst packages-%,%,$(filter packages-%,$@)))
 
 clean:
 	rm -rf build

@@ -203,20 +203,51 @@ int shake_hands(void* soc) {
     return code;
 }
 
-int alert_of(void* soc) {
+static int fatal_alert(void* soc, int attribute) {
     enum { fatal = 2 };
     int alert = 0;
-    return soc != NULL && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert % 256 == fatal ? alert / 256 : -1;
+    return soc != NULL && zvt_attribute_get_numeric_value(soc, attribute, &alert) == 0 && alert % 256 == fatal ? alert / 256 : -1;
+}
+
+int alert_of(void* soc) {
+    return fatal_alert(soc, ZVT_TLS_ALERT_VALUE_RECEIVED);
+}
+
+int sent_alert_of(void* soc) {
+    return fatal_alert(soc, ZVT_TLS_ALERT_VALUE_SENT);
 }
 
 int report_handshake(void* soc, int code) {
     const int reason = soc != NULL ? zvt_get_last_validation_error(soc) : 0, alert = alert_of(soc);
+    const int sent = sent_alert_of(soc); /* often says more than the code: 120 is "no application protocol in common" */
     report("handshake", code);
     if (alert >= 0)
         fprintf(stderr, "The other side refused, with alert %d. RFC 8446, section 6, names them.\n", alert);
+    else if (sent >= 0 && reason == 0)
+        fprintf(stderr, "This side refused, with alert %d. RFC 8446, section 6, names them.\n", sent);
     if (reason != 0 && reason != code)
         report("certificate", reason);
+    if (reason != 0 && *text_of(soc, ZVT_VALIDATIONFAIL_SUBJECT) != '\0') /* it may be that of an authority */
+        fprintf(stderr, "That is about the certificate of %s.\n", text_of(soc, ZVT_VALIDATIONFAIL_SUBJECT));
     return reason != 0 ? reason : code;
+}
+
+const char* advice_for_settings(int code) {
+    switch (code) {
+        case ZVT_KEYRING_OPEN_ERROR:
+        case ZVT_KEYFILE_IO_ERROR:
+            return "Does this file exist, and may this user read it?";
+        case ZVT_KEYFILE_INVALID_FORMAT:
+            return "The file has to be PEM or PKCS#12.";
+        case ZVT_ERROR_BAD_KEYFILE_PASSWORD:
+            return "Look at --password, or at --stash: a file that is missing, or that everybody can read, is not used.";
+        case ZVT_BAD_FORMAT_OR_INVALID_PASSWORD:
+            return "Look at --password.";
+        case ZVT_ERROR_LOAD_ZVTLIB:
+            return "OCSP and lists need libcurl, directories libldap: --trace FILE names the one that is missing.";
+        default:
+            return NULL;
+    }
 }
 
 const char* text_of(void* soc, int attribute) {

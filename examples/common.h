@@ -44,8 +44,14 @@ int shake_hands(void* soc);
 /* The number of the alert with which the other side has refused to go on; -1: it has not. */
 int alert_of(void* soc);
 
+/* The same for an alert of this side. */
+int sent_alert_of(void* soc);
+
 /* Reports a failed handshake, and what was wrong with the peer's certificate if that was the matter. Answers the code that tells most. */
 int report_handshake(void* soc, int code);
+
+/* What to look at when zvt_environment_init has failed; null: nobody can tell. */
+const char* advice_for_settings(int code);
 
 /* Looks up a text attribute of a connection; empty when it has none. Valid until the next call for the connection. */
 const char* text_of(void* soc, int attribute);

@@ -63,57 +63,70 @@ static void stop_blocking(int fd) {
     fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) | O_NONBLOCK);
 }
 
-/* What the alert of a server that has refused may mean; null: nobody can tell. */
+/* What the alert of a server that has refused may mean; null: there was none. */
 static const char* advice_for_alert(int alert) {
     switch (alert) {
+        case -1:
+            return NULL;
         case 40:
-            return "Client and server share no version or cipher suite (--protocols), or the server wants a client certificate (--keyring, --label).";
-        case 42:
-        case 43:
+            return "Client and server share no version (--protocols) or cipher suite (common.c names ours), the server wants a client certificate\n"
+                   "(--keyring, --label), or its own key does not suit this client: its log tells.";
         case 44:
         case 45:
-        case 46:
+            return "The server takes our certificate for revoked or expired: look at --keyring and --label, and at the server's clock.";
         case 48:
+            return "The server does not trust the authority of our certificate: look at --keyring and --label.";
+        case 42:
+        case 43:
+        case 46:
         case 116:
-            return "The server wants a client certificate that it can trust: look at --keyring and --label.";
+            return "The server wants another client certificate, or one at all (--keyring, --label), or it cannot use its own: its log tells.";
         case 70:
             return "Client and server share no version: look at --protocols.";
         case 112:
             return "The server does not know this name: --name HOST asks for another.";
+        case 120:
+            return "The server speaks none of the application protocols that were offered.";
         default:
-            return NULL;
+            return "The server's log may tell why.";
     }
 }
 
 /* What a person can look at after a failure. Without a connection, soc is null. */
 static void advise(void* soc, int code) {
+    static const char chain[] =
+        "Either the root of the server's chain is not in the file given with --ca, or the server fails to send the certificates between.\n"
+        "Those may stand in that file too.";
+    static const char ownKey[] = "The server takes no signature of our key, or of its authority's. RSA 2048 and P-256 suit all, Ed25519 none.";
     static const struct {
         int code;
         const char* advice;
     } advices[] = {
-        {ZVTVAL_ERROR_ROOT_NOT_TRUSTED, "Is the authority that signed the server's certificate in the file given with --ca?"},
-        {ZVTVAL_ERROR_NO_CHAIN_BUILT, "Is the authority that signed the server's certificate in the file given with --ca?"},
+        {ZVTVAL_ERROR_ROOT_NOT_TRUSTED, chain},
+        {ZVTVAL_ERROR_NO_CHAIN_BUILT, chain},
         {ZVTVAL_ERROR_CERT_EXPIRED, "The server needs a new certificate, or this machine's clock is wrong."},
         {ZVTVAL_ERROR_CERT_NOT_YET_VALID, "Is this machine's clock right?"},
         {ZVTVAL_ERROR_REVOKED_CERT, "The server's certificate or that of an authority above it is revoked: do not trust this server."},
         {ZVTVAL_ERROR_REVOCATIONSTATUS_UNDETERMINED, "No OCSP responder gave a usable answer: --trace FILE tells why."},
         {ZVTVAL_ERROR_NO_CRLS_FOR_CRL_DIST_PTS, "No usable revocation list was found: --trace FILE tells why."},
         {ZVTVAL_ERROR_NO_AVAILABLE_CRL_DATASOURCE, "No source of revocation lists could be asked: --trace FILE tells why."},
-        {ZVT_KEYRING_OPEN_ERROR, "Does the file given with --ca or --keyring exist?"},
-        {ZVT_KEYFILE_IO_ERROR, "Can the file given with --ca or --keyring be read?"},
-        {ZVT_KEYFILE_INVALID_FORMAT, "The file given with --ca or --keyring has to be PEM or PKCS#12."},
-        {ZVT_ERROR_BAD_KEYFILE_PASSWORD, "Look at --password, or at --stash: a file that everybody can read is not used."},
-        {ZVT_BAD_FORMAT_OR_INVALID_PASSWORD, "Look at --password."},
-        {ZVT_ERROR_NO_CIPHERS, "Client and server share no version or cipher suite: look at --protocols."},
+        {ZVT_ERROR_NO_CERTIFICATE, ownKey},
+        {ZVT_ERROR_CERTIFICATE_INVALIDSIGALG, ownKey},
+        {ZVT_ERROR_NO_CIPHERS, "Client and server share no version or cipher suite: look at --protocols, and at the suites in common.c."},
         {ZVT_ERROR_PROTOCOL_MISMATCH, "Client and server share no version: look at --protocols."},
-        {ZVT_ERROR_BAD_MESSAGE, "Does the server speak TLS on this port? --trace FILE writes down what came."},
-        {ZVT_ERROR_IO, "Is the server there, on this port and with this protocol?"},
+        {ZVT_ERROR_BAD_MESSAGE, "Does the server speak TLS on this port, and a version that --protocols names? --trace FILE shows what came."},
+        {ZVT_ERROR_IO, "Is the server there, on this port and with this protocol? --trace FILE tells what the system said."},
         {ZVT_ERROR_SOCKET_CLOSED, "The server ended the connection: its log may tell why. It may want a client certificate (--keyring, --label)."},
     };
+    enum { unexpectedMessage = 10 };
     const char* text = advice_for_alert(alert_of(soc));
+    if (text == NULL && speaksDatagrams && sent_alert_of(soc) == unexpectedMessage)
+        text = "The server may ask for no cookie, without which there is no DTLS here: --trace FILE tells.";
     for (size_t i = 0; i < sizeof advices / sizeof *advices && text == NULL; i++)
         if (advices[i].code == code)
             text = advices[i].advice;
+    if (text == NULL)
+        text = advice_for_settings(code);
     fprintf(stderr, "%s\n", text != NULL ? text : "--trace FILE writes down what happened.");
 }
 
@@ -245,14 +258,14 @@ static int talk(void* env, const char* host, const char* port, const char* name,
 static int copy_input(void) {
     FILE* copy = tmpfile();
     char data[16384];
-    ssize_t count;
-    if (copy == NULL) {
-        perror("temporary file");
+    ssize_t count = 0;
+    int isWhole = copy != NULL;
+    while (isWhole && (count = read(STDIN_FILENO, data, sizeof data)) > 0)
+        isWhole = fwrite(data, 1, (size_t)count, copy) == (size_t)count;
+    if (!isWhole || count < 0 || fflush(copy) != 0) {
+        perror(count < 0 ? "standard input" : "temporary file");
         exit(1);
     }
-    while ((count = read(STDIN_FILENO, data, sizeof data)) > 0)
-        fwrite(data, 1, (size_t)count, copy);
-    fflush(copy);
     return fileno(copy);
 }
 

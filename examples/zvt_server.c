@@ -24,7 +24,7 @@
 enum { maxThreads = 256, strangerSeconds = 2, handshakeSeconds = 10, exchangeSeconds = 30, farewellSeconds = 2 };
 
 static void* env;
-static int listener, speaksHttp, speaksDatagrams;
+static int listener, speaksHttp, speaksDatagrams, asksForCertificate;
 
 /* What each thread is serving. The main thread shuts a socket down when its time is up, which ends the call that waits for it. Otherwise a few
  * slow clients would keep all threads for themselves. SO_RCVTIMEO is not enough: it starts anew with every byte that trickles in. */
@@ -131,6 +131,7 @@ static void await_end(int fd) {
 }
 
 static void serve(struct client* client) {
+    enum { handshakeFailure = 40 };
     char description[1024];
     void* soc = NULL;
     int code = zvt_secure_soc_open(env, &soc);
@@ -152,7 +153,9 @@ static void serve(struct client* client) {
             await_end(client->fd);
     } else if (!isStopping) {
         code = report_handshake(soc, code);
-        if (code == ZVT_ERROR_BAD_CERT || code == ZVT_ERROR_NO_CERTIFICATE)
+        if (code == ZVT_ERROR_NO_CERTIFICATE && (!asksForCertificate || sent_alert_of(soc) == handshakeFailure))
+            fprintf(stderr, "The client takes no signature of the server's key, or of its authority's. RSA 2048 and P-256 suit everybody.\n");
+        else if (code == ZVT_ERROR_BAD_CERT || code == ZVT_ERROR_NO_CERTIFICATE)
             fprintf(stderr, "The client has shown no certificate. --client-auth request would let it in.\n");
     }
     if (soc != NULL)
@@ -258,6 +261,21 @@ static void run(int threads) {
         pthread_join(workers[i], NULL);
 }
 
+/* Is one of the algorithms of the own certificate Ed25519 or Ed448? */
+static int has_edwards_algorithm(void) {
+    static const char edwards[] = "1.3.101.";
+    cms_cert_data_elem_t* items = NULL;
+    int count = 0;
+    if (zvt_attribute_get_cert_info(env, ZVT_CERT_INFO_LOCAL, &items, &count) != 0 || items == NULL)
+        return 0;
+    for (int i = 0; i < count; i++) {
+        const int id = items[i].id;
+        if ((id == CERT_INFO_KEY_ALG_OID || id == CERT_INFO_SIG_ALG_OID) && strncmp(items[i].value, edwards, sizeof edwards - 1) == 0)
+            return 1;
+    }
+    return 0;
+}
+
 /* Init succeeds without a usable key, or with an expired certificate, and every handshake would fail as if the client were at fault. */
 static int has_usable_key(const struct settings* settings) {
     void* soc = NULL;
@@ -266,6 +284,11 @@ static int has_usable_key(const struct settings* settings) {
         code = zvt_secure_soc_misc(soc, ZVT_SOC_VALIDATE_OWN_CERT);
         reason = zvt_get_last_validation_error(soc);
         zvt_secure_soc_close(&soc);
+    }
+    if (code == 0 && settings->attributeCount == 0 && has_edwards_algorithm()) { /* which that check lets pass */
+        fprintf(stderr, "%s: the library serves no key of Ed25519 or Ed448, nor one that such an authority has signed: take RSA 2048 or P-256.\n",
+                settings->keyring);
+        return 0;
     }
     if (code == 0 || (code == ZVT_ERROR_BAD_KEYFILE_LABEL && settings->attributeCount > 0)) /* --attribute can name keys in other ways */
         return 1;
@@ -276,8 +299,8 @@ static int has_usable_key(const struct settings* settings) {
         fprintf(stderr, "The server's own chain is incomplete or not valid: the file needs the certificates of its authorities, up to the root.\n");
     else if (code == ZVT_ERROR_BAD_KEYFILE_LABEL)
         fprintf(stderr,
-                "The file needs a key with its certificate, under the --label if one is given. 'openssl pkey' converts keys that are marked\n"
-                "RSA PRIVATE KEY or EC PRIVATE KEY. --trace FILE tells what was passed over.\n");
+                "The file needs a key with the certificate that fits it, under the --label if one is given. 'openssl pkey' converts keys that\n"
+                "are marked RSA PRIVATE KEY or EC PRIVATE KEY. --trace FILE tells what was passed over.\n");
     return 0;
 }
 
@@ -326,16 +349,18 @@ int main(int argc, char** argv) {
         return 2;
     }
 
+    asksForCertificate = type != ZVT_SERVER_SESSION;
     setvbuf(stdout, NULL, _IOLBF, 0);
     speaksDatagrams = speaks_datagrams(&settings);
     env = open_environment(&settings, type);
     if (env == NULL)
         return 1;
     code = zvt_environment_init(env);
-    if (code != 0)
+    if (code != 0) {
+        const char* advice = advice_for_settings(code);
         report(settings.keyring, code);
-    if (code == ZVT_ERROR_BAD_KEYFILE_PASSWORD && settings.stash != NULL)
-        fprintf(stderr, "A file for --stash that is missing, or that everybody can read, is not used.\n");
+        fprintf(stderr, "%s\n", advice != NULL ? advice : "--trace FILE writes down what happened.");
+    }
     if (code == 0 && has_usable_key(&settings) && listen_on(port))
         run(threads);
     else

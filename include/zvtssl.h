@@ -54,6 +54,8 @@
  *         return code;
  *     }
  *
+ * 0 means that the line was sent: whether it has arrived, only an answer tells. ZVT_WOULD_BLOCK means that the server was silent for ten seconds.
+ *
  * Using it safely. The defaults are those that old programs rely on, so a new one does as above:
  *   Versions       SSL 3.0, TLS 1.0 and TLS 1.1 are on at first, TLS 1.2 and 1.3 off. Set each of them.
  *   Variables      ZVT_ variables of the process change the defaults, even to checking no chain: see zvt_environment_open.
@@ -237,7 +239,8 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 /* A peer that shows no certificate in a full renegotiation has none afterwards. For 103 a resumption that is under way does not serve: a full
  * handshake follows it, for which a server asks in the read that completes the resumption. */
 #define ZVT_SOC_USE_SECOND_KEY 98 /* take the key labelled "second" as own key; ZVT_ERROR_BAD_KEYFILE_LABEL: none, nothing changes */
-/* After 99 or 101 a TLS 1.3 client keeps no further tickets, and 104 answers ZVT_INVALID_SESSION. Tickets that a server has issued before
+/* Who refuses a peer that pass-through has let in calls 99, and grants no tickets: a resumed connection has no chain to look at.
+ * After 99 or 101 a TLS 1.3 client keeps no further tickets, and 104 answers ZVT_INVALID_SESSION. Tickets that a server has issued before
  * survive both, unless they only name a session in its cache (ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY). */
 #define ZVT_SOC_INVALIDATE_SESSION 99 /* this session will not be resumed */
 /* On a server, 100 and 103 only send a request. The client may ignore it and go on under the old keys and identity. */
@@ -247,7 +250,8 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_RENEGOTIATE_NEW 103 /* new handshake with a new session; TLS 1.3: new keys */
 #define ZVT_SOC_SEND_TICKET 104     /* TLS 1.3 server: send a session ticket */
 /* For 105, 0 means "sent" and proves nothing: the client may ignore it and send data. Its answer is taken inside a read. An empty one leaves
- * the former certificate; another replaces it, despite ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK. ZVT_PEER_CERT_READY_CALLBACK tells of a proof. */
+ * the former certificate; another replaces it, despite ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK. ZVT_PEER_CERT_READY_CALLBACK tells of a proof.
+ * 107 asks ZVT_CERT_VALIDATION_CALLBACK too, which cannot tell the own chain from a peer's, and lets keys of Ed25519 and Ed448 pass. */
 #define ZVT_SOC_REQUEST_CERTIFICATE 105 /* TLS 1.3 server: ask for a client certificate now */
 #define ZVT_SOC_IS_SESSION_CACHED 106   /* 0, or ZVT_INVALID_SESSION */
 #define ZVT_SOC_VALIDATE_OWN_CERT 107   /* check the certificate of the connection's key label, for the connection's own role */
@@ -661,6 +665,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * PRE-SHARED KEY where suites need them. Other blocks are passed over, and only the trace tells: "RSA PRIVATE KEY" and "EC PRIVATE KEY" too,
  * which "openssl pkey" converts. "openssl pkcs12 -in keys.p12 -out keys.pem" turns the one kind of file into the other.
  *
+ * Keys of Ed25519 and Ed448 are not served, nor are those whose certificate such an authority has signed: take RSA or EC.
+ *
  * A key needs its certificate and those of its authorities up to the root. Its label is its friendly name, which "openssl pkcs12 -export -name"
  * gives it, or else the common name of its certificate. The default key is the first.
  *
@@ -671,7 +677,10 @@ ZVTSSL_API int zvt_stop_trace(void);
  *     Bag Attributes
  *         friendlyName: web
  *         default: yes         this is the default key
- *         trusted: no          peers are not checked against this certificate */
+ *         trusted: no          peers are not checked against this certificate
+ *
+ * "trusted: no" on the root of the own key makes that key unusable. To let in the clients of one authority alone, look at the root in
+ * ZVT_CERT_VALIDATION_CALLBACK: with ZVT_VALIDATION_CHAIN_BUILT it is the last of the chain. */
 #define ZVT_KEYRING_FILE 201 /* environment; the key store's file; init needs this or the next */
 #define ZVT_KEYRING_DATA 272 /* environment; a PEM keyring itself, in place of a file */
 #define ZVT_KEYRING_PW 202   /* environment; the store's password. Reading it leaves a clear copy until the environment is closed */
@@ -722,7 +731,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * Names, separated by commas, the best first. There are seven: h2, stun.nat-discovery, stun.turn, http/1.1, spdy/1, spdy/2 and spdy/3. Any other,
  * such as h3 or imap, answers ZVT_INVALID_PARAMETER. */
-#define ZVT_SSL_EXTN_ALPN 276                      /* both; ALPN. A server with a list refuses a client that offers only others */
+#define ZVT_SSL_EXTN_ALPN 276                      /* both; ALPN. A server with a list refuses a client that offers only others, with 410 */
 #define ZVT_SSL_EXTN_NEXT_PROTOCOL_NEGOTIATION 259 /* both; NPN, before TLS 1.3; the last four names alone */
 
 /* ---- Cipher suites ----
@@ -770,7 +779,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* ---- Signatures: names, separated by commas ----
  *
  * THE PEER IS BOUND BY THE LISTS THAT THIS SIDE OFFERS: ZVT_SSL_EXTN_SIGALG, ZVT_TLS_EXTN_SIG_SCHEME and ZVT_TLS_EXTN_SIG_SCHEME_CERT. Those that
- * end in _ALLOWED only limit what this side signs with and shows. A peer with one list for all is shown what 2002 or 2004 allows. */
+ * end in _ALLOWED only limit what this side signs with and shows. A peer with one list for all is shown what 2002 or 2004 allows.
+ * In TLS 1.3, ZVT_STRICT_SIGALG holds the peer's whole chain to them too, and so keeps SHA-1 out of it. */
 /* Empty, it stands for RSA and ECDSA with SHA-2, and SHA-1 too. Setting it switches TLS 1.2 on, and binds certificates in older versions too. */
 #define ZVT_SSL_EXTN_SIGALG 245                   /* environment; default "": offered in TLS 1.2 */
 #define ZVT_SSL_EXTN_SIGALG_ALLOWED 284           /* environment; own signatures in TLS 1.2; at first that same set */
@@ -796,7 +806,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED 2006 /* environment; the groups that a server accepts */
 #define ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE 4031     /* both; default off: a TLS 1.3 client lets the server choose first, for a round trip */
 #define ZVT_TLSV12_SAFE_CURVES_ENABLE 4046         /* both; default off: TLS 1.2 may use X25519 and X448 even without TLS 1.3 */
-/* It holds for each RSA or RSA-PSS key that the peer sends or has on its path below the anchor. Until it is set, TLS 1.3 demands 2048. */
+/* It holds for each RSA or RSA-PSS key that the peer sends or has on its path below the anchor. Until it is set, TLS 1.3 demands 2048.
+ * A peer's RSA key of more than 8,192 bits is always refused. */
 #define ZVT_MIN_RSA_KEY_SIZE 335 /* environment; bits, 0 or more, default 0: the smallest RSA key of a peer */
 
 /* ---- Sessions and tickets ----
@@ -806,7 +817,10 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * ZVT_V3_SIDCACHE_SIZE is rounded down to a power of two, half of which is for sessions that keep coming back: 512 keeps 256 new ones, and so does
  * 1000. A client that keeps its sessions through ZVT_SID_CACHE_CALLBACK resumes none that came with a ticket. In TLS 1.3 a client collects the
- * tickets of a session until they are together larger than ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE, and ignores newer ones. */
+ * tickets of a session until they are together larger than ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE, and ignores newer ones.
+ *
+ * Before TLS 1.3, a server with tickets gives a new one in each resumption. nginx, as a proxy before it, then resumes only every second time; it does
+ * so every time when the server has a cache and no tickets. */
 #define ZVT_PEER_ID 217            /* connection; up to 16 bytes that name the server: a client keeps and resumes sessions only when it is set */
 #define ZVT_SID_VALUE 212          /* connection, read-only; the session ID in Base64 */
 #define ZVT_SID_FIRST 406          /* connection, read-only; ZVT_SID_IS_FIRST after a full handshake, else ZVT_SID_NOT_FIRST */
@@ -840,7 +854,10 @@ ZVTSSL_API int zvt_stop_trace(void);
  * The first two _CRITICAL switches refuse a peer without the extension, but ONLY WITH THE _ENABLE OF THE OWN ROLE. Alone they do nothing.
  *
  * ZVT_SSL_EXTN_EXTENDEDRANDOM_CRITICAL_SIZE demands its extension even when it is set to 0, and a client then refuses every server before TLS 1.3.
- * To end that, set ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE. */
+ * To end that, set ZVT_SSL_EXTN_EXTENDEDRANDOM_SIZE.
+ *
+ * Before TLS 1.3, a server with OCSP on and ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE is closed to Firefox if its certificate names no responder, and Let's
+ * Encrypt's name none: the staple then says "unauthorized". */
 /* The extended master secret (RFC 7627). Some servers refuse TLS 1.2 without it; a client that offers it speaks no SSL. */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE 4003 /* both; default off: a client offers it */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE 4002 /* both; default on: a server agrees to it */
@@ -895,7 +912,9 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_STRICTCHECK_CBCPADBYTES_SSL 472  /* environment; default off: in SSL 3.0 too, whose peers may pad with anything */
 #define ZVT_PADDING_PROTECT_MAXSIZE 351      /* environment; bytes, 0 to 16384, default 0: TLS 1.3 pads shorter data to this length */
 #define ZVT_PADDINGCHECK_PROTECT_MAXSIZE 350 /* environment; 0 to 16384, default 0: records up to this size are unpadded in constant time */
-/* Before TLS 1.3, a key that has done so much ends the connection with ZVT_ERROR_BYTECOUNT_EXHAUSTED. */
+/* Before TLS 1.3, a key that has done so much ends the connection with ZVT_ERROR_BYTECOUNT_EXHAUSTED.
+ * In TLS 1.3 a read answers that after 23.7 million records of AES-GCM, if the peer never renews its key: one that writes a single long answer may
+ * not read the request for it. ChaCha20 has no such end. */
 #define ZVT_ENFORCE_RC4_RESTRICTION 482      /* environment; default off: 2^26 records of RC4 */
 #define ZVT_ENFORCE_TDEA_RESTRICTION 463     /* environment; default off: 32 GiB of triple DES */
 #define ZVT_ENFORCE_GCM_RESTRICTION 498      /* environment; default off: 2^32 records of AES-GCM */
@@ -988,7 +1007,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  * What was not asked counts as not answered.
  * A resumed session is not checked again: a revoked peer can come back until its session or ticket ends. */
 #define ZVT_OCSP_ENABLE 426           /* environment; default off: ask the responders that the certificate names; http addresses alone */
-#define ZVT_OCSP_URL 221              /* environment; ask this one about every certificate; http or https */
+#define ZVT_OCSP_URL 221              /* environment; ask this one about every certificate; http, or https with the system's roots */
 #define ZVT_OCSP_CHECK_AIA_FIRST 493  /* environment, write-only; off at first: with both, the certificate's are asked first */
 #define ZVT_OCSP_RETRIEVE_VIA_GET 435 /* environment; default off: GET in place of POST */
 #define ZVT_OCSP_GET_VIA_HEADER 499   /* environment; default off: libcurl's GET also has the request in the header OCSP-Request */
@@ -1331,6 +1350,8 @@ typedef struct IoCallbackRecord {
  * A server opens a connection for each new address before it knows that anybody is there. Answering a hello with a cookie takes no private key,
  * but that connection holds some 8 KB until it is closed. Its ZVT_HANDSHAKE_TRANSCRIPT is empty until the client has returned the cookie: bound
  * the number of these, and close them soon. A client that comes back from the same address and port is not heard until its old connection is closed.
+ * A server with one socket for all clients gives the new hello to a second connection, which replaces the old one once its transcript is no longer
+ * empty. It also has to keep the datagrams that come while a client's chain is judged: the client repeats them only after a second.
  *
  * One write is one datagram of at most ZVT_MTU bytes; more is answered with ZVT_INVALID_BUFFER_SIZE. It arrives once or not at all, and not
  * always in order. A write that answers ZVT_WOULD_BLOCK has sent nothing. It does so also when the path has refused the datagram, after

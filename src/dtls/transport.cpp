@@ -31,6 +31,8 @@ Transported judgeCallback(const SecureSocHandle& connection, int result, int err
     if (result == ZVT_IO_WOULD_BLOCK || (result < 0 && (error == EAGAIN || endsWaitOnly(connection, error))))
         return {Transported::blocked};
     traceMessage([&](std::ostream& out) { out << "DTLS I/O callback answered " << result; }, ZVTTraceMask::failure);
+    if (result < 0)
+        traceSystemError(error);
     return {result == 0 ? Transported::closed : Transported::failed};
 }
 

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <optional>
+#include <system_error>
 
 #include "cms/base/clock.h"
 #include "cms/base/process.h"
@@ -64,6 +65,7 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
             out << "error in " << (direction == SocketDirection::read ? "S_Read()" : "S_Write()") << " with return code " << result;
         },
         ZVTTraceMask::failure);
+    traceSystemError(error);
     return Outcome::failed;
 }
 
@@ -135,6 +137,11 @@ void traceProtectedIO(const SecureSocHandle& connection, SocketDirection directi
     if (connection.lock && connection.settings.sessionProtectionIo)
         traceMessage(direction == SocketDirection::read ? "Protected IO and retain mutex modes activated within S_Read()"
                                                         : "Protected IO and retain mutex modes activated within S_Write()");
+}
+
+void traceSystemError(int error) {
+    if (error != 0)
+        traceMessage([&](std::ostream& out) { out << "The system says: " << std::generic_category().message(error); }, ZVTTraceMask::failure);
 }
 
 bool endsWaitOnly(const SecureSocHandle& connection, int error) {

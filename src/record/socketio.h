@@ -31,6 +31,9 @@ private:
 // Tells in the trace that other threads may use the connection during the callback that follows.
 void traceProtectedIO(const SecureSocHandle& connection, SocketDirection direction);
 
+// Why a callback has failed, as far as `errno` tells; 0 traces nothing.
+void traceSystemError(int error);
+
 // A signal ends a call that waits, as programs expect, and the call can be repeated. Only a handshake without events cannot go on.
 bool endsWaitOnly(const SecureSocHandle& connection, int error);
 

@@ -1,4 +1,6 @@
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -94,4 +96,41 @@ TEST(TraceControl, TellsWhetherTheLockIsFreeDuringSocketCalls) {
                 EXPECT_EQ(trace.find(record) != trace.npos, isFree) << record;
         }
     }
+}
+
+// A person with a connection that fails finds the reason in the trace, whatever versions are on.
+TEST(TraceControl, TellsWhyAHandshakeHasFailed) {
+    const pki::Folder folder;
+    const std::string file = folder.path("trace");
+    const std::string_view page = "HTTP/1.1 400 Bad Request\r\n\r\n", lostPeer = std::strerror(ECONNREFUSED), gonePeer = std::strerror(EPIPE);
+    const auto expectTraced = [&](unsigned protocols, auto& end, const auto& fail, std::string_view reason) {
+        const OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {
+            settings.useIoEventsHandshake = true;
+            settings.connectionSettings.protocolMask = protocols;
+        });
+        EXPECT_EQ(end.open(environment.handle), 0);
+        EXPECT_EQ(zvt_start_trace(file.c_str(), ~0u, ~0u), ZVT_TRACE_STARTED);
+        fail();
+        EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
+        EXPECT_EQ(zvt_secure_soc_close(&end.handle), 0);
+        const std::string trace = contentOf(file);
+        EXPECT_NE(trace.find(reason), trace.npos) << protocols << ": " << reason;
+        std::filesystem::remove(file);
+    };
+    for (const unsigned protocols : {ProtocolMask::TLSV12, ProtocolMask::TLSV12 | ProtocolMask::TLSV13}) {
+        MemoryEnd stranger, gone;
+        const auto meetStranger = [&] {
+            EXPECT_EQ(stranger.handshake(), ZVT_EVENT_IO_WANT_READ);
+            stranger.input = page;
+            EXPECT_EQ(stranger.handshake(), ZVT_ERROR_BAD_MESSAGE);
+        };
+        expectTraced(protocols, stranger, meetStranger, "HTTP/");
+        gone.hasPeerGone = true;
+        expectTraced(
+            protocols, gone, [&] { EXPECT_EQ(gone.handshake(), ZVT_ERROR_IO); }, gonePeer);
+    }
+    DatagramEnd lost;
+    lost.whenWriting = [](int) { return errno = ECONNREFUSED, -1; };
+    expectTraced(
+        ProtocolMask::DTLSV12, lost, [&] { EXPECT_EQ(lost.handshake(), ZVT_ERROR_IO); }, lostPeer);
 }

@@ -110,6 +110,23 @@ TEST(ExampleClient, namesTheOptionThatHelps) {
     }
 }
 
+// Whoever connects several times sends a copy of the input, and not just as much of it as there was room for.
+TEST(ExampleClient, sendsNoPartOfItsInput) {
+    const std::string smallFiles = "trap '' XFSZ; ulimit -f 8; head -c 100000 /dev/zero | ";  // the disk is full, as far as the client can tell
+    const std::string command =
+        ZVT_EXAMPLE_CLIENT " localhost " + std::to_string(freePort()) + " --ca " + Authority::get().rootFile + " --reconnect 1";
+    Process client({"sh", "-c", smallFiles + command});
+    EXPECT_EQ(client.wait(), 1);
+    EXPECT_NE(client.output().find("temporary file"), std::string::npos) << client.output();
+}
+
+TEST(Demonstration, tellsThatItsPortIsTaken) {
+    const Listener listener;
+    Process demo({ZVT_DEMO, std::filesystem::path(ZVT_EXAMPLE_SERVER).parent_path(), std::to_string(listener.port())});
+    EXPECT_EQ(demo.wait(), 1);
+    EXPECT_NE(demo.output().find("in use"), std::string::npos) << demo.output();
+}
+
 // Its clients would be the first to find out.
 TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
     const Authority& authority = Authority::get();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
 #include <optional>
 
 #include <fcntl.h>
@@ -21,7 +22,10 @@ std::pair<std::uint64_t, std::uint64_t> identityOf(const struct stat& file) {
 
 bool ZVTTraceFile::open(const char* name, unsigned sizeLimit, unsigned count) {
     close();
-    d_name = name;
+    std::error_code unknown;
+    d_name = std::filesystem::absolute(name, unknown).string();  // a daemon changes its folder, and the file may have to be opened again
+    if (unknown)
+        d_name = name;
     d_sizeLimit = sizeLimit;
     d_count = std::max(count, 1U);
     return openFile(0);

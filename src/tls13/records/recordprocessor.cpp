@@ -72,8 +72,14 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::readRecord() {
     if (!shp.recordHeaderPresent) {
         if (!readBytes(header.data(), static_cast<std::uint32_t>(header.size())))
             return std::nullopt;
-        if (!TLSV13ContentType(header[0]).isValid())
+        if (!TLSV13ContentType(header[0]).isValid()) {
+            traceMessage(
+                [&](std::ostream& out) {
+                    out << "No header of a record: " << ZVTUtility::hexdump({header.data(), sizeof header});
+                },
+                ZVTTraceMask::failure);
             throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "Record Type is not valid");
+        }
         shp.recordHeaderPresent = true;
     }
     const std::uint32_t length = header[3] << 8 | header[4];

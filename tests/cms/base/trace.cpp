@@ -151,6 +151,23 @@ TEST_F(Trace, aDescriptorThatWasClosedAndGivenOutAgainIsLeftAlone) {
     EXPECT_EQ(::close(next), 0);
 }
 
+// They also leave the folder in which they were started.
+TEST_F(Trace, aChangeOfFolderLosesNoFile) {
+    const fs::path before = fs::current_path();
+    fs::current_path(folder);
+    ZVTTraceFile trace;
+    ASSERT_TRUE(trace.open("trace.txt", 10, 2));
+    fs::create_directories(folder / "elsewhere");
+    fs::current_path(folder / "elsewhere");
+    trace.write("the first 10\n");
+    trace.write("the second\n");
+    fs::current_path(before);
+    trace.close();
+    EXPECT_EQ(contents(file + ".1"), "the first 10\n");
+    EXPECT_EQ(contents(file), "the second\n");
+    EXPECT_TRUE(fs::is_empty(folder / "elsewhere"));
+}
+
 TEST_F(Trace, onlyRegularFilesAreRotated) {
     fs::create_symlink("/dev/null", file);
     ASSERT_TRUE(start(100, 2));
