@@ -127,8 +127,9 @@ typedef struct ssl_strList {
 /* Makes an environment with its defaults and the settings found in the process's ZVT_ variables, and stores its handle in
  * *env. Give it back with zvt_environment_close.
  *
- * What the program sets afterwards overrules a variable; ZVT_ENV_RESET undoes them all. A set-user-ID program reads none. They bear the name
- * of their attribute, or the one in brackets. Without the ZVT_ in front:
+ * What the program sets afterwards overrules a variable; ZVT_ENV_RESET undoes them all. A program that is set-user-ID or set-group-ID, or has
+ * capabilities from its file (setcap cap_net_bind_service, say), READS NONE, and nothing tells: it has to set its key file and its revocation
+ * checks itself. They bear the name of their attribute, or the one in brackets. Without the ZVT_ in front:
  *   A text or number   KEYRING_FILE, KEYRING_PW, KEYRING_STASH_FILE (KEYRING_STASH), KEYRING_LABEL (KEY_LABEL), PKCS11_DRIVER_PATH,
  *                      V2_ and V3_CIPHER_SPECS, V2_ and V3_SESSION_TIMEOUT, V2_ and V3_SIDCACHE_SIZE, OCSP_URL, OCSP_NONCE_SIZE (from 9),
  *                      OCSP_ and HTTP_CDP_MAX_RESPONSE_SIZE, OCSP_ and HTTP_PROXY_SERVER_NAME and _PORT, CRL_CACHE_SIZE,
@@ -708,8 +709,9 @@ ZVTSSL_API int zvt_stop_trace(void);
  * No handshake fails over a name. Give the name, and after the handshake compare ZVT_HOST_MATCHED_ID with it.
  *
  * Names are sought among the certificate's alternative names, and in its common name when it has none at all. Case does not count, nor does the
- * scheme of a URI. A star stands for any part of the first label, however short the rest: "*.com" matches bank.com. A host matches only within
- * the DNS name constraints of the certificate's path, and no wildcard matches an IP address.
+ * scheme of a URI. A star stands for any part of the first label, however short the rest: "*.com" matches bank.com. But it stands for no text with
+ * an "@", a "=" or a blank: those name persons. A host matches only within the DNS name constraints of the certificate's path, and no wildcard
+ * matches an IP address.
  *
  * A pin restricts nothing: other chains still match by their names. And a pinned chain answers its pin's name, even one that nobody asked for. */
 #define ZVT_HOST_URI_REFID 255      /* both, write-only; a name that the peer may bear; each call adds one, "NONE" removes all */
@@ -1043,7 +1045,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_CRL_CACHE_SIZE 309             /* environment; 0 or more, default 0, or 32 when the next is set: the same for directory entries */
 #define ZVT_CRL_CACHE_ENTRY_LIFETIME 308   /* environment; seconds, 0 or more, default 0 for no limit: these are kept no longer */
 #define ZVT_CRLCACHE_SOURCES 289           /* environment, read-only; a line for each of the two caches, or "cache unused." */
-/* It is loaded only when a setting needs it. If that fails, init answers ZVT_ERROR_LOAD_ZVTLIB. */
+/* It is loaded only when a setting needs it. If that fails, init answers ZVT_ERROR_LOAD_ZVTLIB. So it does, for ZVT_LDAP_DRIVER_PATH too, in a
+ * set-user-ID, set-group-ID or setcap program while the variable SSLKEYLOGFILE or SASL_PATH exists: these libraries would obey it. */
 #define ZVT_LIBCURLNAME 2016 /* environment; the file of libcurl 7.85 or later; empty: the system's */
 
 /* ---- Revocation: directories ----
@@ -1436,7 +1439,8 @@ typedef struct SidCacheCallbackRecordEx {
  * ZVT_ERROR_NO_CERTIFICATE to send none, or anything else to give up. zvt_attribute_get_data tells what the server accepts.
  *
  * A resumption asks for no certificate. So a session into which one went is only resumed by a connection whose ZVT_KEYRING_LABEL names that
- * certificate from the start, and one for which the function chose none by no other connection. */
+ * certificate from the start, and one for which the function chose none by no other connection. When it answers ZVT_SOC_REQUEST_CERTIFICATE with
+ * another certificate than the connection had, the client keeps no further tickets of that connection. */
 #define ZVT_CLIENT_CERT_CALLBACK 802
 typedef int (*zvt_clientCertCallback)(void* soc);
 

@@ -33,6 +33,9 @@ int DNSname::match(const DNSname& host) const {
     const bool fits = star + suffix.size() <= candidate.size();
     if (!fits || candidate.size() - suffix.size() > candidate.find('.'))
         return name.compare_ignorecase(candidate);
+    const std::string_view covered = std::string_view(candidate).substr(star, candidate.size() - suffix.size() - star);
+    if (covered.find_first_of("@= ") != std::string_view::npos)  // a mailbox or a person, and no host
+        return name.compare_ignorecase(candidate);
     return ZVTString(candidate.substr(candidate.size() - suffix.size())).compare_ignorecase(suffix);
 }
 

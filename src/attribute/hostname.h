@@ -8,7 +8,8 @@
 // Names in certificates, and the names under which an application expects its peer. Comparisons ignore case and run over the counted length: a
 // name with a NUL inside does not pass for its first half.
 
-// A host name, or a pattern for host names: one "*" in the first label stands for any characters without a dot.
+// A host name, or a pattern for host names: one "*" in the first label stands for any characters without a dot. It covers no mailbox
+// and no person, which an "@", a "=" or a blank gives away.
 class DNSname {
 public:
     explicit DNSname(const ZVTString& text) : name(text) {}

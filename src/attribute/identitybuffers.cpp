@@ -117,7 +117,7 @@ int addIdentity(Target& target, const BufferValue& value) {
     if (isCleared(value))
         target.settings().hostUriRefIds.clear();
     else
-        target.settings().hostUriRefIds.push_back(value.text());
+        target.settings().hostUriRefIds.change().push_back(value.text());
     return ZVT_OK;
 }
 
@@ -136,7 +136,7 @@ int pinChain(Target& target, const BufferValue& value) {
     else if (settings.hostPinUri.empty())
         return ZVT_INVALID_STATE;
     else if (!value.empty())
-        settings.hostPinMap.try_emplace(ZVTBuffer(value), settings.hostPinUri);
+        settings.hostPinMap.change().try_emplace(ZVTBuffer(value), settings.hostPinUri);
     settings.hostPinUri.clear();
     return ZVT_OK;
 }
@@ -173,7 +173,7 @@ const ZVTString* findPinnedIdentity(const Soc& settings, ZVTASNCBuffer chain, ZV
     const auto startsWithCertificate = [&](ZVTASNCBuffer pinned) {
         return pinned.getLength() >= lengthSize + certificate.getLength() && pinned.sub(lengthSize, certificate.getLength()) == certificate;
     };
-    for (const auto& [pinned, identity] : settings.hostPinMap) {
+    for (const auto& [pinned, identity] : *settings.hostPinMap) {
         if (!identity.empty() && (chain.empty() ? startsWithCertificate(pinned) : chain == ZVTASNCBuffer(pinned)))
             return &identity;
     }
@@ -192,7 +192,7 @@ int matchServerId(const SSLHandle& engine, BufferAnswer& answer) {
     }
 
     const ZVTASNx509Certificate certificate(peer.getCertificate());
-    std::vector<ZVTString> identities = settings.hostUriRefIds;
+    std::vector<ZVTString> identities = *settings.hostUriRefIds;
     std::erase_if(identities, [&](const ZVTString& identity) { return !isIdentityPermitted(peer.hostConstraints, identity); });
     ZVTString matched;
     bool hasAlternativeNames = false;

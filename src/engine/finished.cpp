@@ -74,8 +74,10 @@ void cacheSession(SSLHandle& shp) {
         }
         return;
     }
+    if (!session.newSession)
+        return shp.context->sidCacheManager->countReturn(session);
     const bool isInTicket = shp.isServer && session.ticketSession;  // a server keeps nothing of what its ticket holds
-    if (session.newSession && !isInTicket && !session.sessionId.empty()) {
+    if (!isInTicket && !session.sessionId.empty()) {
         traceMessage("Add Session to cache");
         shp.context->sidCacheManager->Insert(session);
     }

@@ -124,6 +124,7 @@ void settleOfferedSession(SSLHandle& shp) {
         traceMessage(obstacle);
         shp.context->sidCacheManager->Delete(session);  // makes room for the one that follows
         session.forgetResumption(shp.peerCertificateBefore);
+        session.sessionId.clear();  // connections of the former one know it by its ID, and may have tickets for it yet
     }
     shp.offeredSessionId = session.newSession ? ZVTBuffer() : session.sessionId;
     if (session.newSession)

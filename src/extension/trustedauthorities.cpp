@@ -88,12 +88,15 @@ ZVTBuffer TCA::getExtensionRequest() {
                 request.authorities.addChild(describe(certificate, kind));
         }
     }
+    // The extensions of a hello share 65535 bytes, of which a session ticket may want 8192. Without the names, a server shows its usual certificate.
+    constexpr unsigned longest = 56000;
     try {
-        return encodeExtension(request);
-    } catch (const ZVTException& exception) {  // too many to fit
+        if (ZVTBuffer extension = encodeExtension(request); extension.getLength() <= longest)
+            return extension;
+    } catch (const ZVTException& exception) {  // too many for any extension
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
-        return {};
     }
+    return {};
 }
 
 void TCA::parseExtensionReply(ZVTASNCBuffer extension) {

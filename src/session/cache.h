@@ -27,7 +27,8 @@ public:
     virtual bool Find(T& item, bool countHit, bool replace) = 0;
     virtual bool Insert(T& item) = 0;  // false when the key is there already; the entry keeps its contents then
     virtual void Delete(T& item) = 0;
-    virtual void dropExpired() {}  // looks at every entry
+    virtual void countReturn(const T&) {}  // of an item that need not be stored again: the entry, if it is still there, counts as if it were
+    virtual void dropExpired() {}          // looks at every entry
     virtual ZVTString getStatistics() const { return {}; }
 };
 
@@ -118,6 +119,13 @@ public:
         Position found = lookUp(item, expired);
         if (found != d_index.end())
             remove(found);
+    }
+
+    void countReturn(const T& item) override {
+        std::scoped_lock guard(d_mutex);
+        bool expired = false;
+        if (lookUp(item, expired) != d_index.end())
+            count(ZVTCacheCounters::write_hit);
     }
 
     void dropExpired() override {
@@ -232,6 +240,7 @@ public:
     bool Find(T& item, bool countHit, bool replace) override { return subCache(item).Find(item, countHit, replace); }
     bool Insert(T& item) override { return subCache(item).Insert(item); }
     void Delete(T& item) override { subCache(item).Delete(item); }
+    void countReturn(const T& item) override { subCache(item).countReturn(item); }
     void dropExpired() override {
         for (const auto& cache : d_subCaches)
             cache->dropExpired();

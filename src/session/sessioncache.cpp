@@ -244,6 +244,11 @@ void ZVTSIDCacheManager::Delete(ZvtSSLSession& session) {
         cache->Delete(session);
 }
 
+void ZVTSIDCacheManager::countReturn(const ZvtSSLSession& session) {
+    if (ZVTCache<ZvtSSLSession>* cache = cacheFor(session))
+        cache->countReturn(session);
+}
+
 void ZVTSIDCacheManager::dropExpired() {
     constexpr std::int64_t pause = 60;
     const std::int64_t now = ZVTClock::getSteadyTime();

@@ -83,9 +83,10 @@ public:
     // `replace` the session is stored, over an entry with its key; one of more than 64 KiB is not, and the entry goes.
     bool Find(ZvtSSLSession& session, bool countHit, bool replace);
     bool Replace(ZvtSSLSession& session, bool countHit) { return Find(session, countHit, true); }
-    bool Insert(ZvtSSLSession& session);  // stamps the expiry of a new session; false: not stored, or its key is there already
-    void Delete(ZvtSSLSession& session);  // waits for whoever holds it, who would put it back
-    void dropExpired();                   // at most once a minute; the application looks after its own cache
+    bool Insert(ZvtSSLSession& session);             // stamps the expiry of a new session; false: not stored, or its key is there already
+    void Delete(ZvtSSLSession& session);             // waits for whoever holds it, who would put it back
+    void countReturn(const ZvtSSLSession& session);  // the session has been resumed; the statistics alone want to know
+    void dropExpired();                              // at most once a minute; the application looks after its own cache
     [[nodiscard]] ZVTSessionLocks::Hold hold(const ZvtSSLSession& session) { return {d_locks, session}; }
     ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty when the application keeps the sessions
     // The records of an application's cache have none.

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <ostream>
 #include <vector>
 
@@ -21,21 +22,43 @@ int defSetSocketOptions();
 void defChangeSessionType(int* sessionType, const char* sessionId);  // as a setting, this very address means "not set"
 void defaultCipherHighwaterCallback(void* connection, int fd, void* userData);
 
+// A list of any length that costs little to copy: all copies share it until one of them changes its own. An environment's lists are fixed before it
+// has connections, so none gets another reader while it changes.
+template <class List>
+class ZVTSharedList {
+public:
+    ZVTSharedList() = default;
+    ZVTSharedList(const ZVTSharedList&) = default;  // what is moved from would be left without a list
+    ZVTSharedList& operator=(const ZVTSharedList&) = default;
+
+    const List& operator*() const { return *d_list; }
+    const List* operator->() const { return d_list.get(); }
+    List& change() {
+        if (d_list.use_count() != 1)
+            d_list = std::make_shared<List>(*d_list);
+        return *d_list;
+    }
+    void clear() { d_list = std::make_shared<List>(); }
+
+private:
+    std::shared_ptr<List> d_list = std::make_shared<List>();
+};
+
 // Server side: which keys answer for a host name. Names are compared without regard to case.
 class ZVTServerNameKeyMap {
 public:
     void add(const ZVTString& hostName, const ZVTConstString& keyLabel);
     void clear() { d_entries.clear(); }
-    bool isEmpty() const { return d_entries.empty(); }
+    bool isEmpty() const { return d_entries->empty(); }
     std::vector<ZVTConstString> getKeyLabels(const ZVTString& hostName) const;  // in the order in which they were added
-    int size() const { return static_cast<int>(d_entries.size()); }             // host names, not labels
+    int size() const { return static_cast<int>(d_entries->size()); }            // host names, not labels
     std::ostream& display(std::ostream& out, int indent = 0, const ZVTString& label = {}) const;
 
 private:
     struct IgnoreCase {
         bool operator()(const ZVTString& a, const ZVTString& b) const { return a.compare_ignorecase(b) < 0; }
     };
-    std::map<ZVTString, std::vector<ZVTConstString>, IgnoreCase> d_entries;
+    ZVTSharedList<std::map<ZVTString, std::vector<ZVTConstString>, IgnoreCase>> d_entries;
 };
 
 // The settings that an environment keeps as a template and every connection as its own copy. Numbers in brackets are attribute ids.
@@ -71,9 +94,9 @@ struct SecureSocSettings {
     ZVTAPIList_ALPN alpnList;  // (276)
     ZVTAPIList_NPN npnList;    // (259)
 
-    std::vector<ZVTString> hostUriRefIds;       // identities the peer may have (255)
-    ZVTString hostPinUri;                       // (257)
-    std::map<ZVTBuffer, ZVTString> hostPinMap;  // by chain (258)
+    ZVTSharedList<std::vector<ZVTString>> hostUriRefIds;       // identities the peer may have (255)
+    ZVTString hostPinUri;                                      // (257)
+    ZVTSharedList<std::map<ZVTBuffer, ZVTString>> hostPinMap;  // by chain (258)
 
     bool etmClientEnable = false, etmServerEnable = true, etmCritical = false;       // encrypt-then-MAC (485, 484, 4014)
     bool emsClientEnable = false, emsServerEnable = true, emsCritical = false;       // extended master secret (4003, 4002, 4004)

@@ -116,10 +116,14 @@ public:
         receive(finished);
     }
 
-    // A client certificate that the server asks for later.
+    // A client certificate that the server asks for later. The tickets that it makes before it has taken another user's answer stand for the former
+    // one, and nothing tells them from those behind it.
     void runClientLater() {
         receive(certificateRequest);
+        const ZVTBuffer former = session.localCertificateDigest;
         answerCertificateRequest();
+        if (!former.empty() && !(former == session.localCertificateDigest))
+            connection.keepsNoSession = true;
         send(finished);
     }
     void runServerLater() {

@@ -32,6 +32,13 @@ TEST(HostNames, MatchOneStarInTheFirstLabel) {
         {"*.*.example.com", "a.b.example.com", false},
         {"*.*.example.com", "a.*.example.com", true},
         {"*", "example", false},
+        {"*.uni.example", "rector@cs.uni.example", false},  // a person is no host
+        {"r*.uni.example", "rector@cs.uni.example", false},
+        {"*.uni.example", "cn=Rector,o=cs.uni.example", false},
+        {"*.uni.example", "the rector of cs.uni.example", false},
+        {"*@corp.example", "alice@corp.example", true},
+        {"*@corp.example", "alice@home@corp.example", false},
+        {"alice@*.corp.example", "alice@sales.corp.example", true},
         {"", "", true},
         {"", "a", false},
     };
@@ -40,6 +47,8 @@ TEST(HostNames, MatchOneStarInTheFirstLabel) {
     EXPECT_NE(DNSname("bank.example\0.evil.com"s).match(DNSname("bank.example")), 0);
     EXPECT_EQ(URIname("ldaps:host.example.com").match(URIname("host.example.com")), 0);
     EXPECT_NE(URIname("ldaps://host.example.com").match(URIname("host.example.com")), 0);
+    EXPECT_NE(URIname("sip:*.uni.example").match(URIname("sip:rector@cs.uni.example")), 0);
+    EXPECT_EQ(URIname("sip:*@corp.example").match(URIname("sip:alice@corp.example")), 0);
     EXPECT_EQ(DNSSRVname("_ldap.example.com").match(DNSSRVname("_kerberos.example.com")), 0);
     EXPECT_EQ(DNSSRVname("_ldap").getName(), "");
 }
@@ -159,6 +168,21 @@ TEST(ServerNames, MapToKeyLabels) {
     EXPECT_EQ(settings.serverNameKeyMap.size(), 1);
     EXPECT_EQ(set(env.handle, ZVT_SSL_EXTN_SERVERNAME_LIST, ""), 0);
     EXPECT_TRUE(settings.serverNameKeyMap.isEmpty());
+}
+
+// The lists of an environment are those of its connections, until one of these sets something of its own.
+TEST(ServerNames, OfOneConnectionAreNotThoseOfOthers) {
+    const OpenEnvironment env;
+    SecureSocSettings& common = env.get().connectionSettings;
+    common.serverNameKeyMap.add("common.example", ZVTConstString("label"));
+    const OpenConnection first(env), second(env);
+    const SecureSocSettings &ofFirst = first.get().settings, &ofSecond = second.get().settings;
+    EXPECT_EQ(set(first.handle, ZVT_SSL_EXTN_SERVERNAME_LIST, "own.example\0label\0"s), 0);
+    EXPECT_EQ(set(second.handle, ZVT_SSL_EXTN_SERVERNAME_LIST, ""), 0);
+    EXPECT_EQ(ofFirst.serverNameKeyMap.size(), 2);
+    EXPECT_TRUE(ofSecond.serverNameKeyMap.isEmpty());
+    EXPECT_EQ(common.serverNameKeyMap.size(), 1);
+    EXPECT_EQ(common.serverNameKeyMap.getKeyLabels("common.example").size(), 1U);
 }
 
 TEST(ServerNames, AreToldAfterTheHandshake) {

@@ -121,7 +121,7 @@ TEST(KeyStoreHandshake, ServerOfAnotherAuthorityIsRefused) {
     for (const std::uint32_t protocol : {ProtocolMask::TLSV12, ProtocolMask::TLSV13}) {
         SCOPED_TRACE(protocol);
         Ends ends(store({{leaf("localhost"), "web"}}), store({}, {pki::makeAuthority("Other Root")}), protocol);
-        ends.client.connection().settings.hostUriRefIds = {"localhost"};
+        ends.client.connection().settings.hostUriRefIds.change() = {"localhost"};
         ends.shakeHands();
         EXPECT_NE(ends.serverCode, 0);
         EXPECT_NE(ends.clientCode, 0);

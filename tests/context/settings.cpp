@@ -1,5 +1,7 @@
 // Settings that shape the context: providers, revocation, validators, callbacks.
 
+#include <cstdlib>
+
 #include "context/agents.h"
 #include "place.h"
 #include "state/environment/chains.h"
@@ -16,6 +18,8 @@ const std::string& trustStore() {
     static const std::string store = pki::keyring({}, {root()});
     return store;
 }
+
+bool hasRightsOfItsOwn = false;  // this program
 
 struct Setting {
     const char* what;
@@ -59,6 +63,32 @@ TEST(ContextSettings, WhatIsNotThereIsRefused) {
         place.environment->revocation->ldapServers.current().port = 1;  // nobody listens there
         row.change(*place.environment);
         EXPECT_EQ(place.errorOfBuild(), row.result) << row.what;
+    }
+}
+
+// What libcurl and libldap do at the word of a variable, they would do with rights that whoever has started the program lacks.
+TEST(ContextSettings, DriversTakeNoOrdersWithTheRightsOfOthers) {
+    constexpr Setting drivers[] = {
+        {"libcurl", [](EnvironmentHandle& e) { e.revocation->ocspEnable = true; }, 0},
+        {"LDAP driver", [](EnvironmentHandle& e) { e.revocation->ldapServers.current().server = "127.0.0.1"; }, 0},
+    };
+    const auto build = [](const Setting& driver) {
+        Place place(trustStore());
+        driver.change(*place.environment);
+        return place.errorOfBuild();
+    };
+    for (const Setting& driver : drivers) {
+        for (const char* const variable : {"SSLKEYLOGFILE", "SASL_PATH"}) {
+            SCOPED_TRACE(driver.what + std::string(", ") + variable);
+            ASSERT_EQ(std::getenv(variable), nullptr);
+            hasRightsOfItsOwn = true;
+            EXPECT_EQ(build(driver), 0);
+            setenv(variable, "/dev/null", 1);
+            EXPECT_EQ(build(driver), ZVTError::libraryNotLoaded);
+            hasRightsOfItsOwn = false;
+            EXPECT_EQ(build(driver), 0);
+            unsetenv(variable);
+        }
     }
 }
 
@@ -145,3 +175,8 @@ TEST(ContextAgents, ProviderCallbacksAnswerOrAreCaught) {
 }
 
 }  // namespace
+
+// Stands before that of the C library.
+extern "C" char* secure_getenv(const char* name) noexcept {
+    return hasRightsOfItsOwn ? nullptr : std::getenv(name);
+}

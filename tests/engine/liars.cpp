@@ -78,7 +78,7 @@ protected:
     int rounds = 0;
 
     void prepare(Duel& duel, Plan& plan) const {
-        duel.honest.connection().settings.hostUriRefIds = {"victim", "liar"};
+        duel.honest.connection().settings.hostUriRefIds.change() = {"victim", "liar"};
         duel.other.connection().settings.cipherSuite[CipherProtocol::TLSV12] = {signedRsaSuite};
         duel.other.connection().settings.keyLabel = kind == Kind::resumed ? "victim" : "liar";  // a session is that of the key which was shown
         (isLiarServer ? duel.honest : duel.other).connection().peerId = ZVTBuffer(text("round " + std::to_string(rounds)));

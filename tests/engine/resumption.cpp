@@ -94,6 +94,11 @@ struct Visit {
     }
 };
 
+// Whom the server has before it.
+ZVTString peerOf(const Visit& visit) {
+    return ZVTString(ZVTASNCBuffer(engineOf(visit.server).session->peerCertificate));
+}
+
 struct World {
     Environment server, client;
     explicit World(const Settings& settings, int serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH)
@@ -293,7 +298,7 @@ TEST_P(EveryResumption, BringsNoUserBackAsAnother) {
         const Settings label = row.labelFromTheStart.empty() ? Settings{} : Settings{{ZVT_KEYRING_LABEL, row.labelFromTheStart}};
         Visit visit(world.server, client, {}, label);
         EXPECT_EQ(visit.finish(), row.kind);
-        EXPECT_EQ(ZVTString(ZVTASNCBuffer(engineOf(visit.server).session->peerCertificate)), user.empty() ? "" : person(user).der());
+        EXPECT_EQ(peerOf(visit), user.empty() ? "" : person(user).der());
     }
     // Where nobody asks, there is nothing to choose.
     const Environment undemanding(ZVT_SERVER_SESSION, keysOf("two.example"), *GetParam().settings);
@@ -307,8 +312,18 @@ TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
         return;  // only TLS 1.3 lets a server ask later
     const Settings settings = *GetParam().settings + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}};
     const Environment server(ZVT_SERVER_SESSION_WITH_CL_AUTH, keysOf("one.example"), settings);
-    const auto peerOf = [](const Visit& visit) { return ZVTString(ZVTASNCBuffer(engineOf(visit.server).session->peerCertificate)); };
-    for (const bool isLaterTicketRead : {false, true}) {
+    const struct {
+        const char* name;
+        bool isIssuedBeforeTheAnswer, isRead;
+        std::string next, kind;
+    } rows[] = {
+        {"a ticket for bob that nobody has read", false, false, "alice", "resumed"},
+        {"a ticket for bob", false, true, "bob", "full"},  // it looks like the next one
+        {"a ticket for alice that comes behind bob's answer", true, true, "bob", "full"},
+        {"the same, and alice returns", true, true, "alice", "resumed"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
         const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{person("alice"), "alice"}, {person("bob"), "bob"}}, {root()}), settings);
         inside(client).chains->clientCertCallback = chooseUsersKey;
         user = "alice";
@@ -316,14 +331,19 @@ TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
         first.talk();
         user = "bob";
         EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_REQUEST_CERTIFICATE));
+        if (row.isIssuedBeforeTheAnswer) {
+            EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_SEND_TICKET));
+        }
         first.talk();
         ASSERT_EQ(peerOf(first), person("bob").der());
-        EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_SEND_TICKET));
-        if (isLaterTicketRead)
+        if (!row.isIssuedBeforeTheAnswer) {
+            EXPECT_OK(zvt_secure_soc_misc(first.server.handle, ZVT_SOC_SEND_TICKET));
+        }
+        if (row.isRead)
             first.talk();
-        user = isLaterTicketRead ? "bob" : "alice";
+        user = row.next;
         Visit second(server, client, {}, {{ZVT_KEYRING_LABEL, user}});
-        EXPECT_EQ(second.finish(), "resumed");
+        EXPECT_EQ(second.finish(), row.kind);
         EXPECT_EQ(peerOf(second), person(user).der()) << user;
     }
 }
@@ -544,6 +564,18 @@ TEST(OlderResumption, FollowsAHelloInSSLv2Format) {
         EXPECT_EQ(Visit(server, client).finish(), kind);
 }
 
+TEST(OlderResumption, CountsInTheFiguresOfBothCaches) {
+    for (const Settings& buckets : {Settings{}, Settings{{ZVT_SIDCACHE_BUCKETS, 4}}}) {
+        World world(byId + buckets);
+        for (const char* const kind : {"full", "resumed", "resumed", "resumed"})
+            ASSERT_EQ(world.visit(), kind);
+        for (const Environment* side : {&world.server, &world.client}) {
+            const std::string figures = getText(side->handle, ZVT_SIDCACHE_STATS);
+            EXPECT_NE(figures.find(", resume ratio: 75, "), std::string::npos) << figures;
+        }
+    }
+}
+
 // The client's record of the session is changed; to the client it looks as if the server had changed its mind.
 TEST(OlderResumption, IsRefusedOnOtherTerms) {
     const Settings withEms{{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, 1}, {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE, 1}};
@@ -616,6 +648,44 @@ TEST(TicketResumption, ALateTicketBringsBackNoForgottenSession) {
     EXPECT_OK(zvt_secure_soc_misc(open.server.handle, ZVT_SOC_SEND_TICKET));
     open.talk();
     EXPECT_EQ(world.visit(), "full");
+}
+
+// Two users share an environment and the name of their peer, so the session of the one takes the place of the other's.
+TEST(TicketResumption, ALateTicketBringsNoUserBackAsTheNext) {
+    for (const Settings* way : {&bySealedTicket, &byNamingTicket}) {
+        const Environment server(ZVT_SERVER_SESSION_WITH_CL_AUTH, keysOf("one.example"), *way);
+        const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{person("alice"), "alice"}, {person("bob"), "bob"}}, {root()}), *way);
+        const Settings alice{{ZVT_KEYRING_LABEL, std::string("alice")}}, bob{{ZVT_KEYRING_LABEL, std::string("bob")}};
+        Visit ofAlice(server, client, {}, alice);
+        ASSERT_EQ(ofAlice.finish(), "full");
+        Visit ofBob(server, client, {}, bob);
+        ASSERT_EQ(ofBob.finish(), "full");
+        EXPECT_OK(zvt_secure_soc_misc(ofAlice.server.handle, ZVT_SOC_SEND_TICKET));
+        ofAlice.talk();
+        Visit aliceAgain(server, client, {}, alice);
+        aliceAgain.finish();
+        EXPECT_EQ(peerOf(aliceAgain), person("alice").der());
+        Visit bobAgain(server, client, {}, bob);
+        bobAgain.finish();
+        EXPECT_EQ(peerOf(bobAgain), person("bob").der());
+    }
+}
+
+TEST(TicketResumption, ALateTicketLetsNoServerPassForAnother) {
+    const auto ask = [](const std::string& host) { return Settings{{ZVT_SSL_EXTN_SERVERNAME_REQUEST, host + '\0'}, {ZVT_HOST_URI_REFID, host}}; };
+    for (const Settings* way : {&bySealedTicket, &byNamingTicket}) {
+        World world(*way);
+        const Environment another(ZVT_SERVER_SESSION_WITH_CL_AUTH, keysOf("two.example"), *way);
+        Visit ofOne(world.server, world.client, {}, ask("one.example"));
+        ASSERT_EQ(ofOne.finish(), "full");
+        Visit ofTwo(another, world.client, {}, ask("two.example"));
+        ASSERT_EQ(ofTwo.finish(), "full");
+        EXPECT_OK(zvt_secure_soc_misc(ofOne.server.handle, ZVT_SOC_SEND_TICKET));
+        ofOne.talk();
+        Visit misled(another, world.client, {}, ask("one.example"));
+        EXPECT_EQ(misled.finish(), "full");
+        EXPECT_EQ(getText(misled.client.handle, ZVT_HOST_MATCHED_ID), "");
+    }
 }
 
 TEST(TicketResumption, ALateTicketMakesNoClientOfferAUsedOne) {

@@ -42,7 +42,7 @@ TEST(Tricks, ACertificateBeforeASecondHelloIsForgotten) {
         client(ZVT_CLIENT_SESSION, ProtocolMask::SSLV3, keyOf("victim"));
     client.get().hellos->renegotiationIndicationEnable = false;
     Duel duel(server, client);
-    duel.honest.connection().settings.hostUriRefIds = {"victim"};
+    duel.honest.connection().settings.hostUriRefIds.change() = {"victim"};
     duel.beforeFirstRead = [&] { duel.speakAs<Restarter>(); };
     ASSERT_EQ(duel.shakeHands(), 0);
     const Answers told(duel.honest.handle);
@@ -253,7 +253,7 @@ TEST(Reports, CallbacksSeeTheCertificateInQuestion) {
             return 1;
         };
         Duel duel(client, server);
-        duel.honest.connection().settings.hostUriRefIds = {"server"};
+        duel.honest.connection().settings.hostUriRefIds.change() = {"server"};
         asking = duel.honest.handle;
         inCallback = {};
         EXPECT_NE(duel.shakeHands(), 0);

@@ -67,6 +67,25 @@ TEST(AnIdleEndOfDTLS, keepsLittle) {
     EXPECT_LE(countBytesOfAnEnd<DatagramEnd>(inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}}), mostBytes + lastFlight);
 }
 
+// What it may be and whom it may meet stands in the environment.
+TEST(AnEndWithManyNames, keepsLittle) {
+    Settings names;
+    for (int i = 0; i < 1000; ++i) {
+        const std::string host = "host" + std::to_string(i) + ".example";
+        names.insert(names.end(), {{ZVT_SSL_EXTN_SERVERNAME_LIST, host + std::string("\0own\0", 5)}, {ZVT_HOST_URI_REFID, host}});
+        names.insert(names.end(), {{ZVT_HOST_PIN_URI_REFID, host}, {ZVT_HOST_PIN_CERT_CHAIN, host}});
+    }
+    const Environment side(ZVT_SERVER_SESSION, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV12, inMemory) + names);
+    MemoryEnd first, second;
+    long before = 0;
+    for (MemoryEnd* end : {&first, &second}) {
+        before = getBytesInUse();
+        ASSERT_OK(end->open(side.handle));
+        ASSERT_EQ(end->handshake(), ZVT_EVENT_IO_WANT_READ);
+    }
+    EXPECT_LE(getBytesInUse() - before, 32 * 1024);
+}
+
 // Its address may be that of anybody.
 TEST(AStrangerToDTLS, costsLittleBeforeItsCookieIsBack) {
     const Settings settings = inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}};

@@ -2,9 +2,25 @@
 
 #include <dlfcn.h>
 
+#include <cstdlib>
+
 #include "cms/base/exception.h"
 
+namespace {
+
+// A program may have rights that whoever starts it lacks. Through these variables he would use them: libcurl writes into the file that the first one
+// names, libldap runs code from the folder in the second. Neither can be told not to.
+void refuseOrdersOfStrangers() {
+    for (const char* const variable : {"SSLKEYLOGFILE", "SASL_PATH"}) {
+        if (std::getenv(variable) != nullptr && secure_getenv(variable) == nullptr)
+            throwError(ZVTError::libraryNotLoaded, ZVTString("No driver is loaded with the rights of others and with ") + variable);
+    }
+}
+
+}  // namespace
+
 ZVTDriver::ZVTDriver(const ZVTString& path, std::initializer_list<const char*> usualNames) {
+    refuseOrdersOfStrangers();
     const std::initializer_list<const char*> given = {path.c_str()};
     for (const char* name : path.empty() ? usualNames : given) {
         d_library = dlopen(name, RTLD_NOW | RTLD_LOCAL);

@@ -94,9 +94,19 @@ void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension
     const ZVTBuffer names = environment().hellos->certReqDnListEnable ? connection.context->caNameList : ZVTBuffer();
     traceMessage(
         [&](std::ostream& out) { out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n'; });
+    // The extensions of a message share 65535 bytes. As in the list itself, a name that does not fit is left out.
+    constexpr unsigned longestList = 64000, lengthSize = 2;
+    unsigned length = 0;
     TLSV13Extension_CertificateAuthorities request;
-    for (zvtsslData data(names); data.getRemaining() != 0;)
-        request.authorities.emplace_back().decode(data);
+    for (zvtsslData data(names); data.getRemaining() != 0;) {
+        TLSV13Extension_CertificateAuthorities::DistinguishedName authority;
+        authority.decode(data);
+        const unsigned size = lengthSize + authority.name.length;
+        if (length + size > longestList)
+            continue;
+        length += size;
+        request.authorities.push_back(std::move(authority));
+    }
     if (!request.authorities.empty())
         write(extension, request);
 }
