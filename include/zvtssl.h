@@ -195,7 +195,9 @@ ZVTSSL_API int zvt_secure_soc_init(void* soc);
  *
  * ZVT_ERROR_SOCKET_CLOSED stands for the peer's closing alert, for a fatal alert, and for a stream that was cut. All data have come only
  * if ZVT_TLS_ALERT_VALUE_RECEIVED is 1 then. After that, and after most other failures, all that is left to do is
- * zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE.
+ * zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE. But a peer that has sent its closing alert may still read. What the library has taken
+ * before leaves with a write of length 0 or with ZVT_SOC_SHUTDOWN, and a write that has answered ZVT_WOULD_BLOCK can be repeated to its end; others
+ * answer ZVT_ERROR_SSL_CLOSED. Until all that has left, reads answer the same again.
  *
  * A read also runs the handshakes that come after the first. It answers ZVT_EVENT_IO_WANT_WRITE when there is nothing to read and
  * the peer waits for bytes of this side: read again once the descriptor is ready for either. */
@@ -231,7 +233,7 @@ ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, i
  * An operation that sends answers 0 when its bytes are with the transport. Until then it answers an event, or ZVT_WOULD_BLOCK where
  * events are off: call it again until it answers 0. That begins no second one, even if reads and writes, which go on meanwhile, have
  * finished the first. Another operation runs behind it at once; when that one sends too, it is the one to repeat. Beside a thread that writes,
- * an operation goes behind the record that is under way, and ZVT_SOC_SHUTDOWN behind the whole write: neither waits for it.
+ * an operation goes behind the record that is under way, and ZVT_SOC_SHUTDOWN behind the whole write, repetitions included: neither waits for it.
  *
  * A client's renegotiation is done when its handshake is, a server's when the request is sent; one that is under way serves both. It
  * answers ZVT_EVENT_IO_WANT_READ, also without events, when reads have to go first: the peer's data stand in the way, or another thread
@@ -245,9 +247,11 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
  * survive both, unless they only name a session in its cache (ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY). */
 #define ZVT_SOC_INVALIDATE_SESSION 99 /* this session will not be resumed */
 /* On a server, 100 and 103 only send a request. The client may ignore it and go on under the old keys and identity. */
-#define ZVT_SOC_RENEGOTIATE 100     /* new handshake; TLS 1.3: new keys */
-#define ZVT_SOC_FORGET_SESSION 101  /* take the session out of the cache */
-#define ZVT_SOC_SHUTDOWN 102        /* send the closing alert; reading stays possible. 0 too when a read has answered the peer's with it */
+#define ZVT_SOC_RENEGOTIATE 100    /* new handshake; TLS 1.3: new keys */
+#define ZVT_SOC_FORGET_SESSION 101 /* take the session out of the cache */
+/* 0: the transport has all that was written and the closing alert behind it, which a read may have sent in answer to the peer's. A failure: the
+ * peer may not get everything. Who gives up a write that has answered ZVT_WOULD_BLOCK closes without this, or the peer takes a part for the whole. */
+#define ZVT_SOC_SHUTDOWN 102        /* send the closing alert; reading stays possible */
 #define ZVT_SOC_RENEGOTIATE_NEW 103 /* new handshake with a new session; TLS 1.3: new keys */
 #define ZVT_SOC_SEND_TICKET 104     /* TLS 1.3 server: send a session ticket */
 /* For 105, 0 means "sent" and proves nothing: the client may ignore it and send data. Its answer is taken inside a read. An empty one leaves
@@ -258,12 +262,12 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_VALIDATE_OWN_CERT 107   /* check the certificate of the connection's key label, for the connection's own role */
 #define ZVT_SOC_UNEXPECTED_FAILURE 108  /* a failure report, for tests of the report's way */
 
-/* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. No closing alert is sent: that is
- * ZVT_SOC_SHUTDOWN. The call waits until no other thread is inside the connection; with ZVT_CLOSELOCK_TIMEOUT it may answer
- * ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. While it waits without limit, the others leave with ZVT_INVALID_HANDLE
- * as soon as their callback returns; only a write goes on while the transport takes its bytes. From the connection's own I/O or
- * would-block callback it answers ZVT_INVALID_STATE, and closes nothing; so it does from the connection's other callbacks while another
- * thread waits for the descriptor. */
+/* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. What still waits in the library is dropped, and no
+ * closing alert is sent: finish with ZVT_SOC_SHUTDOWN first. The call waits until no other thread is inside the connection; with
+ * ZVT_CLOSELOCK_TIMEOUT it may answer ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. While it waits without limit, the others leave
+ * with ZVT_INVALID_HANDLE as soon as their callback returns; only a write goes on while the transport takes its bytes. From the connection's own I/O
+ * or would-block callback it answers ZVT_INVALID_STATE, and closes nothing; so it does from the connection's other callbacks while another thread
+ * waits for the descriptor. */
 ZVTSSL_API int zvt_secure_soc_close(void** soc);
 
 /* ---- Attributes: handle is an environment before its init, or a connection before its init ---- */

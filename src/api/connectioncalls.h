@@ -88,9 +88,14 @@ inline void endConnection(SecureSocHandle& connection) {
     ending.hasFailed = ending.isFailureTold = true;
 }
 
-// The closing alert has been sealed, or waits for the end of a write: nothing else is taken.
+// The closing alert has been sealed, or waits for the end of a write: nothing else is taken. The peer's is answered with one.
 inline bool isClosing(const SSLHandle& engine) {
-    return engine.closedForSending || engine.interruptedOperation == ZVT_SOC_SHUTDOWN;
+    return engine.closedForSending || engine.isClosedByPeer() || engine.interruptedOperation == ZVT_SOC_SHUTDOWN;
+}
+
+// The peer has closed, but it still reads: bytes that the library has taken, or the closing alert behind them, have yet to leave.
+inline bool isOwingBytes(const SSLHandle& engine) {
+    return !engine.hasFailed && engine.isClosedByPeer() && (engine.holdsOutput() || !engine.closedForSending);
 }
 
 // Whether the protocol in use is TLS 1.3. Throws when the handshake has not chosen one.

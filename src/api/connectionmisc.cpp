@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 #include <span>
 
 #include "api/connectioncalls.h"
@@ -107,10 +108,25 @@ int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
     return isRenegotiating(engine) ? continueRenegotiationNew(connection, engine) : beginFullHandshake(engine);
 }
 
+// Another thread's write has stopped half-way. It is about to be repeated: at the latest a moment after the socket takes bytes again, else that
+// thread has given it up.
+bool isRepetitionDue(const SecureSocHandle& connection, SSLHandle& engine) {
+    constexpr std::chrono::seconds longestPause(1);
+    if (engine.sealedWrite.length == 0 || engine.hasWriteFailed || engine.lastWriteThread == zvtThread::current())
+        return false;
+    const auto now = std::chrono::steady_clock::now();
+    if (!engine.repetitionDueSince || !isReadyToWrite(connection))
+        engine.repetitionDueSince = now;
+    return now - *engine.repetitionDueSince < longestPause;
+}
+
 // Behind the whole write of another thread, which without events seals its data step by step.
 int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
-    const bool isInsideWrite = connection.activeWriter.load() && !isUsingIoEvents(connection) && !engine.closedForSending;
-    return isInsideWrite ? blockedWriteCode(connection) : engine.protocolManager->Close();
+    if (isUsingIoEvents(connection) || engine.closedForSending)
+        return engine.protocolManager->Close();
+    if (engine.hasWriteFailed && engine.isWriteCut)  // the peer would take a part for the whole
+        return Code::Engine::ioFailed;
+    return connection.activeWriter.load() || isRepetitionDue(connection, engine) ? blockedWriteCode(connection) : engine.protocolManager->Close();
 }
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
@@ -241,7 +257,7 @@ int runOperation(SecureSocHandle& connection, int id) {
         return ZVT_OK;  // a read has met the peer's closing alert, and has sent this side's
     if (!engine || engine->hasFailed)
         return ZVT_INVALID_STATE;
-    if (isClosing(*engine) && !(isRepeated && id == ZVT_SOC_SHUTDOWN))
+    if (isClosing(*engine) && !(id == ZVT_SOC_SHUTDOWN && (isRepeated || engine->isClosedByPeer())))
         return ZVT_ERROR_SSL_CLOSED;
     const Operation* const operation = std::ranges::find(operations, id, &Operation::id);
     if (operation == std::end(operations))

@@ -22,9 +22,10 @@ std::uint8_t* bytes(char* buffer) {
     return reinterpret_cast<std::uint8_t*>(buffer);
 }
 
-// A failure that ends the connection: its keys and data go at once. Only behind the peer's closing alert the stream can serve again.
+// A failure that ends the connection: its keys and data go at once. Only behind the peer's closing alert the stream can serve again, and what the
+// library has taken before still leaves.
 void dropEngine(SecureSocHandle& connection, const SSLHandle& engine) {
-    if (connection.sslHandle.get() != &engine)
+    if (connection.sslHandle.get() != &engine || isOwingBytes(engine))
         return;
     if (engine.hasFailed || !engine.isClosedByPeer())
         endConnection(connection);
@@ -124,6 +125,15 @@ Transfer queryWaiting(SSLHandle& engine, int (SSLProtocolManager::*take)(std::ui
     return {.moved = static_cast<int>(countDataAtHand(engine))};
 }
 
+// Takes nothing from the record that comes. The end of a renegotiation answers 0, and what is asked for stands behind it.
+int awaitData(SSLHandle& engine, std::uint8_t* buffer) {
+    int received = 0;
+    do {
+        received = engine.protocolManager->Receive(buffer, 0);
+    } while (received == 0 && engine.recordLength == 0 && engine.hasRenegotiated);
+    return received;
+}
+
 Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
     if (isTLS13(engine)) {
         const int waiting = engine.protocolManager->Peek(buffer, 0);
@@ -133,7 +143,7 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
         return {.refused = ZVT_INVALID_PARAMETER};
 
     if (countDataAtHand(engine) == 0) {
-        const int received = engine.protocolManager->Receive(buffer, 0);  // takes nothing from the record that comes
+        const int received = awaitData(engine, buffer);
         if (received < 0 || engine.recordLength == 0) {
             releaseReadBuffer(engine);
             return {.moved = received, .whenNone = ZVT_ERROR_IO};
@@ -142,6 +152,13 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
     const std::uint32_t copied = std::min(engine.recordLength, static_cast<std::uint32_t>(size));
     std::memcpy(buffer, engine.recordData, copied);
     return {.moved = static_cast<int>(copied)};
+}
+
+// A read has met the peer's closing alert in the middle of a write, and has left the answer to its end.
+void answerCloseBehindWrite(SSLHandle& engine) {
+    const bool isWhole = engine.sealedWrite.length == 0 && engine.pendingData.empty() && !engine.hasWriteFailed;
+    if (engine.isClosedByPeer() && !engine.closedForSending && !engine.hasFailed && isWhole)
+        runEngine([&] { return engine.protocolManager->Close(); });
 }
 
 }  // namespace
@@ -182,8 +199,11 @@ int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written
             return {.refused = ZVT_ERROR_SSL_CLOSED};
         if (engine.hasWriteFailed)
             return {.refused = ZVT_INVALID_STATE};
+        engine.lastWriteThread = zvtThread::current();
+        engine.repetitionDueSince.reset();
         const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
         engine.hasWriteFailed = sent < 0 && old2newerr(sent) == ZVT_ERROR_IO;
+        answerCloseBehindWrite(engine);
         const bool hasEnded = sent < 0 && (old2newerr(sent) == ZVT_ERROR_SOCKET_CLOSED || old2newerr(sent) == ZVT_INVALID_STATE);
         const bool isLeftToReads = (hasEnded && !engine.hasFailed) || engine.keptInput.getRemaining() != 0;
         return {.moved = sent, .whenNone = length != 0 ? ZVT_ERROR_IO : ZVT_OK, .isLeftToReads = isLeftToReads};

@@ -38,6 +38,7 @@ public:
     void IncrementReadEpoch();
     void noteFinished();  // the peer's is good
     bool holdsInput() const override { return SSLHandle::holdsInput() || d_reader.holdsInput(); }
+    bool holdsOutput() const override { return d_writer.holdsDatagrams(); }
 
     // Flights (handle.cpp)
     void WriteHskMsg(ZVTASNCBuffer message);  // in the form of TLS

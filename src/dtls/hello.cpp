@@ -79,6 +79,7 @@ void DTLSHandle::RcvHelloVerifyRequest() {
         failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::badPeer, "The server takes none of its cookies");
     const auto request = decodeFromPeer<DTLSV10HelloVerifyRequest>(getProtocol(), d_received.message.body.value);
     traceHello("helloVerifyRequest: ", request);
+    d_inbox.clear();  // what has come before answers a client that had this port earlier
     d_hello.cookie = request.cookie;
     sendStoredHello();
 }

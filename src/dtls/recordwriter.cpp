@@ -103,6 +103,8 @@ void DTLSRecordWriter::queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASN
     } else {
         d_queue.push_back({kind, std::move(datagram)});
     }
+    if (kind == Datagram::data)
+        warnOfLimit(d_shp);
 }
 
 // ---- Flights: as many records to a datagram as fit ----

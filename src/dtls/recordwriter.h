@@ -21,6 +21,7 @@ public:
     void skipToNumber(std::uint64_t number);         // of the records without keys
 
     int flush();  // 0 once the queue is empty; else wouldBlock, peerClosed or ioFailed
+    bool holdsDatagrams() const { return !d_leaving.bytes.empty() || !d_queue.empty(); }
 
     // These send at once. They answer as the application's write and operations do: see record/sending.h.
     int sendData(ZVTASNCBuffer data);

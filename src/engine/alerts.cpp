@@ -7,9 +7,12 @@
 #include "codec/tls/records.h"
 #include "engine/messageorder.h"
 #include "engine/protocol.h"
+#include "record/recordwrite.h"
+#include "record/sending.h"
 #include "state/connection.h"
 #include "state/context.h"
 #include "state/environment.h"
+#include "state/states.h"
 
 namespace {
 
@@ -40,6 +43,22 @@ const AlertCode& findAlertCode(std::uint32_t description, bool isTLS13) {
             return row;
     }
     return otherAlert;
+}
+
+// It goes behind all that this side has taken. Where that cannot be yet, the end of the write answers; and where it never can, since a renegotiation
+// will not end any more, the peer must not believe that it has everything.
+void answerClosingAlert(HandshakeEngine& protocol) {
+    SSLHandle& shp = *protocol.shp;
+    if (shp.closedForSending || isInsideWrite(shp))
+        return;
+    try {
+        if (shp.state == state_Connect)
+            sealKeptData(shp);
+        if (shp.state < state_Connect || shp.pendingData.empty())
+            protocol.SendAlert(Alert::warning, Alert::closeNotify);
+    } catch (const ZVTSSLIOEventException&) {
+        traceMessage("close_notify waits in the queue");
+    }
 }
 
 }  // namespace
@@ -100,12 +119,7 @@ int HandshakeEngine::ProcessAlertMsg() {
     const bool isEnd = shp->noteReceivedAlert(received);
 
     if (received.isClosing()) {
-        try {
-            if (!shp->closedForSending)
-                SendAlert(Alert::warning, Alert::closeNotify);
-        } catch (const ZVTSSLIOEventException&) {
-            traceMessage("close_notify could not be answered");  // the peer has gone, or does not read any more
-        }
+        answerClosingAlert(*this);
         return Code::Engine::peerClosed;
     }
     if (!isEnd) {

@@ -117,7 +117,8 @@ int answerHelloRequest(HandshakeEngine& protocol) {
     const EnvironmentHandle& environment = *shp.connection->environment;
     traceMessage("renegotiation request from Server.");
     shp.recordLength = 0;
-    if (shp.closedForSending || shp.state != state_Connect)  // another thread may have begun one while this message came in
+    // Behind a write that has failed no hello can leave. And another thread may have begun a renegotiation while this message came in.
+    if (shp.closedForSending || shp.hasWriteFailed || shp.state != state_Connect)
         return 0;
 
     bool accepted = false;

@@ -156,9 +156,10 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
     if (shp->isClosedByPeer())  // a write has met the end, and left it to the reads
         return Code::Engine::peerClosed;
     try {
-        if (const int code = sendBeforeReading(*shp); code != 0)
-            return code;
+        const int unsent = sendBeforeReading(*shp);
         const int result = receiveRecords(*this, buffer, length);
+        if (unsent != 0 && (isEvent(result) || result == Code::wouldBlock))  // what the peer has sent before goes first: it may tell why
+            return unsent;
         if (result == Code::otherVersion && !shp->hasFailed)
             SendAlert(Alert::fatal, Alert::protocolVersion);
         return result;

@@ -1,5 +1,7 @@
 #include "record/limits.h"
 
+#include <utility>
+
 #include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "codec/codes.h"
@@ -46,14 +48,21 @@ std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction) {
             if (environment.records->enforceGcmRestrictionEx) {
                 if (count > gcmRecordsEx)
                     throwRecord(Code::bytesExhausted, "GCM exhaustion EX.");
-                if (count == gcmWarning)
+                if (count == gcmWarning && &direction == &shp.read)
                     warnApplication(*shp.connection);
+                else if (count == gcmWarning)
+                    direction.isWarningDue = true;
             }
             break;
         default:
             break;
     }
     return mine;
+}
+
+void warnOfLimit(SSLHandle& shp) {
+    if (std::exchange(shp.write.isWarningDue, false))
+        warnApplication(*shp.connection);
 }
 
 void TDEAHighwaterCheck(SSLHandle& shp, Direction& direction, std::uint32_t count) {

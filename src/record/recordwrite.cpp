@@ -68,12 +68,13 @@ RecordSealer makeDataSealer(SSLHandle& shp) {
 
 // `isMoreComing`: this side goes on before it needs an answer, so the record waits in the queue for the next one.
 int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
+    // Data flow beside a renegotiation, so neither a full socket nor a broken one may stop the call that runs it. The next read tries again.
+    if (shp.hasRenegotiated && isMoreComing)
+        return 1;
     if (shp.hasRenegotiated && type == ContentType::handshake) {
-        // Data flow beside a renegotiation, so a full socket must not stop the call that runs it.
-        if (isMoreComing)
-            return 1;
         shp.output.isAwaited = shp.output.writeBlocked();
-        return sendAwaited(shp);
+        sendAwaited(shp);
+        return 1;
     }
     if (shp.isQueueingHandshakeFlight() && type != ContentType::applicationData)
         return shp.handshakeFlight.isReadyToSend() ? sendFlight(shp) : 1;
@@ -93,6 +94,12 @@ int writeAtOnce(SSLHandle& shp, ZVTASNCBuffer data, std::uint8_t type, bool isMo
     if (result <= 0)
         traceMessage([&](std::ostream& out) { out << "SSL_WriteFragment error : " << result; }, ZVTTraceMask::failure);
     return result > 0 ? static_cast<int>(data.getLength()) : result;
+}
+
+// The rest of the flight follows, sooner or later. In SSLv3, a client that has no certificate says so by an alert.
+bool isInsideFlight(ZVTASNCBuffer data, std::uint8_t type) {
+    const bool isNoCertificate = type == ContentType::alert && data.getLength() == 2 && data[0] == Alert::warning && data[1] == Alert::noCertificate;
+    return type == ContentType::changeCipherSpec || isNoCertificate;
 }
 
 // Handshake messages after which the sender waits for the peer, or has nothing more to say.
@@ -141,6 +148,8 @@ void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type) {
                                                      static_cast<std::uint8_t>(length)};
     std::copy_n(header, recordHeaderLength, record.getValue());
     shp.output.append(std::move(record));
+    if (type == ContentType::applicationData)
+        warnOfLimit(shp);
 }
 
 int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_t type) {
@@ -149,7 +158,7 @@ int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_
     const ZVTASNCBuffer data(bytes, static_cast<unsigned>(length));
     if (type == ContentType::applicationData && length != 0)
         return writeData(shp, data, Waiting::asSet, makeDataSealer(shp));
-    return writeAtOnce(shp, data, type, type == ContentType::changeCipherSpec);  // Finished follows, sooner or later
+    return writeAtOnce(shp, data, type, isInsideFlight(data, type));
 }
 
 int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {

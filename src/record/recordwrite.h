@@ -7,7 +7,7 @@
 // All answer the length they were given once everything is sealed and, as far as it is due, sent; 0 when the peer closed; else a negative
 // code. When the socket would block, sealed bytes stay in the queue. With I/O events on, the want-write event is thrown after everything was
 // sealed: the step is complete, and the queue needs nothing but a later drain. With events off the answer is wouldBlock. Application data are
-// written as record/sending.h says, and the messages of a renegotiation answer as sendAwaited does.
+// written as record/sending.h says. A message of a renegotiation that cannot leave is no failure of its call: the next read tries again.
 
 // Cuts the bytes into records of one type.
 int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_t type);

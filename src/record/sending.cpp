@@ -44,6 +44,7 @@ int writeInSteps(SSLHandle& shp, ZVTASNCBuffer data, Waiting waiting, const Reco
         code = sendQueued(shp, waiting);
     }
     shp.sealedWrite = code != 0 ? describeSealed(data.sub(0, position)) : SealedWrite();
+    shp.isWriteCut = position < length;
     return code != 0 ? code : static_cast<int>(length);
 }
 
@@ -52,6 +53,11 @@ int writeInSteps(SSLHandle& shp, ZVTASNCBuffer data, Waiting waiting, const Reco
 bool areDataHeldBack(const SSLHandle& shp) {
     const bool hasPeerSentOn = shp.readDueSince || shp.keptInput.getRemaining() != 0;
     return shp.state > state_Connect && !(shp.isServer && shp.state < state_ConnectedFinishedPending && hasPeerSentOn);
+}
+
+bool isInsideWrite(const SSLHandle& shp) {
+    const zvtThread writer = shp.connection->activeWriter.load();
+    return !isUsingIoEvents(*shp.connection) && (shp.sealedWrite.length != 0 || (writer && writer != zvtThread::current()));
 }
 
 SealedWrite describeSealed(ZVTASNCBuffer sealed) {

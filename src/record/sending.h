@@ -13,6 +13,10 @@
 // A client that sends data there itself, as Java's do, also takes them, and may go on for long.
 bool areDataHeldBack(const SSLHandle& shp);
 
+// Without events a write is sealed step by step, and may be repeated for long. True while one has begun and not ended, on another thread or between
+// two calls: behind a closing alert there, the peer would take a part for the whole.
+bool isInsideWrite(const SSLHandle& shp);
+
 // Seals the next record of a write, and answers how many bytes of `rest` it holds.
 using RecordSealer = std::function<std::uint32_t(ZVTASNCBuffer rest, bool isFirst)>;
 

@@ -79,6 +79,10 @@ bool SSLHandle::holdsInput() const {
     return recordLength != 0 || !undelivered.empty() || recordHeaderPresent || readBufOffset != 0;
 }
 
+bool SSLHandle::holdsOutput() const {
+    return output.writeBlocked() || !pendingData.empty();
+}
+
 bool SSLHandle::isUsingNonBlockingHandshakes() const {
     return connection->environment->useIoEventsHandshake;
 }

@@ -37,6 +37,7 @@ struct Direction {
     std::uint64_t bytes = 0;            // bytes under these keys, for the usage limits
     std::uint32_t compression = 0;      // 0 none, 1 deflate
     bool encryptThenMacActive = false;  // since this direction's ChangeCipherSpec
+    bool isWarningDue = false;          // see warnOfLimit
 };
 
 // Sealed records on their way to the socket, for all protocol versions. Records are appended under the connection lock; one writer drains
@@ -212,8 +213,12 @@ public:
     std::vector<ZVTFastBuffer> pendingData;       // application data accepted while a non-blocking handshake runs
     std::uint32_t maxRecordPlaintext = 15384;     // most application bytes in one record
     SealedWrite sealedWrite;                      // of an interrupted application write; its repetition goes on behind it
+    bool isWriteCut = false;                      // the application has more of that write than is sealed
     std::uint32_t pendingWriteLength = 0;         // of the writes that have answered an event; the write of length 0 that finishes them reports it
     bool hasWriteFailed = false;                  // nobody knows how much of that write the peer will get, so no other may follow it
+    zvtThread lastWriteThread;                    // of the application's last write
+    // Set while ZVT_SOC_SHUTDOWN waits for that thread to repeat a write that has stopped half-way.
+    std::optional<std::chrono::steady_clock::time_point> repetitionDueSince;
 
     // Every alert of every version is noted by one of these. The second says whether it ends the connection: a warning is read past.
     void noteSentAlert(AlertRecord alert);
@@ -224,7 +229,8 @@ public:
     virtual void Reset();                                                       // before each new handshake
     virtual void setCurrentRecordFromHandshake(const SSLV3Handshake& message);  // appends it to handshakeMessages
     virtual void decodeCurrentRecord(zvtsslDissector& codec);
-    virtual bool holdsInput() const;  // what waits in readBuffer keeps it from going back to the thread
+    virtual bool holdsInput() const;   // what waits in readBuffer keeps it from going back to the thread
+    virtual bool holdsOutput() const;  // bytes that the transport has yet to take
 
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);

@@ -52,6 +52,17 @@ TEST(Cookies, WhatCameBeforeIsForgotten) {
     EXPECT_TRUE(link.connect());
 }
 
+// A client that begins anew on its port may still get what the server has answered to the one before.
+TEST(Cookies, AClientForgetsWhatCameBeforeTheRequest) {
+    Link former, link;
+    former.turns(3);
+    former.server.step();
+    ASSERT_TRUE(recordsOf(former.server.output).at(0).isMessage(HandshakeType::serverHello));
+    link.turns(2);
+    link.client.input.insert(link.client.input.begin(), former.server.output.begin(), former.server.output.end());
+    EXPECT_TRUE(link.connect());
+}
+
 TEST(Cookies, OutliveOneChangeOfTheSecret) {
     TestClock clock;
     CookieMaker maker(*ZVTKRYUtility::getDefaultAlgorithmFactory());

@@ -266,4 +266,20 @@ TEST(Messages, AnIdleConnectionLeavesNoPlaintextBehind) {
     EXPECT_EQ(std::count(inherited.begin(), inherited.end(), secret.front()), 0);
 }
 
+// An SSLv3 client without a certificate says so in the middle of its flight, whose rest must follow.
+TEST(Renegotiation, AFullSocketDoesNotStopAFlightAtItsAlert) {
+    for (const bool isForHandshakes : {false, true}) {
+        ConnectionPair pair;
+        SSLHandle& client = pair.client.shp();
+        pair.client.environment->useIoEvents = true;
+        pair.client.environment->useIoEventsHandshake = isForHandshakes;
+        client.hasRenegotiated = true;
+        client.handshakeFlight.examineMessage(ZVTASNCBuffer("\1\0\0\0", 4), ContentType::handshake);  // its hello
+        ConnectionPair::throttle(1, 1);
+        constexpr std::uint8_t noCertificate[] = {Alert::warning, Alert::noCertificate};
+        EXPECT_EQ(SSL_Write(client, noCertificate, sizeof noCertificate, ContentType::alert), 2);
+        EXPECT_TRUE(client.output.writeBlocked());
+    }
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/alerts.h"
+#include "record/sending.h"
 #include "state/handle.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/records/recordprocessor.h"
@@ -44,7 +45,7 @@ void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
 
 void tls13AlertProcessor::answerClose(const SSLV3Alert& alert) {
     const char* text = "alert";
-    if (d_connection->closedForSending) {
+    if (d_connection->closedForSending || isInsideWrite(*d_connection)) {  // the end of that write answers
         text = "peer close alert";
     } else {
         try {
