@@ -673,7 +673,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * Keys of Ed25519 and Ed448 are not served, nor are those whose certificate such an authority has signed: take RSA or EC.
  *
  * A key needs its certificate and those of its authorities up to the root. Its label is its friendly name, which "openssl pkcs12 -export -name"
- * gives it, or else the common name of its certificate. The default key is the first.
+ * gives it, or else the common name of its certificate. The default key is the first; of two keys with one label, the last counts. The chain is
+ * chosen at init: where an authority was renewed with the same name and key, put both of its certificates in, and the one that lasts is shown.
  *
  * EVERY SELF-SIGNED CERTIFICATE IN THE STORE IS TRUSTED, and nothing else: a store with just an issuing authority refuses everybody. That includes
  * an own self-signed certificate, and the root that the own key needs: with a public one, all its customers pass client authentication.
@@ -729,7 +730,10 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_REQUEST 231  /* both, write-only; the same, and the server must acknowledge it */
 #define ZVT_SSL_EXTN_SERVERNAME_REQUEST_ONRESUME 4020 /* both; default on: before TLS 1.3, a client that resumes asks again */
 /* Each call adds one entry, and "NONE" removes all. Replacing the certificate of such a host does not end its sessions: change the ticket key
- * too, and empty the application's cache. Neither list refuses a client that names no host: it gets the default key. */
+ * too, and empty the application's cache. Neither list refuses a client that names no host: it gets the default key.
+ *
+ * A host's name must match as a whole, without case: a star is no wildcard. A host is closed when one of its keys is missing or has expired. In
+ * TLS 1.3, a list switches ZVT_KEYRING_LABEL_EX off for clients that name no host of it: they get the key of ZVT_KEYRING_LABEL. */
 #define ZVT_SSL_EXTN_SERVERNAME_LIST 232          /* both, write-only; server: host name, NUL, key label, NUL */
 #define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_LIST 233 /* both, write-only; the same, and other names are refused; the last call decides */
 
@@ -787,7 +791,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * THE PEER IS BOUND BY THE LISTS THAT THIS SIDE OFFERS: ZVT_SSL_EXTN_SIGALG, ZVT_TLS_EXTN_SIG_SCHEME and ZVT_TLS_EXTN_SIG_SCHEME_CERT. Those that
  * end in _ALLOWED only limit what this side signs with and shows. A peer with one list for all is shown what 2002 or 2004 allows.
  * In TLS 1.3, ZVT_STRICT_SIGALG holds the peer's whole chain to them too, and so keeps SHA-1 out of it. */
-/* Empty, it stands for RSA and ECDSA with SHA-2, and SHA-1 too. Setting it switches TLS 1.2 on, and binds certificates in older versions too. */
+/* Empty, it stands for RSA and ECDSA with SHA-2, and SHA-1 too. Set, it binds certificates in older versions too, and the init switches TLS 1.2 on:
+ * see "Modes". */
 #define ZVT_SSL_EXTN_SIGALG 245                   /* environment; default "": offered in TLS 1.2 */
 #define ZVT_SSL_EXTN_SIGALG_ALLOWED 284           /* environment; own signatures in TLS 1.2; at first that same set */
 #define ZVT_SSL_EXTN_SIGALG_SELECT_ALL 483        /* environment, write-only; ZVT_TRUE fills the offered list with that set, ZVT_FALSE empties it */
@@ -843,7 +848,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * ECDHE suite. */
 #define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE_EPHEMERAL 490 /* environment; default off: these get none */
 /* A server makes its own ticket keys. Several servers share one with the next three, which may be set at any time. A key that was set is replaced
- * by a random one after its lifetime: set the next one before then. The getters, after init, make up a new value that is not in use yet. */
+ * by a random one after its lifetime: set the next one before then, or the same once more. Keep the name when the key changes: tickets with another
+ * name are not opened. The getters, after init, make up a new value that is not in use yet. */
 #define ZVT_SSL_EXTN_SESSIONTICKET_KEY 271                   /* environment; 64 bytes: the key that seals tickets */
 #define ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL 274          /* environment, write-only; an own RSA key, for which that key is wrapped both ways */
 #define ZVT_SSL_EXTN_SESSIONTICKET_NAME 275                  /* environment; 16 bytes: the key's name, which stands in each ticket */
@@ -851,7 +857,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_EXTN_SESSIONTICKET_ID 280                    /* connection, read-only; the peer ID under which the session is kept, in Base64 */
 #define ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE 341              /* environment; bytes, default 8192: a client ignores larger tickets */
 #define ZVT_SSL_EXTN_SESSIONTICKET_NUMBER 352                /* environment; 0 to 16, default 2: tickets after a full handshake of TLS 1.3 */
-#define ZVT_SSL_EXTN_SESSIONTICKET_NOREUSE 4036              /* environment; default off: a TLS 1.3 ticket serves once; switches the next on */
+#define ZVT_SSL_EXTN_SESSIONTICKET_NOREUSE 4036              /* environment; default off: a TLS 1.3 ticket serves once; needs the next, and sets it */
 #define ZVT_SSL_EXTN_SESSIONTICKET_FORWARDSECRECY 4038       /* environment; default off: TLS 1.3 tickets only name a session in the cache */
 #define ZVT_SSL_EXTN_SESSIONTICKET_RESUMEFORWARDSECRECY 4037 /* environment; default on: no effect */
 
@@ -1119,7 +1125,10 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * SET THESE FIRST, and the own lists after them. Suite B and every mode with "approved lists" replace the cipher lists, also those that were
  * narrowed or emptied. The approved lists start with RSA key transport, and bring triple DES back after ZVT_TDEA_OFF. Switching a mode off gives
- * nothing back. */
+ * nothing back.
+ *
+ * After ZVT_VACCINATE, SP 800-131A, Suite B or a list in ZVT_SSL_EXTN_SIGALG, THE INIT SWITCHES TLS 1.2 ON AGAIN, whatever was set later. For TLS 1.3
+ * alone, empty ZVT_TLSV12_CIPHER_SPECS_EX too. */
 #define ZVT_FIPS_MODE_PROCESSING 415     /* environment; default ZVT_FIPS_MODE_PROCESSING_OFF: the provider below, no SSL, pruned lists */
 #define ZVT_SSL_FIPS_MODE_PROCESSING 420 /* environment; default ZVT_SSL_FIPS_MODE_PROCESSING_OFF: approved lists and groups, no SSL */
 /* On: ciphers, digests, signatures, key agreement, key derivation and random numbers come from libcrypto's FIPS provider. Without it init answers
@@ -1131,9 +1140,11 @@ ZVTSSL_API int zvt_stop_trace(void);
  * the provider does not sign with, ZVT_SOC_VALIDATE_OWN_CERT answers 9. The ordinary provider still opens key files, seals passwords and stored
  * sessions, and checks the signatures of revocation data. */
 #define ZVT_QOR_FIPS_MODE_PROCESSING 421 /* environment; default 0, which is off: the FIPS provider; values below */
-/* Approved lists, TLS 1.2 on and SSL off, signatures with SHA-2 alone, ZVT_STRICT_SIGALG, and RSA keys of 2048 bits or more. */
+/* Approved lists, TLS 1.2 on and SSL off, signatures with SHA-2 alone, and ZVT_STRICT_SIGALG. ZVT_MIN_RSA_KEY_SIZE becomes 2048, even if it was more:
+ * set it afterwards. */
 #define ZVT_NIST_SP800_131A_MODE 477 /* environment; default off: NIST SP 800-131A */
-/* Suite B (RFC 6460) switches TLS 1.2 on and the older versions off. It binds TLS 1.2 alone: TLS 1.3 MUST STAY OFF. */
+/* Suite B (RFC 6460) switches TLS 1.2 on and the older versions off. It binds TLS 1.2 alone: TLS 1.3 MUST STAY OFF. The three switches add up: P-256
+ * is out only where that of 192 bits is on alone. */
 #define ZVT_SSL_SUITEB_MODE_PROCESSING 454        /* environment; default off: ECDHE, ECDSA and AES-GCM in both strengths */
 #define ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING 455 /* environment; default off: its level of 128 bits */
 #define ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING 456 /* environment; default off: its level of 192 bits, with P-384 and AES-256 */
@@ -1169,7 +1180,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * The certificates must have the same subject and the same issuer name, and the serial number of one must be the SHA-256 of the other's
  * DER. The peer checks both chains, each with its own events and callbacks; what it tells its application is of the classical one.
  * A client-certificate callback that names another key, or none, is obeyed. An ML-DSA key is worth what its authorities are: the library
- * does not demand that they have such keys too. */
+ * does not demand that they have such keys too. Nor do the lists of signatures bind a peer's certificate in this mode, as long as RSA_PKCS1_SHA256 is
+ * in them, as it is at first. */
 #define ZVT_PQCDEMO_ENABLE 4042 /* environment; default off: switches TLS 1.3 on, with TLS_AES_256_GCM_SHA384 alone, and 1.0 to 1.2 off */
 /* Ask these four after the handshake. One that was resumed has no certificates: the last two read ZVT_FALSE. */
 #define ZVT_PQCDEMO_NEGOTIATED 4045   /* connection, read-only; both ends are in the mode */
@@ -1452,7 +1464,12 @@ typedef int (*zvt_clientCertCallback)(void* soc);
  * certificates in DER, each behind its length in three bytes.
  *
  * After the library, it is called only with a status of 0, ZVTVAL_ERROR_UNKNOWN_CRIT_XTNS or ZVTVAL_ERROR_NO_CRLS_FOR_CRL_DIST_PTS: any other
- * chain, an untrusted one too, is refused without it. Its own refusal leaves the last validation error as it was. */
+ * chain, an untrusted one too, is refused without it. Its own refusal leaves the last validation error as it was.
+ *
+ * Where pass-through is set for the same role, the library judges nobody, and would never come to ask. So the second of the two settings is refused
+ * with ZVT_CONFLICTING_VALIDATION_SETTING, and so is zvt_secure_soc_init, before it sends anything, where the role was settled after both. To judge
+ * alone, take ZVT_VALIDATION_BY_APPLICATION and no pass-through. Name constraints are the application's affair then: ZVT_HOST_MATCHED_ID does not
+ * heed them. */
 #define ZVT_CERT_VALIDATION_CALLBACK 805
 typedef int (*zvt_validateCertificate)(unsigned char* chain, int status);
 

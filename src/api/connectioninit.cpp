@@ -2,6 +2,7 @@
 
 #include "api/connectioncalls.h"
 #include "certificate/keys.h"
+#include "certificate/peerchain.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
@@ -12,7 +13,6 @@
 #include "sslv2/protocol.h"
 #include "state/context.h"
 #include "state/environment/algorithms.h"
-#include "state/environment/chains.h"
 #include "state/environment/hellos.h"
 #include "state/environment/sessions.h"
 #include "state/registry.h"
@@ -137,7 +137,8 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
 
 // Answers an internal code.
 int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
-    const EnvironmentHandle& environment = *connection.environment;
+    if (const int code = settlePassThrough(engine); code != 0)
+        return code;
     settlePeerId(connection);
     const ZVTBuffer peerId = sessionPeerId(connection.peerId);
     traceMessage([&](std::ostream& out) { out << "PEER_ID: \n" << ZVTUtility::hexdump(peerId); });
@@ -145,8 +146,6 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     engine.session->isPrivate = !engine.isServer && connection.isPeerIdDrawn;
 
     const HandshakeMode::Value mode = handshakeModeOf(connection.settings);
-    engine.clientAuthPassThrough = engine.isServer ? mode != HandshakeMode::server && environment.chains->clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU
-                                                   : environment.chains->serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
     if (const int code = chooseOwnKey(connection, engine, mode); code != 0) {
         if (engine.isServer)  // the client has no other way to learn that its hello gets no answer
             engine.protocolManager->getProtocol()->SendAlert(Alert::fatal, Alert::handshakeFailure);

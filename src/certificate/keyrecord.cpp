@@ -64,7 +64,7 @@ void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
     if (validationManager == nullptr)
         throwError(ZVTError::missingObject, "no validation manager");
     ZVTASNCertificateContainer path;
-    if (const int error = validationManager->buildChain(own, path); error != 0) {
+    if (const int error = validationManager->buildOwnChain(own, path); error != 0) {
         traceMessage([&](std::ostream& out) { out << "Failed to build cert chain, err = " << error << "."; }, ZVTTraceMask::failure);
         throwError<ZVTVALException>(error, chainSubjects.front());
     }

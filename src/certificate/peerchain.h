@@ -38,6 +38,10 @@ ZVTBuffer findHostConstraints(const SSLHandle& handle, const SSLCertificateList&
 [[nodiscard]] bool hasNamedCurves(SecureSocHandle& connection, const SSLCertificateList& chain);
 [[nodiscard]] bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain);
 
+// Notes whether all peers pass unread; due where the connection settles its role, which the setters cannot know. Code::conflictingValidation: they
+// would, although the application wants to judge them after the library. Nobody would ask it.
+[[nodiscard]] int settlePassThrough(SSLHandle& handle);
+
 // Decides how the chain is judged (by the application, by the validator, by an earlier result, on another thread) and answers the verdict. It
 // may throw the events want-validate and want-handshake: the message stays unread then, and the next call goes on from here.
 [[nodiscard]] int validatePeerChain(SSLHandle& handle, const SSLCertificateList& chain, PeerChainRules rules);

@@ -136,6 +136,15 @@ private:
 
 }  // namespace
 
+int settlePassThrough(SSLHandle& handle) {
+    const ChainSettings& chains = *handle.connection->environment->chains;
+    const bool asksForChain = !handle.isServer || handle.connection->settings.sessionType != ZVT_SERVER_SESSION;
+    const bool isUnread = handle.isServer ? chains.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU : chains.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
+    handle.clientAuthPassThrough = asksForChain && isUnread;
+    const bool wantsVerdict = chains.certValidationCallback.validateCertificate != nullptr && !isJudgedByApplication(handle);
+    return handle.clientAuthPassThrough && wantsVerdict ? Code::conflictingValidation : 0;
+}
+
 int validatePeerChain(SSLHandle& handle, const SSLCertificateList& chain, PeerChainRules rules) {
     const EnvironmentHandle& environment = *handle.connection->environment;
     if (isJudgedByApplication(handle)) {

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "certificate/keys.h"
+#include "certificate/peerchain.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "codec/codes.h"
@@ -24,9 +25,7 @@ int checkSessionType(SSLHandle& shp) {
     switch (shp.connection->settings.sessionType) {
         case ZVT_SERVER_SESSION_WITH_CL_AUTH:
         case ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL:
-            if (shp.connection->environment->chains->clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU)
-                shp.clientAuthPassThrough = true;
-            return 0;
+            return settlePassThrough(shp);  // the application may have changed the role since the handshake began
         case ZVT_SERVER_SESSION:
             return 0;
         default:
@@ -143,7 +142,8 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     }
     if (const int result = checkSuiteB(shp, key); result < 0)
         return result;
-    narrowToKey(shp.connection->settings.cipherSuite, key.type);
+    if (session.newSession)  // a resumption shows no key
+        narrowToKey(shp.connection->settings.cipherSuite, key.type);
 
     // A session is resumed with its own suite, which the client must still offer.
     const int suite = session.newSession                                                    ? selectNewSuite(shp, offer, key.type)

@@ -37,6 +37,13 @@ bool isTooLarge(const ZvtSSLSession& session) {
     return bytes > mostBytes;
 }
 
+// An environment with a password seals the secret, which makes it longer. TLS 1.3 keeps a list of secrets there, and finds none in a sealed one.
+bool hasClearSecret(const ZvtSSLSession& session) {
+    constexpr unsigned masterSecretLength = 48, longestKeyOfSSLv2 = 24, minorOfTLS12 = 3;
+    const unsigned length = session.masterSecret.getLength();
+    return session.majorVersion == 2 ? length <= longestKeyOfSSLv2 : session.minorVersion > minorOfTLS12 || length == masterSecretLength;
+}
+
 void traceSessionId(const ZvtSSLSession& session) {
     traceMessage([&](std::ostream& out) { out << ZVTUtility::hexdump(session.sessionId, "SID"); }, ZVTTraceMask::dump);
 }
@@ -120,6 +127,8 @@ bool SSLCallbackSidCache::Find(ZvtSSLSession& session, bool, bool) {
         } catch (const ZVTException&) {
             return false;  // sealed under another password
         }
+    } else if (!hasClearSecret(found)) {
+        return false;
     }
     found.majorVersion = session.majorVersion;
     session = std::move(found);

@@ -85,7 +85,11 @@ std::int32_t TicketKeys::getLifetime() {
 
 void TicketKeys::install(const ZVTBuffer& newKey) {
     std::scoped_lock guard(keyLock);
-    rotate(*this, newKey);
+    dropExpired();
+    if (!newKey.empty() && equalInConstantTime(newKey, key))
+        keyExpiry = ZVTClock::getSteadyTime() + keyLifetime;  // the one before still opens its tickets
+    else
+        rotate(*this, newKey);
     keySetByApplication = true;
 }
 

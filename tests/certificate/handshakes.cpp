@@ -4,6 +4,7 @@
 
 #include "state/environment/chains.h"
 #include "state/registry.h"
+#include "support/clock.h"
 #include "support/datagramend.h"
 #include "support/endpoint.h"
 #include "support/memoryend.h"
@@ -256,6 +257,81 @@ TEST_P(JudgedChain, TheConstraintsHoldInsideTheValidationCallback) {
     EXPECT_EQ(matched, "");
 }
 
+// The chain is chosen once, and shown until the end of the own certificate. All programs of a house would else be refused from the same second on.
+TEST_P(JudgedChain, ARenewedIssuerTakesOver) {
+    constexpr int twoDays = 2 * 86400;
+    const pki::Identity old = pki::makeAuthority("Middle", {.toDays = 1}, &rsaRoot()),
+                        renewed = pki::makeAuthority("Middle", {.existingKey = old.key}, &rsaRoot());
+    const std::string below = pki::keyring({{makeServer(old), "own"}}, {old, renewed, rsaRoot()});
+    const Settings shows = {{ZVT_PROTOCOL_TLSV13, isTLS13()}, {ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}};
+    const Environment servers(ZVT_SERVER_SESSION, below, version()), clients(ZVT_CLIENT_SESSION, below, shows),
+        strangers = makeClients(),
+        judges(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, pki::keyring({{makeServer(rsaRoot()), "own"}}, {rsaRoot()}), version());
+    const ClockStandIn clock;
+    for (const int age : {0, twoDays}) {
+        clock.pass(age);
+        EXPECT_EQ(Meeting(strangers, servers).code, 0) << age;
+        EXPECT_EQ(Meeting(clients, judges).serverCode, 0) << age;
+    }
+}
+
+// ---- An application that judges after the library, and a library that does not judge ----
+
+// The setters see the role of the environment, which is another one by then.
+void letAllPass(void* environment, std::uint32_t mode, int laterRole) {
+    CertValidationCallbackRecord record{[](unsigned char*, int) { return 1; }, mode, ZVT_VALIDATION_CHAIN_RECEIVED};
+    EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_CERT_VALIDATION_CALLBACK, &record));
+    if (laterRole == ZVT_CLIENT_SESSION)
+        EXPECT_OK(zvt_attribute_set_enum(environment, ZVT_SERVER_AUTH_TYPE, ZVT_SERVER_AUTH_PASSTHRU));
+    else
+        EXPECT_OK(zvt_attribute_set_enum(environment, ZVT_CLIENT_AUTH_TYPE, ZVT_CLIENT_AUTH_PASSTHRU));
+}
+
+TEST(Judging, AfterALibraryThatDoesNotEndsBeforeAByteIsSent) {
+    const struct {
+        int environmentsRole, role;
+        std::uint32_t mode;
+        int code;
+    } rows[] = {
+        {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION_WITH_CL_AUTH, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_CONFLICTING_VALIDATION_SETTING},
+        {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_CONFLICTING_VALIDATION_SETTING},
+        {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION_WITH_CL_AUTH, ZVT_VALIDATION_BY_APPLICATION, ZVT_EVENT_IO_WANT_READ},
+        {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_EVENT_IO_WANT_READ},  // asks nobody for a chain
+        {ZVT_SERVER_SESSION, ZVT_CLIENT_SESSION, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_CONFLICTING_VALIDATION_SETTING},
+        {ZVT_SERVER_SESSION, ZVT_CLIENT_SESSION, ZVT_VALIDATION_BY_APPLICATION, ZVT_EVENT_IO_WANT_READ},
+    };
+    const std::string keyring = pki::keyring({{makeServer(rsaRoot()), "own"}}, {rsaRoot()});
+    const auto expectCode = [&](auto end, int version, const auto& row) {
+        SCOPED_TRACE(std::to_string(version) + ", row " + std::to_string(&row - rows));
+        const Environment environment(row.environmentsRole, keyring, {{version, 1}, {ZVT_USE_IO_EVENTS_HANDSHAKE, 1}},
+                                      [&](void* handle) { letAllPass(handle, row.mode, row.role); });
+        ASSERT_EQ(end->open(environment.handle), 0);
+        EXPECT_OK(zvt_attribute_set_enum(end->handle, ZVT_SESSION_TYPE, row.role));
+        EXPECT_EQ(end->handshake(), row.code);
+        EXPECT_EQ(end->output.empty(), row.code != ZVT_EVENT_IO_WANT_READ || row.role != ZVT_CLIENT_SESSION);
+        end.reset();
+    };
+    for (const auto& row : rows) {
+        for (const int version : {ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13})
+            expectCode(std::make_unique<MemoryEnd>(), version, row);
+        expectCode(std::make_unique<DatagramEnd>(), ZVT_PROTOCOL_DTLSV12, row);
+    }
+}
+
+TEST(Judging, ThatHasNobodyAlsoEndsWhereTheRoleChangesLater) {
+    const std::string keyring = pki::keyring({{makeServer(rsaRoot()), "own"}}, {rsaRoot()});
+    const Environment clients(ZVT_CLIENT_SESSION, keyring, {{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}});
+    const Environment servers(ZVT_CLIENT_SESSION, keyring, {}, [](void* handle) {
+        letAllPass(handle, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_SERVER_SESSION);
+        const zvt_resetSessionTypeCallback askAll = [](int* type, const char*) { *type = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL; };
+        EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_RESET_SESSION_TYPE_CALLBACK, reinterpret_cast<void*>(askAll)));
+        EXPECT_OK(zvt_attribute_set_enum(handle, ZVT_SESSION_TYPE, ZVT_SERVER_SESSION));
+    });
+    const Settings named = {{ZVT_PEER_ID, "server"}};
+    EXPECT_EQ(Meeting(clients, servers, named).serverCode, 0);
+    EXPECT_EQ(Meeting(clients, servers, named).serverCode, ZVT_CONFLICTING_VALIDATION_SETTING);
+}
+
 // Over UDP a client would wait for minutes for the answer to its hello.
 TEST(OwnCertificate, AServerWithoutOneSaysSo) {
     const std::string trust = pki::keyring({}, {rsaRoot()});
@@ -350,6 +426,27 @@ TEST(OwnCertificate, TheListsOfTLS13BindWhatTheyAreNamedFor) {
         EXPECT_EQ(meeting.serverCode, row.isShown ? 0 : ZVT_ERROR_NO_CERTIFICATE);
         EXPECT_EQ(meeting.text(ZVT_TLS_EXTN_SIG_SCHEME_USED), row.isShown ? pss384 : "NONE");
     }
+}
+
+// A resumption shows no key. So it must not settle which kind is shown when the client begins a new session on that connection.
+TEST(OwnCertificate, OfTheSecondKindIsStillThereBehindAResumption) {
+    const std::string suite = "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256";
+    const pki::Identity ecdsa = pki::makeLeaf("localhost", rsaRoot());
+    const Environment servers(ZVT_SERVER_SESSION, pki::keyring({{makeServer(rsaRoot()), "rsa"}, {ecdsa, "ecdsa"}}, {rsaRoot()}),
+                              {{ZVT_PROTOCOL_TLSV12, 1},
+                               {ZVT_KEYRING_LABEL_EX, "rsa,ecdsa"},
+                               {ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256," + suite}});
+    const Environment clients(ZVT_CLIENT_SESSION, pki::keyring({}, {rsaRoot()}),
+                              {{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_TLSV12_TLSV11_TLSV10_CIPHER_SPECS, suite}});
+    const Settings named = {{ZVT_PEER_ID, "server"}};
+    ASSERT_EQ(Meeting(clients, servers, named).code, 0);
+    Meeting meeting(clients, servers, named);
+    ASSERT_EQ(meeting.code, 0);
+    EXPECT_EQ(getEnum(meeting.client.handle, ZVT_SID_FIRST), ZVT_SID_NOT_FIRST);
+    std::thread reading([&] { EXPECT_EQ(meeting.server.read(1), "x"); });
+    EXPECT_OK(zvt_secure_soc_misc(meeting.client.handle, ZVT_SOC_RENEGOTIATE_NEW));
+    EXPECT_OK(meeting.client.write("x"));
+    reading.join();
 }
 
 TEST(OwnCertificate, IsJudgedInTheOwnRole) {

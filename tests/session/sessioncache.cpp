@@ -16,11 +16,14 @@ ZVTBuffer bytes(std::string_view text) {
     return ZVTBuffer(ZVTASNCBuffer(text));
 }
 
+// As long as a real one, and easy to find.
+const ZVTBuffer masterSecret = bytes("master secret, which has forty-eight bytes, here");
+
 ZvtSSLSession makeSession(bool server, std::string_view key, std::uint32_t majorVersion = 3) {
     ZvtSSLSession session(server, bytes(server ? "peer" : key));
     session.sessionId = bytes(server ? key : "some ID");
     session.majorVersion = majorVersion;
-    session.masterSecret = bytes("master secret");
+    session.masterSecret = masterSecret;
     session.rehash();
     return session;
 }
@@ -86,7 +89,7 @@ TEST(SessionCache, StoresAndFindsByRoleAndKey) {
             wanted.sessionId = bytes("key");
             wanted.rehash();
             ASSERT_TRUE(manager.Find(wanted, true, false));
-            EXPECT_EQ(wanted.masterSecret, bytes("master secret"));
+            EXPECT_EQ(wanted.masterSecret, masterSecret);
             EXPECT_TRUE(wanted.masterSecret.isSensitiveData());
 
             ZvtSSLSession client = makeSession(false, "key", version);  // the same key in the other role
@@ -181,6 +184,7 @@ TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
     ApplicationCache application;
     ZVTSIDCacheManager manager = managerOver(application);
     ZvtSSLSession server = makeSession(true, "id"), client = makeSession(false, "peer"), old = makeSession(true, "id", 2);
+    old.masterSecret = bytes("sixteen bytes...");
     for (ZvtSSLSession* session : {&server, &client, &old})
         EXPECT_TRUE(manager.Insert(*session));
     EXPECT_TRUE(application.records.count({30, "id"}) && application.records.count({30, "peer"}) && application.records.count({20, "id"}));
@@ -191,16 +195,17 @@ TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
         wanted.masterSecret.clear();
         wanted.newSession = false;
         ASSERT_TRUE(manager.Find(wanted, true, false));
-        EXPECT_EQ(wanted.masterSecret, bytes("master secret"));
+        EXPECT_EQ(wanted.masterSecret, session->masterSecret);
         EXPECT_EQ(wanted.majorVersion, session->majorVersion);
         EXPECT_TRUE(wanted.newSession);
     }
     EXPECT_EQ(application.freed, 3);
 
-    server.masterSecret = bytes("changed");
+    const ZVTBuffer changed = bytes("another secret of forty-eight bytes, as needful.");
+    server.masterSecret = changed;
     EXPECT_TRUE(manager.Replace(server, true));
     EXPECT_TRUE(manager.Find(server, true, false));
-    EXPECT_EQ(server.masterSecret, bytes("changed"));
+    EXPECT_EQ(server.masterSecret, changed);
     manager.Delete(server);
     EXPECT_EQ(application.records.size(), 2u);
 }
@@ -210,16 +215,31 @@ TEST(ApplicationSessionCache, SealsTheSecretUnderTheKeyStorePassword) {
     ZVTSIDCacheManager manager = managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password")));
     ZvtSSLSession session = makeSession(true, "id");
     EXPECT_TRUE(manager.Insert(session));
-    EXPECT_EQ(session.masterSecret, bytes("master secret"));
+    EXPECT_EQ(session.masterSecret, masterSecret);
     EXPECT_FALSE(application.holds("master secret"));
 
     session.masterSecret.clear();
     ZvtSSLSession inOtherProcess = session, withOtherPassword = session;
     EXPECT_TRUE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password"))).Find(inOtherProcess, true, false));
-    EXPECT_EQ(inOtherProcess.masterSecret, bytes("master secret"));
+    EXPECT_EQ(inOtherProcess.masterSecret, masterSecret);
     EXPECT_TRUE(inOtherProcess.masterSecret.isSensitiveData());
     EXPECT_FALSE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("Password"))).Find(withOtherPassword, true, false));
     EXPECT_EQ(application.freed, 2);
+}
+
+// A client would find out by the first MAC, and fail.
+TEST(ApplicationSessionCache, ASealedSecretIsNoneForOthers) {
+    for (const std::uint32_t version : {2u, 3u}) {
+        ApplicationCache application;
+        ZvtSSLSession session = makeSession(true, "id", version), inTheClear = makeSession(true, "clear", version);
+        if (version == 2)
+            session.masterSecret = inTheClear.masterSecret = bytes("sixteen bytes...");
+        ZVTSIDCacheManager sealing = managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password"))), open = managerOver(application);
+        EXPECT_TRUE(sealing.Insert(session) && open.Insert(inTheClear));
+        EXPECT_TRUE(open.Find(inTheClear, true, false)) << version;
+        EXPECT_FALSE(open.Find(session, true, false)) << version;
+        EXPECT_FALSE(sealing.Find(inTheClear, true, false)) << version;
+    }
 }
 
 TEST(ApplicationSessionCache, TreatsUnusableRecordsAsMisses) {

@@ -134,6 +134,14 @@ TEST(SessionTicket, AKeyOfTheApplication) {
     EXPECT_EQ(open(keys, seal(keys)), "opened");
     EXPECT_EQ(open(keys, ticket), "opened");
 
+    // Programs that set the key at fixed times mostly set the one that is there.
+    const ZVTBuffer next = ZVTKRYUtility::generateRandomData(64);
+    afterRestart.install(next);
+    expire(afterRestart);
+    afterRestart.install(next);
+    EXPECT_EQ(open(afterRestart, ticket), "opened");
+    EXPECT_EQ(open(afterRestart, seal(afterRestart)), "opened") << "and the key has its whole time again";
+
     keys.install(bytes("too short"));  // as good as none
     EXPECT_EQ(open(keys, ticket), "wrong length");
     EXPECT_EQ(open(keys, seal(keys)), "opened");

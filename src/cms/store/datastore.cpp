@@ -1,8 +1,14 @@
 #include "cms/store/datastore.h"
 
+#include <openssl/core_names.h>
+#include <openssl/evp.h>
+
+#include <map>
+
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/trace.h"
+#include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
 #include "cms/store/contents.h"
 
@@ -15,21 +21,61 @@ ZVTString commonName(const ZVTASNx509Certificate& certificate) {
 bool belongTogether(const ZVTKRYKey& publicKey, const ZVTKRYKey& privateKey) {
     return publicKey.getHandle() != nullptr && ZVTKRYUtility::checkKeyPair({publicKey, privateKey});
 }
+
+// The same for both halves of a pair, and for hardly any others. Empty where it cannot be had.
+ZVTBuffer getMark(const ZVTKRYKey& key) {
+    const ZVTErrorQueueGuard guard;
+    ZVTBuffer mark;
+    for (const char* const name : {OSSL_PKEY_PARAM_RSA_N, OSSL_PKEY_PARAM_EC_PUB_X}) {
+        BIGNUM* number = nullptr;
+        if (!mark.empty() || key.getHandle() == nullptr || EVP_PKEY_get_bn_param(key.getHandle(), name, &number) != 1)
+            continue;
+        const ZVTOwned<BIGNUM, BN_free> owned(number);
+        mark.resize(static_cast<unsigned>(BN_num_bytes(number)));
+        BN_bn2bin(number, mark.getValue());
+    }
+    return mark;
+}
+
+// A store may have thousands of keys: not each of them is tried with each certificate.
+template <class Keys>
+class KeySearch {
+public:
+    explicit KeySearch(const Keys& keys) : d_keys(keys) {
+        for (std::size_t i = 0; i < keys.size(); ++i)
+            d_places.emplace(getMark(keys[i].key), i);
+    }
+    // The first one that belongs to the certificate, or the number of keys.
+    std::size_t find(const ZVTKRYKey& publicKey) const {
+        const ZVTBuffer mark = getMark(publicKey);
+        const auto all = std::pair(d_places.begin(), d_places.end());
+        for (const auto& [begin, end] : {mark.empty() ? all : d_places.equal_range(mark), d_places.equal_range(ZVTBuffer())}) {
+            for (auto place = begin; place != end; ++place) {
+                if (belongTogether(publicKey, d_keys[place->second].key))
+                    return place->second;
+            }
+        }
+        return d_keys.size();
+    }
+
+private:
+    const Keys& d_keys;
+    std::multimap<ZVTBuffer, std::size_t> d_places;  // by their marks, equal ones in the order of the file
+};
 }  // namespace
 
 // A key belongs to the certificate with its public key, wherever both stand.
 void ZVTDataStore::take(Contents&& contents) {
     std::vector<bool> used(contents.keys.size());
     bool hasDefault = false;
+    const KeySearch search(contents.keys);
     for (Contents::Certificate& source : contents.certificates) {
         ZVTKeyCertItem item;
         item.certificate = source.certificate;
         item.label = source.label;
         const ZVTKRYKey publicKey(source.certificate.subjectPublicKeyInfo());
-        for (std::size_t i = 0; i < contents.keys.size() && item.privateKey.empty(); ++i) {
+        if (const std::size_t i = search.find(publicKey); i < contents.keys.size()) {
             const Contents::Key& key = contents.keys[i];
-            if (!belongTogether(publicKey, key.key))
-                continue;
             used[i] = true;
             item.privateKey = key.key;
             if (item.label.empty())

@@ -3,6 +3,7 @@
 #include <openssl/ocsp.h>
 
 #include <algorithm>
+#include <new>
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
@@ -48,6 +49,16 @@ bool isSignedFor(OCSP_BASICRESP* response, X509* issuer) {
     return store && signers && X509_STORE_add_cert(store.get(), issuer) == 1 && X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN) == 1 &&
            addSigner(issuer) && std::ranges::all_of(reread, addSigner, [](const Certificate& each) { return each.get(); }) &&
            OCSP_basic_verify(response, signers.get(), store.get(), 0) == 1;
+}
+
+// Nobody can verify an answer any more when the certificate that signed it has ended. Only the issuer need not stand in the answer itself.
+std::int64_t getEndOfSigner(OCSP_BASICRESP* response, X509* issuer) {
+    const Signers issuers(sk_X509_new_null());
+    if (!issuers || sk_X509_push(issuers.get(), issuer) <= 0)
+        throw std::bad_alloc();
+    X509* signer = issuer;
+    OCSP_resp_get0_signer(response, &signer, issuers.get());
+    return signer != nullptr ? ZVTFreshness(X509_get0_notBefore(signer), X509_get0_notAfter(signer)).getUntil() : 0;
 }
 
 // Whoever has stolen a key that may sign answers could else call that very key good. Only an issuer speaks for its own key.
@@ -152,7 +163,8 @@ ZVTRevocationAnswer ZVTASNOcspResponse::getAnswer(const ZVTASNx509Certificate& c
         return {ZVTError::Chain::ocspNotAnswered};
     if (const int fault = checkNonce(response.get(), sent, requireNonce); fault != 0)
         return {fault};
-    const ZVTRevocationAnswer verdict = readAnswer(answer);
+    ZVTRevocationAnswer verdict = readAnswer(answer);
+    verdict.until = std::min(verdict.until, getEndOfSigner(response.get(), issuer.getX509()));
     if (verdict.status == ZVTError::Chain::good && hasUnknownCriticalExtension(response.get(), answer))
         return {ZVTError::Chain::unknownCriticalExtension};  // it may limit the "good"; a "revoked" stands in any case
     return verdict;

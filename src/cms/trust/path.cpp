@@ -4,7 +4,9 @@
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <compare>
 #include <exception>
+#include <limits>
 #include <new>
 
 #include "cms/asn1/element.h"
@@ -213,7 +215,27 @@ public:
         return best;
     }
 
+    // For an own certificate: as long as an issuer ends before it does, another path may last longer. Each attempt leaves an issuer out, so they end.
+    ZVTCertificatePath runToLast() {
+        ZVTCertificatePath best = run();
+        Life longest = getLife(best.certificates);
+        while (!best.fault && (d_path.fault || blameFirstToEnd()) && dropDeadEnd()) {
+            attempt();
+            if (const Life life = getLife(d_path.certificates); !d_path.fault && life > longest) {
+                best = d_path;
+                longest = life;
+            }
+        }
+        return best;
+    }
+
 private:
+    struct Life {
+        bool hasBegun = false;
+        std::int64_t until = 0;
+        auto operator<=>(const Life&) const = default;
+    };
+
     const ZVTValidator& d_validator;
     const ZVTASNx509Certificate& d_endEntity;
     const bool d_judging, d_strict;
@@ -338,6 +360,32 @@ private:
         return 0;
     }
 
+    static Life getLife(const ZVTASNx509Certificate& certificate) {
+        try {
+            return {certificate.notBefore().getSeconds() <= ZVTVariantTime::now().getSeconds(), certificate.notAfter().getSeconds()};
+        } catch (const ZVTASNException&) {
+            return {};  // damaged dates
+        }
+    }
+
+    // Of the issuers alone: the end entity is the same on every path.
+    static Life getLife(const ZVTASNCertificateContainer& path) {
+        Life all{true, std::numeric_limits<std::int64_t>::max()};
+        for (std::size_t depth = 1; depth < path.size(); ++depth) {
+            const Life life = getLife(path[depth]);
+            all = {all.hasBegun && life.hasBegun, std::min(all.until, life.until)};
+        }
+        return all;
+    }
+
+    bool blameFirstToEnd() {
+        const auto first = std::ranges::min_element(d_path.certificates, {}, [](const auto& certificate) { return getLife(certificate).until; });
+        if (first == d_path.certificates.begin())
+            return false;
+        d_path.fault = {ZVTError::Chain::expired, *first};
+        return true;
+    }
+
     // Takes away the last issuer on the way to the fault in whose place another one could stand. A fault found in the end entity, a name
     // that is not permitted say, may stem from any of them.
     bool dropDeadEnd() {
@@ -361,6 +409,11 @@ ZVTCertificatePath zvtFindPath(const ZVTValidator& validator, const ZVTASNx509Ce
     if (endEntity.getX509() == nullptr)
         throwError<ZVTVALException>(ZVTError::badArgument, "No certificate to validate");
     return Search(validator, endEntity, helpers, judging).run();
+}
+
+ZVTCertificatePath zvtFindOwnPath(const ZVTValidator& validator, const ZVTASNx509Certificate& certificate) {
+    ZVTErrorQueueGuard guard;
+    return Search(validator, certificate, nullptr, false).runToLast();
 }
 
 bool isSignedOverBrokenHash(const ZVTASNx509Certificate& certificate) {

@@ -20,5 +20,8 @@ struct ZVTCertificatePath {
 ZVTCertificatePath zvtFindPath(const ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers,
                                bool judging);
 
+// The same without judging, for an own certificate: its path is chosen once and shown for years, so the one that lasts longest is taken.
+ZVTCertificatePath zvtFindOwnPath(const ZVTValidator& validator, const ZVTASNx509Certificate& certificate);
+
 // Is the certificate signed over a hash whose collisions can be made at will: MD5, or one of its forerunners?
 bool isSignedOverBrokenHash(const ZVTASNx509Certificate& certificate);

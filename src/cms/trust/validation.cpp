@@ -58,6 +58,22 @@ std::int64_t getNextDate(const ZVTASNCertificateContainer& certificates) {
     return next;
 }
 
+// Answers 0 or a 575 number, and stores the path with its anchor first.
+template <class Find>
+int takeFirstPath(const std::vector<ZVTValidator>& validators, ZVTASNCertificateContainer& chain, Find find) {
+    int first = 0;
+    for (const ZVTValidator& validator : validators) {
+        const ZVTCertificatePath path = find(validator);
+        if (!path.fault) {
+            chain.assign(path.certificates.rbegin(), path.certificates.rend());
+            return 0;
+        }
+        if (first == 0)
+            first = path.fault->status;
+    }
+    return first != 0 ? first : ZVTError::Chain::noValidator;
+}
+
 // Readers take a value up to the next "[", so a subject must not bring its own.
 void writeLog(ZVTValidator& validator, int status, const ZVTString& subject) {
     ZVTString entry = "[Error=]" + (status == 0 ? ZVTString("0") : ZVTUtility::getErrorString(status));
@@ -245,17 +261,11 @@ int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASN
 
 int ZVTVALManager::buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
                               const ZVTASNCertificateContainer* helpers) const {
-    int first = 0;
-    for (const ZVTValidator& validator : getValidators()) {
-        ZVTCertificatePath path = zvtFindPath(validator, certificate, helpers, false);
-        if (!path.fault) {
-            chain.assign(path.certificates.rbegin(), path.certificates.rend());
-            return 0;
-        }
-        if (first == 0)
-            first = path.fault->status;
-    }
-    return first != 0 ? first : ZVTError::Chain::noValidator;
+    return takeFirstPath(getValidators(), chain, [&](const ZVTValidator& validator) { return zvtFindPath(validator, certificate, helpers, false); });
+}
+
+int ZVTVALManager::buildOwnChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain) const {
+    return takeFirstPath(getValidators(), chain, [&](const ZVTValidator& validator) { return zvtFindOwnPath(validator, certificate); });
 }
 
 const ZVTASNCertificateContainer& ZVTVALManager::getPath(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers) {

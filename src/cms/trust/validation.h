@@ -74,6 +74,8 @@ public:
     // The path, with the trust anchor first and the certificate itself last. Dates, critical extensions and revocation are not looked at.
     [[nodiscard]] int buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
                                  const ZVTASNCertificateContainer* helpers = nullptr) const;
+    // The same for an own certificate, whose path is chosen once: where an issuer was renewed, or cross-signed, the path that lasts longest.
+    [[nodiscard]] int buildOwnChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain) const;
     // The path that validate takes, the end entity first; empty when there is no sound one. Purpose and revocation are not looked at. The answer
     // is kept: asking again, or after validate, costs nothing.
     const ZVTASNCertificateContainer& getPath(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers);

@@ -260,6 +260,27 @@ TEST_F(Keyring, JoinedFiles) {
     }
 }
 
+TEST_F(Keyring, EachCertificateFindsTheFirstOfItsKeys) {
+    std::vector<pki::Identity> identities;
+    for (const pki::KeyKind kind : {pki::KeyKind::RSA, pki::KeyKind::RSAPSS, pki::KeyKind::P256, pki::KeyKind::P521})
+        identities.push_back(pki::makeLeaf("kind " + std::to_string(identities.size()), root, {.key = kind}));
+    identities.push_back(pki::makeLeaf("renewed", root, {.existingKey = identities[2].key}));
+    std::string keys, certificates = root.certificatePEM();
+    for (const pki::Identity& identity : identities) {
+        certificates += identity.certificatePEM();
+        keys.insert(0, "Bag Attributes\n    friendlyName: key " + std::to_string(&identity - identities.data()) + "\n" + identity.keyPEM());
+    }
+    const ZVTDBDataStore store(folder.write("keys.pem", certificates + keys), none);
+    ASSERT_EQ(store.getKeyCertItems().size(), identities.size());
+    EXPECT_EQ(store.getCertItems().size(), 1u);
+    constexpr const char* labels[] = {"key 0", "key 1", "key 4", "key 3", "key 4"};
+    for (std::size_t i = 0; i < identities.size(); ++i) {
+        const ZVTKeyCertItem& item = store.getKeyCertItems()[i];
+        EXPECT_EQ(item.label, labels[i]);
+        EXPECT_TRUE(ZVTKRYUtility::checkKeyPair({ZVTKRYKey(item.certificate.subjectPublicKeyInfo()), item.privateKey})) << i;
+    }
+}
+
 TEST_F(Keyring, Attributes) {
     const auto attributes = [](const char* lines) { return std::string("Bag Attributes\n") + lines; };
     const pki::Identity self = pki::makeAuthority("Self");

@@ -357,6 +357,34 @@ TEST_F(Validation, ChainsTakeTheRenewedAuthority) {
     EXPECT_EQ(chain, list({root, own}));
 }
 
+TEST_F(Validation, AnOwnChainIsTheOneThatLastsLongest) {
+    const pki::Identity other = pki::makeAuthority("Other"), own = pki::makeLeaf("a", root, {.toDays = 300});
+    const auto again = [&](int fromDays, int toDays, const pki::Identity* issuer = nullptr) {
+        return pki::makeAuthority("Root", {.fromDays = fromDays, .toDays = toDays, .existingKey = root.key}, issuer);
+    };
+    const pki::Identity ended = again(-20, -1), old = again(-20, 10), renewed = again(-1, 400), late = again(-1, 500), future = again(5, 400),
+                        crossed = again(-1, 400, &other);
+    const struct {
+        const char* what;
+        std::vector<pki::Identity> anchors, others, chain;
+    } rows[] = {
+        {"the renewed one was appended", {old, renewed}, {}, {renewed, own}},
+        {"the renewed one has yet to begin", {old, future}, {}, {old, own}},
+        {"either outlasts the certificate", {renewed, late}, {}, {renewed, own}},
+        {"an ended root in front of a cross-signed path", {ended, other}, {crossed}, {other, crossed, own}},
+        {"one that ends soon", {old, other}, {crossed}, {other, crossed, own}},
+        {"nothing else is there", {ended}, {crossed}, {ended, own}},
+    };
+    for (const auto& row : rows) {
+        ZVTValidator with;
+        with.trustPoints = std::make_shared<const ZVTASNCertificateContainer>(list(row.anchors));
+        with.intermediates = std::make_shared<const ZVTASNCertificateContainer>(list(row.others));
+        ZVTASNCertificateContainer chain;
+        EXPECT_EQ(ZVTVALManager({with}).buildOwnChain(ours(own), chain), 0) << row.what;
+        EXPECT_EQ(chain, list(row.chain)) << row.what;
+    }
+}
+
 TEST_F(Validation, Revocation) {
     const ZVTASNCertificateContainer helpers = list({middle});
     validator.responders = deadResponder();
@@ -449,6 +477,17 @@ TEST_F(Validation, StapledAnswers) {
         const int thrown = errorOf([&] { return status = check(damaged); });
         ASSERT_NE(thrown != 0 ? thrown : status, 0) << at;
     }
+
+    // It counts no longer than the certificate that signed it.
+    const pki::Identity brief = pki::makeLeaf("OCSP", middle, {.toDays = 2, .extensions = {{"extendedKeyUsage", "OCSPSigning"}}});
+    const auto getEnd = [&](const pki::Answer& answer) {
+        ZVTASNOcspResponse response;
+        ZVTASNUtility::setDEREncoding(response, text(pki::ocspResponse(leaf, middle, answer)));
+        return response.getAnswer(ours(leaf), ours(middle), nullptr, false).until;
+    };
+    EXPECT_EQ(getEnd({.signer = &brief}), ours(brief).notAfter().getSeconds());
+    EXPECT_GT(getEnd({.signer = &responder}), ours(brief).notAfter().getSeconds());
+    EXPECT_GT(getEnd({}), ours(brief).notAfter().getSeconds());
 
     ZVTASNOcspRequest request;
     EXPECT_EQ(request.generateRequestExtensions().get_child_count(), 0u);

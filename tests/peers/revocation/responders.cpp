@@ -13,6 +13,7 @@
 #include "state/environment.h"
 #include "state/registry.h"
 #include "support/bytes.h"
+#include "support/clock.h"
 
 namespace {
 
@@ -434,6 +435,24 @@ TEST_F(Responders, ClientStapleIsNotHeldAgainstTheNonceOfItsHello) {
     Connection own(server, near), theirs(client, far);
     EXPECT_EQ(shakeHands(theirs, own), std::pair(0, 0));
     EXPECT_FALSE(nonceOf(web.takeRequests().at(0).body).empty());
+}
+
+// Its responder names an end that lies behind that of its own certificate. Later it has a new one.
+TEST_F(Responders, AStapleIsNotGivenBeyondTheCertificateThatSignedIt) {
+    const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}),
+                             speak(TLS13) + askingNamed + stapling + Settings{{ZVT_OCSP_CLIENT_CACHE_SIZE, 4}});
+    const Judge judge(stapling + Settings{{ZVT_OCSP_URL, urlAt(1)}});  // nobody answers there, so the staple has to count
+    const ClockStandIn clock;
+    for (const int days : {0, 2}) {
+        clock.pass(days * 86400);
+        const Identity signer = pki::makeLeaf("signer", testRoot(), {.toDays = 1, .extensions = {{"extendedKeyUsage", "OCSPSigning"}}});
+        web.serve(answer({.signer = &signer}));
+        const auto [near, far] = socketPair();
+        Connection own(judge, near), theirs(server, far);
+        EXPECT_EQ(shakeHands(own, theirs), std::pair(0, 0)) << days;
+        EXPECT_EQ(web.takeRequests().size(), 1u) << days;
+    }
 }
 
 }  // namespace
