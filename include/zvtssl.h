@@ -985,7 +985,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * closed or a call has taken the verdict before. It runs on a worker, with that connection's lock held: let it wake your loop, by a pipe for
  * example, and take no lock in it that you hold while you call the library. It may close its connection. zvt_environment_close waits for it.
  *
- * WITHOUT A CACHE THERE IS NO SERVICE, AND NO CALLBACK COMES: call again at once, and that call checks the chain.
+ * WITHOUT A CACHE THERE IS NO SERVICE, AND NO CALLBACK COMES: call again at once, and that call checks the chain. So it is when the events are on for
+ * connections alone, and not for the environment.
  *
  * Without the service, ZVT_ENV_VALIDATE_QUEUED does the workers' job on a thread of yours. If nobody does, the next call checks the chain itself
  * and no callback comes; before TLS 1.3 it then answers ZVT_EVENT_WANT_VALIDATE in place of ZVT_EVENT_WANT_HANDSHAKE.
@@ -1010,12 +1011,16 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   below. ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT names the certificate, and the trace tells the reason.
  *   Neither the certificate nor a setting names a source: accepted, with a warning in ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS and the
  *   certificate's name in ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA.
- * An answer or a list without a next update counts for seven days. Clocks may differ by 5 minutes. A good staple takes the place of the
- * responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. They are fetched inside the handshake, and
- * past the cache for a peer that sends a nonce. While their responder says nothing, one handshake waits for it, and the others go on after a second
- * with the last staple or without. Proxies in the process environment are not used. No certificate may sign the answer about itself.
+ * An answer or a list without a next update counts for seven days, and is kept in a cache for thirty seconds; so is one whose next update is late.
+ * Clocks may differ by 5 minutes. A good staple takes the place of the responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from
+ * the same responders. They are fetched inside the handshake, and past the cache for a peer that sends a nonce. While their responder says nothing,
+ * one handshake waits for it, and the others go on after a second with the last staple or without.
+ * IN AN EVENT LOOP ALL CONNECTIONS STAND STILL while one handshake asks, for up to ZVT_OCSP_TIMEOUT. So with ZVT_USE_IO_EVENTS_HANDSHAKE one staple
+ * serves every peer, without the nonce of any, and a question for it is followed by a pause of thirty times its length.
+ * Proxies in the process environment are not used. No certificate may sign the answer about itself.
  * Responders, lists and directories are asked about one chain for twice the longest time-out that is set for them, to which the last question may
- * add its own, and at eight places for each certificate. An address that was silent for a whole time-out is left alone for as long as that took.
+ * add its own, and at eight places for each certificate. An address that was silent about one issuer's certificates for a whole time-out is not asked
+ * about them for as long as that took.
  * What was not asked counts as not answered.
  * A resumed session is not checked again: a revoked peer can come back until its session or ticket ends. */
 #define ZVT_OCSP_ENABLE 426           /* environment; default off: ask the responders that the certificate names; http addresses alone */
@@ -1072,7 +1077,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_LDAP_USER_PW 211          /* environment; its password, which travels in the clear. A directory that refuses it fails init */
 #define ZVT_LDAP_DRIVER_PATH 219      /* environment; OpenLDAP's libldap; empty: the system's. Loaded as libcurl is */
 #define ZVT_LDAP_REQUIRED_AT_INIT 412 /* environment; default ZVT_INIT_CRL_LDAP_REQUIRED_OFF: on, init needs a directory that answers */
-/* Until it is set: 300 seconds, and 0 for a single server. */
+/* Until it is set: 300 seconds, and 0 for a single server. When all are dead, they are left alone for no longer than it took to find out. */
 #define ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD 307 /* environment; seconds, 0 to 86400, default -1: how long a dead server is left alone */
 #define ZVT_LDAP_CONNECT_TIMEOUT 343              /* environment; seconds, 0 or more, default 0, as the next: for connection and login */
 #define ZVT_LDAP_SEARCH_TIMEOUT 340               /* environment; seconds, 0 or more, default 0: no limit, and ZVT_HTTP_CDP_TIMEOUT for "URI" */

@@ -34,12 +34,14 @@ std::vector<ZVTBuffer> fetchOwnStaples(const SSLHandle& handle, ZVTASNCBuffer re
     if (!requestExtensions.empty() && extensions.read(requestExtensions) != 0)
         return noStaples("failed decode client extensions?");
 
+    const bool isInLoop = handle.connection->environment->useIoEventsHandshake;
     StapleAllowance allowance(*handle.connection);
     std::vector<ZVTBuffer> staples;
     for (unsigned i = 0; i < most && i + 1 < chain.count(); ++i) {
         ZVTOcspClient::Response response;
         allowance.beginCertificate();
-        allowance.run([&] { response = responders->getStaple(chain.getCertificate(i), chain.getCertificate(i + 1), extensions, allowance); });
+        allowance.run(
+            [&] { response = responders->getStaple(chain.getCertificate(i), chain.getCertificate(i + 1), extensions, allowance, isInLoop); });
         if (response.status != ZVTError::Chain::good) {
             traceMessage(response.isKnown() ? "failed ocsp request" : "ZVTVAL_ERR_REVOCATIONSTATUS_UNDETERMINED", ZVTTraceMask::failure);
             break;

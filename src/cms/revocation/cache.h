@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <exception>
@@ -15,20 +17,25 @@
 #include "cms/base/text.h"
 #include "cms/trust/allowance.h"
 
-// Keeps what was fetched until its member `until` (a date), and drops what was not used for longest when it is full.
+// Keeps what was fetched until its member `renewal` (a date), and drops what was not used for longest when it is full.
 // Threads that want the same thing at once share one fetch and its failure, even at a capacity of 0. The lock is free during a fetch.
 //
 // A fetch that was cut short, because its thread was stopped or had spent its allowance, is no failure for the others: one of them begins anew.
+// Some fetches wait without limit, for an answer that may never come. After a minute one of the others begins a second one, and all turn to that;
+// the next comes after twice as long, since the answer may only be slow, and each download slows the others down. Whichever brings something ends
+// the wait.
 template <class Value>
 class ZVTFetchCache {
 public:
     using Shared = std::shared_ptr<const Value>;
 
-    explicit ZVTFetchCache(std::size_t capacity) : d_capacity(capacity) {}
+    explicit ZVTFetchCache(std::size_t capacity, ZVTAllowance::Clock::duration patience = std::chrono::minutes(1))
+        : d_capacity(capacity), d_patience(patience) {}
 
     // Null when somebody else is fetching, and this thread may not wait for it, or no longer. `fetch` takes its own questions from the allowance.
     Shared get(const std::string& key, const std::function<Value()>& fetch, ZVTAllowance& allowance) {
         std::unique_lock lock(d_mutex);
+        Clock::duration patience = d_patience;
         for (;;) {
             if (Shared kept = find(key)) {
                 ++d_hits;
@@ -37,7 +44,12 @@ public:
             const auto running = d_fetches.find(key);
             if (running == d_fetches.end())
                 break;
+            if (running->second->getTimeLeft().count() <= 0) {
+                patience = 2 * running->second->patience;
+                break;
+            }
             const std::shared_ptr<const Fetch> others = running->second;
+            const Clock::time_point start = Clock::now();
             if (!await(*others, lock, allowance))
                 return nullptr;
             if (others->failure)
@@ -46,11 +58,11 @@ public:
                 ++d_hits;
                 return others->value;
             }
-            allowance.returnQuestion();
+            allowance.returnQuestion(others->isOver ? Clock::duration() : Clock::now() - start);
         }
         ++d_misses;
-        const auto own = std::make_shared<Fetch>();
-        d_fetches.emplace(key, own);
+        const auto own = std::make_shared<Fetch>(patience);
+        d_fetches.insert_or_assign(key, own);
         lock.unlock();
         return fetchForAll(key, fetch, *own, allowance);
     }
@@ -58,7 +70,7 @@ public:
     // Puts something better in the place of what is kept.
     void replace(const std::string& key, const Shared& value) {
         const std::lock_guard lock(d_mutex);
-        keep({key, value, ZVTKeepingTime(value->until)});
+        keep({key, value, ZVTKeepingTime(value->renewal)});
     }
 
     bool isOn() const { return d_capacity != 0; }
@@ -70,31 +82,41 @@ public:
     }
 
 private:
+    using Clock = ZVTAllowance::Clock;
     struct Entry {
         std::string key;
         Shared value;
         ZVTKeepingTime keepingTime;
     };
-    struct Fetch {  // when it is over with neither, it was cut short
-        bool isOver = false;
-        Shared value;
-        std::exception_ptr failure;
+    struct Fetch {
+        explicit Fetch(Clock::duration time) : patience(time) {}
+        const Clock::duration patience;
+        const Clock::time_point begin = Clock::now();
+        bool isOver = false;  // with neither of the next two, it was cut short
+        Shared value = nullptr;
+        std::exception_ptr failure = nullptr;
+
+        Clock::duration getTimeLeft() const { return begin + patience - Clock::now(); }
     };
     const std::size_t d_capacity;
+    const Clock::duration d_patience;  // with the first fetch
     mutable std::mutex d_mutex;
     std::list<Entry> d_entries;  // the last one used comes first
     std::map<std::string, typename std::list<Entry>::iterator> d_index;
-    std::map<std::string, std::shared_ptr<Fetch>> d_fetches;
+    std::map<std::string, std::shared_ptr<Fetch>> d_fetches;  // the last one for each key
     std::condition_variable_any d_fetchEnded;
     std::uint64_t d_hits = 0, d_misses = 0, d_expired = 0;
 
+    // False: this thread may not wait, or no longer. True: the fetch is over, or it is time for another.
     bool await(const Fetch& fetch, std::unique_lock<std::mutex>& lock, ZVTAllowance& allowance) {
         try {
             allowance.takeQuestion();
         } catch (const ZVTException&) {
             return false;
         }
-        return d_fetchEnded.wait_for(lock, allowance.getStop().get_token(), allowance.getPatience(), [&] { return fetch.isOver; });
+        const Clock::duration own = allowance.getPatience(), left = fetch.getTimeLeft();
+        return d_fetchEnded.wait_for(lock, allowance.getStop().get_token(), std::min(own, left), [&] { return fetch.isOver; }) ||
+               (left < own && !allowance.isStopped());
     }
 
     Shared fetchForAll(const std::string& key, const std::function<Value()>& fetch, Fetch& own, ZVTAllowance& allowance) {
@@ -107,15 +129,17 @@ private:
             failure = std::current_exception();
         }
         const std::lock_guard lock(d_mutex);
-        const ZVTKeepingTime keepingTime(value ? value->until : 0);
+        const ZVTKeepingTime keepingTime(value ? value->renewal : 0);
         const bool isUseful = !keepingTime.isOver(), isCutShort = allowance.isStopped() || allowance.getRefusals() != refusals;
-        if (isUseful || !isCutShort) {
-            own.value = value;
-            own.failure = failure;
+        if (const auto last = d_fetches.find(key); last != d_fetches.end() && (isUseful || last->second.get() == &own)) {
+            if (isUseful || !isCutShort) {
+                last->second->value = value;
+                last->second->failure = failure;
+            }
+            last->second->isOver = true;
+            d_fetches.erase(last);
+            d_fetchEnded.notify_all();
         }
-        own.isOver = true;
-        d_fetches.erase(key);
-        d_fetchEnded.notify_all();
         if (failure)
             std::rethrow_exception(failure);
         keep({key, value, keepingTime});

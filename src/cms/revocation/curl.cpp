@@ -9,6 +9,7 @@
 #include "cms/base/brokenpipe.h"
 #include "cms/base/signals.h"
 #include "cms/revocation/driver.h"
+#include "cms/revocation/socket.h"
 
 struct ZVTCurl::Functions {
     explicit Functions(ZVTDriver loaded) : driver(std::move(loaded)) {}
@@ -24,6 +25,7 @@ struct ZVTCurl::Functions {
     ZVT_DRIVER_FUNCTION(curl_slist_append);
     ZVT_DRIVER_FUNCTION(curl_slist_free_all);
     ZVT_DRIVER_FUNCTION(curl_multi_init);
+    ZVT_DRIVER_FUNCTION(curl_multi_setopt);
     ZVT_DRIVER_FUNCTION(curl_multi_add_handle);
     ZVT_DRIVER_FUNCTION(curl_multi_perform);
     ZVT_DRIVER_FUNCTION(curl_multi_poll);
@@ -95,6 +97,7 @@ private:
         d_curl.curl_easy_setopt(d_handle.get(), CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_TIMEOUT, std::min<long>(d_settings.timeout, longest));
         set(CURLOPT_CONNECTTIMEOUT, std::min<long>(d_settings.connectTimeout, longest));
+        set(CURLOPT_SOCKOPTFUNCTION, &noticeLostMachine);
         set(CURLOPT_WRITEFUNCTION, &takeBody);
         set(CURLOPT_WRITEDATA, this);
         set(CURLOPT_HEADERFUNCTION, &countHeader);
@@ -129,6 +132,9 @@ private:
         const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(d_curl.curl_multi_init(), d_curl.curl_multi_cleanup);
         if (!multi || d_curl.curl_multi_add_handle(multi.get(), d_handle.get()) != CURLM_OK)
             return CURLE_OUT_OF_MEMORY;
+        // From 8.20 on, libcurl wants CURLOPT_QUICK_EXIT here too. Older versions do not know it, nor do their headers.
+        constexpr auto quickExit = static_cast<CURLMoption>(21);
+        d_curl.curl_multi_setopt(multi.get(), quickExit, 1L);
         const std::stop_callback wake(d_stop, [&] { d_curl.curl_multi_wakeup(multi.get()); });
         int running = 0, further = 0;
         const auto perform = [&] {
@@ -143,6 +149,11 @@ private:
         const CURLcode code = end != nullptr ? end->data.result : CURLE_ABORTED_BY_CALLBACK;
         d_curl.curl_multi_remove_handle(multi.get(), d_handle.get());
         return code;
+    }
+
+    static int noticeLostMachine(void*, curl_socket_t fd, curlsocktype) noexcept {
+        zvtNoticeLostMachine(fd);
+        return CURL_SOCKOPT_OK;
     }
 
     // These two end the transfer by answering less than they were given.

@@ -18,7 +18,7 @@ struct ZVTHttpSettings {
 };
 
 struct ZVTHttpRequest {
-    ZVTString server;  // whom it is meant for, as the certificate or the settings name it
+    ZVTString server;  // who is remembered when nobody answers
     ZVTString url;
     ZVTString contentType = {};
     ZVTBuffer body = {};    // empty: GET

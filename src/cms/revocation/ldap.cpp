@@ -11,6 +11,7 @@
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "cms/revocation/driver.h"
+#include "cms/revocation/silence.h"
 #include "cms/revocation/socket.h"
 
 struct ZVTDIRManager::Functions {
@@ -50,20 +51,26 @@ public:
 
     // The name is the base of the search and never part of a filter. Such a search finds one entry at most.
     std::vector<ZVTEncodedList> search(const ZVTString& entry) {
+        constexpr std::size_t longestName = 64 * 1024;  // directories hang up at longer questions
+        if (entry.length() > longestName)
+            throwError<ZVTAboutNobody<ZVTDIRException>>(ZVTError::noDirectory, "No directory has an entry with such a long name");
         const char* wanted[] = {attributes[0].name, attributes[1].name, nullptr};
         d_deadline = ZVTDeadline(d_info.searchTimeout);
+        d_hasBytes = false;
         int id = 0;
         check(d_ldap.ldap_search_ext(d_handle.get(), entry.c_str(), LDAP_SCOPE_BASE, "(objectClass=*)", const_cast<char**>(wanted), 0, nullptr,
                                      nullptr, nullptr, LDAP_NO_LIMIT, &id));
         std::vector<ZVTEncodedList> lists;
-        Message message = receive(id);
+        Message message = receiveFound(id);
         if (d_ldap.ldap_msgtype(message.get()) == LDAP_RES_SEARCH_ENTRY) {
             lists = readLists(message);
-            message = receive(id);
+            message = receiveFound(id);
         }
         const int result = readResult(message, LDAP_RES_SEARCH_RESULT);
         if (isAboutTheEntry(result))
             return {};
+        if (result == LDAP_TIMELIMIT_EXCEEDED || result == LDAP_ADMINLIMIT_EXCEEDED)
+            throwError<ZVTAboutNobody<ZVTDIRException>>(ZVTError::noDirectory, d_ldap.ldap_err2string(result));
         check(result);
         return lists;
     }
@@ -84,6 +91,7 @@ private:
     const ZVTDIRConnectInfo& d_info;
     ZVTDeadline d_deadline;
     const ZVTDirectorySocket d_socket;
+    bool d_hasBytes = false;  // of what is being waited for
     const ZVTBrokenPipeGuard d_guard;
     std::unique_ptr<LDAP, Unbind> d_handle;
 
@@ -102,6 +110,8 @@ private:
     }
 
     void check(int result, int code = ZVTError::noDirectory) const {
+        if (result == LDAP_NO_MEMORY)
+            throwError<ZVTAboutNobody<ZVTDIRException>>(code, d_ldap.ldap_err2string(result));
         if (result != LDAP_SUCCESS)
             throwError<ZVTDIRException>(code, d_ldap.ldap_err2string(result));
     }
@@ -137,6 +147,7 @@ private:
         for (;;) {
             timeval atOnce{};
             LDAPMessage* received = nullptr;
+            d_hasBytes |= d_socket.hasBytes();
             const int type = d_ldap.ldap_result(d_handle.get(), id, LDAP_MSG_ONE, &atOnce, &received);
             Message message(received, d_ldap.ldap_msgfree);
             if (type > 0)
@@ -144,6 +155,22 @@ private:
             if (type < 0)
                 check(LDAP_SERVER_DOWN);
             d_socket.waitForInput(d_deadline);
+        }
+    }
+
+    // Whoever has begun to answer is alive. What goes wrong behind that is about this entry, as with a list that is too long for the time or the
+    // driver.
+    Message receiveFound(int id) {
+        try {
+            return receive(id);
+        } catch (const ZVTSilence&) {
+            if (d_hasBytes)
+                throwError<ZVTSilent<ZVTAboutNobody<ZVTDIRException>>>(ZVTError::noDirectory, "No whole answer in time");
+            throw;
+        } catch (const ZVTDIRException& failure) {
+            if (d_hasBytes)
+                throwError<ZVTAboutNobody<ZVTDIRException>>(failure.getError(), failure.getMessage());
+            throw;
         }
     }
 

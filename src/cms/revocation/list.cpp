@@ -6,7 +6,6 @@
 
 #include "cms/base/utility.h"
 #include "cms/crypto/libcrypto.h"
-#include "cms/trust/freshness.h"
 
 namespace {
 
@@ -64,10 +63,11 @@ void ZVTRevocationList::checkExtensions() const {
 }
 
 void ZVTRevocationList::readDates() {
-    const ZVTFreshness dates(X509_CRL_get0_lastUpdate(d_list.get()), X509_CRL_get0_nextUpdate(d_list.get()));
+    const ASN1_TIME* const nextUpdate = X509_CRL_get0_nextUpdate(d_list.get());
+    const ZVTFreshness dates(X509_CRL_get0_lastUpdate(d_list.get()), nextUpdate);
     requireOfList(dates.hasBegun(), ZVTError::Chain::listNotYetValid);
     requireOfList(!dates.hasEnded(), ZVTError::Chain::listExpired);
-    d_until = dates.getUntil();
+    d_dates = ZVTFetchDates(dates.getUntil(), nextUpdate != nullptr);
 }
 
 void ZVTRevocationList::readScope() {

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <optional>
 
 #include "cms/revocation/points.h"
+#include "cms/trust/freshness.h"
 
 typedef struct X509_crl_st X509_CRL;
 
@@ -19,14 +19,14 @@ class ZVTRevocationList {
 public:
     ZVTRevocationList(const ZVTEncodedList& encoded, const ZVTASNx509Certificate& issuer);  // throws the 575 number of what is wrong with it
 
-    std::int64_t getUntil() const { return d_until; }  // seconds since the epoch
+    const ZVTFetchDates& getDates() const { return d_dates; }
     // Both are for certificates of that issuer.
     bool covers(const ZVTASNx509Certificate& certificate) const;  // it would be listed, were it revoked
     bool lists(const ZVTASNx509Certificate& certificate) const;   // a binary search
 
 private:
     std::shared_ptr<X509_CRL> d_list;
-    std::int64_t d_until = 0;
+    ZVTFetchDates d_dates;
     bool d_coversAuthorities = true, d_coversEndEntities = true;
     std::optional<ZVTListPlaces> d_points;  // it is only for certificates that name one of these
 

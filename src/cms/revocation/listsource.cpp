@@ -86,7 +86,7 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
     };
     auto published = cache.get(key, fetchHere, allowance);
     if (!published)
-        published = std::make_shared<const Published>(Published{.directoriesDown = isInDirectory(place)});
+        published = std::make_shared<const Published>(Published{{}, {}, isInDirectory(place)});
     std::optional<int> status = findStatus(published->lists, certificate);
     // A wrong list must not keep the right one out until its next update. Others may need what is kept, so it goes only for something better.
     if (!status && !isFresh && !published->lists.empty()) {
@@ -105,7 +105,7 @@ ZVTListSource::Published ZVTListSource::fetch(const ZVTListPlace& place, const Z
     Published published;
     std::vector<ZVTEncodedList> encoded;
     try {
-        encoded = download(place, allowance);
+        encoded = download(place, issuer, allowance);
     } catch (const ZVTException& failure) {
         traceListFailure(place, failure.getMessage());
         published.directoriesDown = isInDirectory(place);
@@ -119,13 +119,17 @@ ZVTListSource::Published ZVTListSource::fetch(const ZVTListPlace& place, const Z
     }
     if (published.lists.empty())
         return published;
-    published.until = std::ranges::min(published.lists, {}, &ZVTRevocationList::getUntil).getUntil();
-    if (isInDirectory(place) && d_settings.ldapCacheLifetime != 0)
-        published.until = std::min(published.until, ZVTVariantTime::now().getSeconds() + d_settings.ldapCacheLifetime);
+    const bool hasLifetime = isInDirectory(place) && d_settings.ldapCacheLifetime != 0;
+    published.until = hasLifetime ? ZVTVariantTime::now().getSeconds() + d_settings.ldapCacheLifetime : ZVTRevocationAnswer::noEnd;
+    published.renewal = published.until;
+    for (const ZVTRevocationList& list : published.lists) {
+        published.until = std::min(published.until, list.getDates().until);
+        published.renewal = std::min(published.renewal, list.getDates().renewal);
+    }
     return published;
 }
 
-std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place, ZVTAllowance& allowance) const {
+std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) const {
     const std::stop_token stop = allowance.getStop().get_token();
     if (isOnTheWeb(place)) {
         d_settings.http->prepare(place.name, allowance);
@@ -136,7 +140,7 @@ std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place, Z
     if (place.kind == ZVTListPlace::Kind::address) {
         const std::optional<ZVTDirectoryAddress> address = named ? named->parseAddress(place.name) : d_settings.directories->parseAddress(place.name);
         if (address && named && !address->server.empty())
-            return askNamedServer(*address, allowance);
+            return askNamedServer(*address, issuer, allowance);
         if (!address || !d_settings.directories)
             throwError<ZVTDIRException>(ZVTError::noDirectory, "The address leads to no directory");
         entry = address->entry;
@@ -145,8 +149,9 @@ std::vector<ZVTEncodedList> ZVTListSource::download(const ZVTListPlace& place, Z
     return d_settings.directories->getLists(entry, stop);
 }
 
-std::vector<ZVTEncodedList> ZVTListSource::askNamedServer(const ZVTDirectoryAddress& address, ZVTAllowance& allowance) const {
-    const ZVTString server = address.server + ':' + std::to_string(address.port);
+std::vector<ZVTEncodedList> ZVTListSource::askNamedServer(const ZVTDirectoryAddress& address, const ZVTASNx509Certificate& issuer,
+                                                          ZVTAllowance& allowance) const {
+    const ZVTString server = zvtSpokesmanOf(issuer, address.server + ':' + std::to_string(address.port));
     const std::stop_token stop = allowance.getStop().get_token();
     d_silentServers.get().demandHope(server);
     allowance.takeQuestion();

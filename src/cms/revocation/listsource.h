@@ -14,7 +14,7 @@ struct ZVTListSettings {
     std::optional<ZVTDIRManager> namedServers;    // for the servers in ldap addresses; none: their entries are sought in the next
     std::unique_ptr<LDAPDataSource> directories;  // of the settings; may be null
     std::size_t httpCacheSize = 0, ldapCacheSize = 0;
-    int ldapCacheLifetime = 0;  // s; 0: as long as the list counts
+    int ldapCacheLifetime = 0;  // s; 0: no limit of its own
 };
 
 // Looks a certificate up in the revocation lists of its issuer: at its distribution points, then under the issuer's name in the directories,
@@ -30,9 +30,8 @@ public:
     ZVTString getStatistics() const;  // empty without a cache
 
 private:
-    struct Published {  // what one place has
+    struct Published : ZVTFetchDates {  // what one place has
         std::vector<ZVTRevocationList> lists = {};
-        std::int64_t until = 0;
         bool directoriesDown = false;
     };
     struct Caches {  // of one process: a fork does not copy the threads that fetch
@@ -47,6 +46,7 @@ private:
     ZVTRevocationAnswer askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                               ZVTAllowance& allowance);
     Published fetch(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) const;
-    std::vector<ZVTEncodedList> download(const ZVTListPlace& place, ZVTAllowance& allowance) const;
-    std::vector<ZVTEncodedList> askNamedServer(const ZVTDirectoryAddress& address, ZVTAllowance& allowance) const;
+    std::vector<ZVTEncodedList> download(const ZVTListPlace& place, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) const;
+    std::vector<ZVTEncodedList> askNamedServer(const ZVTDirectoryAddress& address, const ZVTASNx509Certificate& issuer,
+                                               ZVTAllowance& allowance) const;
 };

@@ -18,8 +18,13 @@ namespace {
 
 using Addresses = std::shared_ptr<const addrinfo>;
 
+template <class Exception = ZVTDIRException>
 [[noreturn]] void failToLookUp(const char* reason) {
-    throwError<ZVTDIRException>(ZVTError::noDirectory, reason);
+    throwError<Exception>(ZVTError::noDirectory, reason);
+}
+
+[[noreturn]] void failOnThisSide(const char* reason) {
+    failToLookUp<ZVTAboutNobody<ZVTDIRException>>(reason);
 }
 
 struct Resolution {
@@ -48,7 +53,7 @@ public:
         constexpr int most = 64;
         if (++d_count > most) {
             --d_count;
-            failToLookUp("Too many names are being looked up");
+            failOnThisSide("Too many names are being looked up");
         }
     }
     LeftBehind(const LeftBehind&) = delete;
@@ -78,7 +83,7 @@ void startThread(const std::shared_ptr<Resolution>& resolution) {
             resolution->ended.notify_all();
         }).detach();
     } catch (const std::system_error&) {
-        failToLookUp("No thread for the look-up of a name");
+        failOnThisSide("No thread for the look-up of a name");
     }
 }
 
@@ -102,6 +107,8 @@ std::shared_ptr<const addrinfo> zvtLookUp(const ZVTString& host, int port, const
         throwError<ZVTSilent<ZVTDIRException>>(ZVTError::noDirectory, "The name was not found in time");
     if (!resolution->isOver)
         failToLookUp("The look-up of a name was stopped");
+    if (resolution->error == EAI_MEMORY || resolution->error == EAI_SYSTEM)
+        failOnThisSide(gai_strerror(resolution->error));
     if (resolution->error != 0)
         failToLookUp(gai_strerror(resolution->error));
     return resolution->addresses;

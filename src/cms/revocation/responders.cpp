@@ -9,6 +9,7 @@
 #include "cms/crypto/utility.h"
 #include "cms/revocation/address.h"
 #include "cms/revocation/ocsprequest.h"
+#include "cms/trust/freshness.h"
 #include "cms/trust/ocspnonce.h"
 
 namespace {
@@ -48,13 +49,21 @@ ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Cer
 class ZVTOcspClient::StapleQuestion {
 public:
     StapleQuestion(Staple& staple, std::unique_lock<std::mutex>& lock) : d_staple(staple), d_lock(lock) {
-        if (d_staple.questions++ == 0)
-            d_staple.waitingSince = ZVTAllowance::Clock::now();
+        if (d_staple.questions++ == 0) {
+            d_staple.waitingSince = d_start;
+        } else if (d_start - d_staple.waitingSince >= d_staple.longestWait) {
+            d_staple.waitingSince = d_start;
+            d_staple.longestWait *= 2;
+        }
         d_lock.unlock();
     }
     ~StapleQuestion() {
+        constexpr int restForWork = 30;
         d_lock.lock();
-        --d_staple.questions;
+        if (--d_staple.questions == 0)
+            d_staple.longestWait = firstWait;
+        const Clock::time_point now = Clock::now();
+        d_staple.rest = std::max(d_staple.rest, now + restForWork * (now - d_start));
     }
     StapleQuestion(const StapleQuestion&) = delete;
     StapleQuestion& operator=(const StapleQuestion&) = delete;
@@ -62,6 +71,7 @@ public:
 private:
     Staple& d_staple;
     std::unique_lock<std::mutex>& d_lock;
+    const Clock::time_point d_start = Clock::now();
 };
 
 ZVTOcspClient::ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http)
@@ -72,20 +82,22 @@ bool ZVTOcspClient::isNamedFor(const ZVTASNx509Certificate& certificate) const {
 }
 
 ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
-    return getResponse(identify(certificate, issuer), certificate, issuer, allowance);
+    return getResponse(identify(certificate, issuer), certificate, issuer, d_settings.generateNonce, allowance);
 }
 
 ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate,
-                                                   const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
-    const auto found = d_common.get().answers.get(
-        key, [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings), allowance); }, allowance);
+                                                   const ZVTASNx509Certificate& issuer, bool withNonce, ZVTAllowance& allowance) {
+    const auto fetch = [&] {
+        return askInTurn(certificate, issuer, withNonce ? zvtGetOcspExtensions(d_settings) : ZVTASNx509Extensions(), allowance);
+    };
+    const auto found = d_common.get().answers.get(key, fetch, allowance);
     return found ? *found : noResponse();
 }
 
 ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
-                                                 const ZVTASNx509Extensions& peersExtensions, ZVTAllowance& allowance) {
-    const bool isForPeerAlone = peersExtensions.is_present();
-    const ZVTString key = identify(certificate, issuer);
+                                                 const ZVTASNx509Extensions& peersExtensions, ZVTAllowance& allowance, bool isInLoop) {
+    const bool isForPeerAlone = !isInLoop && peersExtensions.is_present(), withNonce = !isInLoop && d_settings.generateNonce;
+    const ZVTString key = identify(certificate, issuer) + (d_settings.generateNonce && !withNonce ? "for all" : "");
     Common& common = d_common.get();
     std::unique_lock lock(common.mutex);
     Staple& staple = common.staples[key];
@@ -94,23 +106,27 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
         const bool isUsable = !staple.keepingTime.isOver() && !(isForPeerAlone && d_settings.generateNonce);
         return isUsable ? staple.last : noResponse();
     };
-    if (staple.questions != 0 && ZVTAllowance::Clock::now() - staple.waitingSince > allowance.getPatience())
+    const Clock::time_point now = Clock::now();
+    const Clock::duration waited = now - staple.waitingSince;
+    if ((isInLoop && (!staple.renewal.isOver() || now < staple.rest)) ||
+        (staple.questions != 0 && waited > allowance.getPatience() && waited < staple.longestWait))
         return getLast();
     Response response;
     {
         const StapleQuestion question(staple, lock);
         response = isForPeerAlone ? askInTurn(certificate, issuer, d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions, allowance)
-                                  : getResponse(key, certificate, issuer, allowance);
+                                  : getResponse(key, certificate, issuer, withNonce, allowance);
     }
     if (!response.isKnown())
         return getLast();
-    staple.waitingSince = ZVTAllowance::Clock::now();  // whoever still waits has begun a moment ago
+    staple.waitingSince = Clock::now();  // whoever still waits has begun a moment ago
     if (response.status != ZVTError::Chain::good) {
         staple.last = noResponse();
-        staple.keepingTime = {};
+        staple.keepingTime = staple.renewal = {};
     } else if (!isForPeerAlone) {
         staple.last = response;
         staple.keepingTime = ZVTKeepingTime(response.until);
+        staple.renewal = ZVTKeepingTime(response.renewal);
     }
     return response;
 }
@@ -133,14 +149,17 @@ ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTASNx509Certificate& ce
                                                  const ZVTASNx509Extensions& extensions, ZVTAllowance& allowance) const {
     for (const ZVTString& url : getResponders(certificate)) {
         try {
-            d_http.prepare(url, allowance);
-            const ZVTHttpRequest request = wrap(url, zvtMakeOcspRequest(zvtGetOcspCertID(certificate, issuer), extensions, d_settings));
+            const ZVTString server = zvtSpokesmanOf(issuer, url);
+            d_http.prepare(server, allowance);
+            const ZVTHttpRequest request = wrap(server, url, zvtMakeOcspRequest(zvtGetOcspCertID(certificate, issuer), extensions, d_settings));
             const ZVTBuffer der = d_http.fetch(request, allowance.getStop().get_token());
             ZVTASNOcspResponse response;
             ZVTASNUtility::setDEREncoding(response, der);
             const ZVTRevocationAnswer answer = response.getAnswer(certificate, issuer, &extensions, d_settings.checkNonce);
-            if (answer.isKnown())
-                return {answer, der};
+            if (answer.isKnown()) {
+                const ZVTFetchDates dates(answer.until, answer.hasNextUpdate);
+                return {{answer.status, dates.until}, der, dates.renewal};
+            }
             throwError(answer.status, ZVTUtility::getErrorString(answer.status));
         } catch (const ZVTException& failure) {
             traceMessage([&](std::ostream& out) { out << "OCSP responder " << url << ": " << failure.getMessage(); }, ZVTTraceMask::failure);
@@ -149,11 +168,11 @@ ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTASNx509Certificate& ce
     return noResponse();
 }
 
-ZVTHttpRequest ZVTOcspClient::wrap(const ZVTString& url, const ZVTBuffer& request) const {
+ZVTHttpRequest ZVTOcspClient::wrap(const ZVTString& server, const ZVTString& url, const ZVTBuffer& request) const {
     if (d_settings.usePost)
-        return {.server = url, .url = url, .contentType = "application/ocsp-request", .body = request};
+        return {.server = server, .url = url, .contentType = "application/ocsp-request", .body = request};
     const ZVTString base64(ZVTKRYUtility::encodeData_BASE64(request));
-    return {.server = url,
+    return {.server = server,
             .url = url + (url.ends_with('/') ? "" : "/") + escapeForPath(base64),
             .header = d_settings.getViaHeader ? "OCSP-Request: " + base64 : ""};
 }

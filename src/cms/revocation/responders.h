@@ -35,23 +35,32 @@ public:
     ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) override;
 
     struct Response : ZVTRevocationAnswer {
-        ZVTBuffer der = {};  // as the responder has signed it
+        ZVTBuffer der = {};        // as the responder has signed it
+        std::int64_t renewal = 0;  // see ZVTFetchDates
     };
     // For a staple of an own certificate. What a peer wants in the request makes the response one for that peer alone, which the cache does not see.
     // While a responder keeps somebody waiting for longer than the allowance's patience, all others get the last good response, or none.
+    //
+    // In a loop, the thread that asks keeps everybody waiting. So it asks for all peers at once, while the last response needs no renewal not at
+    // all, and otherwise for a thirtieth of its time at most.
     Response getStaple(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& peersExtensions,
-                       ZVTAllowance& allowance);
+                       ZVTAllowance& allowance, bool isInLoop = false);
 
     ZVTString getStatistics() const;  // empty without a cache
 
 private:
+    using Clock = ZVTAllowance::Clock;
+    static constexpr std::chrono::minutes firstWait{1};
+
     static Response noResponse() { return {{ZVTError::Chain::revocationUndetermined, 0}}; }
 
     struct Staple {
         Response last = {{ZVTError::Chain::revocationUndetermined, 0}};  // good once there was one, and without the wishes of a peer
-        ZVTKeepingTime keepingTime;
+        ZVTKeepingTime keepingTime, renewal;
         unsigned questions = 0;  // under way
-        ZVTAllowance::Clock::time_point waitingSince;
+        Clock::time_point waitingSince;
+        Clock::duration longestWait = firstWait;  // for one answer; then it counts as lost, and the next question is put
+        Clock::time_point rest;                   // no loop asks before
     };
     class StapleQuestion;
     // What the threads that ask have in common. A fork copies none of them, and so their questions must not go on in the child.
@@ -66,9 +75,9 @@ private:
     mutable zvtPerProcess<Common> d_common;
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
-    Response getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+    Response getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, bool withNonce,
                          ZVTAllowance& allowance);
     Response askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions,
                        ZVTAllowance& allowance) const;
-    ZVTHttpRequest wrap(const ZVTString& url, const ZVTBuffer& request) const;
+    ZVTHttpRequest wrap(const ZVTString& server, const ZVTString& url, const ZVTBuffer& request) const;
 };

@@ -10,6 +10,10 @@ ZVTString keyOf(const ZVTString& address) {
 
 }  // namespace
 
+ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& address) {
+    return ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + address;
+}
+
 void ZVTSilentAddresses::demandHope(const Entry& entry) const {
     if (entry.isSilent && (entry.questions != 0 || d_now() < entry.end))
         throwError(ZVTError::Chain::revocationUndetermined, "It was silent a short while ago");

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <stop_token>
 
+#include "cms/asn1/certificate.h"
 #include "cms/base/exception.h"
 #include "cms/base/process.h"
 
@@ -16,6 +17,18 @@ template <class Exception>
 struct ZVTSilent final : Exception, ZVTSilence {
     using Exception::Exception;
 };
+
+// Thrown beside them when the failure does not tell whether whoever was asked is alive: it is about one question, or was on our side.
+struct ZVTInconclusive {
+    virtual ~ZVTInconclusive() = default;
+};
+template <class Exception>
+struct ZVTAboutNobody : Exception, ZVTInconclusive {
+    using Exception::Exception;
+};
+
+// One address may answer for several issuers, and be silent about one of them alone. So it has a name for each.
+ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& address);
 
 // Knows the addresses that were silent. Each is left alone for as long as its silence took; then one caller tries it again, and the others go on
 // without it until that one knows more. All threads may use it at once.

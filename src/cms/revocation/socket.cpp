@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -27,6 +29,16 @@ int ZVTDeadline::getMillisecondsLeft() const {
     return static_cast<int>(std::clamp<std::int64_t>(left.count(), 0, std::numeric_limits<int>::max()));
 }
 
+// Linux sends no keep-alives while sent bytes are unacknowledged, so that takes an option of its own.
+void zvtNoticeLostMachine(int fd) {
+    constexpr struct {
+        int level, name, value;
+    } options[] = {
+        {SOL_SOCKET, SO_KEEPALIVE, 1}, {IPPROTO_TCP, TCP_KEEPIDLE, 65}, {IPPROTO_TCP, TCP_KEEPINTVL, 5}, {IPPROTO_TCP, TCP_USER_TIMEOUT, 70 * 1000}};
+    for (const auto& option : options)
+        setsockopt(fd, option.level, option.name, &option.value, sizeof option.value);
+}
+
 ZVTDirectorySocket::ZVTDirectorySocket(const ZVTString& host, int port, const ZVTDeadline& deadline, std::stop_token stop) : d_stop(std::move(stop)) {
     const std::shared_ptr<const addrinfo> addresses = zvtLookUp(host, port, deadline, d_stop);
     for (const addrinfo* address = addresses.get(); address != nullptr && !d_stop.stop_requested(); address = address->ai_next) {
@@ -41,19 +53,31 @@ ZVTDirectorySocket::~ZVTDirectorySocket() {
 }
 
 bool ZVTDirectorySocket::tryAddress(const addrinfo& address, const ZVTDeadline& deadline) {
-    d_fd = socket(address.ai_family, address.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, address.ai_protocol);
+    d_fd = noteError(socket(address.ai_family, address.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, address.ai_protocol));
     if (d_fd < 0)
         return false;
+    zvtNoticeLostMachine(d_fd);
     int error = 0;
     socklen_t size = sizeof error;
-    const bool begun = connect(d_fd, address.ai_addr, address.ai_addrlen) == 0 || errno == EINPROGRESS;
-    if (begun && waitFor(POLLOUT, deadline) && getsockopt(d_fd, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0)
+    const bool begun = noteError(connect(d_fd, address.ai_addr, address.ai_addrlen)) == 0 || errno == EINPROGRESS;
+    if (begun && waitFor(POLLOUT, deadline) && getsockopt(d_fd, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0) {
+        d_hasFailedHere = false;  // not with this address
         return true;
+    }
     close(std::exchange(d_fd, -1));
     return false;
 }
 
+int ZVTDirectorySocket::noteError(int result) {
+    constexpr int own[] = {EMFILE, ENFILE, ENOMEM, ENOBUFS};
+    if (result < 0 && std::ranges::find(own, errno) != std::end(own))
+        d_hasFailedHere = true;
+    return result;
+}
+
 void ZVTDirectorySocket::failToReach(const ZVTDeadline& deadline, const char* reason) const {
+    if (d_hasFailedHere)
+        throwError<ZVTAboutNobody<ZVTDIRException>>(ZVTError::noDirectory, reason);
     if (deadline.getMillisecondsLeft() == 0 && !d_stop.stop_requested())
         throwError<ZVTSilent<ZVTDIRException>>(ZVTError::noDirectory, reason);
     throwError<ZVTDIRException>(ZVTError::noDirectory, reason);
@@ -62,13 +86,18 @@ void ZVTDirectorySocket::failToReach(const ZVTDeadline& deadline, const char* re
 int ZVTDirectorySocket::duplicate() const {
     const int fd = fcntl(d_fd, F_DUPFD_CLOEXEC, 0);
     if (fd < 0)
-        throwError<ZVTDIRException>(ZVTError::noDirectory, "No descriptor left");
+        throwError<ZVTAboutNobody<ZVTDIRException>>(ZVTError::noDirectory, "No descriptor left");
     return fd;
 }
 
 void ZVTDirectorySocket::waitForInput(const ZVTDeadline& deadline) const {
     if (!waitFor(POLLIN, deadline))
         failToReach(deadline, "No answer in time");
+}
+
+bool ZVTDirectorySocket::hasBytes() const {
+    char first = 0;
+    return recv(d_fd, &first, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
 }
 
 // The deadline counts even while bytes keep coming.

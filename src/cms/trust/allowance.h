@@ -22,7 +22,12 @@ public:
     void beginCertificate() { d_taken = 0; }
     // Due before each question. Throws Chain::revocationUndetermined when it may not be put, which counts as no answer.
     void takeQuestion();
-    void returnQuestion() { --d_taken; }                 // somebody else was to put it, and has not
+    // Somebody else was to put it, and has not, or has lost its answer. The second is nobody's fault, and so the time is given back too.
+    void returnQuestion(Clock::duration lostTime = {}) {
+        --d_taken;
+        if (d_end != Clock::time_point::max())
+            d_end += lostTime;
+    }
     unsigned getRefusals() const { return d_refusals; }  // a question that was not put says nothing about whom it was meant for
 
     // Ends the question that is under way, and refuses all later ones. Any thread may do that.
@@ -36,7 +41,7 @@ public:
 
 private:
     const unsigned d_places;
-    const Clock::time_point d_end;
+    Clock::time_point d_end;
     unsigned d_taken = 0, d_refusals = 0;
     std::stop_source d_stop;
 };

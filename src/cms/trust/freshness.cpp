@@ -3,6 +3,7 @@
 #include <openssl/asn1.h>
 #include <openssl/crypto.h>
 
+#include <algorithm>
 #include <ctime>
 #include <optional>
 
@@ -42,4 +43,11 @@ bool ZVTFreshness::hasBegun() const {
 
 bool ZVTFreshness::hasEnded() const {
     return d_until < ZVTVariantTime::now().getSeconds() - allowedSkew;
+}
+
+ZVTFetchDates::ZVTFetchDates(std::int64_t end, bool isNextUpdate) {
+    constexpr std::int64_t aMoment = 30;
+    const std::int64_t now = ZVTVariantTime::now().getSeconds(), soon = now + aMoment;
+    until = end > now ? end : soon;
+    renewal = isNextUpdate ? until : std::min(until, soon);
 }

@@ -17,3 +17,12 @@ public:
 private:
     std::int64_t d_from = 0, d_until = 0;
 };
+
+// Two dates of an answer or a list that counts and has just been fetched.
+struct ZVTFetchDates {
+    std::int64_t until = 0;    // for how long a verdict may rest on it
+    std::int64_t renewal = 0;  // nobody needs to fetch it again before; a moment away where newer information may be there at any time
+
+    ZVTFetchDates() = default;
+    ZVTFetchDates(std::int64_t end, bool isNextUpdate);  // the end of its freshness, which its signer has named or we have
+};

@@ -14,6 +14,7 @@ struct ZVTRevocationAnswer {
 
     int status = ZVTError::Chain::revocationUndetermined;  // good, revoked, or the number that tells why it is unknown
     std::int64_t until = noEnd;                            // of good and revoked: seconds since the epoch
+    bool hasNextUpdate = true;                             // else newer information is there at any time (RFC 6960, 4.2.2.1)
 
     bool isKnown() const { return status == ZVTError::Chain::good || status == ZVTError::Chain::revoked; }
 };

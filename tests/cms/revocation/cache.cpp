@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <semaphore>
 #include <stdexcept>
 #include <thread>
 
@@ -11,7 +12,7 @@
 namespace {
 
 struct Fetched {
-    std::int64_t until;
+    std::int64_t renewal;
 };
 
 class FetchCache : public testing::Test {
@@ -88,7 +89,7 @@ TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
             other = std::jthread([&] {
                 const auto found = cache.get(
                     isStopped ? "a" : "b", [&] { return Fetched{start + 100 + ++fetches}; }, own);
-                EXPECT_EQ(found->until, start + 102);
+                EXPECT_EQ(found->renewal, start + 102);
             });
             while (!own.isWaiting)
                 std::this_thread::yield();
@@ -97,7 +98,7 @@ TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
             EXPECT_THROW(spent.takeQuestion(), ZVTException);
             return Fetched{0};
         };
-        EXPECT_EQ(cache.get(isStopped ? "a" : "b", cutShort, spent)->until, 0);
+        EXPECT_EQ(cache.get(isStopped ? "a" : "b", cutShort, spent)->renewal, 0);
         other.join();
         for (unsigned i = 0; i < ZVTAllowance::mostPlaces; ++i)
             EXPECT_NO_THROW(own.takeQuestion()) << "to wait for nothing has cost nothing";
@@ -126,6 +127,63 @@ TEST_F(FetchCache, NobodyWaitsForOthersWithoutAnAllowance) {
     };
     EXPECT_NE(cache.get("a", fetch, allowance), nullptr);
     EXPECT_NE(cache.get("a", fetch, spent), nullptr) << "what is kept costs nothing";
+}
+
+// The first answer does not come while anybody waits for it. All the others join one new fetch.
+TEST_F(FetchCache, ALostAnswerHoldsTheOthersForAWhileOnly) {
+    using namespace std::chrono_literals;
+    ZVTFetchCache<Fetched> impatient(1, 2500ms);
+    std::atomic<int> fetches{0}, passed{0};
+    const auto lostAnswer = [&] {
+        std::vector<std::jthread> others;
+        for (int i = 0; i < 8; ++i) {
+            others.emplace_back([&] {
+                ZVTAllowance own(2s);
+                const auto fetch = [&] {
+                    ++fetches;
+                    EXPECT_NO_THROW(own.takeQuestion()) << "the time that was lost is given back";
+                    return Fetched{start + 100};
+                };
+                passed += impatient.get("a", fetch, own) != nullptr;
+            });
+        }
+        return Fetched{0};
+    };
+    impatient.get("a", lostAnswer, allowance);
+    EXPECT_EQ(passed, 8);
+    EXPECT_EQ(fetches, 1);
+}
+
+// It was only slow. Then it serves those, too, who have turned to the second fetch.
+TEST_F(FetchCache, ALateAnswerIsAnAnswer) {
+    ZVTFetchCache<Fetched> impatient(0, std::chrono::seconds(1));
+    std::binary_semaphore hasBegun{0}, mayEnd{0};
+    std::jthread second, third;
+    PatientAllowance own;
+    const auto get = [&](ZVTAllowance& spender, std::int64_t life, const std::function<void()>& wait) {
+        const auto fetch = [&] {
+            wait();
+            return Fetched{start + life};
+        };
+        return impatient.get("a", fetch, spender)->renewal - start;
+    };
+    const auto lateAnswer = [&] {
+        second = std::jthread([&] {
+            ZVTAllowance others;
+            const auto wait = [&] {
+                hasBegun.release();
+                mayEnd.acquire();
+            };
+            EXPECT_EQ(get(others, 200, wait), 200);
+        });
+        hasBegun.acquire();
+        third = std::jthread([&] { EXPECT_EQ(get(own, 300, [] {}), 100); });
+        while (!own.isWaiting)
+            std::this_thread::yield();
+    };
+    EXPECT_EQ(get(allowance, 100, lateAnswer), 100);
+    third.join();
+    mayEnd.release();
 }
 
 }  // namespace

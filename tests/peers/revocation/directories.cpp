@@ -2,14 +2,25 @@
 
 #include "cms/revocation/directories.h"
 
+#include <sys/resource.h>
+
 #include <fstream>
 
 #include "cms/base/exception.h"
 #include "peers/revocation/judge.h"
 #include "peers/revocation/slapd.h"
 #include "peers/revocation/systemcalls.h"
+#include "support/clock.h"
 
 namespace {
+
+ZVTDIRManager directoryAt(int port, int timeout = 0) {
+    ZVTDIRConnectInfo info;
+    info.server = "127.0.0.1";
+    info.port = port;
+    info.searchTimeout = timeout;
+    return ZVTDIRManager(info);
+}
 
 class Directories : public testing::Test {
 protected:
@@ -33,6 +44,16 @@ protected:
         const int code = zvt_environment_init(environment);
         zvt_environment_close(&environment);
         return code;
+    }
+
+    // Before the usual period ends.
+    bool passesSoon(const Judge& judge) const {
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(patience());
+        while (judge.reasonFor(peer) != 0) {
+            if (std::chrono::steady_clock::now() > deadline)
+                return false;
+        }
+        return true;
     }
 
     static std::string traceOf(const std::function<void()>& action) {
@@ -86,18 +107,13 @@ TEST_F(Directories, FailOverToTheSecondAndBack) {
     two.stop();
     EXPECT_EQ(reasons(), std::pair(noSourceCode, noSourceCode));
     one.start();
-    EXPECT_EQ(reasons(), std::pair(noSourceCode, 0));
+    EXPECT_EQ(eager.reasonFor(peer), 0);
+    EXPECT_TRUE(passesSoon(patient)) << "the period is for going on with another one";
 }
 
 TEST_F(Directories, TheFirstIsAskedAgainAfterThePeriod) {
     Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}});
-    const auto at = [](const Slapd& slapd) {
-        ZVTDIRConnectInfo info;
-        info.server = "127.0.0.1";
-        info.port = slapd.port();
-        return ZVTDIRManager(info);
-    };
-    LDAPDataSource source({at(one), at(two)}, 3600);
+    LDAPDataSource source({directoryAt(one.port()), directoryAt(two.port())}, 3600);
     const auto listIn = [&](int minutes) {
         return ZVTString(source.getLists("CN=Test Root", {}, LDAPDataSource::Clock::now() + std::chrono::minutes(minutes)).at(0).der);
     };
@@ -125,6 +141,50 @@ TEST_F(Directories, OneThatWithholdsAnEntryIsAlive) {
     const Judge judge(slapd.settings() + Settings{{ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD, 3600}});
     EXPECT_EQ(judge.meet(pki::makeLeaf("a", secret), {secret}).reason, noListCode);
     EXPECT_EQ(judge.reasonFor(peer), 0);
+}
+
+// Whatever goes wrong, the first one is asked again: the second has another list.
+TEST_F(Directories, OneIsNotToBlameForWhatWentWrongOnOurSide) {
+    const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}});
+    LDAPDataSource source({directoryAt(one.port()), directoryAt(two.port())}, 3600);
+    const ZVTString root = "CN=Test Root";
+    EXPECT_THROW(source.getLists("CN=" + std::string(300000, 'a')), ZVTDIRException) << "slapd hangs up at such a question";
+    EXPECT_EQ(ZVTString(source.getLists(root).at(0).der), emptyList);
+
+    rlimit descriptors{};
+    getrlimit(RLIMIT_NOFILE, &descriptors);
+    const int next = dup(0);
+    close(next);
+    const rlimit noneLeft{static_cast<rlim_t>(next), descriptors.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &noneLeft);
+    EXPECT_THROW(source.getLists(root), ZVTDIRException);
+    setrlimit(RLIMIT_NOFILE, &descriptors);
+    EXPECT_EQ(ZVTString(source.getLists(root).at(0).der), emptyList);
+}
+
+TEST_F(Directories, ALateListIsKeptForNoLongerThanItsLifetime) {
+    Slapd slapd({{"Test Root", pki::revocationList(testRoot(), {.toMinutes = -1})}});
+    const Judge judge(slapd.settings() + Settings{{ZVT_CRL_CACHE_ENTRY_LIFETIME, 10}});
+    const ClockStandIn clock;
+    EXPECT_EQ(judge.reasonFor(peer), 0);
+    slapd.stop();
+    clock.pass(5);
+    EXPECT_EQ(judge.reasonFor(peer), 0);
+    clock.pass(6);
+    EXPECT_EQ(judge.reasonFor(peer), noSourceCode);
+}
+
+// Another issuer's peers pass at once when a server that certificates name is back.
+TEST_F(Directories, SilenceIsAboutOneIssuer) {
+    std::optional<Listener> silent(std::in_place);
+    const int port = silent->port();
+    const std::string url = "ldap://127.0.0.1:" + std::to_string(port) + "/cn=of%20root";
+    const pki::Identity middle = pki::makeAuthority("middle", {}, &testRoot());
+    const Judge judge(followingPoints + Settings{{ZVT_LDAP_SERVER_VERSION, 3}, {ZVT_LDAP_SEARCH_TIMEOUT, 5}});
+    EXPECT_EQ(judge.meet(pki::makeLeaf("below", middle, namingList(url)), {middle}).reason, noSourceCode);
+    silent.reset();
+    const Slapd slapd({{"of root", emptyList}}, "", port);
+    EXPECT_EQ(judge.reasonFor(pki::makeLeaf("another", testRoot(), namingList(url))), 0);
 }
 
 TEST_F(Directories, AnAddressWithoutAServerNeedsANamedDirectory) {
@@ -176,20 +236,23 @@ TEST_F(Directories, ASignalIsNoFailureOfOne) {
     EXPECT_GT(polls.count(), 0);
 }
 
+using namespace std::string_literals;
+const std::string loggedIn = "\x30\x0C\x02\x01\x01\x61\x07\x0A\x01\x00\x04\x00\x04\x00"s,
+                  noSuchEntry = "\x30\x0C\x02\x01\x02\x65\x07\x0A\x01\x20\x04\x00\x04\x00"s, beginningOfAList = "\x30\x82\x10\x00\x02\x01\x02\x64"s,
+                  tooLarge = "\x30\x84\x7F\xFF\xFF\xF0"s;
+
 TEST(FalseDirectories, NoneHoldsAQuestionBeyondTheTimeOut) {
-    using namespace std::string_literals;
-    const std::string loggedIn = "\x30\x0C\x02\x01\x01\x61\x07\x0A\x01\x00\x04\x00\x04\x00"s,
-                      emptyEntry = "\x30\x09\x02\x01\x02\x64\x04\x04\x00\x30\x00"s, forNobody = "\x30\x09\x02\x01\x63\x64\x04\x04\x00\x30\x00"s;
+    const std::string emptyEntry = "\x30\x09\x02\x01\x02\x64\x04\x04\x00\x30\x00"s, forNobody = "\x30\x09\x02\x01\x63\x64\x04\x04\x00\x30\x00"s;
     const struct {
         const char* what;
         std::string start, again;
         int pause;  // ms
     } rows[] = {{"silent", "", "", 1000},
                 {"silent after the login", loggedIn, "", 1000},
-                {"dripping", loggedIn + "\x30\x82\x10\x00\x02\x01\x02\x64"s, "0", 500},
+                {"dripping", loggedIn + beginningOfAList, "0", 500},
                 {"entries without end", loggedIn, emptyEntry, 0},
                 {"messages for nobody without end", loggedIn, forNobody, 0},
-                {"too large", loggedIn + "\x30\x84\x7F\xFF\xFF\xF0"s, std::string(4096, '0'), 0},
+                {"too large", loggedIn + tooLarge, std::string(4096, '0'), 0},
                 {"garbage", "HTTP/1.1 400 Bad Request\r\n\r\n", "", 1000}};
     for (const auto& row : rows) {
         const Listener listener;
@@ -198,12 +261,53 @@ TEST(FalseDirectories, NoneHoldsAQuestionBeyondTheTimeOut) {
             client.sendUntilClosed(row.start, row.again, row.pause);
             close(client.fd);
         });
-        ZVTDIRConnectInfo info;
-        info.server = "127.0.0.1";
-        info.port = listener.port();
-        info.searchTimeout = 1;
-        EXPECT_THROW(ZVTDIRManager(info).getLists("CN=a"), ZVTDIRException) << row.what;
+        EXPECT_THROW(directoryAt(listener.port(), 1).getLists("CN=a"), ZVTDIRException) << row.what;
     }
+}
+
+// One authority's list is too much for us. The others' may well be had.
+TEST(FalseDirectories, AnAnswerThatHasBegunIsASignOfLife) {
+    const struct {
+        const char* what;
+        std::string start, again;
+        int pause;  // ms
+    } rows[] = {{"dripping", beginningOfAList, "0", 500}, {"too large", tooLarge, std::string(4096, '0'), 0}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        const Listener listener;
+        const std::jthread server([&] {
+            for (const bool isGood : {false, true}) {
+                const WebServer::Request client{listener.accept(), {}, {}, {}, {}};
+                char question[1024];
+                if (read(client.fd, question, sizeof question) > 0 && client.send(loggedIn) && read(client.fd, question, sizeof question) > 0)
+                    client.sendUntilClosed(isGood ? noSuchEntry : row.start, isGood ? "" : row.again, isGood ? 1000 : row.pause);
+                close(client.fd);
+            }
+        });
+        LDAPDataSource source({directoryAt(listener.port(), 2)}, 3600);
+        EXPECT_THROW(source.getLists("CN=large"), ZVTDIRException);
+        EXPECT_NO_THROW(source.getLists("CN=other"));
+    }
+}
+
+TEST(FalseDirectories, AreLeftAloneForAsLongAsTheirSilenceTook) {
+    using Clock = LDAPDataSource::Clock;
+    const Listener silent;
+    LDAPDataSource source({directoryAt(silent.port(), 1), directoryAt(silent.port(), 1)}, 3600);
+    const auto getFailure = [&](Clock::time_point now) -> std::string {
+        try {
+            source.getLists("CN=a", {}, now);
+        } catch (const ZVTDIRException& failure) {
+            return failure.getMessage();
+        }
+        return "none";
+    };
+    const std::string asked = "Ran out of LDAPservers to query.", notAsked = "Ran out of LDAP servers to query.";
+    const Clock::time_point start = Clock::now();
+    EXPECT_EQ(getFailure(start), asked);
+    const Clock::duration took = Clock::now() - start;
+    EXPECT_EQ(getFailure(start + std::chrono::milliseconds(3900)), notAsked);
+    EXPECT_EQ(getFailure(start + 2 * took), asked);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "peers/revocation/judge.h"
+#include "support/clock.h"
 
 namespace {
 
@@ -109,9 +110,11 @@ TEST_F(Lists, ALargeListIsFetchedOnce) {
 
 TEST_F(Lists, TheCacheDoesNotOutlastTheNextUpdate) {
     const Judge judge(followingPoints + Settings{{ZVT_HTTP_CRL_CACHE_SIZE, 4}});
-    web.serve(list({.toMinutes = -1}));  // still good, since clocks may differ
+    const ClockStandIn clock;
+    web.serve(list({.toMinutes = 1}));
     EXPECT_EQ(judge.reasonFor(peer), 0);
     web.serve(list({.revoked = {peer}}));
+    clock.pass(61);
     EXPECT_EQ(judge.reasonFor(peer), revokedCode);
 }
 

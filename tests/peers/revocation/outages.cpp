@@ -1,5 +1,7 @@
 // Responders and lists that do not answer: what one chain may cost, and who else has to wait.
 
+#include <openssl/x509.h>
+
 #include <atomic>
 #include <future>
 #include <semaphore>
@@ -102,6 +104,64 @@ TEST(OwnStaples, HoldUpOneHandshake) {
     EXPECT_NE(meet(strict), 0) << "a revoked certificate has no last staple";
 }
 
+// What a loop asks for its own staple, all its clients have to wait for.
+class OwnStaplesInALoop : public ::testing::Test {
+protected:
+    WebServer web;
+    const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(web.url()));
+    const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}}, makingNonces = {{ZVT_OCSP_NONCE_GENERATION_ENABLE, 1}};
+
+    int meet(const Judge& client, const Environment& loop) const {
+        const auto [near, far] = socketPair();
+        Connection first(client, near), second(loop, far);
+        return shakeHands(first, second).first;
+    }
+    Environment makeLoop(const Version& version, const Settings& settings) const {
+        return {ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {testRoot()}), speak(version) + eventDriven + asking + stapling + settings};
+    }
+};
+
+TEST_F(OwnStaplesInALoop, AreFetchedOnceForAll) {
+    web.serve(pki::ocspResponse(own, testRoot()));
+    for (const Version* version : {&TLS12, &TLS13}) {
+        for (const Settings& settings : {Settings(), makingNonces}) {
+            const Environment loop = makeLoop(*version, settings);
+            const Settings livingByStaples = stapling + Settings{{ZVT_OCSP_URL, "http://127.0.0.1:1"}};
+            const Judge withNonce(livingByStaples + makingNonces, *version), without(livingByStaples, *version);
+            for (int i = 0; i < 3; ++i)
+                EXPECT_EQ(std::pair(meet(withNonce, loop), meet(without, loop)), std::pair(0, 0));
+            EXPECT_EQ(web.takeRequests().size(), 1u);
+        }
+    }
+}
+
+TEST_F(OwnStaplesInALoop, AreNotAskedForAgainSoonAfterSilence) {
+    web.setHandler([](const WebServer::Request& request) { request.waitForClose(); });
+    const Environment loop = makeLoop(TLS13, {{ZVT_OCSP_TIMEOUT, 1}});
+    const Judge client(stapling);
+    const auto start = std::chrono::steady_clock::now();
+    while (std::chrono::steady_clock::now() < start + std::chrono::seconds(4))
+        EXPECT_OK(meet(client, loop));
+    EXPECT_EQ(web.takeRequests().size(), 1u);
+}
+
+// One address for all certificates, behind which one authority's responder says nothing.
+TEST(ARelay, ThatIsSilentAboutOneIssuerAnswersForTheOthers) {
+    const Identity middle = pki::makeAuthority("middle", {}, &testRoot()), lost = pki::makeLeaf("lost", middle),
+                   innocent = pki::makeLeaf("innocent", testRoot());
+    WebServer relay([&](const WebServer::Request& request) {
+        for (const Identity* each : {&middle, &innocent}) {
+            const ASN1_INTEGER* const serial = X509_get0_serialNumber(each->certificate.get());
+            if (request.body.find(std::string(serial->data, serial->data + serial->length)) != std::string::npos)
+                return request.answer(pki::ocspResponse(*each, testRoot()));
+        }
+        request.waitForClose();
+    });
+    const Judge judge({{ZVT_OCSP_URL, relay.url()}, {ZVT_OCSP_TIMEOUT, 3}});
+    EXPECT_EQ(judge.meet(lost, {middle}).reason, undeterminedCode);
+    EXPECT_EQ(judge.reasonFor(innocent), 0);
+}
+
 // The thread that asks leaves its question to the one that waits with it.
 TEST(AQuestion, EndsWithItsConnectionAndGoesOnForOthers) {
     HeldResponder responder;
@@ -178,24 +238,25 @@ TEST(ASilentNameServer, HoldsNoQuestionBeyondItsTimeOut) {
     ZVTHttpSettings settings;
     settings.timeout = 1;
     EXPECT_THROW(ZVTHttpClient(settings).fetch({.server = url, .url = url}, {}), ZVTException);
-    EXPECT_EQ(names.countOfWaiting(), 1);
+    const int ofHttp = names.countOfWaiting();  // libcurl asks once, or from 8.20 on once for each family of addresses
+    EXPECT_GE(ofHttp, 1);
 
     ZVTDIRConnectInfo info;
     info.server = SilentNameServer::host;
     info.port = 389;
     info.connectTimeout = 1;
     EXPECT_THROW(ZVTDIRManager(info).checkConnection(), ZVTDIRException);
-    EXPECT_EQ(names.countOfWaiting(), 2);
+    EXPECT_EQ(names.countOfWaiting(), ofHttp + 1);
 
     info.connectTimeout = 0;
     std::stop_source stop;
     const std::jthread closer([&] {
-        while (names.countOfWaiting() < 3)
+        while (names.countOfWaiting() < ofHttp + 2)
             std::this_thread::yield();
         stop.request_stop();
     });
     EXPECT_THROW(ZVTDIRManager(info).checkConnection(stop.get_token()), ZVTDIRException);
-    EXPECT_EQ(names.countOfWaiting(), 3);
+    EXPECT_EQ(names.countOfWaiting(), ofHttp + 2);
 }
 
 }  // namespace

@@ -1,0 +1,56 @@
+// How soon a cache asks again for what it has. Whether that still counts is another matter.
+
+#include "peers/revocation/judge.h"
+#include "support/clock.h"
+
+namespace {
+
+enum class NextUpdate { ahead, late, none };
+
+struct Kind {
+    const char* name;
+    Settings settings;
+    std::function<pki::Options(const std::string& url)> naming;
+    std::function<std::string(const pki::Identity& peer, NextUpdate next, bool isRevoked)> publish;
+};
+void PrintTo(const Kind& kind, std::ostream* out) {
+    *out << kind.name;
+}
+
+std::string makeAnswer(const pki::Identity& peer, NextUpdate next, bool isRevoked) {
+    return pki::ocspResponse(peer, testRoot(),
+                             {.status = isRevoked ? pki::Revocation::revoked : pki::Revocation::good,
+                              .toDays = next == NextUpdate::late ? 0 : 7,
+                              .namesEnd = next != NextUpdate::none});
+}
+std::string makeList(const pki::Identity& peer, NextUpdate next, bool isRevoked) {
+    return pki::revocationList(testRoot(), {.revoked = isRevoked ? std::vector{peer} : std::vector<pki::Identity>(),
+                                            .toMinutes = next == NextUpdate::late ? -1 : 600,
+                                            .namesEnd = next != NextUpdate::none});
+}
+
+class Renewal : public ::testing::TestWithParam<Kind> {};
+INSTANTIATE_TEST_SUITE_P(Of, Renewal,
+                         ::testing::Values(Kind{"Answers", {{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_CLIENT_CACHE_SIZE, 4}}, namingResponder, makeAnswer},
+                                           Kind{"Lists", followingPoints + Settings{{ZVT_HTTP_CRL_CACHE_SIZE, 4}}, namingList, makeList}),
+                         ::testing::PrintToStringParamName());
+
+TEST_P(Renewal, ComesWithTheNextUpdateOrAfterAMoment) {
+    for (const NextUpdate next : {NextUpdate::ahead, NextUpdate::late, NextUpdate::none}) {
+        SCOPED_TRACE(static_cast<int>(next));
+        WebServer web;
+        const ClockStandIn clock;
+        const pki::Identity peer = pki::makeLeaf("peer", testRoot(), GetParam().naming(web.url()));
+        const Judge judge(GetParam().settings);
+        web.serve(GetParam().publish(peer, next, false));
+        EXPECT_EQ(judge.reasonFor(peer), 0);
+        web.serve(GetParam().publish(peer, next, true));
+        clock.pass(15);
+        EXPECT_EQ(judge.reasonFor(peer), 0);
+        EXPECT_EQ(web.takeRequests().size(), 1u);
+        clock.pass(16);
+        EXPECT_EQ(judge.reasonFor(peer), next == NextUpdate::ahead ? 0 : revokedCode);
+    }
+}
+
+}  // namespace
