@@ -76,6 +76,9 @@
  * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down; a close may wait for it. When
  * one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. If the
  * process still lives a moment later, because an exit handler waits for their threads, they answer ZVT_INVALID_HANDLE.
+ * The destructors of global objects may still write, say goodbye and close. But behind the end of libcrypto a handshake answers ZVT_INVALID_STATE,
+ * and a connection that one of those threads keeps, because a callback has not returned, ZVT_ERROR_TIMEOUT. Objects that were made after the first
+ * use of the library are destroyed before it knows of the end: a close there waits for others as ever, unless ZVT_CLOSELOCK_TIMEOUT is set.
  *
  * A forked child has a copy of every handle and may close it, but only one of the two processes may go on with a connection. Fork while no other
  * thread is busy in the library, waits and callbacks aside: the child may find a lock that nobody gives back, unless it only starts another program.
@@ -174,7 +177,8 @@ ZVTSSL_API int zvt_secure_soc_open(void* env, void** soc);
  * the program or by a variable, or a client has sent none where none is required. It does not mean that the peer is the right one: compare
  * ZVT_HOST_MATCHED_ID. Another call after 0 begins a new handshake, in the clear, in the middle of the stream: both ends must call for that.
  * DTLS has no second one, and answers ZVT_INVALID_STATE. A signal whose handler lacks SA_RESTART ends a handshake that waits with
- * ZVT_ERROR_IO, unless the next switch is on. ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS is for programs that want to wait on.
+ * ZVT_ERROR_IO, unless the next switch is on, and so does any signal where the descriptor has SO_RCVTIMEO or SO_SNDTIMEO, even Ctrl-Z and fg.
+ * ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS is for programs that want to wait on.
  *
  * Non-blocking descriptors need ZVT_USE_IO_EVENTS_HANDSHAKE on the environment. Then ZVT_EVENT_IO_WANT_READ and
  * ZVT_EVENT_IO_WANT_WRITE mean: wait for the descriptor and call again. ZVT_EVENT_WANT_VALIDATE and
@@ -191,7 +195,8 @@ ZVTSSL_API int zvt_secure_soc_init(void* soc);
 
 /* Reads up to size bytes into buffer and stores their number in *count. With a null buffer nothing is read and *count tells
  * how many bytes wait inside the library. Long records are deciphered in the buffer itself, so bytes behind *count may be set to 0.
- * A signal whose handler lacks SA_RESTART ends a read that waits: ZVT_WOULD_BLOCK, or an event where they are on. Call again, or not.
+ * A signal whose handler lacks SA_RESTART ends a read that waits, and so does any signal where the descriptor has SO_RCVTIMEO or SO_SNDTIMEO:
+ * ZVT_WOULD_BLOCK, or an event where they are on. Call again, or not; with ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS the read waits on.
  *
  * ZVT_ERROR_SOCKET_CLOSED stands for the peer's closing alert, for a fatal alert, and for a stream that was cut. All data have come only
  * if ZVT_TLS_ALERT_VALUE_RECEIVED is 1 then. After that, and after most other failures, all that is left to do is
@@ -213,9 +218,10 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  *   0                        These bytes, and all before them, are with the transport.
  *   ZVT_EVENT_IO_WANT_WRITE  The library has the bytes; giving them again would send them twice. Finish with a write of length 0,
  *                            which reports the length of all writes that have answered so since the last 0.
- *   ZVT_WOULD_BLOCK          Events are off, and the descriptor blocks, or a signal whose handler lacks SA_RESTART came. Repeat the
- *                            same call with the same data, and more behind them if you like: the library goes on behind what it has
- *                            taken. Other data answer ZVT_INVALID_PARAMETER, and nothing is sent.
+ *   ZVT_WOULD_BLOCK          Events are off, and the descriptor blocks, or a signal whose handler lacks SA_RESTART came, and so does any
+ *                            signal where the descriptor has SO_RCVTIMEO or SO_SNDTIMEO; ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS waits on.
+ *                            Repeat the same call with the same data, and more behind them if you like: the library goes on behind
+ *                            what it has taken. Other data answer ZVT_INVALID_PARAMETER, and nothing is sent.
  *   ZVT_EVENT_IO_WANT_READ   Nothing was taken. A write of length 0 answers it while its data wait for the end of a handshake. Go on
  *                            reading meanwhile: data of the peer may stand in that handshake's way.
  *   ZVT_ERROR_IO             The transport has failed or the time is up, and any part of the bytes may still arrive. Later writes
@@ -1092,11 +1098,17 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   429  no such file, or no driver          431  the driver has no slots        430  no token of this label, also when all slots are empty
  *   432  the PIN is wrong, locked or missing 440  the driver or the token failed 441  the token reports a fault of its own
  * A certificate without its key is no key: ZVT_ERROR_BAD_KEYFILE_LABEL. While the token is away, handshakes that need it fail with 431; when it
- * is back, the library logs in again. A PIN that is refused is forgotten, never tried twice: 432 once, then 440 until a new login.
- * A login holds for the whole process. The driver must be fit for threads. The library never finalises it, since other parts of the process may
- * use it; when one of them does, the next handshake initialises it and logs in again, and so does a forked child. Keys that want their PIN for every
- * use (CKA_ALWAYS_AUTHENTICATE) cannot be used.
- * Where the application or a prompt has logged in before, the token does not look at the PIN until it has been away. */
+ * is back, the library logs in again. A PIN that is refused is forgotten, and never sent again, not even by a forked child: 432 once, then 440 until
+ * a new login. After a failure that says nothing about the PIN it is sent once more. While the token has only one try left, or none, the library
+ * sends none by itself: 432. But each zvt_environment_init and each login prompt sends the PIN that it is given. So every new environment with a
+ * wrong one costs a try, and most tokens lock after three, some for good. A login holds for the whole process. The driver must be fit for threads.
+ * The library never finalises it, since other parts of the process may use it; when one of them does, the next handshake initialises it and logs in
+ * again, and so does a forked child. Keys that want their PIN for every use (CKA_ALWAYS_AUTHENTICATE) cannot be used. Where the application or a
+ * prompt has logged in before, the token does not look at the PIN until it has been away.
+ *
+ * With an RSA key on a token that has no RSA-PSS, every client that speaks TLS 1.3 is refused, and init says nothing. A driver that knows no forks,
+ * as tpm2-pkcs11, wants its environment made in the child: else the children lock the TPM. One that has lost its own connection to the token stays
+ * lost until there is a new environment, or somebody calls its C_Finalize. */
 #define ZVT_PKCS11_DRIVER_PATH 213 /* environment; the driver's library; alone, it serves ZVT_PKCS11_CALLBACK and the accelerator mode */
 #define ZVT_PKCS11_TOKEN_LABEL 214 /* environment; the token whose keys and certificates are taken at init */
 #define ZVT_PKCS11_TOKEN_PWD 215   /* environment, write-only; its PIN, held enciphered; leave it out for a reader with a keypad */
@@ -1327,7 +1339,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * "Record": give the record's address, which is read during the call alone. "Function": give the function itself, cast to
  * void*; null takes it out again. Set them on the environment before its init or, where a connection is named, on
- * that. Callbacks may call this library, and may throw in C++: the exception ends at the call. Ending a thread inside one ends the process.
+ * that. Callbacks may call this library, and may throw in C++: the exception ends at the call. A thread that is ended inside one, by pthread_exit or
+ * by Python at its own end, stays there for good instead. It keeps its connection locked, and a close without ZVT_CLOSELOCK_TIMEOUT waits for it.
  * ================================================================================================================== */
 
 /* ---- Input and output (environment or connection) ---- */

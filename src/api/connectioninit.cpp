@@ -3,6 +3,7 @@
 #include "api/connectioncalls.h"
 #include "certificate/keys.h"
 #include "certificate/peerchain.h"
+#include "cms/base/library.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
@@ -278,6 +279,8 @@ int zvt_secure_soc_init(void* soc) {
         const auto connection = HandleRegistry::instance().connection(soc);
         if (!connection)
             return ZVT_INVALID_HANDLE;
+        if (hasLibcryptoGone())
+            return ZVT_INVALID_STATE;
         ZVTSSLSOCLocker locker(connection.get());
         return answerBesideClose(connection.get(), beginOrContinue(*connection));
     });

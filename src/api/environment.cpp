@@ -81,7 +81,11 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
     environment->agedHandles.finish();
 
     const int contextCode = exceptionFrame("ZVTContext::close", [&] {
-        std::unique_lock life(environment->lifeLock);
+        std::unique_lock life(environment->lifeLock, std::defer_lock);
+        if (ZVTPresence::isEndedHere() && !life.try_lock())
+            return 0;  // whoever is in its init will not come back
+        if (!life.owns_lock())
+            life.lock();
         const std::shared_ptr<ZVTContext> context = environment->securityContext;
         life.unlock();
         if (context)
@@ -91,7 +95,8 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
 
     if (environment->environmentCloseCallback != nullptr) {
         try {
-            environment->environmentCloseCallback(environment.get());
+            const ZVTPresence presence(ZVTPresence::working);
+            ZVTPresence::callOut([&] { environment->environmentCloseCallback(environment.get()); });
         } catch (...) {
             traceMessage("Caught exception from environment close callback");
         }

@@ -13,7 +13,10 @@ ZVTTraceCallBackAgent::~ZVTTraceCallBackAgent() {
 ZVTBuffer ZVTTraceCallBackAgent::filterBuffer(const ZVTBuffer& record) {
     if (const auto owner = HandleRegistry::instance().environment(environment); owner && owner->traceHookCallback != nullptr) {
         try {
-            owner->traceHookCallback(owner.get(), reinterpret_cast<const char*>(record.getValue()), static_cast<int>(record.getLength()));
+            const ZVTPresence presence(ZVTPresence::working);
+            ZVTPresence::callHook([&] {
+                owner->traceHookCallback(owner.get(), reinterpret_cast<const char*>(record.getValue()), static_cast<int>(record.getLength()));
+            });
         } catch (...) {
             // A trace of this would come back here.
         }
@@ -29,7 +32,8 @@ ZVTYCAPCallBackAgent::~ZVTYCAPCallBackAgent() {
 int ZVTYCAPCallBackAgent::operator()() {
     if (const auto owner = HandleRegistry::instance().environment(environment); owner && owner->ycapCallback != nullptr) {
         try {
-            owner->ycapCallback(owner.get());
+            const ZVTPresence presence(ZVTPresence::working);
+            ZVTPresence::callHook([&] { owner->ycapCallback(owner.get()); });
         } catch (...) {
             // It was called because something had failed already.
         }
@@ -40,8 +44,10 @@ int ZVTYCAPCallBackAgent::operator()() {
 int ZVTCURLCallBackAgent::call(Transfer& transfer, unsigned char* buffer, int& length) const {
     try {
         const ZVTPresence presence(ZVTPresence::working);
-        return callback(environment, transfer.request1.c_str(), transfer.request2.c_str(), transfer.requestFlag, transfer.request3.c_str(),
-                        transfer.request4.c_str(), reinterpret_cast<char*>(buffer), &length, &transfer.resultCode);
+        return ZVTPresence::callOut([&] {
+            return callback(environment, transfer.request1.c_str(), transfer.request2.c_str(), transfer.requestFlag, transfer.request3.c_str(),
+                            transfer.request4.c_str(), reinterpret_cast<char*>(buffer), &length, &transfer.resultCode);
+        });
     } catch (...) {
         traceMessage("Caught exception from HTTP callback");
         return ZVTError::callbackThrew;

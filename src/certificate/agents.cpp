@@ -13,7 +13,7 @@ int callApplication(const char* message, Callback callback, Arguments... argumen
         return 0;
     try {
         const ZVTPresence presence(ZVTPresence::working);
-        callback(arguments...);
+        ZVTPresence::callOut([&] { callback(arguments...); });
     } catch (...) {
         traceMessage(message);
     }

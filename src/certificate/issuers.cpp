@@ -69,7 +69,7 @@ int askApplication(const SSLHandle& handle) {
     int answer = 0;
     try {
         const ZVTPresence presence(ZVTPresence::working, connection.lock.get());
-        answer = connection.environment->chains->clientCertCallback(&connection);
+        answer = ZVTPresence::callOut([&] { return connection.environment->chains->clientCertCallback(&connection); }, connection.lock.get());
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from client cert callback");
     }

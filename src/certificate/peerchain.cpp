@@ -174,7 +174,8 @@ int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int s
     int answer = 0;
     try {
         const ZVTPresence presence(ZVTPresence::working, handle.connection->lock.get());
-        answer = handle.connection->environment->chains->certValidationCallback.validateCertificate(copy.getValue(), status);
+        const auto judge = handle.connection->environment->chains->certValidationCallback.validateCertificate;
+        answer = ZVTPresence::callOut([&] { return judge(copy.getValue(), status); }, handle.connection->lock.get());
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from certificate validation callback");
     }

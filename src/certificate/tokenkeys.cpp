@@ -119,7 +119,7 @@ private:
         int answer = 0;
         try {
             const ZVTPresence presence(ZVTPresence::working);
-            answer = call();
+            answer = ZVTPresence::callOut(call);
         } catch (...) {
             throwError(ZVTError::callbackThrew, ZVTString("Caught exception from user ") + which + " prompt");
         }

@@ -11,7 +11,7 @@ int ZVTLDAPInitCallBackAgent::operator()() {
     int size = sizeof record;
     try {
         const ZVTPresence presence(ZVTPresence::working);
-        return d_environment.revocation->ldapInitCallback(&d_environment, &record, &size);
+        return ZVTPresence::callOut([&] { return d_environment.revocation->ldapInitCallback(&d_environment, &record, &size); });
     } catch (...) {
         traceMessage("Caught exception from LDAP init callback");
         return ZVTError::callbackThrew;
@@ -21,7 +21,8 @@ int ZVTLDAPInitCallBackAgent::operator()() {
 template <int (*KeySettings::*callback)(int)>
 int ZVTQORCallBackAgent<callback>::operator()() {
     try {
-        return ((*d_environment.keys).*callback)(0);
+        const ZVTPresence presence(ZVTPresence::working);
+        return ZVTPresence::callOut([&] { return ((*d_environment.keys).*callback)(0); });
     } catch (...) {
         constexpr bool sets = callback == &KeySettings::qorAttrSetCallback;
         traceMessage(sets ? "Caught exception from QOR set callback" : "Caught exception from QOR get callback");

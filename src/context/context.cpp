@@ -2,6 +2,7 @@
 
 #include "state/context.h"
 
+#include "cms/base/library.h"
 #include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
@@ -70,6 +71,8 @@ void ZVTContext::close() {
         if (checks->workers)
             checks->workers->stopAll();
     }
+    if (hasLibcryptoGone())  // the map asks for each digest
+        return;
     traceMessage(
         [&](std::ostream& out) {
             out << "getLastImplHandlerMap\n";

@@ -50,7 +50,8 @@ Transported callApplication(SSLHandle& shp, SocketDirection direction, std::span
     try {
         const ConnectionLockFreed freed(connection);
         zvt_errno() = 0;
-        result = callback(&connection, fd, reinterpret_cast<char*>(bytes.data()), static_cast<int>(bytes.size()), userData.get());
+        result = ZVTPresence::callOut(
+            [&] { return callback(&connection, fd, reinterpret_cast<char*>(bytes.data()), static_cast<int>(bytes.size()), userData.get()); });
         error = zvt_errno();
     } catch (...) {
         traceMessage(whenThrown);

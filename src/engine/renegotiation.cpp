@@ -57,7 +57,7 @@ void callCipherReset(SSLHandle& shp) {
         return;
     try {
         const ZVTPresence presence(ZVTPresence::working);
-        callback(shp.connection);
+        ZVTPresence::callOut([&] { callback(shp.connection); });
     } catch (...) {
         throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
     }

@@ -28,7 +28,7 @@ void askForSessionType(SSLHandle& shp) {
     int wanted = proposed;
     try {
         const ZVTPresence presence(ZVTPresence::working);
-        callback(&wanted, shp.session->getSessionIDBase64().c_str());
+        ZVTPresence::callOut([&] { callback(&wanted, shp.session->getSessionIDBase64().c_str()); });
     } catch (...) {
         throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from reset session callback");
     }

@@ -22,7 +22,8 @@ void warnApplication(SecureSocHandle& connection) {
     try {
         const ZVTPresence presence(ZVTPresence::working);
         if (connection.settings.cipherHighwaterCallback != nullptr)
-            connection.settings.cipherHighwaterCallback(&connection, connection.fd, userData ? userData->getValue() : nullptr);
+            ZVTPresence::callOut(
+                [&] { connection.settings.cipherHighwaterCallback(&connection, connection.fd, userData ? userData->getValue() : nullptr); });
     } catch (...) {
         traceMessage("Disregarded exception from callback");
     }

@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "cms/base/clock.h"
+#include "cms/base/presence.h"
 #include "cms/base/process.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
@@ -35,7 +36,8 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
         while (done < length) {
             zvt_errno() = 0;
             try {
-                result = callback(fd, reinterpret_cast<char*>(bytes + done), static_cast<int>(length - done), userData.get());
+                result = ZVTPresence::callOut(
+                    [&] { return callback(fd, reinterpret_cast<char*>(bytes + done), static_cast<int>(length - done), userData.get()); });
                 error = zvt_errno();
             } catch (...) {
                 traceMessage(direction == SocketDirection::read ? "Exception from read callback caught" : "Exception from write callback caught");
@@ -111,8 +113,9 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const 
         traceMessage("skwouldblock");
         ConnectionLockFreed freed(connection);
         try {
-            const int answer =
-                callback(&connection, fd, static_cast<int>(direction), start.forCallback, static_cast<int>(length), static_cast<int>(done));
+            const int answer = ZVTPresence::callOut([&] {
+                return callback(&connection, fd, static_cast<int>(direction), start.forCallback, static_cast<int>(length), static_cast<int>(done));
+            });
             if (answer >= 0)
                 return 0;
             if (direction == SocketDirection::read)
@@ -149,7 +152,8 @@ bool endsWaitOnly(const SecureSocHandle& connection, int error) {
 }
 
 bool awaitOthers(SecureSocHandle& connection, std::optional<std::chrono::milliseconds> limit) {
-    const bool hasWaited = connection.lock && !connection.isToBeLeft() && connection.lock->awaitChange(limit);
+    const bool canOthersCome = connection.lock && !connection.isToBeLeft() && !ZVTPresence::isEndedHere();
+    const bool hasWaited = canOthersCome && connection.lock->awaitChange(limit);
     if (connection.isToBeLeft())
         throwRecord(ZVT_INVALID_HANDLE, "the connection is being closed");
     return hasWaited;

@@ -22,12 +22,28 @@ void leave(std::atomic<zvtThread>& place) {
     place.store({}, std::memory_order_relaxed);
 }
 
+// Who holds a connection when the process ends may never come back: Java, for one, freezes its threads. Others are just about to give it back. So the
+// late calls wait for them a little, all together.
+bool takeAtTheEnd(ZVTSSLSOCMutex& lock) {
+    using namespace std::chrono;
+    static milliseconds patience{100};  // of the one thread that comes here
+    const auto start = steady_clock::now();
+    const bool isTaken = lock.try_lock_for(patience);
+    patience = std::max(patience - duration_cast<milliseconds>(steady_clock::now() - start), milliseconds(0));
+    return isTaken;
+}
+
 // Who holds the lock may wait for the peer, without session protection. So whoever wants it counts as waiting too.
-void take(ZVTSSLSOCMutex& lock) {
+bool take(ZVTSSLSOCMutex& lock, std::optional<std::chrono::milliseconds> limit) {
     if (lock.try_lock())
-        return;
+        return true;
+    if (ZVTPresence::isEndedHere())
+        return takeAtTheEnd(lock);
+    if (limit)
+        return lock.try_lock_for(*limit);
     const ZVTPresence presence(ZVTPresence::waiting, &lock);
     lock.lock();
+    return true;
 }
 
 // At the end of the process nobody may come back to wake those who wait for others. So they look now and then.
@@ -114,9 +130,7 @@ ZVTSSLSOCLocker::ZVTSSLSOCLocker(SecureSocHandle* connection, std::optional<std:
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "mutex invalid");  // closed
     if (!isTagWhole(connection->tag))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle was bad");
-    if (!limit)
-        take(*d_mutex);
-    else if (!d_mutex->try_lock_for(*limit))
+    if (!take(*d_mutex, limit))
         throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
     if (!isTagWhole(connection->tag)) {  // closed while this thread waited
         d_mutex->unlock_nothrow();

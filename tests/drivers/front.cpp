@@ -4,8 +4,10 @@
 #include <p11-kit/pkcs11.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
 #include <mutex>
 #include <vector>
 
@@ -14,8 +16,30 @@ namespace {
 constexpr CK_SLOT_ID emptySlot = 0x7FFFFFF0;
 
 FrontControls controls;
+std::atomic<bool> hasSeenReader{true};
 CK_FUNCTION_LIST* behind;
 CK_FUNCTION_LIST front;
+
+// Real drivers have such objects, and make some only in the first login or signature. A call inside them or behind their end crashes.
+struct Object {
+    static inline std::atomic<bool> isGone{false};
+    static inline std::atomic<int> calls{0};
+    ~Object() {
+        isGone = true;
+        if (calls != 0)
+            std::abort();
+    }
+};
+struct CallOfObject {
+    CallOfObject() {
+        ++Object::calls;
+        if (Object::isGone)
+            std::abort();
+    }
+    ~CallOfObject() { --Object::calls; }
+    CallOfObject(const CallOfObject&) = delete;
+    CallOfObject& operator=(const CallOfObject&) = delete;
+};
 
 void visit() {
     if (void (*const visitor)() = controls.visitor)
@@ -30,12 +54,37 @@ std::vector<CK_SLOT_ID> slotsBehind() {
 }
 
 CK_RV getSlotList(CK_BBOOL, CK_SLOT_ID* list, CK_ULONG* number) {
+    hasSeenReader = true;
     std::vector<CK_SLOT_ID> slots = controls.noSlots ? std::vector<CK_SLOT_ID>() : slotsBehind();
     if (controls.endsWithEmptySlot)
         slots.push_back(emptySlot);
     if (list != nullptr)
         std::copy_n(slots.begin(), std::min<std::size_t>(*number, slots.size()), list);
     *number = slots.size();
+    return CKR_OK;
+}
+
+CK_RV getSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* answer) {
+    hasSeenReader = true;
+    const CK_RV result = behind->C_GetSlotInfo(slot, answer);
+    answer->flags |= CKF_REMOVABLE_DEVICE;
+    if (controls.tokenIsAway)
+        answer->flags &= ~static_cast<CK_FLAGS>(CKF_TOKEN_PRESENT);
+    return result;
+}
+
+CK_RV getSessionInfo(CK_SESSION_HANDLE session, CK_SESSION_INFO* answer) {
+    const CallOfObject call;
+    static std::mutex mutex;
+    static CK_SESSION_INFO last;
+    const CK_RV result = behind->C_GetSessionInfo(session, answer);
+    const std::scoped_lock lock(mutex);
+    if (result == CKR_OK)
+        last = *answer;
+    else if (controls.answersFromMemory && !hasSeenReader)
+        *answer = last;
+    else
+        return result;
     return CKR_OK;
 }
 
@@ -46,6 +95,7 @@ CK_RV getTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* token) {
     const CK_RV result = behind->C_GetTokenInfo(slot, token);
     if (controls.showsOtherSerial)
         token->serialNumber[0] = '-';
+    token->flags |= controls.shownFlags;
     return result;
 }
 
@@ -64,7 +114,11 @@ CK_RV openSession(CK_SLOT_ID slot, CK_FLAGS flags, void* application, CK_NOTIFY 
 
 CK_RV logIn(CK_SESSION_HANDLE session, CK_USER_TYPE user, CK_BYTE* pin, CK_ULONG length) {
     visit();
+    static const Object object;
+    const CallOfObject call;
     ++controls.logins;
+    if (controls.failingLogins > 0 && controls.failingLogins-- > 0)
+        return CKR_GENERAL_ERROR;
     return controls.refusesPins ? CKR_PIN_INCORRECT : behind->C_Login(session, user, pin, length);
 }
 
@@ -76,6 +130,8 @@ CK_RV decryptInit(CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJECT_
 
 CK_RV sign(CK_SESSION_HANDLE session, CK_BYTE* data, CK_ULONG length, CK_BYTE* signature, CK_ULONG* room) {
     visit();
+    static const Object object;
+    const CallOfObject call;
     static std::mutex mutex;
     static std::condition_variable arrived;
     std::unique_lock lock(mutex);
@@ -102,6 +158,8 @@ bool standInFront() {
         return false;
     front = *behind;
     front.C_GetSlotList = getSlotList;
+    front.C_GetSlotInfo = getSlotInfo;
+    front.C_GetSessionInfo = getSessionInfo;
     front.C_GetTokenInfo = getTokenInfo;
     front.C_GetMechanismInfo = getMechanismInfo;
     front.C_OpenSession = openSession;
@@ -124,6 +182,7 @@ FrontControls* frontControls() {
 
 void frontPullToken() {
     controls.tokenIsAway = true;
+    hasSeenReader = false;
     for (const CK_SLOT_ID slot : slotsBehind())
         behind->C_CloseAllSessions(slot);
 }

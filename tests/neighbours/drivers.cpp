@@ -78,6 +78,31 @@ TEST_F(SharedDriver, aForkedChildOpensSessionsOfItsOwn) {
     EXPECT_EQ(front->sessions, before);
 }
 
+// They would lock it otherwise: it counts all their tries together.
+TEST_F(SharedDriver, forkedChildrenSendAChangedPinOnce) {
+    const Environment server = serverOf("p256");
+    pullToken();
+    front->tokenIsAway = false;
+    front->refusesPins = true;
+    front->logins = 0;
+    std::vector<pid_t> children;
+    for (int i = 0; i < 6; ++i) {
+        children.push_back(fork());
+        if (children.back() == 0) {
+            alarm(patienceSeconds);
+            _exit(serve(server) == ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD ? front->logins.load() : 100);
+        }
+    }
+    int logins = 0;
+    for (const pid_t child : children) {
+        int status = -1;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFEXITED(status));
+        logins += WEXITSTATUS(status);
+    }
+    EXPECT_EQ(logins, 1);
+}
+
 // The functions of GnuTLS that it takes to have it work with a token.
 class Gnutls {
 public:

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <thread>
 
+#include "peers/tokens/token.h"
 #include "process/ends.h"
 #include "support/coroutine.h"
 #include "support/process.h"
@@ -22,11 +23,14 @@ std::function<void()> farewell;
 
 // The status of a child that ends after `work`. It leaves its threads where they are.
 int endAfter(const std::function<void()>& work) {
+    const bool hadFailed = ::testing::Test::HasFailure();
     const pid_t child = fork();
     if (child == 0) {
         alarm(patienceSeconds);
         work();
-        std::exit(::testing::Test::HasFailure() ? 1 : 0);
+        if (::testing::Test::HasFailure() && !hadFailed)
+            std::_Exit(1);
+        std::exit(0);
     }
     int status = -1;
     waitpid(child, &status, 0);
@@ -300,6 +304,208 @@ TEST(Exit, eachCallLeavesOnItsOwnStack) {
                   };
               }),
               0);
+}
+
+// ---- Beside a token's driver ----
+
+// Its objects are made after the library has met libcrypto, so they are the first to go.
+class ExitWithToken : public TokenTest {
+protected:
+    void SetUp() override {
+        if (!std::filesystem::exists(ZVT_SOFTHSM))
+            GTEST_SKIP() << "There is no SoftHSM2 for this build: " ZVT_SOFTHSM;
+        SoftToken::get();
+    }
+    static const Environment& makeServer(const Settings& more = {}) {
+        return *new Environment(ZVT_SERVER_SESSION, Authority::get().trust, speaking(ZVT_PROTOCOL_TLSV13) + withKey("p256") + more);
+    }
+    static const Environment& makeClient() { return *new Environment(ZVT_CLIENT_SESSION, Authority::get().trust, speak(TLS13)); }
+};
+
+TEST_F(ExitWithToken, duringHandshakesIsClean) {
+    constexpr int pairs = 4, runs = 8;
+    for (int run = 0; run < runs; ++run) {
+        EXPECT_EQ(endAfter([&] {
+                      static std::atomic<int> handshakes{0};
+                      static const Environment &server = makeServer(), &client = makeClient();
+                      for (int pair = 0; pair < pairs; ++pair)
+                          std::thread([] { shakeHandsToTheEnd(client, server, handshakes); }).detach();
+                      while (handshakes < 4 * pairs + run)
+                          std::this_thread::yield();
+                      farewell = [] { std::_Exit(0); };
+                  }),
+                  0);
+    }
+}
+
+// Where the token has enciphered the records, libcrypto does so for the last of them.
+TEST_F(ExitWithToken, aLateHandlerCanSayGoodbyeAndCloseAll) {
+    for (const int mode : {ZVT_PKCS11_SYMMETRIC_CIPHER_OFF, ZVT_PKCS11_SYMMETRIC_CIPHER_ON}) {
+        EXPECT_EQ(
+            endAfter([&] {
+                static const auto ends = socketPair();
+                static void* environment = makeServer({{ZVT_PKCS11_ACCELERATOR_MODE, mode}}).handle;
+                static Connection& client = *new Connection(makeClient(), ends.first);
+                static void* soc = nullptr;
+                EXPECT_OK(zvt_secure_soc_open(environment, &soc));
+                EXPECT_OK(zvt_attribute_set_numeric_value(soc, ZVT_FD, ends.second));
+                std::thread peer([] { EXPECT_OK(client.handshake()); });
+                EXPECT_OK(zvt_secure_soc_init(soc));
+                peer.join();
+                farewell = [] {
+                    const int codes[] = {zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN), zvt_secure_soc_close(&soc), zvt_environment_close(&environment)};
+                    char record[3] = {};
+                    const bool isSealed = ::recv(ends.first, record, sizeof record, MSG_DONTWAIT) > 0;
+                    std::_Exit(isSealed && codes[0] + codes[1] + codes[2] == 0 ? 0 : 2);
+                };
+            }),
+            0);
+    }
+}
+
+// ---- Behind the end of libcrypto ----
+
+TEST(Exit, aLateHandlerIsToldThatNoHandshakeCanBegin) {
+    for (const int version : {ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {
+        EXPECT_EQ(endAfter([&] {
+                      static const auto ends = socketPair();
+                      static void* soc = nullptr;
+                      static const Environment& client = *new Environment(ZVT_CLIENT_SESSION, keyringOfBothEnds(), speaking(version));
+                      farewell = [] {
+                          const bool isOpen =
+                              zvt_secure_soc_open(client.handle, &soc) == 0 && zvt_attribute_set_numeric_value(soc, ZVT_FD, ends.first) == 0;
+                          const int code = zvt_secure_soc_init(soc);
+                          std::_Exit(isOpen && code == ZVT_INVALID_STATE && zvt_secure_soc_close(&soc) == 0 ? 0 : 2);
+                      };
+                  }),
+                  0);
+    }
+}
+
+TEST(Exit, aLateHandlerCanCloseATracedEnvironment) {
+    const pki::Folder folder;
+    EXPECT_EQ(endAfter([&] {
+                  static void* environment = makeEnvironment(ZVT_CLIENT_SESSION).handle;
+                  zvt_start_trace(folder.path("trace").c_str(), ~0U, ~0U);
+                  farewell = [] { std::_Exit(zvt_environment_close(&environment) == 0 ? 0 : 2); };
+              }),
+              0);
+}
+
+// ---- Beside threads that never come back ----
+
+// Java does so with the threads that come back to it while it ends.
+std::atomic<bool> isFrozen{false};
+void freeze() {
+    if (isFrozen.exchange(true))
+        return;
+    for (;;)
+        ::pause();
+}
+
+// Runs `call` on a thread that freezes in it. No other does.
+void freezeIn(void (*call)()) {
+    std::thread(call).detach();
+    while (!isFrozen)
+        std::this_thread::yield();
+}
+
+TEST(Exit, aLateHandlerCanCloseWhatAFrozenThreadHolds) {
+    EXPECT_EQ(endAfter([] {
+                  static const auto ends = socketPair();
+                  static void *soc = nullptr, *environment = nullptr;
+                  static const Environment& server = makeEnvironment(ZVT_SERVER_SESSION);
+                  environment = (new Environment(ZVT_CLIENT_SESSION, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV13), [](void* handle) {
+                                    const auto judge = [](unsigned char*, int) {
+                                        freeze();
+                                        return 0;
+                                    };
+                                    CertValidationCallbackRecord record{judge, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_RECEIVED};
+                                    EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_CERT_VALIDATION_CALLBACK, &record));
+                                }))->handle;
+                  std::thread([] { Connection(server, ends.first).handshake(); }).detach();
+                  EXPECT_OK(zvt_secure_soc_open(environment, &soc));
+                  EXPECT_OK(zvt_attribute_set_numeric_value(soc, ZVT_FD, ends.second));
+                  freezeIn([] { zvt_secure_soc_init(soc); });
+                  farewell = [] {
+                      const bool areTold =
+                          zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN) == ZVT_ERROR_TIMEOUT && zvt_secure_soc_close(&soc) == ZVT_ERROR_TIMEOUT;
+                      std::_Exit(areTold && zvt_environment_close(&environment) == 0 ? 0 : 2);
+                  };
+              }),
+              0);
+}
+
+// A goodbye would wait for the record that is under way.
+TEST(Exit, aLateHandlerDoesNotWaitForAFrozenWriter) {
+    EXPECT_EQ(endAfter([] {
+                  static const auto ends = socketPair();
+                  static std::atomic<bool> isConnected{false};
+                  static Connection &near = *new Connection(makeEnvironment(ZVT_CLIENT_SESSION), ends.first),
+                                    &far = *new Connection(makeEnvironment(ZVT_SERVER_SESSION), ends.second);
+                  IoCallbackRecord transport{};
+                  transport.ioWrite = [](int fd, char* buffer, int length, void*) {
+                      if (isConnected)
+                          freeze();
+                      return static_cast<int>(::send(fd, buffer, static_cast<std::size_t>(length), MSG_NOSIGNAL));
+                  };
+                  EXPECT_OK(zvt_attribute_set_callback(near.handle, ZVT_IO_CALLBACK, &transport));
+                  std::thread peer([] { EXPECT_OK(far.handshake()); });
+                  EXPECT_OK(near.handshake());
+                  peer.join();
+                  isConnected = true;
+                  freezeIn([] { zvt_secure_soc_misc(near.handle, ZVT_SOC_RENEGOTIATE); });
+                  farewell = [] {
+                      near.shutdown();
+                      std::_Exit(zvt_secure_soc_close(&near.handle) == 0 ? 0 : 2);
+                  };
+              }),
+              0);
+}
+
+TEST(Exit, aLateHandlerCanCloseTheEnvironmentOfAFrozenHook) {
+    for (const int id : {ZVT_TRACE_HOOK, ZVT_YCAP_CALLBACK}) {
+        EXPECT_EQ(endAfter([&] {
+                      static void* environment = nullptr;
+                      makeEnvironment(ZVT_CLIENT_SESSION);
+                      EXPECT_OK(zvt_environment_open(&environment));
+                      EXPECT_OK(zvt_attribute_set_callback(environment, id, reinterpret_cast<void*>(freeze)));
+                      zvt_start_trace(nullptr, ~0U, ~0U);
+                      freezeIn([] {
+                          void* other = environment;
+                          zvt_environment_misc(&other, ZVT_ENV_UNEXPECTED_FAILURE);
+                      });
+                      farewell = [] { std::_Exit(zvt_environment_close(&environment) == 0 ? 0 : 2); };
+                  }),
+                  0);
+    }
+}
+
+// Python ends its daemon threads in this way, shortly before exit(). The other functions of the application are tried in moments.cpp.
+TEST(Exit, threadsThatEndInAHookStayThere) {
+    for (const int id : {ZVT_TRACE_HOOK, ZVT_YCAP_CALLBACK, ZVT_ENVIRONMENT_CLOSE_CALLBACK}) {
+        EXPECT_EQ(endAfter([&] {
+                      static void* environment = nullptr;
+                      static std::atomic<bool> isInside{false};
+                      void (*const leave)() = [] {
+                          isInside = true;
+                          pthread_exit(nullptr);
+                      };
+                      EXPECT_OK(zvt_environment_open(&environment));
+                      EXPECT_OK(zvt_attribute_set_callback(environment, id, reinterpret_cast<void*>(leave)));
+                      zvt_start_trace(nullptr, ~0U, ~0U);
+                      std::thread([] {
+                          void* other = environment;
+                          zvt_environment_misc(&other, ZVT_ENV_UNEXPECTED_FAILURE);
+                          zvt_environment_close(&other);
+                      }).detach();
+                      while (!isInside)
+                          std::this_thread::yield();
+                      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // for the stack to be unwound
+                      farewell = [] { std::_Exit(0); };
+                  }),
+                  0);
+    }
 }
 
 }  // namespace

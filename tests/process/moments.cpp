@@ -1,7 +1,8 @@
 // A connection and its environment are closed at every moment of their life: once for each call of an application's function, while that call still
-// lasts and other threads use the connection. From then on the peer is silent.
+// lasts and other threads use the connection. From then on the peer is silent. And at each such moment, the thread that has called ends itself.
 
 #include <poll.h>
+#include <sys/wait.h>
 
 #include <atomic>
 #include <semaphore>
@@ -64,6 +65,7 @@ public:
 
     std::atomic<bool> isClosing{false}, isClosed{false}, isOver{false};
     std::atomic<int> callsAfterClose{0}, lateCalls{0};
+    bool endsThread = false;
 
 private:
     const int d_moment;
@@ -80,6 +82,8 @@ private:
             ++callsAfterClose;
         if (d_calls++ == d_moment) {
             startClose();
+            if (endsThread)
+                pthread_exit(nullptr);
             std::this_thread::sleep_for(std::chrono::milliseconds(2));  // for the close to begin
         }
     }
@@ -331,6 +335,35 @@ protected:
         return stage.hasCome();
     }
     bool isDatagram() const { return scene.version == ZVT_PROTOCOL_DTLSV12; }
+
+    // The same conversation, in a process of its own. Answers its status: 0 as long as there is such a moment, then an exit with 1.
+    int endThreadAt(int moment) const {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(patienceSeconds);
+            Stage& stage = *new Stage(moment, scene.key);
+            stage.endsThread = true;
+            int sockets[2];
+            void* own = nullptr;
+            if (socketpair(AF_UNIX, isDatagram() ? SOCK_DGRAM : SOCK_STREAM, 0, sockets) != 0 || zvt_secure_soc_open(openEnvironment(), &own) != 0 ||
+                zvt_attribute_set_numeric_value(own, ZVT_FD, sockets[1]) != 0)
+                std::_Exit(2);
+            Connection& peer = *new Connection(peers, sockets[0]);
+            DtlsIoCallbackRecord datagrams{ZVT_DTLS_IO_VERSION, readOfPeer, writeOfPeer};
+            zvt_attribute_set_callback(peer.handle, ZVT_DTLS_IO_CALLBACK, &datagrams);
+            std::thread([&] { End{peer.handle}.converse(scene.isServer); }).detach();
+            std::thread([&] {
+                End{own}.converse(!scene.isServer);
+                stage.startClose();
+            }).detach();
+            const bool isInTime = stage.awaitStart();
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // for the stack to be unwound
+            std::_Exit(!isInTime ? 3 : stage.hasCome() ? 0 : 1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        return status;
+    }
 };
 
 INSTANTIATE_TEST_SUITE_P(Of, Closes,
@@ -351,6 +384,23 @@ TEST_P(Closes, ComeThroughAtEveryMoment) {
     int moment = 0;
     while (closeAt(moment) && !HasFailure())
         ++moment;
+    EXPECT_GE(moment, fewest);
+}
+
+class ThreadEnds : public Closes {};
+INSTANTIATE_TEST_SUITE_P(Of, ThreadEnds,
+                         ::testing::Values(Scene{"AServerWithWorkers", ZVT_PROTOCOL_TLSV13, true, true, Way::connectionFirst},
+                                           Scene{"ADTLSServer", ZVT_PROTOCOL_DTLSV12, true, false, Way::connectionFirst},
+                                           Scene{"AClient", ZVT_PROTOCOL_TLSV12, false, false, Way::connectionFirst}),
+                         ::testing::PrintToStringParamName());
+
+// As Python does with those that come back to it while it ends.
+TEST_P(ThreadEnds, ComeThroughAtEveryMoment) {
+    constexpr int fewest = 10;
+    int moment = 0, status = 0;
+    while ((status = endThreadAt(moment)) == 0)
+        ++moment;
+    EXPECT_EQ(status, 1 << 8) << moment;
     EXPECT_GE(moment, fewest);
 }
 

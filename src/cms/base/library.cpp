@@ -5,6 +5,7 @@
 #include <openssl/err.h>
 #include <openssl/evp.h>
 
+#include <atomic>
 #include <memory>
 #include <new>
 
@@ -18,6 +19,7 @@ ZVTLibraryExtension::ZVTLibraryExtension(void (*load)(OSSL_LIB_CTX*)) : d_previo
 namespace {
 
 constexpr char defaultRelay[] = "zvt-default";
+constinit std::atomic<bool> isLibcryptoGone{false};
 using Library = std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)>;
 
 }  // namespace
@@ -25,6 +27,7 @@ using Library = std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)>;
 OSSL_PROVIDER* defaultProvider() {
     static OSSL_PROVIDER* const provider = [] {
         OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS, nullptr);  // this registers its exit handler, which has to run after ours
+        OPENSSL_atexit([] { isLibcryptoGone = true; });
         ZVTPresence::registerExitHandler();
         Library library(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
         OSSL_PROVIDER* const loaded = library ? OSSL_PROVIDER_load(library.get(), "default") : nullptr;
@@ -34,6 +37,10 @@ OSSL_PROVIDER* defaultProvider() {
         return loaded;
     }();
     return provider;
+}
+
+bool hasLibcryptoGone() {
+    return isLibcryptoGone.load(std::memory_order_relaxed);
 }
 
 OSSL_LIB_CTX* cryptoLibrary() {

@@ -11,6 +11,9 @@ typedef struct ossl_provider_st OSSL_PROVIDER;
 OSSL_LIB_CTX* cryptoLibrary();
 OSSL_PROVIDER* defaultProvider();  // the one that works for it
 
+// At the end of the process, late exit handlers find libcrypto gone. What has been set up before still works there, but nothing new can be had.
+bool hasLibcryptoGone();
+
 // A public key out of a SubjectPublicKeyInfo. Unlike d2i_PUBKEY_ex and d2i_X509, this asks no engine first. Null when no provider reads it.
 EVP_PKEY* readPublicKey(OSSL_LIB_CTX* library, const unsigned char* der, std::size_t length);
 

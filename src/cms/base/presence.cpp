@@ -107,6 +107,10 @@ void turnTo(Place& place, ZVTPresence::Kind kind, ZVTMutex* kept) {
 void stopOthers() {
     constexpr auto patience = 2s;
     constexpr auto endOfLibcrypto = 2s;  // ample: it takes some milliseconds, but other exit handlers may come first
+    if (isEnder) {
+        endOfStop = (Clock::now() + endOfLibcrypto).time_since_epoch();
+        return;
+    }
     isEnder = true;
     endOfStop = Clock::duration::max();  // a parent may have come this far before its fork
     isEnding = true;                     // also for threads that have yet to come
@@ -144,10 +148,24 @@ ZVTPresence::~ZVTPresence() {
     turnTo(place, d_before.kind, d_kept);
 }
 
+void ZVTPresence::stay() {
+    getPlace().kind = waiting;
+    for (;;)
+        pause();
+}
+
+void ZVTPresence::stopUnlessEnder(ZVTMutex* kept) {
+    stop(getPlace(), kept);
+}
+
 void ZVTPresence::registerExitHandler() {
     std::atexit(stopOthers);
 }
 
 bool ZVTPresence::isProcessEnding() {
     return isEnding.load(std::memory_order_relaxed);
+}
+
+bool ZVTPresence::isEndedHere() {
+    return isProcessEnding() && isEnder;
 }

@@ -2,6 +2,11 @@
 
 #include <setjmp.h>
 
+#include <cxxabi.h>
+
+#include <exception>
+#include <type_traits>
+
 #include "cms/base/mutex.h"
 
 // exit() has libcrypto free what other threads may still be using. So the library has an exit handler that runs before libcrypto's: from then on no
@@ -10,6 +15,9 @@
 // application that it holds: so after a while it leaves the library, by its way out.
 //
 // Stopping is safe only where a thread holds no lock. So a callback that is called under a lock counts as work, and so do calls out of it.
+//
+// A token's driver has its own objects, which are often younger than the first use of libcrypto, and so go before it. Therefore the handler is
+// registered anew behind each driver, and the first one to run does all the work.
 class ZVTPresence {
 public:
     enum Kind : bool { waiting, working };
@@ -23,10 +31,56 @@ public:
     ZVTPresence(const ZVTPresence&) = delete;
     ZVTPresence& operator=(const ZVTPresence&) = delete;
 
-    static void registerExitHandler();  // after that of libcrypto
+    // Each function of the application is called through this. When another thread ends the process, the function may be gone, or a whole interpreter
+    // behind it: this one stops here, and gives `kept` back.
+    template <class Call>
+    static auto callOut(Call&& call, ZVTMutex* kept = nullptr) {
+        if (isProcessEnding()) [[unlikely]]
+            stopUnlessEnder(kept);
+        return callHook(call);
+    }
+    // The same for hooks, which are called at any place, under locks too. What ends a thread there (pthread_exit, or Python at its own end) unwinds
+    // the stack, which neither libcrypto nor a half-written record survives, and whoever catches that ends the process. So the thread stays for good.
+    template <class Call>
+    static auto callHook(Call&& call) {
+        if (std::current_exception()) [[unlikely]]
+            return callInsideHandler(call);
+        try {
+            return call();
+        } catch (const abi::__forced_unwind&) {
+            stay();
+        }
+    }
+
+    static void registerExitHandler();  // after that of libcrypto, and after each driver of tokens
     static bool isProcessEnding();
+    static bool isEndedHere();  // by this thread, the only one that still works in the library
 
 private:
+    // Who handles an exception may catch no such unwinding. There it is known by what it is not.
+    template <class Call>
+    static auto callInsideHandler(Call&& call) {
+        struct Guard {
+            const int thrown = std::uncaught_exceptions();
+            bool isOver = false;
+            ~Guard() {
+                if (!isOver && std::uncaught_exceptions() == thrown)
+                    stay();
+            }
+        } guard;
+        if constexpr (std::is_void_v<decltype(call())>) {
+            call();
+            guard.isOver = true;
+        } else {
+            const auto result = call();
+            guard.isOver = true;
+            return result;
+        }
+    }
+
+    [[noreturn]] static void stay();
+    static void stopUnlessEnder(ZVTMutex* kept);
+
     ZVTMutex* const d_kept;
     struct {
         Kind kind;

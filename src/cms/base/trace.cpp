@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +14,7 @@
 
 #include "cms/base/agent.h"
 #include "cms/base/clock.h"
+#include "cms/base/presence.h"
 #include "cms/base/process.h"
 #include "cms/base/tracefile.h"
 
@@ -23,10 +25,12 @@ template <class Agent>
 class AgentGate {
 public:
     void set(Agent* agent) {
+        const ZVTPresence presence(ZVTPresence::waiting);  // ends without the lock
         std::unique_lock lock(d_mutex);
         awaitLeaving(std::exchange(d_current, agent), lock);
     }
     void remove(const Agent* agent) {
+        const ZVTPresence presence(ZVTPresence::waiting);
         std::unique_lock lock(d_mutex);
         if (d_current == agent)
             d_current = nullptr;
@@ -74,12 +78,14 @@ private:
         if (std::condition_variable* const left = d_left.find())
             left->notify_all();
     }
+    // At the end of the process, who is inside may never come back.
     void awaitLeaving(const Agent* agent, std::unique_lock<std::mutex>& lock) {
+        constexpr std::chrono::seconds longestSleep{1};
         if (t_visited == agent)
             leave();
         const auto isInside = [&](const Visitor& each) { return each.agent == agent && each.thread; };
-        while (std::ranges::any_of(d_visitors, isInside))
-            d_left.get().wait(lock);
+        while (!ZVTPresence::isProcessEnding() && std::ranges::any_of(d_visitors, isInside))
+            d_left.get().wait_for(lock, longestSleep);
     }
 };
 template <class Agent>

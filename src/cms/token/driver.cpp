@@ -4,6 +4,9 @@
 
 #include <map>
 #include <mutex>
+#include <set>
+
+#include "cms/base/presence.h"
 
 namespace {
 
@@ -20,18 +23,25 @@ const CK_FUNCTION_LIST* loadDriver(const ZVTString& path) {
     return functions;
 }
 
+struct KnownDrivers {
+    std::mutex lock;
+    std::map<const CK_FUNCTION_LIST*, bool> areShared;  // the drivers that the library has initialised
+    std::set<std::pair<const CK_FUNCTION_LIST*, ZVTPKCS11Driver::Use>> uses;
+};
+
+KnownDrivers& knownDrivers() {
+    static auto& known = *new zvtPerProcess<KnownDrivers>([] { return KnownDrivers(); });  // never destroyed: threads may outlive the statics
+    return known.get();
+}
+
 int errorOfDriver(CK_RV result) {
     if (meansTokenIsGone(result))
         return ZVTError::noToken;
+    if (isAboutPin(result))
+        return ZVTError::pinRefused;
     switch (result) {
         case CKR_USER_NOT_LOGGED_IN:
             return ZVTError::loginNeeded;
-        case CKR_PIN_INCORRECT:
-        case CKR_PIN_INVALID:
-        case CKR_PIN_LEN_RANGE:
-        case CKR_PIN_EXPIRED:
-        case CKR_PIN_LOCKED:
-            return ZVTError::pinRefused;
         case CKR_DEVICE_ERROR:
             return ZVTError::tokenBroken;
         default:
@@ -45,14 +55,15 @@ ZVTPKCS11Driver::ZVTPKCS11Driver(const ZVTString& path) : d_functions(loadDriver
     initialise();
 }
 
+void ZVTPKCS11Driver::demandRunningProcess() {
+    if (ZVTPresence::isProcessEnding())
+        throwError<ZVTPKCS11Exception>(ZVTError::noToken, "The process is ending");
+}
+
 // PKCS#11 wants each process to do this for itself, also a child whose parent has done it.
 void ZVTPKCS11Driver::initialise() const {
-    struct Known {
-        std::mutex lock;
-        std::map<const CK_FUNCTION_LIST*, bool> areShared;  // the drivers that the library has initialised
-    };
-    static auto& knownDrivers = *new zvtPerProcess<Known>([] { return Known(); });  // never destroyed: threads may outlive the statics
-    Known& known = knownDrivers.get();
+    demandRunningProcess();
+    KnownDrivers& known = knownDrivers();
     const std::scoped_lock guard(known.lock);
     CK_INFO info{};
     const std::uint64_t process = zvt_getProcessMark();
@@ -68,6 +79,15 @@ void ZVTPKCS11Driver::initialise() const {
         driver->second = true;
     d_isShared = driver->second;
     d_process = process;
+    if (known.uses.emplace(d_functions, Use::initialisation).second)
+        ZVTPresence::registerExitHandler();
+}
+
+void ZVTPKCS11Driver::noteUse(Use use) const {
+    KnownDrivers& known = knownDrivers();
+    const std::scoped_lock guard(known.lock);
+    if (known.uses.emplace(d_functions, use).second)
+        ZVTPresence::registerExitHandler();
 }
 
 std::vector<CK_SLOT_ID> ZVTPKCS11Driver::getSlots() const {
@@ -84,6 +104,11 @@ std::vector<CK_SLOT_ID> ZVTPKCS11Driver::getSlots() const {
 bool meansTokenIsGone(CK_RV result) {
     return result == CKR_TOKEN_NOT_PRESENT || result == CKR_DEVICE_REMOVED || result == CKR_SLOT_ID_INVALID || result == CKR_SESSION_CLOSED ||
            result == CKR_SESSION_HANDLE_INVALID || result == CKR_CRYPTOKI_NOT_INITIALIZED;
+}
+
+bool isAboutPin(CK_RV result) {
+    return result == CKR_PIN_INCORRECT || result == CKR_PIN_INVALID || result == CKR_PIN_LEN_RANGE || result == CKR_PIN_EXPIRED ||
+           result == CKR_PIN_LOCKED;
 }
 
 void checkDriver(CK_RV result, const char* call, const char* file, int line) {

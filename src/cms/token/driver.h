@@ -19,9 +19,15 @@ public:
     ZVTPKCS11Driver(const ZVTPKCS11Driver&) = delete;
     ZVTPKCS11Driver& operator=(const ZVTPKCS11Driver&) = delete;
 
+    // At the end of the process a driver's objects may go before those that use it. From then on there is no token.
+    static void demandRunningProcess();
+
     const CK_FUNCTION_LIST* functions() const { return d_functions; }
     void initialise() const;  // again, where that is needed
     bool isShared() const { return d_isShared; }
+    // Some drivers make their objects only when they are first used for something. So the exit handler goes behind these too, once for each.
+    enum class Use { initialisation, login, key };
+    void noteUse(Use use) const;
     std::vector<CK_SLOT_ID> getSlots() const;  // empty ones too
 
 private:
@@ -31,6 +37,7 @@ private:
 };
 
 bool meansTokenIsGone(CK_RV result);
+bool isAboutPin(CK_RV result);  // which the token has refused
 // Throws a ZVTPKCS11Exception unless the call has succeeded.
 void checkDriver(CK_RV result, const char* call, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 

@@ -1,12 +1,23 @@
 #include "cms/token/session.h"
 
+#include <sys/mman.h>
+
+#include <cerrno>
+#include <new>
+#include <thread>
 #include <tuple>
 #include <utility>
+
+#include "cms/base/presence.h"
 
 namespace {
 
 std::pair<ZVTString, ZVTString> identityOf(const CK_TOKEN_INFO& token) {
     return {unpadded(token.label), unpadded(token.serialNumber)};
+}
+
+std::int64_t steadyMilliseconds() {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
 struct KnownTokens {
@@ -42,16 +53,17 @@ ZVTPKCS11SessionPool::ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driv
 ZVTPKCS11SessionPool::~ZVTPKCS11SessionPool() {
     Pool* const own = d_pool.find();
     while (own != nullptr && !own->idle.empty()) {
-        if (isAlive(own->idle.front()))
+        if (!ZVTPresence::isProcessEnding() && isAlive(own->idle.front()))  // the driver's objects may have gone
             d_functions.C_CloseSession(own->idle.front().handle);
         own->idle.pop_front();
     }
     forgetPin();
 }
 
-ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::take(Pool& pool) {
+ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::take(Pool& pool, bool isForKey) {
+    ZVTPKCS11Driver::demandRunningProcess();
     for (;;) {
-        Sessions session = takeIdleOrOpen(pool);
+        Sessions session = takeIdleOrOpen(pool, isForKey);
         if (isAlive(session.front()))
             return session;
         const bool wasUsed = session.front().wasUsed;
@@ -62,13 +74,23 @@ ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::take(Pool& pool) {
     }
 }
 
-ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool) {
+ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool, bool isForKey) {
+    const auto start = std::chrono::steady_clock::now();
     std::unique_lock lock(pool.lock);
     while (pool.idle.empty()) {
+        // Some drivers keep only half a card when they are asked for it while it slips in. So a busy server looks no more than once a second.
+        constexpr unsigned quickSearches = 3;
+        const bool isTooSoon = isForKey && pool.vainSearches >= quickSearches && start < pool.searchedInVain + std::chrono::seconds(1);
+        if (isTooSoon || pool.searchedInVain > start)
+            throwError<ZVTPKCS11Exception>(ZVTError::noToken, "Others have just looked for the token in vain: " + getLabel());
         d_driver->initialise();
         Sessions fresh(1);
         Open& session = fresh.front();
+        pool.searchedInVain = std::chrono::steady_clock::now();
+        pool.vainSearches += isForKey;
         session.slot = findSlot();
+        pool.searchedInVain = {};
+        pool.vainSearches = 0;
         const CK_RV result = d_functions.C_OpenSession(session.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session.handle);
         if (result == CKR_SESSION_COUNT && pool.lent != 0) {  // cards have few sessions
             pool.givenBack.wait(lock);
@@ -107,13 +129,20 @@ bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
         if (d_functions.C_DigestFinal(session.handle, digest, &length) == CKR_OPERATION_NOT_INITIALIZED)
             return false;
     }
+    // Some drivers look at their reader only when they are asked for the slot, and answer the rest from memory.
+    constexpr CK_FLAGS removable = CKF_REMOVABLE_DEVICE, present = CKF_TOKEN_PRESENT;
+    CK_SLOT_INFO slot{};
     CK_SESSION_INFO state{};
-    if (d_functions.C_GetSessionInfo(session.handle, &state) != CKR_OK) {
+    const bool isThere = d_functions.C_GetSlotInfo(session.slot, &slot) == CKR_OK && (slot.flags & (removable | present)) != removable;
+    const bool isKnown = d_functions.C_GetSessionInfo(session.handle, &state) == CKR_OK;
+    if (isKnown && state.slotID != session.slot)
+        return false;  // the handle is somebody else's by now
+    if (!isThere || !isKnown) {
         d_functions.C_CloseSession(session.handle);
         return false;
     }
     session.isLoggedIn = state.state == CKS_RO_USER_FUNCTIONS || state.state == CKS_RW_USER_FUNCTIONS;
-    return state.slotID == session.slot;  // else the handle is somebody else's by now
+    return true;
 }
 
 bool ZVTPKCS11SessionPool::isIn(CK_SLOT_ID slot) const {
@@ -122,9 +151,10 @@ bool ZVTPKCS11SessionPool::isIn(CK_SLOT_ID slot) const {
 }
 
 CK_SLOT_ID ZVTPKCS11SessionPool::findSlot() const {
+    const std::vector<CK_SLOT_ID> slots = d_driver->getSlots();  // first, as this also makes a driver find its readers again
     if (isIn(d_firstSlot))
         return d_firstSlot;
-    for (const CK_SLOT_ID slot : d_driver->getSlots()) {
+    for (const CK_SLOT_ID slot : slots) {
         if (isIn(slot))
             return slot;
     }
@@ -133,12 +163,66 @@ CK_SLOT_ID ZVTPKCS11SessionPool::findSlot() const {
 
 // ---- The login ----
 
+ZVTPKCS11LoginTurn::ZVTPKCS11LoginTurn()
+    : d_shared([] {
+          void* const memory = mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+          if (memory == MAP_FAILED)
+              throw std::bad_alloc();
+          return new (memory) Shared{};
+      }()) {
+    pthread_mutexattr_t attributes;
+    pthread_mutexattr_init(&attributes);
+    pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
+    pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
+    pthread_mutex_init(&d_shared->mutex, &attributes);
+    pthread_mutexattr_destroy(&attributes);
+}
+
+ZVTPKCS11LoginTurn::~ZVTPKCS11LoginTurn() {
+    munmap(d_shared, sizeof *d_shared);  // the mutex may still serve other processes
+}
+
+// Another process may have ended in the middle of its login, or have been stopped there.
+void ZVTPKCS11LoginTurn::lock() {
+    constexpr std::chrono::seconds longestLogin{60};  // somebody may type the PIN on the reader's keypad
+    const auto end = std::chrono::steady_clock::now() + longestLogin;
+    int result = 0;
+    while ((result = pthread_mutex_trylock(&d_shared->mutex)) == EBUSY && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    if (result == EOWNERDEAD)
+        pthread_mutex_consistent(&d_shared->mutex);
+    else if (result != 0)
+        throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "Another login does not end");
+}
+
+void ZVTPKCS11LoginTurn::unlock() {
+    pthread_mutex_unlock(&d_shared->mutex);
+}
+
+void ZVTPKCS11LoginTurn::doubt(std::uint32_t pin) {
+    constexpr int pause = 1000;  // a token that is waking up needs some time
+    if (d_shared->doubted == pin)
+        refuse(pin);
+    d_shared->doubted = pin;
+    d_shared->nextTry = steadyMilliseconds() + pause;
+}
+
+bool ZVTPKCS11LoginTurn::mayTry(std::uint32_t pin) const {
+    return d_shared->doubted != pin || steadyMilliseconds() >= d_shared->nextTry;
+}
+
 void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin) {
+    {
+        Pool& pool = d_pool.get();
+        const std::scoped_lock lock(pool.lock);
+        pool.vainSearches = 0;  // somebody has just seen the token
+        pool.searchedInVain = {};
+    }
     const ZVTBuffer clear = pin.getPassword();
     if (clear.empty() && (d_tokenFlags & CKF_LOGIN_REQUIRED) == 0)
         return;
     const ZVTPKCS11Session session(*this);
-    const std::scoped_lock lock(session.d_own.loginLock);
+    const std::scoped_lock turn(d_turn);
     const Pin* const known = d_pin;
     const CK_RV result = sendPin(session.d_open.front(), clear);
     if (result == CKR_USER_ALREADY_LOGGED_IN) {
@@ -146,18 +230,19 @@ void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin)
         if (isProven && !equalInConstantTime(known->text.getPassword(), clear))
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token is logged in with another PIN");
         if (keepsPin)
-            keepPin(clear, isProven);  // for the day when it comes back without the other's login
+            keepPin(clear, isProven, d_turn.numberPin());  // for the day when it comes back without the other's login
         return;
     }
     checkDriver(result, "C_Login");
     if (keepsPin || known != nullptr)
-        keepPin(clear, true);
+        keepPin(clear, true, d_turn.numberPin());
 }
 
-void ZVTPKCS11SessionPool::keepPin(ZVTASNCBuffer pin, bool isProven) {
+void ZVTPKCS11SessionPool::keepPin(ZVTASNCBuffer pin, bool isProven, std::uint32_t number) {
     auto fresh = std::make_unique<Pin>();
     fresh->text.setPassword(pin);
     fresh->isProven = isProven;
+    fresh->number = number;
     delete d_pin.exchange(fresh.release());
 }
 
@@ -165,25 +250,50 @@ void ZVTPKCS11SessionPool::forgetPin() {
     delete d_pin.exchange(nullptr);
 }
 
-// A token that was away has forgotten the login. A PIN that fails now is dropped, whatever the driver calls the failure: tokens lock.
+// A token that was away has forgotten the login, and a forked child has none.
 void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
     if (session.isLoggedIn)
         return;
-    const std::scoped_lock lock(d_pool.get().loginLock);
+    const std::scoped_lock turn(d_turn);
     const Pin* const known = d_pin;
     if (known == nullptr) {
         if ((d_tokenFlags & CKF_LOGIN_REQUIRED) == 0)
             return;
         throwError<ZVTPKCS11Exception>(ZVTError::loginNeeded, "The token needs its PIN: " + getLabel());
     }
-    const CK_RV result = sendPin(session, known->text.getPassword());
-    if (result == CKR_USER_ALREADY_LOGGED_IN)
-        return;
-    if (result == CKR_OK)
-        keepPin(known->text.getPassword(), true);
-    else if (!meansTokenIsGone(result))
+    if (!d_turn.mayTry(known->number))
+        throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The last login has just failed: " + getLabel());
+    const CK_RV result = repeatPin(session, *known);
+    if (result == CKR_OK && !known->isProven)
+        keepPin(known->text.getPassword(), true, known->number);
+    else if (d_turn.isRefused(known->number))
         forgetPin();
-    checkDriver(result, "C_Login");
+    if (result != CKR_USER_ALREADY_LOGGED_IN)
+        checkDriver(result, "C_Login");
+}
+
+// Tokens lock, so a PIN is given up when one of them has refused it, in this process or another, and the last try is left to people.
+CK_RV ZVTPKCS11SessionPool::repeatPin(const Open& session, const Pin& pin) {
+    constexpr CK_FLAGS lastTry = CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED;
+    if (d_turn.isRefused(pin.number))
+        return CKR_PIN_INCORRECT;
+    const ZVTBuffer clear = pin.text.getPassword();
+    CK_TOKEN_INFO token{};
+    if (!clear.empty() && d_functions.C_GetTokenInfo(session.slot, &token) == CKR_OK && (token.flags & lastTry) != 0)
+        return CKR_PIN_LOCKED;
+    const CK_RV result = sendPin(session, clear);
+    if (result == CKR_USER_PIN_NOT_INITIALIZED)  // it had one: the driver has seen only half of the token so far
+        return CKR_TOKEN_NOT_PRESENT;
+    if (result == CKR_OK || result == CKR_USER_ALREADY_LOGGED_IN)
+        d_turn.trust();
+    else if (isAboutPin(result))
+        d_turn.refuse(pin.number);
+    else if (!meansTokenIsGone(result) && d_functions.C_GetTokenInfo(session.slot, &token) == CKR_OK) {  // else it has gone during the login
+        if ((token.flags & (CKF_USER_PIN_COUNT_LOW | lastTry)) != 0)
+            d_turn.refuse(pin.number);
+        d_turn.doubt(pin.number);
+    }
+    return result;
 }
 
 // Without a PIN, a reader with a keypad asks for it. Any other would count a failed try, so it is not asked.
@@ -192,12 +302,14 @@ CK_RV ZVTPKCS11SessionPool::sendPin(const Open& session, ZVTASNCBuffer pin) cons
         return CKR_PIN_LEN_RANGE;
     if (!isIn(session.slot))  // the handle of a dead session may have been given out again, for the token that has taken the slot
         return CKR_TOKEN_NOT_PRESENT;
-    return d_functions.C_Login(session.handle, CKU_USER, pin.empty() ? nullptr : driverInput(pin), pin.getLength());
+    const CK_RV result = d_functions.C_Login(session.handle, CKU_USER, pin.empty() ? nullptr : driverInput(pin), pin.getLength());
+    d_driver->noteUse(ZVTPKCS11Driver::Use::login);
+    return result;
 }
 
 // ---- One session ----
 
-ZVTPKCS11Session::ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login) : ZVTPKCS11Session(pool) {
+ZVTPKCS11Session::ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login) : ZVTPKCS11Session(pool, login == Login::needed) {
     if (login == Login::needed)
         pool.restoreLogin(d_open.front());
 }
@@ -245,5 +357,9 @@ CK_RV ZVTPKCS11Session::finish(CK_C_Sign operation, ZVTASNCBuffer input, ZVTBuff
     CK_ULONG length = output.getLength();
     const CK_RV result = operation(handle(), driverInput(input), input.getLength(), output.getValue(), &length);
     output.truncate(static_cast<unsigned>(std::min<CK_ULONG>(length, output.getLength())));
+    if (!d_pool.d_hasUsedKey.load(std::memory_order_relaxed)) {
+        d_pool.d_driver->noteUse(ZVTPKCS11Driver::Use::key);
+        d_pool.d_hasUsedKey = true;
+    }
     return result;
 }

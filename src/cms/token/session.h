@@ -1,6 +1,10 @@
 #pragma once
 
+#include <pthread.h>
+
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <map>
@@ -12,6 +16,35 @@
 // What finds an object again. Its handle would not: a token that has been away gives out new ones.
 struct ZVTPKCS11ObjectName {
     ZVTBuffer id, label;
+};
+
+// Lets the threads of a process log in to a token one by one, and those of its children too: the token counts all their failures together, and locks.
+// So it lies in memory that a fork shares. All but the first two functions are for the holder.
+class ZVTPKCS11LoginTurn {
+public:
+    ZVTPKCS11LoginTurn();
+    ~ZVTPKCS11LoginTurn();
+    ZVTPKCS11LoginTurn(const ZVTPKCS11LoginTurn&) = delete;
+    ZVTPKCS11LoginTurn& operator=(const ZVTPKCS11LoginTurn&) = delete;
+
+    void lock();
+    void unlock();
+
+    std::uint32_t numberPin() { return ++d_shared->newest; }  // the number goes with the PIN, into the children too
+    bool isRefused(std::uint32_t pin) const { return pin <= d_shared->refused; }
+    void refuse(std::uint32_t pin) { d_shared->refused = std::max(d_shared->refused, pin); }
+    // Of a failure that says nothing about the PIN. It may have cost a try all the same, so there is only one more, after a pause.
+    void doubt(std::uint32_t pin);
+    bool mayTry(std::uint32_t pin) const;
+    void trust() { d_shared->doubted = 0; }
+
+private:
+    struct Shared {
+        pthread_mutex_t mutex;
+        std::uint32_t newest, refused, doubted;
+        std::int64_t nextTry;  // milliseconds of the steady clock, which all processes share
+    };
+    Shared* const d_shared;
 };
 
 // The sessions with one token, and its login. A login holds for the whole process, so all environments share this object.
@@ -51,25 +84,30 @@ private:
         std::condition_variable givenBack;
         Sessions idle;
         unsigned lent = 0;
-        std::mutex loginLock;
+        std::chrono::steady_clock::time_point searchedInVain;  // when the last such search began
+        unsigned vainSearches = 0;                             // in a row
     };
+    std::atomic<bool> d_hasUsedKey{false};
     zvtPerProcess<Pool> d_pool{[] { return Pool(); }};
 
     struct Pin {
         ZVTPasswordEncryptor text;  // never one that the token has refused
         bool isProven = false;      // a token that is logged in does not look at a PIN
+        std::uint32_t number = 0;
     };
+    ZVTPKCS11LoginTurn d_turn;
     std::atomic<const Pin*> d_pin{nullptr};  // replaced as a whole, so that a child never finds half of it
 
-    Sessions take(Pool& pool);
+    Sessions take(Pool& pool, bool isForKey);
     static void giveBack(Pool& pool, Sessions& session) noexcept;
-    Sessions takeIdleOrOpen(Pool& pool);
+    Sessions takeIdleOrOpen(Pool& pool, bool isForKey);
     void mark(Open& session) const;
     bool isAlive(Open& session) const;
     bool isIn(CK_SLOT_ID slot) const;
     CK_SLOT_ID findSlot() const;
     void restoreLogin(Open& session);
-    void keepPin(ZVTASNCBuffer pin, bool isProven);
+    CK_RV repeatPin(const Open& session, const Pin& pin);
+    void keepPin(ZVTASNCBuffer pin, bool isProven, std::uint32_t number);
     void forgetPin();
     CK_RV sendPin(const Open& session, ZVTASNCBuffer pin) const;
 };
@@ -98,7 +136,8 @@ public:
 
 private:
     friend class ZVTPKCS11SessionPool;
-    explicit ZVTPKCS11Session(ZVTPKCS11SessionPool& pool) : d_pool(pool), d_own(pool.d_pool.get()), d_open(pool.take(d_own)) {}
+    explicit ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, bool isForKey = false)
+        : d_pool(pool), d_own(pool.d_pool.get()), d_open(pool.take(d_own, isForKey)) {}
 
     ZVTPKCS11SessionPool& d_pool;
     ZVTPKCS11SessionPool::Pool& d_own;

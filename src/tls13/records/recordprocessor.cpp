@@ -200,7 +200,7 @@ void tls13RecordProcessor::announceKeyUpdate() {
     if (const auto callback = connection.settings.cipherSessionResetCallback) {
         try {
             const ZVTPresence presence(ZVTPresence::working);
-            callback(&connection);
+            ZVTPresence::callOut([&] { callback(&connection); });
         } catch (...) {
             throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
         }

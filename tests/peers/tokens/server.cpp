@@ -1,7 +1,9 @@
 // Servers whose keys are on a token, and tokens that take work off libcrypto.
 
 #include <openssl/evp.h>
+#include <p11-kit/pkcs11.h>
 
+#include <optional>
 #include <thread>
 
 #include "peers/hostile/rawpeer.h"
@@ -97,6 +99,75 @@ TEST_F(TokenServer, aTokenThatWasAwayServesAgain) {
         EXPECT_EQ(serve(), ZVT_ERROR_PKCS11_DEVICE);
         EXPECT_EQ(front->logins, 1);
         front->refusesPins = false;
+    }
+}
+
+class ReturningToken : public TokenTest {
+protected:
+    std::optional<Environment> server;
+
+    void SetUp() override {
+        TokenTest::SetUp();
+        if (!IsSkipped())
+            server.emplace(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + speak(TLS13));
+    }
+    int serve() const { return connect(Environment(ZVT_CLIENT_SESSION, authority.trust, speak(TLS13)), *server).second; }
+    void slipOutAndIn() const {
+        pullToken();
+        front->tokenIsAway = false;
+        front->logins = 0;
+    }
+    static void letPauseEnd() { std::this_thread::sleep_for(std::chrono::milliseconds(1100)); }
+};
+
+// As drivers of smart cards do.
+TEST_F(ReturningToken, isFoundByADriverThatAnswersFromMemory) {
+    front->answersFromMemory = true;
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_OK(serve());
+        slipOutAndIn();
+    }
+    EXPECT_OK(serve());
+}
+
+TEST_F(ReturningToken, getsItsPinOnceMoreAfterAFailureOfItsOwn) {
+    const struct {
+        const char* name;
+        int failures;
+        CK_FLAGS flags;
+        int logins, lastCode;
+    } cases[] = {{"it was waking up", 1, 0, 2, 0},
+                 {"it fails for good", 9, 0, 2, ZVT_ERROR_PKCS11_DEVICE},
+                 {"it has counted a try", 1, CKF_USER_PIN_COUNT_LOW, 1, ZVT_ERROR_PKCS11_DEVICE}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const Environment again(ZVT_SERVER_SESSION, authority.trust, loggedIn());  // the PIN may have been forgotten
+        slipOutAndIn();
+        front->failingLogins = row.failures;
+        front->shownFlags = row.flags;
+        EXPECT_EQ(serve(), ZVT_ERROR_PKCS11_DEVICE);
+        for (int i = 0; i < 2; ++i) {
+            letPauseEnd();
+            EXPECT_EQ(serve(), row.lastCode);
+        }
+        EXPECT_EQ(front->logins, row.logins);
+        front->failingLogins = 0;
+        front->shownFlags = 0;
+    }
+}
+
+TEST_F(ReturningToken, keepsItsLastTryForPeople) {
+    for (const CK_FLAGS flag : {CKF_USER_PIN_FINAL_TRY, CKF_USER_PIN_LOCKED}) {
+        slipOutAndIn();
+        front->shownFlags = flag;
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(serve(), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
+        EXPECT_EQ(front->logins, 0);
+        const Environment restarted(ZVT_SERVER_SESSION, authority.trust, loggedIn());
+        EXPECT_EQ(front->logins, 1);
+        front->shownFlags = 0;
+        slipOutAndIn();
+        EXPECT_OK(serve());
     }
 }
 

@@ -62,7 +62,8 @@ SoftToken::SoftToken() : d_folder(ZVT_TOKEN_FOLDER "/token-" + std::to_string(ge
 
 SoftToken::~SoftToken() {
     std::error_code ignored;
-    std::filesystem::remove_all(d_folder, ignored);
+    if (getpid() == d_owner)  // not in a child
+        std::filesystem::remove_all(d_folder, ignored);
 }
 
 // softhsm2-util makes keys sensitive and not extractable.

@@ -27,6 +27,7 @@ private:
     void addUnder(int id, const std::string& label, const std::string& keyLabel, const pki::Identity& certificate, const pki::Identity* key,
                   const Arguments& more = {"--login"});
 
+    const int d_owner = getpid();
     std::string d_folder;
     int d_objects = 0;
 };
