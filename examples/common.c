@@ -103,13 +103,14 @@ static int set_attribute(void* env, const char* text) {
     char kind[8];
     int id, start = 0;
     if (sscanf(text, "%7[a-z]:%d=%n", kind, &id, &start) != 2 || start == 0)
-        return ZVT_INVALID_PARAMETER;
+        kind[0] = '\0';
     if (strcmp(kind, "buffer") == 0)
         return zvt_attribute_set_buffer(env, id, text + start, 0);
     if (strcmp(kind, "enum") == 0)
         return zvt_attribute_set_enum(env, id, atoi(text + start));
     if (strcmp(kind, "number") == 0)
         return zvt_attribute_set_numeric_value(env, id, atoi(text + start));
+    fprintf(stderr, "--attribute takes buffer:ID=TEXT, enum:ID=NUMBER or number:ID=NUMBER, with the numbers that zvtssl.h has for the names.\n");
     return ZVT_INVALID_PARAMETER;
 }
 

@@ -16,12 +16,13 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/socket.h>
+#include <time.h>
 #include <unistd.h>
 
 #include "common.h"
 #include "datagram.h"
 
-enum { farewellMilliseconds = 5000 };
+enum { farewellMilliseconds = 5000, silenceSeconds = 10 };
 
 static int speaksDatagrams;
 
@@ -31,7 +32,13 @@ static int is_event(int code) {
 
 static void wait_for(int fd, int event) {
     struct pollfd entry = {fd, event == ZVT_EVENT_IO_WANT_WRITE ? POLLOUT : POLLIN, 0};
-    poll(&entry, 1, speaksDatagrams ? datagramWaitMilliseconds : -1);
+    poll(&entry, 1, speaksDatagrams ? datagramWaitMilliseconds : silenceSeconds * 1000);
+}
+
+static time_t steady_seconds(void) {
+    struct timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec;
 }
 
 static int connect_to(const char* host, const char* port) {
@@ -69,8 +76,8 @@ static const char* advice_for_alert(int alert) {
         case -1:
             return NULL;
         case 40:
-            return "Client and server share no version (--protocols) or cipher suite (common.c names ours), the server wants a client certificate\n"
-                   "(--keyring, --label), or its own key does not suit this client: its log tells.";
+            return "Client and server share no version (--protocols), cipher suite (common.c names ours) or group, the server wants a client\n"
+                   "certificate (--keyring, --label), or its own key does not suit this client: its log tells.";
         case 44:
         case 45:
             return "The server takes our certificate for revoked or expired: look at --keyring and --label, and at the server's clock.";
@@ -106,6 +113,8 @@ static void advise(void* soc, int code) {
         {ZVTVAL_ERROR_NO_CHAIN_BUILT, chain},
         {ZVTVAL_ERROR_CERT_EXPIRED, "The server needs a new certificate, or this machine's clock is wrong."},
         {ZVTVAL_ERROR_CERT_NOT_YET_VALID, "Is this machine's clock right?"},
+        {ZVTVAL_ERROR_EXTKEYUSG_BADAUTH, "This certificate is not made for servers: the server needs another."},
+        {ZVTVAL_ERROR_INCORRECT_KEYSIZE, "The server needs another key: RSA 2048 and P-256 suit all."},
         {ZVTVAL_ERROR_REVOKED_CERT, "The server's certificate or that of an authority above it is revoked: do not trust this server."},
         {ZVTVAL_ERROR_REVOCATIONSTATUS_UNDETERMINED, "No OCSP responder gave a usable answer: --trace FILE tells why."},
         {ZVTVAL_ERROR_NO_CRLS_FOR_CRL_DIST_PTS, "No usable revocation list was found: --trace FILE tells why."},
@@ -140,9 +149,14 @@ static int is_server_named(void* soc, const char* name) {
 
 static int handshake(void* soc, int fd, const char* name) {
     char line[1024];
-    int code;
-    while (is_event(code = shake_hands(soc)))
+    const time_t start = steady_seconds();
+    int code, isLate = 0;
+    while (is_event(code = shake_hands(soc))) {
         wait_for(fd, code);
+        if (!isLate && (isLate = steady_seconds() - start >= silenceSeconds)) /* it may still come: a person can end the program */
+            fprintf(stderr, "Still no handshake after %d seconds. Is this the right port, and does the server speak %s?\n", silenceSeconds,
+                    speaksDatagrams ? "DTLS there, over a path that loses none of its datagrams" : "TLS there");
+    }
     if (code != 0) {
         advise(soc, report_handshake(soc, code));
         return 0;
@@ -224,7 +238,19 @@ static int transfer(void* soc, int fd, int input) {
     return 0;
 }
 
-static int talk(void* env, const char* host, const char* port, const char* name, int input, int mayBeSsl2) {
+/* --reconnect shows whether sessions are resumed. When they are not, it is mostly the server's choice. */
+static void explain_new_session(void* soc) {
+    int first = ZVT_SID_NOT_FIRST;
+    zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first);
+    if (speaksDatagrams)
+        fprintf(stderr, "DTLS resumes no sessions here.\n");
+    else if (first == ZVT_SID_IS_FIRST)
+        fprintf(stderr,
+                "The session was not resumed: the server has given no ticket, or did not take it. In TLS 1.3, some servers give this library none;\n"
+                "with --protocols tls1.2 they may.\n");
+}
+
+static int talk(void* env, const char* host, const char* port, const char* name, int input, int mayBeSsl2, int isRepeated) {
     unsigned char address[16];
     int isAddress = inet_pton(AF_INET, name, address) == 1 || inet_pton(AF_INET6, name, address) == 1;
     int fd = connect_to(host, port), code, good = 0;
@@ -246,7 +272,10 @@ static int talk(void* env, const char* host, const char* port, const char* name,
     if (code != 0)
         report("connection", code);
     else
-        good = handshake(soc, fd, name) && transfer(soc, fd, input);
+        good = handshake(soc, fd, name);
+    if (good && isRepeated && !mayBeSsl2)
+        explain_new_session(soc);
+    good = good && transfer(soc, fd, input);
 
     if (soc != NULL)
         zvt_secure_soc_close(&soc);
@@ -319,7 +348,7 @@ int main(int argc, char** argv) {
     for (int i = 0; i <= again && good; i++) {
         if (again > 0)
             lseek(input, 0, SEEK_SET);
-        good = talk(env, argv[1], argv[2], name, input, wants_ssl2(&settings));
+        good = talk(env, argv[1], argv[2], name, input, wants_ssl2(&settings), i > 0);
     }
     zvt_environment_close(&env);
     return good ? 0 : 1;

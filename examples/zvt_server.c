@@ -130,8 +130,44 @@ static void await_end(int fd) {
     }
 }
 
+/* What a person can look at when a client could not be served; null: the report has said it. */
+static const char* advice_for_client(void* soc, int code) {
+    enum { handshakeFailure = 40, noApplicationProtocol = 120 };
+    const int sent = sent_alert_of(soc);
+    switch (alert_of(soc)) {
+        case -1:
+            break;
+        case 42:
+        case 46:
+        case 48:
+            return "The client does not accept the server's certificate: it has to trust its root.";
+        default:
+            return NULL;
+    }
+    if (sent == noApplicationProtocol)
+        return "The client speaks none of this server's application protocols.";
+    switch (code) {
+        case ZVT_ERROR_BAD_MESSAGE:
+            return "Does the client speak TLS, as with https:// and not http://, and without a proxy's line in front? --trace FILE shows what came.";
+        case ZVT_ERROR_NO_CIPHERS:
+            return "Look at --protocols, at the cipher suites in common.c, and at the groups that the client offers.";
+        case ZVT_ERROR_UNSUPPORTED:
+            return sent == handshakeFailure ? "Client and server share no group or kind of signature." : NULL;
+        case ZVT_ERROR_NO_CERTIFICATE:
+            if (!asksForCertificate || sent == handshakeFailure)
+                return "The client takes no signature of the server's key, or of its authority's. RSA 2048 and P-256 suit everybody.";
+            /* fall through */
+        case ZVT_ERROR_BAD_CERT:
+            return "The client has shown no certificate. --client-auth request would let it in.";
+        case ZVTVAL_ERROR_NO_CHAIN_BUILT:
+        case ZVTVAL_ERROR_ROOT_NOT_TRUSTED:
+            return "Either the root of the client's chain is not in the server's --keyring, or the client fails to send the certificates between.";
+        default:
+            return NULL;
+    }
+}
+
 static void serve(struct client* client) {
-    enum { handshakeFailure = 40 };
     char description[1024];
     void* soc = NULL;
     int code = zvt_secure_soc_open(env, &soc);
@@ -152,11 +188,9 @@ static void serve(struct client* client) {
         if (!speaksDatagrams)
             await_end(client->fd);
     } else if (!isStopping) {
-        code = report_handshake(soc, code);
-        if (code == ZVT_ERROR_NO_CERTIFICATE && (!asksForCertificate || sent_alert_of(soc) == handshakeFailure))
-            fprintf(stderr, "The client takes no signature of the server's key, or of its authority's. RSA 2048 and P-256 suit everybody.\n");
-        else if (code == ZVT_ERROR_BAD_CERT || code == ZVT_ERROR_NO_CERTIFICATE)
-            fprintf(stderr, "The client has shown no certificate. --client-auth request would let it in.\n");
+        const char* advice = advice_for_client(soc, report_handshake(soc, code));
+        if (advice != NULL)
+            fprintf(stderr, "%s\n", advice);
     }
     if (soc != NULL)
         zvt_secure_soc_close(&soc);
@@ -290,12 +324,17 @@ static int has_usable_key(const struct settings* settings) {
                 settings->keyring);
         return 0;
     }
-    if (code == 0 || (code == ZVT_ERROR_BAD_KEYFILE_LABEL && settings->attributeCount > 0)) /* --attribute can name keys in other ways */
+    /* Without --label, --attribute can name keys in other ways. */
+    if (code == 0 || (code == ZVT_ERROR_BAD_KEYFILE_LABEL && settings->attributeCount > 0 && settings->label == NULL))
         return 1;
     report(settings->keyring, code);
     if (reason != 0)
         report("certificate", reason);
-    if (code == ZVT_ERROR_CERT_VALIDATION)
+    if (reason == ZVTVAL_ERROR_EXTKEYUSG_BADAUTH)
+        fprintf(stderr, "This certificate is not made for servers.\n");
+    else if (reason == ZVTVAL_ERROR_CERT_EXPIRED || reason == ZVTVAL_ERROR_CERT_NOT_YET_VALID)
+        fprintf(stderr, "If that is not so, this machine's clock is wrong.\n");
+    else if (code == ZVT_ERROR_CERT_VALIDATION)
         fprintf(stderr, "The server's own chain is incomplete or not valid: the file needs the certificates of its authorities, up to the root.\n");
     else if (code == ZVT_ERROR_BAD_KEYFILE_LABEL)
         fprintf(stderr,

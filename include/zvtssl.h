@@ -335,8 +335,8 @@ extern ZVTSSL_API const char zvtssl_Copyright[];
 ZVTSSL_API const char* zvt_strerror(int code);
 ZVTSSL_API const char* zvt_msgerror(int code);
 
-/* Starts writing the trace to a file. The masks choose what is written; ~0u is everything. A null file name only changes the masks,
- * and answers 0. A named pipe needs a reader. These three answer one of the ZVT_TRACE_ codes below, or a result code. */
+/* Starts writing the trace to a file. The masks choose what is written; ~0u is everything. A null file name only changes the masks, and answers 0.
+ * A named pipe needs a reader. A full disk loses records, and nothing tells. These three answer a ZVT_TRACE_ code below, or a result code. */
 ZVTSSL_API int zvt_start_trace(const char* fileName, unsigned components, unsigned levels);
 
 /* The same, with the size in bytes at which a file gives way to the next (0: never) and the number of files kept. option is 0. */
@@ -440,7 +440,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 
 /* ---- The peers found no common ground ---- */
 #define ZVT_ERROR_NO_CIPHERS 402
-#define ZVT_ERROR_UNSUPPORTED 412
+#define ZVT_ERROR_UNSUPPORTED 412 /* from a TLS 1.3 server, mostly: no group or signature scheme in common; elsewhere: not possible here */
 #define ZVT_ERROR_PROTOCOL_MISMATCH 504
 #define ZVT_ERROR_NO_APPLICATION_PROTOCOL 448
 #define ZVT_ERROR_NO_RI_INDICATION 443
@@ -681,6 +681,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  * A key needs its certificate and those of its authorities up to the root. Its label is its friendly name, which "openssl pkcs12 -export -name"
  * gives it, or else the common name of its certificate. The default key is the first; of two keys with one label, the last counts. The chain is
  * chosen at init: where an authority was renewed with the same name and key, put both of its certificates in, and the one that lasts is shown.
+ * A cross-signed certificate that lasts longer leads to another root: leave it out while peers trust the former root alone.
  *
  * EVERY SELF-SIGNED CERTIFICATE IN THE STORE IS TRUSTED, and nothing else: a store with just an issuing authority refuses everybody. That includes
  * an own self-signed certificate, and the root that the own key needs: with a public one, all its customers pass client authentication.
@@ -739,7 +740,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * too, and empty the application's cache. Neither list refuses a client that names no host: it gets the default key.
  *
  * A host's name must match as a whole, without case: a star is no wildcard. A host is closed when one of its keys is missing or has expired. In
- * TLS 1.3, a list switches ZVT_KEYRING_LABEL_EX off for clients that name no host of it: they get the key of ZVT_KEYRING_LABEL. */
+ * TLS 1.3, a list switches ZVT_KEYRING_LABEL_EX off for clients that name no host of it: they get the key of ZVT_KEYRING_LABEL. That is the first
+ * of the several, unless it was set after them. */
 #define ZVT_SSL_EXTN_SERVERNAME_LIST 232          /* both, write-only; server: host name, NUL, key label, NUL */
 #define ZVT_SSL_EXTN_SERVERNAME_CRITICAL_LIST 233 /* both, write-only; the same, and other names are refused; the last call decides */
 

@@ -16,13 +16,19 @@ bool isLongExpired(const TicketKeys& keys) {
     return keys.keyExpiry != 0 && keys.keyExpiry + 2 * std::int64_t{keys.keyLifetime} < ZVTClock::getSteadyTime();
 }
 
+// The new key's time can be renewed without end. The previous one ends when the new one would have ended without that.
+bool isPreviousLongExpired(const TicketKeys& keys) {
+    return keys.replacedAt + 3 * std::int64_t{keys.keyLifetime} < ZVTClock::getSteadyTime();
+}
+
 // The previous key counts for as long as the new one does. So a key whose tickets are refused by now must not become the previous one.
 void rotate(TicketKeys& keys, const ZVTBuffer& next) {
     keys.previousKey = isLongExpired(keys) ? ZVTBuffer() : keys.key;
     keys.previousKey.setSensitiveData();
     keys.key = next;
     keys.key.setSensitiveData();
-    keys.keyExpiry = ZVTClock::getSteadyTime() + keys.keyLifetime;
+    keys.replacedAt = ZVTClock::getSteadyTime();
+    keys.keyExpiry = keys.replacedAt + keys.keyLifetime;
 }
 
 }  // namespace
@@ -76,6 +82,8 @@ void TicketKeys::dropExpired() {
     std::scoped_lock guard(keyLock);
     if (isLongExpired(*this))
         discard(key, previousKey);
+    else if (isPreviousLongExpired(*this))
+        discard(previousKey);
 }
 
 std::int32_t TicketKeys::getLifetime() {

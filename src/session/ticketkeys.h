@@ -26,6 +26,7 @@ struct TicketKeys {
     ZVTBuffer previousKey;
     bool keySetByApplication = false;
     std::int64_t keyExpiry = 0;           // when the next rotation is due, by the steady time
+    std::int64_t replacedAt = 0;          // when the latest one was
     std::int32_t keyLifetime = 300;       // seconds
     ZVTString keyLabel;                   // key that wraps `key` when the application reads it
     zvtsslDissector_96Bits nonceCounter;  // TLS 1.3 ticket nonces; counted up before each use

@@ -140,6 +140,17 @@ TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
         EXPECT_NE(server.output().find("has expired"), std::string::npos) << server.output();
     }
 }
+
+// Settings of --attribute, such as those of a token, don't make up for it.
+TEST(ExampleServer, doesNotListenWithoutTheKeyOfItsLabel) {
+    const pki::Folder folder;
+    const std::string file = folder.write("own.pem", Authority::get().rsaServer);
+    const std::string setting = "enum:" + std::to_string(ZVT_OCSP_ENABLE) + "=0";
+    Process server({ZVT_EXAMPLE_SERVER, "--keyring", file, "--label", "other", "--attribute", setting});
+    EXPECT_FALSE(server.waitFor("listening on")) << server.output();
+    EXPECT_EQ(server.wait(), 1);
+    EXPECT_NE(server.output().find("--label"), std::string::npos) << server.output();
+}
 #endif
 
 }  // namespace

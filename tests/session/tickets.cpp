@@ -118,6 +118,24 @@ TEST(SessionTicket, KeysRotateAndTheLastTwoOpen) {
     EXPECT_EQ(open(keys, second), "sessionticketKey Expired");
 }
 
+// A key may have been replaced because it is known to others, who can make tickets with it.
+TEST(SessionTicket, AReplacedKeyEndsHoweverOftenTheNextOneIsSet) {
+    const ClockStandIn clock;
+    TicketKeys keys;
+    const ZVTBuffer former = ZVTKRYUtility::generateRandomData(64), next = ZVTKRYUtility::generateRandomData(64);
+    keys.install(former);
+    const ZVTBuffer ticket = seal(keys);
+    for (int i = 0; i < 6; ++i) {
+        keys.install(next);
+        EXPECT_EQ(open(keys, ticket), "opened") << i;
+        clock.pass(keys.keyLifetime / 2);
+    }
+    clock.pass(2);
+    keys.install(next);
+    EXPECT_EQ(open(keys, ticket), "wrong length");
+    EXPECT_EQ(open(keys, seal(keys)), "opened");
+}
+
 TEST(SessionTicket, AKeyOfTheApplication) {
     const ZVTBuffer key = ZVTKRYUtility::generateRandomData(64);
     TicketKeys keys, afterRestart;

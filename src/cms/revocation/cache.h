@@ -23,7 +23,7 @@
 // A fetch that was cut short, because its thread was stopped or had spent its allowance, is no failure for the others: one of them begins anew.
 // Some fetches wait without limit, for an answer that may never come. After a minute one of the others begins a second one, and all turn to that;
 // the next comes after twice as long, since the answer may only be slow, and each download slows the others down. Whichever brings something ends
-// the wait.
+// the wait. What comes behind the answer to a later question is out of date: it neither takes that one's place nor serves anybody who came since.
 template <class Value>
 class ZVTFetchCache {
 public:
@@ -36,6 +36,7 @@ public:
     Shared get(const std::string& key, const std::function<Value()>& fetch, ZVTAllowance& allowance) {
         std::unique_lock lock(d_mutex);
         Clock::duration patience = d_patience;
+        Clock::time_point oldest = Clock::now();
         for (;;) {
             if (Shared kept = find(key)) {
                 ++d_hits;
@@ -46,6 +47,7 @@ public:
                 break;
             if (running->second->getTimeLeft().count() <= 0) {
                 patience = 2 * running->second->patience;
+                oldest = running->second->oldest;
                 break;
             }
             const std::shared_ptr<const Fetch> others = running->second;
@@ -58,10 +60,11 @@ public:
                 ++d_hits;
                 return others->value;
             }
+            oldest = others->oldest;
             allowance.returnQuestion(others->isOver ? Clock::duration() : Clock::now() - start);
         }
         ++d_misses;
-        const auto own = std::make_shared<Fetch>(patience);
+        const auto own = std::make_shared<Fetch>(patience, oldest);
         d_fetches.insert_or_assign(key, own);
         lock.unlock();
         return fetchForAll(key, fetch, *own, allowance);
@@ -70,7 +73,7 @@ public:
     // Puts something better in the place of what is kept.
     void replace(const std::string& key, const Shared& value) {
         const std::lock_guard lock(d_mutex);
-        keep({key, value, ZVTKeepingTime(value->renewal)});
+        keep({key, value, ZVTKeepingTime(value->renewal), Clock::now()});
     }
 
     bool isOn() const { return d_capacity != 0; }
@@ -87,10 +90,12 @@ private:
         std::string key;
         Shared value;
         ZVTKeepingTime keepingTime;
+        Clock::time_point begin;  // of its fetch
     };
     struct Fetch {
-        explicit Fetch(Clock::duration time) : patience(time) {}
+        Fetch(Clock::duration time, Clock::time_point first) : patience(time), oldest(first) {}
         const Clock::duration patience;
+        const Clock::time_point oldest;  // a fetch that began before does not end this one
         const Clock::time_point begin = Clock::now();
         bool isOver = false;  // with neither of the next two, it was cut short
         Shared value = nullptr;
@@ -131,7 +136,8 @@ private:
         const std::lock_guard lock(d_mutex);
         const ZVTKeepingTime keepingTime(value ? value->renewal : 0);
         const bool isUseful = !keepingTime.isOver(), isCutShort = allowance.isStopped() || allowance.getRefusals() != refusals;
-        if (const auto last = d_fetches.find(key); last != d_fetches.end() && (isUseful || last->second.get() == &own)) {
+        const auto last = d_fetches.find(key);
+        if (last != d_fetches.end() && (last->second.get() == &own || (isUseful && own.begin >= last->second->oldest))) {
             if (isUseful || !isCutShort) {
                 last->second->value = value;
                 last->second->failure = failure;
@@ -142,8 +148,7 @@ private:
         }
         if (failure)
             std::rethrow_exception(failure);
-        keep({key, value, keepingTime});
-        return value;
+        return keep({key, value, keepingTime, own.begin});
     }
 
     Shared find(const std::string& key) {
@@ -159,15 +164,20 @@ private:
         return d_entries.front().value;
     }
 
-    void keep(Entry entry) {
+    // Answers what is newest.
+    Shared keep(Entry entry) {
+        Shared value = entry.value;
         if (!isOn() || entry.keepingTime.isOver())
-            return;
+            return value;
+        if (const Shared other = find(entry.key); other && d_entries.front().begin > entry.begin)
+            return other;
         erase(entry.key);  // another thread may have brought the same
         if (d_entries.size() == d_capacity)
             erase(d_entries.back().key);
         std::list<Entry> fresh = {std::move(entry)};  // joins the others when nothing can fail any more
         d_index.emplace(fresh.front().key, fresh.begin());
         d_entries.splice(d_entries.begin(), fresh);
+        return value;
     }
 
     void erase(const std::string& key) {

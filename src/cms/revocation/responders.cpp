@@ -60,7 +60,7 @@ public:
     ~StapleQuestion() {
         constexpr int restForWork = 30;
         d_lock.lock();
-        if (--d_staple.questions == 0)
+        if (d_staple.answers == d_answers && --d_staple.questions == 0)
             d_staple.longestWait = firstWait;
         const Clock::time_point now = Clock::now();
         d_staple.rest = std::max(d_staple.rest, now + restForWork * (now - d_start));
@@ -72,6 +72,7 @@ private:
     Staple& d_staple;
     std::unique_lock<std::mutex>& d_lock;
     const Clock::time_point d_start = Clock::now();
+    const unsigned d_answers = d_staple.answers;
 };
 
 ZVTOcspClient::ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http)
@@ -82,12 +83,14 @@ bool ZVTOcspClient::isNamedFor(const ZVTASNx509Certificate& certificate) const {
 }
 
 ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
-    return getResponse(identify(certificate, issuer), certificate, issuer, d_settings.generateNonce, allowance);
+    bool isFresh = false;
+    return getResponse(identify(certificate, issuer), certificate, issuer, d_settings.generateNonce, allowance, isFresh);
 }
 
 ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate,
-                                                   const ZVTASNx509Certificate& issuer, bool withNonce, ZVTAllowance& allowance) {
+                                                   const ZVTASNx509Certificate& issuer, bool withNonce, ZVTAllowance& allowance, bool& isFresh) {
     const auto fetch = [&] {
+        isFresh = true;
         return askInTurn(certificate, issuer, withNonce ? zvtGetOcspExtensions(d_settings) : ZVTASNx509Extensions(), allowance);
     };
     const auto found = d_common.get().answers.get(key, fetch, allowance);
@@ -112,14 +115,19 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
         (staple.questions != 0 && waited > allowance.getPatience() && waited < staple.longestWait))
         return getLast();
     Response response;
+    bool isFresh = isForPeerAlone;
     {
         const StapleQuestion question(staple, lock);
         response = isForPeerAlone ? askInTurn(certificate, issuer, d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions, allowance)
-                                  : getResponse(key, certificate, issuer, withNonce, allowance);
+                                  : getResponse(key, certificate, issuer, withNonce, allowance, isFresh);
     }
     if (!response.isKnown())
         return getLast();
-    staple.waitingSince = Clock::now();  // whoever still waits has begun a moment ago
+    if (isFresh) {
+        ++staple.answers;
+        staple.questions = 0;
+        staple.longestWait = firstWait;
+    }
     if (response.status != ZVTError::Chain::good) {
         staple.last = noResponse();
         staple.keepingTime = staple.renewal = {};

@@ -57,7 +57,8 @@ private:
     struct Staple {
         Response last = {{ZVTError::Chain::revocationUndetermined, 0}};  // good once there was one, and without the wishes of a peer
         ZVTKeepingTime keepingTime, renewal;
-        unsigned questions = 0;  // under way
+        unsigned questions = 0;  // under way, and put since the last answer: older ones may be lost
+        unsigned answers = 0;    // from responders
         Clock::time_point waitingSince;
         Clock::duration longestWait = firstWait;  // for one answer; then it counts as lost, and the next question is put
         Clock::time_point rest;                   // no loop asks before
@@ -76,7 +77,7 @@ private:
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
     Response getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, bool withNonce,
-                         ZVTAllowance& allowance);
+                         ZVTAllowance& allowance, bool& isFresh);  // the last turns true when it comes from a responder, and from no cache
     Response askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions,
                        ZVTAllowance& allowance) const;
     ZVTHttpRequest wrap(const ZVTString& server, const ZVTString& url, const ZVTBuffer& request) const;

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <compare>
 #include <exception>
-#include <limits>
 #include <new>
 
 #include "cms/asn1/element.h"
@@ -216,12 +215,18 @@ public:
     }
 
     // For an own certificate: as long as an issuer ends before it does, another path may last longer. Each attempt leaves an issuer out, so they end.
+    // Peers may trust the first path's anchor alone, so another anchor has to last longer.
     ZVTCertificatePath runToLast() {
         ZVTCertificatePath best = run();
-        Life longest = getLife(best.certificates);
-        while (!best.fault && (d_path.fault || blameFirstToEnd()) && dropDeadEnd()) {
+        if (best.fault)
+            return best;
+        const ZVTASNx509Certificate anchor = best.certificates.back();
+        Life longest = getLife(best.certificates, anchor);
+        while ((d_path.fault || blameIssuer(anchor)) && dropDeadEnd()) {
             attempt();
-            if (const Life life = getLife(d_path.certificates); !d_path.fault && life > longest) {
+            if (d_path.fault)
+                continue;
+            if (const Life life = getLife(d_path.certificates, anchor); life > longest) {
                 best = d_path;
                 longest = life;
             }
@@ -233,6 +238,7 @@ private:
     struct Life {
         bool hasBegun = false;
         std::int64_t until = 0;
+        bool hasSameAnchor = false;
         auto operator<=>(const Life&) const = default;
     };
 
@@ -362,27 +368,35 @@ private:
 
     static Life getLife(const ZVTASNx509Certificate& certificate) {
         try {
-            return {certificate.notBefore().getSeconds() <= ZVTVariantTime::now().getSeconds(), certificate.notAfter().getSeconds()};
+            return {.hasBegun = certificate.notBefore().getSeconds() <= ZVTVariantTime::now().getSeconds(),
+                    .until = certificate.notAfter().getSeconds()};
         } catch (const ZVTASNException&) {
             return {};  // damaged dates
         }
     }
 
-    // Of the issuers alone: the end entity is the same on every path.
-    static Life getLife(const ZVTASNCertificateContainer& path) {
-        Life all{true, std::numeric_limits<std::int64_t>::max()};
+    static bool haveSameName(const ZVTASNx509Certificate& one, const ZVTASNx509Certificate& other) {
+        return X509_subject_name_cmp(one.getX509(), other.getX509()) == 0;
+    }
+
+    // No path lasts longer than its end entity. Whether that has begun is the same on all of them.
+    static Life getLife(const ZVTASNCertificateContainer& path, const ZVTASNx509Certificate& anchor) {
+        Life all{true, getLife(path.front()).until, haveSameName(path.back(), anchor)};
         for (std::size_t depth = 1; depth < path.size(); ++depth) {
             const Life life = getLife(path[depth]);
-            all = {all.hasBegun && life.hasBegun, std::min(all.until, life.until)};
+            all.hasBegun = all.hasBegun && life.hasBegun;
+            all.until = std::min(all.until, life.until);
         }
         return all;
     }
 
-    bool blameFirstToEnd() {
-        const auto first = std::ranges::min_element(d_path.certificates, {}, [](const auto& certificate) { return getLife(certificate).until; });
-        if (first == d_path.certificates.begin())
+    // The first to end before the end entity does, or else another anchor than this one.
+    bool blameIssuer(const ZVTASNx509Certificate& anchor) {
+        const ZVTASNCertificateContainer& path = d_path.certificates;
+        const auto first = std::ranges::min_element(path, {}, [](const auto& certificate) { return getLife(certificate).until; });
+        if (first == path.begin() && haveSameName(path.back(), anchor))
             return false;
-        d_path.fault = {ZVTError::Chain::expired, *first};
+        d_path.fault = {ZVTError::Chain::expired, first == path.begin() ? path.back() : *first};
         return true;
     }
 

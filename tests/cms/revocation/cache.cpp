@@ -186,4 +186,47 @@ TEST_F(FetchCache, ALateAnswerIsAnAnswer) {
     mayEnd.release();
 }
 
+// A second answer has come before the first one, and is newer.
+TEST_F(FetchCache, AnOvertakenAnswerIsNotKept) {
+    ZVTFetchCache<Fetched> impatient(1, std::chrono::seconds(1));
+    const auto get = [&](const std::function<Fetched()>& fetch) { return impatient.get("a", fetch, allowance)->renewal - start; };
+    const auto overtaken = [&] {
+        EXPECT_EQ(get([&] { return Fetched{start + 200}; }), 200);
+        return Fetched{start + 300};
+    };
+    EXPECT_EQ(get(overtaken), 200);
+    EXPECT_EQ(get([&] { return Fetched{start + 400}; }), 200);
+}
+
+TEST_F(FetchCache, AnOvertakenAnswerServesNobodyWhoCameLater) {
+    ZVTFetchCache<Fetched> impatient(0, std::chrono::seconds(1));
+    std::binary_semaphore hasBegun{0}, mayEnd{0};
+    std::jthread third, fourth;
+    PatientAllowance own;
+    const auto fetchThird = [&] {
+        hasBegun.release();
+        mayEnd.acquire();
+        return Fetched{start + 300};
+    };
+    const auto fetchFourth = [&] {
+        own.isWaiting = true;  // the third has taken a second
+        return Fetched{start + 400};
+    };
+    const auto overtaken = [&] {
+        impatient.get(
+            "a", [&] { return Fetched{start + 200}; }, allowance);
+        third = std::jthread([&] {
+            ZVTAllowance others;
+            impatient.get("a", fetchThird, others);
+        });
+        hasBegun.acquire();
+        fourth = std::jthread([&] { EXPECT_NE(impatient.get("a", fetchFourth, own)->renewal, start + 100); });
+        while (!own.isWaiting)
+            std::this_thread::yield();
+        return Fetched{start + 100};
+    };
+    impatient.get("a", overtaken, allowance);
+    mayEnd.release();
+}
+
 }  // namespace

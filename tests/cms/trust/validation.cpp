@@ -385,6 +385,32 @@ TEST_F(Validation, AnOwnChainIsTheOneThatLastsLongest) {
     }
 }
 
+// A cross-signed issuer helps nobody who trusts the usual anchor alone.
+TEST_F(Validation, AnOwnChainKeepsItsAnchorWhereThatLasts) {
+    const pki::Identity other = pki::makeAuthority("Other"), issuer = pki::makeAuthority("Issuer", {.toDays = 100}, &root),
+                        own = pki::makeLeaf("a", issuer, {.toDays = 300});
+    const auto again = [&](int toDays, const pki::Identity& by) {
+        return pki::makeAuthority("Issuer", {.toDays = toDays, .existingKey = issuer.key}, &by);
+    };
+    const pki::Identity crossed = again(500, other), renewed = again(400, root), prolonged = again(200, root);
+    const struct {
+        const char* what;
+        std::vector<pki::Identity> issuers, chain;
+    } rows[] = {
+        {"cross-signed, then renewed", {issuer, crossed, renewed}, {root, renewed, own}},
+        {"renewed, then cross-signed", {issuer, renewed, crossed}, {root, renewed, own}},
+        {"renewed for too short a time", {issuer, crossed, prolonged}, {other, crossed, own}},
+    };
+    for (const auto& row : rows) {
+        ZVTValidator with;
+        with.trustPoints = std::make_shared<const ZVTASNCertificateContainer>(list({root, other}));
+        with.intermediates = std::make_shared<const ZVTASNCertificateContainer>(list(row.issuers));
+        ZVTASNCertificateContainer chain;
+        EXPECT_EQ(ZVTVALManager({with}).buildOwnChain(ours(own), chain), 0) << row.what;
+        EXPECT_EQ(chain, list(row.chain)) << row.what;
+    }
+}
+
 TEST_F(Validation, Revocation) {
     const ZVTASNCertificateContainer helpers = list({middle});
     validator.responders = deadResponder();

@@ -9,6 +9,7 @@
 #include "cms/base/exception.h"
 #include "cms/revocation/http.h"
 #include "cms/revocation/ldap.h"
+#include "cms/revocation/ocsprequest.h"
 #include "cms/revocation/responders.h"
 #include "peers/revocation/judge.h"
 #include "peers/revocation/systemcalls.h"
@@ -102,6 +103,34 @@ TEST(OwnStaples, HoldUpOneHandshake) {
     EXPECT_NE(meet(strict), 0);
     responder.web.setHandler(failing);
     EXPECT_NE(meet(strict), 0) << "a revoked certificate has no last staple";
+}
+
+// One question goes on without an end. The responder answers all the others, and so they are put.
+TEST(OwnStaples, ComeAgainBesideALostQuestion) {
+    struct Client final : ZVTAllowance {
+        explicit Client(std::chrono::hours time) : patience(time) {}
+        Clock::duration getPatience() const override { return patience; }
+        const std::chrono::hours patience;
+    };
+    HeldResponder responder;
+    const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(responder.web.url()));
+    responder.content = pki::ocspResponse(own, testRoot());
+    ZVTHttpSettings transfers;
+    transfers.maxResponseSize = static_cast<int>(responder.content.size());
+    ZVTOcspSettings settings;
+    settings.useAIA = settings.generateNonce = true;
+    ZVTOcspClient responders(settings, transfers);
+    const ZVTASNx509Certificate certificate(text(own.der())), issuer(text(testRoot().der()));
+    const auto askFor = [&](int patience) {
+        Client client{std::chrono::hours(patience)};
+        return responders.getStaple(certificate, issuer, zvtGetOcspExtensions(settings), client).status;
+    };
+    const std::jthread lost([&] { askFor(1); });
+    ASSERT_TRUE(responder.hasBegun.try_acquire_for(std::chrono::seconds(patience())));
+    EXPECT_EQ(askFor(0), ZVTError::Chain::revocationUndetermined);
+    EXPECT_EQ(askFor(1), 0);
+    EXPECT_EQ(askFor(0), 0);
+    responder.mayAnswer.release();
 }
 
 // What a loop asks for its own staple, all its clients have to wait for.
