@@ -120,13 +120,21 @@ bool isRepetitionDue(const SecureSocHandle& connection, SSLHandle& engine) {
     return now - *engine.repetitionDueSince < longestPause;
 }
 
+// Programs with a blocking descriptor repeat the call in a loop that does nothing else, so it waits a little.
+int postponeShutdown(SecureSocHandle& connection) {
+    constexpr std::chrono::milliseconds pause(10);
+    if (isBlocking(connection) && !connection.lock->isThisThreadInIO())
+        awaitOthers(connection, pause);
+    return blockedWriteCode(connection);
+}
+
 // Behind the whole write of another thread, which without events seals its data step by step.
 int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
     if (isUsingIoEvents(connection) || engine.closedForSending)
         return engine.protocolManager->Close();
     if (engine.hasWriteFailed && engine.isWriteCut)  // the peer would take a part for the whole
         return Code::Engine::ioFailed;
-    return connection.activeWriter.load() || isRepetitionDue(connection, engine) ? blockedWriteCode(connection) : engine.protocolManager->Close();
+    return connection.activeWriter.load() || isRepetitionDue(connection, engine) ? postponeShutdown(connection) : engine.protocolManager->Close();
 }
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {

@@ -157,6 +157,8 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
         return Code::Engine::peerClosed;
     try {
         const int unsent = sendBeforeReading(*shp);
+        if (unsent != 0 && buffer == nullptr)  // a call that only shakes hands would wait for an answer to what has never left
+            return unsent;
         const int result = receiveRecords(*this, buffer, length);
         if (unsent != 0 && (isEvent(result) || result == Code::wouldBlock))  // what the peer has sent before goes first: it may tell why
             return unsent;

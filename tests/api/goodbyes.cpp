@@ -1,5 +1,7 @@
 // A peer that has said goodbye may still read. What the library has taken before arrives, all of it, or the calls say that it does not.
 
+#include <unistd.h>
+
 #include "api/wire.h"
 #include "state/connection.h"
 #include "state/environment/records.h"
@@ -107,16 +109,23 @@ TEST_P(RepeatedWrites, AGoodbyeFromAnotherThreadComesBehindTheWhole) {
     expectWholeAnswer();
 }
 
+// A program with a blocking descriptor does nothing else in its loop, which must not keep the processor busy.
 TEST_P(RepeatedWrites, OneThatIsGivenUpHoldsNoGoodbyeForEver) {
+    int blocking[2] = {};
+    ASSERT_EQ(pipe(blocking), 0);
+    const auto connection = HandleRegistry::instance().connection(server.handle);
+    connection->fd = blocking[1];
+    connection->isDescriptorSet = true;
     wire.down.room = 20000;
     onOtherThread([&] { EXPECT_EQ(server.write(answer), ZVT_WOULD_BLOCK); });
     wire.down.room = Pipe::unlimited;
-    int code = ZVT_WOULD_BLOCK;
-    while (code == ZVT_WOULD_BLOCK) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    int code = ZVT_WOULD_BLOCK, calls = 0;
+    for (; code == ZVT_WOULD_BLOCK; ++calls)
         code = server.run(ZVT_SOC_SHUTDOWN);
-    }
     EXPECT_OK(code);
+    EXPECT_LT(calls, 1000);
+    close(blocking[0]);
+    close(blocking[1]);
 }
 
 TEST_P(RepeatedWrites, NoGoodbyeHidesThatOneHasFailedHalfWay) {
@@ -173,7 +182,7 @@ TEST_P(InterruptedHandshakes, AHelloThatCannotLeaveKeepsNothingBack) {
     EXPECT_OK(server.write(answer));
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
     breakUpload();
-    EXPECT_NE(client.run(ZVT_SOC_RENEGOTIATE), 0);
+    EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), ZVT_ERROR_IO);
     expectWholeAnswer();
 }
 
