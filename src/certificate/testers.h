@@ -59,7 +59,7 @@ public:
 // Has the own certificate changed since the session was made? Then it must not be resumed. The session takes the new digest over.
 class SSLLocalCertificateChangedTester : public ZVTAgent {
 public:
-    explicit SSLLocalCertificateChangedTester(SSLHandle& connection) : handle(connection) {}
+    explicit SSLLocalCertificateChangedTester(SSLHandle& engine) : handle(engine) {}
     int operator()() override;  // not 0: it has changed
 
 private:

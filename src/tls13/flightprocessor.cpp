@@ -69,23 +69,23 @@ int tls13FlightProcessor::run(bool postHandshake) {
                 return Code::wantRead;
             } else if (d_state == FlightSend) {
                 send();
-            } else if (d_connection->hasFailed) {
+            } else if (d_engine->hasFailed) {
                 setLastFlight();
             } else if (postHandshake) {
                 d_owner->d_sequencer->executePostHandshake(*d_owner);
-                if (!d_connection->isServer)
+                if (!d_engine->isServer)
                     setLastFlight();  // a client only answers
             } else {
                 d_owner->d_sequencer->execute(*d_owner);
             }
         }
-        return d_connection->hasFailed ? alerts.getError() : 0;
+        return d_engine->hasFailed ? alerts.getError() : 0;
     } catch (const ZVTSSLException& ended) {
         ended.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         if (ended.getError() != Code::alertQueued && ended.getError() != Code::alertEnded)
             throw;
     }
-    if (d_connection->sentAlert) {
+    if (d_engine->sentAlert) {
         try {
             d_owner->getRecordProcessor()->flush();
         } catch (const ZVTSSLException&) {  // the reason for the alert tells more than a socket that is gone
@@ -140,7 +140,7 @@ bool tls13FlightProcessor::isReceiveQueueFull() const {
     for (const Message& message : d_receiveQueue)
         bytes += message->hs_body.getValue().getLength();
     const std::uint64_t longMessage =
-        std::max<std::int64_t>(d_connection->connection->environment->records->maxSslMessageSize, tls13RecordProcessor::maxPlaintext);
+        std::max<std::int64_t>(d_engine->connection->environment->records->maxSslMessageSize, tls13RecordProcessor::maxPlaintext);
     return d_receiveQueue.size() >= mostWaitingMessages || bytes >= mostLongMessages * longMessage;
 }
 
@@ -152,7 +152,7 @@ void tls13FlightProcessor::accumulate(Message message) {
 }
 
 void tls13FlightProcessor::addFragment(ZVTASNCBuffer content) {
-    const auto limit = static_cast<unsigned>(std::max(0, d_connection->connection->environment->records->maxSslMessageSize));
+    const auto limit = static_cast<unsigned>(std::max(0, d_engine->connection->environment->records->maxSslMessageSize));
     if (isMessagePending() && d_pending.getLength() + content.getLength() > limit) {
         traceMessage("Length for reading message was greater than application limit", ZVTTraceMask::failure);
         d_owner->getAlertProcessor()->encode(Alert::decodeError, Code::badMessage);
@@ -267,14 +267,14 @@ ZVTFastBuffer tls13FlightProcessor::cutRecord() {
 void tls13FlightProcessor::queueChangeCipherSpec() {
     if (!d_owner->getSendCCS())
         return;
-    traceMessage(d_connection->isServer ? "server sending fake CCS" : "client sending fake CCS");
+    traceMessage(d_engine->isServer ? "server sending fake CCS" : "client sending fake CCS");
     constexpr std::uint8_t body[] = {1};
     d_owner->getRecordProcessor()->queuedWrite(ContentType::changeCipherSpec, {body, sizeof body});
 }
 
 void tls13FlightProcessor::changeKeys() {
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
-    const bool isServer = d_connection->isServer;
+    const bool isServer = d_engine->isServer;
     const int type = std::exchange(d_lastType, 0);
     if (type == HandshakeType::serverHello) {
         crypto.advanceReadKeys(isServer, tls13CryptoProcessor::handshake);
@@ -288,19 +288,19 @@ void tls13FlightProcessor::changeKeys() {
 
 void tls13FlightProcessor::queuedSend() {
     for (fill(); !d_outgoing.empty(); fill()) {
-        if (!d_connection->isServer)
+        if (!d_engine->isServer)
             queueChangeCipherSpec();
         d_owner->getRecordProcessor()->queuedWrite(ContentType::handshake, cutRecord());
         if (d_outgoing.empty())
             changeKeys();
-        if (d_connection->isServer)
+        if (d_engine->isServer)
             queueChangeCipherSpec();
     }
 }
 
 void tls13FlightProcessor::send() {
     tls13RecordProcessor& records = *d_owner->getRecordProcessor();
-    if (d_connection->sentAlert) {  // nothing may follow it
+    if (d_engine->sentAlert) {  // nothing may follow it
         d_sendQueue.clear();
         d_outgoing.clear();
     }
@@ -312,13 +312,13 @@ void tls13FlightProcessor::send() {
             records.flush();
         } catch (const ZVTSSLException& failure) {
             // What is left are tickets. A client may have said all it had to say, and be gone.
-            const bool isPeerProven = d_connection->isServer && d_owner->d_sequencer->isHandshakeOver();
+            const bool isPeerProven = d_engine->isServer && d_owner->d_sequencer->isHandshakeOver();
             if (!isPeerProven || failure.getError() == Code::wrongState)
                 throw;
         }
-    } else if (d_connection->isServer) {  // after the handshake a full socket must not stop the reading
+    } else if (d_engine->isServer) {  // after the handshake a full socket must not stop the reading
         records.flushAnswers();
     } else {
-        sendLateAnswer(*d_connection, records);
+        sendLateAnswer(*d_engine, records);
     }
 }

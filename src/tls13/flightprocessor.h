@@ -23,7 +23,7 @@ public:
     enum State { FlightReceive = 0, FlightSend = 1, FlightSequence = 2, FlightDone = 3 };
     using Message = std::unique_ptr<TLSV13Handshake>;
 
-    tls13FlightProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection) : d_owner(owner), d_connection(connection) {}
+    tls13FlightProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_owner(owner), d_engine(engine) {}
 
     // Go on from where an event stopped them. 0, or the stored code of an alert that was sent or received; everything else is thrown.
     // Only the first one answers Code::wantRead, in place of the want-read event.
@@ -56,7 +56,7 @@ public:
 
 private:
     tls13ProtocolProcessor* d_owner;
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
     std::list<TLSV13Handshake> d_sendQueue;
     std::list<Message> d_receiveQueue;
     State d_state = FlightSequence;

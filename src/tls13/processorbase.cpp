@@ -8,26 +8,26 @@
 
 namespace {
 
-SSLHandle& demandHandle(SSLHandle* handle) {
-    if (handle == nullptr)
+SSLHandle& demandHandle(SSLHandle* engine) {
+    if (engine == nullptr)
         throwError<ZVTSSLException>(Code::wrongState, "SSLHandle was NULL");
-    return *handle;
+    return *engine;
 }
 
 }  // namespace
 
-tls13ProcessorBase::tls13ProcessorBase(tls13ProtocolProcessor* processor, SSLHandle* handle) : owner(*processor), connection(demandHandle(handle)) {}
+tls13ProcessorBase::tls13ProcessorBase(tls13ProtocolProcessor* processor, SSLHandle* engine) : owner(*processor), engine(demandHandle(engine)) {}
 
 void tls13ProcessorBase::refuse(unsigned alert, int code) const {
     owner.getAlertProcessor()->encode(alert, code);
 }
 
 void tls13ProcessorBase::demandServer(const char* text) const {
-    if (!connection.isServer)
+    if (!engine.isServer)
         throwError<ZVTSSLException>(Code::wrongState, text);
 }
 
 void tls13ProcessorBase::demandClient(const char* text) const {
-    if (connection.isServer)
+    if (engine.isServer)
         throwError<ZVTSSLException>(Code::wrongState, text);
 }

@@ -52,10 +52,10 @@ int answerCount(bool hasEvents, Work&& work) {
 
 }  // namespace
 
-std::shared_ptr<SSLProtocol> makeStreamProtocol(std::uint32_t versionBit, SSLHandle* handle, SSLProtocolManager* manager) {
+std::shared_ptr<SSLProtocol> makeStreamProtocol(std::uint32_t versionBit, SSLHandle* engine, SSLProtocolManager* manager) {
     if (versionBit == ProtocolMask::TLSV13)
-        return std::make_shared<TLSV13Protocol>(handle, manager);
-    return makeProtocolUpToTLS12(versionBit, handle, manager);
+        return std::make_shared<TLSV13Protocol>(engine, manager);
+    return makeProtocolUpToTLS12(versionBit, engine, manager);
 }
 
 std::shared_ptr<SSLHandle> makeStreamEngine(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer) {
@@ -64,8 +64,8 @@ std::shared_ptr<SSLHandle> makeStreamEngine(std::uint32_t protocolMask, SecureSo
     return engine;
 }
 
-TLSV13Protocol::TLSV13Protocol(SSLHandle* handle, SSLProtocolManager* owner)
-    : SSLProtocol(handle, owner), d_processor(std::make_shared<tls13ProtocolProcessor>(handle)) {}
+TLSV13Protocol::TLSV13Protocol(SSLHandle* engine, SSLProtocolManager* owner)
+    : SSLProtocol(engine, owner), d_processor(std::make_shared<tls13ProtocolProcessor>(engine)) {}
 
 int TLSV13Protocol::Receive(std::uint8_t* buffer, int length, bool peek) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, peek ? "TLSV13Protocol::Peek()" : "TLSV13Protocol::Receive()");

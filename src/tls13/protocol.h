@@ -8,7 +8,7 @@
 // results of the engine. When the peer does not speak TLS 1.3, it hands the running handshake over to the object of an older version.
 class TLSV13Protocol : public SSLProtocol {
 public:
-    TLSV13Protocol(SSLHandle* handle, SSLProtocolManager* owner);
+    TLSV13Protocol(SSLHandle* engine, SSLProtocolManager* owner);
 
     int Receive(std::uint8_t* buffer, int length) override { return Receive(buffer, length, false); }
     int Peek(std::uint8_t* buffer, int length) override { return Receive(buffer, length, true); }
@@ -35,6 +35,6 @@ private:
 };
 
 // The object for one bit of a protocol mask, from SSLv2 to TLS 1.3.
-std::shared_ptr<SSLProtocol> makeStreamProtocol(std::uint32_t versionBit, SSLHandle* handle, SSLProtocolManager* manager);
+std::shared_ptr<SSLProtocol> makeStreamProtocol(std::uint32_t versionBit, SSLHandle* engine, SSLProtocolManager* manager);
 // An engine that speaks these versions. Throws ZVT_ERROR_NO_CIPHERS when the mask has none of them.
 std::shared_ptr<SSLHandle> makeStreamEngine(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);

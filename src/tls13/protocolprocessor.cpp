@@ -23,16 +23,16 @@ constexpr std::int32_t defaultRsaKeySize = 2048;
 
 }  // namespace
 
-tls13ProtocolProcessor::tls13ProtocolProcessor(SSLHandle* connection) : d_keyExchange(connection), d_connection(connection) {
-    d_sequencer = std::make_shared<tls13SequencerProcessor>(connection);
-    d_alertProcessor = std::make_shared<tls13AlertProcessor>(this, connection);
-    d_recordProcessor = std::make_shared<tls13RecordProcessor>(this, connection);
+tls13ProtocolProcessor::tls13ProtocolProcessor(SSLHandle* engine) : d_keyExchange(engine), d_engine(engine) {
+    d_sequencer = std::make_shared<tls13SequencerProcessor>(engine);
+    d_alertProcessor = std::make_shared<tls13AlertProcessor>(this, engine);
+    d_recordProcessor = std::make_shared<tls13RecordProcessor>(this, engine);
     createCryptoProcessor(firstSuite);
-    d_keyUpdateProcessor = std::make_shared<tls13KeyUpdateProcessor>(this, connection);
-    d_flightProcessor = std::make_shared<tls13FlightProcessor>(this, connection);
-    d_hellos = std::make_unique<tls13Hellos>(this, connection);
+    d_keyUpdateProcessor = std::make_shared<tls13KeyUpdateProcessor>(this, engine);
+    d_flightProcessor = std::make_shared<tls13FlightProcessor>(this, engine);
+    d_hellos = std::make_unique<tls13Hellos>(this, engine);
 
-    SecureSocSettings& settings = connection->connection->settings;
+    SecureSocSettings& settings = engine->connection->settings;
     settings.cipherSuite.pruneOffWeakCipherSpecs();
     if (!settings.minRsaKeySizeSet)
         settings.minRsaKeySize = defaultRsaKeySize;
@@ -47,11 +47,11 @@ tls13Hellos& tls13ProtocolProcessor::getHellos() {
 }
 
 void tls13ProtocolProcessor::createCryptoProcessor(std::uint32_t suite) {
-    d_cryptoProcessor = std::make_shared<tls13CryptoProcessor>(this, d_connection, suite);
+    d_cryptoProcessor = std::make_shared<tls13CryptoProcessor>(this, d_engine, suite);
 }
 
 void tls13ProtocolProcessor::save(ZVTASNCBuffer message) {
-    d_connection->handshakeBuffer.append(message);
+    d_engine->handshakeBuffer.append(message);
 }
 
 bool tls13ProtocolProcessor::getSendCCS() {
@@ -62,7 +62,7 @@ void tls13ProtocolProcessor::noteIdleRecord() {
     if (!d_idleRun.growsTooLong())
         return;
     // Who chose to wait for data may get nothing but new keys for days.
-    if (d_flightProcessor->isHandshakeComplete() && isBlocking(*d_connection->connection)) {
+    if (d_flightProcessor->isHandshakeComplete() && isBlocking(*d_engine->connection)) {
         d_idleRun.end();
         return;
     }
@@ -77,8 +77,8 @@ void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const 
 
 // The transcript stays: later authentication signs it, and the application can ask for it.
 void tls13ProtocolProcessor::releaseHandshakeMemory() {
-    d_connection->handshakeBuffer = {};  // no older engine will need it any more
-    ::releaseHandshakeMemory(*d_connection);
+    d_engine->handshakeBuffer = {};  // no older engine will need it any more
+    ::releaseHandshakeMemory(*d_engine);
     d_hellos.reset();
     d_keyExchange.forgetKeyPair();
     d_cryptoProcessor->keySchedule.forgetHandshakeSecrets();
@@ -86,7 +86,7 @@ void tls13ProtocolProcessor::releaseHandshakeMemory() {
 }
 
 int tls13ProtocolProcessor::handshake() {
-    if (!d_connection->sentAlert && !d_flightProcessor->isHandshakeComplete()) {
+    if (!d_engine->sentAlert && !d_flightProcessor->isHandshakeComplete()) {
         d_idleRun.end();
         const int result = d_flightProcessor->execute();
         if (d_flightProcessor->isHandshakeComplete())
@@ -102,8 +102,8 @@ int tls13ProtocolProcessor::handshake() {
 int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
     demandHandshakeComplete("send not allowed during handshake");
     if (length == 0)
-        return finishWrite(*d_connection, Waiting::never);
-    return writeData(*d_connection, {data, static_cast<unsigned>(length)}, Waiting::never, [this](ZVTASNCBuffer rest, bool) {
+        return finishWrite(*d_engine, Waiting::never);
+    return writeData(*d_engine, {data, static_cast<unsigned>(length)}, Waiting::never, [this](ZVTASNCBuffer rest, bool) {
         const std::uint32_t count = std::min(rest.getLength(), d_recordProcessor->getMaxFragmentLength());
         d_recordProcessor->queuedWrite(ContentType::applicationData, rest.sub(0, count));
         return count;
@@ -115,7 +115,7 @@ int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
 void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
     try {
-        if (!d_connection->sentAlert)  // else an earlier call was blocked, and this one finishes it
+        if (!d_engine->sentAlert)  // else an earlier call was blocked, and this one finishes it
             d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));
     } catch (const ZVTSSLException& ended) {
         if (ended.getError() != Code::alertQueued)
@@ -145,12 +145,12 @@ void tls13ProtocolProcessor::sendMessage(TLSV13Handshake& message) {
 }
 
 void tls13ProtocolProcessor::fallback(TLSV13Handshake& hello) {
-    SSLHandle& connection = *d_connection;
-    connection.setCurrentRecordFromHandshake(hello);
+    SSLHandle& engine = *d_engine;
+    engine.setCurrentRecordFromHandshake(hello);
     while (const tls13FlightProcessor::Message message = d_flightProcessor->pop_front())
-        connection.setCurrentRecordFromHandshake(*message);
-    connection.helloVersion = {3, 3};
-    connection.version = {};
-    connection.tls13FallbackPending = connection.fellBackFromTLS13 = true;
+        engine.setCurrentRecordFromHandshake(*message);
+    engine.helloVersion = {3, 3};
+    engine.version = {};
+    engine.tls13FallbackPending = engine.fellBackFromTLS13 = true;
     throwError<ZVTSSLException>(Code::fallbackSignal, "tls13 fallback");
 }

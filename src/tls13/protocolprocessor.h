@@ -22,7 +22,7 @@ class tls13FlightProcessor;
 
 // The hellos of a handshake, and what only they need. An idle connection has none of it.
 struct tls13Hellos {
-    tls13Hellos(tls13ProtocolProcessor* owner, SSLHandle* connection) : pqcCryptoProcessor(owner, connection) {}
+    tls13Hellos(tls13ProtocolProcessor* owner, SSLHandle* engine) : pqcCryptoProcessor(owner, engine) {}
 
     TLSV13ClientHello clientHello, firstClientHello;  // the current one; after a retry, the one before it
     TLSV13Handshake receivedClientHello;              // server: the current one as it came; binders are checked over it
@@ -45,7 +45,7 @@ struct tls13Hellos {
 // Runs TLS 1.3 on one connection. Every file of this folder reads and writes these members.
 class tls13ProtocolProcessor {
 public:
-    explicit tls13ProtocolProcessor(SSLHandle* connection);
+    explicit tls13ProtocolProcessor(SSLHandle* engine);
     tls13ProtocolProcessor(const tls13ProtocolProcessor&) = delete;
     tls13ProtocolProcessor& operator=(const tls13ProtocolProcessor&) = delete;
     virtual ~tls13ProtocolProcessor();
@@ -69,7 +69,7 @@ public:
     // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
     ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain, d_unprovenHostConstraints;
 
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
     // Made in this order.
     std::shared_ptr<tls13SequencerProcessor> d_sequencer;
     std::shared_ptr<tls13AlertProcessor> d_alertProcessor;

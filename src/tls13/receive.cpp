@@ -15,7 +15,7 @@
 #include "tls13/records/recordprocessor.h"
 
 int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek) {
-    std::span<const std::uint8_t>& undelivered = d_connection->undelivered;
+    std::span<const std::uint8_t>& undelivered = d_engine->undelivered;
     const std::span<std::uint8_t> room(buffer, buffer != nullptr && !peek ? static_cast<std::size_t>(length) : 0);
     if (undelivered.empty() && length != 0 && !readApplicationData(room))
         return Code::wantRead;
@@ -32,11 +32,11 @@ int tls13ProtocolProcessor::receive(std::uint8_t* buffer, int length, bool peek)
 bool tls13ProtocolProcessor::readApplicationData(std::span<std::uint8_t> room) {
     demandHandshakeComplete("receive not allowed during handshake");
     d_idleRun.end();
-    if (d_connection->isOver())
+    if (d_engine->isOver())
         throwError<ZVTSSLException>(Code::alertEnded, "read closed", d_alertProcessor->getError());
 
     try {
-        while (d_connection->undelivered.empty()) {
+        while (d_engine->undelivered.empty()) {
             if (d_flightProcessor->isPostHandshakeRunOpen())
                 runPostHandshake();
             takeMessages();
@@ -54,7 +54,7 @@ bool tls13ProtocolProcessor::readApplicationData(std::span<std::uint8_t> room) {
             else if (record.type != ContentType::applicationData || isInsideMessage)
                 d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
             else
-                d_connection->undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
+                d_engine->undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
@@ -77,12 +77,12 @@ void tls13ProtocolProcessor::takeMessages() {
 }
 
 void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> message) {
-    const bool isServer = d_connection->isServer;
+    const bool isServer = d_engine->isServer;
     switch (message->hs_msg_type.get()) {
         case HandshakeType::newSessionTicket:
             if (isServer)
                 break;
-            tls13NewSessionTicket(this, d_connection).decode(*message);
+            tls13NewSessionTicket(this, d_engine).decode(*message);
             return;
         case HandshakeType::keyUpdate: {
             if (d_flightProcessor->isMessagePending())
@@ -96,9 +96,9 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
         case HandshakeType::certificate:
             if (isServer != (message->hs_msg_type.get() == HandshakeType::certificate))
                 break;
-            if (!isServer && !d_connection->connection->settings.postHandshakeAuthEnable)
+            if (!isServer && !d_engine->connection->settings.postHandshakeAuthEnable)
                 break;
-            if (!isServer && d_connection->sentAlert)
+            if (!isServer && d_engine->sentAlert)
                 return d_recordProcessor->transcript.endExchange(isServer);  // no answer may follow this side's close_notify
             d_flightProcessor->accumulatePostHandshake(std::move(message));
             runPostHandshake();
@@ -111,10 +111,10 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
 
 void tls13ProtocolProcessor::runPostHandshake() {
     const int result = d_flightProcessor->executePostHandshake();
-    d_recordProcessor->transcript.endExchange(d_connection->isServer);
+    d_recordProcessor->transcript.endExchange(d_engine->isServer);
     if (result == 0)
         return releaseHandshakeMemory();
-    if (d_connection->isServer && (result == Code::noCertificate || result == Code::certificateRefused))
+    if (d_engine->isServer && (result == Code::noCertificate || result == Code::certificateRefused))
         throwError<ZVTSSLException>(Code::Engine::certificateRefused,
                                     "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));
     d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);  // refused: the alert that ended the exchange has gone out or come in

@@ -78,8 +78,8 @@ public:
         : d_sequencer(sequencer),
           d_progress(progress),
           owner(processor),
-          connection(*sequencer.d_connection),
-          session(*connection.session),
+          engine(*sequencer.d_engine),
+          session(*engine.session),
           d_flight(*processor.getFlightProcessor()) {}
 
     bool isWaiting() const { return d_isWaiting; }
@@ -105,13 +105,13 @@ public:
         send(serverHello);
         send(encryptedExtensions);
         if (session.newSession) {
-            if (connection.certificateRequested)
+            if (engine.certificateRequested)
                 send(certificateRequest);
             send(certificate);
             send(certificateVerify);
         }
         send(finished);
-        if (session.newSession && connection.certificateRequested)
+        if (session.newSession && engine.certificateRequested)
             receiveClientCertificate();
         receive(finished);
     }
@@ -123,7 +123,7 @@ public:
         const ZVTBuffer former = session.localCertificateDigest;
         answerCertificateRequest();
         if (!former.empty() && !(former == session.localCertificateDigest))
-            connection.keepsNoSession = true;
+            engine.keepsNoSession = true;
         send(finished);
     }
     void runServerLater() {
@@ -135,7 +135,7 @@ private:
     tls13SequencerProcessor& d_sequencer;
     Progress& d_progress;
     tls13ProtocolProcessor& owner;
-    SSLHandle& connection;
+    SSLHandle& engine;
     ZvtSSLSession& session;
     tls13FlightProcessor& d_flight;
     bool d_isWaiting = false;
@@ -143,8 +143,8 @@ private:
     bool isHandshake() const { return &d_progress == &d_sequencer.d_handshake; }
     const char* getFailureText(bool isSending, int type) const {
         if (isHandshake() || isSending)
-            return findFailureText(failureTexts, connection.isServer, isSending, type);
-        return findFailureText(laterTexts, connection.isServer, isSending, type);
+            return findFailureText(failureTexts, engine.isServer, isSending, type);
+        return findFailureText(laterTexts, engine.isServer, isSending, type);
     }
     bool isReceived(int type) const { return d_progress.received.test(type); }
 
@@ -152,12 +152,12 @@ private:
         if (!isReceived(certificateRequest))
             return;
         send(certificate);
-        if (connection.certificateOwed)
+        if (engine.certificateOwed)
             send(certificateVerify);
     }
     void receiveClientCertificate() {
         receive(certificate);
-        if (connection.clientCertificateReceived)
+        if (engine.clientCertificateReceived)
             receive(certificateVerify);
     }
 
@@ -177,7 +177,7 @@ private:
                 moveKeys(type);
         });
         d_progress.received.set(type);
-        if (type == finished && connection.isServer && isHandshake())
+        if (type == finished && engine.isServer && isHandshake())
             issueTickets();
     }
 
@@ -202,11 +202,11 @@ private:
     void moveKeys(int type) {
         tls13CryptoProcessor& crypto = *owner.d_cryptoProcessor;
         if (type == serverHello) {
-            crypto.advanceReadKeys(connection.isServer, tls13CryptoProcessor::handshake);
-            crypto.advanceWriteKeys(connection.isServer, tls13CryptoProcessor::handshake);
+            crypto.advanceReadKeys(engine.isServer, tls13CryptoProcessor::handshake);
+            crypto.advanceWriteKeys(engine.isServer, tls13CryptoProcessor::handshake);
         } else if (type == finished) {
-            crypto.advanceReadKeys(connection.isServer, tls13CryptoProcessor::application);
-            if (connection.isServer)
+            crypto.advanceReadKeys(engine.isServer, tls13CryptoProcessor::application);
+            if (engine.isServer)
                 crypto.keySchedule.makeMasterSecretsPhase2();
         }
     }
@@ -223,19 +223,19 @@ private:
                 d_flight.setLastFlight();
                 owner.fallback(message);
             }
-            if (signal.getError() == Code::alertQueued || (signal.getError() != Code::retrySignal && connection.isServer))
+            if (signal.getError() == Code::alertQueued || (signal.getError() != Code::retrySignal && engine.isServer))
                 throw;
             signal.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
             if (signal.getError() != Code::retrySignal)
                 throwError<ZVTSSLException>(Code::wrongState, "Did not send a client hello");
         }
-        tls13HelloRetryRequest request(&owner, &connection);
+        tls13HelloRetryRequest request(&owner, &engine);
         d_sequencer.d_helloRetryMask = secondHello;
-        if (connection.isServer) {
+        if (engine.isServer) {
             sendWith(request, retryText);
         } else {
             request.decode(message);
-            sendWith(tls13ClientHelloRetry(&owner, &connection), retryText);
+            sendWith(tls13ClientHelloRetry(&owner, &engine), retryText);
         }
         throw Pause();  // the same hello is awaited once more
     }
@@ -244,7 +244,7 @@ private:
     // ---- Tickets ----
 
     void issueTickets() {
-        const EnvironmentHandle& environment = *connection.connection->environment;
+        const EnvironmentHandle& environment = *engine.connection->environment;
         if (!environment.sessions->newSessionTicketEnable)
             return;
         const int count = session.newSession ? environment.sessions->sessionTicketNumber : 1;
@@ -318,7 +318,7 @@ void tls13SequencerProcessor::execute(tls13ProtocolProcessor& owner) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13Sequencer::execute");
     try {
         Run run(*this, d_handshake, owner);
-        d_connection->isServer ? run.runServer() : run.runClient();
+        d_engine->isServer ? run.runServer() : run.runClient();
         d_isHandshakeOver = d_isHandshakeOver || !run.isWaiting();
     } catch (const Pause&) {
     }
@@ -328,15 +328,15 @@ void tls13SequencerProcessor::executePostHandshake(tls13ProtocolProcessor& owner
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13Sequencer::executePostHandshake");
     try {
         Run run(*this, d_later, owner);
-        d_connection->isServer ? run.runServerLater() : run.runClientLater();
+        d_engine->isServer ? run.runServerLater() : run.runClientLater();
     } catch (const Pause&) {
     }
 }
 
 std::unique_ptr<tls13HandshakeMessageProcessor> tls13SequencerProcessor::factory(int type, tls13ProtocolProcessor& owner) const {
-    const bool isPostQuantum = d_connection->connection->settings.pqcDemoNegotiated;
+    const bool isPostQuantum = d_engine->connection->settings.pqcDemoNegotiated;
     const auto make = [&]<class Processor>(std::type_identity<Processor>) -> std::unique_ptr<tls13HandshakeMessageProcessor> {
-        return std::make_unique<Processor>(&owner, d_connection);
+        return std::make_unique<Processor>(&owner, d_engine);
     };
     switch (type) {
         case clientHello:

@@ -13,7 +13,7 @@ class tls13ProtocolProcessor;
 // what is there, queues what this side has to say, and returns. Every message is handled once: the next call goes on behind the last one.
 class tls13SequencerProcessor {
 public:
-    explicit tls13SequencerProcessor(SSLHandle* connection) : d_connection(connection) {}
+    explicit tls13SequencerProcessor(SSLHandle* engine) : d_engine(engine) {}
 
     void execute(tls13ProtocolProcessor& owner);
     bool isHandshakeOver() const { return d_isHandshakeOver; }  // every message of the handshake has been handled
@@ -29,7 +29,7 @@ private:
         std::bitset<64> received, sent;  // by the type of the message
     };
 
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
     Progress d_handshake, d_later;
     bool d_isHandshakeOver = false;
     int d_helloRetryMask = 0;  // secondHello from a HelloRetryRequest on

@@ -6,8 +6,8 @@
 
 class tls13ClientHelloExtns : public tls13HandshakeExtnProcessor {
 public:
-    tls13ClientHelloExtns(tls13ProtocolProcessor* processor, SSLHandle* handle, ExtnPlace place = ExtnPlace::clientHello)
-        : tls13HandshakeExtnProcessor(processor, handle, place) {}
+    tls13ClientHelloExtns(tls13ProtocolProcessor* processor, SSLHandle* engine, ExtnPlace place = ExtnPlace::clientHello)
+        : tls13HandshakeExtnProcessor(processor, engine, place) {}
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
     // Before anything else of a received hello. Sets the version, or throws Code::fallbackSignal: the older engine is to take over.
@@ -33,8 +33,8 @@ private:
 
 class tls13ClientHelloRetryExtns : public tls13ClientHelloExtns {  // of the second ClientHello
 public:
-    tls13ClientHelloRetryExtns(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13ClientHelloExtns(processor, handle, ExtnPlace::secondClientHello) {}
+    tls13ClientHelloRetryExtns(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13ClientHelloExtns(processor, engine, ExtnPlace::secondClientHello) {}
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
     void decodeSupportedVersions(TLSV13ExtensionList& list) override;
@@ -48,16 +48,16 @@ private:
 
 class tls13HelloRetryRequestExtns : public tls13HandshakeExtnProcessor {
 public:
-    tls13HelloRetryRequestExtns(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13HandshakeExtnProcessor(processor, handle, ExtnPlace::helloRetryRequest) {}
+    tls13HelloRetryRequestExtns(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13HandshakeExtnProcessor(processor, engine, ExtnPlace::helloRetryRequest) {}
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 };
 
 class tls13ServerHelloExtns : public tls13HandshakeExtnProcessor {
 public:
-    tls13ServerHelloExtns(tls13ProtocolProcessor* processor, SSLHandle* handle, ExtnPlace place = ExtnPlace::serverHello)
-        : tls13HandshakeExtnProcessor(processor, handle, place) {}
+    tls13ServerHelloExtns(tls13ProtocolProcessor* processor, SSLHandle* engine, ExtnPlace place = ExtnPlace::serverHello)
+        : tls13HandshakeExtnProcessor(processor, engine, place) {}
     void decode(TLSV13ExtensionList& list) override;  // throws Code::fallbackSignal when the server chose an older version
     void encode(TLSV13ExtensionList& list) override;
 
@@ -68,23 +68,23 @@ protected:
 
 class tls13ServerHelloRetryExtns : public tls13ServerHelloExtns {  // of the ServerHello behind a HelloRetryRequest
 public:
-    tls13ServerHelloRetryExtns(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13ServerHelloExtns(processor, handle, ExtnPlace::secondServerHello) {}
+    tls13ServerHelloRetryExtns(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13ServerHelloExtns(processor, engine, ExtnPlace::secondServerHello) {}
     void decode(TLSV13ExtensionList& list) override;
 };
 
 class tls13EncryptedExtensionsExtns : public tls13HandshakeExtnProcessor {
 public:
-    tls13EncryptedExtensionsExtns(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13HandshakeExtnProcessor(processor, handle, ExtnPlace::encryptedExtensions) {}
+    tls13EncryptedExtensionsExtns(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13HandshakeExtnProcessor(processor, engine, ExtnPlace::encryptedExtensions) {}
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 };
 
 class tls13CertificateRequestExtns : public tls13HandshakeExtnProcessor {
 public:
-    tls13CertificateRequestExtns(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13HandshakeExtnProcessor(processor, handle, ExtnPlace::certificateRequest) {}
+    tls13CertificateRequestExtns(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13HandshakeExtnProcessor(processor, engine, ExtnPlace::certificateRequest) {}
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
 };
@@ -104,5 +104,5 @@ public:
 
 private:
     bool d_isStatusWanted = false;
-    tls13CertificateEntryStatusRequest d_statusRequest{&owner, &connection};
+    tls13CertificateEntryStatusRequest d_statusRequest{&owner, &engine};
 };

@@ -39,20 +39,20 @@ void tls13ClientHelloExtns::encode(TLSV13ExtensionList& list) {
 }
 
 void tls13ClientHelloExtns::appendPadding(TLSV13ExtensionList& list, unsigned following) {
-    if (!connection.connection->environment->hellos->paddingExtensionEnable)
+    if (!engine.connection->environment->hellos->paddingExtensionEnable)
         return;
-    connection.paddingLength += getEncodedLength(list) + following;
+    engine.paddingLength += getEncodedLength(list) + following;
     append(list, ExtensionType::padding);
-    connection.paddingLength = helloLengthUnset;
+    engine.paddingLength = helloLengthUnset;
 }
 
 // pre_shared_key comes last: its binders cover all that stands in front of them, the padding too.
 void tls13ClientHelloExtns::appendEnding(TLSV13ExtensionList& list) {
-    if (connection.session->newSession) {
+    if (engine.session->newSession) {
         appendPadding(list, 0);
         return;
     }
-    if (!connection.connection->environment->sessions->newSessionTicketEnable)
+    if (!engine.connection->environment->sessions->newSessionTicketEnable)
         return;
     TLSV13ExtensionList ticket;
     if (!append(list, ExtensionType::pskKeyExchangeModes) || !append(ticket, ExtensionType::preSharedKey))
@@ -73,7 +73,7 @@ void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     readAll(list, ExtensionType::supportedVersions);
     if (!isAccepted(ExtensionType::supportedVersions))
         throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
-    connection.version = {3, 4};
+    engine.version = {3, 4};
 }
 
 // The key is chosen by the client's schemes, a ticket counts for the certificate of that key, and the shared secret goes with the ticket's suite:
@@ -82,7 +82,7 @@ void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decode");
     demandServer(onlyServersDecode);
     decodeOffers(list);
-    SecureSocSettings& settings = connection.connection->settings;
+    SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoNegotiated) {
         readAll(list, ExtensionType::pqcKeyShare);
         if (!isAccepted(ExtensionType::pqcKeyShare))
@@ -122,22 +122,22 @@ bool tls13ClientHelloExtns::isKeyAccepted() const {
     bool isSHA3 = false;
     ZVTASNECParameters curve;
     ZVTASNx509Extensions extensions;
-    connection.getLocalCertificateSignatureInfo(hash, isSHA3, type, bits, curve, extensions);
+    engine.getLocalCertificateSignatureInfo(hash, isSHA3, type, bits, curve, extensions);
     if (hash == HashCode::MD5 || (hash == HashCode::SHA224 && !isSHA3))
         return false;
     return std::ranges::any_of(owner.d_peerSignatureSchemes,
-                               [&](const auto& scheme) { return isSchemeForKey(scheme.get(), *connection.localKeyRecord); });
+                               [&](const auto& scheme) { return isSchemeForKey(scheme.get(), *engine.localKeyRecord); });
 }
 
 void tls13ClientHelloExtns::chooseKey() {
-    const SecureSocSettings& settings = connection.connection->settings;
-    if (settings.pqcDemoNegotiated && hasHybridKeys(connection)) {
-        if (const int result = selectHybridKey(connection, HybridKey::classical); result != 0)
+    const SecureSocSettings& settings = engine.connection->settings;
+    if (settings.pqcDemoNegotiated && hasHybridKeys(engine)) {
+        if (const int result = selectHybridKey(engine, HybridKey::classical); result != 0)
             refuse(Alert::handshakeFailure, result);
         return;
     }
     const auto isFit = [&](const ZVTConstString& label) {
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) == 0 && connection.localKeyRecord != nullptr)
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, engine) == 0 && engine.localKeyRecord != nullptr)
             return isKeyAccepted();
         traceMessage("bad label?", ZVTTraceMask::failure);
         return false;
@@ -146,6 +146,6 @@ void tls13ClientHelloExtns::chooseKey() {
         refuse(Alert::handshakeFailure, Code::unsupported);
     if (settings.serverNameKeyMap.isEmpty() || isAccepted(ExtensionType::serverName))
         return;
-    if (const int result = cms_setSSLKey(settings.keyLabel, KeyRole::server, connection); result != 0)
+    if (const int result = cms_setSSLKey(settings.keyLabel, KeyRole::server, engine); result != 0)
         refuse(Alert::handshakeFailure, result);
 }

@@ -34,7 +34,7 @@ bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
 // The HelloRetryRequest has answered a post-quantum share. Otherwise the server does not know it, and expects it again like all the rest.
 bool tls13ClientHelloRetryExtns::mayVanish(unsigned type) const {
     if (type == ExtensionType::pqcKeyShare)
-        return connection.connection->settings.pqcDemoNegotiated;
+        return engine.connection->settings.pqcDemoNegotiated;
     const tls13ExtnRow* const row = findExtnRow(type);
     return row != nullptr && row->inSecondHello == InSecondHello::mayVanish;
 }
@@ -97,7 +97,7 @@ void tls13ClientHelloRetryExtns::demandSameTypes(TLSV13ExtensionList& list) {
     }
     for (unsigned i = 0; i < list.count(); ++i) {
         const unsigned type = list.at(i).extension_type.get();
-        const bool mayAppear = type == ExtensionType::padding || (type == ExtensionType::cookie && connection.connection->settings.pqcDemoEnable);
+        const bool mayAppear = type == ExtensionType::padding || (type == ExtensionType::cookie && engine.connection->settings.pqcDemoEnable);
         if (!mayAppear && !inFirst.contains(type))
             refuse(Alert::illegalParameter, Code::badMessage);
     }
@@ -113,7 +113,7 @@ void tls13ClientHelloRetryExtns::decode(TLSV13ExtensionList& list) {
         if (row.inSecondHello == InSecondHello::same)
             demandSame(list, row.type);
     }
-    tls13ClientHelloPreSharedKey(&owner, &connection).forgetFirstHello();
+    tls13ClientHelloPreSharedKey(&owner, &engine).forgetFirstHello();
     decodeOffers(list);
     if (const TLSV13SingleExtension* const share = list.find(ExtensionType::pqcKeyShare))
         traceType(*share);

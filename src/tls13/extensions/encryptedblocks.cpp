@@ -31,7 +31,7 @@ void tls13EncryptedExtensionsExtns::decode(TLSV13ExtensionList& list) {
         traceType(list.at(i), isOfOtherMessages(list.at(i).extension_type.get()) ? "Forbidden Extension (hex) " : "Unknown Extension (hex) ");
         refuse(Alert::illegalParameter, Code::badMessage);
     }
-    if (connection.connection->settings.serverNameRequestCritical && !isAccepted(ExtensionType::serverName))
+    if (engine.connection->settings.serverNameRequestCritical && !isAccepted(ExtensionType::serverName))
         refuse(Alert::handshakeFailure, Code::badMessage);
 }
 
@@ -47,7 +47,7 @@ void tls13CertificateRequestExtns::encode(TLSV13ExtensionList& list) {
 void tls13CertificateRequestExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CertificateRequestExtns::decode");
     demandClient("Servers should not decode certificate requests.");
-    connection.statusRequestAccepted = false;
+    engine.statusRequestAccepted = false;
     for (unsigned i = 0; i < list.count(); ++i) {
         const unsigned type = list.at(i).extension_type.get();
         const bool isLater = type == ExtensionType::signatureAlgorithmsCert || type == ExtensionType::certificateAuthorities;
@@ -55,7 +55,7 @@ void tls13CertificateRequestExtns::decode(TLSV13ExtensionList& list) {
             traceType(list.at(i));
     }
     settlePeerSchemes(list);
-    tls13CertificateRequestCertificateAuthorities(&owner, &connection).chooseCertificate(list);
+    tls13CertificateRequestCertificateAuthorities(&owner, &engine).chooseCertificate(list);
 }
 
 // ---- One entry of a Certificate ----
@@ -80,9 +80,8 @@ void tls13CertificateEntryExtns::decode(TLSV13ExtensionList& list) {
         }
         if (d_statusRequest.present)
             throwError<ZVTSSLException>(Code::wrongState, "More than one status request extn in extn block");
-        const bool isStapleRequested = connection.isServer
-                                           ? owner.d_isClientStapleRequested
-                                           : owner.getHellos().clientHello.extensions.list.find(ExtensionType::statusRequest) != nullptr;
+        const bool isStapleRequested = engine.isServer ? owner.d_isClientStapleRequested
+                                                       : owner.getHellos().clientHello.extensions.list.find(ExtensionType::statusRequest) != nullptr;
         if (!isStapleRequested)
             refuse(Alert::unsupportedExtension, Code::unsupported);
         d_statusRequest.decode(list.at(i));

@@ -16,7 +16,7 @@ void tls13ClientHelloServerNameIndicator::encode(TLSV13SingleExtension& extensio
     const ZVTBuffer& name = settings().serverNameRequest;
     if (name.empty())
         return;
-    connection.session->requestedServerName = name;
+    engine.session->requestedServerName = name;
     TLSV13Extension_SNI offer;
     offer.serverNameList.hostNames.emplace_back(ZVTASNCBuffer(name));
     write(extension, offer);
@@ -25,18 +25,18 @@ void tls13ClientHelloServerNameIndicator::encode(TLSV13SingleExtension& extensio
 // Loads every key once, to see that it can be used. Which one answers is chosen when the client's signature schemes are known.
 void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const std::vector<ZVTConstString>& labels) {
     owner.d_serverNameMatched = true;
-    connection.session->serverNameAcknowledged = connection.agreedServerName = ZVTBuffer(ZVTASNCBuffer(std::string_view(name)));
+    engine.session->serverNameAcknowledged = engine.agreedServerName = ZVTBuffer(ZVTASNCBuffer(std::string_view(name)));
     settings().keyLabelList.clear();
     for (const ZVTConstString& label : labels) {
         traceMessage([&](std::ostream& out) { out << "Setting Label: " << std::string_view(label); });
         settings().keyLabelList.push_back(label);
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, connection) != 0)
+        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, engine) != 0)
             refuse(Alert::illegalParameter, Code::badMessage);
     }
 }
 
 void tls13ClientHelloServerNameIndicator::decode(TLSV13SingleExtension& extension) {
-    connection.serverName.clear();
+    engine.serverName.clear();
     const auto offer = read<TLSV13Extension_SNI>(extension);
     const ZVTServerNameKeyMap& hosts = settings().serverNameKeyMap;
     std::set<ZVTString> seen;
@@ -49,8 +49,8 @@ void tls13ClientHelloServerNameIndicator::decode(TLSV13SingleExtension& extensio
             refuse(Alert::illegalParameter, Code::badMessage);
         traceMessage([&](std::ostream& out) { out << "Looking for: " << name; });
         traceMessage([&](std::ostream& out) { hosts.display(out << "table size: " << hosts.size() << '\n'); });
-        connection.serverName = name;
-        connection.serverName.push_back('\0');
+        engine.serverName = name;
+        engine.serverName.push_back('\0');
         if (hosts.isEmpty()) {
             traceMessage("Server has not set a server name label map");
             return;
@@ -79,8 +79,8 @@ void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& 
         refuse(Alert::unsupportedExtension, Code::badMessage);
     if (!extension.extension_data.getValue().empty())
         refuse(Alert::decodeError, Code::badMessage);
-    connection.session->serverNameAcknowledged = connection.agreedServerName = name;
-    connection.session->serverNameCritical = settings().serverNameRequestCritical;
+    engine.session->serverNameAcknowledged = engine.agreedServerName = name;
+    engine.session->serverNameCritical = settings().serverNameRequestCritical;
     present = true;
 }
 
@@ -88,18 +88,18 @@ void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& 
 
 // Only the first name of the answer counts.
 void tls13EncryptedExtensionsALPN::decode(TLSV13SingleExtension& extension) {
-    if (!connection.alpnRequested) {
+    if (!engine.alpnRequested) {
         traceMessage("ALPN Extension not requested");
         refuse(Alert::unsupportedExtension, Code::Engine::badMessage);
     }
-    connection.alpnNegotiated = false;
+    engine.alpnNegotiated = false;
     const auto answer = read<SSLV3Extension_ALPN>(extension);
     if (answer.protocolNames.empty())
         throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn was empty");
     const std::string_view name = answer.protocolNames.front();
     if (std::ranges::none_of(settings().alpnList.getAPIList(), [name](std::string_view own) { return own == name; }))
         throwError<ZVTSSLException>(Code::Engine::badMessage, "ALPN Extn reply did not match any requested applicaitons");
-    connection.selectedALPNProtocol = ZVTBuffer(ZVTASNCBuffer(name));
-    connection.alpnNegotiated = true;
+    engine.selectedALPNProtocol = ZVTBuffer(ZVTASNCBuffer(name));
+    engine.alpnNegotiated = true;
     present = true;
 }

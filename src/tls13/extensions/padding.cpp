@@ -9,7 +9,7 @@ void tls13Padding::encode(TLSV13SingleExtension& extension) {
     if (!environment().hellos->paddingExtensionEnable)
         return;
     try {
-        write(extension, SSLV3Extension_PADDING(connection.paddingLength));
+        write(extension, SSLV3Extension_PADDING(engine.paddingLength));
     } catch (const ZVTException& notNeeded) {
         notNeeded.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
     }

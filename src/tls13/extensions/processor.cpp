@@ -9,10 +9,10 @@
 // ---- Processors ----
 
 EnvironmentHandle& tls13ExtnProcessor::environment() const {
-    return *connection.connection->environment;
+    return *engine.connection->environment;
 }
 SecureSocSettings& tls13ExtnProcessor::settings() const {
-    return connection.connection->settings;
+    return engine.connection->settings;
 }
 
 void tls13ExtnProcessor::writeWhole(TLSV13SingleExtension& extension, const ZVTBuffer& bytes) {
@@ -59,7 +59,7 @@ std::size_t indexOf(const tls13ExtnRow& row) {
 bool tls13HandshakeExtnProcessor::append(TLSV13ExtensionList& list, unsigned type) {
     const tls13ExtnRow::Step encode = findExtnRow(type)->at(d_place).encode;
     TLSV13SingleExtension extension;
-    if (encode == nullptr || !encode(owner, connection, extension))
+    if (encode == nullptr || !encode(owner, engine, extension))
         return false;
     list.addChild(std::move(extension));
     return true;
@@ -76,7 +76,7 @@ bool tls13HandshakeExtnProcessor::read(TLSV13SingleExtension& extension) {
         return false;
     if (d_accepted[indexOf(*row)])
         refuseDuplicate(d_place, *row);
-    d_accepted[indexOf(*row)] = row->at(d_place).decode(owner, connection, extension);
+    d_accepted[indexOf(*row)] = row->at(d_place).decode(owner, engine, extension);
     return true;
 }
 

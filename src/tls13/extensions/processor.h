@@ -59,8 +59,8 @@ protected:
 
 class tls13HandshakeExtnProcessor : public tls13ProcessorBase {
 public:
-    tls13HandshakeExtnProcessor(tls13ProtocolProcessor* processor, SSLHandle* handle, ExtnPlace place)
-        : tls13ProcessorBase(processor, handle), d_place(place) {}
+    tls13HandshakeExtnProcessor(tls13ProtocolProcessor* processor, SSLHandle* engine, ExtnPlace place)
+        : tls13ProcessorBase(processor, engine), d_place(place) {}
 
     virtual void decode(TLSV13ExtensionList&) {}  // reads a received block
     virtual void encode(TLSV13ExtensionList&) {}  // replaces the list by the extensions that are due, in the order of the wire

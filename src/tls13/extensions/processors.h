@@ -9,7 +9,7 @@ class StapleCheck;
 
 // ---- Versions ----
 
-std::vector<TLSV13Version> getEnabledVersions(const SSLHandle& connection);  // TLS 1.3 to 1.0, as far as they are switched on
+std::vector<TLSV13Version> getEnabledVersions(const SSLHandle& engine);  // TLS 1.3 to 1.0, as far as they are switched on
 
 class tls13ClientHelloSupportedVersions : public tls13ExtnProcessor {
 public:

@@ -43,7 +43,7 @@ void tls13ServerHelloExtns::decode(TLSV13ExtensionList& list) {
     demandClient(notOnServers);
     decodeVersion(list, "Did not get a supported version extn");
     if (!isAccepted(ExtensionType::supportedVersions)) {
-        connection.helloVersion = {3, 3};
+        engine.helloVersion = {3, 3};
         throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
     }
     for (unsigned i = 0; i < list.count(); ++i) {
@@ -54,8 +54,8 @@ void tls13ServerHelloExtns::decode(TLSV13ExtensionList& list) {
     }
     if (!isAccepted(ExtensionType::keyShare))
         refuse(Alert::missingExtension, Code::badMessage);
-    if (!connection.session->newSession && !isAccepted(ExtensionType::preSharedKey))
-        tls13ServerHelloPreSharedKey(&owner, &connection).noteDeclinedTicket();
+    if (!engine.session->newSession && !isAccepted(ExtensionType::preSharedKey))
+        tls13ServerHelloPreSharedKey(&owner, &engine).noteDeclinedTicket();
 }
 
 void tls13ServerHelloRetryExtns::decode(TLSV13ExtensionList& list) {
@@ -70,9 +70,9 @@ void tls13ServerHelloRetryExtns::decode(TLSV13ExtensionList& list) {
     }
     if (!isAccepted(ExtensionType::keyShare))
         refuse(Alert::missingExtension, Code::badMessage);
-    if (!connection.session->newSession && !isAccepted(ExtensionType::preSharedKey)) {
-        tls13ServerHelloPreSharedKey(&owner, &connection).noteDeclinedTicket();
-        owner.createCryptoProcessor(connection.negotiatedCipher);  // the present one has the ticket's secrets
+    if (!engine.session->newSession && !isAccepted(ExtensionType::preSharedKey)) {
+        tls13ServerHelloPreSharedKey(&owner, &engine).noteDeclinedTicket();
+        owner.createCryptoProcessor(engine.negotiatedCipher);  // the present one has the ticket's secrets
     }
 }
 
@@ -94,7 +94,7 @@ void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
     const bool isShareOffered = owner.getHellos().clientHello.extensions.list.find(ExtensionType::keyShare) != nullptr;
     readAll(list, ExtensionType::cookie);  // its mark begins the post-quantum mode
     readAll(list, ExtensionType::pqcKeyShare);
-    if (connection.connection->settings.pqcDemoNegotiated && !isAccepted(ExtensionType::pqcKeyShare))
+    if (engine.connection->settings.pqcDemoNegotiated && !isAccepted(ExtensionType::pqcKeyShare))
         refuse(Alert::missingExtension, Code::badMessage);
     for (unsigned i = 0; i < list.count(); ++i) {
         const unsigned type = list.at(i).extension_type.get();

@@ -11,8 +11,8 @@
 template <class Method>
 class tls13SharedMethod : public Method {
 public:
-    tls13SharedMethod(tls13ProtocolProcessor& owner, SSLHandle& connection)
-        : Method(&connection, connection.protocolManager->getProtocol().get()), d_owner(owner) {}
+    tls13SharedMethod(tls13ProtocolProcessor& owner, SSLHandle& engine)
+        : Method(&engine, engine.protocolManager->getProtocol().get()), d_owner(owner) {}
 
 private:
     tls13ProtocolProcessor& d_owner;
@@ -29,9 +29,9 @@ class tls13SharedOffer : public tls13ExtnProcessor {
 public:
     TLS13_EXTENSION_PLACES(tls13SharedOffer, clientHello)
 
-    void encode(TLSV13SingleExtension& extension) { writeWhole(extension, tls13SharedMethod<Method>(owner, connection).getExtensionRequest()); }
+    void encode(TLSV13SingleExtension& extension) { writeWhole(extension, tls13SharedMethod<Method>(owner, engine).getExtensionRequest()); }
     void decode(TLSV13SingleExtension& extension) {
-        const ZVTBuffer answer = tls13SharedMethod<Method>(owner, connection).parseExtensionRequest(TLSExtnMethod::encodeExtension(extension));
+        const ZVTBuffer answer = tls13SharedMethod<Method>(owner, engine).parseExtensionRequest(TLSExtnMethod::encodeExtension(extension));
         owner.getHellos().answers.addEncoded(answer);
         present = !answer.empty();
     }
@@ -51,7 +51,7 @@ public:
     void decode(TLSV13SingleExtension& extension) {
         if (owner.getHellos().clientHello.extensions.list.find(Method::type) == nullptr)
             refuse(Alert::unsupportedExtension, Code::badMessage);
-        tls13SharedMethod<Method>(owner, connection).parseExtensionReply(TLSExtnMethod::encodeExtension(extension));
+        tls13SharedMethod<Method>(owner, engine).parseExtensionReply(TLSExtnMethod::encodeExtension(extension));
         present = true;
     }
 };
@@ -63,12 +63,12 @@ public:
     TLS13_EXTENSION_PLACES(tls13OlderOffer, clientHello)
 
     void encode(TLSV13SingleExtension& extension) {
-        if (connection.enabledProtocols & (ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12))
+        if (engine.enabledProtocols & (ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12))
             writeWhole(extension, makeRequest());
     }
 
 private:
-    ZVTBuffer makeRequest() { return tls13SharedMethod<Method>(owner, connection).getExtensionRequest(); }
+    ZVTBuffer makeRequest() { return tls13SharedMethod<Method>(owner, engine).getExtensionRequest(); }
 };
 
 // The tickets of TLS 1.3 say nothing to an older server, which is asked for one of its own.
@@ -76,8 +76,8 @@ template <>
 inline ZVTBuffer tls13OlderOffer<TLSExtnMethod::ST>::makeRequest() {
     if (!environment().sessions->sessionTicketEnable)
         return {};
-    if (!connection.session->tls13TicketSession)
-        return tls13SharedMethod<TLSExtnMethod::ST>(owner, connection).getExtensionRequest();
-    connection.session->ticketSession = true;
+    if (!engine.session->tls13TicketSession)
+        return tls13SharedMethod<TLSExtnMethod::ST>(owner, engine).getExtensionRequest();
+    engine.session->ticketSession = true;
     return TLSExtnMethod::encodeExtension(TLSExtnMethod::ST::type);
 }

@@ -20,12 +20,12 @@ bool contains(const Schemes& schemes, std::uint32_t code) {
 }
 
 // The same extension serves TLS 1.2, whose pairs have the form of a scheme. Those that the list lacks stand behind it.
-void addOlderPairs(const SSLHandle& connection, Schemes& schemes) {
-    if ((connection.enabledProtocols & ProtocolMask::TLSV12) == 0)
+void addOlderPairs(const SSLHandle& engine, Schemes& schemes) {
+    if ((engine.enabledProtocols & ProtocolMask::TLSV12) == 0)
         return;
     const Schemes own = schemes;
     ZVTSigAlgList::Values pairs;
-    connection.connection->environment->algorithms->sigAlgList.getSigAlgListValues(pairs);
+    engine.connection->environment->algorithms->sigAlgList.getSigAlgListValues(pairs);
     for (const auto& [hash, signature] : pairs) {
         if (const std::uint32_t code = hash << 8 | signature; !contains(own, code))
             schemes.emplace_back(code);
@@ -49,10 +49,10 @@ void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) 
     environment().algorithms->sigSchemes.getSigSchemeListValues<Scheme>(offer.schemes);
     if (offer.schemes.empty())
         throwError<ZVTSSLException>(Code::wrongState, "Signature scheme list from api was empty");
-    addOlderPairs(connection, offer.schemes);
-    connection.offeredSignatureAlgorithms.clear();
+    addOlderPairs(engine, offer.schemes);
+    engine.offeredSignatureAlgorithms.clear();
     for (const Scheme& scheme : offer.schemes)  // for a server that answers with TLS 1.2
-        connection.offeredSignatureAlgorithms.emplace_back(scheme.get() >> 8, scheme.get() & 0xFF);
+        engine.offeredSignatureAlgorithms.emplace_back(scheme.get() >> 8, scheme.get() & 0xFF);
     write(extension, offer);
 }
 
@@ -74,7 +74,7 @@ void tls13ClientHelloSignatureSchemesCert::encode(TLSV13SingleExtension& extensi
     environment().algorithms->sigSchemesCert.getSigSchemeListValues<Scheme>(offer.schemes);
     if (offer.schemes.empty())
         return;
-    addOlderPairs(connection, offer.schemes);
+    addOlderPairs(engine, offer.schemes);
     write(extension, offer);
 }
 
@@ -91,7 +91,7 @@ void tls13ClientHelloSignatureSchemesCert::decode(TLSV13SingleExtension& extensi
 // ---- Authorities ----
 
 void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension& extension) {
-    const ZVTBuffer names = environment().hellos->certReqDnListEnable ? connection.context->caNameList : ZVTBuffer();
+    const ZVTBuffer names = environment().hellos->certReqDnListEnable ? engine.context->caNameList : ZVTBuffer();
     traceMessage(
         [&](std::ostream& out) { out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n'; });
     // The extensions of a message share 65535 bytes. As in the list itself, a name that does not fit is left out.
@@ -123,7 +123,7 @@ void tls13CertificateRequestCertificateAuthorities::chooseCertificate(TLSV13Exte
         for (auto& authority : sent.authorities)
             authority.encode(names);
     }
-    const int result = cms_processServerIssuersList(connection, names.getBuffer());
+    const int result = cms_processServerIssuersList(engine, names.getBuffer());
     if (result == Code::badCertificate)
         refuse(Alert::handshakeFailure, Code::certificateRefused);
     if (result != 0)

@@ -12,7 +12,7 @@
 
 void tls13ClientHelloStatusRequest::encode(TLSV13SingleExtension& extension) {
     if (environment().hellos->certStatusRequestEnable)
-        writeWhole(extension, tls13SharedMethod<TLSExtnMethod::CSR>(owner, connection).getExtensionRequest());
+        writeWhole(extension, tls13SharedMethod<TLSExtnMethod::CSR>(owner, engine).getExtensionRequest());
 }
 
 // Clients may refuse anything but an empty body (RFC 8446, 4.4.2.1).
@@ -20,12 +20,12 @@ void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extensi
     if (!environment().hellos->certStatusRequestEnable)
         return;
     extension = TLSV13SingleExtension(ExtensionType::statusRequest, {});
-    connection.session->statusRequestOffered = connection.statusRequestSent = true;
+    engine.session->statusRequestOffered = engine.statusRequestSent = true;
     present = true;
 }
 
 void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
-    connection.statusRequestAccepted = false;
+    engine.statusRequestAccepted = false;
     if (!environment().hellos->certStatusRequestEnable || (!environment().revocation->ocspEnable && environment().revocation->ocspUrl.empty()))
         return;
     const std::optional<SSLV3Extension_CSR> request = TLSExtnMethod::tryDecode<SSLV3Extension_CSR>(TLSExtnMethod::encodeExtension(extension));
@@ -34,25 +34,25 @@ void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
         refuse(Alert::decodeError, Code::badMessage);
     }
     // A client keeps those of its own request, to check the server's answer.
-    ZVTBuffer& extensions = connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions;
+    ZVTBuffer& extensions = engine.isServer ? engine.statusRequestExtensions : owner.d_requestedStatusExtensions;
     extensions = request->request.request_extensions.getValue();
     if (!TLSExtnMethod::areOCSPRequestExtensions(extensions)) {
         traceMessage("CSR Length Not valid");
         refuse(Alert::decodeError, Code::badMessage);
     }
-    connection.statusRequestAccepted = present = true;
+    engine.statusRequestAccepted = present = true;
 }
 
 // ---- The answer ----
 
 void tls13CertificateEntryStatusRequest::encode(TLSV13SingleExtension& extension) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CertificateEntryStatusRequest::encode");
-    if (!connection.statusRequestAccepted)
+    if (!engine.statusRequestAccepted)
         return;
     TLSV13Extension_StatusRequest_CertificateEntry answer;
     answer.status.status_type.set(StatusType::ocsp);
-    tls13SharedMethod<TLSExtnMethod::CSR>(owner, connection)
-        .generateOCSPResponse(answer.status, connection.isServer ? connection.statusRequestExtensions : owner.d_requestedStatusExtensions);
+    tls13SharedMethod<TLSExtnMethod::CSR>(owner, engine)
+        .generateOCSPResponse(answer.status, engine.isServer ? engine.statusRequestExtensions : owner.d_requestedStatusExtensions);
     if (answer.status.response.length != 0)
         write(extension, answer);
 }

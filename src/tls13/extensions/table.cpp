@@ -12,9 +12,9 @@ using enum InSecondHello;
 using namespace TLSExtnMethod;
 
 template <class Processor, bool isSent>
-bool run(tls13ProtocolProcessor& owner, SSLHandle& connection, TLSV13SingleExtension& extension) {
+bool run(tls13ProtocolProcessor& owner, SSLHandle& engine, TLSV13SingleExtension& extension) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, isSent ? Processor::traceNames.encode : Processor::traceNames.decode);
-    Processor processor(&owner, &connection);
+    Processor processor(&owner, &engine);
     if constexpr (isSent)
         processor.encode(extension);
     else

@@ -31,7 +31,7 @@ enum class InSecondHello : std::uint8_t {
 
 struct tls13ExtnRow {
     // Answers whether there was something: an extension to send, or one that has been accepted.
-    using Step = bool (*)(tls13ProtocolProcessor& owner, SSLHandle& connection, TLSV13SingleExtension& extension);
+    using Step = bool (*)(tls13ProtocolProcessor& owner, SSLHandle& engine, TLSV13SingleExtension& extension);
     struct Steps {
         Step encode = nullptr, decode = nullptr;  // null: not in this message
     };

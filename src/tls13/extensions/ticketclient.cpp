@@ -15,35 +15,35 @@
 
 namespace {
 
-void storeTickets(const SSLHandle& connection, TLSV13ClientSideNewSessionTicket& store) {
-    ZvtSSLSession& session = *connection.session;
+void storeTickets(const SSLHandle& engine, TLSV13ClientSideNewSessionTicket& store) {
+    ZvtSSLSession& session = *engine.session;
     session.ticket = store.entries.empty() ? SSLSessionData::secret() : store.encode();
     ZvtSSLSession cached = session;  // it may have been forgotten, or replaced, since the hello found it
-    if (connection.context->sidCacheManager->Find(cached, false, false) && cached.sessionId == session.sessionId)
-        connection.context->sidCacheManager->Replace(session, false);
+    if (engine.context->sidCacheManager->Find(cached, false, false) && cached.sessionId == session.sessionId)
+        engine.context->sidCacheManager->Replace(session, false);
 }
 
 // A session may have changed its suite, and with it the hash, since a ticket came. Such tickets are of no use any more.
-TLSV13ClientSideNewSessionTicket takeStore(const SSLHandle& connection) {
-    const ZvtSSLSession& session = *connection.session;
+TLSV13ClientSideNewSessionTicket takeStore(const SSLHandle& engine) {
+    const ZvtSSLSession& session = *engine.session;
     TLSV13ClientSideNewSessionTicket store;
     if (!session.tls13TicketSession || session.ticket.empty())
         return store;
     store.decode(session.ticket);
     const std::uint32_t hashLength = tls13CipherSuite(getSessionSuite(session)).hashLength;
     if (std::erase_if(store.entries, [&](const hsSessionTicket& entry) { return entry.resumptionSecret.length != hashLength; }) != 0)
-        storeTickets(connection, store);
+        storeTickets(engine, store);
     return store;
 }
 
-void dropFirstTicket(const SSLHandle& connection) {
+void dropFirstTicket(const SSLHandle& engine) {
     TLSV13ClientSideNewSessionTicket store;
-    store.decode(connection.session->ticket);
+    store.decode(engine.session->ticket);
     if (store.entries.empty())
         traceMessage("no tickets in store");
     else
         store.entries.erase(store.entries.begin());
-    storeTickets(connection, store);
+    storeTickets(engine, store);
 }
 
 // Milliseconds since the ticket came. It may have come to an earlier process, by a clock that has been set back since: then it is new, not very old.
@@ -57,8 +57,8 @@ std::uint32_t getAge(const hsSessionTicket& entry) {
 }  // namespace
 
 void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension) {
-    const auto hold = connection.context->sidCacheManager->hold(*connection.session);
-    if (takeStore(connection).entries.empty())
+    const auto hold = engine.context->sidCacheManager->hold(*engine.session);
+    if (takeStore(engine).entries.empty())
         return;
     TLSV13Extension_PSKKeyExchangeMode offer;
     offer.modes.emplace_back(PskMode::withKeyExchange);
@@ -66,8 +66,8 @@ void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension
 }
 
 void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
-    const auto hold = connection.context->sidCacheManager->hold(*connection.session);
-    TLSV13ClientSideNewSessionTicket store = takeStore(connection);
+    const auto hold = engine.context->sidCacheManager->hold(*engine.session);
+    TLSV13ClientSideNewSessionTicket store = takeStore(engine);
     if (store.entries.empty())
         return;
     hsSessionTicket entry;
@@ -78,7 +78,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
     zvtsslData body(std::move(entry.newSessionTicket.hs_body.value));
     ticket.decode(body);
 
-    owner.createCryptoProcessor(getSessionSuite(*connection.session));
+    owner.createCryptoProcessor(getSessionSuite(*engine.session));
     tls13CryptoKeySchedule& schedule = owner.d_cryptoProcessor->keySchedule;
     schedule.makeEarlySecrets(schedule.makeTicketPSK(ticket.ticket_nonce.getValue(), entry.resumptionSecret.getValue()));
 
@@ -92,7 +92,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
     write(extension, offer);
 
     if (environment().sessions->ticketNoReuse)
-        storeTickets(connection, store);
+        storeTickets(engine, store);
 }
 
 void tls13ServerHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
@@ -101,18 +101,18 @@ void tls13ServerHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
         traceMessage("selected_identity.get() != 0", ZVTTraceMask::failure);
         refuse(Alert::illegalParameter, Code::badMessage);
     }
-    connection.session->newSession = false;
+    engine.session->newSession = false;
     present = true;
 }
 
 void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
-    ZvtSSLSession& session = *connection.session;
+    ZvtSSLSession& session = *engine.session;
     traceMessage("server did not resume");
-    const auto hold = connection.context->sidCacheManager->hold(session);
+    const auto hold = engine.context->sidCacheManager->hold(session);
     if (session.tls13TicketSession && !environment().sessions->ticketNoReuse)
-        dropFirstTicket(connection);
+        dropFirstTicket(engine);
     // The other tickets stay in the cache, with the certificate of the server that issued them. This server may be another one.
-    session.forgetResumption(connection.peerCertificateBefore);
+    session.forgetResumption(engine.peerCertificateBefore);
     session.ticketSession = false;
     session.sessionId.clear();
     session.serverNameAcknowledged.clear();  // it has agreed to nothing yet

@@ -34,7 +34,7 @@ void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension
 bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const {
     if (!environment().sessions->ticketForwardSecrecy)
         return decodeSessionRecord(ticket.sessionData.getValue(), found);
-    if (connection.context->sidCacheManager->Find(found, true, false))
+    if (engine.context->sidCacheManager->Find(found, true, false))
         return true;
     traceMessage("Not found in cache");
     return false;
@@ -43,7 +43,7 @@ bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket&
 bool tls13ClientHelloPreSharedKey::isSuiteOffered(const ZvtSSLSession& found) const {
     const std::uint32_t suite = getSessionSuite(found);
     return GetIsV3CipherIncluded(suite, owner.getHellos().clientHello.cipher_suites.getValue()) &&
-           (owner.getHellos().firstClientHello.extensions.list.empty() || suite == connection.negotiatedCipher);  // a HelloRetryRequest has named it
+           (owner.getHellos().firstClientHello.extensions.list.empty() || suite == engine.negotiatedCipher);  // a HelloRetryRequest has named it
 }
 
 bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned index) {
@@ -54,14 +54,14 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     ticket.decode(sealed);
     ticket.trace();
 
-    ZvtSSLSession found = *connection.session;
+    ZvtSSLSession found = *engine.session;
     if (server.sessions->ticketForwardSecrecy) {
         found.sessionId = ticket.sessionData.getValue();
         found.rehash();
         found.majorVersion = 3;
     }
-    const auto hold = connection.context->sidCacheManager->hold(found);  // two connections must not use up the same ticket
-    if (!findSession(ticket, found) || !mayResumeFromTicket(connection, found) || !isSuiteOffered(found))
+    const auto hold = engine.context->sidCacheManager->hold(found);  // two connections must not use up the same ticket
+    if (!findSession(ticket, found) || !mayResumeFromTicket(engine, found) || !isSuiteOffered(found))
         return false;
     TLSV13MasterSecrets secrets;
     secrets.decode(found.masterSecret);
@@ -88,12 +88,12 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     if (server.sessions->ticketNoReuse) {  // the secret is gone for all connections
         found.masterSecret = secrets.encode();
         if (server.sessions->ticketForwardSecrecy)
-            connection.context->sidCacheManager->Replace(found, false);
+            engine.context->sidCacheManager->Replace(found, false);
     }
     if (owner.d_serverNameMatched)
-        found.serverNameAcknowledged = connection.session->serverNameAcknowledged;
-    owner.getHellos().sessionBeforeTicket = std::make_unique<ZvtSSLSession>(std::move(*connection.session));
-    *connection.session = std::move(found);
+        found.serverNameAcknowledged = engine.session->serverNameAcknowledged;
+    owner.getHellos().sessionBeforeTicket = std::make_unique<ZvtSSLSession>(std::move(*engine.session));
+    *engine.session = std::move(found);
     owner.d_selectedIdentity = static_cast<std::uint16_t>(index);
     return true;
 }
@@ -124,15 +124,15 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
 void tls13ClientHelloPreSharedKey::forgetFirstHello() {
     if (!owner.getHellos().sessionBeforeTicket)
         return;
-    *connection.session = std::move(*owner.getHellos().sessionBeforeTicket);
+    *engine.session = std::move(*owner.getHellos().sessionBeforeTicket);
     owner.getHellos().sessionBeforeTicket.reset();
-    connection.session->newSession = true;
-    setSessionSuite(*connection.session, connection.negotiatedCipher);
-    owner.createCryptoProcessor(connection.negotiatedCipher);
+    engine.session->newSession = true;
+    setSessionSuite(*engine.session, engine.negotiatedCipher);
+    owner.createCryptoProcessor(engine.negotiatedCipher);
 }
 
 void tls13ServerHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
-    if (connection.session->newSession) {
+    if (engine.session->newSession) {
         traceMessage("not resuming");
         return;
     }

@@ -16,10 +16,10 @@ constexpr Version versions[] = {{ProtocolMask::TLSV13, 4}, {ProtocolMask::TLSV12
 
 }  // namespace
 
-std::vector<TLSV13Version> getEnabledVersions(const SSLHandle& connection) {
+std::vector<TLSV13Version> getEnabledVersions(const SSLHandle& engine) {
     std::vector<TLSV13Version> enabled;
     for (const Version& version : versions) {
-        if (connection.enabledProtocols & version.mask)
+        if (engine.enabledProtocols & version.mask)
             enabled.emplace_back(3, version.minor);
     }
     return enabled;
@@ -27,7 +27,7 @@ std::vector<TLSV13Version> getEnabledVersions(const SSLHandle& connection) {
 
 void tls13ClientHelloSupportedVersions::encode(TLSV13SingleExtension& extension) {
     TLSV13Extension_SupportedVersions_ClientHello offer;
-    for (const TLSV13Version& version : getEnabledVersions(connection))
+    for (const TLSV13Version& version : getEnabledVersions(engine))
         offer.versions.push_back(version);
     if (offer.versions.empty())
         throwError<ZVTSSLException>(Code::wrongState, "No supported version from the api.");
@@ -36,7 +36,7 @@ void tls13ClientHelloSupportedVersions::encode(TLSV13SingleExtension& extension)
 
 void tls13ClientHelloSupportedVersions::decode(TLSV13SingleExtension& extension) {
     const auto offer = read<TLSV13Extension_SupportedVersions_ClientHello>(extension);
-    const std::vector<TLSV13Version> own = getEnabledVersions(connection);
+    const std::vector<TLSV13Version> own = getEnabledVersions(engine);
     const auto isOwn = [&](const TLSV13Version& version) {
         return std::ranges::any_of(own, [&](const TLSV13Version& other) { return other.getValue() == version.getValue(); });
     };
@@ -62,6 +62,6 @@ void tls13ServerHelloSupportedVersions::decode(TLSV13SingleExtension& extension)
     const auto answer = read<TLSV13Extension_SupportedVersions_ServerHello>(extension);
     if (answer.selected_version.getValue() != WireVersion::TLS13)
         refuse(Alert::illegalParameter, Code::badMessage);
-    connection.version = {3, 4};
+    engine.version = {3, 4};
     present = true;
 }

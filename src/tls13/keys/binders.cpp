@@ -97,7 +97,7 @@ bool tls13CryptoProcessor::binderVerify(TLSV13Handshake& message, unsigned index
     const Binder place = offered.binders[index];
     const std::uint32_t hashKind = place.length == 32 ? tls13CipherSuite::SHA256 : tls13CipherSuite::SHA384;
 
-    ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_connection->isServer);
+    ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_engine->isServer);
     const unsigned bodyLength = message.hs_body.value.getLength();
     const std::uint8_t header[] = {HandshakeType::clientHello, static_cast<std::uint8_t>(bodyLength >> 16),
                                    static_cast<std::uint8_t>(bodyLength >> 8), static_cast<std::uint8_t>(bodyLength)};

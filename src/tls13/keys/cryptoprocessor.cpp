@@ -36,13 +36,13 @@ void takeBack(std::span<std::uint8_t> head, std::span<std::uint8_t> body) {
 
 }  // namespace
 
-tls13CryptoProcessor::tls13CryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection, std::uint32_t suite)
+tls13CryptoProcessor::tls13CryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine, std::uint32_t suite)
     : cipherSuite(suite),
-      algorithmFactory(&getAlgorithmFactory(*connection)),
+      algorithmFactory(&getAlgorithmFactory(*engine)),
       keySchedule(cipherSuite, owner->getRecordProcessor()->transcript, algorithmFactory),
       randomMASH(algorithmFactory),
       d_owner(owner),
-      d_connection(connection) {}
+      d_engine(engine) {}
 
 void tls13CryptoProcessor::decodeCipherSuite(std::uint32_t suite) {
     cipherSuite = tls13CipherSuite(suite);
@@ -96,7 +96,7 @@ void tls13CryptoProcessor::advanceReadKeys(bool isServer, int level) {
 }
 
 void tls13CryptoProcessor::keyUpdate(bool write) {
-    const bool server = write == d_connection->isServer;
+    const bool server = write == d_engine->isServer;
     keySchedule.updateTrafficSecret(server);
     installKeys(write, server);
 }
@@ -116,8 +116,7 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
     // The inner plaintext: content, its type, and zero bytes that hide the length.
     unsigned innerLength = length + 1;
     if (d_writeKeyLevel == application)
-        innerLength =
-            std::max(innerLength, static_cast<unsigned>(std::max(0, d_connection->connection->environment->records->paddingProtectMaxSize)));
+        innerLength = std::max(innerLength, static_cast<unsigned>(std::max(0, d_engine->connection->environment->records->paddingProtectMaxSize)));
     const unsigned bodyLength = innerLength + cipherSuite.tagLength;
     record.resize(recordHeaderLength + bodyLength);
     std::uint8_t* const body = record.getValue() + recordHeaderLength;
@@ -144,7 +143,7 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
     }
     const std::span<std::uint8_t> body = record.content;
     const std::size_t length = body.size() - std::min<std::size_t>(body.size(), cipherSuite.tagLength);
-    const int limit = d_connection->connection->environment->records->paddingCheckProtectMaxSize;
+    const int limit = d_engine->connection->environment->records->paddingCheckProtectMaxSize;
     const bool isPaddingSecret = d_readKeyLevel == application && limit > 0 && length != 0 && length - 1 <= static_cast<unsigned>(limit);
 
     // Nearly always the last byte is the type of application data, and all in front of it is content.
@@ -153,7 +152,7 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
         return false;
     if (!head.empty() && body[head.size()] == ContentType::applicationData) {
         record = {ContentType::applicationData, head};
-        noteOpenedElsewhere(*d_connection, static_cast<std::uint32_t>(body.size()));
+        noteOpenedElsewhere(*d_engine, static_cast<std::uint32_t>(body.size()));
         ++sequence;
         return true;
     }
@@ -176,7 +175,7 @@ ZVTBuffer tls13CryptoProcessor::genPublicRandomBytes(unsigned count) {
 
 void tls13CryptoProcessor::genHelloRandom(TLSV13Random& random) {
     random.setValue(genPublicRandomBytes(helloRandomLength));
-    if (d_connection->connection->settings.pqcDemoEnable)
+    if (d_engine->connection->settings.pqcDemoEnable)
         randomMASH.markRandom(random);
     else
         randomMASH.unmarkRandom(random);

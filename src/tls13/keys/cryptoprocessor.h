@@ -22,7 +22,7 @@ public:
     enum KeyLevel : int { clear = 0, handshake = 1, application = 2 };
 
     // Throws Code::wrongState for what is no TLS 1.3 suite.
-    tls13CryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection, std::uint32_t suite);
+    tls13CryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine, std::uint32_t suite);
     tls13CryptoProcessor(const tls13CryptoProcessor&) = delete;
     tls13CryptoProcessor& operator=(const tls13CryptoProcessor&) = delete;
 
@@ -69,7 +69,7 @@ public:
 
 private:
     tls13ProtocolProcessor* d_owner;
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
     tls13KRY d_cipher;
     int d_readKeyLevel = clear, d_writeKeyLevel = clear;
 

@@ -18,7 +18,7 @@ namespace {
 
 }  // namespace
 
-tls13CryptoEphemeralKeyExchange::tls13CryptoEphemeralKeyExchange(SSLHandle* connection) : d_connection(connection) {
+tls13CryptoEphemeralKeyExchange::tls13CryptoEphemeralKeyExchange(SSLHandle* engine) : d_engine(engine) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13CryptoEphemeralKeyExchange::tls13CryptoEphemeralKeyExchange");
 }
 
@@ -29,7 +29,7 @@ void tls13CryptoEphemeralKeyExchange::generateKeyPair(std::uint32_t group) {
         throwError<ZVTSSLException>(Code::internal);
     d_namedGroup = group;
     try {
-        d_keyPair = ZVTKRYUtility::generateKeyPair_ECDHE(ZVTASNECParameters(curve), &getAlgorithmFactory(*d_connection));
+        d_keyPair = ZVTKRYUtility::generateKeyPair_ECDHE(ZVTASNECParameters(curve), &getAlgorithmFactory(*d_engine));
     } catch (const ZVTException& failure) {
         rethrow(failure, TLSV13Extension_Supported_Groups_Named_Group::getTypeString(group));
     }
@@ -41,8 +41,7 @@ void tls13CryptoEphemeralKeyExchange::makeSharedSecret(ZVTASNCBuffer peerKeyExch
         throwError<ZVTSSLException>(Code::unsupported);
     try {
         cryptoProcessor.keySchedule.sharedSecret =
-            ZVTKRYUtility::generatePublicKeySharedSecret(d_keyPair.getPrivateKey(), peerKeyExchange, &getAlgorithmFactory(*d_connection))
-                .getKeyBlob();
+            ZVTKRYUtility::generatePublicKeySharedSecret(d_keyPair.getPrivateKey(), peerKeyExchange, &getAlgorithmFactory(*d_engine)).getKeyBlob();
     } catch (const ZVTException& failure) {
         rethrow(failure);
     }

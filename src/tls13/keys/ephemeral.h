@@ -14,7 +14,7 @@ class tls13CryptoEphemeralKeyExchange {
 public:
     static constexpr std::uint32_t noGroup = 0xFFFF;
 
-    explicit tls13CryptoEphemeralKeyExchange(SSLHandle* connection);
+    explicit tls13CryptoEphemeralKeyExchange(SSLHandle* engine);
 
     void generateKeyPair(std::uint32_t group);                                                    // replaces the one held: once per hello
     void makeSharedSecret(ZVTASNCBuffer peerKeyExchange, tls13CryptoProcessor& cryptoProcessor);  // into its key schedule
@@ -23,7 +23,7 @@ public:
     std::uint32_t getNamedGroup() const;
 
 private:
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
     ZVTKRYKeyPair d_keyPair;
     std::uint32_t d_namedGroup = noGroup;
 };

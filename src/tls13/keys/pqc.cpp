@@ -63,8 +63,7 @@ ZVTBuffer tls13KyberCrypto::getSharedSecret() const {
 
 // ---- Secrets and sealed key shares ----
 
-tls13CryptoPQCKeySchedule::tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* owner, SSLHandle* connection)
-    : d_owner(owner), d_connection(connection) {
+tls13CryptoPQCKeySchedule::tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_owner(owner), d_engine(engine) {
     sharedSecret.setSensitiveData();
 }
 
@@ -81,13 +80,13 @@ void tls13CryptoPQCKeySchedule::makeHandshakeSecrets() {
     noTicket.resize(crypto.cipherSuite.hashLength);
     const tls13CryptoHKDF secret = extract(extract({}, noTicket).deriveSecret("derived"), sharedSecret);
     // Both sides hash what stands in front of the second ClientHello; the server has recorded that already.
-    const ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_connection->isServer);
+    const ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_engine->isServer);
     clientSecret = secret.deriveSecret("c hs yrlpqc", messages);
     serverSecret = secret.deriveSecret("s hs yrlpqc", messages);
 }
 
 ZVTBuffer tls13CryptoPQCKeySchedule::seal(ZVTASNCBuffer keyExchange) {
-    const ZVTKRYKey key = makeSealingKey(d_connection->isServer ? serverSecret : clientSecret);
+    const ZVTKRYKey key = makeSealingKey(d_engine->isServer ? serverSecret : clientSecret);
     ZVTBuffer sealed = d_owner->d_cryptoProcessor->genPublicRandomBytes(ivLength);
     const ZVTBuffer text = ZVTKRYUtility::encryptData_AESGCM(key, sealed, ZVTASNCBuffer(associatedData), keyExchange);
     sealed.append(ZVTASNCBuffer(text));
@@ -96,7 +95,7 @@ ZVTBuffer tls13CryptoPQCKeySchedule::seal(ZVTASNCBuffer keyExchange) {
 
 ZVTBuffer tls13CryptoPQCKeySchedule::open(ZVTASNCBuffer sealed) {
     try {
-        const ZVTKRYKey key = makeSealingKey(d_connection->isServer ? clientSecret : serverSecret);
+        const ZVTKRYKey key = makeSealingKey(d_engine->isServer ? clientSecret : serverSecret);
         const ZVTASNCBuffer iv = sealed.sub(0, ivLength), text = sealed.sub(ivLength, sealed.getLength() - ivLength);
         return ZVTKRYUtility::decryptData_AESGCM(key, iv, ZVTASNCBuffer(associatedData), text);
     } catch (const ZVTException&) {
@@ -104,7 +103,7 @@ ZVTBuffer tls13CryptoPQCKeySchedule::open(ZVTASNCBuffer sealed) {
     }
 }
 
-tls13PQCCryptoProcessor::tls13PQCCryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection)
-    : kyber(&getAlgorithmFactory(*connection)), keySchedule(owner, connection) {
+tls13PQCCryptoProcessor::tls13PQCCryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine)
+    : kyber(&getAlgorithmFactory(*engine)), keySchedule(owner, engine) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13PQCCryptoProcessor::tls13PQCCryptoProcessor");
 }

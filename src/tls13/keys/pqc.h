@@ -37,7 +37,7 @@ private:
 
 class tls13CryptoPQCKeySchedule {
 public:
-    tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* owner, SSLHandle* connection);
+    tls13CryptoPQCKeySchedule(tls13ProtocolProcessor* owner, SSLHandle* engine);
 
     ZVTBuffer sharedSecret;  // of the KEM
     ZVTBuffer clientSecret, serverSecret;
@@ -48,12 +48,12 @@ public:
 
 private:
     tls13ProtocolProcessor* d_owner;
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
 };
 
 class tls13PQCCryptoProcessor {
 public:
-    tls13PQCCryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection);
+    tls13PQCCryptoProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine);
 
     tls13KyberCrypto kyber;
     tls13CryptoPQCKeySchedule keySchedule;

@@ -33,10 +33,10 @@ ZVTBuffer tls13CryptoProcessor::finishedValue(bool server) const {
 }
 
 ZVTBuffer tls13CryptoProcessor::finishedVerify() const {
-    return finishedValue(d_connection->isServer);
+    return finishedValue(d_engine->isServer);
 }
 ZVTBuffer tls13CryptoProcessor::finishedVerifyDecode() const {
-    return finishedValue(!d_connection->isServer);
+    return finishedValue(!d_engine->isServer);
 }
 
 // `server`: whose signature.
@@ -55,8 +55,8 @@ ZVTBuffer tls13CryptoProcessor::certificateVerifyContent(bool server, ZVTASNCBuf
 }
 
 ZVTBuffer tls13CryptoProcessor::certificateVerifyEncode(ZVTASNCBuffer besides) const {
-    return certificateVerifyContent(d_connection->isServer, besides);
+    return certificateVerifyContent(d_engine->isServer, besides);
 }
 ZVTBuffer tls13CryptoProcessor::certificateVerifyDecode(ZVTASNCBuffer besides) const {
-    return certificateVerifyContent(!d_connection->isServer, besides);
+    return certificateVerifyContent(!d_engine->isServer, besides);
 }

@@ -122,8 +122,8 @@ bool isSchemeForPeerKey(std::uint32_t code, const ZVTKRYKey& key) {
 }
 
 int tls13CheckCertificateSignatureScheme::operator()() {
-    const EnvironmentHandle& environment = *connection.connection->environment;
-    const bool isPostQuantum = connection.connection->settings.pqcDemoNegotiated;
+    const EnvironmentHandle& environment = *engine.connection->environment;
+    const bool isPostQuantum = engine.connection->settings.pqcDemoNegotiated;
     const unsigned tested = environment.algorithms->strictSigAlg ? certificateList.count() : std::min(certificateList.count(), 1U);
     for (unsigned i = 0; i < tested; ++i) {
         const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);

@@ -16,11 +16,11 @@ bool isSchemeForDilithium(std::uint32_t code);                        // it has 
 // Are the certificates of a chain signed with the schemes of a list? Of the issuers only when the environment is strict.
 class tls13CheckCertificateSignatureScheme : public SSLCertificateAgent {
 public:
-    tls13CheckCertificateSignatureScheme(SSLCertificateList chain, std::vector<std::uint32_t> schemes, const SSLHandle& handle)
-        : SSLCertificateAgent(std::move(chain)), allowedSchemes(std::move(schemes)), connection(handle) {}
+    tls13CheckCertificateSignatureScheme(SSLCertificateList chain, std::vector<std::uint32_t> schemes, const SSLHandle& engine)
+        : SSLCertificateAgent(std::move(chain)), allowedSchemes(std::move(schemes)), engine(engine) {}
     int operator()() override;
 
 private:
     std::vector<std::uint32_t> allowedSchemes;
-    const SSLHandle& connection;
+    const SSLHandle& engine;
 };

@@ -63,8 +63,8 @@ ZVTBuffer tls13CryptoProcessor::signData(ZVTASNCBuffer data, std::uint32_t code)
     const SigningScheme* const scheme = findSigningScheme(code);
     if (scheme == nullptr)
         throwError<ZVTSSLException>(Code::cryptoFailed, "signature generation failed");
-    ZVTKeyRecord& own = *d_connection->localKeyRecord;
-    SecureSocSettings& settings = d_connection->connection->settings;
+    ZVTKeyRecord& own = *d_engine->localKeyRecord;
+    SecureSocSettings& settings = d_engine->connection->settings;
     if (!settings.pqcDemoNegotiated || own.privateKey.getAlgorithm() != ZVTKRYKey::Dilithium)
         return sign(*scheme, own, data, algorithmFactory);
     ZVTBuffer signature = Utility::signData_SHA256WithDilithium(own.GetPrivateKey(), data, algorithmFactory);
@@ -73,11 +73,11 @@ ZVTBuffer tls13CryptoProcessor::signData(ZVTASNCBuffer data, std::uint32_t code)
 }
 
 bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer signature, ZVTASNCBuffer data) {
-    if (!d_connection->peerPublicKey)
+    if (!d_engine->peerPublicKey)
         throwError<ZVTSSLException>(Code::internal, "verifyData signature public key not set");
     traceMessage([&](std::ostream& out) { out << "tls13CryptoProcessor::verifySignature signatureScheme: " << code; });
-    const ZVTKRYKey& key = *d_connection->peerPublicKey;
-    SecureSocSettings& settings = d_connection->connection->settings;
+    const ZVTKRYKey& key = *d_engine->peerPublicKey;
+    SecureSocSettings& settings = d_engine->connection->settings;
     const SigningScheme* const scheme = findSigningScheme(code);
     if (scheme == nullptr)
         throwError<ZVTSSLException>(Code::cryptoFailed, "verify signature generation failed");

@@ -30,12 +30,12 @@ void traceCertificate(const char* text, unsigned number, const ZVTASNx509Certifi
 
 // Inside the handshake the context is empty. Afterwards it names the request that is answered, and each request is answered once.
 void tls13Certificate::checkContext(ZVTASNCBuffer context) {
-    if (!connection.isServer || !owner.getFlightProcessor()->isPostHandshakeRunOpen()) {
+    if (!engine.isServer || !owner.getFlightProcessor()->isPostHandshakeRunOpen()) {
         if (!context.empty())
             refuse(Alert::illegalParameter, Code::badMessage);
         return;
     }
-    std::vector<ZVTBuffer>& pending = connection.connection->pendingCertRequestContexts;
+    std::vector<ZVTBuffer>& pending = engine.connection->pendingCertRequestContexts;
     const auto answered = std::ranges::find_if(pending, [&](const ZVTBuffer& sent) { return context == ZVTASNCBuffer(sent); });
     if (answered == pending.end())
         refuse(Alert::illegalParameter, Code::badMessage);
@@ -43,37 +43,37 @@ void tls13Certificate::checkContext(ZVTASNCBuffer context) {
 }
 
 void tls13Certificate::takeEmptyList() {
-    connection.certificateOwed = false;
-    connection.clientCertificateReceived = false;
-    connection.peerCertificateChain.clear();
-    if (connection.isServer && !connection.clientAuthRequired)
+    engine.certificateOwed = false;
+    engine.clientCertificateReceived = false;
+    engine.peerCertificateChain.clear();
+    if (engine.isServer && !engine.clientAuthRequired)
         return;
-    if (connection.isServer)
+    if (engine.isServer)
         traceMessage("Client cert chain is empty and server client auth critical");
     refuse(Alert::badCertificate, Code::noCertificate);
 }
 
 SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
-    if (entries.count() > static_cast<unsigned>(connection.connection->environment->chains->validationMaxChainLength)) {
+    if (entries.count() > static_cast<unsigned>(engine.connection->environment->chains->validationMaxChainLength)) {
         traceMessage("chain count > val_max_chain_len");
-        noteChainRefusal(*connection.connection, ZVTError::Chain::invalidChain);
+        noteChainRefusal(*engine.connection, ZVTError::Chain::invalidChain);
         refuse(Alert::badCertificate, Code::noCertificate);
     }
     zvtsslData chain;
     for (unsigned i = 0; i < entries.count(); ++i)
         entries.at(i).cert_data.encode(chain);
-    connection.clientCertificateReceived = connection.isServer;
-    return readPeerChain(connection, chain.getBuffer());
+    engine.clientCertificateReceived = engine.isServer;
+    return readPeerChain(engine, chain.getBuffer());
 }
 
 void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
     // The nonce of the ClientHello is for the server's staple. A CertificateRequest has none.
-    const ZVTBuffer ownRequest = connection.isServer ? ZVTBuffer() : connection.statusRequestExtensions;
-    StapleCheck staples(connection, chain, ownRequest);
+    const ZVTBuffer ownRequest = engine.isServer ? ZVTBuffer() : engine.statusRequestExtensions;
+    StapleCheck staples(engine, chain, ownRequest);
     for (unsigned i = 0; i < entries.count(); ++i) {
-        tls13CertificateEntryExtns extensions(&owner, &connection);
+        tls13CertificateEntryExtns extensions(&owner, &engine);
         extensions.setEntry(staples, i);
         extensions.decode(entries.at(i).extensions.list);
     }
@@ -81,11 +81,11 @@ void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCert
 
 int tls13Certificate::validate(const SSLCertificateList& chain) {
     const bool isLate = owner.getFlightProcessor()->isPostHandshakeRunOpen();
-    return validatePeerChain(connection, chain, isLate ? PeerChainRules::afterHandshake : PeerChainRules::TLS13);
+    return validatePeerChain(engine, chain, isLate ? PeerChainRules::afterHandshake : PeerChainRules::TLS13);
 }
 
 void tls13Certificate::refuseChain(int status, const ZVTASNx509Certificate& certificate) {
-    noteChainRefusal(*connection.connection, status, certificate);
+    noteChainRefusal(*engine.connection, status, certificate);
     refuse(Alert::badCertificate, Code::certificateRefused);
 }
 
@@ -102,7 +102,7 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
     const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
     if (!ZVTKRYUtility::isSelfSigned(last)) {
         ZVTASNCertificateContainer path;
-        const int error = connection.connection->d_valManagerPtr->buildChain(last, path);
+        const int error = engine.connection->d_valManagerPtr->buildChain(last, path);
         if (error != 0 || path.empty() || path.size() > 2) {
             if (error != 0)
                 traceCertificate("Peer supplied cert chain not valid, err = ", static_cast<unsigned>(error), last, ZVTTraceMask::failure);
@@ -115,44 +115,44 @@ void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
 }
 
 void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) {
-    if (!hasLongRSAKeys(*connection.connection, chain))
+    if (!hasLongRSAKeys(*engine.connection, chain))
         refuse(Alert::badCertificate, code);
 }
 
 // Whoever signs in TLS 1.3 needs a certificate for digital signatures, whatever the suite.
 void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) {
-    if (!connection.connection->environment->chains->strictEeKeyUsageCheck)
+    if (!engine.connection->environment->chains->strictEeKeyUsageCheck)
         return;
     if (SSLCertificateKeyUsageTester(chain, SSLCertificateKeyUsageTester::digitalSignature)() != 0)
         return;
-    connection.lastReceivedType = HandshakeType::certificate;
-    noteChainRefusal(*connection.connection, ZVTError::Chain::invalidChain, chain.getCertificate(0));
+    engine.lastReceivedType = HandshakeType::certificate;
+    noteChainRefusal(*engine.connection, ZVTError::Chain::invalidChain, chain.getCertificate(0));
     refuse(Alert::badCertificate, code);
 }
 
 void tls13Certificate::checkChain(const SSLCertificateList& chain) {
-    const EnvironmentHandle& environment = *connection.connection->environment;
-    if (!connection.isServer)
+    const EnvironmentHandle& environment = *engine.connection->environment;
+    if (!engine.isServer)
         checkKeyUsage(chain, Code::certificateRefused);
-    const SSLCertificateList complete = completePeerChain(connection, chain);
+    const SSLCertificateList complete = completePeerChain(engine, chain);
     checkKeySizes(complete, Code::certificateRefused);
     if (environment.chains->checkPeerCertChain)
         checkChainOrder(chain);
-    connection.peerPublicKey.emplace();
-    if (cms_getCertPublicKey(chain.getDER(0), *connection.peerPublicKey) != 0)
+    engine.peerPublicKey.emplace();
+    if (cms_getCertPublicKey(chain.getDER(0), *engine.peerPublicKey) != 0)
         refuse(Alert::badCertificate, Code::certificateRefused);
-    if (!connection.clientAuthPassThrough)
-        checkSignatures(complete, findPeerPath(connection, chain));
+    if (!engine.clientAuthPassThrough)
+        checkSignatures(complete, findPeerPath(engine, chain));
 }
 
 // The lists of schemes may speak of the peer's own certificate alone. A broken hash is refused wherever the path rests on it.
 void tls13Certificate::checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path) {
-    const EnvironmentHandle& environment = *connection.connection->environment;
+    const EnvironmentHandle& environment = *engine.connection->environment;
     std::vector<std::uint32_t> schemes;
     environment.algorithms->sigSchemesCert.getSigSchemeListValues(schemes);
     if (schemes.empty())
         environment.algorithms->sigSchemes.getSigSchemeListValues(schemes);
-    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() == 0) {
+    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), engine)() == 0) {
         traceMessage("tls13CheckCertificateSignatureScheme test failed");
         refuseChain(ZVTError::Chain::incorrectSignatureAlgorithm, chain.getCertificate(0));
     }
@@ -179,21 +179,20 @@ void tls13Certificate::take(TLSV13Certificate& certificate) {
         takeEmptyList();
         return;
     }
-    beginPeerChain(*connection.connection);
+    beginPeerChain(*engine.connection);
     const SSLCertificateList chain = takeEntries(certificate);
-    if (!hasNamedCurves(*connection.connection, chain))
+    if (!hasNamedCurves(*engine.connection, chain))
         refuse(Alert::badCertificate, Code::noCertificate);
     takeStaples(certificate, chain);
-    const bool lacksStaple =
-        connection.connection->environment->hellos->certStatusRequestEnable && !hasGoodStaple(connection, chain.getCertificate(0));
+    const bool lacksStaple = engine.connection->environment->hellos->certStatusRequestEnable && !hasGoodStaple(engine, chain.getCertificate(0));
     if (validate(chain) != 0)
         refuse(Alert::badCertificate, Code::certificateRefused);
     checkChain(chain);
-    if (lacksStaple && insistsOnStaple(connection, chain.getCertificate(0)))
+    if (lacksStaple && insistsOnStaple(engine, chain.getCertificate(0)))
         refuse(Alert::handshakeFailure, Code::Engine::badPeer);
     const bool isProvenLater = owner.getFlightProcessor()->isPostHandshakeRunOpen();
-    ZvtSSLSession& session = *connection.session;
-    (isProvenLater ? owner.d_unprovenHostConstraints : session.peerHostConstraints) = findHostConstraints(connection, chain);
-    (isProvenLater ? owner.d_unprovenPeerChain : connection.peerCertificateChain) = chain.getChain();
+    ZvtSSLSession& session = *engine.session;
+    (isProvenLater ? owner.d_unprovenHostConstraints : session.peerHostConstraints) = findHostConstraints(engine, chain);
+    (isProvenLater ? owner.d_unprovenPeerChain : engine.peerCertificateChain) = chain.getChain();
     (isProvenLater ? owner.d_unprovenPeerCertificate : session.peerCertificate) = ZVTBuffer(chain.getDER(0));
 }

@@ -11,7 +11,7 @@
 
 // A request after the handshake bears a number of its own, by which the answer is known.
 void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& context) {
-    SecureSocHandle& soc = *connection.connection;
+    SecureSocHandle& soc = *engine.connection;
     if (!soc.settings.postHandshakeAuthEnable || !soc.postHandshakeCertRequestActive)
         return;
     if (soc.pendingCertRequestContexts.size() >= soc.maxPendingCertRequests)
@@ -32,13 +32,13 @@ void tls13CertificateRequest::encode(TLSV13Handshake& message) {
     demandServer("Clients should not send Certificate Request.");
     TLSV13CertificateRequest request;
     encodeContext(request.certificate_request_context);
-    tls13CertificateRequestExtns(&owner, &connection).encode(request.extensions.list);
+    tls13CertificateRequestExtns(&owner, &engine).encode(request.extensions.list);
     owner.d_isClientStapleRequested = request.extensions.list.find(ExtensionType::statusRequest) != nullptr;
     writeBody(message, HandshakeType::certificateRequest, request);
 }
 
 void tls13CertificateRequest::decodeContext(const zvtsslDissector_Length1ByteVector& context) {
-    SecureSocHandle& soc = *connection.connection;
+    SecureSocHandle& soc = *engine.connection;
     const bool isInHandshake = !owner.getFlightProcessor()->isHandshakeComplete();
     if ((isInHandshake || !soc.settings.postHandshakeAuthEnable) && !context.getValue().empty())
         refuse(Alert::illegalParameter, Code::badMessage);
@@ -51,6 +51,6 @@ void tls13CertificateRequest::decode(TLSV13Handshake& message) {
     TLSV13CertificateRequest request;
     readBody(message, request);
     decodeContext(request.certificate_request_context);
-    tls13CertificateRequestExtns(&owner, &connection).decode(request.extensions.list);
+    tls13CertificateRequestExtns(&owner, &engine).decode(request.extensions.list);
     traceMessage([&](std::ostream& out) { request.display(out, 0, " "); }, ZVTTraceMask::dump);
 }

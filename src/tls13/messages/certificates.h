@@ -7,8 +7,8 @@
 
 enum class HybridKey { classical, postQuantum };  // in the order of their labels
 
-bool hasHybridKeys(const SSLHandle& connection);
-int selectHybridKey(SSLHandle& connection, HybridKey which);  // makes it the own key; 0, or the code of the selection
+bool hasHybridKeys(const SSLHandle& engine);
+int selectHybridKey(SSLHandle& engine, HybridKey which);  // makes it the own key; 0, or the code of the selection
 
 class tls13Certificate : public tls13HandshakeMessageProcessor {
 public:

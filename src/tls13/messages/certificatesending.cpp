@@ -17,7 +17,7 @@ bool tls13Certificate::isChainFit(const SSLCertificateList& chain) {
     std::vector<std::uint32_t> schemes;
     for (const auto& scheme : owner.d_peerCertSignatureSchemes)
         schemes.push_back(scheme.get());
-    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), connection)() != 0)
+    if (tls13CheckCertificateSignatureScheme(chain, std::move(schemes), engine)() != 0)
         return true;
     traceMessage("tls13CheckCertificateSignatureScheme test failed");
     return false;
@@ -25,17 +25,17 @@ bool tls13Certificate::isChainFit(const SSLCertificateList& chain) {
 
 void tls13Certificate::addEntries(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
     SSLCertificateList shown = chain;
-    shown.includeRoot = !connection.connection->settings.certificateMessageNoRoot;
-    shown.includeChain = !connection.connection->settings.certificateMessageNoChain;
+    shown.includeRoot = !engine.connection->settings.certificateMessageNoRoot;
+    shown.includeChain = !engine.connection->settings.certificateMessageNoChain;
     ZVTBuffer bytes;
     shown.encode(bytes);
     const SSLCertificateList sent(bytes);
     for (unsigned i = 0; i < sent.count(); ++i) {
         auto& entry = certificate.certificate_entries.list.addChild(TLSV13Certificate::CertificateEntry());
         entry.cert_data.setValue(sent.getDER(i));
-        if (i != 0 || !connection.statusRequestAccepted || ZVTKRYUtility::isSelfSigned(chain.getCertificate(0)))
+        if (i != 0 || !engine.statusRequestAccepted || ZVTKRYUtility::isSelfSigned(chain.getCertificate(0)))
             continue;
-        tls13CertificateEntryExtns extensions(&owner, &connection);
+        tls13CertificateEntryExtns extensions(&owner, &engine);
         extensions.setStatusWanted();
         extensions.encode(entry.extensions.list);
     }
@@ -44,33 +44,33 @@ void tls13Certificate::addEntries(TLSV13Certificate& certificate, const SSLCerti
 void tls13Certificate::encode(TLSV13Handshake& message) {
     TLSV13Certificate certificate;
     ZVTASNCBuffer own;
-    const bool hasChain = cms_getMyCertChain(connection, own) == 0 && !own.empty();
-    if (!hasChain && connection.isServer) {
+    const bool hasChain = cms_getMyCertChain(engine, own) == 0 && !own.empty();
+    if (!hasChain && engine.isServer) {
         traceMessage("Server cert chain is empty or not available");
         refuse(Alert::badCertificate, Code::noCertificate);
     }
     bool isShown = hasChain;
     if (hasChain) {
-        const SSLCertificateList chain(*connection.localKeyRecord);
+        const SSLCertificateList chain(*engine.localKeyRecord);
         isShown = isChainFit(chain);
-        if (!isShown && connection.isServer)
+        if (!isShown && engine.isServer)
             refuse(Alert::badCertificate, Code::noCertificate);
         checkKeySizes(chain, Code::unusableCertificate);
-        if (connection.isServer)
+        if (engine.isServer)
             checkKeyUsage(chain, Code::noCertificate);
         if (isShown)
             addEntries(certificate, chain);
     }
     if (!isShown)
         traceMessage("NO CERTIFICATE.");
-    const SecureSocHandle& soc = *connection.connection;
-    if (!connection.isServer) {
-        connection.certificateOwed = isShown;
+    const SecureSocHandle& soc = *engine.connection;
+    if (!engine.isServer) {
+        engine.certificateOwed = isShown;
         if (soc.settings.postHandshakeAuthEnable)
             certificate.certificate_request_context.setValue(soc.certRequestContext);
-        noteCertificateAnswer(connection);
+        noteCertificateAnswer(engine);
     } else {
-        connection.session->localCertificateDigest = getLocalCertificateDigest(connection);
+        engine.session->localCertificateDigest = getLocalCertificateDigest(engine);
     }
     writeBody(message, HandshakeType::certificate, certificate);
 }

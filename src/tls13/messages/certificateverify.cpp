@@ -21,15 +21,15 @@ void tls13CertificateVerify::decode(TLSV13Handshake& message) {
 bool tls13CertificateVerify::isProven(TLSV13CertificateVerify& verify, HybridKey place, ZVTASNCBuffer besides) {
     const std::uint32_t scheme = verify.algorithm.get();
     std::vector<std::uint32_t> offered;
-    connection.connection->environment->algorithms->sigSchemes.getSigSchemeListValues(offered);
+    engine.connection->environment->algorithms->sigSchemes.getSigSchemeListValues(offered);
     if (std::ranges::find(offered, scheme) == offered.end()) {
         traceMessage("No matching alg for certificate verify");
         refuse(Alert::handshakeFailure, Code::noCertificate);
     }
-    if (!connection.peerPublicKey || !isSchemeForPeerKey(scheme, *connection.peerPublicKey))
+    if (!engine.peerPublicKey || !isSchemeForPeerKey(scheme, *engine.peerPublicKey))
         refuse(Alert::illegalParameter, Code::badMessage);
     tls13CryptoProcessor& crypto = *owner.d_cryptoProcessor;
-    const bool isMisplaced = place == HybridKey::classical && connection.peerPublicKey->getAlgorithm() == ZVTKRYKey::Dilithium;
+    const bool isMisplaced = place == HybridKey::classical && engine.peerPublicKey->getAlgorithm() == ZVTKRYKey::Dilithium;
     if (isMisplaced || !crypto.verifySignature(scheme, verify.signature.getValue(), crypto.certificateVerifyDecode(besides))) {
         traceMessage(" hash did not match", ZVTTraceMask::failure);
         return false;
@@ -40,9 +40,9 @@ bool tls13CertificateVerify::isProven(TLSV13CertificateVerify& verify, HybridKey
 
 // The peer's order decides.
 std::uint32_t tls13CertificateVerify::chooseScheme(HybridKey place) {
-    if (connection.localKeyRecord == nullptr)
+    if (engine.localKeyRecord == nullptr)
         throwError<ZVTSSLException>(Code::wrongState, "Key Record is NULL");
-    const ZVTKeyRecord& own = *connection.localKeyRecord;
+    const ZVTKeyRecord& own = *engine.localKeyRecord;
     const bool isDilithium = place == HybridKey::postQuantum && own.privateKey.getAlgorithm() == ZVTKRYKey::Dilithium;
     for (const auto& offered : owner.d_peerSignatureSchemes) {
         const std::uint32_t scheme = offered.get();

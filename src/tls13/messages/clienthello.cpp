@@ -20,62 +20,62 @@ constexpr std::uint8_t nullCompression[] = {0};
 // ---- Built by a client ----
 
 void tls13ClientHello::findSession() {
-    ZvtSSLSession& session = *connection.session;
-    connection.peerCertificateBefore = session.peerCertificate;
+    ZvtSSLSession& session = *engine.session;
+    engine.peerCertificateBefore = session.peerCertificate;
     session.majorVersion = 3;
-    session.newSession = !connection.context->sidCacheManager->Find(session, true, false);
-    settleOfferedSession(connection);
+    session.newSession = !engine.context->sidCacheManager->Find(session, true, false);
+    settleOfferedSession(engine);
     traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
 }
 
 // An older session is offered by its ID, in case the server speaks no TLS 1.3. Otherwise random bytes make the handshake look like a resumption of
 // TLS 1.2 to boxes on the way that would stop anything else.
 ZVTBuffer tls13ClientHello::makeSessionId() {
-    const ZvtSSLSession& session = *connection.session;
+    const ZvtSSLSession& session = *engine.session;
     const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
     if (!session.newSession && isOlder && !session.sessionId.empty())
         return session.sessionId;
-    return connection.connection->environment->hellos->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(helloRandomLength)
-                                                                           : ZVTBuffer();
+    return engine.connection->environment->hellos->tlsv13MiddleboxMode ? owner.d_cryptoProcessor->genPublicRandomBytes(helloRandomLength)
+                                                                       : ZVTBuffer();
 }
 
 void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
-    ZVTBuffer suites = ssl_GetV3SpecialCipherSuite(connection);
-    suites.append(ssl_GetV3CipherSuite(connection));
+    ZVTBuffer suites = ssl_GetV3SpecialCipherSuite(engine);
+    suites.append(ssl_GetV3CipherSuite(engine));
     hello.cipher_suites.setValue(std::move(suites));
-    connection.eccSuitesAllowed = ssl_GetHaveECCCipherSuite(connection);  // the older extensions ask for it
+    engine.eccSuitesAllowed = ssl_GetHaveECCCipherSuite(engine);  // the older extensions ask for it
 }
 
 void tls13ClientHello::notePaddingLength(TLSV13ClientHello& hello) {
-    if (!connection.connection->environment->hellos->paddingExtensionEnable)
+    if (!engine.connection->environment->hellos->paddingExtensionEnable)
         return;
     zvtsslData encoded;
     hello.encode(encoded);
     constexpr unsigned emptyBlock = 2;
-    connection.paddingLength = encoded.getLength() - emptyBlock;
+    engine.paddingLength = encoded.getLength() - emptyBlock;
 }
 
 void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello) {
     writeBody(message, HandshakeType::clientHello, hello);
     zvtsslData extensions;
     hello.extensions.encode(extensions);
-    noteOffers(connection, hello.cipher_suites.getValue(), extensions.getBuffer());
+    noteOffers(engine, hello.cipher_suites.getValue(), extensions.getBuffer());
     if (hello.extensions.list.find(ExtensionType::preSharedKey) != nullptr)
         owner.d_cryptoProcessor->bindersEncode(message);
 }
 
 void tls13ClientHello::encode(TLSV13Handshake& message) {
-    clearHelloResults(connection);
-    connection.helloVersion = {3, 4};
+    clearHelloResults(engine);
+    engine.helloVersion = {3, 4};
     // With two labels and no other choice, a client shows its classical key to any server, and its sessions are those of that key.
-    const SecureSocSettings& settings = connection.connection->settings;
-    if (settings.pqcDemoEnable && hasHybridKeys(connection) && settings.keyLabel.empty())
-        selectHybridKey(connection, HybridKey::classical);  // a failure counts only when a certificate is asked for
+    const SecureSocSettings& settings = engine.connection->settings;
+    if (settings.pqcDemoEnable && hasHybridKeys(engine) && settings.keyLabel.empty())
+        selectHybridKey(engine, HybridKey::classical);  // a failure counts only when a certificate is asked for
     findSession();
 
     TLSV13ClientHello& hello = owner.getHellos().clientHello = {};
     owner.d_cryptoProcessor->genHelloRandom(hello.random);
-    std::copy_n(hello.random.getValue().getValue(), helloRandomLength, connection.clientRandom.begin());
+    std::copy_n(hello.random.getValue().getValue(), helloRandomLength, engine.clientRandom.begin());
     hello.legacy_session_id.setValue(makeSessionId());
     encodeSuites(hello);
     hello.legacy_compression_methods.setValue(ZVTASNCBuffer(nullCompression, sizeof nullCompression));
@@ -110,12 +110,12 @@ bool tls13ClientHello::readHello(TLSV13Handshake& message) {
 
 // This side's order decides.
 void tls13ClientHello::chooseSuite(const TLSV13ClientHello& hello) {
-    const int chosen = ssl_SelectV3Cipher(connection, hello.cipher_suites.getValue());
+    const int chosen = ssl_SelectV3Cipher(engine, hello.cipher_suites.getValue());
     if (chosen < 0) {
         traceMessage("Could not find matching cipher.", ZVTTraceMask::failure);
         refuse(Alert::handshakeFailure, Code::noCiphers);
     }
-    ZvtSSLSession& session = *connection.session;
+    ZvtSSLSession& session = *engine.session;
     if (session.newSession) {
         owner.createCryptoProcessor(static_cast<std::uint32_t>(chosen));
         setSessionSuite(session, static_cast<std::uint32_t>(chosen));
@@ -145,7 +145,7 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
     checkVersion(hello);
     chooseSuite(hello);
     checkCompression(hello);
-    SecureSocSettings& settings = connection.connection->settings;
+    SecureSocSettings& settings = engine.connection->settings;
     settings.pqcDemoNegotiated = settings.pqcDemoEnable && owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
     d_extensions.decode(hello.extensions.list);
     if (!hello.legacy_session_id.getValue().empty())

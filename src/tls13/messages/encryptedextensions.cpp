@@ -6,7 +6,7 @@
 
 void tls13EncryptedExtensions::encode(TLSV13Handshake& message) {
     TLSV13EncryptedExtensions extensions;
-    tls13EncryptedExtensionsExtns(&owner, &connection).encode(extensions.list);
+    tls13EncryptedExtensionsExtns(&owner, &engine).encode(extensions.list);
     writeBody(message, HandshakeType::encryptedExtensions, extensions);
 }
 
@@ -14,5 +14,5 @@ void tls13EncryptedExtensions::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::encryptedExtensions);
     TLSV13EncryptedExtensions extensions;
     readBody(message, extensions);
-    tls13EncryptedExtensionsExtns(&owner, &connection).decode(extensions.list);
+    tls13EncryptedExtensionsExtns(&owner, &engine).decode(extensions.list);
 }

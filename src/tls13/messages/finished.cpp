@@ -9,8 +9,8 @@
 #include "tls13/messages/messageprocessor.h"
 
 // The tickets issued so far stand for the peer as it was then. They may name the session by its ID, so a new certificate makes another session.
-static void partFromEarlierTickets(SSLHandle& connection) {
-    ZvtSSLSession& session = *connection.session;
+static void partFromEarlierTickets(SSLHandle& engine) {
+    ZvtSSLSession& session = *engine.session;
     session.masterSecret.clear();
     if (!session.sessionId.empty())
         session.generateSessionID();
@@ -27,21 +27,21 @@ void tls13Finished::decode(TLSV13Handshake& message) {
     if (!equalInConstantTime(message.hs_body.getValue(), owner.d_cryptoProcessor->finishedVerifyDecode()))
         refuse(Alert::decryptError, Code::badMessage);
     if (!owner.d_unprovenPeerCertificate.empty()) {
-        if (!(owner.d_unprovenPeerCertificate == connection.session->peerCertificate))
-            partFromEarlierTickets(connection);
-        connection.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
-        connection.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});
-        connection.session->peerHostConstraints = std::exchange(owner.d_unprovenHostConstraints, {});
+        if (!(owner.d_unprovenPeerCertificate == engine.session->peerCertificate))
+            partFromEarlierTickets(engine);
+        engine.session->peerCertificate = std::exchange(owner.d_unprovenPeerCertificate, {});
+        engine.peerCertificateChain = std::exchange(owner.d_unprovenPeerChain, {});
+        engine.session->peerHostConstraints = std::exchange(owner.d_unprovenHostConstraints, {});
     }
-    provePeer(connection);
+    provePeer(engine);
     announcePeerCertificate();
 }
 
 void tls13Finished::announcePeerCertificate() {
-    SecureSocHandle& soc = *connection.connection;
+    SecureSocHandle& soc = *engine.connection;
     const EnvironmentHandle& environment = *soc.environment;
     if (!environment.chains->peerCertReadyCallbackSet || !environment.chains->peerCertReadyAgent ||
-        (connection.isServer && !connection.clientCertificateReceived))
+        (engine.isServer && !engine.clientCertificateReceived))
         return;
     traceMessage("Calling peer cert ready callback");
     const std::shared_ptr<ZVTBuffer> userData = soc.userData;

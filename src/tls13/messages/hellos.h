@@ -11,8 +11,8 @@
 
 class tls13ClientHello : public tls13HandshakeMessageProcessor {
 public:
-    tls13ClientHello(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13HandshakeMessageProcessor(processor, handle), d_extensions(processor, handle) {}
+    tls13ClientHello(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13HandshakeMessageProcessor(processor, engine), d_extensions(processor, engine) {}
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -34,8 +34,8 @@ private:
 
 class tls13ClientHelloRetry : public tls13ClientHello {  // the second one
 public:
-    tls13ClientHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13ClientHello(processor, handle), d_extensions(processor, handle) {}
+    tls13ClientHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13ClientHello(processor, engine), d_extensions(processor, engine) {}
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -45,8 +45,8 @@ private:
 
 class tls13ServerHello : public tls13HandshakeMessageProcessor {
 public:
-    tls13ServerHello(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13HandshakeMessageProcessor(processor, handle), d_extensions(processor, handle) {}
+    tls13ServerHello(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13HandshakeMessageProcessor(processor, engine), d_extensions(processor, engine) {}
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -67,8 +67,8 @@ private:
 
 class tls13ServerHelloRetry : public tls13ServerHello {  // the one behind a HelloRetryRequest
 public:
-    tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
+    tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13ServerHello(processor, engine), d_extensions(processor, engine) {}
     void decode(TLSV13Handshake& message) override;
 
 private:
@@ -77,8 +77,8 @@ private:
 
 class tls13HelloRetryRequest : public tls13ServerHello {
 public:
-    tls13HelloRetryRequest(tls13ProtocolProcessor* processor, SSLHandle* handle)
-        : tls13ServerHello(processor, handle), d_extensions(processor, handle) {}
+    tls13HelloRetryRequest(tls13ProtocolProcessor* processor, SSLHandle* engine)
+        : tls13ServerHello(processor, engine), d_extensions(processor, engine) {}
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 

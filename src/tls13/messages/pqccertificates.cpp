@@ -39,18 +39,18 @@ bool hasEmptyPart(TLSV13PQCCertificate& both) {
 }
 
 // The callback of a client may have chosen another key, or none.
-bool isPairChosen(const SSLHandle& connection) {
-    if (connection.isServer || connection.connection->environment->chains->clientCertCallback == nullptr)
+bool isPairChosen(const SSLHandle& engine) {
+    if (engine.isServer || engine.connection->environment->chains->clientCertCallback == nullptr)
         return true;
-    const ZVTKeyRecord* const chosen = connection.localKeyRecord;
-    return chosen != nullptr && std::ranges::any_of(connection.connection->settings.keyLabelList,
+    const ZVTKeyRecord* const chosen = engine.localKeyRecord;
+    return chosen != nullptr && std::ranges::any_of(engine.connection->settings.keyLabelList,
                                                     [&](std::string_view label) { return label == std::string_view(chosen->label); });
 }
 
 // Two classical keys prove no more than one. The application must not take the ML-DSA signature of the other direction for this side's.
-void noteKindOfPair(SSLHandle& connection, const ZVTKRYKey& postQuantumKey) {
+void noteKindOfPair(SSLHandle& engine, const ZVTKRYKey& postQuantumKey) {
     if (postQuantumKey.getAlgorithm() != ZVTKRYKey::Dilithium)
-        connection.connection->settings.pqcDemoCertFallback = true;
+        engine.connection->settings.pqcDemoCertFallback = true;
 }
 
 // The classical signature covers the post-quantum one, as though that were one more message of the transcript.
@@ -64,13 +64,13 @@ ZVTBuffer asTranscriptEntry(TLSV13CertificateVerify& part) {
 
 }  // namespace
 
-bool hasHybridKeys(const SSLHandle& connection) {
-    return connection.connection->settings.keyLabelList.size() == 2;
+bool hasHybridKeys(const SSLHandle& engine) {
+    return engine.connection->settings.keyLabelList.size() == 2;
 }
 
-int selectHybridKey(SSLHandle& connection, HybridKey which) {
-    const ZVTString label(std::string_view(connection.connection->settings.keyLabelList[static_cast<std::size_t>(which)]));
-    const int code = cms_setSSLKey(label, KeyRole::server, connection);  // in the role of a client, a missing key would be no failure
+int selectHybridKey(SSLHandle& engine, HybridKey which) {
+    const ZVTString label(std::string_view(engine.connection->settings.keyLabelList[static_cast<std::size_t>(which)]));
+    const int code = cms_setSSLKey(label, KeyRole::server, engine);  // in the role of a client, a missing key would be no failure
     if (code != 0)
         traceMessage("bad label?", ZVTTraceMask::failure);
     return code;
@@ -79,41 +79,41 @@ int selectHybridKey(SSLHandle& connection, HybridKey which) {
 // ---- Certificate ----
 
 void tls13PQCCertificate::encodePart(HybridKey key, TLSV13Certificate& part) {
-    if (const int code = selectHybridKey(connection, key); code != 0)
+    if (const int code = selectHybridKey(engine, key); code != 0)
         refuse(Alert::handshakeFailure, code);
     TLSV13Handshake single;
-    tls13Certificate(&owner, &connection).encode(single);
+    tls13Certificate(&owner, &engine).encode(single);
     readBody(single, part);
 }
 
 void tls13PQCCertificate::encode(TLSV13Handshake& message) {
     owner.d_ownPqcKeyRecord = nullptr;
-    if (hasHybridKeys(connection) && isPairChosen(connection)) {
+    if (hasHybridKeys(engine) && isPairChosen(engine)) {
         TLSV13PQCCertificate both;
         encodePart(HybridKey::postQuantum, both.PQCcertificate);
-        ZVTKeyRecord* const postQuantumKey = connection.localKeyRecord;
+        ZVTKeyRecord* const postQuantumKey = engine.localKeyRecord;
         encodePart(HybridKey::classical, both.certificate);  // this key stays in use
         if (!hasEmptyPart(both)) {                           // a client holds back a chain that the server would not accept
             owner.d_ownPqcKeyRecord = postQuantumKey;
-            noteKindOfPair(connection, postQuantumKey->privateKey);
+            noteKindOfPair(engine, postQuantumKey->privateKey);
             traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
             writeBody(message, HandshakeType::certificate, both);
             return;
         }
     }
     traceMessage("not configured for dilithium?", ZVTTraceMask::failure);
-    connection.connection->settings.pqcDemoCertFallback = true;
-    tls13Certificate(&owner, &connection).encode(message);
+    engine.connection->settings.pqcDemoCertFallback = true;
+    tls13Certificate(&owner, &engine).encode(message);
 }
 
 void tls13PQCCertificate::decode(TLSV13Handshake& message) {
     demandType(message, HandshakeType::certificate);
-    tls13Certificate plain(&owner, &connection);
+    tls13Certificate plain(&owner, &engine);
     TLSV13PQCCertificate both;
     try {
         readBody(message, both);
     } catch (const ZVTException&) {
-        connection.connection->settings.pqcDemoCertFallback = true;
+        engine.connection->settings.pqcDemoCertFallback = true;
         plain.decode(message);
         return;
     }
@@ -124,8 +124,8 @@ void tls13PQCCertificate::decode(TLSV13Handshake& message) {
     // An event of the second chain's check brings this message here again. The first chain keeps its verdict then.
     if (!owner.d_peerPqcPublicKey) {
         plain.take(both.PQCcertificate);
-        owner.d_peerPqcPublicKey = connection.peerPublicKey;
-        noteKindOfPair(connection, *owner.d_peerPqcPublicKey);
+        owner.d_peerPqcPublicKey = engine.peerPublicKey;
+        noteKindOfPair(engine, *owner.d_peerPqcPublicKey);
     }
     plain.take(both.certificate);
     owner.d_arePeerCertificatesBound = areBound(leafOf(both.PQCcertificate), leafOf(both.certificate));
@@ -134,15 +134,15 @@ void tls13PQCCertificate::decode(TLSV13Handshake& message) {
 // ---- CertificateVerify ----
 
 void tls13PQCCertificateVerify::encode(TLSV13Handshake& message) {
-    tls13CertificateVerify plain(&owner, &connection);
+    tls13CertificateVerify plain(&owner, &engine);
     if (owner.d_ownPqcKeyRecord == nullptr) {
         plain.encode(message);
         return;
     }
     TLSV13PQCCertificateVerify both;
-    ZVTKeyRecord* const classicalKey = std::exchange(connection.localKeyRecord, owner.d_ownPqcKeyRecord);
+    ZVTKeyRecord* const classicalKey = std::exchange(engine.localKeyRecord, owner.d_ownPqcKeyRecord);
     plain.prove(both.PQCverifyData, HybridKey::postQuantum);
-    connection.localKeyRecord = classicalKey;
+    engine.localKeyRecord = classicalKey;
     plain.prove(both.verifyData, HybridKey::classical, asTranscriptEntry(both.PQCverifyData));
     traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
     writeBody(message, HandshakeType::certificateVerify, both);
@@ -150,7 +150,7 @@ void tls13PQCCertificateVerify::encode(TLSV13Handshake& message) {
 
 // Each half is held against the key of its own certificate and no other, so that one stolen key is not enough.
 void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
-    tls13CertificateVerify plain(&owner, &connection);
+    tls13CertificateVerify plain(&owner, &engine);
     if (!owner.d_peerPqcPublicKey) {
         plain.decode(message);
         return;
@@ -160,10 +160,10 @@ void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
     readBody(message, both);
 
     std::optional<ZVTKRYKey> other = std::exchange(owner.d_peerPqcPublicKey, std::nullopt);  // a later Certificate begins anew
-    connection.peerPublicKey.swap(other);
+    engine.peerPublicKey.swap(other);
     const bool isFirstGood = plain.isProven(both.PQCverifyData, HybridKey::postQuantum);
     traceMessage(isFirstGood ? " PQC hash did     match" : " PQC hash did not match", ZVTTraceMask::failure);
-    connection.peerPublicKey.swap(other);
+    engine.peerPublicKey.swap(other);
     const bool isSecondGood = plain.isProven(both.verifyData, HybridKey::classical, asTranscriptEntry(both.PQCverifyData));
     traceMessage(isSecondGood ? "~PQC hash did     match" : "~PQC hash did not match", ZVTTraceMask::failure);
 

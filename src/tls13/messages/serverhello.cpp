@@ -13,14 +13,14 @@
 // ---- Built by a server ----
 
 void tls13ServerHello::noteSuite(std::uint32_t suite) {
-    setSessionSuite(*connection.session, suite);
-    connection.negotiatedCipher = suite;
+    setSessionSuite(*engine.session, suite);
+    engine.negotiatedCipher = suite;
 }
 
 void tls13ServerHello::encodeEcho(TLSV13ServerHello& hello) {
     hello.legacy_session_id_echo = owner.getHellos().clientHello.legacy_session_id;
-    connection.negotiatedCipher = getSessionSuite(*connection.session);
-    hello.cipher_suite.set(connection.negotiatedCipher);
+    engine.negotiatedCipher = getSessionSuite(*engine.session);
+    hello.cipher_suite.set(engine.negotiatedCipher);
 }
 
 void tls13ServerHello::encode(TLSV13Handshake& message) {
@@ -28,10 +28,10 @@ void tls13ServerHello::encode(TLSV13Handshake& message) {
     owner.d_cryptoProcessor->genHelloRandom(hello.random);
     encodeEcho(hello);
     d_extensions.encode(hello.extensions.list);
-    if (connection.session->newSession)
-        beginSession(connection);
+    if (engine.session->newSession)
+        beginSession(engine);
     writeBody(message, HandshakeType::serverHello, hello);
-    owner.setSendCCS(connection.connection->environment->hellos->tlsv13MiddleboxMode);
+    owner.setSendCCS(engine.connection->environment->hellos->tlsv13MiddleboxMode);
 }
 
 void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
@@ -55,7 +55,7 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
 
 // The mode begins with the HelloRetryRequest or not at all. A mark without it tells of a server that would have taken part.
 void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
-    SecureSocSettings& settings = connection.connection->settings;
+    SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoNegotiated && !owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random))
         refuse(Alert::illegalParameter, Code::badMessage);
     settings.pqcDemoFallbackRandom = settings.pqcDemoEnable ? ZVTBuffer() : hello.random.getValue();
@@ -70,7 +70,7 @@ void tls13ServerHello::checkEcho(const TLSV13ServerHello& hello) {
 
 void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
     const std::uint8_t offer[] = {static_cast<std::uint8_t>(suite >> 8), static_cast<std::uint8_t>(suite)};
-    if (ssl_SelectV3Cipher(connection, {offer, sizeof offer}) >= 0)
+    if (ssl_SelectV3Cipher(engine, {offer, sizeof offer}) >= 0)
         return;
     traceMessage([&](std::ostream& out) {
         out << "received cipherspec is not supported at this end: " << ZVTUtility::hexdump({offer, sizeof offer});
@@ -81,7 +81,7 @@ void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
 // The extensions have told by now whether the session is resumed. Its secrets fit every suite with the same hash.
 void tls13ServerHello::takeSuite(std::uint32_t suite) {
     demandKnownSuite(suite);
-    if (connection.session->newSession)
+    if (engine.session->newSession)
         owner.createCryptoProcessor(suite);
     else if (tls13CipherSuite(suite).hashKind == owner.d_cryptoProcessor->cipherSuite.hashKind)
         owner.d_cryptoProcessor->decodeCipherSuite(suite);
@@ -92,7 +92,7 @@ void tls13ServerHello::takeSuite(std::uint32_t suite) {
 
 void tls13ServerHello::finishKeyExchange() {
     owner.d_keyExchange.makeSharedSecret(owner.getHellos().serverKeyShare.key_exchange.getValue(), *owner.d_cryptoProcessor);
-    owner.setSendCCS(connection.connection->environment->hellos->tlsv13MiddleboxMode);
+    owner.setSendCCS(engine.connection->environment->hellos->tlsv13MiddleboxMode);
 }
 
 void tls13ServerHello::decode(TLSV13Handshake& message) {
@@ -106,8 +106,8 @@ void tls13ServerHello::decode(TLSV13Handshake& message) {
     takeSuite(hello.cipher_suite.get());
     if (hello.legacy_version.getValue() != WireVersion::TLS12)
         refuse(Alert::handshakeFailure, Code::badPeer);
-    if (connection.session->newSession)
-        beginSession(connection);
+    if (engine.session->newSession)
+        beginSession(engine);
     finishKeyExchange();
 }
 
@@ -136,13 +136,13 @@ void tls13ServerHelloRetry::decode(TLSV13Handshake& message) {
     checkMark(hello);
     d_extensions.decode(hello.extensions.list);
     checkEcho(hello);
-    if (hello.cipher_suite.get() != connection.negotiatedCipher)
+    if (hello.cipher_suite.get() != engine.negotiatedCipher)
         refuse(Alert::illegalParameter, ZVT_ERROR_BAD_MESSAGE);
     if (hello.legacy_version.getValue() != WireVersion::TLS12)
         refuse(Alert::handshakeFailure, Code::badPeer);
-    if (connection.session->newSession)
-        beginSession(connection);
-    if (connection.connection->settings.pqcDemoNegotiated) {
+    if (engine.session->newSession)
+        beginSession(engine);
+    if (engine.connection->settings.pqcDemoNegotiated) {
         zvtsslDissector_Length2ByteVector& share = owner.getHellos().serverKeyShare.key_exchange;
         share.setValue(owner.getHellos().pqcCryptoProcessor.keySchedule.open(share.getValue()));
     }

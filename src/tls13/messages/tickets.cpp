@@ -28,11 +28,11 @@ void demandTicketSize(unsigned length) {
 // With forward secrecy all connections of a session share one list of secrets, and the cache has the one that counts: this connection's copy may
 // hold secrets that have been used up. Answers false for a resumed session that has left the cache, which no ticket may bring back.
 bool tls13NewSessionTicket::refreshSecrets() {
-    ZvtSSLSession& session = *connection.session;
+    ZvtSSLSession& session = *engine.session;
     if (session.masterSecret.empty())  // this is its first ticket
         return true;
     ZvtSSLSession cached = session;
-    if (connection.context->sidCacheManager->Find(cached, false, false))
+    if (engine.context->sidCacheManager->Find(cached, false, false))
         session.masterSecret = cached.masterSecret;
     else if (session.newSession)
         session.masterSecret.clear();
@@ -43,35 +43,35 @@ bool tls13NewSessionTicket::refreshSecrets() {
 
 // The secret behind the new ticket goes into the session, so that the session brings it back.
 void tls13NewSessionTicket::addSecret(const zvtsslDissector_96Bits& nonce) {
-    const EnvironmentHandle& environment = *connection.connection->environment;
+    const EnvironmentHandle& environment = *engine.connection->environment;
     TLSV13MasterSecrets secrets(static_cast<unsigned>(environment.sessions->sessionTicketNumber) + 1);
-    secrets.decode(connection.session->masterSecret);
+    secrets.decode(engine.session->masterSecret);
     secrets.addSecret(owner.d_cryptoProcessor->keySchedule.resumptionMasterSecret, nonce);
-    connection.session->masterSecret = secrets.encode();
+    engine.session->masterSecret = secrets.encode();
 }
 
 // With forward secrecy the session stays here and the ticket only names it. Otherwise the ticket is the session. Empty: there is to be no ticket.
 ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& nonce) {
-    EnvironmentHandle& environment = *connection.connection->environment;
-    ZvtSSLSession& session = *connection.session;
-    stampExpiryForTicket(connection);
+    EnvironmentHandle& environment = *engine.connection->environment;
+    ZvtSSLSession& session = *engine.session;
+    stampExpiryForTicket(engine);
     if (!environment.sessions->ticketForwardSecrecy) {
         addSecret(nonce);
         return encodeSessionRecord(session);
     }
     if (session.sessionId.empty())
         session.generateSessionID();
-    const auto hold = connection.context->sidCacheManager->hold(session);
+    const auto hold = engine.context->sidCacheManager->hold(session);
     if (!refreshSecrets())
         return {};
     addSecret(nonce);
-    connection.context->sidCacheManager->Replace(session, true);
+    engine.context->sidCacheManager->Replace(session, true);
     return session.sessionId;
 }
 
 void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     demandServer("!isServer");
-    EnvironmentHandle& environment = *connection.connection->environment;
+    EnvironmentHandle& environment = *engine.connection->environment;
     if (!environment.sessions->newSessionTicketEnable)
         return;
     const ZVTKRYAlgorithmFactory* const factory = owner.d_cryptoProcessor->algorithmFactory;
@@ -88,7 +88,7 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
     if (content.sessionData.length == 0)
         return;
     demandTicketSize(content.sessionData.length);
-    noteSessionId(connection);
+    noteSessionId(engine);
     std::uint32_t seconds, milliseconds;
     zvt_getMilliSecTime(seconds, milliseconds);
     content.issuedSeconds.set(seconds);
@@ -107,7 +107,7 @@ void tls13NewSessionTicket::encode(TLSV13Handshake& message) {
 void tls13ProtocolProcessor::sendTicket() {
     demandHandshakeComplete("sendTicket not allowed during handshake");
     TLSV13Handshake message;
-    tls13NewSessionTicket processor(this, d_connection);
+    tls13NewSessionTicket processor(this, d_engine);
     processor.encode(message);
     if (message.hs_body.getValue().empty())
         processor.encode(message);
@@ -118,7 +118,7 @@ void tls13ProtocolProcessor::sendTicket() {
 void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
     demandHandshakeComplete("sendPostHskCertificateRequest not allowed during handshake");
     TLSV13Handshake message;
-    tls13CertificateRequest(this, d_connection).encode(message);
+    tls13CertificateRequest(this, d_engine).encode(message);
     sendMessage(message);
 }
 
@@ -126,19 +126,19 @@ void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
 
 // Other connections use up the session's tickets and bring new ones, so the cache has the store that counts. Answers false for a session that has
 // left the cache, which no ticket may bring back.
-static bool refreshTickets(const SSLHandle& connection) {
-    ZvtSSLSession& session = *connection.session;
+static bool refreshTickets(const SSLHandle& engine) {
+    ZvtSSLSession& session = *engine.session;
     if (!session.tls13TicketSession)  // this is its first ticket
         return true;
     ZvtSSLSession cached = session;
-    if (!connection.context->sidCacheManager->Find(cached, false, false) || !(cached.sessionId == session.sessionId))
+    if (!engine.context->sidCacheManager->Find(cached, false, false) || !(cached.sessionId == session.sessionId))
         return false;
     session.ticket = cached.ticket;
     return true;
 }
 
 void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetime, TLSV13ClientSideNewSessionTicket& store) {
-    ZvtSSLSession& session = *connection.session;
+    ZvtSSLSession& session = *engine.session;
     hsSessionTicket entry;
     entry.newSessionTicket = message;
     std::uint32_t seconds, milliseconds;
@@ -151,27 +151,27 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
     session.ticketSession = session.tls13TicketSession = true;
     if (session.sessionId.empty())
         session.generateSessionID();
-    stampExpiryOfTicket(connection, lifetime);
+    stampExpiryOfTicket(engine, lifetime);
     traceMessage("Add ticket to cache");
     session.majorVersion = 3;
-    connection.context->sidCacheManager->Replace(session, true);
+    engine.context->sidCacheManager->Replace(session, true);
 }
 
 void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
     demandClient("isServer");
     demandType(message, HandshakeType::newSessionTicket);
-    EnvironmentHandle& environment = *connection.connection->environment;
+    EnvironmentHandle& environment = *engine.connection->environment;
     if (!environment.sessions->newSessionTicketEnable) {
         traceMessage("ticket ignored as not enabled");
         return;
     }
     // The first one names the session. Each further one would be a question to the application, and a server can send thousands.
-    if (connection.session->tls13TicketSession && !connection.context->sidCacheManager->hasRoomForTickets()) {
+    if (engine.session->tls13TicketSession && !engine.context->sidCacheManager->hasRoomForTickets()) {
         traceMessage("ticket ignored as the application's cache keeps none");
         return;
     }
-    const auto hold = connection.context->sidCacheManager->hold(*connection.session);
-    if (connection.keepsNoSession || !refreshTickets(connection)) {
+    const auto hold = engine.context->sidCacheManager->hold(*engine.session);
+    if (engine.keepsNoSession || !refreshTickets(engine)) {
         traceMessage("ticket ignored as the session was ended");
         return;
     }
@@ -190,13 +190,13 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
     TLSV13NewSessionTicket ticket;
     readBody(message, ticket);
     TLSV13ClientSideNewSessionTicket store;
-    if (connection.session->tls13TicketSession)
-        store.decode(connection.session->ticket);
-    if (isTooLarge(connection.session->ticket.getLength(), "total size", "storage"))
+    if (engine.session->tls13TicketSession)
+        store.decode(engine.session->ticket);
+    if (isTooLarge(engine.session->ticket.getLength(), "total size", "storage"))
         return;
     try {
         keep(message, ticket.ticket_lifetime.get(), store);
-        noteSessionId(connection);
+        noteSessionId(engine);
     } catch (const std::exception&) {
         traceMessage("ticket ignored as unrecognized");
     }

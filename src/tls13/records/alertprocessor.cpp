@@ -17,7 +17,7 @@ AlertRecord getRecord(const SSLV3Alert& alert) {
 }  // namespace
 
 bool tls13AlertProcessor::isSendAllowed() const {
-    return !d_connection->sentAlert && !d_connection->hasFailed;
+    return !d_engine->sentAlert && !d_engine->hasFailed;
 }
 
 void tls13AlertProcessor::decode(ZVTASNCBuffer fragment) {
@@ -31,21 +31,21 @@ void tls13AlertProcessor::decode(ZVTASNCBuffer fragment) {
 
 void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
     const AlertRecord received = getRecord(alert);
-    const bool isAllowed = !d_connection->isOver();
+    const bool isAllowed = !d_engine->isOver();
     traceAlert(received);
-    if (!d_connection->noteReceivedAlert(received))
+    if (!d_engine->noteReceivedAlert(received))
         return;
     if (received.isClosing())
         answerClose(alert);
     if (!isAllowed)
         throwError<ZVTSSLException>(Code::wrongState, "alert not allowed");
-    d_error = getAlertCode(*d_connection, received, true);
+    d_error = getAlertCode(*d_engine, received, true);
     throwError<ZVTSSLException>(Code::alertEnded, "alert", d_error);
 }
 
 void tls13AlertProcessor::answerClose(const SSLV3Alert& alert) {
     const char* text = "alert";
-    if (d_connection->closedForSending || isInsideWrite(*d_connection)) {  // the end of that write answers
+    if (d_engine->closedForSending || isInsideWrite(*d_engine)) {  // the end of that write answers
         text = "peer close alert";
     } else {
         try {
@@ -67,7 +67,7 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
     if (!isSendAllowed())
         throwError<ZVTSSLException>(Code::wrongState, "alert not allowed");
     const AlertRecord sent = getRecord(alert);
-    d_connection->noteSentAlert(sent);
+    d_engine->noteSentAlert(sent);
     traceAlert(sent);
     d_owner->getRecordProcessor()->queuedWriteAlert(static_cast<std::uint8_t>(sent.level), static_cast<std::uint8_t>(sent.description));
     throwError<ZVTSSLException>(Code::alertQueued, "alert", d_error);
@@ -75,8 +75,8 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
 
 void tls13AlertProcessor::encode(unsigned description, int errorCode) {
     const bool isWarning = description == Alert::closeNotify || description == Alert::userCanceled;
-    if (d_connection->closedForSending && !d_connection->isOver()) {  // no alert may follow the close_notify, but the application hears the reason
-        d_connection->hasFailed = true;
+    if (d_engine->closedForSending && !d_engine->isOver()) {  // no alert may follow the close_notify, but the application hears the reason
+        d_engine->hasFailed = true;
         d_error = errorCode;
         throwError<ZVTSSLException>(Code::alertEnded, "alert", d_error);
     }

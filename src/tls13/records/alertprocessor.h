@@ -12,7 +12,7 @@ class tls13ProtocolProcessor;
 // getError(). A warning is noted and read past: what comes behind it decides.
 class tls13AlertProcessor {
 public:
-    tls13AlertProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection) : d_connection(connection), d_owner(owner) {}
+    tls13AlertProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_engine(engine), d_owner(owner) {}
 
     void decode(ZVTASNCBuffer fragment);                            // of an alert record
     void decode(const SSLV3Alert& alert);                           // one that was received; answers a close_notify
@@ -23,7 +23,7 @@ public:
     int getError() const { return d_error; }
 
 private:
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
     tls13ProtocolProcessor* d_owner;
     int d_error = 0;
 

@@ -39,10 +39,10 @@ void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
         d_owner->getAlertProcessor()->encode(Alert::illegalParameter, Code::badMessage);
     const std::shared_ptr<tls13RecordProcessor>& records = d_owner->getRecordProcessor();
     records->keyUpdate(false);
-    if (request == updateNotRequested || d_connection->sentAlert)  // nothing may follow this side's close_notify
+    if (request == updateNotRequested || d_engine->sentAlert)  // nothing may follow this side's close_notify
         return;
     // A KeyUpdate that waits behind everything else answers this request too. A peer that asks and never reads cannot fill the memory.
-    if (d_hasUpdated && records->getWriteSequenceNumber() == 0 && isNewestWaiting(d_connection->output))
+    if (d_hasUpdated && records->getWriteSequenceNumber() == 0 && isNewestWaiting(d_engine->output))
         return;
     TLSV13KeyUpdate answer;
     answer.request_update.set(updateNotRequested);

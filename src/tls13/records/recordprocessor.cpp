@@ -49,15 +49,14 @@ void traceSealed(ZVTASNCBuffer record) {
 
 }  // namespace
 
-tls13RecordProcessor::tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection)
-    : transcript(owner), d_connection(connection), d_owner(owner) {
-    connection->maxRecordPlaintext = maxPlaintext;
+tls13RecordProcessor::tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : transcript(owner), d_engine(engine), d_owner(owner) {
+    engine->maxRecordPlaintext = maxPlaintext;
 }
 
 // ---- Reading ----
 
 bool tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) {
-    return hasMoved(S_Read(*d_connection, bytes, static_cast<int>(length), Waiting::never), readTexts);
+    return hasMoved(S_Read(*d_engine, bytes, static_cast<int>(length), Waiting::never), readTexts);
 }
 
 // Most bytes that the body of the next record may have.
@@ -67,7 +66,7 @@ std::uint32_t tls13RecordProcessor::getReadLimit() const {
 }
 
 std::optional<tls13PlainRecord> tls13RecordProcessor::readRecord() {
-    SSLHandle& shp = *d_connection;
+    SSLHandle& shp = *d_engine;
     std::array<std::uint8_t, 5>& header = shp.recordHeader;
     if (!shp.recordHeaderPresent) {
         if (!readBytes(header.data(), static_cast<std::uint32_t>(header.size())))
@@ -99,7 +98,7 @@ void tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t
         throwError<ZVTSSLException>(Code::bytesExhausted, "Cipher exhaustion");
     if (!crypto.decrypt(record, d_readSequence, room))
         refuseForgery();
-    if (isUpdateDue && !d_connection->sentAlert) {
+    if (isUpdateDue && !d_engine->sentAlert) {
         d_readKeyUpdateDue = true;
         d_owner->d_keyUpdateProcessor->encode();  // the peer's answer brings its next key
         flushAnswers();
@@ -117,9 +116,9 @@ void tls13RecordProcessor::refuseForgery() {
 }
 
 std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uint8_t> room) {
-    if (d_connection->isOver())
+    if (d_engine->isOver())
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
-    if (d_connection->output.writeBlocked())
+    if (d_engine->output.writeBlocked())
         flushAnswers();  // an application that only reads must not keep the peer waiting for them
     std::optional<tls13PlainRecord> record = readRecord();
     if (record)
@@ -130,7 +129,7 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uin
 // ---- Writing ----
 
 bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
-    if (d_connection->sentAlert && type != ContentType::alert)
+    if (d_engine->sentAlert && type != ContentType::alert)
         throwUnexpected(Code::wrongState, "sending not allowed after alert");
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     if (type == ContentType::applicationData && crypto.getWriteKeyLevel() != tls13CryptoProcessor::application)
@@ -138,11 +137,11 @@ bool tls13RecordProcessor::seal(std::uint8_t type, ZVTASNCBuffer content) {
     const bool isUpdateDue = !d_writeKeyUpdateDue && crypto.cipherSuite.isWriteUpdateLimit(d_writeSequence);
     if (crypto.cipherSuite.isExhausted(d_writeSequence))
         throwError<ZVTSSLException>(Code::bytesExhausted, "Cipher exhaustion");
-    ZVTFastBuffer record = d_connection->output.takeSpare();
+    ZVTFastBuffer record = d_engine->output.takeSpare();
     crypto.encrypt(type, content, d_writeSequence, record);
     if (type != ContentType::applicationData)
         traceSealed(record);
-    d_connection->output.append(std::move(record));
+    d_engine->output.append(std::move(record));
     d_writeKeyUpdateDue |= isUpdateDue;
     return isUpdateDue;
 }
@@ -166,8 +165,8 @@ void tls13RecordProcessor::queuedWriteAlert(std::uint8_t level, std::uint8_t des
 }
 
 void tls13RecordProcessor::flush() {
-    OutputQueue& output = d_connection->output;
-    if (output.writeBlocked() && !hasMoved(drainQueue(output, *d_connection->connection, Waiting::never), writeTexts))
+    OutputQueue& output = d_engine->output;
+    if (output.writeBlocked() && !hasMoved(drainQueue(output, *d_engine->connection, Waiting::never), writeTexts))
         throw ZVTSSLIOWantWriteEventException();
 }
 
@@ -184,7 +183,7 @@ bool tls13RecordProcessor::tryFlush() {
 }
 
 void tls13RecordProcessor::flushAnswers() {
-    if (isReadyToWrite(*d_connection->connection))
+    if (isReadyToWrite(*d_engine->connection))
         tryFlush();
 }
 
@@ -196,7 +195,7 @@ void tls13RecordProcessor::keyUpdate(bool write) {
 }
 
 void tls13RecordProcessor::announceKeyUpdate() {
-    SecureSocHandle& connection = *d_connection->connection;
+    SecureSocHandle& connection = *d_engine->connection;
     if (const auto callback = connection.settings.cipherSessionResetCallback) {
         try {
             const ZVTPresence presence(ZVTPresence::working);

@@ -13,7 +13,7 @@ class tls13RecordProcessor {
 public:
     static constexpr unsigned maxPlaintext = 16384;  // of one record, without its type and padding
 
-    tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* connection);
+    tls13RecordProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine);
     tls13RecordProcessor(const tls13RecordProcessor&) = delete;
     tls13RecordProcessor& operator=(const tls13RecordProcessor&) = delete;
 
@@ -46,7 +46,7 @@ public:
     void resetReadSequenceNumber() { d_readSequence = 0; }
 
 private:
-    SSLHandle* d_connection;
+    SSLHandle* d_engine;
     tls13ProtocolProcessor* d_owner;
     std::uint64_t d_writeSequence = 0, d_readSequence = 0;
     bool d_writeKeyUpdateDue = false, d_readKeyUpdateDue = false;
