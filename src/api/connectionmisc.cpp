@@ -139,7 +139,7 @@ int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
     ZvtSSLSession sought = getRunningSession(engine);
-    return connection.context->sidCacheManager->Find(sought, false, false) ? ZVT_OK : ZVT_INVALID_SESSION;
+    return connection.context->sidCacheManager->Peek(sought) ? ZVT_OK : ZVT_INVALID_SESSION;
 }
 
 int sendTicket(SecureSocHandle& connection, SSLHandle& engine) {

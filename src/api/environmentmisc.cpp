@@ -24,7 +24,7 @@ bool forgetSession(ZVTSIDCacheManager& caches, ZvtSSLSession session, std::uint3
     session.majorVersion = majorVersion;
     session.rehash();
     const auto hold = caches.hold(session);
-    if (!caches.Find(session, false, false))
+    if (!caches.Peek(session))
         return false;
     caches.Delete(session);
     return true;

@@ -5,6 +5,7 @@
 #include "cms/base/trace.h"
 #include "cms/revocation/responders.h"
 #include "state/context.h"
+#include "state/environment.h"
 #include "state/handle.h"
 
 namespace {

@@ -28,9 +28,9 @@ enum : int {
 class ZVTSSLIOEventException {
 public:
     virtual ~ZVTSSLIOEventException() = default;
-    virtual int getCode() const = 0;    // Code::wantRead and its kin
-    virtual int getPublicCode() const;  // ZVT_EVENT_IO_WANT_READ and its kin
-    virtual void trace(const char* callerFile, int callerLine, unsigned component) const noexcept;
+    virtual int getCode() const = 0;  // Code::wantRead and its kin
+    int getPublicCode() const;        // ZVT_EVENT_IO_WANT_READ and its kin
+    void trace(const char* callerFile, int callerLine, unsigned component) const noexcept;
 
 protected:
     ZVTSSLIOEventException(const char* throwFile, int throwLine, int eventCode) : file(throwFile), line(throwLine), code(eventCode) {}

@@ -56,7 +56,7 @@ void changeWriteKeys(HandshakeEngine& protocol) {
 
 bool isStillCached(const SSLHandle& shp) {
     ZvtSSLSession cached = *shp.session;
-    return shp.context->sidCacheManager->Find(cached, false, false) && equalInConstantTime(cached.masterSecret, shp.session->masterSecret);
+    return shp.context->sidCacheManager->Peek(cached) && equalInConstantTime(cached.masterSecret, shp.session->masterSecret);
 }
 
 // Only a full handshake puts a session into the cache: a resumption must not bring back one that was taken out in the meantime.
@@ -70,7 +70,7 @@ void cacheSession(SSLHandle& shp) {
         const auto hold = shp.context->sidCacheManager->hold(session);
         if (session.newSession || isStillCached(shp)) {
             traceMessage("Add ticket to cache");
-            shp.context->sidCacheManager->Replace(session, false);
+            shp.context->sidCacheManager->Replace(session);
         }
         return;
     }

@@ -51,7 +51,7 @@ public:
     virtual int SendAlert(std::uint8_t level, std::uint8_t description);
 
     virtual ZVTString getClassName() const { return "SSLProtocol"; }
-    virtual bool isVersionId(int id) const { return id == getVersionId(); }
+    bool isVersionId(int id) const { return id == getVersionId(); }
     virtual int getVersionId() const { return VersionId::upToTLS12; }
 
     SSLHandle* const shp;
@@ -76,9 +76,9 @@ public:
     virtual ProtocolLevel level() const = 0;
 
     // Handshake drivers
-    virtual int ServerHandshake();
-    virtual int ClientHandshake();
-    virtual int Receive();
+    int ServerHandshake();
+    int ClientHandshake();
+    int Receive();
     virtual int ReceiveV2(std::uint8_t* buffer, int length) = 0;
 
     // Messages received
@@ -96,7 +96,7 @@ public:
     virtual int ProcessAlertMsg();
 
     // Messages sent
-    virtual int SendHelloRequest();
+    int SendHelloRequest();
     virtual int SendServerHello(std::uint32_t suite, ZVTASNCBuffer sessionId, ZVTASNCBuffer extensions) = 0;
     virtual int SendClientHello(bool checkCache) = 0;
     virtual int SendV2ClientHello() = 0;
@@ -114,35 +114,35 @@ public:
 
     // Transcript
     virtual int SaveV3Msg(bool sent, const std::uint8_t* bytes, int length);
-    virtual void SaveV3PostFinishedMsg(ZVTASNCBuffer message);  // waits for the client's Finished
+    void SaveV3PostFinishedMsg(ZVTASNCBuffer message);  // waits for the client's Finished
 
     // Keys. These answer 0 or a code, positive ones included.
     virtual int DecodeCipherSuite(std::uint32_t suite, CipherSpec& spec) = 0;
     virtual int MakeMasterSecret(ZVTASNCBuffer premaster) { return ::MakeMasterSecret(*shp, level(), premaster); }
-    virtual int MakeReadWriteKeys() { return ::MakeReadWriteKeys(*shp, level()); }
-    virtual int UpdateWriteKey() { return ::UpdateWriteKey(*shp, level()); }
-    virtual int UpdateReadKey() { return ::UpdateReadKey(*shp, level()); }
-    virtual int MakeFinishMessage(bool own, std::span<std::uint8_t> out, std::uint32_t* length) {
+    int MakeReadWriteKeys() { return ::MakeReadWriteKeys(*shp, level()); }
+    int UpdateWriteKey() { return ::UpdateWriteKey(*shp, level()); }
+    int UpdateReadKey() { return ::UpdateReadKey(*shp, level()); }
+    int MakeFinishMessage(bool own, std::span<std::uint8_t> out, std::uint32_t* length) {
         return ::MakeFinishMessage(*shp, level(), own, out, length);
     }
 
     // Records. What is at hand stands in recordData and recordLength of the handle, its type in recordHeader[0].
     virtual int GetV3Header() { return ::GetV3Header(*shp); }
-    virtual int ReadMsg() { return ::ReadMsg(*shp); }
-    virtual int SSL_Read(std::uint8_t* destination, int capacity) { return ::SSL_Read(*shp, destination, capacity); }
+    int ReadMsg() { return ::ReadMsg(*shp); }
+    int SSL_Read(std::uint8_t* destination, int capacity) { return ::SSL_Read(*shp, destination, capacity); }
     virtual int SSL_Write(const std::uint8_t* bytes, int length, std::uint8_t type) { return ::SSL_Write(*shp, bytes, length, type); }
     virtual int WriteHskMsg(const std::uint8_t* bytes, int length) { return ::WriteHskMsg(*shp, bytes, length); }  // ONE complete message
 
     // State
     // Asked for 0 to 4 alone; in a renegotiation 1 to 3 become 5 to 7. What the table does not allow is traced and ignored.
-    virtual void ChangeState(std::uint32_t state);
+    void ChangeState(std::uint32_t state);
     // Judges the record or message at hand and hands it to its operation. `done` ends the receive loop with the result.
     virtual int StateMachine(std::uint8_t* buffer, int capacity, bool& done);
-    virtual int GetHandshakeFromSHP(SSLV3Handshake& message);   // takes it: transcript, lastReceivedType, out of the input
-    virtual int PeekHandshakeFromSHP(SSLV3Handshake& message);  // leaves it there
-    virtual int SendHandshake(SSLV3Handshake& message);
-    virtual bool isCurrentSessionID(ZVTASNCBuffer id) const;
+    int GetHandshakeFromSHP(SSLV3Handshake& message);   // takes it: transcript, lastReceivedType, out of the input
+    int PeekHandshakeFromSHP(SSLV3Handshake& message);  // leaves it there
+    int SendHandshake(SSLV3Handshake& message);
+    bool isCurrentSessionID(ZVTASNCBuffer id) const;
     virtual int judgeKeptChain() = 0;  // client: the check that was put off for a promised OCSP answer, when that has come or can no longer come
     virtual void GetHighestEnabledVersion(ProtocolVersion& version) const;
-    virtual bool IsBelowHighestVersion(ProtocolVersion version, ProtocolVersion highest) const { return version < highest; }
+    bool IsBelowHighestVersion(ProtocolVersion version, ProtocolVersion highest) const { return version < highest; }
 };

@@ -17,26 +17,26 @@ public:
     static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle, Maker make);
     virtual ~SSLProtocolManager() = default;
 
-    virtual int Receive(std::uint8_t* buffer, int length) { return current().Receive(buffer, length); }
-    virtual int Peek(std::uint8_t* buffer, int length) { return current().Peek(buffer, length); }
-    virtual int Send(const std::uint8_t* data, int length) { return current().Send(data, length); }
-    virtual int Handshake() { return current().Handshake(); }
-    virtual int Handshake(int how) { return current().Handshake(how); }
-    virtual int ReHandshake() { return current().ReHandshake(); }
-    virtual int Close() { return current().Close(); }
-    virtual int KeyUpdate() { return current().KeyUpdate(); }
-    virtual int SendTicket() { return current().SendTicket(); }
-    virtual int SendPostHskCertificateRequest() { return current().SendPostHskCertificateRequest(); }
-    virtual ZVTFastBuffer getAllHSTraffic() { return current().getAllHSTraffic(); }
+    int Receive(std::uint8_t* buffer, int length) { return current().Receive(buffer, length); }
+    int Peek(std::uint8_t* buffer, int length) { return current().Peek(buffer, length); }
+    int Send(const std::uint8_t* data, int length) { return current().Send(data, length); }
+    int Handshake() { return current().Handshake(); }
+    int Handshake(int how) { return current().Handshake(how); }
+    int ReHandshake() { return current().ReHandshake(); }
+    int Close() { return current().Close(); }
+    int KeyUpdate() { return current().KeyUpdate(); }
+    int SendTicket() { return current().SendTicket(); }
+    int SendPostHskCertificateRequest() { return current().SendPostHskCertificateRequest(); }
+    ZVTFastBuffer getAllHSTraffic() { return current().getAllHSTraffic(); }
 
-    virtual void resetInitialProtocol(std::uint32_t protocolMask);
-    virtual int setProtocol(ProtocolVersion version);  // the agreed version: narrows the mask, switches the object
-    virtual std::shared_ptr<SSLProtocol> getProtocol() const { return d_protocol; }
-    virtual int getRetiredProtocolCount() const { return static_cast<int>(d_retired.size()); }
+    void resetInitialProtocol(std::uint32_t protocolMask);
+    int setProtocol(ProtocolVersion version);  // the agreed version: narrows the mask, switches the object
+    std::shared_ptr<SSLProtocol> getProtocol() const { return d_protocol; }
+    int getRetiredProtocolCount() const { return static_cast<int>(d_retired.size()); }
     [[noreturn]] void refuseVersion(ProtocolVersion offered);  // tells the peer that none is agreed
 
     // Server before TLS 1.3: the client's first version in supported_versions that this side allows too.
-    virtual bool getTLSSupportedVersionExtn(ProtocolVersion& version);
+    bool getTLSSupportedVersionExtn(ProtocolVersion& version);
 
     // SSL 2.0 is never the outcome of setProtocol: a hello in the format of the later versions cannot lead to it.
     void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // two sides of one object

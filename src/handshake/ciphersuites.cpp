@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "catalogue/suites.h"
 #include "handshake/versions.h"
 
 namespace {
@@ -111,10 +112,18 @@ constexpr NewSuite newSuites[] = {
 };
 
 template <class Suite, std::size_t Count>
-const Suite* find(const Suite (&suites)[Count], std::uint32_t code) {
+constexpr const Suite* find(const Suite (&suites)[Count], std::uint32_t code) {
     const auto* found = std::find_if(std::begin(suites), std::end(suites), [code](const Suite& suite) { return suite.code == code; });
     return found != std::end(suites) ? found : nullptr;
 }
+
+// By these lists a server tells which suites its key can serve. One that is missing there would be chosen with any key.
+consteval bool isWhole(std::span<const std::uint32_t> listed, CipherSpec::KeaKind kea) {
+    return std::ranges::all_of(newSuites, [&](const NewSuite& suite) { return contains(listed, suite.code) == (suite.kea == kea); });
+}
+static_assert(isWhole(Suites::ecdsa, ECDHE_ECDSA) && isWhole(Suites::ecrsa, ECDHE_RSA) && isWhole(Suites::ecdhePSK, ECDHE_PSK) &&
+              isWhole(Suites::dss, DHE_DSS));
+static_assert(std::ranges::all_of(Suites::allowedTLSV12, [](std::uint32_t code) { return find(oldSuites, code) || find(newSuites, code); }));
 
 // What follows from the algorithms, indexed by their numbers. The IV of an AEAD cipher is the part of the nonce that stays in the keys.
 CipherSpec makeSpec(CipherSpec::CipherAlg cipher, CipherSpec::HashAlg hash, std::uint32_t keySize) {

@@ -68,7 +68,7 @@ void findOfferedSession(SSLV3Protocol& protocol, const ClientHelloOffer& offer) 
         session.sessionId = offer.sessionId;
         session.rehash();
         session.majorVersion = shp.version.major == 2 ? 2 : 3;
-        session.newSession = !shp.context->sidCacheManager->Find(session, true, false);
+        session.newSession = !shp.context->sidCacheManager->Find(session);
         if (session.newSession && session.sessionId.empty())
             session.generateSessionID();  // a miss has drawn one only for an ID that was offered
     }

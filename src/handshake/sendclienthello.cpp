@@ -22,8 +22,8 @@ void findCachedSession(SSLHandle& shp) {
     session.majorVersion = 3;
     ZvtSSLSession found = session;
     // Another server may have been met under the same peer ID since. A renegotiation stays with the one at hand.
-    const bool isFound = isAtHand(shp) || (shp.context->sidCacheManager->Find(found, true, false) &&
-                                           (!shp.renegotiating || found.peerCertificate == session.peerCertificate));
+    const bool isFound =
+        isAtHand(shp) || (shp.context->sidCacheManager->Find(found) && (!shp.renegotiating || found.peerCertificate == session.peerCertificate));
     if (isFound)
         session = std::move(found);
     session.newSession = !isFound;

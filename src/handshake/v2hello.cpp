@@ -29,7 +29,7 @@ constexpr std::uint32_t anyV3 = ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | Pro
 bool isCached(const SSLHandle& shp, std::uint32_t majorVersion) {
     ZvtSSLSession probe = *shp.session;
     probe.majorVersion = majorVersion;
-    return shp.context->sidCacheManager->Find(probe, false, false);
+    return shp.context->sidCacheManager->Peek(probe);
 }
 
 ProtocolVersion getHighestVersion(std::uint32_t enabled) {

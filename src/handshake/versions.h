@@ -94,13 +94,13 @@ public:
     int parseReplyExtensions(ZVTASNCBuffer block) override;
     ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block) override;
 
-    virtual int SendServerKeyExchangeDHEPSK();
-    virtual int SendClientKeyExchangeDHEPSK();
-    virtual int RcvServerKeyExchangeDHEPSK();
-    virtual int RcvClientKeyExchangeDHEPSK();
-    virtual ZVTBuffer signData(ZVTASNCBuffer data, std::pair<std::uint32_t, std::uint32_t>& algorithm);
-    virtual bool verifySignedData(ZVTASNCBuffer data, ZVTASNCBuffer signature, std::uint32_t hash, std::uint32_t algorithm);
-    virtual bool verifyRSAPSSSignedData(ZVTASNCBuffer data, ZVTASNCBuffer signature, std::uint32_t hash, std::uint32_t algorithm);
+    int SendServerKeyExchangeDHEPSK();
+    int SendClientKeyExchangeDHEPSK();
+    int RcvServerKeyExchangeDHEPSK();
+    int RcvClientKeyExchangeDHEPSK();
+    ZVTBuffer signData(ZVTASNCBuffer data, std::pair<std::uint32_t, std::uint32_t>& algorithm);
+    bool verifySignedData(ZVTASNCBuffer data, ZVTASNCBuffer signature, std::uint32_t hash, std::uint32_t algorithm);
+    bool verifyRSAPSSSignedData(ZVTASNCBuffer data, ZVTASNCBuffer signature, std::uint32_t hash, std::uint32_t algorithm);
 };
 
 // The object for one bit of a protocol mask, up to TLS 1.2. That of SSLv3 also opens a handshake of SSLv2.

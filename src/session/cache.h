@@ -12,6 +12,11 @@
 #include "cms/base/mutex.h"
 #include "cms/base/text.h"
 
+enum class ZVTCacheUse { find, peek, replace, renew };  // the four functions of that name, which differ in little
+constexpr bool storesItem(ZVTCacheUse how) {
+    return how == ZVTCacheUse::replace || how == ZVTCacheUse::renew;
+}
+
 // Caches for items of any type T that offers
 //   std::uint32_t Hash() const      of its key; it does not change while the item is stored
 //   bool Compare(const T&) const    equal keys
@@ -22,9 +27,14 @@ class ZVTCache {
 public:
     virtual ~ZVTCache() = default;
 
-    // Without `replace`: true on a hit, which overwrites `item` with what is stored. With it: stores `item`, over an entry of its key or
-    // as a new one. Only a counted hit makes an entry younger.
-    virtual bool Find(T& item, bool countHit, bool replace) = 0;
+    // True on a hit, which overwrites `item` with what is stored. Find makes the entry younger, and counts in the statistics as a hit.
+    bool Find(T& item) { return use(item, ZVTCacheUse::find); }
+    bool Peek(T& item) { return use(item, ZVTCacheUse::peek); }
+    // Stores `item`, over an entry of its key or as a new one. Renew makes such an entry younger.
+    bool Replace(T& item) { return use(item, ZVTCacheUse::replace); }
+    bool Renew(T& item) { return use(item, ZVTCacheUse::renew); }
+    virtual bool use(T& item, ZVTCacheUse how) = 0;
+
     virtual bool Insert(T& item) = 0;  // false when the key is there already; the entry keeps its contents then
     virtual void Delete(T& item) = 0;
     virtual void countReturn(const T&) {}  // of an item that need not be stored again: the entry, if it is still there, counts as if it were
@@ -66,25 +76,26 @@ public:
     ZVTTLRUCache(std::uint32_t capacity, std::uint32_t promotionThreshold)
         : d_listSize(ZVTCacheSizes::listSize(capacity)), d_promotionThreshold(promotionThreshold < 2 ? 2 : promotionThreshold) {}
 
-    bool Find(T& item, bool countHit, bool replace) override {
+    bool use(T& item, ZVTCacheUse how) override {
+        const bool stores = storesItem(how), isHit = how == ZVTCacheUse::find || how == ZVTCacheUse::renew;
         std::scoped_lock guard(d_mutex);
         bool expired = false;
         Position found = lookUp(item, expired);
         if (found == d_index.end()) {
             if (!expired)
                 count(ZVTCacheCounters::read_miss);
-            return replace && Insert(item);
+            return stores && Insert(item);
         }
         // The list node survives a promotion, the position in the index too.
         Entry& entry = *found->second;
-        if (countHit) {
+        if (isHit) {
             if (entry.isProtected && found->second == d_protected.begin())
                 count(ZVTCacheCounters::promoted_hit);
-            if (!replace)
+            if (!stores)
                 count(ZVTCacheCounters::read_hit);
             touch(found->second);
         }
-        if (replace) {
+        if (stores) {
             entry.item = item;
             count(ZVTCacheCounters::write_hit);
         } else {
@@ -163,7 +174,7 @@ private:
     List d_probation, d_protected;
     Index d_index;
     std::array<std::atomic<std::uint32_t>, ZVTCacheCounters::nameCount> d_counters{};
-    ZVTMutex d_mutex;  // recursive: Find calls Insert
+    ZVTMutex d_mutex;  // recursive: use calls Insert
 
     void count(ZVTCacheCounters::Name name) { d_counters[name].fetch_add(1, std::memory_order_relaxed); }
 
@@ -237,7 +248,7 @@ public:
             d_subCaches.push_back(std::make_unique<ZVTTLRUCache<T>>(sizes.capacity, promotionThreshold));
     }
 
-    bool Find(T& item, bool countHit, bool replace) override { return subCache(item).Find(item, countHit, replace); }
+    bool use(T& item, ZVTCacheUse how) override { return subCache(item).use(item, how); }
     bool Insert(T& item) override { return subCache(item).Insert(item); }
     void Delete(T& item) override { subCache(item).Delete(item); }
     void countReturn(const T& item) override { subCache(item).countReturn(item); }

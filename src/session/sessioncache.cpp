@@ -77,7 +77,7 @@ auto callApplication(const char* name, Extended extended, void* context, Plain p
 
 }  // namespace
 
-bool SSLNULLSidCache::Find(ZvtSSLSession&, bool, bool) {
+bool SSLNULLSidCache::use(ZvtSSLSession&, ZVTCacheUse) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "SSLNULLSidCache<T>::Find");
     return false;
 }
@@ -98,7 +98,7 @@ SSLCallbackSidCache::SSLCallbackSidCache(const SidCacheCallbackRecord& callbacks
         d_recordEncryptor = ZVTMemoryEncryptor(ZVTKRYUtility::digestData_SHA1(keyringPassword.getPassword(), ZVTASNCBuffer(recordKeyText)));
 }
 
-bool SSLCallbackSidCache::Find(ZvtSSLSession& session, bool, bool) {
+bool SSLCallbackSidCache::use(ZvtSSLSession& session, ZVTCacheUse) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "SSLCallbackSidCache<T>::Find");
     traceSessionId(session);
     const ZVTBuffer& key = session.key();
@@ -215,24 +215,25 @@ ZVTCache<ZvtSSLSession>* ZVTSIDCacheManager::cacheFor(const ZvtSSLSession& sessi
     return session.majorVersion == 2 ? d_sslv2Cache.get() : d_sslv3Cache.get();
 }
 
-bool ZVTSIDCacheManager::Find(ZvtSSLSession& session, bool countHit, bool replace) {
+bool ZVTSIDCacheManager::use(ZvtSSLSession& session, ZVTCacheUse how) {
     ZVTCache<ZvtSSLSession>* cache = cacheFor(session);
     if (cache == nullptr || (session.isServerSession && session.sessionId.empty()))
         return false;
-    if (replace && isTooLarge(session)) {
-        Delete(session);
-        return false;
-    }
-    if (replace)
+    if (storesItem(how)) {
+        if (isTooLarge(session)) {
+            Delete(session);
+            return false;
+        }
         stampExpiry(session, d_sslv3Timeout);
-    if (replace && cache == d_callbackCache.get()) {
-        ZvtSSLSession stored = session;
-        if (cache->Find(stored, countHit, false))
-            cache->Delete(stored);
-        cache->Insert(session);
-        return true;
+        if (cache == d_callbackCache.get()) {
+            ZvtSSLSession stored = session;
+            if (cache->Find(stored))
+                cache->Delete(stored);
+            cache->Insert(session);
+            return true;
+        }
     }
-    if (cache->Find(session, countHit, replace))
+    if (cache->use(session, how))
         return true;
     if (session.isServerSession)
         session.generateSessionID();

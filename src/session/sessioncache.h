@@ -17,7 +17,7 @@
 // Keeps nothing and finds nothing: a cache without room or life time.
 class SSLNULLSidCache final : public ZVTCache<ZvtSSLSession> {
 public:
-    bool Find(ZvtSSLSession&, bool, bool) override;
+    bool use(ZvtSSLSession&, ZVTCacheUse) override;
     bool Insert(ZvtSSLSession&) override;
     void Delete(ZvtSSLSession&) override;
 };
@@ -29,7 +29,7 @@ public:
     SSLCallbackSidCache(const SidCacheCallbackRecord& callbacks, const SidCacheCallbackRecordEx& callbacksEx,
                         const ZVTPasswordEncryptor& keyringPassword);
 
-    bool Find(ZvtSSLSession& session, bool countHit, bool replace) override;  // looks up only
+    bool use(ZvtSSLSession& session, ZVTCacheUse) override;  // looks up only
     bool Insert(ZvtSSLSession& session) override;
     void Delete(ZvtSSLSession& session) override;
 
@@ -79,10 +79,12 @@ public:
                        std::uint32_t sidCacheBuckets, const SidCacheCallbackRecord& callbacks = {}, const SidCacheCallbackRecordEx& callbacksEx = {},
                        const ZVTPasswordEncryptor& keyringPassword = {});
 
-    // A hit overwrites `session`; the caller sets `newSession`. After a miss a server session has a new ID, unless it had none. With
-    // `replace` the session is stored, over an entry with its key; one of more than 64 KiB is not, and the entry goes.
-    bool Find(ZvtSSLSession& session, bool countHit, bool replace);
-    bool Replace(ZvtSSLSession& session, bool countHit) { return Find(session, countHit, true); }
+    // All as in ZVTCache. A hit overwrites `session`; the caller sets `newSession`. After a miss a server session has a new ID, unless it had none.
+    bool Find(ZvtSSLSession& session) { return use(session, ZVTCacheUse::find); }
+    bool Peek(ZvtSSLSession& session) { return use(session, ZVTCacheUse::peek); }
+    // A session of more than 64 KiB is not stored, and the entry with its key goes.
+    bool Replace(ZvtSSLSession& session) { return use(session, ZVTCacheUse::replace); }
+    bool Renew(ZvtSSLSession& session) { return use(session, ZVTCacheUse::renew); }
     bool Insert(ZvtSSLSession& session);             // stamps the expiry of a new session; false: not stored, or its key is there already
     void Delete(ZvtSSLSession& session);             // waits for whoever holds it, who would put it back
     void countReturn(const ZvtSSLSession& session);  // the session has been resumed; the statistics alone want to know
@@ -102,4 +104,5 @@ private:
     std::atomic<std::int64_t> d_nextDrop{0};  // by the steady time
 
     ZVTCache<ZvtSSLSession>* cacheFor(const ZvtSSLSession& session);  // null when the version names none
+    bool use(ZvtSSLSession& session, ZVTCacheUse how);
 };

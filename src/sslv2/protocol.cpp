@@ -31,7 +31,7 @@ auto failingForGood(SSLHandle& shp, Work work) {
 ZVTBuffer SSLV2Protocol::offerSession() {
     ZvtSSLSession found = *shp->session;
     found.majorVersion = SSLV2Number::version;
-    if (!shp->context->sidCacheManager->Find(found, true, false))
+    if (!shp->context->sidCacheManager->Find(found))
         return {};
     if (const char* const obstacle = findResumptionObstacle(*shp, found)) {
         traceMessage(obstacle);

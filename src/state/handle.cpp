@@ -58,7 +58,7 @@ void SSLHandle::forgetOfferedSession() {
     for (const std::uint32_t majorVersion : {2, 3}) {  // each has a cache of its own
         ZvtSSLSession cached = *session;
         cached.majorVersion = majorVersion;
-        if (context->sidCacheManager->Find(cached, false, false) && cached.sessionId == offered)  // else a newer one has taken its place
+        if (context->sidCacheManager->Peek(cached) && cached.sessionId == offered)  // else a newer one has taken its place
             context->sidCacheManager->Delete(cached);
     }
 }

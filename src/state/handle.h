@@ -135,7 +135,7 @@ struct HandshakeData {
 };
 
 // The engine object of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state stands here. Its own
-// fields last as long as the connection. Never copied.
+// fields last as long as the connection. Never copied. `shp` is what the code of TLS 1.2 and older versions calls it.
 class SSLHandle : public HandshakeData, public Ending {
 public:
     // Such a handle can judge chains. To speak a protocol it needs a manager: see makeStreamEngine and DTLSHandle.
@@ -226,17 +226,17 @@ public:
     // Client: due when either side has refused the handshake. Its session would be refused the next time too.
     void forgetOfferedSession();
 
-    virtual void Reset();                                                       // before each new handshake
-    virtual void setCurrentRecordFromHandshake(const SSLV3Handshake& message);  // appends it to handshakeMessages
-    virtual void decodeCurrentRecord(zvtsslDissector& codec);
+    void Reset();                                                       // before each new handshake
+    void setCurrentRecordFromHandshake(const SSLV3Handshake& message);  // appends it to handshakeMessages
+    void decodeCurrentRecord(zvtsslDissector& codec);
     virtual bool holdsInput() const;   // what waits in readBuffer keeps it from going back to the thread
     virtual bool holdsOutput() const;  // bytes that the transport has yet to take
 
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
     // Hash 1 to 6, as in signature pairs, and whether it is a SHA-3 one; then the same.
-    virtual void getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits,
-                                                  ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
+    void getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve,
+                                          ZVTASNx509Extensions& extensions);
     bool isUsingNonBlockingHandshakes() const;
     bool isQueueingHandshakeFlight() const;
     bool isServerTicketRequested() const;

@@ -63,8 +63,8 @@ public:
     ZVTSSLSOCLocker& operator=(const ZVTSSLSOCLocker&) = delete;
     virtual ~ZVTSSLSOCLocker();
     // 0 waits without limit, -1 not at all. Throws ZVT_INVALID_STATE in an I/O callback of this connection, which would wait for itself.
-    virtual bool wantCloseLock(int milliseconds);
-    virtual void invalidateHandle();
+    bool wantCloseLock(int milliseconds);
+    void invalidateHandle();
 
 protected:
     SecureSocHandle* d_connection;

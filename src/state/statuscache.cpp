@@ -32,7 +32,7 @@ ZVTBuffer ZVTValStatusCache::getDigest(ZVTASNCBuffer chain, bool peerIsClient) c
 
 std::optional<ChainVerdict> ZVTValStatusCache::getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient) {
     ZVTValStatusCacheEntry entry{getDigest(chain, peerIsClient)};
-    const bool isKnown = d_store.Find(entry, true, false);
+    const bool isKnown = d_store.Find(entry);
     traceValidationService(isKnown ? "Cache entry found for requested item" : "Entry not cached.");
     return isKnown ? std::optional(std::move(entry.verdict)) : std::nullopt;
 }
@@ -41,7 +41,7 @@ void ZVTValStatusCache::cacheValidationStatus(const ChainVerdict& verdict, ZVTAS
     if (maxAge <= 0 || chain.empty() || (verdict.findings && verdict.findings->path.getLength() > longestPath))
         return;
     ZVTValStatusCacheEntry entry{getDigest(chain, peerIsClient), verdict, ZVTKeepingTime(ZVTClock::getDate() + maxAge)};
-    if (d_store.Find(entry, false, false))
+    if (d_store.Peek(entry))
         return;
     traceValidationService("Caching single entry with age ", maxAge);
     d_store.Insert(entry);

@@ -12,7 +12,7 @@ public:
 
     int Receive(std::uint8_t* buffer, int length) override { return Receive(buffer, length, false); }
     int Peek(std::uint8_t* buffer, int length) override { return Receive(buffer, length, true); }
-    virtual int Receive(std::uint8_t* buffer, int length, bool peek);
+    int Receive(std::uint8_t* buffer, int length, bool peek);
     int Send(const std::uint8_t* data, int length) override;
     int Handshake() override;
     int Handshake(int how) override;

@@ -109,7 +109,7 @@ struct World {
     // The client takes up this session again, whatever has happened to it since.
     void offer(ZvtSSLSession session) const {
         session.newSession = false;
-        clientCache().Replace(session, false);
+        clientCache().Replace(session);
     }
 };
 
@@ -274,7 +274,7 @@ TEST_P(EveryResumption, OfANewerSessionOutlivesTheRefusalOfTheOlder) {
     newer.sessionId = ZVTBuffer(text("newer"));
     answerHello(world.client, internalError, [&] { world.offer(newer); });
     ZvtSSLSession found = newer;
-    EXPECT_TRUE(world.clientCache().Find(found, false, false));
+    EXPECT_TRUE(world.clientCache().Peek(found));
 }
 
 // A client that serves several users, each with a key of the same store.
@@ -429,8 +429,8 @@ TEST_P(EveryResumption, TakesUpSessionsOfAFormerVersion) {
     ofServer.expiryTime = ofClient.expiryTime = soon();
     const auto offer = [&](ZVTBuffer ticket) {
         ofClient.ticket = std::move(ticket);
-        inside(server).securityContext->sidCacheManager->Replace(ofServer, false);
-        inside(client).securityContext->sidCacheManager->Replace(ofClient, false);
+        inside(server).securityContext->sidCacheManager->Replace(ofServer);
+        inside(client).securityContext->sidCacheManager->Replace(ofClient);
         return Visit(server, client).finish();
     };
     const std::string untouched = offer(hex(former.ticket));

@@ -207,7 +207,7 @@ TEST(Tricks, AHelloDoesNotShieldASessionFromItsEnd) {
         duel.takeTurn();
         EXPECT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_IS_SESSION_CACHED), 0);
         EXPECT_EQ(zvt_secure_soc_misc(duel.honest.handle, operation), 0);
-        EXPECT_FALSE(server.get().securityContext->sidCacheManager->Find(running, false, false)) << operation;
+        EXPECT_FALSE(server.get().securityContext->sidCacheManager->Peek(running)) << operation;
     }
 }
 

@@ -1,5 +1,7 @@
 // OCSP answers that travel with the Certificate.
 
+#include <openssl/crypto.h>
+
 #include "certificate/list.h"
 #include "certificate/peerchain.h"
 #include "cms/crypto/utility.h"
@@ -115,6 +117,8 @@ TEST_F(Staples, OnlyTheIssuerAnswers) {
 
 // The signature on a certificate does not name its key: others under which it verifies can be made for it.
 TEST_F(Staples, AKeyThatFitsTheSignatureIsNotTheIssuer) {
+    if (OPENSSL_version_major() >= 4)
+        GTEST_SKIP() << "libcrypto 4 signs with no key on a curve of its own";
     const pki::Identity impostor = pki::makeAuthority("Test Root", {.existingKey = pki::makeKeyForSignature(keys.one, keys.root)});
     ASSERT_TRUE(ZVTKRYUtility::isSignedBy(ZVTASNx509Certificate(text(keys.one.der())), ZVTASNx509Certificate(text(impostor.der()))));
     show({keys.one, impostor});

@@ -24,6 +24,7 @@ ZVTBuffer knownPrime() {
     return bytes;
 }
 
+#ifndef OPENSSL_NO_ENGINE  // libcrypto 4 has no engines
 constexpr int claimedKinds[] = {EVP_PKEY_RSA, EVP_PKEY_RSA_PSS, EVP_PKEY_DSA,  EVP_PKEY_DH,      EVP_PKEY_DHX,
                                 EVP_PKEY_EC,  EVP_PKEY_X25519,  EVP_PKEY_X448, EVP_PKEY_ED25519, EVP_PKEY_ED448};
 
@@ -127,6 +128,8 @@ TEST(Engines, computeNothingForTheLibrary) {
         EXPECT_EQ(ZVTKRYUtility::digestData_SHA256(block, factory), hex("be45cb2605bf36bebde684841a28f0fd43c69850a3dce5fedba69928ee3a8991"));
     }
 }
+
+#endif
 
 int answerOneByte(unsigned char* bytes, int count) {
     std::fill_n(bytes, count, 0x42);

@@ -26,12 +26,12 @@ bool insert(Cache& cache, std::uint32_t key, int value = 0, bool fresh = true) {
 // The value stored under the key, or -1. Does not count as a hit.
 int stored(Cache& cache, std::uint32_t key) {
     Item item{key};
-    return cache.Find(item, false, false) ? item.value : -1;
+    return cache.Peek(item) ? item.value : -1;
 }
 
 void hit(Cache& cache, std::uint32_t key, int times) {
     for (Item item{key}; times > 0; --times)
-        ASSERT_TRUE(cache.Find(item, true, false));
+        ASSERT_TRUE(cache.Find(item));
 }
 
 std::uint32_t counter(const Cache& cache, ZVTCacheCounters::Name name) {
@@ -63,8 +63,8 @@ TEST(LRUCache, InsertKeepsAndReplaceOverwrites) {
     EXPECT_FALSE(insert(cache, 1, 11));
     EXPECT_EQ(stored(cache, 1), 10);
     Item changed{1, 12}, added{2, 30};
-    EXPECT_TRUE(cache.Find(changed, true, true));
-    EXPECT_TRUE(cache.Find(added, true, true));
+    EXPECT_TRUE(cache.Renew(changed));
+    EXPECT_TRUE(cache.Renew(added));
     EXPECT_EQ(stored(cache, 1), 12);
     EXPECT_EQ(stored(cache, 2), 30);
     cache.Delete(changed);
@@ -151,7 +151,7 @@ TEST(LRUCache, ManyThreadsShareABucketedCache) {
             for (std::uint32_t i = 0; i < 20000; ++i) {
                 const std::uint32_t key = (i * 7 + static_cast<std::uint32_t>(t)) % 300;
                 Item item{key, static_cast<int>(key)};
-                if (cache.Find(item, true, false) && item.value != static_cast<int>(key))
+                if (cache.Find(item) && item.value != static_cast<int>(key))
                     ++wrong;
                 if (i % 5 == 0)
                     cache.Delete(item);

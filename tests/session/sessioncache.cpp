@@ -88,14 +88,14 @@ TEST(SessionCache, StoresAndFindsByRoleAndKey) {
             wanted.majorVersion = version;
             wanted.sessionId = bytes("key");
             wanted.rehash();
-            ASSERT_TRUE(manager.Find(wanted, true, false));
+            ASSERT_TRUE(manager.Find(wanted));
             EXPECT_EQ(wanted.masterSecret, masterSecret);
             EXPECT_TRUE(wanted.masterSecret.isSensitiveData());
 
             ZvtSSLSession client = makeSession(false, "key", version);  // the same key in the other role
-            EXPECT_FALSE(manager.Find(client, true, false));
+            EXPECT_FALSE(manager.Find(client));
             manager.Delete(stored);
-            EXPECT_FALSE(manager.Find(wanted, true, false));
+            EXPECT_FALSE(manager.Find(wanted));
         }
     }
 }
@@ -107,28 +107,28 @@ TEST(SessionCache, SessionsAgeWhateverTheClockShows) {
     manager.Insert(session);
     for (const int step : {-5000, 10000}) {  // the clock is set, then put right
         clock.set(step);
-        EXPECT_TRUE(manager.Find(session, true, false)) << step;
+        EXPECT_TRUE(manager.Find(session)) << step;
     }
     clock.pass(1001);
     clock.set(-5000);
-    EXPECT_FALSE(manager.Find(session, true, false));
+    EXPECT_FALSE(manager.Find(session));
 }
 
 TEST(SessionCache, AMissGivesAServerANewID) {
     ZVTSIDCacheManager manager(100, 0, 256, 512, 0);  // time-out 0: keeps nothing
     ZvtSSLSession server = makeSession(true, "offered"), client = makeSession(false, "peer");
     manager.Insert(server);
-    EXPECT_FALSE(manager.Find(server, true, false));
+    EXPECT_FALSE(manager.Find(server));
     EXPECT_EQ(server.sessionId.getLength(), 32u);
-    EXPECT_FALSE(manager.Find(client, true, false));
+    EXPECT_FALSE(manager.Find(client));
     EXPECT_EQ(client.sessionId, bytes("some ID"));
     server.sessionId.clear();
-    EXPECT_FALSE(manager.Find(server, true, false));
+    EXPECT_FALSE(manager.Find(server));
     EXPECT_TRUE(server.sessionId.empty());
     EXPECT_EQ(manager.getStatistics(), "");
 
     ZvtSSLSession unknown = makeSession(true, "offered", 0);
-    EXPECT_FALSE(manager.Insert(unknown) || manager.Find(unknown, true, false));
+    EXPECT_FALSE(manager.Insert(unknown) || manager.Find(unknown));
     EXPECT_EQ(unknown.sessionId, bytes("offered"));
 }
 
@@ -176,8 +176,8 @@ TEST(SessionCache, HoldsNoHugeOnes) {
     EXPECT_TRUE(manager.Insert(session));
     ZvtSSLSession grown = session;
     grown.ticket.resize(70000);
-    EXPECT_FALSE(manager.Replace(grown, false));
-    EXPECT_FALSE(manager.Find(session, false, false)) << "what it was before is outdated";
+    EXPECT_FALSE(manager.Replace(grown));
+    EXPECT_FALSE(manager.Peek(session)) << "what it was before is outdated";
 }
 
 TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
@@ -194,7 +194,7 @@ TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
         ZvtSSLSession wanted = *session;
         wanted.masterSecret.clear();
         wanted.newSession = false;
-        ASSERT_TRUE(manager.Find(wanted, true, false));
+        ASSERT_TRUE(manager.Find(wanted));
         EXPECT_EQ(wanted.masterSecret, session->masterSecret);
         EXPECT_EQ(wanted.majorVersion, session->majorVersion);
         EXPECT_TRUE(wanted.newSession);
@@ -203,8 +203,8 @@ TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
 
     const ZVTBuffer changed = bytes("another secret of forty-eight bytes, as needful.");
     server.masterSecret = changed;
-    EXPECT_TRUE(manager.Replace(server, true));
-    EXPECT_TRUE(manager.Find(server, true, false));
+    EXPECT_TRUE(manager.Renew(server));
+    EXPECT_TRUE(manager.Find(server));
     EXPECT_EQ(server.masterSecret, changed);
     manager.Delete(server);
     EXPECT_EQ(application.records.size(), 2u);
@@ -220,10 +220,10 @@ TEST(ApplicationSessionCache, SealsTheSecretUnderTheKeyStorePassword) {
 
     session.masterSecret.clear();
     ZvtSSLSession inOtherProcess = session, withOtherPassword = session;
-    EXPECT_TRUE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password"))).Find(inOtherProcess, true, false));
+    EXPECT_TRUE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password"))).Find(inOtherProcess));
     EXPECT_EQ(inOtherProcess.masterSecret, masterSecret);
     EXPECT_TRUE(inOtherProcess.masterSecret.isSensitiveData());
-    EXPECT_FALSE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("Password"))).Find(withOtherPassword, true, false));
+    EXPECT_FALSE(managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("Password"))).Find(withOtherPassword));
     EXPECT_EQ(application.freed, 2);
 }
 
@@ -236,9 +236,9 @@ TEST(ApplicationSessionCache, ASealedSecretIsNoneForOthers) {
             session.masterSecret = inTheClear.masterSecret = bytes("sixteen bytes...");
         ZVTSIDCacheManager sealing = managerOver(application, ZVTPasswordEncryptor(ZVTASNCBuffer("password"))), open = managerOver(application);
         EXPECT_TRUE(sealing.Insert(session) && open.Insert(inTheClear));
-        EXPECT_TRUE(open.Find(inTheClear, true, false)) << version;
-        EXPECT_FALSE(open.Find(session, true, false)) << version;
-        EXPECT_FALSE(sealing.Find(inTheClear, true, false)) << version;
+        EXPECT_TRUE(open.Find(inTheClear)) << version;
+        EXPECT_FALSE(open.Find(session)) << version;
+        EXPECT_FALSE(sealing.Find(inTheClear)) << version;
     }
 }
 
@@ -260,7 +260,7 @@ TEST(ApplicationSessionCache, TreatsUnusableRecordsAsMisses) {
         application.records[key] = bad;
         ZvtSSLSession wanted = makeSession(true, "id");
         EXPECT_EQ(application.deleted, 0);
-        EXPECT_FALSE(manager.Find(wanted, true, false));
+        EXPECT_FALSE(manager.Find(wanted));
         EXPECT_EQ(application.freed, ++freed);
     }
     EXPECT_EQ(application.deleted, 1);  // the expired one
@@ -271,7 +271,7 @@ TEST(ApplicationSessionCache, TreatsUnusableRecordsAsMisses) {
     ZvtSSLSession wanted = makeSession(true, "id");
     EXPECT_FALSE(manager.Insert(wanted));
     manager.Delete(wanted);
-    EXPECT_FALSE(manager.Find(wanted, true, false));
+    EXPECT_FALSE(manager.Find(wanted));
     EXPECT_EQ(application.freed, freed);
 }
 
@@ -284,7 +284,7 @@ TEST(ApplicationSessionCache, UsesThePlainFunctionsWithoutExtendedOnes) {
     ZVTSIDCacheManager manager(100, 86400, 256, 512, 0, plain);
     ZvtSSLSession session = makeSession(false, "peer");
     EXPECT_TRUE(manager.Insert(session));
-    EXPECT_FALSE(manager.Find(session, true, false));
+    EXPECT_FALSE(manager.Find(session));
     manager.Delete(session);
     EXPECT_EQ(calls, 3);
 }

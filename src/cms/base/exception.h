@@ -20,9 +20,9 @@ public:
 
     virtual bool isKindOf(const ZVTString& name) const;  // own name and those of the bases
     virtual ZVTString getClassName() const;
-    virtual void dump(std::ostream& out) const;
-    virtual void trace(unsigned long component, ZVTTrace& tracer) const;
-    virtual void trace(const char* file, unsigned line, unsigned long component, ZVTTrace& tracer) const;
+    void dump(std::ostream& out) const;
+    void trace(unsigned long component, ZVTTrace& tracer) const;
+    void trace(const char* file, unsigned line, unsigned long component, ZVTTrace& tracer) const;
 
 private:
     ZVTString d_file;

@@ -355,10 +355,15 @@ private:
         const ZVTKRYAlgorithmFactory* const fips = d_validator.fipsFactory;
         if (!isAnchor && fips != nullptr && !ZVTKRYUtility::isSignedBy(d_path.certificates[depth], d_path.certificates[depth + 1], fips))
             return ZVTError::Chain::badSignature;
+        // libcrypto 4 no longer asks for this mark, nor for that of basic constraints.
+        if (d_strict && X509_NAME_entry_count(X509_get_subject_name(certificate)) == 0 && hasNonCritical(certificate, NID_subject_alt_name))
+            return ZVTError::Chain::noSubjectAltName;
         if (depth == 0)
             return 0;
         if (d_validator.strictBasicConstraints && X509_check_ca(certificate) != 1)  // else a root of version 1, or without a CA mark, would do
             return ZVTError::Chain::issuerIsNoAuthority;
+        if (d_strict && !d_validator.allowNonCriticalBasicConstraints && hasNonCritical(certificate, NID_basic_constraints))
+            return ZVTError::Chain::basicConstraintsNotCritical;
         if (d_strict && !d_validator.allowNonCriticalNameConstraints && hasNonCritical(certificate, NID_name_constraints))
             return ZVTError::Chain::nameConstraintsNotCritical;
         if (d_strict && !d_validator.allowNonCriticalInhibitAnyPolicy && hasNonCritical(certificate, NID_inhibit_any_policy))

@@ -47,7 +47,7 @@ public:
 
     virtual std::span<const std::string_view> kinds() const { return {}; }
     bool isKindOf(std::string_view name) const;
-    virtual ZVTString getClassName() const;
+    ZVTString getClassName() const;
 
     // Text for traces. A negative indent prints none; the label stands around dumps, " " means no armour.
     virtual std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const;
@@ -347,7 +347,7 @@ public:
             throwOutOfRange();
         d_children.erase(d_children.begin() + index);
     }
-    virtual void clear() { d_children.clear(); }
+    void clear() { d_children.clear(); }
 
     // A failure passes on and leaves the elements before it in the list.
     void decode(zvtsslData& data) override {

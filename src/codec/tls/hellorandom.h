@@ -49,10 +49,10 @@ public:
     bool isRandomMarked(ZVTASNCBuffer random);
 
     // The same on the 16 bytes alone, for the last check byte set, which markValue sets anew; another length throws the same.
-    virtual ZVTFastBuffer markValue(ZVTASNCBuffer value);
-    virtual ZVTFastBuffer unmarkValue(ZVTASNCBuffer value);
-    virtual bool isValueMarked(ZVTASNCBuffer value);
-    virtual bool testMark(unsigned char first, unsigned char second) const;
+    ZVTFastBuffer markValue(ZVTASNCBuffer value);
+    ZVTFastBuffer unmarkValue(ZVTASNCBuffer value);
+    bool isValueMarked(ZVTASNCBuffer value);
+    bool testMark(unsigned char first, unsigned char second) const;
 
 private:
     using Value = std::array<std::uint8_t, valueLength>;

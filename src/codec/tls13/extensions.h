@@ -152,7 +152,7 @@ public:
     public:
         using zvtsslDissector_16Bits::zvtsslDissector_16Bits;
         static ZVTString getTypeString(unsigned code);
-        virtual ZVTString getTypeString() const { return getTypeString(get()); }
+        ZVTString getTypeString() const { return getTypeString(get()); }
     };
 
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_Signature_Schemes")
@@ -172,7 +172,7 @@ class TLSV13Extension_Supported_Groups_Named_Group : public zvtsslDissector_16Bi
 public:
     using zvtsslDissector_16Bits::zvtsslDissector_16Bits;
     static ZVTString getTypeString(unsigned code);
-    virtual ZVTString getTypeString() const { return getTypeString(get()); }
+    ZVTString getTypeString() const { return getTypeString(get()); }
 };
 
 class TLSV13Extension_Supported_Groups : public TLSV13Extension<TLSV13Extension_Supported_Groups, ExtensionType::supportedGroups> {
@@ -229,7 +229,7 @@ public:
     public:
         using zvtsslDissector_8Bits::zvtsslDissector_8Bits;
         static ZVTString getTypeString(unsigned mode);
-        virtual ZVTString getTypeString() const { return getTypeString(get()); }
+        ZVTString getTypeString() const { return getTypeString(get()); }
     };
 
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_PSKKeyExchangeMode")

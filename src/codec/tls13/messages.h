@@ -35,7 +35,7 @@ public:
     ZVT_KINDS("TLSV13SingleCipherSuite", "zvtsslDissector_16Bits")
     using zvtsslDissector_16Bits::zvtsslDissector_16Bits;
     static ZVTString getTypeString(unsigned code);
-    virtual ZVTString getTypeString() const { return getTypeString(get()); }
+    ZVTString getTypeString() const { return getTypeString(get()); }
 };
 
 // Encode writes the raw bytes; the list is what a decode found in them.
@@ -44,7 +44,7 @@ public:
     ZVT_KINDS("TLSV13CipherSuites", "zvtsslDissector_Length2ByteVector")
 
     void decode(zvtsslData& data) override;
-    virtual ZVTString getTypeString() const;  // all names, joined by commas
+    ZVTString getTypeString() const;  // all names, joined by commas
 
 private:
     std::vector<TLSV13SingleCipherSuite> d_suites;
@@ -194,6 +194,6 @@ public:
     zvtsslDissector_8Bits request_update;  // 1 asks the peer to renew its keys too
     static constexpr auto fields = list(&TLSV13KeyUpdate::request_update);
     static ZVTString getTypeString(int value);
-    virtual ZVTString getTypeString() const { return getTypeString(static_cast<int>(request_update.get())); }
+    ZVTString getTypeString() const { return getTypeString(static_cast<int>(request_update.get())); }
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };

@@ -19,8 +19,8 @@ void storeTickets(const SSLHandle& engine, TLSV13ClientSideNewSessionTicket& sto
     ZvtSSLSession& session = *engine.session;
     session.ticket = store.entries.empty() ? SSLSessionData::secret() : store.encode();
     ZvtSSLSession cached = session;  // it may have been forgotten, or replaced, since the hello found it
-    if (engine.context->sidCacheManager->Find(cached, false, false) && cached.sessionId == session.sessionId)
-        engine.context->sidCacheManager->Replace(session, false);
+    if (engine.context->sidCacheManager->Peek(cached) && cached.sessionId == session.sessionId)
+        engine.context->sidCacheManager->Replace(session);
 }
 
 // A session may have changed its suite, and with it the hash, since a ticket came. Such tickets are of no use any more.

@@ -34,7 +34,7 @@ void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension
 bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const {
     if (!environment().sessions->ticketForwardSecrecy)
         return decodeSessionRecord(ticket.sessionData.getValue(), found);
-    if (engine.context->sidCacheManager->Find(found, true, false))
+    if (engine.context->sidCacheManager->Find(found))
         return true;
     traceMessage("Not found in cache");
     return false;
@@ -88,7 +88,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     if (server.sessions->ticketNoReuse) {  // the secret is gone for all connections
         found.masterSecret = secrets.encode();
         if (server.sessions->ticketForwardSecrecy)
-            engine.context->sidCacheManager->Replace(found, false);
+            engine.context->sidCacheManager->Replace(found);
     }
     if (owner.d_serverNameMatched)
         found.serverNameAcknowledged = engine.session->serverNameAcknowledged;

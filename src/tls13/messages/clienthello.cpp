@@ -23,7 +23,7 @@ void tls13ClientHello::findSession() {
     ZvtSSLSession& session = *engine.session;
     engine.peerCertificateBefore = session.peerCertificate;
     session.majorVersion = 3;
-    session.newSession = !engine.context->sidCacheManager->Find(session, true, false);
+    session.newSession = !engine.context->sidCacheManager->Find(session);
     settleOfferedSession(engine);
     traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
 }

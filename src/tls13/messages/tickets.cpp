@@ -32,7 +32,7 @@ bool tls13NewSessionTicket::refreshSecrets() {
     if (session.masterSecret.empty())  // this is its first ticket
         return true;
     ZvtSSLSession cached = session;
-    if (engine.context->sidCacheManager->Find(cached, false, false))
+    if (engine.context->sidCacheManager->Peek(cached))
         session.masterSecret = cached.masterSecret;
     else if (session.newSession)
         session.masterSecret.clear();
@@ -65,7 +65,7 @@ ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& n
     if (!refreshSecrets())
         return {};
     addSecret(nonce);
-    engine.context->sidCacheManager->Replace(session, true);
+    engine.context->sidCacheManager->Renew(session);
     return session.sessionId;
 }
 
@@ -131,7 +131,7 @@ static bool refreshTickets(const SSLHandle& engine) {
     if (!session.tls13TicketSession)  // this is its first ticket
         return true;
     ZvtSSLSession cached = session;
-    if (!engine.context->sidCacheManager->Find(cached, false, false) || !(cached.sessionId == session.sessionId))
+    if (!engine.context->sidCacheManager->Peek(cached) || !(cached.sessionId == session.sessionId))
         return false;
     session.ticket = cached.ticket;
     return true;
@@ -154,7 +154,7 @@ void tls13NewSessionTicket::keep(TLSV13Handshake& message, std::uint32_t lifetim
     stampExpiryOfTicket(engine, lifetime);
     traceMessage("Add ticket to cache");
     session.majorVersion = 3;
-    engine.context->sidCacheManager->Replace(session, true);
+    engine.context->sidCacheManager->Renew(session);
 }
 
 void tls13NewSessionTicket::decode(TLSV13Handshake& message) {

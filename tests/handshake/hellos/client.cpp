@@ -151,7 +151,7 @@ TEST_P(AnswerToResumingClient, DecidesOnTheSession) {
     EXPECT_EQ(client.session().newSession, declined);
     EXPECT_EQ(client.session().peerCertificate.empty(), declined);
     EXPECT_EQ(client.session().masterSecret.empty(), declined);
-    EXPECT_EQ(client.connection->context->sidCacheManager->Find(cached, false, false), !test.flight.empty());
+    EXPECT_EQ(client.connection->context->sidCacheManager->Peek(cached), !test.flight.empty());
 }
 INSTANTIATE_TEST_SUITE_P(, AnswerToResumingClient,
                          testing::Values(ResumptionAnswer{"Resumed", 0x009C, sid, false, "F", 1},

@@ -272,7 +272,7 @@ TEST(ServerSession, ApplicationCanAskForACertificateInstead) {
     EXPECT_EQ(server.protocol->flight, "CRD");
     EXPECT_TRUE(server.shp().clientAuthRequired);
     EXPECT_EQ(server.connection->settings.sessionType, 594u);
-    EXPECT_FALSE(server.connection->context->sidCacheManager->Find(cached, false, false));
+    EXPECT_FALSE(server.connection->context->sidCacheManager->Peek(cached));
 }
 
 TEST(ServerSession, RenegotiationKeepsTheSessionThatRuns) {

@@ -58,7 +58,8 @@ private:
         for (const Identity& identity : identities) {
             const ASN1_INTEGER* const serial = X509_get0_serialNumber(identity.certificate.get());
             char digits[64];
-            OPENSSL_buf2hexstr_ex(digits, sizeof digits, nullptr, serial->data, static_cast<std::size_t>(serial->length), '\0');
+            OPENSSL_buf2hexstr_ex(digits, sizeof digits, nullptr, ASN1_STRING_get0_data(serial), static_cast<std::size_t>(ASN1_STRING_length(serial)),
+                                  '\0');
             text += state + "\t491231000000Z\t" + revokedAt + "\t" + digits + "\tunknown\t/CN=" + digits + "\n";
         }
         return text;
@@ -77,7 +78,8 @@ std::string nonceOf(const std::string& der) {
     if (at < 0)
         return {};
     const ASN1_OCTET_STRING* const value = X509_EXTENSION_get_data(OCSP_REQUEST_get_ext(request.get(), at));
-    return {value->data + header, value->data + value->length};
+    const unsigned char* const data = ASN1_STRING_get0_data(value);
+    return {data + header, data + ASN1_STRING_length(value)};
 }
 
 TEST(OpensslOcsp, ResponderThatTheCertificateNames) {

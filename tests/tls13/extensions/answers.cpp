@@ -1,5 +1,7 @@
 // What a client makes of the extensions in a server's messages.
 
+#include <openssl/crypto.h>
+
 #include <algorithm>
 
 #include "certificate/staples.h"
@@ -178,6 +180,8 @@ TEST_F(Hellos, traceNamesWhoReadsAnExtension) {
 }
 
 TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
+    if (OPENSSL_version_major() >= 4)
+        GTEST_SKIP() << "libcrypto 4 signs with no key on a curve of its own";
     const pki::Identity root = pki::makeAuthority("Root"), middle = pki::makeAuthority("Middle", {}, &root),
                         leaf = pki::makeLeaf("localhost", middle);
     const pki::Identity madeUp = pki::makeAuthority("Middle", {.existingKey = pki::makeKeyForSignature(leaf, middle)});

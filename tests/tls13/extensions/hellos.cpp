@@ -39,14 +39,14 @@ TLSV13SingleExtension groups(const Numbers& numbers) {
             codec.groups.emplace_back(number);
     });
 }
-TLSV13SingleExtension shares(const Numbers& numbers, SSLHandle& connection) {
+TLSV13SingleExtension shares(const Numbers& numbers, SSLHandle& engine) {
     return make<TLSV13Extension_KeyShare_ClientHello>([&](auto& codec) {
         for (const unsigned number : numbers) {
             auto& share = codec.client_shares.emplace_back();
             share.group.set(number);
             share.key_exchange.setValue(text("x"));
             if (number == 23 || number == 24 || number == 29) {
-                tls13CryptoEphemeralKeyExchange pair(&connection);
+                tls13CryptoEphemeralKeyExchange pair(&engine);
                 pair.generateKeyPair(number);
                 share.key_exchange.setValue(pair.getParameters());
             }

@@ -18,14 +18,14 @@ protected:
     void changeKeptTicket(Change change) {
         ZvtSSLSession& session = *client.shp().session;
         session.majorVersion = 3;
-        ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
+        ASSERT_TRUE(client.context->sidCacheManager->Peek(session));
         TLSV13ClientSideNewSessionTicket store;
         store.decode(session.ticket);
         TLSV13NewSessionTicket ticket;
         readBody(store.entries.at(0).newSessionTicket, ticket);
         change(store.entries.at(0), ticket);
         session.ticket = store.encode();
-        client.context->sidCacheManager->Replace(session, false);
+        client.context->sidCacheManager->Replace(session);
         reconnect();
     }
     bool isResumed() { return !client.shp().session->newSession && !server.shp().session->newSession; }
@@ -152,9 +152,9 @@ TEST_F(Tickets, thatDoNotFitMeanAFullHandshake) {
 TEST_F(Tickets, thatAreDeclinedTakeTheirHostAlong) {
     ZvtSSLSession& session = *client.shp().session;
     session.majorVersion = 3;
-    ASSERT_TRUE(client.context->sidCacheManager->Find(session, false, false));
+    ASSERT_TRUE(client.context->sidCacheManager->Peek(session));
     session.serverNameAcknowledged = ZVTBuffer(text("localhost"));
-    client.context->sidCacheManager->Replace(session, false);
+    client.context->sidCacheManager->Replace(session);
     reconnect();
     server.environment->sessions->ticketKeys.key = server.environment->sessions->ticketKeys.previousKey = {};
     ASSERT_EQ(exchange(), accepted);
