@@ -77,8 +77,9 @@
  * one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. If the
  * process still lives a moment later, because an exit handler waits for their threads, they answer ZVT_INVALID_HANDLE.
  * The destructors of global objects may still write, say goodbye and close. But behind the end of libcrypto a handshake answers ZVT_INVALID_STATE,
- * and a connection that one of those threads keeps, because a callback has not returned, ZVT_ERROR_TIMEOUT. Objects that were made after the first
- * use of the library are destroyed before it knows of the end: a close there waits for others as ever, unless ZVT_CLOSELOCK_TIMEOUT is set.
+ * and a connection that one of those threads keeps, because a callback has not returned, ZVT_ERROR_TIMEOUT. A goodbye behind a write that one of
+ * them has not ended answers ZVT_ERROR_IO. Objects that were made after the first use of the library are destroyed before it knows of the end: a
+ * close there waits for others as ever, unless ZVT_CLOSELOCK_TIMEOUT is set.
  *
  * A forked child has a copy of every handle and may close it, but only one of the two processes may go on with a connection. Fork while no other
  * thread is busy in the library, waits and callbacks aside: the child may find a lock that nobody gives back, unless it only starts another program.

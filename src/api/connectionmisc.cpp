@@ -4,6 +4,7 @@
 
 #include "api/connectioncalls.h"
 #include "certificate/keys.h"
+#include "cms/base/presence.h"
 #include "codec/codes.h"
 #include "engine/protocolmanager.h"
 #include "record/sending.h"
@@ -134,7 +135,10 @@ int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
         return engine.protocolManager->Close();
     if (engine.hasWriteFailed && engine.isWriteCut)  // the peer would take a part for the whole
         return Code::Engine::ioFailed;
-    return connection.activeWriter.load() || isRepetitionDue(connection, engine) ? postponeShutdown(connection) : engine.protocolManager->Close();
+    const bool isUnderWay = bool(connection.activeWriter.load()), isHalted = !isUnderWay && isRepetitionDue(connection, engine);
+    if (ZVTPresence::isEndedHere() && (isUnderWay || (isHalted && engine.isWriteCut)))  // nobody will end that write
+        return Code::Engine::ioFailed;
+    return isUnderWay || isHalted ? postponeShutdown(connection) : engine.protocolManager->Close();
 }
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {

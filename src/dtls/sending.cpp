@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "dtls/recordwriter.h"
@@ -83,8 +84,8 @@ int DTLSRecordWriter::sendLeaving() {
 }
 
 int DTLSRecordWriter::flush() {
-    if (d_shp.output.writerInside)
-        return Code::wouldBlock;
+    if (d_shp.output.writerInside)  // at the end of the process, that thread never comes back
+        return ZVTPresence::isEndedHere() ? Code::Engine::ioFailed : Code::wouldBlock;
     const WriterInside inside(d_shp.output, *d_shp.connection);
     while (!d_leaving.bytes.empty() || !d_queue.empty()) {
         if (d_leaving.bytes.empty()) {

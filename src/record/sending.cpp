@@ -5,6 +5,7 @@
 #include <limits>
 #include <string_view>
 
+#include "cms/base/presence.h"
 #include "codec/codes.h"
 
 namespace {
@@ -79,8 +80,8 @@ int sendUpTo(SSLHandle& shp, std::uint64_t end, Waiting waiting) {
     SecureSocHandle& connection = *shp.connection;
     if (shp.output.hasSent(end))
         return 0;
-    if (shp.output.writerInside)  // nobody knows yet how far that thread will come
-        return blockedWriteCode(connection);
+    if (shp.output.writerInside)  // nobody knows yet how far that thread will come; at the end of the process, it never comes back
+        return ZVTPresence::isEndedHere() ? Code::Engine::ioFailed : blockedWriteCode(connection);
     const int result = drainQueue(shp.output, connection, waiting);
     if (shp.output.hasSent(end))  // what others have put behind it meanwhile is their business
         return 0;

@@ -1,5 +1,6 @@
 // A process that ends while its threads are inside the library.
 
+#include <fcntl.h>
 #include <sys/wait.h>
 
 #include <chrono>
@@ -10,6 +11,7 @@
 #include "peers/tokens/token.h"
 #include "process/ends.h"
 #include "support/coroutine.h"
+#include "support/datagramend.h"
 #include "support/process.h"
 
 namespace {
@@ -436,29 +438,87 @@ TEST(Exit, aLateHandlerCanCloseWhatAFrozenThreadHolds) {
               0);
 }
 
-// A goodbye would wait for the record that is under way.
+// A goodbye would wait for what is under way, and programs repeat it for as long as it asks for that.
 TEST(Exit, aLateHandlerDoesNotWaitForAFrozenWriter) {
+    static Connection *near = nullptr, *far = nullptr;
+    void (*const writers[])() = {[] { zvt_secure_soc_misc(near->handle, ZVT_SOC_RENEGOTIATE); },
+                                 [] {
+                                     int written = 0;
+                                     zvt_secure_soc_write(near->handle, "late", 4, &written);
+                                 }};
+    for (int i = 0; i < 4; ++i) {
+        const int hasEvents = i % 2;
+        EXPECT_EQ(endAfter([&] {
+                      static const auto ends = socketPair();
+                      static std::atomic<bool> isConnected{false};
+                      const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS, hasEvents}});
+                      near = new Connection(*new Environment(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), ends.first);
+                      far = new Connection(makeEnvironment(ZVT_SERVER_SESSION), ends.second);
+                      IoCallbackRecord transport{};
+                      transport.ioWrite = [](int fd, char* buffer, int length, void*) {
+                          if (isConnected)
+                              freeze();
+                          return static_cast<int>(::send(fd, buffer, static_cast<std::size_t>(length), MSG_NOSIGNAL));
+                      };
+                      EXPECT_OK(zvt_attribute_set_callback(near->handle, ZVT_IO_CALLBACK, &transport));
+                      std::thread peer([] { EXPECT_OK(far->handshake()); });
+                      EXPECT_OK(near->handshake());
+                      peer.join();
+                      isConnected = true;
+                      freezeIn(writers[i / 2]);
+                      farewell = [] {
+                          const bool isTold = near->shutdown() == ZVT_ERROR_IO;
+                          std::_Exit(isTold && zvt_secure_soc_close(&near->handle) == 0 ? 0 : 2);
+                      };
+                  }),
+                  0)
+            << (i / 2 == 0 ? "renegotiation" : "write") << ", events: " << hasEvents;
+    }
+}
+
+TEST(Exit, aLateHandlerDoesNotWaitForAFrozenWriterOfDatagrams) {
+    EXPECT_EQ(endAfter([] {
+                  static DatagramEnd &near = *new DatagramEnd, &far = *new DatagramEnd;
+                  const Settings settings = speaking(ZVT_PROTOCOL_DTLSV12, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+                  EXPECT_OK(near.open((new Environment(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings))->handle));
+                  EXPECT_OK(far.open((new Environment(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings))->handle));
+                  int codes[] = {-1, -1};
+                  for (int turn = 0; turn < 100 && (codes[0] != 0 || codes[1] != 0); ++turn) {
+                      DatagramEnd &own = turn % 2 == 0 ? near : far, &other = turn % 2 == 0 ? far : near;
+                      int& code = codes[turn % 2];
+                      code = code != 0 ? own.handshake() : 0;
+                      own.deliverTo(other);
+                  }
+                  EXPECT_EQ(std::pair(codes[0], codes[1]), std::pair(0, 0));
+                  near.whenWriting = [](int length) {
+                      freeze();
+                      return length;
+                  };
+                  freezeIn([] { near.write("late"); });
+                  farewell = [] {
+                      const bool isTold = near.operate(ZVT_SOC_SHUTDOWN) == ZVT_ERROR_IO;
+                      std::_Exit(isTold && zvt_secure_soc_close(&near.handle) == 0 ? 0 : 2);
+                  };
+              }),
+              0);
+}
+
+// The peer would take a part for the whole.
+TEST(Exit, aLateHandlerSaysNoGoodbyeBehindHalfAWrite) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
-                  static std::atomic<bool> isConnected{false};
                   static Connection &near = *new Connection(makeEnvironment(ZVT_CLIENT_SESSION), ends.first),
                                     &far = *new Connection(makeEnvironment(ZVT_SERVER_SESSION), ends.second);
-                  IoCallbackRecord transport{};
-                  transport.ioWrite = [](int fd, char* buffer, int length, void*) {
-                      if (isConnected)
-                          freeze();
-                      return static_cast<int>(::send(fd, buffer, static_cast<std::size_t>(length), MSG_NOSIGNAL));
-                  };
-                  EXPECT_OK(zvt_attribute_set_callback(near.handle, ZVT_IO_CALLBACK, &transport));
                   std::thread peer([] { EXPECT_OK(far.handshake()); });
                   EXPECT_OK(near.handshake());
                   peer.join();
-                  isConnected = true;
-                  freezeIn([] { zvt_secure_soc_misc(near.handle, ZVT_SOC_RENEGOTIATE); });
-                  farewell = [] {
-                      near.shutdown();
-                      std::_Exit(zvt_secure_soc_close(&near.handle) == 0 ? 0 : 2);
-                  };
+                  EXPECT_EQ(fcntl(ends.first, F_SETFL, O_NONBLOCK), 0);
+                  std::thread([] {
+                      const std::string data(8 << 20, 'x');
+                      int written = 0;
+                      EXPECT_EQ(zvt_secure_soc_write(near.handle, data.data(), static_cast<int>(data.size()), &written), ZVT_WOULD_BLOCK);
+                  }).join();
+                  farewell = [] { std::_Exit(near.shutdown() == ZVT_ERROR_IO && zvt_secure_soc_close(&near.handle) == 0 ? 0 : 2); };
               }),
               0);
 }
