@@ -219,8 +219,8 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  *   0                        These bytes, and all before them, are with the transport.
  *   ZVT_EVENT_IO_WANT_WRITE  The library has the bytes; giving them again would send them twice. Finish with a write of length 0,
  *                            which reports the length of all writes that have answered so since the last 0.
- *   ZVT_WOULD_BLOCK          Events are off, and the descriptor blocks, or a signal whose handler lacks SA_RESTART came, and so does any
- *                            signal where the descriptor has SO_RCVTIMEO or SO_SNDTIMEO; ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS waits on.
+ *   ZVT_WOULD_BLOCK          Events are off, and the descriptor blocks, or a signal came whose handler lacks SA_RESTART, or any signal
+ *                            where the descriptor has SO_RCVTIMEO or SO_SNDTIMEO; ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS waits on.
  *                            Repeat the same call with the same data, and more behind them if you like: the library goes on behind
  *                            what it has taken. Other data answer ZVT_INVALID_PARAMETER, and nothing is sent.
  *   ZVT_EVENT_IO_WANT_READ   Nothing was taken. A write of length 0 answers it while its data wait for the end of a handshake. Go on

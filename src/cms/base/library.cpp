@@ -27,7 +27,10 @@ using Library = std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)>;
 OSSL_PROVIDER* defaultProvider() {
     static OSSL_PROVIDER* const provider = [] {
         OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS, nullptr);  // this registers its exit handler, which has to run after ours
+#if OPENSSL_VERSION_MAJOR < 4
+        // Later ones stay whole until the process has ended.
         OPENSSL_atexit([] { isLibcryptoGone = true; });
+#endif
         ZVTPresence::registerExitHandler();
         Library library(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
         OSSL_PROVIDER* const loaded = library ? OSSL_PROVIDER_load(library.get(), "default") : nullptr;

@@ -181,7 +181,8 @@ TEST(ARelay, ThatIsSilentAboutOneIssuerAnswersForTheOthers) {
     WebServer relay([&](const WebServer::Request& request) {
         for (const Identity* each : {&middle, &innocent}) {
             const ASN1_INTEGER* const serial = X509_get0_serialNumber(each->certificate.get());
-            if (request.body.find(std::string(serial->data, serial->data + serial->length)) != std::string::npos)
+            const unsigned char* const digits = ASN1_STRING_get0_data(serial);
+            if (request.body.find(std::string(digits, digits + ASN1_STRING_length(serial))) != std::string::npos)
                 return request.answer(pki::ocspResponse(*each, testRoot()));
         }
         request.waitForClose();
