@@ -2,7 +2,9 @@
 
 #include <dlfcn.h>
 #include <p11-kit/pkcs11.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include "peers/tokens/token.h"
 
@@ -101,6 +103,33 @@ TEST_F(SharedDriver, forkedChildrenSendAChangedPinOnce) {
         logins += WEXITSTATUS(status);
     }
     EXPECT_EQ(logins, 1);
+}
+
+// It has the turn then, which parent and children take one by one.
+TEST_F(SharedDriver, aChildThatDiesInItsLoginHoldsUpNobody) {
+    void* list = nullptr;
+    std::size_t length = 0;
+    if (syscall(SYS_get_robust_list, 0, &list, &length) != 0)
+        GTEST_SKIP() << "This system gives back no locks of the dead, as qemu";
+    const Environment server = serverOf("p256");
+    pullToken();
+    front->tokenIsAway = false;
+    static int sessions = 0;
+    sessions = front->sessions;
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(patienceSeconds);
+        front->visitor = [] {
+            if (front->sessions != sessions)  // the next step is the login
+                _exit(7);
+        };
+        serve(server);
+        _exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 7 << 8);
+    EXPECT_OK(serve(server));
 }
 
 // The functions of GnuTLS that it takes to have it work with a token.

@@ -365,6 +365,50 @@ TEST_F(ExitWithToken, aLateHandlerCanSayGoodbyeAndCloseAll) {
     }
 }
 
+// Parent and children log in one by one. The turn may come when the driver has gone.
+TEST_F(ExitWithToken, whileAnotherProcessLogsInLeavesTheDriverAlone) {
+    EXPECT_EQ(endAfter([] {
+                  static const Environment &server = makeServer(), &client = makeClient();
+                  static FrontControls& controls = *reinterpret_cast<decltype(&frontControls)>(driverFunction("frontControls"))();
+                  static const auto ends = socketPair();
+                  static std::atomic<int> handshakes{0};
+                  static std::atomic<bool> hasDriverGone{false};
+                  static int sessions = 0;
+                  char none = 0;
+                  pullToken();
+                  controls.tokenIsAway = false;
+                  sessions = controls.sessions;
+                  if (fork() == 0) {
+                      alarm(patienceSeconds);
+                      ::close(ends.first);
+                      controls.visitor = [] {
+                          char end = 0;
+                          if (controls.sessions != sessions && ::send(ends.second, "", 1, MSG_NOSIGNAL) == 1)  // it has its turn
+                              ::recv(ends.second, &end, 1, 0);
+                      };
+                      connect(client, server);
+                      std::_Exit(0);
+                  }
+                  ::close(ends.second);
+                  EXPECT_EQ(::recv(ends.first, &none, 1, 0), 1);
+                  controls.visitor = [] {
+                      if (hasDriverGone)
+                          std::_Exit(3);
+                  };
+                  std::thread([] { shakeHandsToTheEnd(client, server, handshakes); }).detach();
+                  while (controls.sessions == sessions)
+                      std::this_thread::yield();
+                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // for the wait to begin
+                  farewell = [] {
+                      hasDriverGone = true;
+                      ::close(ends.first);  // the other login ends
+                      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+                      std::_Exit(0);
+                  };
+              }),
+              0);
+}
+
 // ---- Behind the end of libcrypto ----
 
 TEST(Exit, aLateHandlerIsToldThatNoHandshakeCanBegin) {

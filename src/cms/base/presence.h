@@ -41,8 +41,9 @@ public:
     }
     // The same for hooks, which are called at any place, under locks too. What ends a thread there (pthread_exit, or Python at its own end) unwinds
     // the stack, which neither libcrypto nor a half-written record survives, and whoever catches that ends the process. So the thread stays for good.
+    // Its exception has no object, which the check for null references would mind.
     template <class Call>
-    static auto callHook(Call&& call) {
+    __attribute__((no_sanitize("null"))) static auto callHook(Call&& call) {
         if (std::current_exception()) [[unlikely]]
             return callInsideHandler(call);
         try {

@@ -187,8 +187,10 @@ void ZVTPKCS11LoginTurn::lock() {
     constexpr std::chrono::seconds longestLogin{60};  // somebody may type the PIN on the reader's keypad
     const auto end = std::chrono::steady_clock::now() + longestLogin;
     int result = 0;
-    while ((result = pthread_mutex_trylock(&d_shared->mutex)) == EBUSY && std::chrono::steady_clock::now() < end)
+    while ((result = pthread_mutex_trylock(&d_shared->mutex)) == EBUSY && std::chrono::steady_clock::now() < end) {
+        ZVTPKCS11Driver::demandRunningProcess();  // the turn may come when the driver has gone
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
     if (result == EOWNERDEAD)
         pthread_mutex_consistent(&d_shared->mutex);
     else if (result != 0)
