@@ -3,6 +3,7 @@ install(TARGETS zvt8ssl EXPORT zvtssl LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR
 install(FILES include/zvtssl.h DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
 set_target_properties(zvt8ssl PROPERTIES EXPORT_NAME zvtssl)
+add_library(zvtssl::zvtssl ALIAS zvt8ssl) # for a project that has this one inside
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/zvtssl)
 install(EXPORT zvtssl NAMESPACE zvtssl:: FILE zvtsslConfig.cmake DESTINATION ${package_folder})
 write_basic_package_version_file(${PROJECT_BINARY_DIR}/zvtsslConfigVersion.cmake COMPATIBILITY SameMajorVersion)

@@ -164,6 +164,8 @@ void* open_environment(const struct settings* settings, int sessionType) {
         code = use_datagrams(env);
     if (code == 0)
         code = set_checks(env);
+    if (code == 0 && strstr(protocols, "ssl") == NULL) /* the last machines that speak SSL have shorter keys */
+        code = zvt_attribute_set_numeric_value(env, ZVT_MIN_RSA_KEY_SIZE, 2048);
     if (code == 0) {
         place = "--protocols";
         code = set_protocols(env, protocols);

@@ -5,7 +5,8 @@
 /* The library sends again what got lost, but only while it is called. So no wait for a datagram is longer than this. */
 enum { datagramWaitMilliseconds = 200 };
 
-/* Gives an environment the two callbacks. ZVT_FD of each connection is then a connected UDP socket. Answers the library's code. */
+/* Gives an environment the two callbacks. ZVT_FD of each connection is then a connected UDP socket, which does not block or has an SO_RCVTIMEO:
+ * else one lost datagram would stop the handshake for good. Answers the library's code. */
 int use_datagrams(void* env);
 
 /* A socket of this machine that waits for clients; -1 after a failure. Port 0: any. */

@@ -11,6 +11,8 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -43,7 +45,7 @@ static time_t steady_seconds(void) {
 
 static int connect_to(const char* host, const char* port) {
     struct addrinfo hints = {0}, *found = NULL;
-    int fd = -1, error;
+    int fd = -1, on = 1, error;
     hints.ai_socktype = speaksDatagrams ? SOCK_DGRAM : SOCK_STREAM;
     hints.ai_family = speaksDatagrams && strcmp(host, "localhost") == 0 ? AF_INET : AF_UNSPEC; /* UDP cannot try one after the other */
     error = getaddrinfo(host, port, &hints, &found);
@@ -63,6 +65,8 @@ static int connect_to(const char* host, const char* port) {
     freeaddrinfo(found);
     if (fd < 0)
         fprintf(stderr, "%s port %s: %s\n", host, port, strerror(errno));
+    else if (!speaksDatagrams) /* a short write behind another would wait until that is acknowledged, which may take 40 ms */
+        setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     return fd;
 }
 

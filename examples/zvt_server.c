@@ -9,6 +9,7 @@
 #include <arpa/inet.h>
 #include <errno.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <pthread.h>
 #include <signal.h>
 #include <stdio.h>
@@ -198,9 +199,13 @@ static void serve(struct client* client) {
 
 static int accept_client(void) {
     static pthread_mutex_t turn = PTHREAD_MUTEX_INITIALIZER;
-    int fd;
-    if (!speaksDatagrams)
-        return accept(listener, NULL, NULL);
+    int fd, on = 1;
+    if (!speaksDatagrams) {
+        fd = accept(listener, NULL, NULL);
+        if (fd >= 0) /* else the first answer may wait until the tickets before it are acknowledged */
+            setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        return fd;
+    }
     pthread_mutex_lock(&turn);
     fd = isStopping ? -1 : accept_datagram_client(&listener);
     pthread_mutex_unlock(&turn);

@@ -62,6 +62,10 @@
  *   The name       A handshake succeeds with every good certificate, whoever holds it. Compare the name.
  *   Trust          Every self-signed certificate in the key store is trusted, also the root of the own key.
  *   Purposes       Not checked at first, and neither is revocation.
+ *   Key sizes      An RSA key of 512 bits is good enough where TLS 1.3 is off, and in DTLS always: set ZVT_MIN_RSA_KEY_SIZE.
+ *   Own keys       zvt_environment_init takes one that has expired, lacks its authorities or stands beside another key's certificate. Then every
+ *                  handshake fails, in a running server too, from the second of the expiry. ZVT_SOC_VALIDATE_OWN_CERT names the fault: ask it for
+ *                  each label before a new environment takes over.
  *   Renegotiation  A peer may change its certificate in the middle of a connection, unless that is forbidden.
  *   Cipher suites  Before TLS 1.3, those without forward secrecy come first. Name your own, and do so after any mode. A client that names
  *                  them for TLS 1.2 switches the older versions off: see "Cipher suites".
@@ -73,9 +77,11 @@
  * that of a new one, and a late call then acts on somebody else's connection: let no thread keep it. All functions may be called from
  * any thread, but an environment is configured, initialised and closed by one thread at a time. On one connection, one thread
  * may read while another writes; a second reader or writer is answered with ZVT_INVALID_HANDLE too. No function is a
- * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down; a close may wait for it. When
- * one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. If the
- * process still lives a moment later, because an exit handler waits for their threads, they answer ZVT_INVALID_HANDLE.
+ * cancellation point: pthread_cancel takes effect after the call. To end a call that waits, shut its socket down; a close may wait for it. Only a
+ * close or its own time-out ends a question about revocation.
+ *
+ * When one thread calls exit(), or returns from main, calls of the others stop; where one is busy, the end waits for it, two seconds at most. If
+ * the process still lives a moment later, because an exit handler waits for their threads, they answer ZVT_INVALID_HANDLE.
  * The destructors of global objects may still write, say goodbye and close. But behind the end of libcrypto a handshake answers ZVT_INVALID_STATE,
  * and a connection that one of those threads keeps, because a callback has not returned, ZVT_ERROR_TIMEOUT. A goodbye behind a write that one of
  * them has not ended answers ZVT_ERROR_IO. Objects that were made after the first use of the library are destroyed before it knows of the end: a
@@ -197,7 +203,9 @@ ZVTSSL_API int zvt_secure_soc_init(void* soc);
 /* Reads up to size bytes into buffer and stores their number in *count. With a null buffer nothing is read and *count tells
  * how many bytes wait inside the library. Long records are deciphered in the buffer itself, so bytes behind *count may be set to 0.
  * A signal whose handler lacks SA_RESTART ends a read that waits, and so does any signal where the descriptor has SO_RCVTIMEO or SO_SNDTIMEO:
- * ZVT_WOULD_BLOCK, or an event where they are on. Call again, or not; with ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS the read waits on.
+ * ZVT_WOULD_BLOCK, or an event where they are on. Call again, or not. A time-out of the descriptor answers the same; errno tells EINTR from EAGAIN.
+ * With ZVT_USE_KALDO_DEFAULT_IO_CALLBACKS the read waits on. After 90 s it answers ZVT_ERROR_IO with ETIMEDOUT in errno, and may be called again.
+ * A read takes no more than one record of data from the socket.
  *
  * ZVT_ERROR_SOCKET_CLOSED stands for the peer's closing alert, for a fatal alert, and for a stream that was cut. All data have come only
  * if ZVT_TLS_ALERT_VALUE_RECEIVED is 1 then. After that, and after most other failures, all that is left to do is
@@ -227,6 +235,7 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  *                            reading meanwhile: data of the peer may stand in that handshake's way.
  *   ZVT_ERROR_IO             The transport has failed or the time is up, and any part of the bytes may still arrive. Later writes
  *                            answer ZVT_INVALID_STATE. Reads still bring what the peer has sent, such as the alert that tells why.
+ *                            There is no SIGPIPE.
  * Before TLS 1.3, a write of length 0 answers ZVT_INVALID_BUFFER_SIZE when there is nothing to finish or events are off.
  * One thread may write while another reads.
  *
@@ -235,7 +244,7 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  * descriptor. A client keeps 16 MiB, a server 256 KiB. Where more stand in the way, the answer is ZVT_EVENT_IO_WANT_READ: read, then repeat. */
 ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written);
 
-/* Runs one of the ZVT_SOC_ operations below on an established connection.
+/* Runs one of the ZVT_SOC_ operations below on an established connection. ZVT_SOC_VALIDATE_OWN_CERT needs no handshake, not even a descriptor.
  *
  * An operation that sends answers 0 when its bytes are with the transport. Until then it answers an event, or ZVT_WOULD_BLOCK where
  * events are off: call it again until it answers 0. That begins no second one, even if reads and writes, which go on meanwhile, have
@@ -575,7 +584,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVTVAL_ERROR_INHIBITANYPOLICY_NOT_CRITICAL 575069
 #define ZVTVAL_ERROR_OCSP_OLDBUTGOOD 575070
 #define ZVTVAL_ERROR_OCSP_OLDBUTREVOKED 575071
-#define ZVTVAL_ERROR_INCORRECT_CURVE 575072
+#define ZVTVAL_ERROR_INCORRECT_CURVE 575072 /* before TLS 1.3, a certificate's signature too: see ZVT_ALLOW_RSASSAPSS_CERTIFICATES */
 #define ZVTVAL_ERROR_INCORRECT_KEYSIZE 575073
 #define ZVTVAL_ERROR_INCORRECT_SIGALG 575074
 
@@ -591,6 +600,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  * ================================================================================================================== */
 
 /* ---- The connection ---- */
+/* Set TCP_NODELAY at both ends, or the first answer of a TLS 1.3 connection may come 40 ms late. */
 #define ZVT_FD 300        /* connection; default 0: the socket's descriptor */
 #define ZVT_USER_DATA 200 /* connection; bytes, at any time: the callbacks get the address of their copy as userData */
 /* Set it with a length above 0. Its getter leaves *length alone, and for anything but an environment answers 0 and stores nothing. */
@@ -678,11 +688,15 @@ ZVTSSL_API int zvt_stop_trace(void);
  * which "openssl pkey" converts. "openssl pkcs12 -in keys.p12 -out keys.pem" turns the one kind of file into the other.
  *
  * Keys of Ed25519 and Ed448 are not served, nor are those whose certificate such an authority has signed: take RSA or EC.
+ * RSA-PSS keys serve TLS 1.3 alone.
  *
  * A key needs its certificate and those of its authorities up to the root. Its label is its friendly name, which "openssl pkcs12 -export -name"
- * gives it, or else the common name of its certificate. The default key is the first; of two keys with one label, the last counts. The chain is
- * chosen at init: where an authority was renewed with the same name and key, put both of its certificates in, and the one that lasts is shown.
- * A cross-signed certificate that lasts longer leads to another root: leave it out while peers trust the former root alone.
+ * gives it, or else the common name of its certificate. The default key is the first; of two keys with one label, the last counts: one that was
+ * renewed and appended serves by its label, while the old one stays the default.
+ *
+ * The chain is chosen at init: where an authority was renewed with the same name and key, put both of its certificates in, and the one that lasts is
+ * shown. A cross-signed certificate that lasts longer leads to another root: leave it out while peers trust the former root alone. But a root goes
+ * before its own cross-signed certificate: leave a new root out while peers trust the old one alone.
  *
  * EVERY SELF-SIGNED CERTIFICATE IN THE STORE IS TRUSTED, and nothing else: a store with just an issuing authority refuses everybody. That includes
  * an own self-signed certificate, and the root that the own key needs: with a public one, all its customers pass client authentication.
@@ -695,6 +709,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * "trusted: no" on the root of the own key makes that key unusable. To let in the clients of one authority alone, look at the root in
  * ZVT_CERT_VALIDATION_CALLBACK: with ZVT_VALIDATION_CHAIN_BUILT it is the last of the chain. */
+/* A client that checks nobody and has no key can do without: switch ZVT_MSCAPI_ENABLE on. */
 #define ZVT_KEYRING_FILE 201 /* environment; the key store's file; init needs this or the next */
 #define ZVT_KEYRING_DATA 272 /* environment; a PEM keyring itself, in place of a file */
 #define ZVT_KEYRING_PW 202   /* environment; the store's password. Reading it leaves a clear copy until the environment is closed */
@@ -703,11 +718,13 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_KEYRING_PW_EX 288 /* environment, read-only; copies the password out, and keeps no copy */
 /* It must belong to this user or to root. Its group may read it; nobody else may read it, and only its owner write it. */
 #define ZVT_KEYRING_STASH_FILE 204 /* environment; a file with the password on its first line, used when none is set */
-#define ZVT_KEYRING_LABEL 203      /* both; which key to use; empty: the default key, in a client too */
+/* A client's key needs its authorities in the store too, up to the root: without them, the client shows no certificate. */
+#define ZVT_KEYRING_LABEL 203 /* both; which key to use; empty: the default key, in a client too */
 /* Labels are separated by commas or blanks. Each call appends, and "NONE" empties the list. A server's list overrules ZVT_KEYRING_LABEL, also
  * one set on a connection: there, set "NONE" first. Labels without a key are passed over, but if the first has none, a server's handshakes fail
- * with ZVT_ERROR_BAD_KEYFILE_LABEL. See also ZVT_PQCDEMO_ENABLE. */
-#define ZVT_KEYRING_LABEL_EX 263            /* both; several keys, of which the one that suits the peer is used */
+ * with ZVT_ERROR_BAD_KEYFILE_LABEL. A client shows the first, whatever the server accepts: ZVT_CLIENT_CERT_CALLBACK can choose. See also
+ * ZVT_PQCDEMO_ENABLE. */
+#define ZVT_KEYRING_LABEL_EX 263            /* both; several keys, of which a server uses the one that suits the client */
 #define ZVT_FILTER_BY_EXTENDEDKEYUSAGE 2015 /* both; "serverAuth" and the like, or OIDs: of keys with one label, prefer one that has all */
 #define ZVT_STRICT_KEYFILE_ERRORS 476       /* environment; default off: a bad stash file and a wrong PKCS#12 password get exact codes */
 #define ZVT_CERT_PENDING_EXPIRY_DAYS 338    /* both; days, 1 or more, default 30: how early ZVT_CERT_PENDING_EXPIRY_CALLBACK warns */
@@ -837,11 +854,12 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * ZVT_V3_SIDCACHE_SIZE is rounded down to a power of two, half of which is for sessions that keep coming back: 512 keeps 256 new ones, and so does
  * 1000. A client that keeps its sessions through ZVT_SID_CACHE_CALLBACK resumes none that came with a ticket. In TLS 1.3 a client collects the
- * tickets of a session until they are together larger than ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE, and ignores newer ones.
+ * tickets of a session until they are together larger than ZVT_SSL_EXTN_SESSIONTICKET_MAX_SIZE, and ignores newer ones. Where a server's tickets
+ * serve once, it resumes every second time, and always with ZVT_SSL_EXTN_SESSIONTICKET_NOREUSE on.
  *
  * Before TLS 1.3, a server with tickets gives a new one in each resumption. nginx, as a proxy before it, then resumes only every second time; it does
  * so every time when the server has a cache and no tickets. */
-#define ZVT_PEER_ID 217            /* connection; up to 16 bytes that name the server: a client keeps and resumes sessions only when it is set */
+#define ZVT_PEER_ID 217            /* connection; up to 16 bytes for the server, and the user if there are several: a client resumes only with it */
 #define ZVT_SID_VALUE 212          /* connection, read-only; the session ID in Base64 */
 #define ZVT_SID_FIRST 406          /* connection, read-only; ZVT_SID_IS_FIRST after a full handshake, else ZVT_SID_NOT_FIRST */
 #define ZVT_V2_SESSION_TIMEOUT 301 /* environment; seconds, 0 to 100, default 100: how long a session of SSL 2.0 lasts */
@@ -858,7 +876,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE_EPHEMERAL 490 /* environment; default off: these get none */
 /* A server makes its own ticket keys. Several servers share one with the next three, which may be set at any time. A key that was set is replaced
  * by a random one after its lifetime: set the next one before then, or the same once more. Keep the name when the key changes: tickets with another
- * name are not opened. The getters, after init, make up a new value that is not in use yet. */
+ * name are not opened. The getters, after init, make up a new value that is not in use yet.
+ * Forked workers are several servers. A client keeps a ticket no longer than twice its own _KEY_LIFETIME, even if the server allows a day. */
 #define ZVT_SSL_EXTN_SESSIONTICKET_KEY 271                   /* environment; 64 bytes: the key that seals tickets */
 #define ZVT_SSL_EXTN_SESSIONTICKET_KEY_KEYLABEL 274          /* environment, write-only; an own RSA key, for which that key is wrapped both ways */
 #define ZVT_SSL_EXTN_SESSIONTICKET_NAME 275                  /* environment; 16 bytes: the key's name, which stands in each ticket */
@@ -879,7 +898,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * Before TLS 1.3, a server with OCSP on and ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE is closed to Firefox if its certificate names no responder, and Let's
  * Encrypt's name none: the staple then says "unauthorized". */
-/* The extended master secret (RFC 7627). Some servers refuse TLS 1.2 without it; a client that offers it speaks no SSL. */
+/* The extended master secret (RFC 7627). Some servers refuse TLS 1.2 without it, and Java's resume none; a client that offers it speaks no SSL. */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE 4003 /* both; default off: a client offers it */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE 4002 /* both; default on: a server agrees to it */
 #define ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CRITICAL 4004      /* both; default off: where enabled, it is required before TLS 1.3 */
@@ -976,9 +995,10 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_ALLOW_NONCRITICAL_NAME_CONSTRAINTS 4049 /* environment; default off: name constraints */
 #define ZVT_ALLOW_IGNORESYMANTECCAPOLICY 4023       /* environment; default off: no effect, no authority has rules of its own */
 #define ZVT_ALLOW_IGNOREPKIXPOLICY 4040             /* environment; default off: policies are not checked, not even the application's */
-#define ZVT_ALLOW_RSASSAPSS_CERTIFICATES 4010       /* environment; default off: in TLS 1.2's lists, RSA covers certificates signed with PSS */
-#define ZVT_ALLOW_SHA3_CERTIFICATES 4015            /* environment; default off: in the lists of signatures, SHA-2 covers SHA-3 on certificates */
-#define ZVT_ALLOW_NONSTANDARD_ECCERT 4000           /* environment; default off: no effect, it stays off */
+/* Off, a peer with such a certificate is refused before TLS 1.3, with ZVTVAL_ERROR_INCORRECT_CURVE. */
+#define ZVT_ALLOW_RSASSAPSS_CERTIFICATES 4010 /* environment; default off: in TLS 1.2's lists, RSA covers certificates signed with PSS */
+#define ZVT_ALLOW_SHA3_CERTIFICATES 4015      /* environment; default off: in the lists of signatures, SHA-2 covers SHA-3 on certificates */
+#define ZVT_ALLOW_NONSTANDARD_ECCERT 4000     /* environment; default off: no effect, it stays off */
 
 /* ---- Chain checks away from the handshake's thread ----
  *
@@ -1045,11 +1065,13 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_OCSP_REQUEST_SIGALG 313          /* environment; 0 to 2, default 0: an RSA key signs with MD5 for 1, else SHA-1; others SHA-256 */
 #define ZVT_OCSP_MAX_RESPONSE_SIZE 315       /* environment; bytes, 100 or more, default 20480: the longest answer */
 #define ZVT_OCSP_MAX_FOLLOWS 355             /* environment; default 0: if between 2 and 10, so many redirects to http are followed; lists too */
-#define ZVT_OCSP_TIMEOUT 318                 /* environment; seconds, 0 or more, default 30: how long one responder may take; 0 no limit */
-#define ZVT_OCSP_CLIENT_CACHE_SIZE 326       /* environment; 0 or more, default 0: so many answers are kept until their next update */
-#define ZVT_OCSPCACHE_STATS 290              /* environment, read-only; "size=8 entries=1 hits=3 misses=1 expired=0"; null without a cache */
-#define ZVT_OCSP_PROXY_SERVER_NAME 223       /* environment; an HTTP proxy for responders */
-#define ZVT_OCSP_PROXY_SERVER_PORT 312       /* environment; default 0, which means 80: its port */
+/* Keep this one and those for lists far below the time that your program gives a handshake. A question that is broken off teaches nobody that its
+ * responder is silent: each peer asks again, and takes a worker from those of other authorities. */
+#define ZVT_OCSP_TIMEOUT 318           /* environment; seconds, 0 or more, default 30: how long one responder may take; 0 no limit */
+#define ZVT_OCSP_CLIENT_CACHE_SIZE 326 /* environment; 0 or more, default 0: so many answers are kept until their next update */
+#define ZVT_OCSPCACHE_STATS 290        /* environment, read-only; "size=8 entries=1 hits=3 misses=1 expired=0"; null without a cache */
+#define ZVT_OCSP_PROXY_SERVER_NAME 223 /* environment; an HTTP proxy for responders */
+#define ZVT_OCSP_PROXY_SERVER_PORT 312 /* environment; default 0, which means 80: its port */
 
 /* ---- Revocation: lists ----
  *
@@ -1242,7 +1264,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SERVER_AUTH_FULL 534
 #define ZVT_SERVER_AUTH_PASSTHRU 535
 
-/* ZVT_PROTOCOL_SSLV2, ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_TLSV1; the later versions take ZVT_TRUE and ZVT_FALSE */
+/* ZVT_PROTOCOL_SSLV2, ZVT_PROTOCOL_SSLV3, ZVT_PROTOCOL_TLSV1. The others take ZVT_TRUE and ZVT_FALSE: for them, ZVT_PROTOCOL_TLSV1_OFF means on */
 #define ZVT_PROTOCOL_SSLV2_ON 510
 #define ZVT_PROTOCOL_SSLV2_OFF 511
 #define ZVT_PROTOCOL_SSLV3_ON 512
@@ -1379,7 +1401,8 @@ typedef struct IoCallbackRecord {
  *
  * With ZVT_PROTOCOL_DTLSV12 or ZVT_PROTOCOL_DTLSV10 on, connections speak over datagrams, and reach the network through the two functions
  * below alone: without them the handshake answers ZVT_INVALID_STATE. Each connection must exchange its datagrams with one address, as a
- * connected UDP socket does; the server's cookie then proves that the client is there. examples/datagram.c has both functions to copy.
+ * connected UDP socket does; the server's cookie then proves that the client is there. examples/datagram.c has both functions to copy,
+ * for a socket that does not block or has an SO_RCVTIMEO.
  *
  * The handshake sends again what got lost, after a second and then ever more slowly, and gives up with ZVT_ERROR_IO after some minutes. It
  * has no thread for that. With ZVT_USE_IO_EVENTS_HANDSHAKE, call zvt_secure_soc_init at least once a second, also when nothing has arrived.

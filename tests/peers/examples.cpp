@@ -110,6 +110,20 @@ TEST(ExampleClient, namesTheOptionThatHelps) {
     }
 }
 
+TEST(ExampleClient, refusesAShortKeyAlsoWithoutTls13) {
+    const Authority& authority = Authority::get();
+    const pki::Identity weak = pki::makeLeaf("localhost", authority.root, {.key = pki::KeyKind::RSA, .rsaBits = 1024});
+    const Environment environment(ZVT_SERVER_SESSION, pki::keyring({{weak, "own"}}, {authority.root}), speak(TLS12));
+    const Listener listener;
+    Process client({ZVT_EXAMPLE_CLIENT, "localhost", std::to_string(listener.port()), "--ca", authority.rootFile, "--protocols", "tls1.2"});
+    {
+        Connection server(environment, listener.accept());
+        EXPECT_NE(server.handshake(), 0);
+    }
+    EXPECT_EQ(client.wait(), 1);
+    EXPECT_NE(client.output().find("INCORRECT_KEYSIZE"), std::string::npos) << client.output();
+}
+
 // Whoever connects several times sends a copy of the input, and not just as much of it as there was room for.
 TEST(ExampleClient, sendsNoPartOfItsInput) {
     const std::string smallFiles = "trap '' XFSZ; ulimit -f 8; head -c 100000 /dev/zero | ";  // the disk is full, as far as the client can tell
