@@ -776,6 +776,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * first suite of its own list that the client offers too. The lists before TLS 1.3 start with RSA key transport and hold triple DES: name ECDHE
  * suites where recorded connections must stay secret even if the server's key becomes known. "Modes" below replace all these lists.
  *
+ * A server whose certificate is for digital signatures alone passes over RSA key transport, unless the client offers nothing else.
+ *
  * A CLIENT'S HELLO JOINS THE LISTS OF ALL ITS VERSIONS, and a server of TLS 1.2 may choose from the whole. If its choice is not on the client's
  * list for TLS 1.2, the client ends the handshake with ZVT_ERROR_BAD_PEER. So who narrows that list switches the older versions off, or narrows
  * all of them with ZVT_TLSV12_TLSV11_TLSV10_CIPHER_SPECS.
@@ -816,9 +818,10 @@ ZVTSSL_API int zvt_stop_trace(void);
  *
  * THE PEER IS BOUND BY THE LISTS THAT THIS SIDE OFFERS: ZVT_SSL_EXTN_SIGALG, ZVT_TLS_EXTN_SIG_SCHEME and ZVT_TLS_EXTN_SIG_SCHEME_CERT. Those that
  * end in _ALLOWED only limit what this side signs with and shows. A peer with one list for all is shown what 2002 or 2004 allows.
- * In TLS 1.3, ZVT_STRICT_SIGALG holds the peer's whole chain to them too, and so keeps SHA-1 out of it. */
+ * In TLS 1.3, ZVT_STRICT_SIGALG holds the peer's whole chain to them too, and so keeps SHA-1 out of it. None of them binds the signature of a root on
+ * itself, which proves nothing. */
 /* Empty, it stands for RSA and ECDSA with SHA-2, and SHA-1 too. Set, it binds certificates in older versions too, and the init switches TLS 1.2 on:
- * see "Modes". */
+ * see "Modes". With TLS 1.2 on, MD5 is refused in older versions too, unless the list names it. */
 #define ZVT_SSL_EXTN_SIGALG 245                   /* environment; default "": offered in TLS 1.2 */
 #define ZVT_SSL_EXTN_SIGALG_ALLOWED 284           /* environment; own signatures in TLS 1.2; at first that same set */
 #define ZVT_SSL_EXTN_SIGALG_SELECT_ALL 483        /* environment, write-only; ZVT_TRUE fills the offered list with that set, ZVT_FALSE empties it */

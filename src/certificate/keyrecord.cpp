@@ -96,12 +96,9 @@ bool ZVTKeyRecord::getIsMyCertValid() const {
         traceMessage("certificate expired.", ZVTTraceMask::failure);
         return false;
     }
-    if (isZero(caNotBefore) || isZero(caNotAfter))
-        return true;
-    if (!isWithin(now, caNotBefore, caNotAfter)) {
+    // Only a hint: the peer judges the issuers, and may know another way up from one whose root has ended.
+    if (!isZero(caNotBefore) && !isZero(caNotAfter) && !isWithin(now, caNotBefore, caNotAfter))
         traceMessage("CA certificate expired.", ZVTTraceMask::failure);
-        return false;
-    }
     return true;
 }
 

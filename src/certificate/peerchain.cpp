@@ -193,7 +193,7 @@ int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowa
             return 0;
         if (const ZVTASNx509Certificate* const huge = findUnbearableKey(chain)) {
             noteChainRefusal(*handle.connection, ZVTError::Chain::incorrectKeySize, *huge);
-            throwError<ZVTVALException>(Code::badMessage, ZVTASNUtility::getRFC2253String(huge->subject()));
+            return Code::validationFailed;
         }
         const ZVTASNCertificateContainer helpers = getHelpers(chain);
         const ZVTASNx509Certificate& endEntity = chain.getCertificate(0);

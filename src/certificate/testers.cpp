@@ -50,7 +50,8 @@ int SSLCertificateTLS13CompliantTester::operator()() {
         return true;
     const unsigned tested = wholeChain ? certificateList.count() : std::min(certificateList.count(), 1U);
     for (unsigned i = 0; i < tested; ++i) {
-        if (isRefused(certificateList.getCertificate(i).signatureAlgorithm().algorithm))
+        const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
+        if (isRefused(certificate.signatureAlgorithm().algorithm) && (i == 0 || !ZVTKRYUtility::isSelfSigned(certificate)))
             return false;
     }
     return true;

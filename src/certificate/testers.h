@@ -27,7 +27,8 @@ private:
     std::uint32_t keyUsage;
 };
 
-// May the chain be used where TLS 1.3 is enabled? It refuses signatures with MD5, SHA-224 and DSA; of the issuers only with wholeChain set.
+// May the chain be used where TLS 1.3 is enabled? It refuses signatures with MD5, SHA-224 and DSA; of the issuers only with wholeChain set, and
+// never a root's own, which proves nothing.
 class SSLCertificateTLS13CompliantTester : public SSLCertificateAgent {
 public:
     SSLCertificateTLS13CompliantTester(SSLCertificateList chain, bool enabled, bool all)

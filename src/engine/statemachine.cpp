@@ -165,13 +165,6 @@ int takeClientKeyExchange(const Step& step) {
     return requireSuccess(step, step.protocol.RcvClientKeyExchange(), "RcvClientKeyExchange bad return.");
 }
 
-int takeCertificateStatus(const Step& step) {
-    const int result = step.protocol.RcvCertificateStatus();
-    if (result < 0)
-        failWithAlert(step.protocol, Alert::handshakeFailure, Code::Engine::badMessage, "Expected certificatestatus but rc was negative");
-    return result;
-}
-
 int dropHelloRequest(const Step& step) {
     traceMessage("HELLO_REQUEST While negotiating a session");
     step.shp.recordLength = 0;
@@ -217,8 +210,8 @@ constexpr MessageRule messageRules[] = {
     {state_Negotiate, client, helloRequest, MessageOrder::isHelloSent, dropHelloRequest},
     {state_Negotiate, client, serverHello, MessageOrder::isServerHelloDue, takeServerHello},
     {state_Negotiate, client, certificate, MessageOrder::isServerCertificateDue, takeServerCertificate, "Server certificate processing failed"},
-    {state_Negotiate, client, certificateStatus, MessageOrder::isCertificateStatusDue, takeCertificateStatus,
-     "Server send unexpected SSL_V3_CERTIFICATESTATUS mesg"},
+    {state_Negotiate, client, certificateStatus, MessageOrder::isCertificateStatusDue,
+     [](const Step& s) { return s.protocol.RcvCertificateStatus(); }, "Server send unexpected SSL_V3_CERTIFICATESTATUS mesg"},
     {state_Negotiate, client, serverKeyExchange, MessageOrder::isServerIntroduced,
      [](const Step& s) { return requireSuccess(s, s.protocol.RcvServerKeyExchange(), "RcvServerKeyExchange bad return."); },
      "Server key exchange processing failed"},

@@ -97,8 +97,8 @@ ZVTBuffer SNI::selectKeys(const ZVTBuffer& name, const ZVTBuffer& previousName) 
                 shp.localKeyRecord = key;
             return {};  // a resumption does not repeat the name
         }
-        if (cms_setSSLKey(ZVTString(label), KeyRole::server, shp) != 0)
-            refuse(Alert::illegalParameter, "SN Name found but could not set key");
+        if (const int result = cms_setSSLKey(ZVTString(label), KeyRole::server, shp); result != 0)
+            refuse(Alert::handshakeFailure, "SN Name found but could not set key", result);
     }
     if (!session().newSession)
         traceMessage("Different SN Name found on Resume, include SN extension in server hello.");

@@ -13,6 +13,7 @@
 #include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "cms/trust/path.h"
 #include "codec/codes.h"
 #include "engine/renegotiation.h"
 #include "engine/resumable.h"
@@ -159,7 +160,8 @@ int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     return hasNamedCurves(*shp.connection, chain) ? 0 : Code::noCertificate;
 }
 
-// Before TLS 1.2 no hello names signatures. A list that the application has set holds there too: the peer chooses the version.
+// Before TLS 1.2 no hello names signatures. A list that the application has set holds there too: the peer chooses the version. Without one, MD5 is
+// refused where TLS 1.2 would do so. A root's signature on itself proves nothing, so any will do.
 bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     if (shp.clientAuthPassThrough)
@@ -170,10 +172,13 @@ bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateLi
         accepted = getAcceptedSignaturePairs(environment);
     else
         environment.algorithms->sigAlgList.getSigAlgListValues(accepted);
+    const bool knowsTLS12 = (shp.connection->settings.protocolMask & (ProtocolMask::TLSV12 | ProtocolMask::DTLSV12)) != 0;
     for (unsigned i = 0; i < chain.count(); ++i) {
         const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
         traceMessage([&](std::ostream& out) { out << " Checking Signature Alg on: " << ZVTASNUtility::getRFC2253String(certificate.subject()); });
-        if ((!accepted.empty() && !isSignedUnder(certificate, accepted, environment)) || !fitsSuiteB(certificate, environment)) {
+        const bool isTaken =
+            accepted.empty() ? !knowsTLS12 || !isSignedOverBrokenHash(certificate) : isSignedUnder(certificate, accepted, environment);
+        if ((!isTaken && !ZVTKRYUtility::isSelfSigned(certificate)) || !fitsSuiteB(certificate, environment)) {
             traceMessage("!goodtogo");
             noteChainRefusal(*shp.connection, ZVTError::Chain::incorrectCurve, certificate);
             return false;
@@ -269,7 +274,7 @@ int TLSV12Protocol::SendCertificate() {
         const ZVTASNx509Certificate& certificate = chain.getCertificate(i);
         const bool taken =
             shp->isServer && pairs.empty() ? isSignedUnderCommonPair(certificate, environment) : isSignedUnder(certificate, pairs, environment);
-        if (!taken || !fitsSuiteB(certificate, environment))
+        if ((!taken && !ZVTKRYUtility::isSelfSigned(certificate)) || !fitsSuiteB(certificate, environment))
             failWithAlert(*this, Alert::handshakeFailure, ZVT_ERROR_CERTIFICATE_INVALIDSIGALG, "No matching alg for certificate ");
     }
     return SSLV3Protocol::SendCertificate();

@@ -116,9 +116,10 @@ int TLSV10Protocol::RcvCertificateStatus() {
 
 int SSLV3Protocol::judgeKeptChain() {
     const ZVTASNx509Certificate certificate = SSLCertificateList(shp->peerCertificateChain).getCertificate(0);
-    const bool isStapled = hasGoodStaple(*shp, certificate);  // asked first: the application's callback may have another chain judged
-    if (const int verdict = validateKeptPeerChain(*shp); verdict != 0)
-        return verdict > 0 ? Code::Engine::certificateRefused : verdict;
+    const bool isStapled = hasGoodStaple(*shp, certificate);            // asked first: the application's callback may have another chain judged
+    if (const int verdict = validateKeptPeerChain(*shp); verdict != 0)  // a refusal like that of a chain which had nothing to wait for
+        failWithAlert(*this, Alert::badCertificate, verdict == Code::noDirectory ? verdict : Code::Engine::certificateRefused,
+                      "Expected certificate but rc was negative");
     if (!isStapled && insistsOnStaple(*shp, certificate))
         failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "ocsp must staple");
     shp->certificateStatusDue = false;

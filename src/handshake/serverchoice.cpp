@@ -5,6 +5,7 @@
 
 #include "certificate/keys.h"
 #include "certificate/peerchain.h"
+#include "certificate/testers.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
 #include "codec/codes.h"
@@ -98,11 +99,16 @@ void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
     }
 }
 
+// Null for RSA key transport.
+const KeyExchangeKind* findKind(SSLV3Protocol& protocol, std::uint32_t suite) {
+    CipherSpec spec;
+    return protocol.DecodeCipherSuite(suite, spec) == 0 ? findKeyExchangeKind(spec.Kea) : nullptr;
+}
+
 // Lasts for the connection too. Only TLS 1.2 and its sibling have such suites.
 void leaveOutDHE(SSLV3Protocol& protocol) {
     const auto hasDHE = [&](std::uint32_t suite) {
-        CipherSpec spec;
-        const KeyExchangeKind* const kind = protocol.DecodeCipherSuite(suite, spec) == 0 ? findKeyExchangeKind(spec.Kea) : nullptr;
+        const KeyExchangeKind* const kind = findKind(protocol, suite);
         return kind != nullptr && kind->agreement == Agreement::finiteField;
     };
     for (const CipherProtocol version : {CipherProtocol::TLSV12, CipherProtocol::DTLSV12})
@@ -118,6 +124,28 @@ int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer, std::uint32_t 
         shp.connection->settings.cipherSuite.pruneOffECCCipherSpecs();
     // The lists of DTLS keep the suites that only an EC key can serve.
     return keyType == SignatureCode::RSA ? ssl_Select_RSA_V3Cipher(shp, offer.cipherSuites) : ssl_SelectV3Cipher(shp, offer.cipherSuites);
+}
+
+// Many clients refuse to encipher with a key that its certificate keeps for signatures. Key transport is left to those with whom no other suite is
+// sure to work: whether this side can sign, and on which curve, depends on what they have named.
+int avoidKeyTransport(SSLV3Protocol& protocol, ZVTASNCBuffer offer, int suite) {
+    SSLHandle& shp = *protocol.shp;
+    CipherSpec chosen;
+    if (suite < 0 || protocol.DecodeCipherSuite(static_cast<std::uint32_t>(suite), chosen) != 0 || chosen.Kea != CipherSpec::RSA ||
+        shp.localKeyRecord == nullptr ||
+        SSLCertificateKeyUsageTester(SSLCertificateList(*shp.localKeyRecord), SSLCertificateKeyUsageTester::keyEncipherment)() != 0)
+        return suite;
+    const bool canSign = std::ranges::count(shp.peerSignatureAlgorithms, std::uint32_t{SignatureCode::RSA}, &SignaturePair::second) != 0;
+    const bool hasCurve = shp.eccSuitesAllowed && !shp.sharedList.empty();
+    CipherSuite others = shp.connection->settings.cipherSuite;
+    for (const CipherProtocol version : {CipherProtocol::TLSV12, CipherProtocol::DTLSV12}) {
+        std::erase_if(others[version], [&](std::uint32_t code) {
+            const KeyExchangeKind* const kind = findKind(protocol, code);
+            return !canSign || kind == nullptr || kind->signature != SignatureCode::RSA || (kind->agreement == Agreement::curve && !hasCurve);
+        });
+    }
+    const int other = others.selectV3Cipher(shp.enabledProtocols, shp.version.major, shp.version.minor, offer, ServerKey::RSA);
+    return other >= 0 ? other : suite;
 }
 
 }  // namespace
@@ -146,7 +174,7 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
         narrowToKey(shp.connection->settings.cipherSuite, key.type);
 
     // A session is resumed with its own suite, which the client must still offer.
-    const int suite = session.newSession                                                    ? selectNewSuite(shp, offer, key.type)
+    const int suite = session.newSession ? avoidKeyTransport(protocol, offer.cipherSuites, selectNewSuite(shp, offer, key.type))
                       : GetIsV3CipherIncluded(getSessionSuite(session), offer.cipherSuites) ? static_cast<int>(getSessionSuite(session))
                                                                                             : -1;
     if (suite < 0) {

@@ -228,6 +228,9 @@ private:
             signal.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
             if (signal.getError() != Code::retrySignal)
                 throwError<ZVTSSLException>(Code::wrongState, "Did not send a client hello");
+        } catch (const zvtsslDissectorException& malformed) {
+            malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
+            owner.getAlertProcessor()->encode(Alert::decodeError, Code::badMessage);
         }
         tls13HelloRetryRequest request(&owner, &engine);
         d_sequencer.d_helloRetryMask = secondHello;

@@ -70,12 +70,14 @@ TEST(CertificateTesters, KeyUsage) {
 }
 
 TEST(CertificateTesters, Tls13RefusesOldSignatures) {
-    const pki::Identity old = pki::makeAuthority("Old", {.key = pki::KeyKind::RSA, .hash = "SHA224"}, nullptr);
+    const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}),
+                        old = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}, &root);  // no root, for all its names
     const ZVTBuffer chain = chainOf({pki::makeLeaf("a", old, {.hash = "SHA256"}), old});
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chain, true, false)());
     EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chain, true, true)()) << "the issuer counts too";
     EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chainOf({old}), true, false)());
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chainOf({old}), false, true)());
+    EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chainOf({pki::makeLeaf("a", root, {.hash = "SHA256"}), root}), true, true)());
 }
 
 TEST(CertificateTesters, KeySizes) {

@@ -1,5 +1,10 @@
 // What the settings promise about a chain, in whole handshakes of each version.
 
+#include <openssl/core_names.h>
+#include <openssl/ec.h>
+#include <openssl/evp.h>
+#include <openssl/param_build.h>
+
 #include <thread>
 
 #include "state/environment/chains.h"
@@ -132,7 +137,9 @@ TEST_P(JudgedChain, AStrangersStapleIsNotLookedAt) {
     const Environment clients = makeClients(asking);
     const Environment servers(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {stranger}),
                               asking + version() + Settings{{ZVT_OCSP_ENABLE, ZVT_TRUE}, {ZVT_USER_ENVPTR, "ZVT_TEST_OCSP_RESPONSEDATAnonsense"}});
-    EXPECT_EQ(Meeting(clients, servers).reason(), 575010);
+    const Meeting meeting(clients, servers);
+    EXPECT_EQ(meeting.code, ZVT_ERROR_BAD_CERT);
+    EXPECT_EQ(meeting.reason(), 575010);
 }
 
 TEST_P(JudgedChain, LeavingAWeakIssuerOutDoesNotHelp) {
@@ -154,6 +161,33 @@ TEST_P(JudgedChain, NoVersionEscapesTheSignatureList) {
     EXPECT_EQ(meeting.reason(), isTLS13() ? 575012 : 575072);
     EXPECT_EQ(meeting.text(ZVT_VALIDATIONFAIL_SUBJECT), "CN=Weak");
     EXPECT_EQ(Meeting(clients, makeServers(makeServer(rsaRoot()))).code, 0);
+}
+
+// The peer chooses the version, so an older one does not let pass what TLS 1.2 refuses.
+TEST(SignatureWithMD5, BelowTheRootIsRefusedWhereTLS12IsOn) {
+    const pki::Identity weak = pki::makeAuthority("Weak", {.key = pki::KeyKind::RSA, .hash = "MD5"}, &rsaRoot()),
+                        old = pki::makeAuthority("Old", {.key = pki::KeyKind::RSA, .hash = "MD5"}),
+                        leaf = pki::makeLeaf("localhost", rsaRoot(), {.hash = "MD5", .existingKey = makeServer(rsaRoot()).key});
+    const Settings on = {{ZVT_PROTOCOL_TLSV12, 1}}, off = {{ZVT_PROTOCOL_TLSV12, 0}},
+                   listed = on + Settings{{ZVT_SSL_EXTN_SIGALG, "ZVT_TLS_SIGALG_RSA_WITH_MD5,ZVT_TLS_SIGALG_RSA_WITH_SHA256"}},
+                   unread = on + Settings{{ZVT_SERVER_AUTH_TYPE, ZVT_SERVER_AUTH_PASSTHRU}, {ZVT_CLIENT_AUTH_TYPE, ZVT_CLIENT_AUTH_PASSTHRU}};
+    const struct {
+        const pki::Identity& own;
+        const Settings& judge;
+        bool passes;
+    } rows[] = {{leaf, on, false}, {makeServer(weak), on, false}, {makeServer(old), on, true},
+                {leaf, off, true}, {leaf, listed, true},          {leaf, unread, true}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        const std::string keyring = pki::keyring({{row.own, "own"}}, {rsaRoot(), weak, old});
+        const Settings shows = off + Settings{{ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}};
+        {
+            const Environment clients(ZVT_CLIENT_SESSION, keyring, row.judge), servers(ZVT_SERVER_SESSION, keyring, off);
+            EXPECT_EQ(Meeting(clients, servers).code, row.passes ? 0 : ZVT_ERROR_BAD_CERT);
+        }
+        const Environment clients(ZVT_CLIENT_SESSION, keyring, shows), servers(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, keyring, row.judge);
+        EXPECT_EQ(Meeting(clients, servers).serverCode, row.passes ? 0 : ZVT_ERROR_BAD_CERT);
+    }
 }
 
 // The padding of a signature belongs to the issuer's key, whatever key the certificate is for.
@@ -447,6 +481,92 @@ TEST(OwnCertificate, OfTheSecondKindIsStillThereBehindAResumption) {
     EXPECT_OK(zvt_secure_soc_misc(meeting.client.handle, ZVT_SOC_RENEGOTIATE_NEW));
     EXPECT_OK(meeting.client.write("x"));
     reading.join();
+}
+
+// Most older roots signed themselves over SHA-1.
+TEST(OwnCertificate, MayLeadToARootWithAnOldSelfSignature) {
+    const pki::Identity root = pki::makeAuthority("Old Root", {.key = pki::KeyKind::RSA, .hash = "SHA1"}),
+                        below = pki::makeAuthority("Old Root", {.key = pki::KeyKind::RSA, .hash = "SHA1"}, &root);  // has the root's name
+    const auto makeKeyring = [&](const pki::Identity& issuer) { return pki::keyring({{makeServer(issuer), "own"}}, {root, below}); };
+    const std::string good = makeKeyring(root), bad = makeKeyring(below), trust = pki::keyring({}, {root});
+    for (const int version : {ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {
+        const Settings settings = {{ZVT_PROTOCOL_TLSV11, 0}, {version, 1}, {ZVT_STRICT_SIGALG, 1}},
+                       lists = settings + Settings{{ZVT_SSL_EXTN_SIGALG, "ZVT_TLS_SIGALG_RSA_WITH_SHA256"}};
+        const Environment clients(ZVT_CLIENT_SESSION, trust, lists);
+        EXPECT_EQ(Meeting(clients, Environment(ZVT_SERVER_SESSION, good, settings)).code, 0) << version;
+        EXPECT_NE(Meeting(clients, Environment(ZVT_SERVER_SESSION, bad, settings)).code, 0) << version;
+    }
+}
+
+// On the day on which a root ends, clients that know another one under the same key go on.
+TEST(OwnCertificate, OutlivesARootOfItsOwnChain) {
+    const auto key = rsaRoot().key;
+    const pki::Identity ended = pki::makeAuthority("Moved Root", {.fromDays = -10, .toDays = -1, .existingKey = key}),
+                        next = pki::makeAuthority("Moved Root", {.existingKey = key}), own = makeServer(ended);
+    for (const int version : {ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {
+        const Settings settings = {{ZVT_PROTOCOL_TLSV11, 0}, {version, 1}};
+        const Environment servers(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {ended}), settings);
+        const Environment clients(ZVT_CLIENT_SESSION, pki::keyring({}, {next}), settings),
+            others(ZVT_CLIENT_SESSION, pki::keyring({}, {ended}), settings);
+        EXPECT_EQ(Meeting(clients, servers).code, 0) << version;
+        EXPECT_EQ(Meeting(others, servers).code, ZVT_ERROR_BAD_CERT) << "the peer judges";
+    }
+}
+
+// What is wrong with a key is told alike, whether a client's name or a setting has chosen it.
+TEST(OwnCertificate, ThatCannotBeUsedIsNamedAsTheFault) {
+    const pki::Identity good = makeServer(rsaRoot()),
+                        ended = pki::makeLeaf("localhost", rsaRoot(), {.fromDays = -10, .toDays = -1, .existingKey = good.key});
+    const std::string keyring = pki::keyring({{ended, "ended"}, {makeServer(pki::makeAuthority("Stranger")), "stray"}, {good, "good"}}, {rsaRoot()}),
+                      host("localhost", 10);
+    const struct {
+        std::string label;
+        int code;
+    } rows[] = {{"ended", ZVT_ERROR_BAD_DATE}, {"stray", ZVT_ERROR_CERT_VALIDATION}, {"missing", ZVT_ERROR_BAD_KEYFILE_LABEL}, {"good", 0}};
+    for (const int version : {ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {
+        const Environment clients(ZVT_CLIENT_SESSION, keyring, {{version, 1}, {ZVT_SSL_EXTN_SERVERNAME_REQUEST, host}});
+        for (const auto& row : rows) {
+            SCOPED_TRACE(std::to_string(version) + row.label);
+            const Environment byName(ZVT_SERVER_SESSION, keyring, {{version, 1}, {ZVT_SSL_EXTN_SERVERNAME_LIST, host + row.label + host.back()}}),
+                bySetting(ZVT_SERVER_SESSION, keyring, {{version, 1}, {ZVT_KEYRING_LABEL, row.label}});
+            EXPECT_EQ(Meeting(clients, bySetting).serverCode, row.code);
+            const Meeting meeting(clients, byName);
+            EXPECT_EQ(meeting.serverCode, row.code);
+            EXPECT_EQ(meeting.number(ZVT_TLS_ALERT_VALUE_RECEIVED), row.code == 0 ? 0 : 40 * 256 + 2);
+        }
+    }
+}
+
+// TLS 1.3 has no scheme for such a curve. Only clients with this library take one of the same length for it.
+TEST(OwnCertificate, OnAnotherCurveIsTheLastChoice) {
+    const pki::Identity other = pki::makeLeaf("localhost", rsaRoot(), {.existingKey = {EVP_EC_gen("brainpoolP256r1"), EVP_PKEY_free}});
+    const std::string keyring = pki::keyring({{other, "other"}, {makeServer(rsaRoot()), "usual"}}, {rsaRoot()});
+    const Environment clients(ZVT_CLIENT_SESSION, keyring, {{ZVT_PROTOCOL_TLSV13, 1}});
+    for (const std::string labels : {"other", "other,usual"}) {
+        const Environment servers(ZVT_SERVER_SESSION, keyring, {{ZVT_PROTOCOL_TLSV13, 1}, {ZVT_KEYRING_LABEL_EX, labels}});
+        const Meeting meeting(clients, servers);
+        EXPECT_EQ(meeting.code, 0);
+        EXPECT_EQ(meeting.text(ZVT_TLS_EXTN_SIG_SCHEME_PEER_USED).find("ECDSA") != std::string::npos, labels == "other");
+    }
+}
+
+// Its size alone decides: no time is spent on it.
+TEST(Judging, AnAbsurdlyLongKeyIsARefusedCertificate) {
+    std::string modulus(1200, '\xFF');
+    const std::unique_ptr<BIGNUM, decltype(&BN_free)> n(BN_bin2bn(reinterpret_cast<const unsigned char*>(modulus.data()), 1200, nullptr), BN_free);
+    const std::unique_ptr<OSSL_PARAM_BLD, decltype(&OSSL_PARAM_BLD_free)> builder(OSSL_PARAM_BLD_new(), OSSL_PARAM_BLD_free);
+    OSSL_PARAM_BLD_push_BN(builder.get(), OSSL_PKEY_PARAM_RSA_N, n.get());
+    OSSL_PARAM_BLD_push_ulong(builder.get(), OSSL_PKEY_PARAM_RSA_E, 65537);
+    const std::unique_ptr<OSSL_PARAM, decltype(&OSSL_PARAM_free)> parameters(OSSL_PARAM_BLD_to_param(builder.get()), OSSL_PARAM_free);
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr), EVP_PKEY_CTX_free);
+    EVP_PKEY* key = nullptr;
+    ASSERT_EQ(EVP_PKEY_fromdata_init(context.get()), 1);
+    ASSERT_EQ(EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_PUBLIC_KEY, parameters.get()), 1);
+    const std::string der = pki::makeLeaf("a", rsaRoot(), {.existingKey = {key, EVP_PKEY_free}}).der();
+    const Environment clients(ZVT_CLIENT_SESSION, pki::keyring({}, {rsaRoot()}));
+    const Connection connection(clients, dup(STDERR_FILENO));
+    EXPECT_EQ(zvt_validate_certificate_chain(connection.handle, der.data(), static_cast<int>(der.size())), ZVT_ERROR_CERT_VALIDATION);
+    EXPECT_EQ(zvt_get_last_validation_error(connection.handle), 575073);
 }
 
 TEST(OwnCertificate, IsJudgedInTheOwnRole) {

@@ -83,7 +83,7 @@ TEST_F(KeyRecords, AreCompleteAlsoWhenOutOfDate) {
     const pki::Identity old = pki::makeAuthority("Old", {.fromDays = -10, .toDays = -1}, &root);
     const auto underOld = complete(pki::makeLeaf("a", old), trusting({root}, {old}));
     EXPECT_EQ(underOld->status, 0);
-    EXPECT_FALSE(underOld->getIsMyCertValid()) << "an issuer has expired";
+    EXPECT_TRUE(underOld->getIsMyCertValid()) << "the peer judges the issuers";
 }
 
 TEST_F(KeyRecords, NoPasswordIsNotAnEmptyOne) {

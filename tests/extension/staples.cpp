@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int certificateStatus = 22;
-const std::string undetermined = "-35";  // what the validation of a chain answers without a status
+const std::string undetermined = "42 -10015";  // a chain is refused that has no status
 
 std::string digitsOf(const std::string& bytes) {
     return digits(text(bytes));

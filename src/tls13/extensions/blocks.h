@@ -28,7 +28,7 @@ protected:
 private:
     void appendPadding(TLSV13ExtensionList& list, unsigned following);
     void chooseKey();  // one whose signatures the client accepts
-    bool isKeyAccepted() const;
+    bool isKeyAccepted(bool demandsCurve) const;
 };
 
 class tls13ClientHelloRetryExtns : public tls13ClientHelloExtns {  // of the second ClientHello

@@ -117,7 +117,7 @@ void tls13ClientHelloExtns::decodeKeys(TLSV13ExtensionList& list, bool mayUseTic
 }
 
 // Does the client accept signatures of the key just loaded? A certificate that is signed with a broken hash is passed over.
-bool tls13ClientHelloExtns::isKeyAccepted() const {
+bool tls13ClientHelloExtns::isKeyAccepted(bool demandsCurve) const {
     std::uint32_t hash = 0, type = 0, bits = 0;
     bool isSHA3 = false;
     ZVTASNECParameters curve;
@@ -125,8 +125,9 @@ bool tls13ClientHelloExtns::isKeyAccepted() const {
     engine.getLocalCertificateSignatureInfo(hash, isSHA3, type, bits, curve, extensions);
     if (hash == HashCode::MD5 || (hash == HashCode::SHA224 && !isSHA3))
         return false;
-    return std::ranges::any_of(owner.d_peerSignatureSchemes,
-                               [&](const auto& scheme) { return isSchemeForKey(scheme.get(), *engine.localKeyRecord); });
+    return std::ranges::any_of(owner.d_peerSignatureSchemes, [&](const auto& scheme) {
+        return isSchemeForKey(scheme.get(), *engine.localKeyRecord) && (!demandsCurve || isOnCurveOfScheme(scheme.get(), *engine.localKeyRecord));
+    });
 }
 
 void tls13ClientHelloExtns::chooseKey() {
@@ -136,13 +137,15 @@ void tls13ClientHelloExtns::chooseKey() {
             refuse(Alert::handshakeFailure, result);
         return;
     }
-    const auto isFit = [&](const ZVTConstString& label) {
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, engine) == 0 && engine.localKeyRecord != nullptr)
-            return isKeyAccepted();
-        traceMessage("bad label?", ZVTTraceMask::failure);
-        return false;
+    const auto findKey = [&](bool demandsCurve) {
+        return std::ranges::any_of(settings.keyLabelList, [&](const ZVTConstString& label) {
+            if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, engine) == 0 && engine.localKeyRecord != nullptr)
+                return isKeyAccepted(demandsCurve);
+            traceMessage("bad label?", ZVTTraceMask::failure);
+            return false;
+        });
     };
-    if (!settings.keyLabelList.empty() && std::ranges::none_of(settings.keyLabelList, isFit))
+    if (!settings.keyLabelList.empty() && !findKey(true) && !findKey(false))
         refuse(Alert::handshakeFailure, Code::unsupported);
     if (settings.serverNameKeyMap.isEmpty() || isAccepted(ExtensionType::serverName))
         return;

@@ -30,8 +30,8 @@ void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const
     for (const ZVTConstString& label : labels) {
         traceMessage([&](std::ostream& out) { out << "Setting Label: " << std::string_view(label); });
         settings().keyLabelList.push_back(label);
-        if (cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, engine) != 0)
-            refuse(Alert::illegalParameter, Code::badMessage);
+        if (const int result = cms_setSSLKey(ZVTString(std::string_view(label)), KeyRole::server, engine); result != 0)
+            refuse(Alert::handshakeFailure, result);
     }
 }
 

@@ -109,6 +109,18 @@ bool isSchemeForKey(std::uint32_t code, const ZVTKeyRecord& key) {
     return (scheme->exactBits == 0 || key.keySizeInBits == scheme->exactBits) && key.keySizeInBits >= scheme->minimumBits;
 }
 
+bool isOnCurveOfScheme(std::uint32_t code, const ZVTKeyRecord& key) {
+    constexpr std::pair<std::uint32_t, std::string_view> curves[] = {{SignatureScheme::ecdsaP256Sha256, VALUE_EC_NamedCurve_secp256r1},
+                                                                     {SignatureScheme::ecdsaP384Sha384, VALUE_EC_NamedCurve_secp384r1},
+                                                                     {SignatureScheme::ecdsaP521Sha512, VALUE_EC_NamedCurve_secp521r1}};
+    const auto* const row = std::ranges::find(curves, code, &std::pair<std::uint32_t, std::string_view>::first);
+    if (row == std::end(curves))
+        return true;
+    ZVTASNECParameters curve;
+    ZVTASNUtility::setDEREncoding(curve, key.certificate.subjectPublicKeyInfo().algorithm.parameters);
+    return curve.namedCurve == row->second;
+}
+
 bool isSchemeForDilithium(std::uint32_t code) {
     using namespace SignatureScheme;
     return code == rsaPssRsaeSha256 || code == rsaPssRsaeSha384 || code == rsaPssPssSha256 || code == ecdsaP256Sha256;
@@ -135,7 +147,7 @@ int tls13CheckCertificateSignatureScheme::operator()() {
             return (isPostQuantum && code == SignatureScheme::rsaPkcs1Sha256) ||
                    (scheme != nullptr && isSignedWith(*scheme, certificate, certificateList, pss, environment.algorithms->allowSha3Certificates));
         });
-        if (!isAllowed)
+        if (!isAllowed && !ZVTKRYUtility::isSelfSigned(certificate))  // a root's signature on itself proves nothing (RFC 8446, 4.4.2.2)
             return false;
     }
     return true;

@@ -11,7 +11,9 @@
 // May a CertificateVerify with this scheme come from this key? One answer for the choice of a key and for the signature.
 bool isSchemeForKey(std::uint32_t scheme, const ZVTKeyRecord& key);
 bool isSchemeForPeerKey(std::uint32_t scheme, const ZVTKRYKey& key);  // an ECDSA scheme names the curve
-bool isSchemeForDilithium(std::uint32_t code);                        // it has no scheme of its own, and borrows these
+// Keys on other curves of the same length sign under that scheme too, for want of one of their own. Only this library takes that.
+bool isOnCurveOfScheme(std::uint32_t scheme, const ZVTKeyRecord& key);
+bool isSchemeForDilithium(std::uint32_t code);  // it has no scheme of its own, and borrows these
 
 // Are the certificates of a chain signed with the schemes of a list? Of the issuers only when the environment is strict.
 class tls13CheckCertificateSignatureScheme : public SSLCertificateAgent {

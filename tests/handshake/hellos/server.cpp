@@ -1,5 +1,7 @@
+#include "certificate/list.h"
 #include "handshake/clienthello.h"
 #include "handshake/hellos/end.h"
+#include "handshake/signatures.h"
 #include "state/environment/hellos.h"
 #include "support/pki.h"
 
@@ -66,6 +68,49 @@ TEST(ServerHello, RsaKeysServeNoEcdsaSuiteOverDatagramsEither) {
     offer.cipherSuites = hex("C02BC02F");
     ASSERT_EQ(chooseSuite(*server.protocol, offer), 0);
     EXPECT_EQ(server.shp().negotiatedCipher, 0xC02Fu);
+}
+
+// Many clients refuse to encipher with a key that its certificate keeps for signatures.
+TEST(ServerHello, AKeyThatOnlySignsServesKeyTransportWhereNothingElseIsSure) {
+    const pki::Identity root = pki::makeAuthority("Root");
+    const auto makeKey = [&](const char* usage) {
+        const pki::Identity identity = pki::makeLeaf("server", root, {.key = pki::KeyKind::RSA, .extensions = {{"keyUsage", usage}}});
+        ZVTKeyCertItem item;
+        item.certificate = ZVTASNx509Certificate(text(identity.der()));
+        auto key = std::make_unique<ZVTKeyRecord>(item, "server");
+        key->certChain = encodeBuiltPath({item.certificate});
+        return key;
+    };
+    const auto signs = makeKey("digitalSignature"), doesBoth = makeKey("digitalSignature,keyEncipherment");
+    const SignaturePairs rsa = {{HashCode::SHA256, SignatureCode::ECDSA}, {HashCode::SHA256, SignatureCode::RSA}}, ecdsa = {rsa.front()};
+    const std::vector<std::uint32_t> groups = {NamedGroup::secp256r1};
+    const struct {
+        ZVTKeyRecord& key;
+        std::string_view offer;
+        const std::vector<std::uint32_t>& groups;
+        const SignaturePairs& signatures;
+        std::uint32_t suite;
+    } rows[] = {
+        {*signs, "009CC02F", groups, rsa, 0xC02F}, {*doesBoth, "009CC02F", groups, rsa, 0x009C}, {*signs, "009C", groups, rsa, 0x009C},
+        {*signs, "009CC02F", {}, rsa, 0x009C},     {*signs, "009CC02F", groups, ecdsa, 0x009C},  {*signs, "009CC02B", groups, rsa, 0x009C},
+    };
+    for (const bool isDatagram : {false, true}) {
+        HelloEnd server(true);
+        server.shp().enabledProtocols = isDatagram ? ProtocolMask::DTLSV12 : ProtocolMask::TLSV12;
+        server.shp().version = isDatagram ? ProtocolVersion{1, 2} : ProtocolVersion{3, 3};
+        server.connection->settings.cipherSuite[isDatagram ? CipherProtocol::DTLSV12 : CipherProtocol::TLSV12] = {0x009C, 0xC02B, 0xC02F};
+        for (const auto& row : rows) {  // one behind the other, as in renegotiations
+            server.shp().localKeyRecord = &row.key;
+            server.shp().eccSuitesAllowed = true;
+            server.shp().sharedList = row.groups;
+            server.shp().peerSignatureAlgorithms = row.signatures;
+            server.session().newSession = true;
+            ClientHelloOffer offer;
+            offer.cipherSuites = hex(row.offer);
+            ASSERT_EQ(chooseSuite(*server.protocol, offer), 0);
+            EXPECT_EQ(server.shp().negotiatedCipher, row.suite) << isDatagram << ", row " << &row - rows;
+        }
+    }
 }
 
 TEST(ServerHello, FlightFollowsKeyExchangeAndClientAuthentication) {

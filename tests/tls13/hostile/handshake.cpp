@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "support/memoryend.h"
 #include "tls13/hostile/peer.h"
 
 namespace {
@@ -157,6 +158,39 @@ void meet(const Environment& environment, bool isPeerServer, const HostileCase& 
     EXPECT_NE(connection.write("x"), 0);
     EXPECT_NE(connection.handshake(), 0);
     EXPECT_TRUE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
+}
+
+// The first record, a hello, without its last bytes. Its lengths know it.
+std::string cutShort(std::string flight) {
+    constexpr std::size_t header = 5, missing = 3;
+    const auto shorten = [&](std::size_t at) {
+        const int length = static_cast<unsigned char>(flight[at]) * 256 + static_cast<unsigned char>(flight[at + 1]) - static_cast<int>(missing);
+        flight[at] = static_cast<char>(length / 256);
+        flight[at + 1] = static_cast<char>(length % 256);
+        return static_cast<std::size_t>(length);
+    };
+    const std::size_t length = shorten(3);
+    shorten(header + 2);
+    return flight.erase(header + length);
+}
+
+TEST(HelloThatIsCutShort, IsABadMessageToBothEnds) {
+    const Settings events = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_PROTOCOL_TLSV13, 1}};
+    for (const int older : {0, 1}) {
+        const Settings settings = events + Settings{{ZVT_PROTOCOL_TLSV12, older}};
+        const Environment clients(ZVT_CLIENT_SESSION, TestKeys::get().trust, settings),
+            servers(ZVT_SERVER_SESSION, TestKeys::get().serverKeys, settings);
+        MemoryEnd client, server, deceived;
+        ASSERT_EQ(client.open(clients.handle) + server.open(servers.handle) + deceived.open(servers.handle), 0);
+        EXPECT_EQ(client.handshake(), ZVT_EVENT_IO_WANT_READ);
+        deceived.input = cutShort(client.output);
+        EXPECT_EQ(deceived.handshake(), ZVT_ERROR_BAD_MESSAGE);
+        EXPECT_EQ(deceived.output, std::string("\x15\x03\x03\0\x02\x02\x32", 7));
+        client.deliverTo(server);
+        EXPECT_EQ(server.handshake(), ZVT_EVENT_IO_WANT_READ);
+        client.input = cutShort(server.output);
+        EXPECT_EQ(client.handshake(), ZVT_ERROR_BAD_MESSAGE);
+    }
 }
 
 class HostileTLS13Server : public ::testing::TestWithParam<HostileCase> {};
