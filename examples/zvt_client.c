@@ -224,7 +224,7 @@ static int transfer(void* soc, int fd, int input) {
         code = 0;
         if (entries[1].revents != 0) {
             ssize_t got = read(input, data, (size_t)most);
-            is_input_over = got <= 0; /* nothing more to say; the answer may still be on its way */
+            is_input_over = got <= 0; /* nothing more to say; before TLS 1.3, some servers end their answer then */
             code = is_input_over ? end_sending(soc, fd) : zvt_secure_soc_write(soc, data, (int)got, &count);
         } else if (sending != 0) { /* the library has the data: a write of nothing goes on with them */
             code = is_input_over ? end_sending(soc, fd) : zvt_secure_soc_write(soc, NULL, 0, &count);

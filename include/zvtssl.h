@@ -71,6 +71,8 @@
  *                  them for TLS 1.2 switches the older versions off: see "Cipher suites".
  *   The end        Only ZVT_TLS_ALERT_VALUE_RECEIVED tells a clean close from a stream that was cut. Read to the peer's end before
  *                  you close the socket: with unread data in it, what was sent last may never arrive.
+ *   The goodbye    Before TLS 1.3, a server that meets a client's goodbye may say its own at once, in the middle of its answer. So a client that
+ *                  waits for an answer reads it first, and calls ZVT_SOC_SHUTDOWN behind it.
  *
  * Every function answers 0 for success and else a result code; zvt_strerror and zvt_msgerror turn codes into text.
  * Handles are opaque, and an unknown one is answered with ZVT_INVALID_HANDLE. But the value of a closed handle soon comes back as
@@ -209,9 +211,11 @@ ZVTSSL_API int zvt_secure_soc_init(void* soc);
  *
  * ZVT_ERROR_SOCKET_CLOSED stands for the peer's closing alert, for a fatal alert, and for a stream that was cut. All data have come only
  * if ZVT_TLS_ALERT_VALUE_RECEIVED is 1 then. After that, and after most other failures, all that is left to do is
- * zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE. But a peer that has sent its closing alert may still read. What the library has taken
- * before leaves with a write of length 0 or with ZVT_SOC_SHUTDOWN, and a write that has answered ZVT_WOULD_BLOCK can be repeated to its end; others
- * answer ZVT_ERROR_SSL_CLOSED. Until all that has left, reads answer the same again.
+ * zvt_secure_soc_close; other calls answer ZVT_INVALID_STATE. But a peer that has sent its closing alert may still read:
+ *   TLS 1.3   Write on for as long as you like, and end with ZVT_SOC_SHUTDOWN. Until then, reads answer the same again.
+ *   Before    The read has answered with this side's closing alert, or leaves that to the end of a write. What the library has taken before leaves
+ *             with a write of length 0 or with ZVT_SOC_SHUTDOWN, and a write that has answered ZVT_WOULD_BLOCK can be repeated to its end;
+ *             others answer ZVT_ERROR_SSL_CLOSED. Until all that has left, reads answer the same again.
  *
  * A read also runs the handshakes that come after the first. It answers ZVT_EVENT_IO_WANT_WRITE when there is nothing to read and
  * the peer waits for bytes of this side: read again once the descriptor is ready for either. */
@@ -266,7 +270,8 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_RENEGOTIATE 100    /* new handshake; TLS 1.3: new keys */
 #define ZVT_SOC_FORGET_SESSION 101 /* take the session out of the cache */
 /* 0: the transport has all that was written and the closing alert behind it, which a read may have sent in answer to the peer's. A failure: the
- * peer may not get everything. Who gives up a write that has answered ZVT_WOULD_BLOCK closes without this, or the peer takes a part for the whole. */
+ * peer may not get everything. Who gives up a write that has answered ZVT_WOULD_BLOCK closes without this, or the peer takes a part for the whole.
+ * When another thread does not go on with such a write for a second, the answer is ZVT_ERROR_IO, and no alert is sent. Both may still be repeated. */
 #define ZVT_SOC_SHUTDOWN 102        /* send the closing alert; reading stays possible */
 #define ZVT_SOC_RENEGOTIATE_NEW 103 /* new handshake with a new session; TLS 1.3: new keys */
 #define ZVT_SOC_SEND_TICKET 104     /* TLS 1.3 server: send a session ticket */
@@ -279,11 +284,15 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_UNEXPECTED_FAILURE 108  /* a failure report, for tests of the report's way */
 
 /* Closes the connection and sets *soc to null. The descriptor stays open: it is the caller's. What still waits in the library is dropped, and no
- * closing alert is sent: finish with ZVT_SOC_SHUTDOWN first. The call waits until no other thread is inside the connection; with
- * ZVT_CLOSELOCK_TIMEOUT it may answer ZVT_ERROR_TIMEOUT instead: the handle stays valid, call again. While it waits without limit, the others leave
- * with ZVT_INVALID_HANDLE as soon as their callback returns; only a write goes on while the transport takes its bytes. From the connection's own I/O
- * or would-block callback it answers ZVT_INVALID_STATE, and closes nothing; so it does from the connection's other callbacks while another thread
- * waits for the descriptor. */
+ * closing alert is sent: finish with ZVT_SOC_SHUTDOWN first. Only in TLS 1.3, when a read has met the peer's closing alert and no write is left
+ * half-way, the close sends this side's, if the descriptor takes it at once. Do not count on that, but call ZVT_SOC_SHUTDOWN behind
+ * ZVT_ERROR_SOCKET_CLOSED, if you have I/O functions of your own, close the descriptor first, have forked since your last write, or go on in plain
+ * text: else no goodbye leaves, or it lands in that text. Who breaks off an answer shuts the descriptor down first, or a part passes for the whole.
+ *
+ * The call waits until no other thread is inside the connection; with ZVT_CLOSELOCK_TIMEOUT it may answer ZVT_ERROR_TIMEOUT instead: the handle
+ * stays valid, call again. While it waits without limit, the others leave with ZVT_INVALID_HANDLE as soon as their callback returns; only a write
+ * goes on while the transport takes its bytes. From the connection's own I/O or would-block callback it answers ZVT_INVALID_STATE, and closes
+ * nothing; so it does from the connection's other callbacks while another thread waits for the descriptor. */
 ZVTSSL_API int zvt_secure_soc_close(void** soc);
 
 /* ---- Attributes: handle is an environment before its init, or a connection before its init ---- */

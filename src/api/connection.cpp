@@ -1,9 +1,13 @@
 #include "state/connection.h"
 
+#include <sys/socket.h>
+
 #include <algorithm>
 
+#include "api/connectioncalls.h"
 #include "api/environmentcalls.h"
 #include "codec/exceptions.h"
+#include "engine/protocolmanager.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
 #include "state/environment/sessions.h"
@@ -26,6 +30,24 @@ std::optional<std::chrono::milliseconds> lockLimit(int closeLockTimeout) {
     return std::chrono::milliseconds(std::max(closeLockTimeout, shortest));
 }
 
+int sendAtOnce(int fd, char* buffer, int length, void*) {
+    return static_cast<int>(send(fd, buffer, static_cast<std::size_t>(length), MSG_DONTWAIT | MSG_NOSIGNAL));
+}
+
+// Many programs read to the peer's goodbye, and close without one of their own. Theirs leaves here, if the descriptor and the process are those that
+// have served the connection. No function of the application is called any more: its data may be gone.
+void sayOwedGoodbye(SecureSocHandle& connection) {
+    SSLHandle* const engine = connection.sslHandle.get();
+    auto& ioWrite = connection.settings.ioCallbacks.ioWrite;
+    const bool isInsideCall = connection.activeWriter.load() || connection.lock->isHeldTwice();
+    if (engine == nullptr || isInsideCall || !isGoodbyeOwed(*engine) || (ioWrite != defWRITE && ioWrite != defWRITE_KALDO))
+        return;
+    if (engine->goodbyeSocket != SocketUse::ofThisProcess(connection.fd))
+        return;
+    ioWrite = sendAtOnce;
+    runEngine([&] { return engine->protocolManager->Close(); });
+}
+
 // From here on nobody gets into the connection any more. Answers a public code; the connection stays as it is when that is not 0.
 int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
     try {
@@ -37,6 +59,7 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
             connection->context->chainChecks.get().queue->pop(connection.get());
         HandleRegistry::instance().remove(connection.get());
         locker.invalidateHandle();
+        sayOwedGoodbye(*connection);
         return ZVT_OK;
     } catch (const ZVTSSLException&) {
         return old2newerr(caughtToInternalCode());

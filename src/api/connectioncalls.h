@@ -88,12 +88,22 @@ inline void endConnection(SecureSocHandle& connection) {
     ending.hasFailed = ending.isFailureTold = true;
 }
 
-// The closing alert has been sealed, or waits for the end of a write: nothing else is taken. The peer's is answered with one.
-inline bool isClosing(const SSLHandle& engine) {
-    return engine.closedForSending || engine.isClosedByPeer() || engine.interruptedOperation == ZVT_SOC_SHUTDOWN;
+// Before TLS 1.3 the peer's closing alert ends both directions: a read answers it at once. From then on it only tells that the peer sends no more.
+inline bool isEndedByPeer(const SSLHandle& engine) {
+    return engine.isClosedByPeer() && engine.version != ProtocolVersion{3, 4};
+}
+// In TLS 1.3 the application says goodbye. Who leaves the connection without one is helped out, unless something is missing in front.
+inline bool isGoodbyeOwed(const SSLHandle& engine) {
+    const bool isWhole = !engine.holdsOutput() && engine.sealedWrite.length == 0 && !engine.hasWriteFailed;
+    return isWhole && engine.isClosedByPeer() && !isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed;
 }
 
-// The peer has closed, but it still reads: bytes that the library has taken, or the closing alert behind them, have yet to leave.
+// The closing alert has been sealed, or waits for the end of a write: nothing else is taken.
+inline bool isClosing(const SSLHandle& engine) {
+    return engine.closedForSending || isEndedByPeer(engine) || engine.interruptedOperation == ZVT_SOC_SHUTDOWN;
+}
+
+// The peer has closed, but it still reads: what was or will be written, or the closing alert behind it, has yet to leave.
 inline bool isOwingBytes(const SSLHandle& engine) {
     return !engine.hasFailed && engine.isClosedByPeer() && (engine.holdsOutput() || !engine.closedForSending);
 }

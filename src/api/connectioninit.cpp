@@ -164,6 +164,8 @@ std::shared_ptr<SSLHandle> makeEngine(SecureSocHandle& connection, std::uint32_t
 
 int startHandshake(SecureSocHandle& connection) {
     const HandshakePlace place(connection);
+    if (const std::shared_ptr<SSLHandle> before = connection.sslHandle; before && isGoodbyeOwed(*before))
+        runEngine([&] { return before->protocolManager->Close(); });  // the peer may wait for it before it begins anew
     SecureSocSettings& settings = connection.settings;
     const EnvironmentHandle& environment = *connection.environment;
     connection.state = ConnectionState::running;

@@ -138,7 +138,10 @@ int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
     const bool isUnderWay = bool(connection.activeWriter.load()), isHalted = !isUnderWay && isRepetitionDue(connection, engine);
     if (ZVTPresence::isEndedHere() && (isUnderWay || (isHalted && engine.isWriteCut)))  // nobody will end that write
         return Code::Engine::ioFailed;
-    return isUnderWay || isHalted ? postponeShutdown(connection) : engine.protocolManager->Close();
+    if (isUnderWay || isHalted)
+        return postponeShutdown(connection);
+    const bool isOthersPart = engine.sealedWrite.length != 0 && engine.isWriteCut && engine.lastWriteThread != zvtThread::current();
+    return isOthersPart ? Code::Engine::ioFailed : engine.protocolManager->Close();
 }
 
 int isSessionCached(SecureSocHandle& connection, SSLHandle& engine) {
@@ -158,6 +161,8 @@ int sendTicket(SecureSocHandle& connection, SSLHandle& engine) {
 int requestCertificate(SecureSocHandle& connection, SSLHandle& engine) {
     if (!engine.isServer || !connection.settings.postHandshakeAuthEnable || !isTLS13(engine))
         return ZVT_INVALID_STATE;
+    if (engine.isClosedByPeer())  // which can answer no more
+        return ZVT_ERROR_SOCKET_CLOSED;
     if (connection.pendingCertRequestContexts.size() >= connection.maxPendingCertRequests)
         return ZVT_ERROR_TOO_MANY_CERT_REQUESTS;
     connection.postHandshakeCertRequestActive = true;

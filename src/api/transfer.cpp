@@ -2,6 +2,7 @@
 #include <cstring>
 #include <optional>
 #include <type_traits>
+#include <utility>
 
 #include "api/connectioncalls.h"
 #include "codec/codes.h"
@@ -30,6 +31,16 @@ void dropEngine(SecureSocHandle& connection, const SSLHandle& engine) {
     if (engine.hasFailed || !engine.isClosedByPeer())
         endConnection(connection);
     connection.setEngine(nullptr);
+}
+
+// A reader may have sent the rest of a write, and ended the connection behind it. The write of length 0 still tells that all has left.
+bool takeLengthOfFinishedWrite(SecureSocHandle& connection, int& count) {
+    Ending& ending = connection.getEnding();
+    const bool hasAllLeft = !connection.sslHandle && !ending.hasFailed && ending.closedForSending;
+    if (!hasAllLeft || ending.pendingWriteLength == 0)
+        return false;
+    count = static_cast<int>(std::exchange(ending.pendingWriteLength, 0));
+    return true;
 }
 
 // What came of the engine's work.
@@ -86,6 +97,8 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
                 }
                 turn.emplace(*engine);
             }
+            if (!reads && length == 0 && takeLengthOfFinishedWrite(*connection, *count))
+                return ZVT_OK;
             const bool hasKeptData = reads && engine && engine->keptInput.getRemaining() != 0;  // from before any failure
             if (!engine || connection->sslHandle.get() != engine || (engine->hasFailed && !hasKeptData))
                 return ZVT_INVALID_STATE;
@@ -157,7 +170,7 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
 // A read has met the peer's closing alert in the middle of a write, and has left the answer to its end.
 void answerCloseBehindWrite(SSLHandle& engine) {
     const bool isWhole = engine.sealedWrite.length == 0 && engine.pendingData.empty() && !engine.hasWriteFailed;
-    if (engine.isClosedByPeer() && !engine.closedForSending && !engine.hasFailed && isWhole)
+    if (isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed && isWhole)
         runEngine([&] { return engine.protocolManager->Close(); });
 }
 
@@ -202,6 +215,8 @@ int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written
         engine.lastWriteThread = zvtThread::current();
         engine.repetitionDueSince.reset();
         const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
+        if (sent > 0 && engine.isClosedByPeer())
+            engine.goodbyeSocket.takeOver();  // by whoever writes after a fork
         engine.hasWriteFailed = sent < 0 && old2newerr(sent) == ZVT_ERROR_IO;
         answerCloseBehindWrite(engine);
         const bool hasEnded = sent < 0 && (old2newerr(sent) == ZVT_ERROR_SOCKET_CLOSED || old2newerr(sent) == ZVT_INVALID_STATE);

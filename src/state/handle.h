@@ -22,6 +22,7 @@
 #include "state/flight.h"
 #include "state/forward.h"
 #include "state/peer.h"
+#include "state/socketuse.h"
 #include "state/states.h"
 
 class zvtsslDissector;
@@ -204,6 +205,7 @@ public:
     zvtThread readerInside, readAwaitingTurn;  // these belong to ReadingTurn
     zvtsslData keptInput;                      // application data that came while a write drove a handshake; reads take them first
     zvtThread lastReadThread;                  // of the application's last read
+    SocketUse goodbyeSocket;                   // TLS 1.3: the one that has brought the peer's closing alert
     // Set while application data that a write or an operation has met, and left where they were, wait for a read.
     std::optional<std::chrono::steady_clock::time_point> readDueSince;
 
@@ -214,7 +216,6 @@ public:
     std::uint32_t maxRecordPlaintext = 15384;     // most application bytes in one record
     SealedWrite sealedWrite;                      // of an interrupted application write; its repetition goes on behind it
     bool isWriteCut = false;                      // the application has more of that write than is sealed
-    std::uint32_t pendingWriteLength = 0;         // of the writes that have answered an event; the write of length 0 that finishes them reports it
     bool hasWriteFailed = false;                  // nobody knows how much of that write the peer will get, so no other may follow it
     zvtThread lastWriteThread;                    // of the application's last write
     // Set while ZVT_SOC_SHUTDOWN waits for that thread to repeat a write that has stopped half-way.

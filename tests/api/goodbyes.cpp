@@ -25,6 +25,11 @@ struct Goodbyes : ::testing::TestWithParam<WireKind> {
     }
     static SSLHandle& engineOf(const WireEnd& end) { return *HandleRegistry::instance().connection(end.handle)->sslHandle; }
     static void onOtherThread(const std::function<void()>& work) { std::thread(work).join(); }
+    void sayGoodbye() {
+        if (kind.isTLS13) {  // before, the library has answered the client's
+            EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
+        }
+    }
     void expectWholeAnswer() {
         EXPECT_EQ(client.read(), ZVT_ERROR_SOCKET_CLOSED);
         EXPECT_TRUE(client.received == answer) << client.received.size();
@@ -34,7 +39,10 @@ struct Goodbyes : ::testing::TestWithParam<WireKind> {
 INSTANTIATE_TEST_SUITE_P(Older, Goodbyes, ::testing::ValuesIn(olderKinds), ::testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(Newest, Goodbyes, ::testing::ValuesIn(tls13Kinds), ::testing::PrintToStringParamName());
 
-TEST_P(Goodbyes, TheAnswerStillArrives) {
+struct OlderGoodbyes : Goodbyes {};
+INSTANTIATE_TEST_SUITE_P(All, OlderGoodbyes, ::testing::ValuesIn(olderKinds), ::testing::PrintToStringParamName());
+
+TEST_P(OlderGoodbyes, TheAnswerStillArrives) {
     wire.down.room = 10000;
     EXPECT_EQ(server.write(answer), kind.blockedWrite());
     EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
@@ -57,6 +65,40 @@ TEST_P(Goodbyes, TheAnswerStillArrives) {
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
 }
 
+// There they end one direction alone, and an answer may be as long as it likes.
+struct NewestGoodbyes : Goodbyes {};
+INSTANTIATE_TEST_SUITE_P(All, NewestGoodbyes, ::testing::ValuesIn(tls13Kinds), ::testing::PrintToStringParamName());
+
+TEST_P(NewestGoodbyes, TheWholeAnswerCanFollow) {
+    EXPECT_OK(client.write("request"));
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
+    for (int call = 0; call < 2; ++call)
+        EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_EQ(server.received, "request");
+    EXPECT_TRUE(wire.down.bytes.empty());
+
+    wire.down.room = 10000;
+    EXPECT_EQ(server.write(answer), kind.blockedWrite());
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    wire.down.room = Pipe::unlimited;
+    EXPECT_OK(server.write(kind.events == Events::off ? answer : ""));
+    EXPECT_EQ(server.run(ZVT_SOC_REQUEST_CERTIFICATE), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));  // long answers need new keys
+    EXPECT_OK(server.write(answer));
+    EXPECT_PRED1(isWait, client.read());
+    EXPECT_TRUE(wire.up.bytes.empty());  // nothing follows the client's goodbye
+    EXPECT_TRUE(client.received == answer + answer) << client.received.size();
+    client.received.clear();
+
+    EXPECT_OK(server.write(answer));
+    EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
+    EXPECT_EQ(server.write("one more"), ZVT_ERROR_SSL_CLOSED);
+    expectWholeAnswer();
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_EQ(server.read(), ZVT_INVALID_STATE);
+    EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
+}
+
 TEST_P(Goodbyes, AWriteOfNothingFinishesTheAnswer) {
     if (kind.events == Events::off)
         return;
@@ -67,6 +109,21 @@ TEST_P(Goodbyes, AWriteOfNothingFinishesTheAnswer) {
     wire.down.room = Pipe::unlimited;
     EXPECT_OK(server.write(""));
     EXPECT_EQ(server.written, static_cast<int>(answer.size()));
+    sayGoodbye();
+    expectWholeAnswer();
+}
+
+TEST_P(Goodbyes, AnAnswerThatAReadHasFinishedIsNoneThatIsLost) {
+    if (kind.events == Events::off)
+        return;
+    wire.down.room = 10000;
+    EXPECT_EQ(server.write(answer), kind.blockedWrite());
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
+    wire.down.room = Pipe::unlimited;
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_OK(server.write(""));
+    EXPECT_EQ(server.written, static_cast<int>(answer.size()));
+    sayGoodbye();
     expectWholeAnswer();
 }
 
@@ -74,6 +131,7 @@ TEST_P(Goodbyes, OneThatAReaderMeetsComesBehindTheWriteBesideIt) {
     EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
     wire.down.onWrite = [&] { onOtherThread([&] { EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED); }); };
     EXPECT_OK(server.write(answer));
+    sayGoodbye();
     expectWholeAnswer();
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
 }
@@ -122,8 +180,12 @@ TEST_P(RepeatedWrites, OneThatIsGivenUpHoldsNoGoodbyeForEver) {
     int code = ZVT_WOULD_BLOCK, calls = 0;
     for (; code == ZVT_WOULD_BLOCK; ++calls)
         code = server.run(ZVT_SOC_SHUTDOWN);
-    EXPECT_OK(code);
+    EXPECT_EQ(code, ZVT_ERROR_IO);
     EXPECT_LT(calls, 1000);
+    EXPECT_PRED1(isWait, client.read());  // a part is not the whole, and has no clean end
+    EXPECT_OK(server.write(answer));      // that thread was only slow
+    EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
+    expectWholeAnswer();
     close(blocking[0]);
     close(blocking[1]);
 }

@@ -107,6 +107,7 @@ TEST_P(Writes, WhatTheTransportHasTakenIsDone) {
 TEST_P(Writes, AShutdownThatThePeerAnswersAtOnceIsDone) {
     wire.up.onArrival = [&] {
         EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+        EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
         std::thread([&] { EXPECT_EQ(client.read(), ZVT_ERROR_SOCKET_CLOSED); }).join();
     };
     EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
@@ -131,6 +132,8 @@ TEST_P(Writes, ASignalEndsACallThatWaits) {
 }
 
 TEST_P(Writes, OneBehindTheAnswerToAClosingAlertDoesNotHideTheClose) {
+    if (kind.isTLS13)
+        return;  // there a read answers nothing
     EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
     wire.down.onWrite = [&] { std::thread([&] { EXPECT_EQ(server.write("too late"), ZVT_ERROR_SSL_CLOSED); }).join(); };
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);

@@ -250,4 +250,22 @@ TEST_F(Afterwards, gnutlsServerRenewsKeysAndAsks) {
     EXPECT_OK(connection.shutdown());
 }
 
+// With its input from a pipe, it says goodbye behind the request, and waits.
+TEST_F(Afterwards, gnutlsGetsAWholeAnswerBehindItsGoodbye) {
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, alone);
+    const Listener listener;
+    GnutlsClient client(TLS13.gnutls, listener);
+    {
+        Connection connection(environment, listener.accept());
+        ASSERT_OK(connection.handshake()) << client.output();
+        client.send("request\n");
+        client.closeInput();
+        EXPECT_EQ(connection.read(8), "request\n");
+        EXPECT_EQ(connection.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+        EXPECT_OK(connection.write(std::string(100'000, 'a') + "end\n"));
+    }
+    EXPECT_TRUE(client.waitFor("aaaend\n"));
+    EXPECT_EQ(client.wait(), 0) << "a stream without an end counts as a failure";
+}
+
 }  // namespace

@@ -99,4 +99,38 @@ TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
     EXPECT_EQ(status, 0);
 }
 
+// The client has said goodbye, and both processes close their copies without a word. Only who writes behind the fork goes on with the connection: two
+// records with one number would give its keys away.
+TEST(Fork, leavesTheGoodbyeToWhoGoesOn) {
+    enum Writer { nobody, parent, child };
+    for (const Writer writer : {nobody, parent, child}) {
+        const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_PROTOCOL_TLSV12, 0}});
+        const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings), calling(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings);
+        const auto sockets = socketPair();
+        Connection server(serving, sockets.first), client(calling, sockets.second);
+        std::thread peer([&] { EXPECT_OK(server.handshake()); });
+        EXPECT_OK(client.handshake());
+        peer.join();
+        EXPECT_OK(client.shutdown());
+        EXPECT_EQ(server.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+
+        const auto end = [&](Writer self) {
+            const int written = writer == self ? server.write("answer") : 0;
+            const int closed = zvt_secure_soc_close(&server.handle);
+            return std::to_string(written) + ' ' + std::to_string(closed);
+        };
+        EXPECT_EQ(answerOfChild([&] { return end(child); }), "0 0");
+        EXPECT_EQ(end(parent), "0 0");
+        ::close(std::exchange(server.fd, -1));
+
+        if (writer != nobody) {
+            EXPECT_EQ(client.read(6), "answer");
+        }
+        EXPECT_EQ(client.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+        int alert = 0;
+        const bool isClean = zvt_attribute_get_numeric_value(client.handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert == 1;
+        EXPECT_EQ(isClean, writer != nobody) << writer;
+    }
+}
+
 }  // namespace

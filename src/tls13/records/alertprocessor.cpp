@@ -3,7 +3,7 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "engine/alerts.h"
-#include "record/sending.h"
+#include "state/connection.h"
 #include "state/handle.h"
 #include "tls13/protocolprocessor.h"
 #include "tls13/records/recordprocessor.h"
@@ -35,32 +35,15 @@ void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
     traceAlert(received);
     if (!d_engine->noteReceivedAlert(received))
         return;
-    if (received.isClosing())
-        answerClose(alert);
-    if (!isAllowed)
-        throwError<ZVTSSLException>(Code::wrongState, "alert not allowed");
-    d_error = getAlertCode(*d_engine, received, true);
-    throwError<ZVTSSLException>(Code::alertEnded, "alert", d_error);
-}
-
-void tls13AlertProcessor::answerClose(const SSLV3Alert& alert) {
-    const char* text = "alert";
-    if (d_engine->closedForSending || isInsideWrite(*d_engine)) {  // the end of that write answers
-        text = "peer close alert";
+    if (received.isClosing()) {  // of that direction alone: the application may still have an answer to write
+        d_engine->goodbyeSocket = SocketUse::ofThisProcess(d_engine->connection->fd);
+        d_error = Code::Engine::peerClosed;
+    } else if (isAllowed) {
+        d_error = getAlertCode(*d_engine, received, true);
     } else {
-        try {
-            encode(alert);
-        } catch (const ZVTSSLException& ended) {
-            if (ended.getError() == Code::alertQueued)
-                d_owner->getRecordProcessor()->tryFlush();  // a peer that is gone already does not wait for it
-            else if (ended.getError() == Code::wrongState)
-                text = "alert not ok 2 send";
-            else
-                throw;
-        }
+        throwError<ZVTSSLException>(Code::wrongState, "alert not allowed");
     }
-    d_error = Code::Engine::peerClosed;
-    throwError<ZVTSSLException>(Code::alertEnded, text, d_error);
+    throwError<ZVTSSLException>(Code::alertEnded, "alert", d_error);
 }
 
 void tls13AlertProcessor::encode(const SSLV3Alert& alert) {

@@ -15,7 +15,7 @@ public:
     tls13AlertProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_engine(engine), d_owner(owner) {}
 
     void decode(ZVTASNCBuffer fragment);                            // of an alert record
-    void decode(const SSLV3Alert& alert);                           // one that was received; answers a close_notify
+    void decode(const SSLV3Alert& alert);                           // one that was received
     [[noreturn]] void encode(const SSLV3Alert& alert);              // queues it
     [[noreturn]] void encode(unsigned description, int errorCode);  // the refusal of every other processor
 
@@ -26,6 +26,4 @@ private:
     SSLHandle* d_engine;
     tls13ProtocolProcessor* d_owner;
     int d_error = 0;
-
-    [[noreturn]] void answerClose(const SSLV3Alert& alert);
 };

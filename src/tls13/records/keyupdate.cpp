@@ -18,7 +18,7 @@ bool isNewestWaiting(const OutputQueue& output) {
 
 void tls13KeyUpdateProcessor::encode() {
     TLSV13KeyUpdate message;
-    message.request_update.set(updateRequested);
+    message.request_update.set(d_engine->isClosedByPeer() ? updateNotRequested : updateRequested);  // behind its goodbye, the peer says no more
     encode(message);
 }
 

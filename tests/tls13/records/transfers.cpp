@@ -150,13 +150,17 @@ TEST(Tls13Records, ApplicationDataNeedItsKeys) {
     EXPECT_TRUE(takeFromSocket(pair.server).empty());
 }
 
-TEST(Tls13Alerts, CloseIsAnsweredOnce) {
+TEST(Tls13Alerts, ACloseEndsOneDirection) {
     Pair pair;
     pair.useApplicationKeys();
     EXPECT_EQ(errorOf([&] { pair.client.alerts().encode(SSLV3Alert(1, 0)); }), -2001);
     pair.client.records().flush();
     EXPECT_EQ(errorOf([&] { pair.server.alerts().decode(ZVTASNCBuffer(pair.server.receive(21))); }), -2002);
     EXPECT_EQ(pair.server.alerts().getError(), -10022);
+    pair.server.send(text("answer"));
+    EXPECT_TRUE(ZVTASNCBuffer(pair.client.receive()) == text("answer"));
+    EXPECT_EQ(errorOf([&] { pair.server.alerts().encode(SSLV3Alert(1, 0)); }), -2001);
+    pair.server.records().flush();
     EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(ZVTASNCBuffer(pair.client.receive(21))); }), -2002);
     EXPECT_TRUE(takeFromSocket(pair.server).empty());
     EXPECT_EQ(errorOf([&] { pair.client.receive(); }), -21);

@@ -1,0 +1,114 @@
+// TLS 1.3: the client has said goodbye and has its answer. What does it find behind it when the server closes without a word?
+
+#include <fcntl.h>
+
+#include "support/process.h"
+#include "tls13/messages/ends.h"
+
+namespace {
+
+constexpr int cleanEnd = 1;
+
+int writeElsewhere(int fd, char* buffer, int length, void*) {
+    return static_cast<int>(::write(fd, buffer, static_cast<std::size_t>(length)));
+}
+
+class Farewells : public ::testing::Test {
+protected:
+    Environment serving{ZVT_SERVER_SESSION, TestKeys::get().serverKeys, onlyTLS13()};
+    Environment calling{ZVT_CLIENT_SESSION, TestKeys::get().trust, onlyTLS13()};
+    std::pair<int, int> sockets = socketPair();
+    Connection server{serving, sockets.first}, client{calling, sockets.second};
+
+    void exchange() {
+        std::thread peer([&] { EXPECT_OK(server.handshake()); });
+        EXPECT_OK(client.handshake());
+        peer.join();
+        EXPECT_OK(client.write("request"));
+        EXPECT_OK(client.shutdown());
+        EXPECT_EQ(server.read(7), "request");
+        EXPECT_EQ(server.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+        EXPECT_OK(server.write("answer"));
+        EXPECT_EQ(client.read(6), "answer");
+    }
+    void closeDescriptor() { ::close(std::exchange(server.fd, -1)); }
+    bool findsCleanEnd() {
+        closeDescriptor();
+        char data[10000];
+        int code = 0, count = 0, alert = 0;
+        while (code == 0)
+            code = zvt_secure_soc_read(client.handle, data, sizeof data, &count);
+        EXPECT_EQ(code, ZVT_ERROR_SOCKET_CLOSED);
+        return zvt_attribute_get_numeric_value(client.handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert == cleanEnd;
+    }
+};
+
+TEST_F(Farewells, AreSaidByTheClose) {
+    exchange();
+    EXPECT_OK(zvt_secure_soc_close(&server.handle));
+    EXPECT_TRUE(findsCleanEnd());
+}
+
+TEST_F(Farewells, AreSaidOnce) {
+    exchange();
+    EXPECT_OK(server.shutdown());
+    EXPECT_EQ(client.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_OK(zvt_secure_soc_close(&server.handle));
+    char byte;
+    EXPECT_EQ(recv(client.fd, &byte, 1, MSG_DONTWAIT), -1);
+}
+
+// The data of the application's functions may be gone by then.
+TEST_F(Farewells, LeaveTheApplicationsFunctionsAlone) {
+    IoCallbackRecord transport{nullptr, writeElsewhere, nullptr, nullptr, nullptr};
+    EXPECT_OK(zvt_attribute_set_callback(server.handle, ZVT_IO_CALLBACK, &transport));
+    exchange();
+    EXPECT_OK(zvt_secure_soc_close(&server.handle));
+    EXPECT_FALSE(findsCleanEnd());
+}
+
+TEST_F(Farewells, HideNoPartOfAWrite) {
+    exchange();
+    EXPECT_EQ(fcntl(server.fd, F_SETFL, O_NONBLOCK), 0);
+    const std::string tooMuch(4'000'000, 'a');
+    int written = 0;
+    EXPECT_EQ(zvt_secure_soc_write(server.handle, tooMuch.data(), static_cast<int>(tooMuch.size()), &written), ZVT_WOULD_BLOCK);
+    char data[10000];
+    EXPECT_OK(zvt_secure_soc_read(client.handle, data, sizeof data, &written));  // there is room again
+    EXPECT_OK(zvt_secure_soc_close(&server.handle));
+    EXPECT_FALSE(findsCleanEnd());
+}
+
+// Programs that close the descriptor first, while others open theirs.
+TEST_F(Farewells, DoNotReachWhoHasTheNumberNow) {
+    exchange();
+    const auto [near, far] = socketPair();
+    EXPECT_EQ(dup2(near, server.fd), server.fd);
+    EXPECT_OK(zvt_secure_soc_close(&server.handle));
+    char byte;
+    EXPECT_EQ(recv(far, &byte, 1, MSG_DONTWAIT), -1);
+    ::close(near);
+    ::close(far);
+    EXPECT_FALSE(findsCleanEnd());
+}
+
+TEST_F(Farewells, WaitForNobody) {
+    exchange();
+    std::string filler(100'000, 'a');
+    while (send(server.fd, filler.data(), filler.size(), MSG_DONTWAIT) > 0) {
+    }
+    EXPECT_OK(zvt_secure_soc_close(&server.handle));
+}
+
+// Who begins anew on the same stream has come to an end before, and the client may wait to hear that.
+TEST_F(Farewells, GoBeforeAnotherHandshake) {
+    exchange();
+    std::thread peer([&] { EXPECT_OK(server.handshake()); });
+    EXPECT_EQ(client.readCode(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_OK(client.handshake());
+    peer.join();
+    EXPECT_OK(client.write("again"));
+    EXPECT_EQ(server.read(5), "again");
+}
+
+}  // namespace
