@@ -1134,18 +1134,18 @@ ZVTSSL_API int zvt_stop_trace(void);
  * still needed. zvt_environment_init answers
  *   429  no such file, or no driver          431  the driver has no slots        430  no token of this label, also when all slots are empty
  *   432  the PIN is wrong, locked or missing 440  the driver or the token failed 441  the token reports a fault of its own
- * A certificate without its key is no key: ZVT_ERROR_BAD_KEYFILE_LABEL. While the token is away, handshakes that need it fail with 431; when it
- * is back, the library logs in again. A PIN that is refused is forgotten, and never sent again, not even by a forked child: 432 once, then 440 until
- * a new login. After a failure that says nothing about the PIN it is sent once more. While the token has only one try left, or none, the library
- * sends none by itself: 432. But each zvt_environment_init and each login prompt sends the PIN that it is given. So every new environment with a
- * wrong one costs a try, and most tokens lock after three, some for good. A login holds for the whole process. The driver must be fit for threads.
- * The library never finalises it, since other parts of the process may use it; when one of them does, the next handshake initialises it and logs in
- * again, and so does a forked child. Keys that want their PIN for every use (CKA_ALWAYS_AUTHENTICATE) cannot be used. Where the application or a
- * prompt has logged in before, the token does not look at the PIN until it has been away.
+ * A certificate without its key is no key: ZVT_ERROR_BAD_KEYFILE_LABEL. While the token is away, handshakes that need it fail with 431; when it is
+ * back, the library logs in again. A PIN that is refused is forgotten, and never sent again, not even by a forked child: 432 once, then 440 until a
+ * new login. One that was good before is sent every few seconds while the token has trouble of its own (440, 441), and once more after other
+ * failures, but then not while the token shows failed tries. While it has only one left, or none, the library sends none by itself: 432. But each
+ * init and login prompt sends the PIN that it is given. So every new environment with a wrong one costs a try, and most tokens lock after three, some
+ * for good. A login holds for the whole process. The driver must be fit for threads. The library never finalises it, since others may use it; when
+ * one of them does, the next handshake initialises it and logs in again, as does a forked child. Keys that want their PIN for every use
+ * (CKA_ALWAYS_AUTHENTICATE) do not work. Where the application or a prompt has logged in before, the token looks at no PIN until it was away.
  *
  * With an RSA key on a token that has no RSA-PSS, every client that speaks TLS 1.3 is refused, and init says nothing. A driver that knows no forks,
  * as tpm2-pkcs11, wants its environment made in the child: else the children lock the TPM. One that has lost its own connection to the token stays
- * lost until there is a new environment, or somebody calls its C_Finalize. */
+ * lost until somebody calls its C_Finalize; p11-kit finds its daemon again. */
 #define ZVT_PKCS11_DRIVER_PATH 213 /* environment; the driver's library; alone, it serves ZVT_PKCS11_CALLBACK and the accelerator mode */
 #define ZVT_PKCS11_TOKEN_LABEL 214 /* environment; the token whose keys and certificates are taken at init */
 #define ZVT_PKCS11_TOKEN_PWD 215   /* environment, write-only; its PIN, held enciphered; leave it out for a reader with a keypad */

@@ -56,6 +56,8 @@ std::vector<CK_SLOT_ID> slotsBehind() {
 CK_RV getSlotList(CK_BBOOL, CK_SLOT_ID* list, CK_ULONG* number) {
     hasSeenReader = true;
     std::vector<CK_SLOT_ID> slots = controls.noSlots ? std::vector<CK_SLOT_ID>() : slotsBehind();
+    for (CK_SLOT_ID& slot : slots)
+        slot += controls.slotShift;
     if (controls.endsWithEmptySlot)
         slots.push_back(emptySlot);
     if (list != nullptr)
@@ -66,7 +68,7 @@ CK_RV getSlotList(CK_BBOOL, CK_SLOT_ID* list, CK_ULONG* number) {
 
 CK_RV getSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* answer) {
     hasSeenReader = true;
-    const CK_RV result = behind->C_GetSlotInfo(slot, answer);
+    const CK_RV result = behind->C_GetSlotInfo(slot - controls.slotShift, answer);
     answer->flags |= CKF_REMOVABLE_DEVICE;
     if (controls.tokenIsAway)
         answer->flags &= ~static_cast<CK_FLAGS>(CKF_TOKEN_PRESENT);
@@ -78,6 +80,7 @@ CK_RV getSessionInfo(CK_SESSION_HANDLE session, CK_SESSION_INFO* answer) {
     static std::mutex mutex;
     static CK_SESSION_INFO last;
     const CK_RV result = behind->C_GetSessionInfo(session, answer);
+    answer->slotID += controls.slotShift;
     const std::scoped_lock lock(mutex);
     if (result == CKR_OK)
         last = *answer;
@@ -92,7 +95,7 @@ CK_RV getTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* token) {
     visit();
     if (controls.tokenIsAway || slot == emptySlot)
         return CKR_TOKEN_NOT_PRESENT;
-    const CK_RV result = behind->C_GetTokenInfo(slot, token);
+    const CK_RV result = behind->C_GetTokenInfo(slot - controls.slotShift, token);
     if (controls.showsOtherSerial)
         token->serialNumber[0] = '-';
     token->flags |= controls.shownFlags;
@@ -101,15 +104,23 @@ CK_RV getTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* token) {
 
 CK_RV getMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* answer) {
     ++controls.mechanismQuestions;
-    return controls.lacksRawRSA && type == CKM_RSA_X_509 ? CKR_MECHANISM_INVALID : behind->C_GetMechanismInfo(slot, type, answer);
+    return controls.lacksRawRSA && type == CKM_RSA_X_509 ? CKR_MECHANISM_INVALID
+                                                         : behind->C_GetMechanismInfo(slot - controls.slotShift, type, answer);
 }
 
 CK_RV openSession(CK_SLOT_ID slot, CK_FLAGS flags, void* application, CK_NOTIFY notify, CK_SESSION_HANDLE* session) {
     visit();
-    if (controls.sessionLimit != 0 && controls.sessions >= controls.sessionLimit)
+    if (controls.sessionLimit != 0 && controls.openSessions >= controls.sessionLimit)
         return CKR_SESSION_COUNT;
     ++controls.sessions;
-    return behind->C_OpenSession(slot, flags, application, notify, session);
+    ++controls.openSessions;
+    return behind->C_OpenSession(slot - controls.slotShift, flags, application, notify, session);
+}
+
+CK_RV closeSession(CK_SESSION_HANDLE session) {
+    const CK_RV result = behind->C_CloseSession(session);
+    controls.openSessions -= result == CKR_OK;
+    return result;
 }
 
 CK_RV logIn(CK_SESSION_HANDLE session, CK_USER_TYPE user, CK_BYTE* pin, CK_ULONG length) {
@@ -117,8 +128,10 @@ CK_RV logIn(CK_SESSION_HANDLE session, CK_USER_TYPE user, CK_BYTE* pin, CK_ULONG
     static const Object object;
     const CallOfObject call;
     ++controls.logins;
+    if (std::atomic<int>* const all = controls.loginsOfAll)
+        ++*all;
     if (controls.failingLogins > 0 && controls.failingLogins-- > 0)
-        return CKR_GENERAL_ERROR;
+        return controls.loginFault != 0 ? controls.loginFault.load() : CKR_GENERAL_ERROR;
     return controls.refusesPins ? CKR_PIN_INCORRECT : behind->C_Login(session, user, pin, length);
 }
 
@@ -128,8 +141,18 @@ CK_RV decryptInit(CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJECT_
     return behind->C_DecryptInit(session, mechanism, key);
 }
 
+bool breaksOperation() {
+    return controls.brokenOperations > 0 && controls.brokenOperations-- > 0;
+}
+
+CK_RV decrypt(CK_SESSION_HANDLE session, CK_BYTE* encrypted, CK_ULONG length, CK_BYTE* data, CK_ULONG* room) {
+    return breaksOperation() ? CKR_DEVICE_ERROR : behind->C_Decrypt(session, encrypted, length, data, room);
+}
+
 CK_RV sign(CK_SESSION_HANDLE session, CK_BYTE* data, CK_ULONG length, CK_BYTE* signature, CK_ULONG* room) {
     visit();
+    if (breaksOperation())
+        return CKR_DEVICE_ERROR;
     static const Object object;
     const CallOfObject call;
     static std::mutex mutex;
@@ -152,6 +175,52 @@ CK_RV counted(Arguments... arguments) {
     return result;
 }
 
+// A list of functions with a connection of its own to the daemon. One that was cut is dead until it is finalised, and one that has found no daemon
+// sees no slots.
+template <int number>
+class Line {
+public:
+    static CK_FUNCTION_LIST* list() {
+        static CK_FUNCTION_LIST functions = front;
+        functions.C_Initialize = initialise;
+        functions.C_Finalize = finalise;
+        functions.C_GetSlotList = listSlots;
+        functions.C_GetInfo = call<&CK_FUNCTION_LIST::C_GetInfo>;
+        functions.C_GetSlotInfo = call<&CK_FUNCTION_LIST::C_GetSlotInfo>;
+        functions.C_GetTokenInfo = call<&CK_FUNCTION_LIST::C_GetTokenInfo>;
+        functions.C_GetSessionInfo = call<&CK_FUNCTION_LIST::C_GetSessionInfo>;
+        functions.C_OpenSession = call<&CK_FUNCTION_LIST::C_OpenSession>;
+        return &functions;
+    }
+
+private:
+    static inline std::atomic<int> end{0};  // the daemon at its other end
+
+    static CK_RV initialise(void* arguments) {
+        if (end != 0)
+            return CKR_CRYPTOKI_ALREADY_INITIALIZED;
+        end = controls.daemon.load();
+        behind->C_Initialize(arguments);
+        return CKR_OK;
+    }
+    static CK_RV finalise(void*) {
+        end = 0;
+        return CKR_OK;
+    }
+    static CK_RV listSlots(CK_BBOOL present, CK_SLOT_ID* list, CK_ULONG* count) {
+        if (end != FrontControls::awayDaemon)
+            return call<&CK_FUNCTION_LIST::C_GetSlotList>(present, list, count);
+        *count = 0;
+        return CKR_OK;
+    }
+    template <auto function, class... Arguments>
+    static CK_RV call(Arguments... arguments) {
+        if (end == 0)
+            return CKR_CRYPTOKI_NOT_INITIALIZED;
+        return end == controls.daemon ? (front.*function)(arguments...) : CKR_DEVICE_ERROR;
+    }
+};
+
 bool standInFront() {
     void* const library = dlopen(ZVT_SOFTHSM, RTLD_NOW);
     if (library == nullptr || reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList"))(&behind) != CKR_OK)
@@ -165,7 +234,9 @@ bool standInFront() {
     front.C_OpenSession = openSession;
     front.C_Login = logIn;
     front.C_DecryptInit = decryptInit;
+    front.C_Decrypt = decrypt;
     front.C_Sign = sign;
+    front.C_CloseSession = closeSession;
     front.C_Finalize = counted<&CK_FUNCTION_LIST::C_Finalize, &FrontControls::finalisations>;
     front.C_Encrypt = counted<&CK_FUNCTION_LIST::C_Encrypt, &FrontControls::encryptions>;
     front.C_Digest = counted<&CK_FUNCTION_LIST::C_Digest, &FrontControls::digests>;
@@ -183,12 +254,16 @@ FrontControls* frontControls() {
 void frontPullToken() {
     controls.tokenIsAway = true;
     hasSeenReader = false;
+    controls.openSessions = 0;
     for (const CK_SLOT_ID slot : slotsBehind())
         behind->C_CloseAllSessions(slot);
 }
 
 __attribute__((visibility("default"))) CK_RV C_GetFunctionList(CK_FUNCTION_LIST** list) {
     static const bool ready = standInFront();
-    *list = &front;
+    static CK_FUNCTION_LIST* const lines[] = {Line<0>::list(), Line<1>::list(), Line<2>::list(), Line<3>::list(),
+                                              Line<4>::list(), Line<5>::list(), Line<6>::list(), Line<7>::list()};
+    const int given = controls.lists++;
+    *list = controls.daemon == 0 ? &front : lines[static_cast<std::size_t>(given) % std::size(lines)];
     return ready ? CKR_OK : CKR_GENERAL_ERROR;
 }

@@ -65,7 +65,8 @@ void cryptIn(const ZVTPKCS11Session& session, const ZVTKRYAccelerator::CipherJob
     CK_MECHANISM mechanism{row.mechanism, driverInput(job.iv), job.iv.getLength()};
     if (job.cipher == Cipher::AES_GCM)
         mechanism = {row.mechanism, &gcm, sizeof gcm};
-    checkDriver((job.decrypts ? session->C_DecryptInit : session->C_EncryptInit)(session.handle(), &mechanism, key.handle), "Starting a cipher");
+    const auto initialise = job.decrypts ? session->C_DecryptInit : session->C_EncryptInit;
+    checkDriver(session.begin([&] { return initialise(session.handle(), &mechanism, key.handle); }), "Starting a cipher");
 
     const auto whole = static_cast<unsigned>(data.size()), text = whole - job.tagLength;
     ZVTBuffer result;
@@ -123,7 +124,7 @@ public:
     bool digest(int hash, ZVTASNCBuffer data, std::span<unsigned char> out) const override {
         return attempt(forDigest(hash), [&](const ZVTPKCS11Session& session) {
             CK_MECHANISM mechanism{mechanismOf(hash), nullptr, 0};
-            checkDriver(session->C_DigestInit(session.handle(), &mechanism), "C_DigestInit");
+            checkDriver(session.begin([&] { return session->C_DigestInit(session.handle(), &mechanism); }), "C_DigestInit");
             ZVTBuffer result;
             result.setSensitiveData();
             checkDriver(session.finish(session->C_Digest, data, result), "C_Digest");

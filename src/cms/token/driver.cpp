@@ -2,36 +2,76 @@
 
 #include <dlfcn.h>
 
+#include <chrono>
 #include <map>
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "cms/base/presence.h"
 
 namespace {
 
-// A driver stays in memory for good: many leave threads or exit handlers behind.
-const CK_FUNCTION_LIST* loadDriver(const ZVTString& path) {
-    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
-    if (library == nullptr)
-        throwError<ZVTPKCS11Exception>(ZVTError::driverNotLoaded, dlerror());
-    const auto getFunctions = reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList"));
-    dlclose(library);
-    CK_FUNCTION_LIST* functions = nullptr;
-    if (getFunctions == nullptr || getFunctions(&functions) != CKR_OK || functions == nullptr)
-        throwError<ZVTPKCS11Exception>(ZVTError::driverNotLoaded, "No PKCS#11 driver: " + path);
-    return functions;
-}
-
 struct KnownDrivers {
     std::mutex lock;
     std::map<const CK_FUNCTION_LIST*, bool> areShared;  // the drivers that the library has initialised
-    std::set<std::pair<const CK_FUNCTION_LIST*, ZVTPKCS11Driver::Use>> uses;
+    std::set<std::pair<const ZVTPKCS11Driver::Library*, ZVTPKCS11Driver::Use>> uses;
+    std::map<const ZVTPKCS11Driver::Library*, std::chrono::steady_clock::time_point> reconnections;  // the last of each
 };
 
 KnownDrivers& knownDrivers() {
     static auto& known = *new zvtPerProcess<KnownDrivers>([] { return KnownDrivers(); });  // never destroyed: threads may outlive the statics
     return known.get();
+}
+
+CK_RV askForFunctions(const ZVTPKCS11Driver::Library& library, const CK_FUNCTION_LIST*& functions) {
+    CK_FUNCTION_LIST* given = nullptr;
+    const CK_RV result = library.getFunctions(&given);
+    functions = given;
+    return given != nullptr ? result : CKR_GENERAL_ERROR;
+}
+
+// A driver stays in memory for good: many leave threads or exit handlers behind. Each is asked for its functions once, since p11-kit makes a new
+// instance of itself every time: what is known of logins and refused PINs would go with each.
+ZVTPKCS11Driver::Library& loadDriver(const ZVTString& path) {
+    using Library = ZVTPKCS11Driver::Library;
+    static std::atomic<Library*> libraries{nullptr};  // only ever grows, so a child finds it whole
+
+    void* const handle = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    if (handle == nullptr)
+        throwError<ZVTPKCS11Exception>(ZVTError::driverNotLoaded, dlerror());
+    const auto getFunctions = reinterpret_cast<CK_C_GetFunctionList>(dlsym(handle, "C_GetFunctionList"));
+    dlclose(handle);
+    const std::scoped_lock guard(knownDrivers().lock);
+    for (Library* each = libraries; each != nullptr; each = each->next) {
+        if (each->handle == handle)
+            return *each;
+    }
+    std::unique_ptr<Library> library(new Library{handle, getFunctions, libraries});
+    const CK_FUNCTION_LIST* functions = nullptr;
+    if (getFunctions == nullptr || askForFunctions(*library, functions) != CKR_OK)
+        throwError<ZVTPKCS11Exception>(ZVTError::driverNotLoaded, "No PKCS#11 driver: " + path);
+    library->functions = functions;
+    libraries = library.get();
+    return *library.release();
+}
+
+CK_RV initialiseFunctions(const CK_FUNCTION_LIST& functions) {
+    CK_C_INITIALIZE_ARGS arguments{};
+    arguments.flags = CKF_OS_LOCKING_OK;
+    return functions.C_Initialize(&arguments);
+}
+
+CK_RV listSlots(const CK_FUNCTION_LIST& functions, std::vector<CK_SLOT_ID>& slots) {
+    constexpr CK_ULONG spare = 8;  // for readers that are plugged in between the two calls
+    CK_ULONG number = 0;
+    slots.clear();
+    if (const CK_RV result = functions.C_GetSlotList(CK_FALSE, nullptr, &number); result != CKR_OK)
+        return result;
+    slots.resize(number += spare);
+    const CK_RV result = functions.C_GetSlotList(CK_FALSE, slots.data(), &number);
+    slots.resize(result == CKR_OK ? std::min<std::size_t>(number, slots.size()) : 0);
+    return result;
 }
 
 int errorOfDriver(CK_RV result) {
@@ -51,7 +91,7 @@ int errorOfDriver(CK_RV result) {
 
 }  // namespace
 
-ZVTPKCS11Driver::ZVTPKCS11Driver(const ZVTString& path) : d_functions(loadDriver(path)) {
+ZVTPKCS11Driver::ZVTPKCS11Driver(const ZVTString& path) : d_library(loadDriver(path)) {
     initialise();
 }
 
@@ -67,38 +107,67 @@ void ZVTPKCS11Driver::initialise() const {
     const std::scoped_lock guard(known.lock);
     CK_INFO info{};
     const std::uint64_t process = zvt_getProcessMark();
-    if (d_process == process && d_functions->C_GetInfo(&info) != CKR_CRYPTOKI_NOT_INITIALIZED)
+    if (d_process == process && functions()->C_GetInfo(&info) != CKR_CRYPTOKI_NOT_INITIALIZED)
         return;
-    CK_C_INITIALIZE_ARGS arguments{};
-    arguments.flags = CKF_OS_LOCKING_OK;
-    const CK_RV result = d_functions->C_Initialize(&arguments);
+    const CK_RV result = initialiseFunctions(*functions());
     if (result != CKR_CRYPTOKI_ALREADY_INITIALIZED)
         checkDriver(result, "C_Initialize");
-    const auto [driver, isFirstTime] = known.areShared.try_emplace(d_functions, false);
+    const auto [driver, isFirstTime] = known.areShared.try_emplace(functions(), false);
     if (isFirstTime == (result == CKR_CRYPTOKI_ALREADY_INITIALIZED))  // else somebody has finalised it since
         driver->second = true;
     d_isShared = driver->second;
     d_process = process;
-    if (known.uses.emplace(d_functions, Use::initialisation).second)
+    if (known.uses.emplace(&d_library, Use::initialisation).second)
         ZVTPresence::registerExitHandler();
 }
 
 void ZVTPKCS11Driver::noteUse(Use use) const {
     KnownDrivers& known = knownDrivers();
     const std::scoped_lock guard(known.lock);
-    if (known.uses.emplace(d_functions, use).second)
+    if (known.uses.emplace(&d_library, use).second)
         ZVTPresence::registerExitHandler();
 }
 
 std::vector<CK_SLOT_ID> ZVTPKCS11Driver::getSlots() const {
     initialise();
-    constexpr CK_ULONG spare = 8;  // for readers that are plugged in between the two calls
-    CK_ULONG number = 0;
-    checkDriver(d_functions->C_GetSlotList(CK_FALSE, nullptr, &number), "C_GetSlotList");
-    std::vector<CK_SLOT_ID> slots(number += spare);
-    checkDriver(d_functions->C_GetSlotList(CK_FALSE, slots.data(), &number), "C_GetSlotList");
-    slots.resize(std::min<std::size_t>(number, slots.size()));
+    std::vector<CK_SLOT_ID> slots;
+    CK_RV result = listSlots(*functions(), slots);
+    if (slots.empty() && reconnect())
+        result = listSlots(*functions(), slots);
+    checkDriver(result, "C_GetSlotList");
     return slots;
+}
+
+// p11-kit's way to a daemon stays dead when the daemon has ended, or was not there at first, until somebody finalises it. That may be done only to an
+// instance that nobody else can have. So a new one takes its place, as soon as it finds slots. Other drivers have no second instance.
+bool ZVTPKCS11Driver::reconnect() const {
+    KnownDrivers& known = knownDrivers();
+    const std::scoped_lock guard(known.lock);
+    const auto now = std::chrono::steady_clock::now();
+    auto& last = known.reconnections[&d_library];
+    if (last != std::chrono::steady_clock::time_point() && now < last + std::chrono::seconds(1))
+        return false;
+    last = now;
+    const CK_FUNCTION_LIST*& spare = d_library.spare;
+    CK_INFO info{};
+    if (spare == nullptr && askForFunctions(d_library, spare) != CKR_OK)
+        spare = nullptr;
+    if (spare == nullptr || spare == functions() || spare->C_GetInfo(&info) != CKR_CRYPTOKI_NOT_INITIALIZED || initialiseFunctions(*spare) != CKR_OK)
+        return false;
+    struct Attempt {
+        const CK_FUNCTION_LIST* functions;
+        ~Attempt() {
+            if (functions != nullptr)
+                functions->C_Finalize(nullptr);
+        }
+    } attempt{spare};
+    std::vector<CK_SLOT_ID> slots;
+    if (listSlots(*spare, slots) != CKR_OK || slots.empty())
+        return false;
+    known.areShared.emplace(spare, false);
+    attempt.functions = nullptr;
+    d_library.functions = std::exchange(spare, nullptr);
+    return true;
 }
 
 bool meansTokenIsGone(CK_RV result) {
@@ -109,6 +178,11 @@ bool meansTokenIsGone(CK_RV result) {
 bool isAboutPin(CK_RV result) {
     return result == CKR_PIN_INCORRECT || result == CKR_PIN_INVALID || result == CKR_PIN_LEN_RANGE || result == CKR_PIN_EXPIRED ||
            result == CKR_PIN_LOCKED;
+}
+
+bool isAboutToken(CK_RV result) {
+    return result == CKR_GENERAL_ERROR || result == CKR_FUNCTION_FAILED || result == CKR_DEVICE_ERROR || result == CKR_DEVICE_MEMORY ||
+           result == CKR_HOST_MEMORY || result == CKR_USER_ANOTHER_ALREADY_LOGGED_IN || result == CKR_USER_TOO_MANY_TYPES;
 }
 
 void checkDriver(CK_RV result, const char* call, const char* file, int line) {

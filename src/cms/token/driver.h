@@ -15,6 +15,15 @@
 // somebody else has done so, it counts like a token that was pulled.
 class ZVTPKCS11Driver {
 public:
+    // What the process knows of a driver. All who load it share this, children too.
+    struct Library {
+        void* const handle;
+        const CK_C_GetFunctionList getFunctions;
+        Library* const next;
+        std::atomic<const CK_FUNCTION_LIST*> functions{nullptr};
+        const CK_FUNCTION_LIST* spare = nullptr;  // for the next attempt to reach a lost daemon
+    };
+
     explicit ZVTPKCS11Driver(const ZVTString& path);  // driverNotLoaded for what is no driver
     ZVTPKCS11Driver(const ZVTPKCS11Driver&) = delete;
     ZVTPKCS11Driver& operator=(const ZVTPKCS11Driver&) = delete;
@@ -22,8 +31,9 @@ public:
     // At the end of the process a driver's objects may go before those that use it. From then on there is no token.
     static void demandRunningProcess();
 
-    const CK_FUNCTION_LIST* functions() const { return d_functions; }
-    void initialise() const;  // again, where that is needed
+    const Library* library() const { return &d_library; }
+    const CK_FUNCTION_LIST* functions() const { return d_library.functions; }  // others after the driver has lost its token's daemon
+    void initialise() const;                                                   // again, where that is needed
     bool isShared() const { return d_isShared; }
     // Some drivers make their objects only when they are first used for something. So the exit handler goes behind these too, once for each.
     enum class Use { initialisation, login, key };
@@ -31,13 +41,16 @@ public:
     std::vector<CK_SLOT_ID> getSlots() const;  // empty ones too
 
 private:
-    const CK_FUNCTION_LIST* d_functions;
+    Library& d_library;
     mutable std::uint64_t d_process = 0;           // the one that has initialised it
     mutable std::atomic<bool> d_isShared = false;  // somebody else initialises it too, and may finalise it
+
+    bool reconnect() const;
 };
 
 bool meansTokenIsGone(CK_RV result);
-bool isAboutPin(CK_RV result);  // which the token has refused
+bool isAboutPin(CK_RV result);    // which the token has refused
+bool isAboutToken(CK_RV result);  // or the way to it, which may be well again in a moment
 // Throws a ZVTPKCS11Exception unless the call has succeeded.
 void checkDriver(CK_RV result, const char* call, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 

@@ -92,7 +92,7 @@ public:
     ZVTBuffer signUnhashed(ZVTASNCBuffer data, bool) const override { return signWith({CKM_RSA_PKCS, nullptr, 0}, data); }
 
     ZVTBuffer decrypt(ZVTASNCBuffer data, bool) const override { return decryptWith(CKM_RSA_PKCS, data); }
-    bool offersWholeBlock() const override { return d_token->getOptions().rsaSafeGuard && d_token->offers(CKM_RSA_X_509, CKF_DECRYPT); }
+    bool offersWholeBlock() const override { return d_token->getOptions().rsaSafeGuard && d_token->askFor(CKM_RSA_X_509, CKF_DECRYPT); }
     ZVTBuffer decryptWholeBlock(ZVTASNCBuffer data, bool) const override { return widened(decryptWith(CKM_RSA_X_509, data)); }
 
     // The numbers of the key are hidden, but its signatures tell.
@@ -133,25 +133,19 @@ private:
     }
 
     ZVTBuffer signWith(CK_MECHANISM mechanism, ZVTASNCBuffer input) const {
-        ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
-        return signIn(session, mechanism, input);
-    }
-
-    ZVTBuffer signIn(ZVTPKCS11Session& session, CK_MECHANISM mechanism, ZVTASNCBuffer input) const {
+        const ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
         checkDriver(begin(session, session->C_SignInit, mechanism), "C_SignInit");
-        return finishSignature(session, input);
-    }
-
-    ZVTBuffer finishSignature(const ZVTPKCS11Session& session, ZVTASNCBuffer input) const {
         ZVTBuffer signature;
         checkDriver(session.finish(session->C_Sign, input, signature), "C_Sign");
-        return d_isRSA ? ZVTBuffer(ZVTASNCBuffer(widened(signature))) : signature;
+        return padded(signature);
     }
+
+    ZVTBuffer padded(const ZVTBuffer& signature) const { return d_isRSA ? ZVTBuffer(ZVTASNCBuffer(widened(signature))) : signature; }
 
     // Drivers have many names for bad padding. Once the token has seen the input, every failure is the same one and takes the same way.
     ZVTBuffer decryptWith(CK_MECHANISM_TYPE type, ZVTASNCBuffer data) const {
         const ZVTBuffer input = widened(data);
-        ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
+        const ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
         checkDriver(begin(session, session->C_DecryptInit, {type, nullptr, 0}), "C_DecryptInit");
         ZVTBuffer clear;
         clear.setSensitiveData();
@@ -171,42 +165,56 @@ private:
         return wide;
     }
 
+    CK_RV begin(const ZVTPKCS11Session& session, CK_C_SignInit initialise, CK_MECHANISM mechanism) const {
+        return session.begin([&] { return beginOnce(session, initialise, mechanism); });
+    }
+
     // A session remembers the handle. A new login, or a key that was replaced, may have made it void.
-    CK_RV begin(ZVTPKCS11Session& session, CK_C_SignInit initialise, CK_MECHANISM mechanism) const {
-        CK_OBJECT_HANDLE& object = session.knownKeys()[d_publicKey.getKeyBlob()];
-        if (object != CK_INVALID_HANDLE) {
-            const CK_RV result = initialise(session.handle(), &mechanism, object);
+    CK_RV beginOnce(const ZVTPKCS11Session& session, CK_C_SignInit initialise, CK_MECHANISM mechanism) const {
+        const ZVTBuffer& name = d_publicKey.getKeyBlob();
+        if (const auto known = session.knownKeys().find(name); known != session.knownKeys().end()) {
+            const CK_RV result = initialise(session.handle(), &mechanism, known->second);
             if (result != CKR_KEY_HANDLE_INVALID && result != CKR_OBJECT_HANDLE_INVALID)
                 return result;
+            session.knownKeys().erase(known);
         }
-        object = findKey(session);
+        const auto [object, isCertain] = findKey(session);
+        if (isCertain)
+            session.knownKeys()[name] = object;
         return initialise(session.handle(), &mechanism, object);
     }
 
     // Several keys may bear one identifier.
-    CK_OBJECT_HANDLE findKey(const ZVTPKCS11Session& session) const {
+    std::pair<CK_OBJECT_HANDLE, bool> findKey(const ZVTPKCS11Session& session) const {
         const CK_ATTRIBUTE name = d_name.id.empty() ? bytesAttribute(CKA_LABEL, d_name.label) : bytesAttribute(CKA_ID, d_name.id);
         std::vector<CK_OBJECT_HANDLE> found =
             session.find({numberAttribute<CKO_PRIVATE_KEY>(CKA_CLASS), tokenKeyType(d_publicKey.getAlgorithm()), name});
         if (found.empty())
             throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The key is no longer on the token");
         if (found.size() == 1)
-            return found.front();
+            return {found.front(), true};
         std::stable_partition(found.begin(), found.end(), [&](CK_OBJECT_HANDLE each) { return session.read(each, CKA_LABEL) == d_name.label; });
-        const auto fitting = std::ranges::find_if(found, [&](CK_OBJECT_HANDLE each) { return signsForPublicKey(session, each); });
-        return fitting != found.end() ? *fitting : found.front();
+        bool isCertain = true;
+        const auto fitting = std::ranges::find_if(found, [&](CK_OBJECT_HANDLE each) { return signsForPublicKey(session, each, isCertain); });
+        return {fitting != found.end() ? *fitting : found.front(), isCertain};
     }
 
-    // True also when it cannot be told.
-    bool signsForPublicKey(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE object) const {
+    // True also when it cannot be told. But a token that is in trouble may tell in a moment.
+    bool signsForPublicKey(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE object, bool& isCertain) const {
+        CK_RV result = CKR_OK;
         try {
             return signsFor(d_publicKey, false, [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) {
-                checkDriver(session->C_SignInit(session.handle(), &mechanism, object), "C_SignInit");
-                return finishSignature(session, input);
+                ZVTBuffer signature;
+                result = session.begin([&] { return session->C_SignInit(session.handle(), &mechanism, object); });
+                if (result == CKR_OK)
+                    result = session.finish(session->C_Sign, input, signature);
+                checkDriver(result, "C_Sign");
+                return padded(signature);
             });
         } catch (const ZVTKRYException&) {  // a signature of another length
             return false;
         } catch (const ZVTPKCS11Exception&) {
+            isCertain = isCertain && !isAboutToken(result);
             return true;
         }
     }

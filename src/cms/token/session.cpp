@@ -20,9 +20,11 @@ std::int64_t steadyMilliseconds() {
     return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
+constexpr CK_FLAGS lastTry = CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED, failedTries = CKF_USER_PIN_COUNT_LOW | lastTry;
+
 struct KnownTokens {
     std::mutex lock;
-    std::map<std::tuple<const CK_FUNCTION_LIST*, CK_SLOT_ID, std::pair<ZVTString, ZVTString>>, std::weak_ptr<ZVTPKCS11SessionPool>> pools;
+    std::map<std::tuple<const ZVTPKCS11Driver::Library*, CK_SLOT_ID, std::pair<ZVTString, ZVTString>>, std::weak_ptr<ZVTPKCS11SessionPool>> pools;
 };
 
 }  // namespace
@@ -39,22 +41,27 @@ std::shared_ptr<ZVTPKCS11SessionPool> ZVTPKCS11SessionPool::forTokenIn(CK_SLOT_I
     KnownTokens& known = knownTokens.get();
     const std::scoped_lock lock(known.lock);
     std::erase_if(known.pools, [](const auto& entry) { return entry.second.expired(); });
-    std::weak_ptr<ZVTPKCS11SessionPool>& entry = known.pools[{driver->functions(), slot, identityOf(token)}];
-    std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
-    if (!pool)
-        entry = pool = std::make_shared<ZVTPKCS11SessionPool>(driver, slot, token);
+    for (const auto& [key, entry] : known.pools) {
+        // Two tokens may look the same. One that is no longer where it was has moved.
+        const auto& [library, place, identity] = key;
+        std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
+        if (pool && library == driver->library() && identity == identityOf(token) && (place == slot || !pool->isIn(place, *driver->functions())))
+            return pool;
+    }
+    auto pool = std::make_shared<ZVTPKCS11SessionPool>(driver, slot, token);
+    known.pools[{driver->library(), slot, identityOf(token)}] = pool;
     return pool;
 }
 
 ZVTPKCS11SessionPool::ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driver, CK_SLOT_ID slot, const CK_TOKEN_INFO& token)
-    : d_driver(std::move(driver)), d_functions(*d_driver->functions()), d_identity(identityOf(token)), d_firstSlot(slot), d_tokenFlags(token.flags) {}
+    : d_driver(std::move(driver)), d_identity(identityOf(token)), d_firstSlot(slot), d_tokenFlags(token.flags) {}
 
 // The login ends with the last session of the process. Logging out would also end that of the application.
 ZVTPKCS11SessionPool::~ZVTPKCS11SessionPool() {
     Pool* const own = d_pool.find();
     while (own != nullptr && !own->idle.empty()) {
         if (!ZVTPresence::isProcessEnding() && isAlive(own->idle.front()))  // the driver's objects may have gone
-            d_functions.C_CloseSession(own->idle.front().handle);
+            own->idle.front().functions->C_CloseSession(own->idle.front().handle);
         own->idle.pop_front();
     }
     forgetPin();
@@ -91,7 +98,8 @@ ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool, 
         session.slot = findSlot();
         pool.searchedInVain = {};
         pool.vainSearches = 0;
-        const CK_RV result = d_functions.C_OpenSession(session.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session.handle);
+        session.functions = d_driver->functions();
+        const CK_RV result = session.functions->C_OpenSession(session.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session.handle);
         if (result == CKR_SESSION_COUNT && pool.lent != 0) {  // cards have few sessions
             pool.givenBack.wait(lock);
             continue;
@@ -118,7 +126,7 @@ void ZVTPKCS11SessionPool::giveBack(Pool& pool, Sessions& session) noexcept {
 // ours. It takes two calls for each use, so only a driver that has another user pays for it.
 void ZVTPKCS11SessionPool::mark(Open& session) const {
     CK_MECHANISM digest{CKM_SHA256, nullptr, 0};
-    session.isMarked = d_driver->isShared() && d_functions.C_DigestInit(session.handle, &digest) == CKR_OK;
+    session.isMarked = d_driver->isShared() && session.functions->C_DigestInit(session.handle, &digest) == CKR_OK;
 }
 
 // Sessions die when their token is pulled. Also notes whether the user is logged in.
@@ -126,36 +134,43 @@ bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
     if (std::exchange(session.isMarked, false)) {
         CK_BYTE digest[32];
         CK_ULONG length = sizeof digest;
-        if (d_functions.C_DigestFinal(session.handle, digest, &length) == CKR_OPERATION_NOT_INITIALIZED)
+        if (session.functions->C_DigestFinal(session.handle, digest, &length) == CKR_OPERATION_NOT_INITIALIZED)
             return false;
     }
     // Some drivers look at their reader only when they are asked for the slot, and answer the rest from memory.
     constexpr CK_FLAGS removable = CKF_REMOVABLE_DEVICE, present = CKF_TOKEN_PRESENT;
     CK_SLOT_INFO slot{};
     CK_SESSION_INFO state{};
-    const bool isThere = d_functions.C_GetSlotInfo(session.slot, &slot) == CKR_OK && (slot.flags & (removable | present)) != removable;
-    const bool isKnown = d_functions.C_GetSessionInfo(session.handle, &state) == CKR_OK;
+    const bool isThere = session.functions->C_GetSlotInfo(session.slot, &slot) == CKR_OK && (slot.flags & (removable | present)) != removable;
+    const bool isKnown = session.functions->C_GetSessionInfo(session.handle, &state) == CKR_OK;
     if (isKnown && state.slotID != session.slot)
         return false;  // the handle is somebody else's by now
     if (!isThere || !isKnown) {
-        d_functions.C_CloseSession(session.handle);
+        session.functions->C_CloseSession(session.handle);
         return false;
     }
     session.isLoggedIn = state.state == CKS_RO_USER_FUNCTIONS || state.state == CKS_RW_USER_FUNCTIONS;
     return true;
 }
 
-bool ZVTPKCS11SessionPool::isIn(CK_SLOT_ID slot) const {
+bool ZVTPKCS11SessionPool::isIn(CK_SLOT_ID slot, const CK_FUNCTION_LIST& functions) const {
     CK_TOKEN_INFO token{};
-    return d_functions.C_GetTokenInfo(slot, &token) == CKR_OK && identityOf(token) == d_identity;
+    return functions.C_GetTokenInfo(slot, &token) == CKR_OK && identityOf(token) == d_identity;
+}
+
+// 0 when it does not say.
+CK_FLAGS ZVTPKCS11SessionPool::flagsOf(const Open& session) {
+    CK_TOKEN_INFO token{};
+    return session.functions->C_GetTokenInfo(session.slot, &token) == CKR_OK ? token.flags : 0;
 }
 
 CK_SLOT_ID ZVTPKCS11SessionPool::findSlot() const {
     const std::vector<CK_SLOT_ID> slots = d_driver->getSlots();  // first, as this also makes a driver find its readers again
-    if (isIn(d_firstSlot))
+    const CK_FUNCTION_LIST& functions = *d_driver->functions();
+    if (isIn(d_firstSlot, functions))
         return d_firstSlot;
     for (const CK_SLOT_ID slot : slots) {
-        if (isIn(slot))
+        if (isIn(slot, functions))
             return slot;
     }
     throwError<ZVTPKCS11Exception>(ZVTError::noToken, "The token is not there: " + getLabel());
@@ -182,35 +197,57 @@ ZVTPKCS11LoginTurn::~ZVTPKCS11LoginTurn() {
     munmap(d_shared, sizeof *d_shared);  // the mutex may still serve other processes
 }
 
-// Another process may have ended in the middle of its login, or have been stopped there.
+// Another process may have ended in the middle of its login, or hang there: when a token is switched off, some drivers wait for it for long. That is
+// no reason for the others to wait as long, once a PIN has proven to be good.
 void ZVTPKCS11LoginTurn::lock() {
-    constexpr std::chrono::seconds longestLogin{60};  // somebody may type the PIN on the reader's keypad
-    const auto end = std::chrono::steady_clock::now() + longestLogin;
-    int result = 0;
-    while ((result = pthread_mutex_trylock(&d_shared->mutex)) == EBUSY && std::chrono::steady_clock::now() < end) {
-        ZVTPKCS11Driver::demandRunningProcess();  // the turn may come when the driver has gone
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
+    constexpr std::chrono::seconds longestLogin{60}, courtesy{5};  // somebody may type the PIN on the reader's keypad
+    const auto await = [](std::chrono::seconds longest, auto attempt) {
+        const auto end = std::chrono::steady_clock::now() + longest;
+        while (!attempt() && std::chrono::steady_clock::now() < end) {
+            ZVTPKCS11Driver::demandRunningProcess();  // the turn may come when the driver has gone
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    };
+    std::unique_lock threads(d_threads.get(), std::defer_lock);
+    await(longestLogin, [&] { return threads.try_lock(); });
+    int result = EBUSY;
+    const bool isPinGood = isProven(d_shared->proven);
+    if (threads)
+        await(isPinGood ? courtesy : longestLogin, [&] { return (result = pthread_mutex_trylock(&d_shared->mutex)) != EBUSY; });
     if (result == EOWNERDEAD)
-        pthread_mutex_consistent(&d_shared->mutex);
-    else if (result != 0)
+        result = pthread_mutex_consistent(&d_shared->mutex);
+    if (!threads || (result != 0 && !isPinGood))
         throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "Another login does not end");
+    d_holdsShared = result == 0;
+    threads.release();
 }
 
 void ZVTPKCS11LoginTurn::unlock() {
-    pthread_mutex_unlock(&d_shared->mutex);
+    if (d_holdsShared)
+        pthread_mutex_unlock(&d_shared->mutex);
+    d_threads.get().unlock();
 }
 
-void ZVTPKCS11LoginTurn::doubt(std::uint32_t pin) {
-    constexpr int pause = 1000;  // a token that is waking up needs some time
-    if (d_shared->doubted == pin)
-        refuse(pin);
+void ZVTPKCS11LoginTurn::prove(std::uint32_t pin) {
+    d_shared->proven = pin;
+    trust();
+}
+
+// Nobody tells when a token is well again, and a try costs it little. So the pauses stay short.
+void ZVTPKCS11LoginTurn::doubt(std::uint32_t pin, bool isOwnTrouble) {
+    constexpr int shortestPause = 1000, longestPause = 8000;  // a token that is waking up needs some time
+    if (!isOwnTrouble || !isProven(pin)) {
+        if (d_shared->suspected == pin)
+            refuse(pin);
+        d_shared->suspected = pin;
+    }
+    d_shared->pause = d_shared->doubted != 0 ? std::min(2 * d_shared->pause.load(), longestPause) : shortestPause;
     d_shared->doubted = pin;
-    d_shared->nextTry = steadyMilliseconds() + pause;
+    d_shared->nextTry = steadyMilliseconds() + d_shared->pause;
 }
 
-bool ZVTPKCS11LoginTurn::mayTry(std::uint32_t pin) const {
-    return d_shared->doubted != pin || steadyMilliseconds() >= d_shared->nextTry;
+bool ZVTPKCS11LoginTurn::mayTry() const {
+    return d_shared->doubted == 0 || steadyMilliseconds() >= d_shared->nextTry;
 }
 
 void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin) {
@@ -224,26 +261,34 @@ void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin)
     if (clear.empty() && (d_tokenFlags & CKF_LOGIN_REQUIRED) == 0)
         return;
     const ZVTPKCS11Session session(*this);
+    const Open& open = session.d_open.front();
     const std::scoped_lock turn(d_turn);
     const Pin* const known = d_pin;
-    const CK_RV result = sendPin(session.d_open.front(), clear);
-    if (result == CKR_USER_ALREADY_LOGGED_IN) {
-        const bool isProven = known != nullptr && known->isProven;
-        if (isProven && !equalInConstantTime(known->text.getPassword(), clear))
+    const bool isKnown = known != nullptr && equalInConstantTime(known->text.getPassword(), clear);
+    const bool isRefused = known != nullptr && d_turn.isRefused(known->number);
+    const CK_RV result = sendPin(open, clear);
+    if (result == CKR_USER_ALREADY_LOGGED_IN) {  // it has not looked at the PIN
+        if (!isKnown && known != nullptr && d_turn.isProven(known->number))
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token is logged in with another PIN");
-        if (keepsPin)
-            keepPin(clear, isProven, d_turn.numberPin());  // for the day when it comes back without the other's login
-        return;
+        if (isKnown && isRefused && (flagsOf(open) & failedTries) != 0)
+            throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token has refused this PIN since it was logged in");
+    } else {
+        if (isKnown && !clear.empty() && isAboutPin(result))
+            d_turn.refuse(known->number);  // nobody else needs to try it
+        checkDriver(result, "C_Login");
     }
-    checkDriver(result, "C_Login");
-    if (keepsPin || known != nullptr)
-        keepPin(clear, true, d_turn.numberPin());
+    if (!isKnown || isRefused) {
+        if (!keepsPin && (known == nullptr || result != CKR_OK))
+            return;
+        keepPin(clear, d_turn.numberPin());
+    }
+    if (result == CKR_OK)
+        d_turn.prove(d_pin.load()->number);
 }
 
-void ZVTPKCS11SessionPool::keepPin(ZVTASNCBuffer pin, bool isProven, std::uint32_t number) {
+void ZVTPKCS11SessionPool::keepPin(ZVTASNCBuffer pin, std::uint32_t number) {
     auto fresh = std::make_unique<Pin>();
     fresh->text.setPassword(pin);
-    fresh->isProven = isProven;
     fresh->number = number;
     delete d_pin.exchange(fresh.release());
 }
@@ -263,38 +308,37 @@ void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
             return;
         throwError<ZVTPKCS11Exception>(ZVTError::loginNeeded, "The token needs its PIN: " + getLabel());
     }
-    if (!d_turn.mayTry(known->number))
+    if (!d_turn.mayTry())
         throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The last login has just failed: " + getLabel());
     const CK_RV result = repeatPin(session, *known);
-    if (result == CKR_OK && !known->isProven)
-        keepPin(known->text.getPassword(), true, known->number);
-    else if (d_turn.isRefused(known->number))
+    if (d_turn.isRefused(known->number))
         forgetPin();
     if (result != CKR_USER_ALREADY_LOGGED_IN)
         checkDriver(result, "C_Login");
 }
 
-// Tokens lock, so a PIN is given up when one of them has refused it, in this process or another, and the last try is left to people.
+// Tokens lock, so a PIN is given up when one of them has refused it, in this process or another, and the last try is left to people. A failure that
+// does not speak of the PIN may have cost a try all the same: then the others are left to them too.
 CK_RV ZVTPKCS11SessionPool::repeatPin(const Open& session, const Pin& pin) {
-    constexpr CK_FLAGS lastTry = CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED;
     if (d_turn.isRefused(pin.number))
         return CKR_PIN_INCORRECT;
     const ZVTBuffer clear = pin.text.getPassword();
-    CK_TOKEN_INFO token{};
-    if (!clear.empty() && d_functions.C_GetTokenInfo(session.slot, &token) == CKR_OK && (token.flags & lastTry) != 0)
+    const CK_FLAGS flags = clear.empty() ? 0 : flagsOf(session);
+    if ((flags & lastTry) != 0)
         return CKR_PIN_LOCKED;
+    if ((flags & failedTries) != 0 && d_turn.isDoubted(pin.number))
+        throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The last login has failed, and may have cost the token a try: " + getLabel());
     const CK_RV result = sendPin(session, clear);
     if (result == CKR_USER_PIN_NOT_INITIALIZED)  // it had one: the driver has seen only half of the token so far
         return CKR_TOKEN_NOT_PRESENT;
-    if (result == CKR_OK || result == CKR_USER_ALREADY_LOGGED_IN)
+    if (result == CKR_OK)
+        d_turn.prove(pin.number);
+    else if (result == CKR_USER_ALREADY_LOGGED_IN)
         d_turn.trust();
     else if (isAboutPin(result))
         d_turn.refuse(pin.number);
-    else if (!meansTokenIsGone(result) && d_functions.C_GetTokenInfo(session.slot, &token) == CKR_OK) {  // else it has gone during the login
-        if ((token.flags & (CKF_USER_PIN_COUNT_LOW | lastTry)) != 0)
-            d_turn.refuse(pin.number);
-        d_turn.doubt(pin.number);
-    }
+    else if (!meansTokenIsGone(result) && isIn(session.slot, *session.functions))  // else it has gone during the login
+        d_turn.doubt(pin.number, isAboutToken(result));
     return result;
 }
 
@@ -302,9 +346,9 @@ CK_RV ZVTPKCS11SessionPool::repeatPin(const Open& session, const Pin& pin) {
 CK_RV ZVTPKCS11SessionPool::sendPin(const Open& session, ZVTASNCBuffer pin) const {
     if (pin.empty() && (d_tokenFlags & CKF_PROTECTED_AUTHENTICATION_PATH) == 0)
         return CKR_PIN_LEN_RANGE;
-    if (!isIn(session.slot))  // the handle of a dead session may have been given out again, for the token that has taken the slot
+    if (!isIn(session.slot, *session.functions))  // the handle of a dead session may have been given out again, for the token that has taken the slot
         return CKR_TOKEN_NOT_PRESENT;
-    const CK_RV result = d_functions.C_Login(session.handle, CKU_USER, pin.empty() ? nullptr : driverInput(pin), pin.getLength());
+    const CK_RV result = session.functions->C_Login(session.handle, CKU_USER, pin.empty() ? nullptr : driverInput(pin), pin.getLength());
     d_driver->noteUse(ZVTPKCS11Driver::Use::login);
     return result;
 }
@@ -316,8 +360,25 @@ ZVTPKCS11Session::ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login) : ZV
         pool.restoreLogin(d_open.front());
 }
 
+// The new one comes first, since the login ends with the last session. But some tokens have room for one alone.
+void ZVTPKCS11Session::replace() const {
+    ZVTPKCS11SessionPool::Open& open = d_open.front();
+    const auto openInto = [&](CK_SESSION_HANDLE& session) {
+        return open.functions->C_OpenSession(open.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+    };
+    CK_SESSION_HANDLE fresh = CK_INVALID_HANDLE;
+    CK_RV result = openInto(fresh);
+    open.functions->C_CloseSession(std::exchange(open.handle, fresh));
+    open.keys.clear();
+    if (result != CKR_OK)
+        result = openInto(open.handle);
+    checkDriver(result, "C_OpenSession");
+    if (d_isForKey && d_pool.isAlive(open))
+        d_pool.restoreLogin(open);
+}
+
 std::vector<CK_OBJECT_HANDLE> ZVTPKCS11Session::find(std::vector<CK_ATTRIBUTE> wanted) const {
-    checkDriver((*this)->C_FindObjectsInit(handle(), wanted.data(), wanted.size()), "C_FindObjectsInit");
+    checkDriver(begin([&] { return (*this)->C_FindObjectsInit(handle(), wanted.data(), wanted.size()); }), "C_FindObjectsInit");
     struct Search {
         const ZVTPKCS11Session& session;
         ~Search() { session->C_FindObjectsFinal(session.handle()); }

@@ -30,21 +30,29 @@ public:
     void lock();
     void unlock();
 
-    std::uint32_t numberPin() { return ++d_shared->newest; }  // the number goes with the PIN, into the children too
+    // A PIN bears its number wherever it is kept, in the children and after a reload too.
+    std::uint32_t numberPin() { return ++d_shared->newest; }
     bool isRefused(std::uint32_t pin) const { return pin <= d_shared->refused; }
-    void refuse(std::uint32_t pin) { d_shared->refused = std::max(d_shared->refused, pin); }
-    // Of a failure that says nothing about the PIN. It may have cost a try all the same, so there is only one more, after a pause.
-    void doubt(std::uint32_t pin);
-    bool mayTry(std::uint32_t pin) const;
-    void trust() { d_shared->doubted = 0; }
+    void refuse(std::uint32_t pin) { d_shared->refused = std::max(d_shared->refused.load(), pin); }
+    bool isProven(std::uint32_t pin) const { return pin == d_shared->proven && !isRefused(pin); }  // some process has logged in with it
+    void prove(std::uint32_t pin);
+    // Of a failure that does not speak of the PIN. When the PIN is proven, and the token speaks of a trouble of its own, it is tried again until it
+    // answers. Any other failure may have been a refusal all the same, so there is only one more try.
+    void doubt(std::uint32_t pin, bool isOwnTrouble);
+    bool isDoubted(std::uint32_t pin) const { return pin == d_shared->doubted; }
+    bool mayTry() const;  // false in the pause after such a failure
+    void trust() { d_shared->doubted = d_shared->suspected = 0; }
 
 private:
     struct Shared {
         pthread_mutex_t mutex;
-        std::uint32_t newest, refused, doubted;
-        std::int64_t nextTry;  // milliseconds of the steady clock, which all processes share
+        std::atomic<std::uint32_t> newest, refused, proven, doubted, suspected;
+        std::atomic<std::int32_t> pause;
+        std::atomic<std::int64_t> nextTry;  // milliseconds of the steady clock, which all processes share
     };
     Shared* const d_shared;
+    zvtPerProcess<std::mutex> d_threads{[] { return std::mutex(); }};
+    bool d_holdsShared = false;  // for the holder
 };
 
 // The sessions with one token, and its login. A login holds for the whole process, so all environments share this object.
@@ -65,6 +73,7 @@ private:
     friend class ZVTPKCS11Session;
     using Identity = std::pair<ZVTString, ZVTString>;
     struct Open {
+        const CK_FUNCTION_LIST* functions = nullptr;
         CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
         CK_SLOT_ID slot = 0;
         bool wasUsed = false, isLoggedIn = false, isMarked = false;
@@ -73,7 +82,6 @@ private:
     using Sessions = std::list<Open>;  // a session moves from list to list, so giving it back cannot fail
 
     const std::shared_ptr<ZVTPKCS11Driver> d_driver;
-    const CK_FUNCTION_LIST& d_functions;
     const Identity d_identity;
     const CK_SLOT_ID d_firstSlot;
     const CK_FLAGS d_tokenFlags;
@@ -92,7 +100,6 @@ private:
 
     struct Pin {
         ZVTPasswordEncryptor text;  // never one that the token has refused
-        bool isProven = false;      // a token that is logged in does not look at a PIN
         std::uint32_t number = 0;
     };
     ZVTPKCS11LoginTurn d_turn;
@@ -103,11 +110,12 @@ private:
     Sessions takeIdleOrOpen(Pool& pool, bool isForKey);
     void mark(Open& session) const;
     bool isAlive(Open& session) const;
-    bool isIn(CK_SLOT_ID slot) const;
+    bool isIn(CK_SLOT_ID slot, const CK_FUNCTION_LIST& functions) const;
+    static CK_FLAGS flagsOf(const Open& session);
     CK_SLOT_ID findSlot() const;
     void restoreLogin(Open& session);
     CK_RV repeatPin(const Open& session, const Pin& pin);
-    void keepPin(ZVTASNCBuffer pin, bool isProven, std::uint32_t number);
+    void keepPin(ZVTASNCBuffer pin, std::uint32_t number);
     void forgetPin();
     CK_RV sendPin(const Open& session, ZVTASNCBuffer pin) const;
 };
@@ -124,22 +132,35 @@ public:
     ZVTPKCS11Session(const ZVTPKCS11Session&) = delete;
     ZVTPKCS11Session& operator=(const ZVTPKCS11Session&) = delete;
 
-    const CK_FUNCTION_LIST* operator->() const { return &d_pool.d_functions; }
+    const CK_FUNCTION_LIST* operator->() const { return d_open.front().functions; }
     CK_SESSION_HANDLE handle() const { return d_open.front().handle; }
     CK_SLOT_ID slot() const { return d_open.front().slot; }
-    std::map<ZVTBuffer, CK_OBJECT_HANDLE>& knownKeys() { return d_open.front().keys; }
+    std::map<ZVTBuffer, CK_OBJECT_HANDLE>& knownKeys() const { return d_open.front().keys; }
 
     std::vector<CK_OBJECT_HANDLE> find(std::vector<CK_ATTRIBUTE> wanted) const;
     ZVTBuffer read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const;  // marked sensitive; empty when the object has none, or hides it
+    // Calls what begins an operation. One that was begun before and never ended, for lack of memory or of the way to the token, is in the way until
+    // its session is closed. So there may be a new one behind this call, and it makes the call again.
+    template <class Call>
+    CK_RV begin(Call call) const {
+        const CK_RV result = call();
+        if (result != CKR_OPERATION_ACTIVE)
+            return result;
+        replace();
+        return call();
+    }
     // The one call of an operation that has been begun: C_Sign, C_Decrypt and their like. The session is free for another afterwards.
     CK_RV finish(CK_C_Sign operation, ZVTASNCBuffer input, ZVTBuffer& output) const;
 
 private:
     friend class ZVTPKCS11SessionPool;
     explicit ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, bool isForKey = false)
-        : d_pool(pool), d_own(pool.d_pool.get()), d_open(pool.take(d_own, isForKey)) {}
+        : d_pool(pool), d_own(pool.d_pool.get()), d_isForKey(isForKey), d_open(pool.take(d_own, isForKey)) {}
 
     ZVTPKCS11SessionPool& d_pool;
     ZVTPKCS11SessionPool::Pool& d_own;
-    ZVTPKCS11SessionPool::Sessions d_open;
+    const bool d_isForKey;
+    mutable ZVTPKCS11SessionPool::Sessions d_open;
+
+    void replace() const;
 };

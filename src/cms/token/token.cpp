@@ -71,6 +71,14 @@ ZVTPKCS11Token::Items ZVTPKCS11Token::getItems() const {
 }
 
 bool ZVTPKCS11Token::offers(unsigned long mechanism, unsigned long purpose) const {
+    try {
+        return askFor(mechanism, purpose);
+    } catch (const ZVTPKCS11Exception&) {
+        return false;
+    }
+}
+
+bool ZVTPKCS11Token::askFor(unsigned long mechanism, unsigned long purpose) const {
     if (d_options.mechDirect)
         return true;
     if (d_options.forceCache) {
@@ -79,12 +87,10 @@ bool ZVTPKCS11Token::offers(unsigned long mechanism, unsigned long purpose) cons
             return (known->second & purpose) != 0;
     }
     CK_MECHANISM_INFO answer{};
-    try {
+    {
         const ZVTPKCS11Session session(*d_sessions, ZVTPKCS11Session::Login::unneeded);
         if (const CK_RV result = session->C_GetMechanismInfo(session.slot(), mechanism, &answer); result != CKR_MECHANISM_INVALID)
             checkDriver(result, "C_GetMechanismInfo");
-    } catch (const ZVTPKCS11Exception&) {
-        return false;
     }
     if (d_options.forceCache) {
         const std::scoped_lock lock(d_lock);

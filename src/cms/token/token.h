@@ -2,9 +2,9 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "cms/base/mutex.h"
 #include "cms/crypto/accelerator.h"
 #include "cms/store/datastore.h"
 
@@ -39,12 +39,13 @@ public:
     ZVTPKCS11SessionPool& getSessions() const { return *d_sessions; }
     const ZVTPKCS11Options& getOptions() const { return d_options; }
     bool offers(unsigned long mechanism, unsigned long purpose) const;  // false also while the token is away
+    bool askFor(unsigned long mechanism, unsigned long purpose) const;  // throws then, for whom no answer is no "no"
     bool offersRandom() const;
 
 private:
     const std::shared_ptr<ZVTPKCS11SessionPool> d_sessions;
     const ZVTPKCS11Options d_options;
-    mutable std::mutex d_lock;
+    mutable ZVTMutex d_lock;
     mutable std::map<unsigned long, unsigned long> d_purposes;  // of the mechanisms that were asked about, with forceCache
 };
 
@@ -66,7 +67,7 @@ public:
 private:
     const std::shared_ptr<ZVTPKCS11Driver> d_driver;
     const ZVTPKCS11Options d_options;
-    std::mutex d_lock;
+    ZVTMutex d_lock;
     std::map<SlotId, std::shared_ptr<ZVTPKCS11Token>> d_tokens;
 };
 

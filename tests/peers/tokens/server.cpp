@@ -130,30 +130,49 @@ TEST_F(ReturningToken, isFoundByADriverThatAnswersFromMemory) {
     EXPECT_OK(serve());
 }
 
-TEST_F(ReturningToken, getsItsPinOnceMoreAfterAFailureOfItsOwn) {
-    const struct {
-        const char* name;
-        int failures;
-        CK_FLAGS flags;
-        int logins, lastCode;
-    } cases[] = {{"it was waking up", 1, 0, 2, 0},
-                 {"it fails for good", 9, 0, 2, ZVT_ERROR_PKCS11_DEVICE},
-                 {"it has counted a try", 1, CKF_USER_PIN_COUNT_LOW, 1, ZVT_ERROR_PKCS11_DEVICE}};
-    for (const auto& row : cases) {
-        SCOPED_TRACE(row.name);
+TEST_F(ReturningToken, isServedWhenItsTroubleIsOver) {
+    slipOutAndIn();
+    front->failingLogins = 2;
+    front->loginFault = CKR_DEVICE_ERROR;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(patienceSeconds);
+    EXPECT_EQ(serve(), ZVT_ERROR_PKCS11_DEVICE_SEVERE);
+    EXPECT_EQ(serve(), ZVT_ERROR_PKCS11_DEVICE);
+    EXPECT_EQ(front->logins, 1) << "there was no pause";
+    while (serve() != 0 && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_OK(serve());
+    EXPECT_EQ(front->logins, 3);
+}
+
+TEST_F(ReturningToken, getsItsPinOnceMoreWhenItMayHaveRefusedIt) {
+    for (const int failures : {1, 9}) {
         const Environment again(ZVT_SERVER_SESSION, authority.trust, loggedIn());  // the PIN may have been forgotten
         slipOutAndIn();
-        front->failingLogins = row.failures;
-        front->shownFlags = row.flags;
+        front->loginFault = CKR_FUNCTION_CANCELED;
+        front->failingLogins = failures;
         EXPECT_EQ(serve(), ZVT_ERROR_PKCS11_DEVICE);
         for (int i = 0; i < 2; ++i) {
             letPauseEnd();
-            EXPECT_EQ(serve(), row.lastCode);
+            EXPECT_EQ(serve(), failures == 1 ? 0 : ZVT_ERROR_PKCS11_DEVICE);
         }
-        EXPECT_EQ(front->logins, row.logins);
+        EXPECT_EQ(front->logins, 2);
         front->failingLogins = 0;
-        front->shownFlags = 0;
     }
+}
+
+TEST_F(ReturningToken, getsNoFurtherPinAfterAFailureThatMayHaveCostATry) {
+    slipOutAndIn();
+    front->shownFlags = CKF_USER_PIN_COUNT_LOW;  // somebody has mistyped it before
+    EXPECT_OK(serve());
+    slipOutAndIn();
+    front->failingLogins = 1;
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(serve(), ZVT_ERROR_PKCS11_DEVICE);
+        letPauseEnd();
+    }
+    EXPECT_EQ(front->logins, 1);
+    front->shownFlags = 0;  // somebody has logged in
+    EXPECT_OK(serve());
 }
 
 TEST_F(ReturningToken, keepsItsLastTryForPeople) {
