@@ -131,10 +131,7 @@ static void advise(void* soc, int code) {
         {ZVT_ERROR_IO, "Is the server there, on this port and with this protocol? --trace FILE tells what the system said."},
         {ZVT_ERROR_SOCKET_CLOSED, "The server ended the connection: its log may tell why. It may want a client certificate (--keyring, --label)."},
     };
-    enum { unexpectedMessage = 10 };
     const char* text = advice_for_alert(alert_of(soc));
-    if (text == NULL && speaksDatagrams && sent_alert_of(soc) == unexpectedMessage)
-        text = "The server may ask for no cookie, without which there is no DTLS here: --trace FILE tells.";
     for (size_t i = 0; i < sizeof advices / sizeof *advices && text == NULL; i++)
         if (advices[i].code == code)
             text = advices[i].advice;
@@ -249,9 +246,7 @@ static void explain_new_session(void* soc) {
     if (speaksDatagrams)
         fprintf(stderr, "DTLS resumes no sessions here.\n");
     else if (first == ZVT_SID_IS_FIRST)
-        fprintf(stderr,
-                "The session was not resumed: the server has given no ticket, or did not take it. In TLS 1.3, some servers give this library none;\n"
-                "with --protocols tls1.2 they may.\n");
+        fprintf(stderr, "The session was not resumed: the server has given no ticket, or did not take it.\n");
 }
 
 static int talk(void* env, const char* host, const char* port, const char* name, int input, int mayBeSsl2, int isRepeated) {

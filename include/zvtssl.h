@@ -876,11 +876,13 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SID_FIRST 406          /* connection, read-only; ZVT_SID_IS_FIRST after a full handshake, else ZVT_SID_NOT_FIRST */
 #define ZVT_V2_SESSION_TIMEOUT 301 /* environment; seconds, 0 to 100, default 100: how long a session of SSL 2.0 lasts */
 /* Counted from the full handshake, for tickets too; the end of the peer's certificate comes first. 0: no cache, and a day for tickets. */
-#define ZVT_V3_SESSION_TIMEOUT 302                /* environment; seconds, 0 to 86400, default 86400: how long any later session lasts */
-#define ZVT_V2_SIDCACHE_SIZE 304                  /* environment; 0 to 2047, default 256: how many sessions of SSL 2.0 are kept */
-#define ZVT_V3_SIDCACHE_SIZE 305                  /* environment; 0 or more, default 512: how many later ones are kept */
-#define ZVT_SIDCACHE_BUCKETS 339                  /* environment; 0 or more, default 0: divides that cache into so many parts, for many threads */
-#define ZVT_SIDCACHE_STATS 281                    /* environment, read-only; after init: the cache's figures, for people */
+#define ZVT_V3_SESSION_TIMEOUT 302 /* environment; seconds, 0 to 86400, default 86400: how long any later session lasts */
+#define ZVT_V2_SIDCACHE_SIZE 304   /* environment; 0 to 2047, default 256: how many sessions of SSL 2.0 are kept */
+#define ZVT_V3_SIDCACHE_SIZE 305   /* environment; 0 or more, default 512: how many later ones are kept */
+#define ZVT_SIDCACHE_BUCKETS 339   /* environment; 0 or more, default 0: divides that cache into so many parts, for many threads */
+#define ZVT_SIDCACHE_STATS 281     /* environment, read-only; after init: the cache's figures, for people */
+/* In TLS 1.3, tickets come behind the handshake, from many servers only when the client also has a ZVT_PEER_ID. Who writes, and closes with a ticket
+ * unread, can lose his last data: the system takes back what the server has not got yet. Read until the server closes. */
 #define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE 480     /* environment; default off: tickets in all versions; sets the next one too */
 #define ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE 4039 /* environment; default off: tickets in TLS 1.3, which resumes in no other way */
 /* Before TLS 1.3. A first handshake always gets its ticket, whatever the suite. This is about renegotiations of a connection that runs under a DHE or
@@ -1438,7 +1440,7 @@ typedef struct IoCallbackRecord {
  * datagram of a peer can hold several writes.
  *
  * Sessions are not resumed. ZVT_SOC_RENEGOTIATE answers ZVT_ERROR_UNSUPPORTED, and a peer that tries it ends the connection. Tickets,
- * stapled OCSP answers, NPN and compression are neither offered nor granted. A client needs a server that asks for a cookie. */
+ * stapled OCSP answers, NPN and compression are neither offered nor granted. */
 
 /* Record, with version 1; for the environment or a connection. */
 #define ZVT_DTLS_IO_CALLBACK 811

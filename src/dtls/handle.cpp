@@ -59,7 +59,7 @@ void DTLSHandle::SendHandshakeMessageToFlight(std::uint8_t type, ZVTBuffer body)
         return;
     traceMessage("timeout reset");
     d_timer.restart();
-    if (isServer ? !isAwaitingCookie() : d_cookieRequestCount != 0)
+    if (isServer ? !isAwaitingCookie() : message.message_seq.get() != 0)  // a client's first hello answers nothing
         d_answered = Answered{d_received.message.message_seq.get(), d_received.recordNumber};
 }
 

@@ -12,12 +12,12 @@
 //                                                <-    6  ChangeCipherSpec, Finished
 //
 // A flight is sent again when its answer is overdue, or when the peer repeats the flight before it. Only the second holds for 6, which has no
-// answer. 2 is sent once for each hello. There is no shorter handshake, and no second one.
+// answer. 2 is sent once for each hello, and some servers do without it and 3. There is no shorter handshake, and no second one.
 //
 //   callback -> DTLSRecordReader -> HandshakeInbox -> the state machine and messages of TLS -> DTLSRecordWriter -> callback
 //
 // The engine of TLS sees each message once, in order and in its own form, as if it had come over a stream. The transcript has the form of DTLS, and
-// begins with flight 3.
+// begins with the hello that the server takes.
 
 #include "dtls/cookie.h"
 #include "dtls/inbox.h"

@@ -116,11 +116,8 @@ std::optional<ZVTBuffer> DTLSHandle::ConvertHandshakeMessageToTLS() {
         RcvHelloVerifyRequest();
         return std::nullopt;
     }
-    if (isServer ? isAwaitingCookie() : d_cookieRequestCount == 0) {
-        if (type == HandshakeType::serverHello)
-            traceMessage("The server has asked for no cookie, and is refused", ZVTTraceMask::failure);
+    if (isAwaitingCookie())
         failWithAlert(getProtocol(), Alert::unexpectedMessage, Code::noCiphers, "bad message");
-    }
     return d_received.message.body.value;
 }
 

@@ -54,6 +54,9 @@ void readServerHello(SSLV3Protocol& protocol, ServerHelloFields& fields) {
     } catch (const zvtsslDissectorException&) {
         failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, "server_hello");
     }
+    constexpr unsigned longestSessionId = 32;
+    if (sessionId.value.getLength() > longestSessionId)  // the next hello would repeat it, and be refused
+        failWithAlert(protocol, Alert::decodeError, Code::Engine::badMessage, "server_hello");
     std::copy_n(random.value.getValue(), shp.serverRandom.size(), shp.serverRandom.begin());
     fields = {sessionId.value, suite.get(), compression.get(), body.readRest()};
 }

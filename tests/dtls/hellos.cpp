@@ -77,11 +77,34 @@ TEST(Cookies, OutliveOneChangeOfTheSecret) {
     EXPECT_FALSE(maker.verifyCookie(hello));
 }
 
-TEST(Cookies, AClientInsistsOnTheExchange) {
-    Link link;
-    link.turns(1);
-    link.client.input.push_back(WireRecord{22, 0, 0, fragmentOf(HandshakeType::serverHello, 0, 2, 0, "\xFE\xFD")}.encode());
-    EXPECT_EQ(link.client.handshake(), ZVT_ERROR_NO_CIPHERS);
+// The test gives the server its cookie, and takes it out of the server's transcript: to the client it is one that asks for none.
+TEST(Cookies, AServerMayDoWithout) {
+    for (const Settings& version : {dtls10, dtls12 + ephemeral}) {
+        Link link({.client = version + withEvents});
+        link.turns(1);
+        std::string hello = recordsOf({link.server.input.front()}).at(0).body.substr(12);
+        link.server.step();
+        const std::string cookie = recordsOf(std::exchange(link.server.output, {})).at(0).body.substr(12 + 2);
+        hello.replace(cookieAt - 12 - 1, 1, cookie);
+        link.server.input = {WireRecord{22, 0, 1, fragmentOf(HandshakeType::clientHello, 0, hello.size(), 0, hello)}.encode()};
+        link.server.step();
+        ZVTFastBuffer& transcript = link.server.engine().handshakeBuffer;
+        transcript.crop(static_cast<unsigned>(12 + hello.size()));
+        ZVTFastBuffer seen = link.client.engine().handshakeBuffer;
+        seen.append(transcript);
+        transcript = seen;
+
+        WireRecord repeat = recordsOf(link.server.output).back();
+        repeat.number += 9;
+        link.turn(link.server);
+        link.client.step();
+        link.client.output.clear();
+        link.client.input = {repeat.encode()};
+        link.turn(link.client);
+        EXPECT_FALSE(link.server.input.empty()) << "the answer has been lost, and the server repeats its flight";
+        ASSERT_TRUE(link.connect());
+        link.expectEcho();
+    }
 }
 
 TEST(Versions, TheHighestThatBothHave) {

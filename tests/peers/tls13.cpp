@@ -149,6 +149,16 @@ TEST(OlderPeer, hearsWhy) {
     EXPECT_TRUE(waitForAlert(client, 2, 70)) << client.output();
 }
 
+// It keeps nothing between the hellos, and asks for a cookie alone.
+TEST(StatelessServer, isAnswered) {
+    OpensslServer server(TLS13, {"-stateless"});
+    const Environment environment(ZVT_CLIENT_SESSION, Authority::get().trust, alone);
+    Connection connection(environment, connectTo(server.port()));
+    ASSERT_OK(connection.handshake()) << server.output();
+    EXPECT_OK(connection.write("it is me\n"));
+    EXPECT_TRUE(server.waitFor("it is me\n")) << server.output();
+}
+
 // ---- After the handshake ----
 
 class Afterwards : public ::testing::Test {

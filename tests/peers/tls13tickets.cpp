@@ -104,6 +104,25 @@ TEST_F(TicketsTLS13, serverAsksForARetry) {
     EXPECT_FALSE(receive(environment, {"-sess_in", file, "-groups", "P-256:X25519", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}));
 }
 
+// Other software has served this name before, and its tickets allow early data.
+TEST_F(TicketsTLS13, serverPassesOverEarlyData) {
+    OpensslServer other(TLS13, {"-early_data"});
+    ASSERT_TRUE(other.waitFor("ACCEPT"));
+    const Listener nobody;
+    OpensslClient client(TLS13, nobody, {"-connect", "127.0.0.1:" + std::to_string(other.port()), "-sess_out", file});
+    client.send("hello\n");
+    ASSERT_TRUE(other.waitFor("hello\n"));
+    other.send("behind the tickets\n");
+    ASSERT_TRUE(client.waitFor("behind the tickets\n"));
+    client.send("Q\n");
+    ASSERT_EQ(client.wait(), 0);
+    const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer,
+                                  tls13 + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}});
+    const std::string earlyData = authority.folder.write("early.txt", std::string(16000, 'x'));
+    for (const char* groups : {"X25519", "P-256:X25519"})  // the second one needs a retry
+        EXPECT_FALSE(receive(environment, {"-sess_in", file, "-early_data", earlyData, "-groups", groups}));
+}
+
 TEST_F(TicketsTLS13, serverLosesItsKey) {
     auto environment = std::make_unique<Environment>(ZVT_SERVER_SESSION, authority.rsaServer, tls13);
     EXPECT_FALSE(receive(*environment, {"-sess_out", file}));

@@ -7,11 +7,11 @@
 #include "codec/codes.h"
 #include "codec/numbers.h"
 #include "state/environment/hellos.h"
-#include "state/environment/sessions.h"
 #include "state/states.h"
 #include "tls13/extensions/blocks.h"
 #include "tls13/keys/schemes.h"
 #include "tls13/messages/certificates.h"
+#include "tls13/records/recordprocessor.h"
 
 namespace {
 
@@ -48,17 +48,12 @@ void tls13ClientHelloExtns::appendPadding(TLSV13ExtensionList& list, unsigned fo
 
 // pre_shared_key comes last: its binders cover all that stands in front of them, the padding too.
 void tls13ClientHelloExtns::appendEnding(TLSV13ExtensionList& list) {
-    if (engine.session->newSession) {
-        appendPadding(list, 0);
-        return;
-    }
-    if (!engine.connection->environment->sessions->newSessionTicketEnable)
-        return;
     TLSV13ExtensionList ticket;
-    if (!append(list, ExtensionType::pskKeyExchangeModes) || !append(ticket, ExtensionType::preSharedKey))
-        return;
+    if (append(list, ExtensionType::pskKeyExchangeModes) && !engine.session->newSession)
+        append(ticket, ExtensionType::preSharedKey);
     appendPadding(list, getEncodedLength(ticket));
-    list.addChild(std::move(ticket.at(0)));
+    if (ticket.count() != 0)
+        list.addChild(std::move(ticket.at(0)));
 }
 
 // ---- Server ----
@@ -82,6 +77,8 @@ void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decode");
     demandServer(onlyServersDecode);
     decodeOffers(list);
+    if (list.find(ExtensionType::earlyData) != nullptr)
+        owner.getRecordProcessor()->expectEarlyData();
     SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoNegotiated) {
         readAll(list, ExtensionType::pqcKeyShare);

@@ -54,15 +54,11 @@ void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
         for (const tls13ExtnRow& row : getExtnTable()) {
             if (row.isForOlderServers != isOlder || mayVanish(row.type))
                 continue;
-            if (row.inSecondHello == InSecondHello::changes)
-                append(list, row.type);
-            else
+            if (row.inSecondHello != InSecondHello::changes || !append(list, row.type))
                 repeat(list, row.type);
         }
     }
     appendEnding(list);
-    if (list.find(ExtensionType::pskKeyExchangeModes) == nullptr)
-        repeat(list, ExtensionType::pskKeyExchangeModes);  // even when the ticket has gone: strict servers let nothing else vanish
 }
 
 // ---- Server ----

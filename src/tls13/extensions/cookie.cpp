@@ -23,6 +23,8 @@ void tls13CookieEcho::encode(TLSV13SingleExtension& extension) {
 
 void tls13Cookie::decode(TLSV13SingleExtension& extension) {
     const auto cookie = read<TLSV13Extension_Cookie>(extension);
+    if (cookie.cookie.getValue().empty())
+        refuse(Alert::decodeError, Code::badMessage);
     owner.getHellos().cookie = cookie.cookie.getValue();
     owner.getHellos().cookiePending = true;
     if (settings().pqcDemoEnable && owner.getHellos().cookie.getLength() == helloRandomLength &&

@@ -99,7 +99,9 @@ void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
 }
 
 void tls13ClientHelloRetryKeyShare::encode(TLSV13SingleExtension& extension) {
-    offerShare(extension, owner.getHellos().serverKeyShare.group.get(), settings().pqcDemoNegotiated);
+    const std::uint32_t group = owner.getHellos().serverKeyShare.group.get();
+    if (group != 0)  // else the server has asked for its cookie alone, and the share stays
+        offerShare(extension, group, settings().pqcDemoNegotiated);
 }
 
 // ---- key_share of the ClientHellos, as a server takes them ----

@@ -107,6 +107,8 @@ void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
             refuse(Alert::unsupportedExtension, Code::badMessage);
         }
     }
-    if (!isAccepted(ExtensionType::supportedVersions) || (isShareOffered && !isAccepted(ExtensionType::keyShare)))
+    // A cookie is reason enough to ask. In the post-quantum mode the share has to come again all the same, sealed.
+    const bool isShareDue = isShareOffered && (engine.connection->settings.pqcDemoNegotiated || !isAccepted(ExtensionType::cookie));
+    if (!isAccepted(ExtensionType::supportedVersions) || (isShareDue && !isAccepted(ExtensionType::keyShare)))
         refuse(Alert::missingExtension, Code::badMessage);
 }

@@ -56,9 +56,11 @@ std::uint32_t getAge(const hsSessionTicket& entry) {
 
 }  // namespace
 
+// Without a ticket too: many servers issue none to a client that does not say how it would use them. One that could not find its session again asks
+// for none: a ticket that it leaves unread when it closes can cost its last data.
 void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension) {
-    const auto hold = engine.context->sidCacheManager->hold(*engine.session);
-    if (takeStore(engine).entries.empty())
+    const bool canResume = !engine.session->isPrivate && engine.context->sidCacheManager->hasRoomForTickets();
+    if (!environment().sessions->newSessionTicketEnable || !canResume)
         return;
     TLSV13Extension_PSKKeyExchangeMode offer;
     offer.modes.emplace_back(PskMode::withKeyExchange);

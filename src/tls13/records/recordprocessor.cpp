@@ -1,5 +1,7 @@
 #include "tls13/records/recordprocessor.h"
 
+#include <limits>
+
 #include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
@@ -91,18 +93,37 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::readRecord() {
     return tls13PlainRecord{header[0], {shp.recordData, length}};
 }
 
-void tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t> room) {
+// Its type alone tells early data from other records. Behind a HelloRetryRequest there is no key yet to try on them.
+bool tls13RecordProcessor::passOver(const tls13PlainRecord& record) {
+    const std::size_t size = d_engine->recordHeader.size() + record.content.size();
+    if (record.type != ContentType::applicationData || size > d_earlyDataLeft)
+        return false;
+    traceMessage("early data are passed over");
+    d_earlyDataLeft -= size;
+    return true;
+}
+
+bool tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t> room) {
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
+    // How much a key may protect is for its writer to mind. Here the number alone may not come again.
+    if (d_readSequence == std::numeric_limits<std::uint64_t>::max())
+        throwError<ZVTSSLException>(Code::sequenceExhausted, "Sequence number exhaustion.");
     const bool isUpdateDue = !d_readKeyUpdateDue && crypto.cipherSuite.isReadUpdateLimit(d_readSequence);
-    if (crypto.cipherSuite.isExhausted(d_readSequence))
-        throwError<ZVTSSLException>(Code::bytesExhausted, "Cipher exhaustion");
-    if (!crypto.decrypt(record, d_readSequence, room))
+    if (crypto.getReadKeyLevel() == tls13CryptoProcessor::clear && passOver(record))
+        return false;
+    if (!crypto.decrypt(record, d_readSequence, room)) {
+        if (passOver(record))
+            return false;
         refuseForgery();
+    }
+    if (record.type != ContentType::changeCipherSpec)
+        d_earlyDataLeft = 0;
     if (isUpdateDue && !d_engine->sentAlert) {
         d_readKeyUpdateDue = true;
         d_owner->d_keyUpdateProcessor->encode();  // the peer's answer brings its next key
         flushAnswers();
     }
+    return true;
 }
 
 void tls13RecordProcessor::refuseForgery() {
@@ -120,10 +141,11 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uin
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
     if (d_engine->output.writeBlocked())
         flushAnswers();  // an application that only reads must not keep the peer waiting for them
-    std::optional<tls13PlainRecord> record = readRecord();
-    if (record)
-        open(*record, room);
-    return record;
+    for (;;) {
+        std::optional<tls13PlainRecord> record = readRecord();
+        if (!record || open(*record, room))
+            return record;
+    }
 }
 
 // ---- Writing ----

@@ -35,6 +35,8 @@ public:
     void flushAnswers();
 
     void keyUpdate(bool write);  // calls the cipher-reset callback first
+    // A client has announced data that nobody here can read (RFC 8446, 4.2.10). Until a record opens, up to 16 KiB are passed over, headers counted.
+    void expectEarlyData() { d_earlyDataLeft = maxPlaintext; }
 
     std::uint32_t getMaxFragmentLength() const { return maxPlaintext; }
     std::uint64_t getWriteSequenceNumber() const { return d_writeSequence; }
@@ -49,12 +51,14 @@ private:
     SSLHandle* d_engine;
     tls13ProtocolProcessor* d_owner;
     std::uint64_t d_writeSequence = 0, d_readSequence = 0;
+    std::size_t d_earlyDataLeft = 0;
     bool d_writeKeyUpdateDue = false, d_readKeyUpdateDue = false;
 
     std::uint32_t getReadLimit() const;
     bool readBytes(std::uint8_t* bytes, std::uint32_t length);  // false when the socket blocks
     std::optional<tls13PlainRecord> readRecord();
-    void open(tls13PlainRecord& record, std::span<std::uint8_t> room);
+    bool passOver(const tls13PlainRecord& record);                      // false: it is no early data, or too much
+    bool open(tls13PlainRecord& record, std::span<std::uint8_t> room);  // false: it has been passed over
     [[noreturn]] void refuseForgery();
     void announceKeyUpdate();
     void renewKey(bool write);

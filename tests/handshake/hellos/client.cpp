@@ -4,6 +4,7 @@
 namespace {
 
 constexpr std::string_view sid = "1111111111111111111111111111111111111111111111111111111111111111";
+constexpr std::string_view longerThanAnId = "111111111111111111111111111111111111111111111111111111111111111111";
 
 TEST(ClientHello, FirstHandshakeOffersDefaultSuites) {
     HelloEnd client(false);
@@ -109,21 +110,20 @@ TEST_P(AnswerToNewClient, IsJudged) {
         EXPECT_EQ(client.shp().negotiatedCipher, test.suite);
     }
 }
-INSTANTIATE_TEST_SUITE_P(, AnswerToNewClient,
-                         testing::Values(Answer{"WithSessionId", 0x009C, "aabb", 0, 0, -1}, Answer{"WithoutSessionId", 0xC02F, "", 0, 0, -1},
-                                         Answer{"SuiteNotOffered", 0x0005, "", 0, -10016, 47}, Answer{"SignallingSuite", 0x00FF, "", 0, -10016, 47},
-                                         Answer{"CompressionNotOffered", 0x009C, "", 1, -10016, 47},
-                                         Answer{"CompressionOffered", 0x009C, "", 1, 0, -1,
-                                                [](HelloEnd& client) { client.environment->hellos->clientDeflateEnable = true; }},
-                                         Answer{"RenegotiationInfoMissing", 0x009C, "", 0, -10028, 40,
-                                                [](HelloEnd& client) { client.environment->hellos->renegotiationCriticalClient = true; }},
-                                         Answer{"ProtectedConnectionWithoutIt", 0x009C, "", 0, -10028, 40,
-                                                [](HelloEnd& client) { client.shp().renegotiation_protected = true; }},
-                                         Answer{"ExtendedMasterSecretMissing", 0x009C, "", 0, 449, 40,
-                                                [](HelloEnd& client) {
-                                                    client.connection->settings.emsClientEnable = client.connection->settings.emsCritical = true;
-                                                }}),
-                         [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    , AnswerToNewClient,
+    testing::Values(
+        Answer{"WithSessionId", 0x009C, "aabb", 0, 0, -1}, Answer{"WithoutSessionId", 0xC02F, "", 0, 0, -1},
+        Answer{"WithTheLongestSessionId", 0x009C, sid, 0, 0, -1}, Answer{"SessionIdTooLong", 0x009C, longerThanAnId, 0, -10011, 50},
+        Answer{"SuiteNotOffered", 0x0005, "", 0, -10016, 47}, Answer{"SignallingSuite", 0x00FF, "", 0, -10016, 47},
+        Answer{"CompressionNotOffered", 0x009C, "", 1, -10016, 47},
+        Answer{"CompressionOffered", 0x009C, "", 1, 0, -1, [](HelloEnd& client) { client.environment->hellos->clientDeflateEnable = true; }},
+        Answer{"RenegotiationInfoMissing", 0x009C, "", 0, -10028, 40,
+               [](HelloEnd& client) { client.environment->hellos->renegotiationCriticalClient = true; }},
+        Answer{"ProtectedConnectionWithoutIt", 0x009C, "", 0, -10028, 40, [](HelloEnd& client) { client.shp().renegotiation_protected = true; }},
+        Answer{"ExtendedMasterSecretMissing", 0x009C, "", 0, 449, 40,
+               [](HelloEnd& client) { client.connection->settings.emsClientEnable = client.connection->settings.emsCritical = true; }}),
+    [](const auto& test) { return test.param.name; });
 
 struct ResumptionAnswer {
     const char* name;

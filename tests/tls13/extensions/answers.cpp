@@ -75,7 +75,9 @@ TEST_F(Hellos, clientChecksAHelloRetryRequest) {
         {"a group that was not offered", {{43, "0304"}, {51, "0100"}}, 47},
         {"an older version", {{43, "0303"}, {51, "0017"}}, 47},
         {"no version", {{51, "0017"}}, 109},
-        {"a cookie alone", {{43, "0304"}, {44, "0001AA"}}, 109},
+        {"a cookie alone", {{43, "0304"}, {44, "0001AA"}}, accepted},
+        {"an empty cookie", {{43, "0304"}, {44, "0000"}}, 50},
+        {"no reason", {{43, "0304"}}, 109},
         {"a ticket", {{41, "0000"}, {51, "0017"}}, 110},
         {"two cookies", {{44, "0001AA"}, {44, "0001AA"}}, wrongState},
     };

@@ -2,6 +2,7 @@
 
 #include "state/environment/hellos.h"
 #include "state/environment/algorithms.h"
+#include "state/environment/sessions.h"
 #include "tls13/extensions/side.h"
 
 namespace {
@@ -57,19 +58,24 @@ TLSV13SingleExtension shares(const Numbers& numbers, SSLHandle& engine) {
 }  // namespace
 
 TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
-    const auto sent = [&] {
+    const auto sent = [&](bool hasPeerId = true) {
         client.connect();
+        client.connection->isPeerIdDrawn = !hasPeerId;
         client.send<tls13ClientHello>();
         return typesOf(client.processor->getHellos().clientHello.extensions.list);
     };
+    EXPECT_EQ(sent(), (Types{43, 51, 10, 13, 45}));
+    EXPECT_EQ(sent(false), (Types{43, 51, 10, 13})) << "a session that nobody finds again needs no ticket";
+    client.environment->sessions->newSessionTicketEnable = false;
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13}));
+    client.environment->sessions->newSessionTicketEnable = true;
 
     SecureSocSettings& settings = client.environment->connectionSettings;
     settings.serverNameRequest = ZVTBuffer(text(std::string(100, 'a')));  // long enough for a padding
     settings.postHandshakeAuthEnable = true;
     settings.alpnList.setAPIList({ZVTConstString("http/1.1")});
     client.environment->hellos->certStatusRequestEnable = client.environment->hellos->paddingExtensionEnable = true;
-    EXPECT_EQ(sent(), (Types{43, 51, 10, 13, 0, 49, 5, 16, 21}));
+    EXPECT_EQ(sent(), (Types{43, 51, 10, 13, 0, 49, 5, 16, 45, 21}));
     zvtsslData encoded;
     client.processor->getHellos().clientHello.encode(encoded);
     EXPECT_GE(encoded.getLength(), 512U);

@@ -113,6 +113,29 @@ TEST(Tls13Records, KeysAreRenewedBeforeTheyWearOut) {
     EXPECT_EQ(errorOf([&] { pair.client.send(data); }), -10030);
 }
 
+// Some peers renew no key of their own accord, and one that only writes never sees that it is asked to.
+TEST(Tls13Records, AreReadFromAPeerThatRenewsNoKey) {
+    Pair pair;
+    pair.useApplicationKeys();
+    const auto skipTo = [&](std::uint64_t number) {
+        pair.client.records().setWriteSequenceNumber(number);
+        pair.server.records().setReadSequenceNumber(number);
+    };
+    pair.client.crypto().cipherSuite.writeUpdateLimit = pair.client.crypto().cipherSuite.exhaustionLimit = 0;
+    for (const std::uint64_t number : {23710181U, 23726565U}) {
+        skipTo(number);
+        for (unsigned i = 1; i <= 3; ++i) {
+            pair.client.send(makeData(i));
+            EXPECT_TRUE(pair.server.receive() == makeData(i)) << number << " and " << i;
+        }
+    }
+    EXPECT_EQ(pair.client.receive(22)[0], 24);
+    EXPECT_TRUE(takeFromSocket(pair.client).empty()) << "it is asked once";
+    skipTo(~std::uint64_t{0});
+    pair.client.send(makeData(1));
+    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), -10029) << "no number comes again";
+}
+
 TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
     struct Row {
         const char* name;
@@ -140,6 +163,39 @@ TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
         EXPECT_EQ(alert[1], row.alert) << row.name;
         EXPECT_EQ(errorOf([&] { pair.server.send(text("more")); }), -21) << row.name;
     }
+}
+
+// Nobody may hold a server with them, nor have a forgery ignored behind them.
+TEST(Tls13Records, EarlyDataEndWithTheFirstRecordThatOpens) {
+    const auto early = [](unsigned length) {
+        std::vector<std::uint8_t> record = {23, 3, 3, static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length)};
+        record.resize(record.size() + length);
+        return record;
+    };
+    for (const bool isBetweenHellos : {false, true}) {
+        Pair pair;
+        if (!isBetweenHellos)
+            pair.useHandshakeKeys();
+        pair.server.records().expectEarlyData();
+        sendRaw(pair.client, early(0));
+        sendRaw(pair.client, {20, 3, 3, 0, 1, 1});
+        sendRaw(pair.client, early(16000));
+        writeRecord(pair.client.records(), 22, makeData(1000));
+        EXPECT_EQ(pair.server.receive(20).getLength(), 1U);
+        EXPECT_TRUE(pair.server.receive(22) == makeData(1000));
+        sendRaw(pair.client, early(1));
+        ::shutdown(pair.client.connection->fd, SHUT_WR);
+        EXPECT_EQ(errorOf([&] { pair.server.receive(); }), isBetweenHellos ? 0 : -10012);
+    }
+    Pair pair;
+    pair.useHandshakeKeys();
+    pair.server.records().expectEarlyData();
+    std::vector<std::uint8_t> endless;
+    for (int i = 0; i < 4000; ++i)
+        endless.insert(endless.end(), {23, 3, 3, 0, 0});
+    sendRaw(pair.client, endless);
+    ::shutdown(pair.client.connection->fd, SHUT_WR);
+    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), -10012);
 }
 
 TEST(Tls13Records, ApplicationDataNeedItsKeys) {
