@@ -1,4 +1,5 @@
 #include "api/connectioncalls.h"
+#include "cms/base/library.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/utility.h"
 #include "cms/store/datastore.h"
@@ -141,7 +142,7 @@ int zvt_environment_init(void* env) {
         if (!environment)
             return ZVT_INVALID_HANDLE;
         const std::lock_guard life(environment->lifeLock);
-        if (environment->state != EnvironmentState::opened)
+        if (environment->state != EnvironmentState::opened || hasLibcryptoGone())
             return ZVT_INVALID_STATE;
         if (environment->traceHookCallback != nullptr)
             return ZVT_ERROR_TRACE_CALLBACK_SET;

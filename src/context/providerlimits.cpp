@@ -38,7 +38,7 @@ bool hashesWithMD5(const Factory& factory) {
 // The names of suites tell what they are made of.
 constexpr struct {
     std::string_view part;
-    bool (*isOffered)(const Factory&);
+    bool (*serves)(const Factory&);
 } suiteParts[] = {
     {"TLS_RSA_", encryptsForRSA},          {"_CHACHA20_", seals<ZVTKRYKey::ChaCha20, 32>},
     {"_3DES_", sealsWithTripleDES},        {"_DES_CBC", seals<ZVTKRYKey::DES, 8>},
@@ -54,8 +54,8 @@ ProviderLimits findProviderLimits(const ZVTKRYAlgorithmFactory& factory) {
     if (!hashesWithMD5(factory))  // all versions before TLS 1.2 make their keys with it
         limits.missingVersions = SSLV2 | SSLV3 | TLSV10 | TLSV11 | DTLSV10;
     limits.demandsExtendedMasterSecret = forbids(factory, "tls1-prf-ems-check");
-    for (const auto& [part, isOffered] : suiteParts) {
-        if (isOffered(factory))
+    for (const auto& [part, serves] : suiteParts) {
+        if (isOffered([&, serves = serves] { return serves(factory); }))
             continue;
         for (const NamedCode& suite : Suites::catalogue) {
             if (suite.name.find(part) != std::string_view::npos)

@@ -40,7 +40,7 @@ void leaveOutGroups(ZVTTLSV13SupportedGroupsList& list, const ZVTKRYAlgorithmFac
     list.getNamedGroupListValues(groups);
     for (const std::uint32_t group : groups) {
         const std::string_view curve = getCurveOfGroup(group);
-        if (!curve.empty() && factory.make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(curve)) != nullptr)
+        if (!curve.empty() && isOffered([&] { return factory.make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(curve)) != nullptr; }))
             continue;
         traceMessage(
             [&](std::ostream& out) { out << "Removing unsupported group:" << TLSV13Extension_Supported_Groups_Named_Group::getTypeString(group); });

@@ -174,7 +174,11 @@ ZVTSessionLocks::Hold::Hold(ZVTSessionLocks& locks, const ZvtSSLSession& session
         d_lock = d_table.locks.try_emplace(std::move(name)).first;
         ++(*d_lock)->second.users;
     }
-    (*d_lock)->second.mutex.lock();
+    ZVTMutex& mutex = (*d_lock)->second.mutex;
+    if (!ZVTPresence::isEndedHere())
+        mutex.lock();
+    else if (!mutex.try_lock())  // its holder has stopped in front of a callback, and never comes back
+        d_lock.reset();
 }
 
 ZVTSessionLocks::Hold::~Hold() {

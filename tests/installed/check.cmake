@@ -1,5 +1,5 @@
 # Installs the library from BUILD into FOLDER, builds the example programs with what an application finds there, and lets them talk to each other.
-# SOURCE is the project's folder, COMPILER a list with the flags of the build, LIBRARIES where libraries belong under a prefix.
+# SOURCE is the project's folder, COMPILER a list with the flags of the build, CXX_COMPILER the same for C++, LIBRARIES where libraries belong under a prefix.
 cmake_minimum_required(VERSION 3.24)
 file(REMOVE_RECURSE ${FOLDER})
 set(prefix ${FOLDER}/prefix)
@@ -46,6 +46,8 @@ run(${EMULATOR} ${FOLDER}/copy)
 if(NOT output MATCHES "libzvt8ssl.so")
     message(FATAL_ERROR "The library takes itself for ${output}")
 endif()
+run(${CXX_COMPILER} ${SOURCE}/tests/installed/static.cpp ${flags} -static-libstdc++ -static-libgcc -o ${FOLDER}/static)
+run(${EMULATOR} ${FOLDER}/static)
 
 list(POP_FRONT COMPILER compiler)
 list(JOIN COMPILER " " flags)

@@ -1,5 +1,6 @@
 // A process that ends while its threads are inside the library.
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/wait.h>
 
@@ -438,6 +439,26 @@ TEST(Exit, aLateHandlerCanCloseATracedEnvironment) {
               0);
 }
 
+// An object that is older than libcrypto's exit handler may be the first to use the library. That is a copy here, as nobody has used it.
+TEST(Exit, aLateHandlerIsToldThatNoEnvironmentCanBegin) {
+    EXPECT_EQ(endAfter([] {
+                  keyringOfBothEnds();  // is made with libcrypto
+                  static void* const library = dlopen(ZVT_LIBRARY, RTLD_NOW);
+                  ASSERT_NE(library, nullptr) << dlerror();
+                  farewell = [] {
+                      const auto find = [](auto* function, const char* name) { return reinterpret_cast<decltype(function)>(dlsym(library, name)); };
+                      const auto open = find(zvt_environment_open, "zvt_environment_open");
+                      const auto set = find(zvt_attribute_set_buffer, "zvt_attribute_set_buffer");
+                      const auto init = find(zvt_environment_init, "zvt_environment_init");
+                      const auto close = find(zvt_environment_close, "zvt_environment_close");
+                      void* environment = nullptr;
+                      const bool isOpen = open(&environment) == 0 && set(environment, ZVT_KEYRING_FILE, "keys.pem", 0) == 0;
+                      std::_Exit(isOpen && init(environment) == ZVT_INVALID_STATE && close(&environment) == 0 ? 0 : 2);
+                  };
+              }),
+              0);
+}
+
 // ---- Beside threads that never come back ----
 
 // Java does so with the threads that come back to it while it ends.
@@ -477,6 +498,34 @@ TEST(Exit, aLateHandlerCanCloseWhatAFrozenThreadHolds) {
                       const bool areTold =
                           zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN) == ZVT_ERROR_TIMEOUT && zvt_secure_soc_close(&soc) == ZVT_ERROR_TIMEOUT;
                       std::_Exit(areTold && zvt_environment_close(&environment) == 0 ? 0 : 2);
+                  };
+              }),
+              0);
+}
+
+// An application's cache is asked under the lock of the session. Another thread may wait for that lock, and a handler for this thread.
+TEST(Exit, aLateHandlerCanForgetASessionThatAFrozenThreadHolds) {
+    EXPECT_EQ(endAfter([] {
+                  static void* environment = nullptr;
+                  environment = (new Environment(ZVT_CLIENT_SESSION, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV12), [](void* handle) {
+                                    SidCacheCallbackRecord cache{};
+                                    cache.getSession = [](const unsigned char*, int, int) -> sessionRecordBuffer* {
+                                        freeze();
+                                        return nullptr;
+                                    };
+                                    cache.putSession = [](sessionRecordBuffer*, const unsigned char*, int, int) {};
+                                    cache.deleteSession = [](const unsigned char*, int, int) {};
+                                    cache.freeSession = [](sessionRecordBuffer*) {};
+                                    EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_SID_CACHE_CALLBACK, &cache));
+                                }))->handle;
+                  static const auto forget = [] { return zvt_environment_misc_ex(&environment, ZVT_ENV_FORGET_CLIENT_SESSION, "peer", 4); };
+                  freezeIn([] { forget(); });
+                  static int code = 0;
+                  static std::thread& other = *new std::thread([] { code = forget(); });
+                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // mostly it waits then
+                  farewell = [] {
+                      other.join();
+                      std::_Exit(code == ZVT_INVALID_HANDLE && forget() == ZVT_INVALID_SESSION ? 0 : 2);
                   };
               }),
               0);

@@ -1,6 +1,10 @@
 // Each allocation fails in turn. The application gets a code, and can still close what it has opened.
 
+#include <openssl/provider.h>
+
 #include "cms/asn1/oid.h"
+#include "cms/base/wholelibrary.h"
+#include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
 #include "process/ends.h"
 #include "process/failingmemory.h"
@@ -78,6 +82,31 @@ TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
         if (!hasFailed)
             break;
     }
+}
+
+// libcrypto would do without the algorithms for which there was no memory, for as long as the process lives. It also leaves some memory behind then,
+// so a child tries this.
+TEST(AlgorithmsWithoutMemory, areAllThereOrNone) {
+    const auto tryAll = []() -> std::string {
+        const std::initializer_list<int> kinds = {OSSL_OP_KEYEXCH, OSSL_OP_SIGNATURE};
+        bool isEverRefused = false;
+        for (long number = 0, hasFailed = true; hasFailed; ++number) {
+            ZVTOwnedLibrary library(nullptr, OSSL_LIB_CTX_free);
+            try {
+                {
+                    const FailingAllocation failure(number);
+                    library = makeWholeLibrary(kinds, [](OSSL_LIB_CTX* fresh) { checkAllocated(OSSL_PROVIDER_load(fresh, "default")); });
+                    hasFailed = failure.hasFailed();
+                }
+                if (countMissingAlgorithms(library.get(), kinds) != 0)
+                    return "some are missing behind allocation " + std::to_string(number);
+            } catch (const std::bad_alloc&) {
+                isEverRefused = true;
+            }
+        }
+        return isEverRefused ? "sound" : "nothing has failed";
+    };
+    EXPECT_EQ(answerOfChild(tryAll), "sound");
 }
 
 // A handshake waits for that chain, which the quick worker has to hand on, since its responder must be asked.

@@ -2,11 +2,11 @@
 
 #include <openssl/evp.h>
 
-#include <memory>
 #include <new>
 #include <string_view>
 
 #include "cms/base/relay.h"
+#include "cms/base/wholelibrary.h"
 
 namespace {
 
@@ -14,10 +14,11 @@ constexpr char certificateRelay[] = "zvt-certificates";
 
 OSSL_LIB_CTX* makeCertificateLibrary() {
     static const ZVTOffer& offer = *new ZVTOffer(defaultProvider(), ZVTOffer::Extent::certificateKeys);  // never destroyed, like the contexts
-    std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)> library(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
-    if (!library || !ZVTRelay<certificateRelay>::load(library.get(), &offer))
-        throw std::bad_alloc();
-    return library.release();
+    const auto load = [](OSSL_LIB_CTX* fresh) {
+        if (!ZVTRelay<certificateRelay>::load(fresh, &offer))
+            throw std::bad_alloc();
+    };
+    return makeWholeLibrary({OSSL_OP_DIGEST, OSSL_OP_KEYMGMT, OSSL_OP_SIGNATURE, OSSL_OP_DECODER}, load).release();
 }
 
 }  // namespace

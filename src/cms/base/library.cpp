@@ -1,16 +1,19 @@
 #include "cms/base/library.h"
 
+#include <openssl/core_dispatch.h>
 #include <openssl/crypto.h>
 #include <openssl/decoder.h>
-#include <openssl/err.h>
 #include <openssl/evp.h>
 
 #include <atomic>
 #include <memory>
 #include <new>
 
+#include "cms/base/errorqueue.h"
 #include "cms/base/presence.h"
 #include "cms/base/relay.h"
+#include "cms/base/seeds.h"
+#include "cms/base/wholelibrary.h"
 
 ZVTLibraryExtension::ZVTLibraryExtension(void (*load)(OSSL_LIB_CTX*)) : d_previous(s_last), d_load(load) {
     s_last = this;
@@ -19,47 +22,61 @@ ZVTLibraryExtension::ZVTLibraryExtension(void (*load)(OSSL_LIB_CTX*)) : d_previo
 namespace {
 
 constexpr char defaultRelay[] = "zvt-default";
-constinit std::atomic<bool> isLibcryptoGone{false};
-using Library = std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)>;
+constinit std::atomic<bool> hasOldCiphers{false};
+
+OSSL_LIB_CTX* keep(ZVTOwnedLibrary library) {
+    zvtKeepSeeded(library.get());
+    return library.release();
+}
 
 }  // namespace
 
 OSSL_PROVIDER* defaultProvider() {
     static OSSL_PROVIDER* const provider = [] {
         OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS, nullptr);  // this registers its exit handler, which has to run after ours
-#if OPENSSL_VERSION_MAJOR < 4
-        // Later ones stay whole until the process has ended.
-        OPENSSL_atexit([] { isLibcryptoGone = true; });
-#endif
-        ZVTPresence::registerExitHandler();
-        Library library(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
-        OSSL_PROVIDER* const loaded = library ? OSSL_PROVIDER_load(library.get(), "default") : nullptr;
-        if (loaded == nullptr)
+        if (hasLibcryptoGone())
             throw std::bad_alloc();
-        library.release();
+        ZVTPresence::registerExitHandler();
+        OSSL_PROVIDER* loaded = nullptr;
+        // The provider asks for some algorithms itself, there.
+        keep(makeWholeLibrary({OSSL_OP_DIGEST, OSSL_OP_CIPHER, OSSL_OP_MAC, OSSL_OP_KDF, OSSL_OP_RAND}, [&](OSSL_LIB_CTX* fresh) {
+            loaded = OSSL_PROVIDER_load(fresh, "default");
+            if (loaded == nullptr)
+                throw std::bad_alloc();
+        }));
         return loaded;
     }();
     return provider;
 }
 
 bool hasLibcryptoGone() {
-    return isLibcryptoGone.load(std::memory_order_relaxed);
+    return OPENSSL_init_crypto(0, nullptr) != 1;  // version 4 stays whole until the process has ended
 }
 
 OSSL_LIB_CTX* cryptoLibrary() {
     static OSSL_LIB_CTX* const library = [] {
         static const ZVTOffer& offer = *new ZVTOffer(defaultProvider());  // never destroyed, like the contexts
-        Library fresh(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
-        if (!fresh || !ZVTRelay<defaultRelay>::load(fresh.get(), &offer))
-            throw std::bad_alloc();
-        ERR_set_mark();
-        OSSL_PROVIDER_load(fresh.get(), "legacy");  // without it the old ciphers are missing
-        for (const ZVTLibraryExtension* extension = ZVTLibraryExtension::s_last; extension != nullptr; extension = extension->d_previous)
-            extension->d_load(fresh.get());
-        ERR_pop_to_mark();
-        return fresh.release();
+        return keep(makeWholeLibrary(kindsInUse, [](OSSL_LIB_CTX* fresh) {
+            if (!ZVTRelay<defaultRelay>::load(fresh, &offer))
+                throw std::bad_alloc();
+            hasOldCiphers = OSSL_PROVIDER_load(fresh, "legacy") != nullptr;
+            for (const ZVTLibraryExtension* extension = ZVTLibraryExtension::s_last; extension != nullptr; extension = extension->d_previous)
+                extension->d_load(fresh);
+        }));
     }();
     return library;
+}
+
+void retryOldCiphers() {
+    OSSL_LIB_CTX* const library = cryptoLibrary();
+    if (hasOldCiphers)
+        return;
+    const ZVTErrorQueueGuard guard;
+    const int missingBefore = countMissingAlgorithms(library, kindsInUse);
+    OSSL_PROVIDER* const legacy = OSSL_PROVIDER_load(library, "legacy");
+    hasOldCiphers = legacy != nullptr && countMissingAlgorithms(library, kindsInUse) <= missingBefore;
+    if (legacy != nullptr && !hasOldCiphers)
+        OSSL_PROVIDER_unload(legacy);
 }
 
 EVP_PKEY* readPublicKey(OSSL_LIB_CTX* library, const unsigned char* der, std::size_t length) {

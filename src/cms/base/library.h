@@ -10,6 +10,8 @@ typedef struct ossl_provider_st OSSL_PROVIDER;
 // those of the application, no engine gets its keys, and it is never freed: threads may still run when the process ends.
 OSSL_LIB_CTX* cryptoLibrary();
 OSSL_PROVIDER* defaultProvider();  // the one that works for it
+// The legacy provider may be missing because a file could not be opened just then. Where it is not there at all, this takes a moment each time.
+void retryOldCiphers();
 
 // At the end of the process, late exit handlers find libcrypto gone. What has been set up before still works there, but nothing new can be had.
 bool hasLibcryptoGone();

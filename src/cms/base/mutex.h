@@ -17,7 +17,8 @@ public:
     virtual void lock() {
         const zvtThread self = zvtThread::current();
         if (!isHeldBy(self) && !inherit(self)) {
-            d_mutex.lock();
+            if (!d_mutex.try_lock()) [[unlikely]]
+                awaitHolder();
             d_owner.store(self, std::memory_order_relaxed);
         }
         ++d_depth;
@@ -46,10 +47,11 @@ protected:
     zvtThread getHolder() const { return d_owner.load(std::memory_order_relaxed); }
 
 private:
-    std::mutex d_mutex;
+    std::timed_mutex d_mutex;
     std::atomic<zvtThread> d_owner{};
     unsigned d_depth = 0;
 
+    void awaitHolder();
     bool isHeldBy(zvtThread thread) const { return d_owner.load(std::memory_order_relaxed) == thread; }
     bool inherit(zvtThread self) {
         zvtThread owner = d_owner.load(std::memory_order_relaxed);

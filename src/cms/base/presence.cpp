@@ -128,6 +128,17 @@ void stopOthers() {
 
 }  // namespace
 
+// When the process ends, the holder may stop in front of a function of the application, and never give the lock back.
+void ZVTMutex::awaitHolder() {
+#ifdef __SANITIZE_THREAD__  // that of GCC 12 sees no lock that is awaited by the steady clock
+    using Waiting = std::chrono::system_clock;
+#else
+    using Waiting = std::chrono::steady_clock;
+#endif
+    while (!d_mutex.try_lock_until(Waiting::now() + 100ms))
+        ZVTPresence::stopWhenEnding();
+}
+
 ZVTPresence::ZVTPresence(jmp_buf& wayOut) : d_kept(nullptr) {
     Place& place = getPlace();
     d_before = {place.kind.load(std::memory_order_relaxed), place.wayOut};
@@ -152,6 +163,11 @@ void ZVTPresence::stay() {
     getPlace().kind = waiting;
     for (;;)
         pause();
+}
+
+void ZVTPresence::stopWhenEnding() {
+    if (isProcessEnding())
+        stop(getPlace(), nullptr);
 }
 
 void ZVTPresence::stopUnlessEnder(ZVTMutex* kept) {

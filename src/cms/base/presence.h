@@ -53,6 +53,10 @@ public:
         }
     }
 
+    // For whoever waits for another thread, and looks up now and then: that one may be stopped, and this one stops here too. Returns when the process
+    // goes on, and on the thread that ends it.
+    static void stopWhenEnding();
+
     static void registerExitHandler();  // after that of libcrypto, and after each driver of tokens
     static bool isProcessEnding();
     static bool isEndedHere();  // by this thread, the only one that still works in the library

@@ -7,6 +7,7 @@
 #include <openssl/rsa.h>
 
 #include "cms/asn1/utility.h"
+#include "cms/base/seeds.h"
 #include "cms/base/shelf.h"
 #include "cms/crypto/curves.h"
 #include "cms/crypto/libcrypto.h"
@@ -175,6 +176,7 @@ void demandSoundValue(bool isSound) {
 }
 
 ZVTKRYKey deriveSecret(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
+    zvtRenewSeeds();
     const ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), own, providerQuery(fips)));
     checkCrypto<ZVTKRYException>(context && EVP_PKEY_derive_init(context.get()) == 1, ZVTError::badKey, cannotAgree);
     // DH secrets lose their leading zeros, as TLS up to 1.2 wants them: the padding of libcrypto stays off.
@@ -213,6 +215,7 @@ ZVTKRYKey agreeInField(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
 
 ZVTKRYKeyPair ZVTKRYPublicKeyGenAlgorithm::generate() {
     ZVTErrorQueueGuard guard;
+    zvtRenewSeeds();
     EVP_PKEY* key = d_elsewhere ? d_elsewhere().release() : nullptr;
     checkCrypto<ZVTKRYException>(key != nullptr || EVP_PKEY_generate(d_context.get(), &key) == 1, ZVTError::cryptoFailed, "Key generation failed");
     EVP_PKEY_up_ref(key);  // both halves stand on the same object

@@ -4,8 +4,9 @@
 #include <openssl/provider.h>
 #include <openssl/rand.h>
 
-#include <array>
+#include <algorithm>
 
+#include "cms/base/kept.h"
 #include "cms/base/relay.h"
 #include "cms/crypto/aeadcontext.h"
 #include "cms/crypto/digest.h"
@@ -38,39 +39,33 @@ constexpr CipherRow ciphers[] = {
 constexpr std::size_t cipherCount = std::size(ciphers);
 
 struct FetchedCipher {
-    const EVP_CIPHER* cipher = nullptr;  // null when no provider offers it
+    const EVP_CIPHER* cipher;
     ZVTKRYCipherFunctions functions;
 };
-using Fetched = std::array<FetchedCipher, cipherCount>;
 
-Fetched fetchAll(bool fips) {
-    ZVTErrorQueueGuard guard;
-    Fetched fetched{};
-    for (std::size_t i = 0; i < cipherCount; ++i) {
-        const EVP_CIPHER* cipher = EVP_CIPHER_fetch(cryptoLibrary(fips), ownNameOf(ciphers[i].name).c_str(), providerQuery(fips));
-        if (cipher == nullptr)  // one of the legacy provider
-            cipher = EVP_CIPHER_fetch(cryptoLibrary(fips), ciphers[i].name, providerQuery(fips));
-        fetched[i] = {cipher, ZVTKRYCipherFunctions(cipher)};
-    }
-    return fetched;
+// Null when no provider offers it.
+const FetchedCipher* fetchCipher(const CipherRow& row, bool fips) {
+    static constinit ZVTKept<FetchedCipher> fromFips[cipherCount], fromAny[cipherCount];
+    return (fips ? fromFips : fromAny)[&row - ciphers].get([&]() -> std::unique_ptr<FetchedCipher> {
+        const ZVTErrorQueueGuard guard;
+        using Owned = ZVTOwned<EVP_CIPHER, EVP_CIPHER_free>;
+        Owned cipher(EVP_CIPHER_fetch(cryptoLibrary(fips), ownNameOf(row.name).c_str(), providerQuery(fips)));
+        if (!cipher)  // one of the legacy provider
+            cipher.reset(EVP_CIPHER_fetch(cryptoLibrary(fips), row.name, providerQuery(fips)));
+        if (!cipher)
+            return nullptr;
+        auto fetched = std::make_unique<FetchedCipher>(FetchedCipher{cipher.get(), ZVTKRYCipherFunctions(cipher.get())});
+        cipher.release();
+        return fetched;
+    });
 }
 
-const Fetched& fetchedCiphers(bool fips) {
-    if (fips) {
-        static const Fetched fromFips = fetchAll(true);
-        return fromFips;
-    }
-    static const Fetched fromAny = fetchAll(false);
-    return fromAny;
-}
-
-// The cipher for a key; badKey when the key fits none.
-const FetchedCipher& findCipher(int algorithm, Mode mode, const ZVTBuffer& key, bool fips) {
-    for (std::size_t i = 0; i < cipherCount; ++i) {
-        const CipherRow& row = ciphers[i];
+// The cipher for a key, null when no provider offers it; badKey when the key fits none.
+const FetchedCipher* findCipher(int algorithm, Mode mode, const ZVTBuffer& key, bool fips) {
+    for (const CipherRow& row : ciphers) {
         const bool sameMode = row.mode == mode || (mode == Mode::cbc && row.mode == Mode::stream);
         if (row.algorithm == algorithm && sameMode && row.keyLength == key.getLength())
-            return fetchedCiphers(fips)[i];
+            return fetchCipher(row, fips);
     }
     throwError<ZVTKRYException>(ZVTError::badKey, "No cipher takes this key");
 }
@@ -90,9 +85,10 @@ template <class Algorithm>
 Made<Algorithm> makeCipher(const ZVTKRYKey& key, ZVTASNCBuffer iv, bool fips, bool keyCheck) {
     ZVTErrorQueueGuard guard;
     const ZVTBuffer& bytes = key.getKeyBlob();
-    const EVP_CIPHER* const cipher = findCipher(key.getAlgorithm(), Mode::cbc, bytes, fips).cipher;
-    if (cipher == nullptr)
+    const FetchedCipher* const fetched = findCipher(key.getAlgorithm(), Mode::cbc, bytes, fips);
+    if (fetched == nullptr)
         return nullptr;
+    const EVP_CIPHER* const cipher = fetched->cipher;
     if (keyCheck && key.getAlgorithm() == ZVTKRYKey::TDEA && hasEqualParts(bytes))
         throwError<ZVTKRYException>(ZVTError::badKey, "3DES key with two equal parts");
     // Callers whose first block is the IV itself give none.
@@ -114,8 +110,8 @@ template <class Algorithm>
 Made<Algorithm> makeAEAD(int algorithm, Mode mode, const ZVTKRYKey& key, int tagLength, bool fips) {
     ZVTErrorQueueGuard guard;
     const ZVTBuffer& bytes = key.getKeyBlob();
-    const ZVTKRYCipherFunctions& functions = findCipher(algorithm, mode, bytes, fips).functions;
-    if (!functions.isComplete())
+    const FetchedCipher* const fetched = findCipher(algorithm, mode, bytes, fips);
+    if (fetched == nullptr || !fetched->functions.isComplete())
         return nullptr;
     const bool ccm = mode == Mode::ccm;
     if (ccm && (tagLength < 4 || tagLength > 16 || tagLength % 2 != 0))
@@ -123,7 +119,7 @@ Made<Algorithm> makeAEAD(int algorithm, Mode mode, const ZVTKRYKey& key, int tag
     using Kind = ZVTKRYAEADContext::Mode;
     const Kind kind = ccm ? Kind::ccm : mode == Mode::gcm ? Kind::gcm : Kind::poly1305;
     constexpr bool seals = std::is_same_v<Algorithm, ZVTKRYAEADEncryptionAlgorithm>;
-    return std::make_unique<Algorithm>(std::make_unique<ZVTKRYAEADContext>(functions, kind, bytes, static_cast<unsigned>(tagLength), seals));
+    return std::make_unique<Algorithm>(std::make_unique<ZVTKRYAEADContext>(fetched->functions, kind, bytes, static_cast<unsigned>(tagLength), seals));
 }
 
 Made<ZVTKRYDigestAlgorithm> makeDigest(std::unique_ptr<ZVTKRYDigestAlgorithm::Engine> engine) {
@@ -177,6 +173,9 @@ ZVTKRYAlgorithmFactory* ZVTKRYAlgorithmFactory::attachImpl(ZVTKRYAttachInfo::Kin
     } else if (kind != ZVTKRYAttachInfo::QOR) {
         throwError<ZVTKRYException>(ZVTError::notSupported, "This kind of provider is not supported");
     }
+    retryOldCiphers();
+    for (const CipherRow& row : ciphers)  // so that forked children inherit them
+        fetchCipher(row, d_fips);
     return this;
 }
 
@@ -189,10 +188,9 @@ std::map<ZVTString, ZVTString> ZVTKRYAlgorithmFactory::getLastImplHandlerMap() c
         {"AES-CBC", "AES-128-CBC"}, {"AES-GCM", "AES-128-GCM"}, {"AES-CCM", "AES-128-CCM"}, {"CHACHA20-POLY1305", "ChaCha20-Poly1305"},
         {"3DES", "DES-EDE3-CBC"},   {"DES", "DES-CBC"},         {"RC2", "RC2-CBC"},         {"RC4", "RC4"}};
     for (const auto& family : families) {
-        for (std::size_t i = 0; i < cipherCount; ++i) {
-            if (const EVP_CIPHER* cipher = fetchedCiphers(d_fips)[i].cipher; cipher != nullptr && std::string_view(ciphers[i].name) == family.cipher)
-                add(family.name, EVP_CIPHER_get0_provider(cipher));
-        }
+        const auto row = std::ranges::find(ciphers, std::string_view(family.cipher), &CipherRow::name);
+        if (const FetchedCipher* const fetched = fetchCipher(*row, d_fips))
+            add(family.name, EVP_CIPHER_get0_provider(fetched->cipher));
     }
     int hash = 0;
     for (const char* name : {"MD5", "SHA1", "SHA224", "SHA256", "SHA384", "SHA512"}) {

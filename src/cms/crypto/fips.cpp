@@ -10,6 +10,8 @@
 #include <string>
 
 #include "cms/base/relay.h"
+#include "cms/base/seeds.h"
+#include "cms/base/wholelibrary.h"
 #include "cms/crypto/libcrypto.h"
 
 namespace {
@@ -30,7 +32,6 @@ bool configureFipsModule(OSSL_LIB_CTX* library, const std::string& file) {
 }
 
 constexpr char fipsRelay[] = "zvt-fips", baseRelay[] = "zvt-base";
-using Library = ZVTOwned<OSSL_LIB_CTX, OSSL_LIB_CTX_free>;
 
 // Of the errors since a module failed, the first one tells the cause. It cannot be found behind errors of the application.
 ZVTString describeFailure(const std::string& file, bool isFirstErrorOurs) {
@@ -50,13 +51,17 @@ OSSL_LIB_CTX* makeFipsLibrary() {
     const bool isQueueEmpty = ERR_peek_error() == 0;
     ZVTErrorQueueGuard guard;
     const std::string file = std::string(OPENSSL_info(OPENSSL_INFO_CONFIG_DIR)) + "/fipsmodule.cnf";
-    Library working(checkAllocated(OSSL_LIB_CTX_new())), library(checkAllocated(OSSL_LIB_CTX_new()));
+    ZVTOwnedLibrary working(checkAllocated(OSSL_LIB_CTX_new()), OSSL_LIB_CTX_free);
     OSSL_PROVIDER* const fips = configureFipsModule(working.get(), file) ? OSSL_PROVIDER_load(working.get(), "fips") : nullptr;
     OSSL_PROVIDER* const base = fips != nullptr ? OSSL_PROVIDER_load(working.get(), "base") : nullptr;
     if (base == nullptr)
         throwError<ZVTKRYException>(ZVTError::notSupported, describeFailure(file, isQueueEmpty));
-    if (!ZVTRelay<fipsRelay>::load(library.get(), new ZVTOffer(fips)) || !ZVTRelay<baseRelay>::load(library.get(), new ZVTOffer(base)))
-        throw std::bad_alloc();
+    const auto *const ofFips = new ZVTOffer(fips), *const ofBase = new ZVTOffer(base);
+    ZVTOwnedLibrary library = makeWholeLibrary(kindsInUse, [&](OSSL_LIB_CTX* fresh) {
+        if (!ZVTRelay<fipsRelay>::load(fresh, ofFips) || !ZVTRelay<baseRelay>::load(fresh, ofBase))
+            throw std::bad_alloc();
+    });
+    zvtKeepSeeded(library.get());
     fipsModule = fips;
     working.release();  // neither is ever freed
     return library.release();

@@ -294,7 +294,8 @@ struct ZVTKRYKey::State {
 
     State(int type_, int algorithm_, int format_) : type(type_), algorithm(algorithm_), format(format_) { blob.setSensitiveData(type != publicKey); }
 
-    // std::call_once would make a system call for each new key, and a handshake has some twenty.
+    // std::call_once would make a system call for each new key, and a handshake has some twenty. `make` answers false when it has failed: lack of
+    // memory passes, so the next caller tries again.
     template <class Make>
     void makeOnce(std::atomic<bool>& made, Make make) const {
         if (made.load(std::memory_order_acquire))
@@ -302,8 +303,8 @@ struct ZVTKRYKey::State {
         const std::lock_guard guard(d_making);
         if (made.load(std::memory_order_relaxed))
             return;
-        make();
-        made.store(true, std::memory_order_release);
+        if (make())
+            made.store(true, std::memory_order_release);
     }
 
     const EVP_MD_CTX* getSigningContext(const ZVTString& way, const std::function<ZVTHandle<EVP_MD_CTX>()>& prepare) const {
@@ -388,6 +389,7 @@ const ZVTBuffer& ZVTKRYKey::getKeyBlob() const {
     state.makeOnce(state.hasBlob, [&] {
         ZVTErrorQueueGuard guard;
         state.blob = state.type == publicKey ? encodePublic(state.handle.get()) : encodePrivate(state.handle.get());
+        return true;
     });
     return state.blob;
 }
@@ -406,8 +408,9 @@ EVP_PKEY* ZVTKRYKey::getHandle() const {
         } catch (const ZVTException&) {
             // Not a key that anybody can use. Chains are decoded before anybody asks what keys they hold.
         }
+        return state.handle != nullptr;
     });
-    return state.handle.get();
+    return state.hasHandle.load(std::memory_order_acquire) ? state.handle.get() : nullptr;
 }
 
 const EVP_MD_CTX* ZVTKRYKey::getSigningContext(const ZVTString& way, const std::function<ZVTHandle<EVP_MD_CTX>()>& prepare) const {

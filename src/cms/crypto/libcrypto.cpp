@@ -1,7 +1,6 @@
 #include "cms/crypto/libcrypto.h"
 
-#include <array>
-
+#include "cms/base/kept.h"
 #include "cms/base/relay.h"
 
 void ZVTHandleFree::operator()(EVP_PKEY* object) const noexcept {
@@ -29,27 +28,20 @@ ZVTString libcryptoError(const char* what) {
 }
 
 namespace {
-using Digests = std::array<const EVP_MD*, 7>;
-
-Digests fetchDigests(bool fips, bool areOwn) {
-    ZVTErrorQueueGuard guard;
-    Digests digests{};
-    int hash = 0;
-    for (const char* name : {"MD5", "SHA1", "SHA2-224", "SHA2-256", "SHA2-384", "SHA2-512"})
-        digests[static_cast<std::size_t>(++hash)] = EVP_MD_fetch(cryptoLibrary(fips), areOwn ? ownNameOf(name).c_str() : name, providerQuery(fips));
-    return digests;
-}
+constexpr const char* digestNames[] = {"MD5", "SHA1", "SHA2-224", "SHA2-256", "SHA2-384", "SHA2-512"};
 
 template <bool areOwn>
 const EVP_MD* findDigest(int hash, bool fips) {
-    if (hash < 1 || hash > 6)
+    constexpr int count = std::size(digestNames);
+    if (hash < 1 || hash > count)
         return nullptr;
-    if (fips) {
-        static const Digests fromFips = fetchDigests(true, areOwn);
-        return fromFips[static_cast<std::size_t>(hash)];
-    }
-    static const Digests fromAny = fetchDigests(false, areOwn);
-    return fromAny[static_cast<std::size_t>(hash)];
+    using Digest = ZVTKept<EVP_MD, ZVTFreeWith<EVP_MD_free>>;
+    static constinit Digest fromFips[count], fromAny[count];
+    return (fips ? fromFips : fromAny)[hash - 1].get([&] {
+        const ZVTErrorQueueGuard guard;
+        const char* const name = digestNames[hash - 1];
+        return ZVTOwned<EVP_MD, EVP_MD_free>(EVP_MD_fetch(cryptoLibrary(fips), areOwn ? ownNameOf(name).c_str() : name, providerQuery(fips)));
+    });
 }
 }  // namespace
 

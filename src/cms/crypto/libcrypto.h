@@ -8,6 +8,7 @@
 #include <memory>
 #include <new>
 
+#include "cms/base/errorqueue.h"
 #include "cms/base/exception.h"
 #include "cms/base/library.h"
 #include "cms/crypto/fips.h"
@@ -30,15 +31,6 @@ T* checkAllocated(T* object) {
         throw std::bad_alloc();
     return object;
 }
-
-// Leaves the thread's error queue as it was: the application may use libcrypto too.
-class ZVTErrorQueueGuard {
-public:
-    ZVTErrorQueueGuard() { ERR_set_mark(); }
-    ~ZVTErrorQueueGuard() { ERR_pop_to_mark(); }
-    ZVTErrorQueueGuard(const ZVTErrorQueueGuard&) = delete;
-    ZVTErrorQueueGuard& operator=(const ZVTErrorQueueGuard&) = delete;
-};
 
 // What went wrong, followed by the text of libcrypto's last error.
 ZVTString libcryptoError(const char* what);

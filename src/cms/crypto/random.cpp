@@ -3,6 +3,7 @@
 #include <openssl/rand.h>
 
 #include "cms/base/process.h"
+#include "cms/base/seeds.h"
 #include "cms/base/shelf.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
@@ -21,6 +22,7 @@ const ZVTKRYAccelerator* findRandomDevice(ZVTKRYUtility::Factory f) {
 // RAND_bytes would ask the generator that the application, or an engine of it, may have put in the place of libcrypto's.
 void drawRandom(std::span<unsigned char> bytes, bool fips) {
     ZVTErrorQueueGuard guard;
+    zvtRenewSeeds();
     EVP_RAND_CTX* const generator = RAND_get0_public(cryptoLibrary(fips));
     checkCrypto<ZVTKRYException>(generator != nullptr && EVP_RAND_generate(generator, bytes.data(), bytes.size(), 0, 0, nullptr, 0) == 1,
                                  ZVTError::randomFailed, "No random bytes");

@@ -5,6 +5,7 @@
 
 #include "cms/asn1/utility.h"
 #include "cms/base/certificatelibrary.h"
+#include "cms/base/seeds.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/privatekey.h"
 #include "cms/crypto/utility.h"
@@ -73,6 +74,7 @@ ZVTHandle<EVP_MD_CTX> prepareSigning(EVP_PKEY* key, const char* digest, bool fip
 }
 
 ZVTBuffer signIn(EVP_MD_CTX* context, EVP_PKEY* key, View data) {
+    zvtRenewSeeds();
     ZVTBuffer signature;
     signature.resize(static_cast<unsigned>(EVP_PKEY_get_size(key)));  // at most
     std::size_t length = signature.getLength();
@@ -120,6 +122,7 @@ const ZVTKRYKey& rsaKey(const ZVTKRYKey& key) {
 template <class Initialise, class Operation>
 ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, bool fips, int failure, Initialise initialise, Operation operation) {
     ZVTErrorQueueGuard guard;
+    zvtRenewSeeds();
     EVP_PKEY* const handle = rsaKey(key).getHandle();
     ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), handle, providerQuery(fips)));
     checkCrypto<ZVTKRYException>(context && initialise(context.get()) == 1 && EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) == 1,

@@ -64,6 +64,11 @@ private:
 };
 }  // namespace
 
+// Most old files need one of the ciphers that may have been missing before.
+ZVTDataStore::ZVTDataStore() {
+    retryOldCiphers();
+}
+
 // A key belongs to the certificate with its public key, wherever both stand.
 void ZVTDataStore::take(Contents&& contents) {
     std::vector<bool> used(contents.keys.size());

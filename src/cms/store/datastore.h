@@ -31,6 +31,7 @@ public:
     std::optional<ZVTBuffer> getExtensionBlob(const ZVTString& label, std::string_view oid) const;
 
 protected:
+    ZVTDataStore();
     struct Contents;  // what a file holds, before keys and certificates have found each other
     void take(Contents&& contents);
 

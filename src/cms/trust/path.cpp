@@ -186,7 +186,12 @@ bool hasRunOutOfMemory() {
 }
 
 int exDataIndex() {
-    static const int index = X509_STORE_CTX_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
+    static const int index = [] {
+        const int fresh = X509_STORE_CTX_get_ex_new_index(0, nullptr, nullptr, nullptr, nullptr);
+        if (fresh < 0)
+            throw std::bad_alloc();
+        return fresh;
+    }();
     return index;
 }
 

@@ -1,9 +1,23 @@
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <set>
 
+#include "cms/asn1/oid.h"
 #include "cms/crypto/utility.h"
 #include "support/process.h"
+
+namespace {
+
+bool isFirstOfNamespace = false;
+
+}  // namespace
+
+// libcrypto asks here too.
+extern "C" pid_t getpid() noexcept {
+    return isFirstOfNamespace ? 1 : static_cast<pid_t>(syscall(SYS_getpid));
+}
 
 namespace {
 
@@ -26,6 +40,26 @@ TEST(PublicRandom, AChildDoesNotRepeatItsParent) {
         EXPECT_EQ(childs.size(), 16u);
         EXPECT_NE(draw(), childs);
     }
+}
+
+// In a container, a parent and each of its workers can be the first process of a PID namespace: all of them have the number 1.
+TEST(Random, DiffersInChildrenWithOneProcessNumber) {
+    using namespace ZVTKRYUtility;
+    const ZVTASNECParameters curve(ZVTASNOID::VALUE_EC_NamedCurve_secp256r1);
+    const ZVTKRYKeyPair rsa = generateKeyPair_RSA(2048);
+    const auto text = [](const ZVTBuffer& bytes) { return ZVTString(ZVTASNCBuffer(bytes)); };
+    const std::function<ZVTString()> draws[] = {
+        [&] { return text(generateRandomData(16)); },
+        [&] { return text(generatePublicRandomData(16)); },
+        [&] { return text(generateKeyPair_ECDHE(curve).getPublicKey().getPublicValue()); },
+        [&] { return text(encryptData_RSAPKCS(rsa.getPublicKey(), ZVTASNCBuffer(std::string_view("secret")))); },
+    };
+    isFirstOfNamespace = true;
+    for (const auto& draw : draws) {
+        const std::set<std::string> drawn{draw(), answerOfChild(draw), answerOfChild(draw), draw()};
+        EXPECT_EQ(drawn.size(), 4u) << &draw - draws;
+    }
+    isFirstOfNamespace = false;
 }
 
 }  // namespace

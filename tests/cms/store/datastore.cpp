@@ -176,7 +176,7 @@ TEST_F(PKCS12File, DemandsBearableWork) {
 }
 
 // Some systems have the ciphers of old files in a package of their own. Without it no password would do. The files are made here, and read by a new
-// process that finds no such package.
+// process that finds no such package. It may also have been unable to open that just then: the same process reads them when the package is there.
 TEST_F(PKCS12File, AMissingCipherIsNoWrongPassword) {
 #if defined(ZVT_EMULATED)
     GTEST_SKIP() << "the emulator starts no further program of its kind";
@@ -198,12 +198,15 @@ TEST_F(PKCS12File, AMissingCipherIsNoWrongPassword) {
         const std::string files = std::getenv(place);
         std::ifstream lines(files + "old.pem");
         const std::string keyring{std::istreambuf_iterator<char>(lines), {}};
-        std::cerr << errorOf([&] { return ZVTP12DataStore(ZVTString(files + "old.p12"), secret); }) << ' '
-                  << errorOf([&] { return ZVTDBDataStore(text(keyring), secret); });
+        for (int round = 0; round < 2; ++round) {
+            std::cerr << errorOf([&] { return ZVTP12DataStore(ZVTString(files + "old.p12"), secret); }) << ' '
+                      << errorOf([&] { return ZVTDBDataStore(text(keyring), secret); }) << ' ';
+            unsetenv("OPENSSL_MODULES");
+        }
         std::exit(0);
     };
-    const std::string unreadable = std::to_string(ZVTError::badFormat);
-    EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), unreadable + " " + unreadable);
+    const std::string unreadable = std::to_string(ZVTError::badFormat) + " ", undeciphered = std::to_string(ZVTError::wrongPassword);
+    EXPECT_EXIT(openAll(), testing::ExitedWithCode(0), unreadable + unreadable + "0 " + undeciphered);
     unsetenv(place);
     unsetenv("OPENSSL_MODULES");
 }

@@ -185,8 +185,11 @@ std::string introduce(const Parameters& set) {
     int number = OBJ_txt2nid(oid.c_str());
     if (number == NID_undef) {
         number = OBJ_create(oid.c_str(), set.name, set.name);
-        OBJ_add_sigid(number, NID_undef, number);
+        if (number == NID_undef && OBJ_sn2nid(set.name) == NID_undef)  // nobody else has taken the name
+            throw std::bad_alloc();
     }
+    if (number != NID_undef && OBJ_find_sigid_algs(number, nullptr, nullptr) != 1 && OBJ_add_sigid(number, NID_undef, number) != 1)
+        throw std::bad_alloc();
     const char* const knownName = number != NID_undef ? OBJ_nid2sn(number) : set.name;
     return oid + ':' + set.name + ':' + knownName;
 }

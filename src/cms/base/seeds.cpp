@@ -1,0 +1,43 @@
+#include "cms/base/seeds.h"
+
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include <array>
+#include <atomic>
+
+#include "cms/base/errorqueue.h"
+#include "cms/base/exception.h"
+#include "cms/base/process.h"
+
+namespace {
+
+constinit std::array<std::atomic<OSSL_LIB_CTX*>, 3> libraries{};  // those of library.h, and that of the FIPS provider
+constinit std::atomic<std::uint32_t> seededAfter{0};              // so many forks
+
+}  // namespace
+
+void zvtKeepSeeded(OSSL_LIB_CTX* library) {
+    const ZVTErrorQueueGuard guard;
+    RAND_get0_primary(library);  // a child inherits it, and need not make its own
+    for (std::atomic<OSSL_LIB_CTX*>& place : libraries) {
+        OSSL_LIB_CTX* empty = nullptr;
+        if (place.compare_exchange_strong(empty, library))
+            return;
+    }
+}
+
+// Threads that come at the same time all do the work. So none of them draws before it is done.
+void zvtRenewSeeds() {
+    const std::uint32_t forks = zvt_getForkCount();
+    if (seededAfter.load(std::memory_order_acquire) == forks) [[likely]]
+        return;
+    for (const std::atomic<OSSL_LIB_CTX*>& library : libraries) {
+        if (library == nullptr)
+            continue;
+        EVP_RAND_CTX* const primary = RAND_get0_primary(library);  // the generators of the threads follow it
+        if (primary == nullptr || EVP_RAND_reseed(primary, 0, nullptr, 0, nullptr, 0) != 1)
+            throwError(ZVTError::randomFailed, "No seed for the random numbers of a child");
+    }
+    seededAfter.store(forks, std::memory_order_release);
+}
