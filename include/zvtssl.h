@@ -1041,7 +1041,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 /* With revocation on there are as many more, and eight at least, for the chains that have to wait for responders or lists. */
 #define ZVT_VALIDATION_SERVICE_MAXTHREADS 347 /* environment; 1 to 32, default 2: how many workers; a forked process starts its own */
 #define ZVT_VALIDATION_STATUS_CACHE_SIZE 348  /* environment; 0 or more, default 0: about so many verdicts are kept; 0: none, and no queue */
-/* A verdict ends sooner with a certificate, OCSP answer or list that it rests on. Until it ends, a revocation goes unnoticed. */
+/* A verdict ends sooner with a certificate that it rests on, or when a cache would fetch its OCSP answer or list again. Until then, a revocation
+ * goes unnoticed. */
 #define ZVT_VALIDATION_STATUS_CACHE_ENTRY_LIFETIME 349 /* environment; seconds, 0 to 86400, default 3600: how long a verdict is kept */
 #define ZVT_VALSTATUSCACHE_STATS 298                   /* environment, read-only; after init: the cache's hits and misses */
 
@@ -1055,15 +1056,16 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   Neither the certificate nor a setting names a source: accepted, with a warning in ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS and the
  *   certificate's name in ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA.
  * An answer or a list without a next update counts for seven days, and is kept in a cache for thirty seconds; so is one whose next update is late.
- * Clocks may differ by 5 minutes. A good staple takes the place of the responder; with ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from
- * the same responders. They are fetched inside the handshake, and past the cache for a peer that sends a nonce. While their responder says nothing,
- * one handshake waits for it, and the others go on after a second with the last staple or without.
+ * Clocks may differ by 5 minutes. A good staple takes the place of the responder, unless the cache still has an answer that says "revoked".
+ * With ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. They are fetched inside the handshake, and past the cache
+ * for a peer that sends a nonce. None is sent whose next update is due, so a cache keeps one for half of the time that it had left when it came.
+ * While their responder says nothing, one handshake waits for it, and the others go on after a second with the last staple or without.
  * IN AN EVENT LOOP ALL CONNECTIONS STAND STILL while one handshake asks, for up to ZVT_OCSP_TIMEOUT. So with ZVT_USE_IO_EVENTS_HANDSHAKE one staple
  * serves every peer, without the nonce of any, and a question for it is followed by a pause of thirty times its length.
  * Proxies in the process environment are not used. No certificate may sign the answer about itself.
  * Responders, lists and directories are asked about one chain for twice the longest time-out that is set for them, to which the last question may
- * add its own, and at eight places for each certificate. An address that was silent about one issuer's certificates for a whole time-out is not asked
- * about them for as long as that took.
+ * add its own, and at eight places for each certificate. An address that was silent about one issuer's certificates for a whole time-out is asked
+ * again at once, by one handshake. If it says nothing then either, it is not asked about them for as long as that took.
  * What was not asked counts as not answered.
  * A resumed session is not checked again: a revoked peer can come back until its session or ticket ends. */
 #define ZVT_OCSP_ENABLE 426           /* environment; default off: ask the responders that the certificate names; http addresses alone */
@@ -1122,7 +1124,8 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_LDAP_USER_PW 211          /* environment; its password, which travels in the clear. A directory that refuses it fails init */
 #define ZVT_LDAP_DRIVER_PATH 219      /* environment; OpenLDAP's libldap; empty: the system's. Loaded as libcurl is */
 #define ZVT_LDAP_REQUIRED_AT_INIT 412 /* environment; default ZVT_INIT_CRL_LDAP_REQUIRED_OFF: on, init needs a directory that answers */
-/* Until it is set: 300 seconds, and 0 for a single server. When all are dead, they are left alone for no longer than it took to find out. */
+/* Until it is set: 300 seconds, and 0 for a single server. When all are dead, they are left alone for no longer than it took to find out. When the
+ * others have no list for a certificate, one handshake at a time asks the dead ones sooner. */
 #define ZVT_LDAP_FAILOVER_RECONNECTION_PERIOD 307 /* environment; seconds, 0 to 86400, default -1: how long a dead server is left alone */
 #define ZVT_LDAP_CONNECT_TIMEOUT 343              /* environment; seconds, 0 or more, default 0, as the next: for connection and login */
 #define ZVT_LDAP_SEARCH_TIMEOUT 340               /* environment; seconds, 0 or more, default 0: no limit, and ZVT_HTTP_CDP_TIMEOUT for "URI" */

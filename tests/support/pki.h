@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -69,7 +70,8 @@ struct Answer {
     const Identity* signer = nullptr;
     std::string nonce = {};  // its octets; empty: none
     std::string hash = "SHA1";
-    bool namesEnd = true;  // toDays stands in it as nextUpdate
+    bool namesEnd = true;                    // toDays stands in it as nextUpdate
+    std::optional<Revocation> further = {};  // what another answer about the same certificate says, behind the first
 };
 std::string ocspResponse(const Identity& certificate, const Identity& issuer, const Answer& answer = {});  // DER
 

@@ -18,9 +18,11 @@
 #include "cms/trust/allowance.h"
 
 // Keeps what was fetched until its member `renewal` (a date), and drops what was not used for longest when it is full.
-// Threads that want the same thing at once share one fetch and its failure, even at a capacity of 0. The lock is free during a fetch.
+// Threads that want the same thing at once share one fetch, and what it has brought be it of no use, even at a capacity of 0. The lock is free during
+// a fetch.
 //
-// A fetch that was cut short, because its thread was stopped or had spent its allowance, is no failure for the others: one of them begins anew.
+// A fetch that was cut short, because its thread was stopped, had spent its allowance or had no memory, is no failure for the others: one of them
+// begins anew.
 // Some fetches wait without limit, for an answer that may never come. After a minute one of the others begins a second one, and all turn to that;
 // the next comes after twice as long, since the answer may only be slow, and each download slows the others down. Whichever brings something ends
 // the wait. What comes behind the answer to a later question is out of date: it neither takes that one's place nor serves anybody who came since.
@@ -54,8 +56,6 @@ public:
             const Clock::time_point start = Clock::now();
             if (!await(*others, lock, allowance))
                 return nullptr;
-            if (others->failure)
-                std::rethrow_exception(others->failure);
             if (others->value) {
                 ++d_hits;
                 return others->value;
@@ -74,6 +74,13 @@ public:
     void replace(const std::string& key, const Shared& value) {
         const std::lock_guard lock(d_mutex);
         keep({key, value, ZVTKeepingTime(value->renewal), Clock::now()});
+    }
+
+    // What is kept, or null. Nobody is asked, and nothing is counted.
+    Shared peek(const std::string& key) const {
+        const std::lock_guard lock(d_mutex);
+        const auto found = d_index.find(key);
+        return found != d_index.end() && !found->second->keepingTime.isOver() ? found->second->value : nullptr;
     }
 
     bool isOn() const { return d_capacity != 0; }
@@ -97,9 +104,8 @@ private:
         const Clock::duration patience;
         const Clock::time_point oldest;  // a fetch that began before does not end this one
         const Clock::time_point begin = Clock::now();
-        bool isOver = false;  // with neither of the next two, it was cut short
+        bool isOver = false;  // without the next, it was cut short
         Shared value = nullptr;
-        std::exception_ptr failure = nullptr;
 
         Clock::duration getTimeLeft() const { return begin + patience - Clock::now(); }
     };
@@ -135,13 +141,11 @@ private:
         }
         const std::lock_guard lock(d_mutex);
         const ZVTKeepingTime keepingTime(value ? value->renewal : 0);
-        const bool isUseful = !keepingTime.isOver(), isCutShort = allowance.isStopped() || allowance.getRefusals() != refusals;
+        const bool isUseful = !keepingTime.isOver(), isCutShort = failure || allowance.isStopped() || allowance.getRefusals() != refusals;
         const auto last = d_fetches.find(key);
         if (last != d_fetches.end() && (last->second.get() == &own || (isUseful && own.begin >= last->second->oldest))) {
-            if (isUseful || !isCutShort) {
+            if (isUseful || !isCutShort)
                 last->second->value = value;
-                last->second->failure = failure;
-            }
             last->second->isOver = true;
             d_fetches.erase(last);
             d_fetchEnded.notify_all();

@@ -1,6 +1,7 @@
 #include "cms/revocation/directories.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
@@ -21,56 +22,95 @@ LDAPDataSource::LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnect
     const TraceFunctionGuard guard(ZVTTraceMask::library, "LDAPDataSource::ctor");
 }
 
+// There is one at a time. One that goes on for very long may have lost its answer, and the next begins.
+class LDAPDataSource::Trial {
+public:
+    explicit Trial(LDAPDataSource& source) : d_source(source) {}
+    ~Trial() {
+        const std::lock_guard lock(d_source.d_mutex);
+        if (d_source.d_trial == this)
+            d_source.d_trial = nullptr;
+    }
+    Trial(const Trial&) = delete;
+    Trial& operator=(const Trial&) = delete;
+
+    // Under the lock. False: somebody else is at it.
+    bool begin(Clock::time_point now) {
+        constexpr std::chrono::minutes longest{5};
+        if (d_source.d_trial != nullptr && now < d_source.d_trialTime + longest)
+            return false;
+        d_source.d_trial = this;
+        d_source.d_trialTime = now;
+        return true;
+    }
+    bool beginAfterPause(Clock::time_point now) {
+        const std::lock_guard lock(d_source.d_mutex);
+        return now >= d_source.d_hope && begin(now);
+    }
+
+private:
+    LDAPDataSource& d_source;
+};
+
 std::vector<ZVTEncodedList> LDAPDataSource::getLists(const ZVTString& entry, const std::stop_token& stop, Clock::time_point now) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "getCRLs");
-    const std::size_t start = getStart(now), none = d_servers.size();
+    const Clock::duration ahead = now - Clock::now();
+    const std::size_t none = d_servers.size();
+    Trial trial(*this);
+    std::size_t start = getStart(now, trial);
     if (start == none)
         throwError<ZVTDIRException>(ZVTError::directoriesFailed, "Ran out of LDAP servers to query.");
-    std::size_t alive = none;
-    bool isAnswered = false;
-    std::vector<ZVTEncodedList> lists;
-    for (std::size_t i = start; i < d_servers.size() && lists.empty(); ++i) {
+    Findings findings{.alive = none};
+    ask(start, none, entry, stop, findings);
+    if (findings.lists.empty() && start != 0 && trial.beginAfterPause(Clock::now() + ahead))
+        ask(0, std::exchange(start, 0), entry, stop, findings);
+    note(start, findings, now, Clock::now() + ahead);
+    if (!findings.isAnswered)
+        throwError<ZVTDIRException>(ZVTError::directoriesFailed, "Ran out of LDAPservers to query.");
+    return std::move(findings.lists);
+}
+
+std::size_t LDAPDataSource::getStart(Clock::time_point now, Trial& trial) {
+    const std::lock_guard lock(d_mutex);
+    if (d_period.count() == 0)
+        return 0;
+    const bool hasOthers = d_position != d_servers.size();
+    return now < d_retryTime || (hasOthers && d_position != 0 && !trial.begin(now)) ? d_position : 0;
+}
+
+void LDAPDataSource::ask(std::size_t first, std::size_t end, const ZVTString& entry, const std::stop_token& stop, Findings& findings) const {
+    for (std::size_t i = first; i < end && findings.lists.empty(); ++i) {
+        const Clock::time_point begin = Clock::now();
         try {
-            lists = d_servers[i].getLists(entry, stop);
-            alive = std::min(alive, i);
-            isAnswered = true;
+            findings.lists = d_servers[i].getLists(entry, stop);
+            findings.alive = std::min(findings.alive, i);
+            findings.isAnswered = true;
         } catch (const ZVTException& failure) {
             if (stop.stop_requested())
                 throw;
             failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
             if (dynamic_cast<const ZVTInconclusive*>(&failure) != nullptr)
-                alive = std::min(alive, i);
+                findings.alive = std::min(findings.alive, i);
+            else
+                findings.lost += std::min<Clock::duration>(Clock::now() - begin, zvtGetLongestSilence(d_servers[i].getTimeout()));
         }
     }
-    const Clock::time_point end = std::max(now, Clock::now());
-    if (alive == none)
-        noteAllDead(start, now, end);
-    else
-        noteAlive(start, alive, end);
-    if (!isAnswered)
-        throwError<ZVTDIRException>(ZVTError::directoriesFailed, "Ran out of LDAPservers to query.");
-    return lists;
-}
-
-std::size_t LDAPDataSource::getStart(Clock::time_point now) {
-    const std::lock_guard lock(d_mutex);
-    return d_period.count() == 0 || now >= d_retryTime ? 0 : d_position;
 }
 
 // The period runs from the failure of the first server, and later failures do not make it longer.
-void LDAPDataSource::noteAlive(std::size_t start, std::size_t alive, Clock::time_point now) {
+void LDAPDataSource::note(std::size_t start, const Findings& findings, Clock::time_point begin, Clock::time_point now) {
     const std::lock_guard lock(d_mutex);
-    d_lastSign = now;
-    if (start == 0)
-        d_retryTime = now + d_period;
-    if (start == 0 || start == d_position)  // else another thread knows something newer
-        d_position = alive;
-}
-
-void LDAPDataSource::noteAllDead(std::size_t start, Clock::time_point begin, Clock::time_point now) {
-    const std::lock_guard lock(d_mutex);
-    if (d_lastSign > begin || (start != 0 && start != d_position))  // another thread knows something newer
+    const std::size_t none = d_servers.size(), alive = d_lastSign > begin ? std::min(findings.alive, d_lastAlive) : findings.alive;
+    if (findings.alive != none) {
+        d_lastAlive = findings.alive;
+        d_lastSign = now;
+    }
+    d_hope = std::max(d_hope, now + findings.lost);
+    if (start != 0 && start != d_position)  // another thread knows something newer
         return;
-    d_position = d_servers.size();
-    d_retryTime = now + std::min<Clock::duration>(now - begin, d_period);
+    d_position = alive;
+    if (alive == none)
+        d_retryTime = now + std::min<Clock::duration>(findings.lost, d_period);
+    else if (start == 0)
+        d_retryTime = now + d_period;
 }

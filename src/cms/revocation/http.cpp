@@ -14,8 +14,8 @@ void ZVTHttpClient::prepare(const ZVTString& server, ZVTAllowance& allowance) co
 
 ZVTBuffer ZVTHttpClient::fetch(const ZVTHttpRequest& request, const std::stop_token& stop) const {
     constexpr long ok = 200;
-    ZVTHttpResponse response =
-        d_silent->get().ask(request.server, stop, [&] { return d_curl ? d_curl->transfer(d_settings, request, stop) : askApplication(request); });
+    ZVTHttpResponse response = d_silent->get().ask(request.server, getTimeout(), stop,
+                                                   [&] { return d_curl ? d_curl->transfer(d_settings, request, stop) : askApplication(request); });
     if (response.status != ok)
         throwError(ZVTError::Chain::revocationUndetermined, "HTTP status " + std::to_string(response.status));
     return std::move(response.body);

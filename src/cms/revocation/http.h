@@ -41,6 +41,7 @@ public:
     void prepare(const ZVTString& server, ZVTAllowance& allowance) const;
     // The body of an answer with status 200. Everything else throws Chain::revocationUndetermined with the reason as its message.
     ZVTBuffer fetch(const ZVTHttpRequest& request, const std::stop_token& stop) const;
+    std::chrono::seconds getTimeout() const { return std::chrono::seconds(d_settings.timeout); }  // of one request; 0: none
 
 private:
     ZVTHttpSettings d_settings;

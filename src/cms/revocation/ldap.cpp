@@ -110,7 +110,7 @@ private:
     }
 
     void check(int result, int code = ZVTError::noDirectory) const {
-        if (result == LDAP_NO_MEMORY)
+        if (result == LDAP_NO_MEMORY || result == LDAP_BUSY)  // on our side, or for a moment
             throwError<ZVTAboutNobody<ZVTDIRException>>(code, d_ldap.ldap_err2string(result));
         if (result != LDAP_SUCCESS)
             throwError<ZVTDIRException>(code, d_ldap.ldap_err2string(result));
@@ -215,6 +215,13 @@ std::vector<ZVTEncodedList> ZVTDIRManager::getLists(const ZVTString& entry, cons
             out << ZVTUtility::hexdump(lists[i].der, "CRL");
     });
     return lists;
+}
+
+std::chrono::seconds ZVTDIRManager::getTimeout() const {
+    const std::chrono::seconds connecting(d_info.connectTimeout), searching(d_info.searchTimeout);
+    if (searching.count() == 0)
+        return searching;
+    return searching + (connecting.count() != 0 ? connecting : searching);
 }
 
 std::optional<ZVTDirectoryAddress> ZVTDIRManager::parseAddress(const ZVTString& url) const {

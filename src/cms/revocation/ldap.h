@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -35,6 +36,8 @@ public:
 
     void checkConnection(const std::stop_token& stop = {}) const;
     std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}) const;  // with authority lists; may be none
+
+    std::chrono::seconds getTimeout() const;  // of a whole question; 0: none
 
     std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const;
     ZVTDIRManager at(const ZVTDirectoryAddress& address) const;  // another server, asked in the same way

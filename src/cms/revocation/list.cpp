@@ -1,9 +1,12 @@
 #include "cms/revocation/list.h"
 
+#include <malloc.h>
 #include <openssl/x509v3.h>
 
 #include <algorithm>
+#include <atomic>
 
+#include "cms/base/clock.h"
 #include "cms/base/utility.h"
 #include "cms/crypto/libcrypto.h"
 
@@ -14,11 +17,18 @@ void requireOfList(bool holds, int otherwise) {
         throwError<ZVTVALException>(otherwise, ZVTUtility::getErrorString(otherwise));
 }
 
+constinit std::atomic<bool> hasLongListEnded{false};
+
 std::shared_ptr<X509_CRL> decodeList(ZVTASNCBuffer der) {
     X509_CRL* decoded = X509_CRL_new_ex(cryptoLibrary(), nullptr);  // a failure of the next call frees it
     const unsigned char* at = der.getValue();
     const bool succeeded = !der.empty() && d2i_X509_CRL(&decoded, &at, cryptoLength(der.getLength())) != nullptr;
-    const std::shared_ptr<X509_CRL> list(decoded, X509_CRL_free);
+    constexpr unsigned longLength = 100 * 1024;
+    const std::shared_ptr<X509_CRL> list(decoded, [isLong = der.getLength() > longLength](X509_CRL* ended) {
+        X509_CRL_free(ended);
+        if (isLong)
+            hasLongListEnded = true;
+    });
     requireOfList(succeeded && at == der.end(), ZVTError::Chain::badEncoding);
     return list;
 }
@@ -67,7 +77,7 @@ void ZVTRevocationList::readDates() {
     const ZVTFreshness dates(X509_CRL_get0_lastUpdate(d_list.get()), nextUpdate);
     requireOfList(dates.hasBegun(), ZVTError::Chain::listNotYetValid);
     requireOfList(!dates.hasEnded(), ZVTError::Chain::listExpired);
-    d_dates = ZVTFetchDates(dates.getUntil(), nextUpdate != nullptr);
+    d_renewal = zvtGetRenewal(dates.getUntil(), nextUpdate != nullptr);
 }
 
 void ZVTRevocationList::readScope() {
@@ -99,4 +109,17 @@ bool ZVTRevocationList::covers(const ZVTASNx509Certificate& certificate) const {
 
 bool ZVTRevocationList::lists(const ZVTASNx509Certificate& certificate) const {
     return X509_CRL_get0_by_serial(d_list.get(), nullptr, X509_get0_serialNumber(certificate.getX509())) != 0;
+}
+
+void zvtGiveBackMemoryOfLists() {
+#ifdef __GLIBC__
+    constexpr std::int64_t pause = 60;
+    static constinit std::atomic<std::int64_t> next{0};
+    const std::int64_t now = ZVTClock::getSteadyTime();
+    std::int64_t due = next;
+    if (hasLongListEnded && now >= due && next.compare_exchange_strong(due, now + pause)) {
+        hasLongListEnded = false;
+        malloc_trim(0);
+    }
+#endif
 }

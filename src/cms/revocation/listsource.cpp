@@ -44,6 +44,7 @@ ZVTRevocationAnswer ZVTListSource::ask(const ZVTASNx509Certificate& certificate,
         if (answer.isKnown())
             break;
     }
+    zvtGiveBackMemoryOfLists();
     return answer;
 }
 
@@ -86,7 +87,7 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
     };
     auto published = cache.get(key, fetchHere, allowance);
     if (!published)
-        published = std::make_shared<const Published>(Published{{}, {}, isInDirectory(place)});
+        published = std::make_shared<const Published>(Published{.directoriesDown = isInDirectory(place)});
     std::optional<int> status = findStatus(published->lists, certificate);
     // A wrong list must not keep the right one out until its next update. Others may need what is kept, so it goes only for something better.
     if (!status && !isFresh && !published->lists.empty()) {
@@ -96,7 +97,7 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
             cache.replace(key, published);
     }
     if (status)
-        return {*status, published->until};
+        return {*status, published->renewal};
     traceListFailure(place, "none covers the certificate");
     return {published->directoriesDown ? ZVTError::Chain::noListSource : ZVTError::Chain::noListForDistributionPoints};
 }
@@ -120,12 +121,9 @@ ZVTListSource::Published ZVTListSource::fetch(const ZVTListPlace& place, const Z
     if (published.lists.empty())
         return published;
     const bool hasLifetime = isInDirectory(place) && d_settings.ldapCacheLifetime != 0;
-    published.until = hasLifetime ? ZVTVariantTime::now().getSeconds() + d_settings.ldapCacheLifetime : ZVTRevocationAnswer::noEnd;
-    published.renewal = published.until;
-    for (const ZVTRevocationList& list : published.lists) {
-        published.until = std::min(published.until, list.getDates().until);
-        published.renewal = std::min(published.renewal, list.getDates().renewal);
-    }
+    published.renewal = hasLifetime ? ZVTVariantTime::now().getSeconds() + d_settings.ldapCacheLifetime : ZVTRevocationAnswer::noEnd;
+    for (const ZVTRevocationList& list : published.lists)
+        published.renewal = std::min(published.renewal, list.getRenewal());
     return published;
 }
 
@@ -155,5 +153,6 @@ std::vector<ZVTEncodedList> ZVTListSource::askNamedServer(const ZVTDirectoryAddr
     const std::stop_token stop = allowance.getStop().get_token();
     d_silentServers.get().demandHope(server);
     allowance.takeQuestion();
-    return d_silentServers.get().ask(server, stop, [&] { return d_settings.namedServers->at(address).getLists(address.entry, stop); });
+    const ZVTDIRManager& named = *d_settings.namedServers;
+    return d_silentServers.get().ask(server, named.getTimeout(), stop, [&] { return named.at(address).getLists(address.entry, stop); });
 }

@@ -30,7 +30,8 @@ public:
     ZVTString getStatistics() const;  // empty without a cache
 
 private:
-    struct Published : ZVTFetchDates {  // what one place has
+    struct Published {  // what one place has
+        std::int64_t renewal = 0;
         std::vector<ZVTRevocationList> lists = {};
         bool directoriesDown = false;
     };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cms/asn1/utility.h"
+#include "cms/base/clock.h"
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
@@ -39,6 +40,19 @@ ZVTASNx509Extensions keepShortNonce(const ZVTASNx509Extensions& extensions) {
     return kept;
 }
 
+constexpr std::int64_t aMinute = 60;
+
+std::int64_t getHalfOfTimeLeft(const ZVTRevocationAnswer& answer) {
+    return std::max((answer.until - ZVTClock::getDate()) / 2, aMinute);
+}
+
+// Not behind the end of one that counts, and a minute away where half of its time says nothing.
+std::int64_t getRenewalOfStaple(const ZVTRevocationAnswer& answer) {
+    const std::int64_t now = ZVTClock::getDate();
+    const bool isMadeAhead = answer.status == ZVTError::Chain::good && answer.hasNextUpdate && answer.until > now;
+    return isMadeAhead ? std::min(now + getHalfOfTimeLeft(answer), answer.until) : now + aMinute;
+}
+
 ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
     return ZVTString(ZVTASNUtility::getDEREncoding(zvtGetOcspCertID(certificate, issuer)));
 }
@@ -48,7 +62,8 @@ ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Cer
 // Counts a question while it lives, during which the lock is free.
 class ZVTOcspClient::StapleQuestion {
 public:
-    StapleQuestion(Staple& staple, std::unique_lock<std::mutex>& lock) : d_staple(staple), d_lock(lock) {
+    StapleQuestion(Staple& staple, std::unique_lock<std::mutex>& lock, std::chrono::seconds timeout)
+        : d_staple(staple), d_lock(lock), d_longest(zvtGetLongestSilence(timeout)) {
         if (d_staple.questions++ == 0) {
             d_staple.waitingSince = d_start;
         } else if (d_start - d_staple.waitingSince >= d_staple.longestWait) {
@@ -63,7 +78,7 @@ public:
         if (d_staple.answers == d_answers && --d_staple.questions == 0)
             d_staple.longestWait = firstWait;
         const Clock::time_point now = Clock::now();
-        d_staple.rest = std::max(d_staple.rest, now + restForWork * (now - d_start));
+        d_staple.rest = std::max(d_staple.rest, now + restForWork * std::min(now - d_start, d_longest));
     }
     StapleQuestion(const StapleQuestion&) = delete;
     StapleQuestion& operator=(const StapleQuestion&) = delete;
@@ -71,6 +86,7 @@ public:
 private:
     Staple& d_staple;
     std::unique_lock<std::mutex>& d_lock;
+    const Clock::duration d_longest;
     const Clock::time_point d_start = Clock::now();
     const unsigned d_answers = d_staple.answers;
 };
@@ -83,16 +99,19 @@ bool ZVTOcspClient::isNamedFor(const ZVTASNx509Certificate& certificate) const {
 }
 
 ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
-    bool isFresh = false;
-    return getResponse(identify(certificate, issuer), certificate, issuer, d_settings.generateNonce, allowance, isFresh);
+    const auto fetch = [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings), allowance); };
+    Response response = getResponse(identify(certificate, issuer), fetch, allowance);
+    response.until = response.renewal;
+    return response;
 }
 
-ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate,
-                                                   const ZVTASNx509Certificate& issuer, bool withNonce, ZVTAllowance& allowance, bool& isFresh) {
-    const auto fetch = [&] {
-        isFresh = true;
-        return askInTurn(certificate, issuer, withNonce ? zvtGetOcspExtensions(d_settings) : ZVTASNx509Extensions(), allowance);
-    };
+bool ZVTOcspClient::remembersRevocation(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) const {
+    const ZVTFetchCache<Response>& answers = d_common.get().answers;
+    const auto kept = answers.isOn() ? answers.peek(identify(certificate, issuer)) : nullptr;
+    return kept && kept->status == ZVTError::Chain::revoked;
+}
+
+ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const std::function<Response()>& fetch, ZVTAllowance& allowance) {
     const auto found = d_common.get().answers.get(key, fetch, allowance);
     return found ? *found : noResponse();
 }
@@ -100,41 +119,55 @@ ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const Z
 ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                                                  const ZVTASNx509Extensions& peersExtensions, ZVTAllowance& allowance, bool isInLoop) {
     const bool isForPeerAlone = !isInLoop && peersExtensions.is_present(), withNonce = !isInLoop && d_settings.generateNonce;
-    const ZVTString key = identify(certificate, issuer) + (d_settings.generateNonce && !withNonce ? "for all" : "");
+    const ZVTString key = identify(certificate, issuer) + (withNonce ? "staple" : "staple for all");
     Common& common = d_common.get();
     std::unique_lock lock(common.mutex);
     Staple& staple = common.staples[key];
     // A peer refuses a nonce that is not its own.
-    const auto getLast = [&] {
-        const bool isUsable = !staple.keepingTime.isOver() && !(isForPeerAlone && d_settings.generateNonce);
-        return isUsable ? staple.last : noResponse();
-    };
+    const auto isLastUsable = [&] { return !staple.keepingTime.isOver() && !(isForPeerAlone && d_settings.generateNonce); };
+    const auto getLast = [&] { return isLastUsable() ? staple.last : noResponse(); };
+    const bool isRenewedAhead = isInLoop || (common.answers.isOn() && !isForPeerAlone);
     const Clock::time_point now = Clock::now();
     const Clock::duration waited = now - staple.waitingSince;
-    if ((isInLoop && (!staple.renewal.isOver() || now < staple.rest)) ||
+    if ((isInLoop && (!staple.renewal.isOver() || now < staple.rest)) || (isRenewedAhead && !staple.pause.isOver() && isLastUsable()) ||
         (staple.questions != 0 && waited > allowance.getPatience() && waited < staple.longestWait))
         return getLast();
     Response response;
-    bool isFresh = isForPeerAlone;
+    bool isFresh = false;
+    const auto fetch = [&] {
+        isFresh = true;
+        const ZVTASNx509Extensions own = withNonce ? zvtGetOcspExtensions(d_settings) : ZVTASNx509Extensions(),
+                                   theirs = d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions;
+        Response fetched = askInTurn(certificate, issuer, isForPeerAlone ? theirs : own, allowance);
+        if (fetched.isKnown())
+            fetched.renewal = getRenewalOfStaple(fetched);
+        return fetched;
+    };
     {
-        const StapleQuestion question(staple, lock);
-        response = isForPeerAlone ? askInTurn(certificate, issuer, d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions, allowance)
-                                  : getResponse(key, certificate, issuer, withNonce, allowance, isFresh);
+        const StapleQuestion question(staple, lock, d_http.getTimeout());
+        response = isForPeerAlone ? fetch() : getResponse(key, fetch, allowance);
     }
-    if (!response.isKnown())
-        return getLast();
-    if (isFresh) {
+    if (isFresh && response.isKnown()) {
         ++staple.answers;
         staple.questions = 0;
         staple.longestWait = firstWait;
     }
-    if (response.status != ZVTError::Chain::good) {
-        staple.last = noResponse();
-        staple.keepingTime = staple.renewal = {};
-    } else if (!isForPeerAlone) {
-        staple.last = response;
-        staple.keepingTime = ZVTKeepingTime(response.until);
+    if (response.isKnown() && !isForPeerAlone)
         staple.renewal = ZVTKeepingTime(response.renewal);
+    if (response.status == ZVTError::Chain::revoked) {
+        staple.last = noResponse();
+        staple.keepingTime = {};
+        return response;
+    }
+    const ZVTKeepingTime keepingTime(response.until);
+    if (keepingTime.isOver()) {  // or there is none
+        if (isRenewedAhead && isLastUsable())
+            staple.pause = ZVTKeepingTime(ZVTClock::getDate() + (isInLoop ? getHalfOfTimeLeft(staple.last) : aMinute));
+        return getLast();
+    }
+    if (!isForPeerAlone) {
+        staple.last = response;
+        staple.keepingTime = keepingTime;
     }
     return response;
 }
@@ -164,10 +197,8 @@ ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTASNx509Certificate& ce
             ZVTASNOcspResponse response;
             ZVTASNUtility::setDEREncoding(response, der);
             const ZVTRevocationAnswer answer = response.getAnswer(certificate, issuer, &extensions, d_settings.checkNonce);
-            if (answer.isKnown()) {
-                const ZVTFetchDates dates(answer.until, answer.hasNextUpdate);
-                return {{answer.status, dates.until}, der, dates.renewal};
-            }
+            if (answer.isKnown())
+                return {answer, der, zvtGetRenewal(answer.until, answer.hasNextUpdate)};
             throwError(answer.status, ZVTUtility::getErrorString(answer.status));
         } catch (const ZVTException& failure) {
             traceMessage([&](std::ostream& out) { out << "OCSP responder " << url << ": " << failure.getMessage(); }, ZVTTraceMask::failure);

@@ -33,13 +33,16 @@ public:
 
     bool isNamedFor(const ZVTASNx509Certificate& certificate) const override;
     ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) override;
+    bool remembersRevocation(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) const override;
 
     struct Response : ZVTRevocationAnswer {
         ZVTBuffer der = {};        // as the responder has signed it
-        std::int64_t renewal = 0;  // see ZVTFetchDates
+        std::int64_t renewal = 0;  // when a new one is to be fetched
     };
     // For a staple of an own certificate. What a peer wants in the request makes the response one for that peer alone, which the cache does not see.
     // While a responder keeps somebody waiting for longer than the allowance's patience, all others get the last good response, or none.
+    // One whose next update is due is given to nobody: peers do not forgive that. So with a cache, or in a loop, a new one is sought from half of the
+    // time on that the last one had left when it came.
     //
     // In a loop, the thread that asks keeps everybody waiting. So it asks for all peers at once, while the last response needs no renewal not at
     // all, and otherwise for a thirtieth of its time at most.
@@ -57,6 +60,7 @@ private:
     struct Staple {
         Response last = {{ZVTError::Chain::revocationUndetermined, 0}};  // good once there was one, and without the wishes of a peer
         ZVTKeepingTime keepingTime, renewal;
+        ZVTKeepingTime pause;    // nobody asks before while the last one counts, since a renewal has failed
         unsigned questions = 0;  // under way, and put since the last answer: older ones may be lost
         unsigned answers = 0;    // from responders
         Clock::time_point waitingSince;
@@ -76,8 +80,7 @@ private:
     mutable zvtPerProcess<Common> d_common;
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
-    Response getResponse(const ZVTString& key, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, bool withNonce,
-                         ZVTAllowance& allowance, bool& isFresh);  // the last turns true when it comes from a responder, and from no cache
+    Response getResponse(const ZVTString& key, const std::function<Response()>& fetch, ZVTAllowance& allowance);
     Response askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions,
                        ZVTAllowance& allowance) const;
     ZVTHttpRequest wrap(const ZVTString& server, const ZVTString& url, const ZVTBuffer& request) const;

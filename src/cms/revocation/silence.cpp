@@ -1,5 +1,7 @@
 #include "cms/revocation/silence.h"
 
+#include <algorithm>
+
 #include "cms/crypto/utility.h"
 
 namespace {
@@ -14,8 +16,14 @@ ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& a
     return ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + address;
 }
 
+// What was silent long ago may only have lost that one answer.
+bool ZVTSilentAddresses::isSilent(const Entry& entry) const {
+    constexpr std::chrono::minutes memory{5};
+    return entry.isSilent && d_now() < entry.end + memory;
+}
+
 void ZVTSilentAddresses::demandHope(const Entry& entry) const {
-    if (entry.isSilent && (entry.questions != 0 || d_now() < entry.end))
+    if (isSilent(entry) && (entry.isTried || d_now() < entry.end))
         throwError(ZVTError::Chain::revocationUndetermined, "It was silent a short while ago");
 }
 
@@ -26,12 +34,16 @@ void ZVTSilentAddresses::demandHope(const ZVTString& address) {
         demandHope(found->second);
 }
 
-ZVTSilentAddresses::Attempt::Attempt(ZVTSilentAddresses& addresses, const ZVTString& address) : d_addresses(addresses), d_start(addresses.d_now()) {
+ZVTSilentAddresses::Attempt::Attempt(ZVTSilentAddresses& addresses, const ZVTString& address, std::chrono::seconds timeout)
+    : d_addresses(addresses), d_longest(zvtGetLongestSilence(timeout)), d_start(addresses.d_now()) {
     const ZVTString key = keyOf(address);
     const std::lock_guard lock(d_addresses.d_mutex);
     d_entry = d_addresses.d_entries.try_emplace(key).first;
-    d_addresses.demandHope(d_entry->second);
-    ++d_entry->second.questions;
+    Entry& entry = d_entry->second;
+    d_addresses.demandHope(entry);
+    entry.isSilent = d_isTrial = d_addresses.isSilent(entry);
+    entry.isTried |= d_isTrial;
+    ++entry.questions;
 }
 
 ZVTSilentAddresses::Attempt::~Attempt() {
@@ -43,13 +55,25 @@ ZVTSilentAddresses::Attempt::~Attempt() {
         entry.isSilent = false;
         entry.answer = now;
     } else if (outcome == Outcome::silent && entry.answer <= d_start) {
-        entry.isSilent = true;
-        entry.end = now + (now - d_start);
+        noteSilence(entry, now);
     }
+    if (d_isTrial)
+        entry.isTried = false;
     if (entry.questions == 0 && !entry.isSilent)
         d_addresses.d_entries.erase(d_entry);
     else
         d_addresses.forgetSomebody();
+}
+
+void ZVTSilentAddresses::Attempt::noteSilence(Entry& entry, Clock::time_point now) const {
+    const Clock::duration took = now - d_start;
+    if (took >= 2 * d_longest)
+        return;  // this process stood still
+    if (!entry.isSilent)
+        entry.end = now;
+    else if (d_isTrial)
+        entry.end = now + std::min(took, d_longest);
+    entry.isSilent = true;
 }
 
 // Peers can name any number of silent addresses. Who is forgotten is merely asked again.

@@ -27,11 +27,18 @@ struct ZVTAboutNobody : Exception, ZVTInconclusive {
     using Exception::Exception;
 };
 
+// For how long a question can go without an answer: whatever lies beyond that was a pause of this process. Without a time-out (0), the system gives a
+// lost machine up (zvtNoticeLostMachine).
+inline std::chrono::seconds zvtGetLongestSilence(std::chrono::seconds timeout) {
+    return timeout.count() != 0 ? timeout : std::chrono::seconds(70);
+}
+
 // One address may answer for several issuers, and be silent about one of them alone. So it has a name for each.
 ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& address);
 
-// Knows the addresses that were silent. Each is left alone for as long as its silence took; then one caller tries it again, and the others go on
-// without it until that one knows more. All threads may use it at once.
+// Knows the addresses that were silent. One answer can get lost, so one caller asks again at once, and the others go on without the address until
+// that one knows more. If it hears nothing either, the address is left alone for as long as that took, and then the next one tries. All threads may
+// use it at once.
 class ZVTSilentAddresses {
 public:
     using Clock = std::chrono::steady_clock;
@@ -41,10 +48,10 @@ public:
     void demandHope(const ZVTString& address);  // throws Chain::revocationUndetermined when it would be left alone
 
     // Runs a question to the address. Only silence counts against it, unless somebody else has had an answer meanwhile. A question that was stopped
-    // says nothing.
+    // says nothing. The time-out is that of the whole question, or 0.
     template <class Question>
-    auto ask(const ZVTString& address, const std::stop_token& stop, Question&& question) {
-        Attempt attempt(*this, address);
+    auto ask(const ZVTString& address, std::chrono::seconds timeout, const std::stop_token& stop, Question&& question) {
+        Attempt attempt(*this, address, timeout);
         try {
             auto answer = question();
             attempt.outcome = Outcome::answered;
@@ -62,14 +69,15 @@ private:
     enum class Outcome { unknown, answered, silent };
     struct Entry {
         unsigned questions = 0;         // under way
-        bool isSilent = false;          // it goes on to be so until somebody gets an answer
+        bool isSilent = false;          // it goes on to be so until somebody gets an answer, or nobody has asked for long
+        bool isTried = false;           // one of the questions was put although it is silent
         Clock::time_point end = {};     // of the time in which a silent one is left alone
         Clock::time_point answer = {};  // the last one
     };
     using Entries = std::map<ZVTString, Entry>;
     class Attempt {
     public:
-        Attempt(ZVTSilentAddresses& addresses, const ZVTString& address);  // throws as demandHope does
+        Attempt(ZVTSilentAddresses& addresses, const ZVTString& address, std::chrono::seconds timeout);  // throws as demandHope does
         ~Attempt();
         Attempt(const Attempt&) = delete;
         Attempt& operator=(const Attempt&) = delete;
@@ -77,14 +85,19 @@ private:
 
     private:
         ZVTSilentAddresses& d_addresses;
+        const Clock::duration d_longest;
         const Clock::time_point d_start;
         Entries::iterator d_entry;
+        bool d_isTrial = false;
+
+        void noteSilence(Entry& entry, Clock::time_point now) const;
     };
 
     Clock::time_point (*const d_now)();
     std::mutex d_mutex;
     Entries d_entries;  // those that are silent or being asked; by digest, since peers choose addresses of any length
 
+    bool isSilent(const Entry& entry) const;
     void demandHope(const Entry& entry) const;
     void forgetSomebody();
 };

@@ -45,9 +45,10 @@ bool ZVTFreshness::hasEnded() const {
     return d_until < ZVTVariantTime::now().getSeconds() - allowedSkew;
 }
 
-ZVTFetchDates::ZVTFetchDates(std::int64_t end, bool isNextUpdate) {
+std::int64_t zvtGetRenewal(std::int64_t end, bool isNextUpdate) {
     constexpr std::int64_t aMoment = 30;
     const std::int64_t now = ZVTVariantTime::now().getSeconds(), soon = now + aMoment;
-    until = end > now ? end : soon;
-    renewal = isNextUpdate ? until : std::min(until, soon);
+    if (end <= now)
+        return soon;
+    return isNextUpdate ? end : std::min(end, soon);
 }

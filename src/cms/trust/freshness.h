@@ -18,11 +18,6 @@ private:
     std::int64_t d_from = 0, d_until = 0;
 };
 
-// Two dates of an answer or a list that counts and has just been fetched.
-struct ZVTFetchDates {
-    std::int64_t until = 0;    // for how long a verdict may rest on it
-    std::int64_t renewal = 0;  // nobody needs to fetch it again before; a moment away where newer information may be there at any time
-
-    ZVTFetchDates() = default;
-    ZVTFetchDates(std::int64_t end, bool isNextUpdate);  // the end of its freshness, which its signer has named or we have
-};
+// When an answer or a list that counts and has just been fetched is to be fetched again. No verdict rests on it for longer. That is the end of its
+// freshness; or a moment away, where that has come, or where its signer names no next update, since newer information may be there at any time.
+std::int64_t zvtGetRenewal(std::int64_t end, bool isNextUpdate);

@@ -1,5 +1,6 @@
 #include "cms/trust/ocsp.h"
 
+#include <openssl/crypto.h>
 #include <openssl/ocsp.h>
 
 #include <algorithm>
@@ -40,6 +41,18 @@ std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     return known;
 }
 
+// libcrypto also verifies them in the thread's default library context, and openssl.cnf may have left the application's without digests.
+class OwnLibrary {
+public:
+    OwnLibrary() : d_before(OSSL_LIB_CTX_set0_default(cryptoLibrary())) {}
+    OwnLibrary(const OwnLibrary&) = delete;
+    OwnLibrary& operator=(const OwnLibrary&) = delete;
+    ~OwnLibrary() { OSSL_LIB_CTX_set0_default(d_before); }
+
+private:
+    OSSL_LIB_CTX* const d_before;
+};
+
 // The signer is the issuer, or a certificate that it signed for this purpose. Nobody else's roots count, so the issuer stands alone in the store.
 bool isSignedFor(OCSP_BASICRESP* response, X509* issuer) {
     const ZVTOwned<X509_STORE, X509_STORE_free> store(X509_STORE_new());
@@ -72,15 +85,15 @@ bool vouchesForItself(OCSP_BASICRESP* response, X509* certificate, X509* issuer)
 }
 
 // An answer names certificates by digests; SHA-1 is usual.
-OCSP_SINGLERESP* findAnswer(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
+std::vector<OCSP_SINGLERESP*> findAnswers(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
+    std::vector<OCSP_SINGLERESP*> answers;
     for (int hash : {2, 4}) {
         const EVP_MD* const digest = fetchedDigest(hash, false);
         const ZVTOwned<OCSP_CERTID, OCSP_CERTID_free> id(digest != nullptr ? OCSP_cert_to_id(digest, certificate, issuer) : nullptr);
-        const int at = id ? OCSP_resp_find(response, id.get(), -1) : -1;
-        if (at >= 0)
-            return OCSP_resp_get0(response, at);
+        for (int at = -1; id && (at = OCSP_resp_find(response, id.get(), at)) >= 0;)
+            answers.push_back(OCSP_resp_get0(response, at));
     }
-    return nullptr;
+    return answers;
 }
 
 int checkNonce(OCSP_BASICRESP* response, const ZVTASNx509Extensions* sent, bool required) {
@@ -115,6 +128,12 @@ ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
     if (status == V_OCSP_CERTSTATUS_GOOD && !hasAged)
         return {current ? ZVTError::Chain::good : ZVTError::Chain::ocspOldButGood, dates.getUntil(), nextUpdate != nullptr};
     return {ZVTError::Chain::revocationUndetermined};
+}
+
+// Of several answers about one certificate "revoked" counts, and otherwise the first.
+OCSP_SINGLERESP* chooseAnswer(const std::vector<OCSP_SINGLERESP*>& answers) {
+    const auto revoked = std::ranges::find(answers, ZVTError::Chain::revoked, [](OCSP_SINGLERESP* each) { return readAnswer(each).status; });
+    return revoked != answers.end() ? *revoked : answers.empty() ? nullptr : answers.front();
 }
 }  // namespace
 
@@ -156,9 +175,10 @@ ZVTRevocationAnswer ZVTASNOcspResponse::getAnswer(const ZVTASNx509Certificate& c
     const Basic response(d2i_OCSP_BASICRESP(nullptr, &at, static_cast<long>(content.getLength())));
     if (!response)
         return {ZVTError::Chain::badEncoding};
+    const OwnLibrary ownLibrary;
     if (!isSignedFor(response.get(), issuer.getX509()) || vouchesForItself(response.get(), certificate.getX509(), issuer.getX509()))
         return {ZVTError::Chain::badSignature};
-    OCSP_SINGLERESP* const answer = findAnswer(response.get(), certificate.getX509(), issuer.getX509());
+    OCSP_SINGLERESP* const answer = chooseAnswer(findAnswers(response.get(), certificate.getX509(), issuer.getX509()));
     if (answer == nullptr)
         return {ZVTError::Chain::ocspNotAnswered};
     if (const int fault = checkNonce(response.get(), sent, requireNonce); fault != 0)

@@ -169,10 +169,11 @@ private:
             if (source != nullptr && status != ZVTError::Chain::revoked && source->isNamedFor(certificate))
                 status = graver(status.value_or(0), d_questions.ask(*source, certificate, issuer));
         };
-        if (isKnownGood(certificate))
-            status = 0;
-        else
+        const ZVTRevocationSource* const responders = d_validator.responders.get();
+        if (!isKnownGood(certificate))
             ask(d_validator.responders.get());
+        else  // a revoked peer may go on to show its last good staple
+            status = responders != nullptr && responders->remembersRevocation(certificate, issuer) ? ZVTError::Chain::revoked : 0;
         ask(d_validator.lists.get());
         return status;
     }

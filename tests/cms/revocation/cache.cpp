@@ -105,6 +105,21 @@ TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
     }
 }
 
+TEST_F(FetchCache, AFetchWithoutMemoryFailsForNobodyElse) {
+    PatientAllowance own;
+    std::jthread other;
+    const auto fail = [&]() -> Fetched {
+        other = std::jthread([&] {
+            EXPECT_NO_THROW(cache.get(
+                "a", [&] { return Fetched{start + 100}; }, own));
+        });
+        while (!own.isWaiting)
+            std::this_thread::yield();
+        throw std::bad_alloc();
+    };
+    EXPECT_THROW(cache.get("a", fail, allowance), std::bad_alloc);
+}
+
 // Two threads bring the same thing when it gave way to something else meanwhile.
 TEST_F(FetchCache, WhatComesTwiceIsKeptOnce) {
     const auto bringTwice = [&] {

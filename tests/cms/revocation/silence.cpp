@@ -18,7 +18,7 @@ protected:
         const ZVTString& address, Reply reply, const std::function<void()>& meanwhile = [] {}) {
         bool isPut = false;
         try {
-            addresses.ask(address, stop.get_token(), [&] {
+            addresses.ask(address, 30s, stop.get_token(), [&] {
                 isPut = true;
                 time += 30s;
                 meanwhile();
@@ -34,8 +34,10 @@ protected:
     }
 };
 
-TEST_F(Silence, IsAnsweredWithAsMuchOfIt) {
+// One answer can get lost. Only when another question gets none either, the address is left alone.
+TEST_F(Silence, IsAnsweredWithAsMuchOfItWhenItGoesOn) {
     EXPECT_TRUE(asks("a", none));
+    EXPECT_TRUE(asks("a", none, [&] { EXPECT_FALSE(asks("a", good)) << "one caller finds out"; }));
     EXPECT_FALSE(asks("a", good));
     EXPECT_THROW(addresses.demandHope("a"), ZVTException);
     EXPECT_TRUE(asks("b", good));
@@ -45,9 +47,34 @@ TEST_F(Silence, IsAnsweredWithAsMuchOfIt) {
 
 TEST_F(Silence, IsBrokenByOneCaller) {
     asks("a", none);
+    asks("a", none);
     time += 31s;
     EXPECT_TRUE(asks("a", none, [&] { EXPECT_FALSE(asks("a", good)); }));
     EXPECT_FALSE(asks("a", good)) << "silent again";
+}
+
+// Those that were put before hold nobody up.
+TEST_F(Silence, IsBrokenBesideOlderQuestions) {
+    asks("a", none, [&] {
+        asks("a", none);
+        EXPECT_TRUE(asks("a", good));
+    });
+    EXPECT_TRUE(asks("a", good));
+}
+
+TEST_F(Silence, OfAProcessThatStoodStillIsItsOwn) {
+    asks("a", none);
+    EXPECT_TRUE(asks("a", none, [] { time += 1h; }));
+    EXPECT_TRUE(asks("a", none, [] { time += 20s; })) << "which took 50";
+    time += 31s;
+    EXPECT_TRUE(asks("a", good));
+}
+
+TEST_F(Silence, IsForgottenWhenNobodyHasAskedForLong) {
+    asks("a", none);
+    time += 1h;
+    EXPECT_TRUE(asks("a", none, [&] { EXPECT_TRUE(asks("b", good)); }));
+    EXPECT_TRUE(asks("a", good));
 }
 
 TEST_F(Silence, TowardsOneIsNoneWhereOthersAreAnswered) {
@@ -58,6 +85,7 @@ TEST_F(Silence, TowardsOneIsNoneWhereOthersAreAnswered) {
 TEST_F(Silence, IsNoRefusalAndNoQuestionThatWasStopped) {
     EXPECT_TRUE(asks("a", useless));
     EXPECT_TRUE(asks("a", useless));
+    asks("b", none);
     asks("b", none);
     time += 31s;
     EXPECT_TRUE(asks("b", useless, [&] { stop.request_stop(); }));

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <openssl/crypto.h>
+#include <openssl/provider.h>
 
 #include "cms/asn1/utility.h"
 #include "cms/base/utility.h"
@@ -474,6 +476,8 @@ TEST_F(Validation, StapledAnswers) {
         {"by SHA-256", 0, {.hash = "SHA256"}},
         {"revoked", 575032, {.status = Revocation::revoked}},
         {"unknown", 575061, {.status = Revocation::unknown}},
+        {"good, and revoked", 575032, {.further = Revocation::revoked}},
+        {"revoked, and good", 575032, {.status = Revocation::revoked, .further = Revocation::good}},
         {"good but old", 575070, {.fromDays = -9, .toDays = -2}},
         {"revoked but old", 575071, {.status = Revocation::revoked, .fromDays = -9, .toDays = -2}},
         {"without an end", 0, {.fromDays = -6, .namesEnd = false}},
@@ -493,6 +497,15 @@ TEST_F(Validation, StapledAnswers) {
         EXPECT_EQ(check(pki::ocspResponse(leaf, middle, row.answer)), row.status) << row.what;
     EXPECT_EQ(check(pki::ocspResponse(other, middle)), 575064) << "about another certificate";
     EXPECT_EQ(check(std::string("\x30\x03\x0A\x01\x06", 5)), 575061) << "unauthorized";
+    {
+        const std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)> bare(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
+        const std::unique_ptr<OSSL_PROVIDER, decltype(&OSSL_PROVIDER_unload)> base(OSSL_PROVIDER_load(bare.get(), "base"), OSSL_PROVIDER_unload);
+        ASSERT_TRUE(base);
+        const std::string delegated = pki::ocspResponse(leaf, middle, {.signer = &responder});
+        OSSL_LIB_CTX* const usual = OSSL_LIB_CTX_set0_default(bare.get());
+        EXPECT_EQ(check(delegated), 0) << "where openssl.cnf has left the application no digests";
+        EXPECT_EQ(OSSL_LIB_CTX_set0_default(usual), bare.get());
+    }
 
     // Whatever a byte is changed to, the answer is no longer good.
     const std::string good = pki::ocspResponse(leaf, middle);

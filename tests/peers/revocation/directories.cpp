@@ -14,6 +14,8 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 ZVTDIRManager directoryAt(int port, int timeout = 0) {
     ZVTDIRConnectInfo info;
     info.server = "127.0.0.1";
@@ -123,6 +125,46 @@ TEST_F(Directories, TheFirstIsAskedAgainAfterThePeriod) {
     EXPECT_EQ(listIn(40), listWithPeer);
     EXPECT_EQ(listIn(61), emptyList);
     EXPECT_EQ(listIn(62), emptyList);
+}
+
+// The first has restarted, and the second lacks this authority's list.
+TEST_F(Directories, OneThatIsBackHelpsWhereTheOthersKnowNothing) {
+    Slapd one({{"Test Root", emptyList}});
+    const Slapd two({{"middle"}});
+    const Judge judge(one.settings() + second + two.settings());
+    EXPECT_EQ(judge.reasonFor(peer), 0);
+    one.stop();
+    EXPECT_EQ(judge.reasonFor(peer), noListCode);
+    one.start();
+    EXPECT_TRUE(passesSoon(judge));
+}
+
+// While one caller asks the first, all others go on with the second: be it out of turn, or when the period is over.
+TEST_F(Directories, OneThatIsLeftAloneIsTriedByOneCaller) {
+    const Slapd two({{"Test Root", listWithPeer}});
+    for (const std::chrono::hours later : {1h, 3h}) {
+        int calls = 0;
+        std::function<void()> meanwhile = [] {};
+        ZVTDIRConnectInfo dead;
+        dead.onOpen = [&](const ZVTString&, int) {
+            ++calls;
+            std::exchange(meanwhile, [] {})();
+            return 1;
+        };
+        LDAPDataSource source({ZVTDIRManager(dead), directoryAt(two.port())}, 7200);
+        const auto count = [&](const ZVTString& entry, std::chrono::hours ahead) {
+            return source.getLists(entry, {}, LDAPDataSource::Clock::now() + ahead).size();
+        };
+        EXPECT_EQ(count("CN=Test Root", 0h), 1u);
+        EXPECT_EQ(count("CN=nobody", -1h), 0u);
+        EXPECT_EQ(calls, 1) << "it has failed for longer than this";
+        meanwhile = [&] {
+            EXPECT_EQ(count("CN=nobody", later), 0u);
+            EXPECT_EQ(count("CN=Test Root", later), 1u);
+        };
+        EXPECT_EQ(count("CN=nobody", later), 0u);
+        EXPECT_EQ(calls, 2);
+    }
 }
 
 TEST_F(Directories, OneThatHasNothingIsAlive) {
@@ -238,7 +280,8 @@ TEST_F(Directories, ASignalIsNoFailureOfOne) {
 
 using namespace std::string_literals;
 const std::string loggedIn = "\x30\x0C\x02\x01\x01\x61\x07\x0A\x01\x00\x04\x00\x04\x00"s,
-                  noSuchEntry = "\x30\x0C\x02\x01\x02\x65\x07\x0A\x01\x20\x04\x00\x04\x00"s, beginningOfAList = "\x30\x82\x10\x00\x02\x01\x02\x64"s,
+                  noSuchEntry = "\x30\x0C\x02\x01\x02\x65\x07\x0A\x01\x20\x04\x00\x04\x00"s,
+                  busy = "\x30\x0C\x02\x01\x02\x65\x07\x0A\x01\x33\x04\x00\x04\x00"s, beginningOfAList = "\x30\x82\x10\x00\x02\x01\x02\x64"s,
                   tooLarge = "\x30\x84\x7F\xFF\xFF\xF0"s;
 
 TEST(FalseDirectories, NoneHoldsAQuestionBeyondTheTimeOut) {
@@ -271,7 +314,7 @@ TEST(FalseDirectories, AnAnswerThatHasBegunIsASignOfLife) {
         const char* what;
         std::string start, again;
         int pause;  // ms
-    } rows[] = {{"dripping", beginningOfAList, "0", 500}, {"too large", tooLarge, std::string(4096, '0'), 0}};
+    } rows[] = {{"dripping", beginningOfAList, "0", 500}, {"too large", tooLarge, std::string(4096, '0'), 0}, {"busy", busy, "", 1000}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
         const Listener listener;

@@ -192,6 +192,21 @@ TEST(ARelay, ThatIsSilentAboutOneIssuerAnswersForTheOthers) {
     EXPECT_EQ(judge.reasonFor(innocent), 0);
 }
 
+TEST(AnAddress, ThatLosesOneAnswerIsAskedAgainAtOnce) {
+    WebServer web;
+    for (const auto& [naming, settings] : {std::pair(namingResponder(web.url()), asking + Settings{{ZVT_OCSP_TIMEOUT, 2}}),
+                                           {namingList(web.url("/list")), followingPoints + Settings{{ZVT_HTTP_CDP_TIMEOUT, 2}}}}) {
+        const Identity peer = pki::makeLeaf("peer", testRoot(), naming);
+        const Judge judge(settings);
+        web.setHandler([](const WebServer::Request& request) { request.waitForClose(); });
+        EXPECT_NE(judge.reasonFor(peer), 0);
+        web.setHandler([&](const WebServer::Request& request) {
+            request.answer(request.target == "/list" ? pki::revocationList(testRoot()) : pki::ocspResponse(peer, testRoot()));
+        });
+        EXPECT_EQ(judge.reasonFor(peer), 0);
+    }
+}
+
 // The thread that asks leaves its question to the one that waits with it.
 TEST(AQuestion, EndsWithItsConnectionAndGoesOnForOthers) {
     HeldResponder responder;

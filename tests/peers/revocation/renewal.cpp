@@ -1,4 +1,4 @@
-// How soon a cache asks again for what it has. Whether that still counts is another matter.
+// How soon a cache asks again for what it has, be it a verdict. Whether that still counts is another matter.
 
 #include "peers/revocation/judge.h"
 #include "support/clock.h"
@@ -29,10 +29,15 @@ std::string makeList(const pki::Identity& peer, NextUpdate next, bool isRevoked)
                                             .namesEnd = next != NextUpdate::none});
 }
 
+const Settings askingResponders = {{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_CLIENT_CACHE_SIZE, 4}},
+               askingForLists = followingPoints + Settings{{ZVT_HTTP_CRL_CACHE_SIZE, 4}}, keepingVerdicts = {{ZVT_VALIDATION_STATUS_CACHE_SIZE, 8}};
+
 class Renewal : public ::testing::TestWithParam<Kind> {};
 INSTANTIATE_TEST_SUITE_P(Of, Renewal,
-                         ::testing::Values(Kind{"Answers", {{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_CLIENT_CACHE_SIZE, 4}}, namingResponder, makeAnswer},
-                                           Kind{"Lists", followingPoints + Settings{{ZVT_HTTP_CRL_CACHE_SIZE, 4}}, namingList, makeList}),
+                         ::testing::Values(Kind{"Answers", askingResponders, namingResponder, makeAnswer},
+                                           Kind{"Lists", askingForLists, namingList, makeList},
+                                           Kind{"VerdictsOnAnswers", askingResponders + keepingVerdicts, namingResponder, makeAnswer},
+                                           Kind{"VerdictsOnLists", askingForLists + keepingVerdicts, namingList, makeList}),
                          ::testing::PrintToStringParamName());
 
 TEST_P(Renewal, ComesWithTheNextUpdateOrAfterAMoment) {

@@ -457,4 +457,69 @@ TEST_F(Responders, AStapleIsNotGivenBeyondTheCertificateThatSignedIt) {
     }
 }
 
+// A staple counts from the moment on at which its responder has made it, which may lie before the revocation.
+TEST_F(Responders, ARevocationThatIsKnownOutlivesAGoodStaple) {
+    const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}), speak(TLS13) + askingNamed + stapling);
+    for (const bool isKnown : {false, true}) {
+        const Judge judge(askingNamed + stapling + Settings{{ZVT_OCSP_CLIENT_CACHE_SIZE, 4}});
+        web.serve(answer({.status = pki::Revocation::revoked}));
+        if (isKnown) {
+            EXPECT_EQ(judge.reasonFor(peer), revokedCode);
+        }
+        web.serve(good);
+        const auto [near, far] = socketPair();
+        Connection own(judge, near), theirs(server, far);
+        EXPECT_EQ(shakeHands(own, theirs).first == 0, !isKnown);
+    }
+}
+
+// What a server staples, with a cache and in a loop. Its responder answers for two days from the beginning.
+class RenewedStaples : public Responders, public testing::WithParamInterface<bool> {
+protected:
+    const ClockStandIn clock;
+    const std::string first = answer({.toDays = 2});
+    const bool isInLoop = GetParam();
+    ZVTOcspClient responders = makeClient();
+
+    ZVTOcspClient makeClient() const {
+        ZVTHttpSettings transfers;
+        transfers.maxResponseSize = 20480;
+        ZVTOcspSettings settings;
+        settings.useAIA = true;
+        settings.cacheSize = isInLoop ? 0 : 4;
+        return {settings, transfers};
+    }
+    // Whether there is one so many minutes later, and how often the responder was asked for it.
+    std::pair<bool, std::size_t> later(int minutes) {
+        clock.pass(60 * minutes);
+        ZVTAllowance allowance;
+        const ZVTASNx509Certificate own(text(peer.der())), issuer(text(testRoot().der()));
+        const auto start = std::chrono::steady_clock::now();
+        const bool isThere = responders.getStaple(own, issuer, {}, allowance, isInLoop).status == 0;
+        if (isInLoop)  // it rests for thirty times as long
+            std::this_thread::sleep_for(31 * (std::chrono::steady_clock::now() - start));
+        return {isThere, web.takeRequests().size()};
+    }
+};
+INSTANTIATE_TEST_SUITE_P(IsInLoop, RenewedStaples, testing::Bool());
+
+TEST_P(RenewedStaples, AreSoughtFromHalfOfTheirTimeOn) {
+    using Result = std::pair<bool, std::size_t>;
+    web.serve(first);
+    EXPECT_EQ(later(0), Result(true, 1));
+    EXPECT_EQ(later(23 * 60), Result(true, 0));
+    EXPECT_EQ(later(2 * 60), Result(true, 1));
+    EXPECT_EQ(later(11 * 60), Result(true, 0)) << "the same again counts as new";
+    web.setHandler([](const WebServer::Request& request) { request.answer("", "500 Sorry"); });
+    EXPECT_EQ(later(60), Result(true, 1));
+    EXPECT_EQ(later(0), Result(true, 0)) << "not at once again";
+    EXPECT_EQ(later(10 * 60 + 30), Result(true, 1));
+    EXPECT_EQ(later(32), Result(false, 1)) << "its next update is due";
+    web.serve(first);
+    EXPECT_FALSE(later(0).first) << "we would still take it";
+    web.serve(good);
+    EXPECT_TRUE(later(2).first);
+}
+
 }  // namespace
