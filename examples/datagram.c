@@ -12,6 +12,12 @@ static int is_passing(int error) {
     return error == EAGAIN || error == EINTR || error == ENOBUFS;
 }
 
+/* The way to the peer may be gone for a moment. The library sends again what a handshake has lost, and a connection outlives all that its
+ * application can bear. */
+static int is_lost(int error) {
+    return error == ENETUNREACH || error == EHOSTUNREACH || error == ENETDOWN || error == EPERM;
+}
+
 static int read_datagram(void* soc, int fd, char* buffer, int length, void* userData) {
     ssize_t count = recv(fd, buffer, (size_t)length, 0);
     (void)soc, (void)userData;
@@ -19,7 +25,7 @@ static int read_datagram(void* soc, int fd, char* buffer, int length, void* user
         return (int)count;
     /* Anybody can send an empty datagram, and 0 would tell the library that the peer has closed. EMSGSIZE is a router's report on an
      * earlier write: that datagram is lost, and the next one of its size is refused when it is written. */
-    return count == 0 || errno == EMSGSIZE || is_passing(errno) ? ZVT_IO_WOULD_BLOCK : -1;
+    return count == 0 || errno == EMSGSIZE || is_lost(errno) || is_passing(errno) ? ZVT_IO_WOULD_BLOCK : -1;
 }
 
 static int write_datagram(void* soc, int fd, char* buffer, int length, void* userData) {
@@ -27,6 +33,8 @@ static int write_datagram(void* soc, int fd, char* buffer, int length, void* use
     (void)soc, (void)userData;
     if (count >= 0)
         return (int)count;
+    if (is_lost(errno)) /* as if further on; a blocked write would be tried without a pause until the way is back */
+        return length;
     return errno == EMSGSIZE ? ZVT_IO_DATAGRAM_TOO_LARGE : is_passing(errno) ? ZVT_IO_WOULD_BLOCK : -1;
 }
 

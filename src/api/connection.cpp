@@ -8,6 +8,7 @@
 #include "api/environmentcalls.h"
 #include "codec/exceptions.h"
 #include "engine/protocolmanager.h"
+#include "engine/resumable.h"
 #include "session/sessioncache.h"
 #include "state/context.h"
 #include "state/environment/sessions.h"
@@ -57,6 +58,8 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
             throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
         if (connection->awaitedChain && connection->context->chainChecks.get().queue)
             connection->context->chainChecks.get().queue->pop(connection.get());
+        if (connection->sslHandle)
+            noteEndOfOffer(*connection->sslHandle, true);
         HandleRegistry::instance().remove(connection.get());
         locker.invalidateHandle();
         sayOwedGoodbye(*connection);

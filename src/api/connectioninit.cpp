@@ -9,6 +9,7 @@
 #include "codec/codes.h"
 #include "dtls/handle.h"
 #include "engine/protocolmanager.h"
+#include "engine/resumable.h"
 #include "record/recordread.h"
 #include "session/sessioncache.h"
 #include "sslv2/protocol.h"
@@ -131,6 +132,7 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
         endConnection(connection);
         if (!engine.renegotiating)
             engine.provenPeer.reset();  // a first handshake can still fail behind the peer's Finished
+        noteEndOfOffer(engine, false);
     }
     releaseReadBuffer(engine);
     return settleOutcome(connection, code);

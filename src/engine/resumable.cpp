@@ -49,6 +49,8 @@ ZVTBuffer getDemandedCertificate(const SSLHandle& shp) {
 
 const char* findClientObstacle(const SSLHandle& shp, const ZvtSSLSession& session) {
     const SecureSocSettings& settings = shp.connection->settings;
+    if (shp.context->sidCacheManager->unansweredOffers.wereInARow(session.sessionId))
+        return "Two offers of the session in a row got no answer, Full handshake";
     // Servers of several names can share one address, and their ticket keys.
     if (!settings.serverNameRequest.empty() && !(settings.serverNameRequest == session.requestedServerName))
         return "Session of another server name, Full handshake";
@@ -129,6 +131,20 @@ void settleOfferedSession(SSLHandle& shp) {
     shp.offeredSessionId = session.newSession ? ZVTBuffer() : session.sessionId;
     if (session.newSession)
         bindToOwnKey(shp);
+}
+
+void noteEndOfOffer(SSLHandle& shp, bool isClose) {
+    if (shp.offeredSessionId.empty())
+        return;
+    ZVTSIDCacheManager& caches = *shp.context->sidCacheManager;
+    try {
+        if (isClose || caches.hasRoomForTickets())
+            caches.unansweredOffers.add(std::exchange(shp.offeredSessionId, {}));
+        else
+            shp.forgetOfferedSession();  // several processes may share the application's cache, and none of them would see the second time
+    } catch (const std::exception&) {
+        traceMessage("The offer that got no answer is not noted");
+    }
 }
 
 void bindToOwnKey(SSLHandle& shp) {

@@ -12,6 +12,7 @@
 #include "cms/crypto/secrets.h"
 #include "session/cache.h"
 #include "session/session.h"
+#include "session/unanswered.h"
 #include "zvtssl.h"
 
 // Keeps nothing and finds nothing: a cache without room or life time.
@@ -93,6 +94,7 @@ public:
     ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty when the application keeps the sessions
     // The records of an application's cache have none.
     bool hasRoomForTickets() const { return !d_callbackCache; }
+    ZVTUnansweredOffers unansweredOffers;
 
 private:
     std::uint32_t d_sslv2Timeout, d_sslv3Timeout;

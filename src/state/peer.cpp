@@ -2,7 +2,9 @@
 
 #include "cms/base/memory.h"
 #include "codec/stream/fields.h"
+#include "session/sessioncache.h"
 #include "state/connection.h"
+#include "state/context.h"
 #include "state/handle.h"
 #include "state/states.h"
 
@@ -56,6 +58,8 @@ void provePeer(SSLHandle& engine) {
     if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.getCertificate() == before.getCertificate())
         peer.chain = before.chain;  // the same peer, which had no need to show it again
     engine.provenPeer = std::move(peer);
+    if (!engine.offeredSessionId.empty())
+        engine.context->sidCacheManager->unansweredOffers.forget(engine.offeredSessionId);
     discard(engine.offeredSessionId);
 }
 

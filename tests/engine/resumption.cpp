@@ -20,6 +20,7 @@
 #include "state/environment/sessions.h"
 #include "support/clock.h"
 #include "support/endpoint.h"
+#include "support/memoryend.h"
 #include "support/process.h"
 
 namespace resumption {
@@ -104,7 +105,9 @@ struct World {
     explicit World(const Settings& settings, int serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH)
         : server(serverType, keysOf("one.example"), settings), client(ZVT_CLIENT_SESSION, keysOf("alice"), settings) {}
 
-    std::string visit(const Settings& ofServer = {}, const Settings& ofClient = {}) { return Visit(server, client, ofServer, ofClient).finish(); }
+    std::string visit(const Settings& ofServer = {}, const Settings& ofClient = {}) const {
+        return Visit(server, client, ofServer, ofClient).finish();
+    }
     ZVTSIDCacheManager& clientCache() const { return *inside(client).securityContext->sidCacheManager; }
     // The client takes up this session again, whatever has happened to it since.
     void offer(ZvtSSLSession session) const {
@@ -265,6 +268,31 @@ TEST_P(EveryResumption, EndsWithARefusalAndWithNothingLess) {
     answerHello(world.client, internalError);
     EXPECT_EQ(world.visit(), "full");
     EXPECT_EQ(world.visit(), "resumed");
+}
+
+// A server, or a box on the way, that cannot stand resumptions need not say so.
+TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
+    const World patient(*GetParam().settings + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const auto cutOff = [](const World& at) { answerHello(at.client, ""); };
+    const auto waitInVain = [](const World& at) {
+        MemoryEnd end;
+        ASSERT_OK(end.open(at.client.handle));
+        ASSERT_OK((Setting{ZVT_PEER_ID, std::string("server")}.apply(end.handle)));
+        EXPECT_EQ(end.handshake(), ZVT_EVENT_IO_WANT_READ);
+        EXPECT_OK(end.close());
+    };
+    const std::pair<const World&, std::function<void(const World&)>> cases[] = {{world, cutOff}, {patient, waitInVain}};
+    for (const auto& [at, fail] : cases) {
+        ASSERT_EQ(at.visit(), "full");
+        for (int i = 0; i < 2; ++i) {  // no two in a row
+            fail(at);
+            EXPECT_EQ(at.visit(), "resumed");
+        }
+        fail(at);
+        fail(at);
+        EXPECT_EQ(at.visit(), "full");
+        EXPECT_EQ(at.visit(), "resumed");
+    }
 }
 
 TEST_P(EveryResumption, OfANewerSessionOutlivesTheRefusalOfTheOlder) {
@@ -769,6 +797,19 @@ private:
         delete session;
     }
 };
+
+// Several processes may share it, and none of them would see the second cut.
+TEST(OlderResumption, FromTheApplicationsCacheEndsWithTheFirstCut) {
+    SharedStore store;
+    SidCacheCallbackRecordEx callbacks = store.callbacks();
+    const World world(byId);
+    const Environment client(ZVT_CLIENT_SESSION, keysOf("alice"), byId,
+                             [&](void* handle) { EXPECT_OK(zvt_attribute_set_callback(handle, ZVT_SID_CACHE_CALLBACK_EX, &callbacks)); });
+    for (const char* const kind : {"full", "resumed"})
+        EXPECT_EQ(Visit(world.server, client).finish(), kind);
+    answerHello(client, "");
+    EXPECT_EQ(Visit(world.server, client).finish(), "full");
+}
 
 TEST(TicketResumption, WaitsForNoOtherSessionInTheApplicationsCache) {
     SharedStore store;

@@ -1,12 +1,23 @@
-// The programs that a newcomer copies: the client in the README, and the example client.
+// The programs that a newcomer copies: the client in the README, and the examples.
 
 #include <poll.h>
+#include <sys/socket.h>
 
+#include <atomic>
 #include <filesystem>
 
 #include "peers/programs.h"
 
-extern "C" int greet(int fd, const char* host);  // compiled from the README as it stands there
+extern "C" {
+#include "datagram.h"
+
+int greet(int fd, const char* host);  // compiled from the README as it stands there
+
+std::atomic<int> routeError{0};  // what the system says while there is no way to the peer
+ssize_t sendOverRoute(int fd, const void* bytes, std::size_t length, int flags) {
+    return routeError != 0 ? (errno = routeError, -1) : send(fd, bytes, length, flags);
+}
+}
 
 namespace {
 
@@ -66,6 +77,50 @@ TEST_F(ReadmeClient, tellsThatAServerWantsACertificate) {
         });
         EXPECT_EQ(answer, ZVT_ERROR_OTHER_FATAL_ALERT);
     }
+}
+
+TEST(ExampleDatagrams, outliveARouteThatIsAwayForAMoment) {
+    const Authority& authority = Authority::get();
+    const Settings dtls{{ZVT_PROTOCOL_DTLSV12, 1}};
+    const auto prepare = [](void* environment) { EXPECT_OK(use_datagrams(environment)); };
+    const Environment ofServer(ZVT_SERVER_SESSION, authority.rsaServer, dtls, prepare), ofClient(ZVT_CLIENT_SESSION, authority.trust, dtls, prepare);
+    int listener = open_datagram_listener(0);
+    const int fd = open_datagram_listener(0);
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
+    ASSERT_EQ(connect(fd, reinterpret_cast<sockaddr*>(&address), size), 0);
+
+    Connection client(ofClient, fd);
+    routeError = ENETUNREACH;
+    EXPECT_EQ(client.handshake(), ZVT_EVENT_IO_WANT_READ);
+    routeError = 0;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(patienceSeconds);
+    const auto shakeHands = [deadline](Connection& end) {
+        int code;
+        do
+            code = end.handshake();
+        while (code == ZVT_EVENT_IO_WANT_READ && std::chrono::steady_clock::now() < deadline);
+        return code;
+    };
+    std::thread other([&] { EXPECT_OK(shakeHands(client)); });
+    int accepted;
+    do
+        accepted = accept_datagram_client(&listener);
+    while (accepted < 0 && std::chrono::steady_clock::now() < deadline);
+    Connection server(ofServer, accepted);
+    EXPECT_OK(shakeHands(server));
+    other.join();
+
+    for (const int error : {ENETUNREACH, EHOSTUNREACH, ENETDOWN, EPERM}) {
+        SCOPED_TRACE(strerror(error));
+        routeError = error;
+        EXPECT_OK(client.write("lost"));
+        routeError = 0;
+        EXPECT_OK(client.write("sent"));
+        EXPECT_EQ(server.read(4), "sent");
+    }
+    ::close(listener);
 }
 
 #ifdef ZVT_EXAMPLE_CLIENT
