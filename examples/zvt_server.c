@@ -315,6 +315,25 @@ static int has_edwards_algorithm(void) {
     return 0;
 }
 
+/* Then it was an authority of its chain that has ended. */
+static int is_own_certificate_current(void) {
+    const time_t now = time(NULL);
+    struct tm utc;
+    char text[16];
+    cms_cert_data_elem_t* items = NULL;
+    int count = 0, begun = 0, ended = 1;
+    strftime(text, sizeof text, "%Y%m%d%H%M%S", gmtime_r(&now, &utc));
+    if (zvt_attribute_get_cert_info(env, ZVT_CERT_INFO_LOCAL, &items, &count) != 0 || items == NULL)
+        return 0;
+    for (int i = 0; i < count; i++) {
+        if (items[i].id == CERT_INFO_NOT_BEFORE_NUM)
+            begun = strcmp(items[i].value, text) <= 0;
+        else if (items[i].id == CERT_INFO_NOT_AFTER_NUM)
+            ended = strcmp(items[i].value, text) < 0;
+    }
+    return begun && !ended;
+}
+
 /* Init succeeds without a usable key, or with an expired certificate, and every handshake would fail as if the client were at fault. */
 static int has_usable_key(const struct settings* settings) {
     void* soc = NULL;
@@ -335,6 +354,10 @@ static int has_usable_key(const struct settings* settings) {
     report(settings->keyring, code);
     if (reason != 0)
         report("certificate", reason);
+    if (reason == ZVTVAL_ERROR_CERT_EXPIRED && is_own_certificate_current()) {
+        fprintf(stderr, "It is one of the server's authorities: clients that know another one go on.\n");
+        return 1;
+    }
     if (reason == ZVTVAL_ERROR_EXTKEYUSG_BADAUTH)
         fprintf(stderr, "This certificate is not made for servers.\n");
     else if (reason == ZVTVAL_ERROR_CERT_EXPIRED || reason == ZVTVAL_ERROR_CERT_NOT_YET_VALID)

@@ -277,7 +277,8 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 #define ZVT_SOC_SEND_TICKET 104     /* TLS 1.3 server: send a session ticket */
 /* For 105, 0 means "sent" and proves nothing: the client may ignore it and send data. Its answer is taken inside a read. An empty one leaves
  * the former certificate; another replaces it, despite ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK. ZVT_PEER_CERT_READY_CALLBACK tells of a proof.
- * 107 asks ZVT_CERT_VALIDATION_CALLBACK too, which cannot tell the own chain from a peer's, and lets keys of Ed25519 and Ed448 pass. */
+ * 107 asks ZVT_CERT_VALIDATION_CALLBACK too, which cannot tell the own chain from a peer's, and lets keys of Ed25519 and Ed448 pass. It answers
+ * ZVT_ERROR_BAD_DATE for an authority that has ended too, though peers who know another one go on. */
 #define ZVT_SOC_REQUEST_CERTIFICATE 105 /* TLS 1.3 server: ask for a client certificate now */
 #define ZVT_SOC_IS_SESSION_CACHED 106   /* 0, or ZVT_INVALID_SESSION */
 #define ZVT_SOC_VALIDATE_OWN_CERT 107   /* check the certificate of the connection's key label, for the connection's own role */
@@ -785,7 +786,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  * first suite of its own list that the client offers too. The lists before TLS 1.3 start with RSA key transport and hold triple DES: name ECDHE
  * suites where recorded connections must stay secret even if the server's key becomes known. "Modes" below replace all these lists.
  *
- * A server whose certificate is for digital signatures alone passes over RSA key transport, unless the client offers nothing else.
+ * A server whose certificate is for digital signatures alone passes over RSA key transport, unless the client offers nothing else. It keeps to the
+ * cipher that it would have taken, if the client offers that with another key exchange.
  *
  * A CLIENT'S HELLO JOINS THE LISTS OF ALL ITS VERSIONS, and a server of TLS 1.2 may choose from the whole. If its choice is not on the client's
  * list for TLS 1.2, the client ends the handshake with ZVT_ERROR_BAD_PEER. So who narrows that list switches the older versions off, or narrows

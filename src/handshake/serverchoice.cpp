@@ -99,16 +99,16 @@ void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
     }
 }
 
-// Null for RSA key transport.
-const KeyExchangeKind* findKind(SSLV3Protocol& protocol, std::uint32_t suite) {
+CipherSpec getSpec(SSLV3Protocol& protocol, std::uint32_t suite) {
     CipherSpec spec;
-    return protocol.DecodeCipherSuite(suite, spec) == 0 ? findKeyExchangeKind(spec.Kea) : nullptr;
+    protocol.DecodeCipherSuite(suite, spec);
+    return spec;
 }
 
 // Lasts for the connection too. Only TLS 1.2 and its sibling have such suites.
 void leaveOutDHE(SSLV3Protocol& protocol) {
     const auto hasDHE = [&](std::uint32_t suite) {
-        const KeyExchangeKind* const kind = findKind(protocol, suite);
+        const KeyExchangeKind* const kind = findKeyExchangeKind(getSpec(protocol, suite).Kea);
         return kind != nullptr && kind->agreement == Agreement::finiteField;
     };
     for (const CipherProtocol version : {CipherProtocol::TLSV12, CipherProtocol::DTLSV12})
@@ -127,7 +127,8 @@ int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer, std::uint32_t 
 }
 
 // Many clients refuse to encipher with a key that its certificate keeps for signatures. Key transport is left to those with whom no other suite is
-// sure to work: whether this side can sign, and on which curve, depends on what they have named.
+// sure to work: whether this side can sign, and on which curve, depends on what they have named. The cipher stays as it was where it can. In some
+// lists, the suites with ECDHE begin with triple DES.
 int avoidKeyTransport(SSLV3Protocol& protocol, ZVTASNCBuffer offer, int suite) {
     SSLHandle& shp = *protocol.shp;
     CipherSpec chosen;
@@ -140,9 +141,12 @@ int avoidKeyTransport(SSLV3Protocol& protocol, ZVTASNCBuffer offer, int suite) {
     CipherSuite others = shp.connection->settings.cipherSuite;
     for (const CipherProtocol version : {CipherProtocol::TLSV12, CipherProtocol::DTLSV12}) {
         std::erase_if(others[version], [&](std::uint32_t code) {
-            const KeyExchangeKind* const kind = findKind(protocol, code);
-            return !canSign || kind == nullptr || kind->signature != SignatureCode::RSA || (kind->agreement == Agreement::curve && !hasCurve);
+            const CipherSpec spec = getSpec(protocol, code);
+            const KeyExchangeKind* const kind = findKeyExchangeKind(spec.Kea);
+            return !canSign || kind == nullptr || kind->signature != SignatureCode::RSA || (kind->agreement == Agreement::curve && !hasCurve) ||
+                   spec.Cipher_Alg < std::min<std::uint32_t>(chosen.Cipher_Alg, CipherSpec::AES_CBC);
         });
+        std::ranges::stable_partition(others[version], [&](std::uint32_t code) { return getSpec(protocol, code).Cipher_Alg == chosen.Cipher_Alg; });
     }
     const int other = others.selectV3Cipher(shp.enabledProtocols, shp.version.major, shp.version.minor, offer, ServerKey::RSA);
     return other >= 0 ? other : suite;

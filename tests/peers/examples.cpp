@@ -210,6 +210,15 @@ TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
     }
 }
 
+// Its clients may know another one.
+TEST(ExampleServer, listensThoughItsRootHasEnded) {
+    const pki::Identity root = pki::makeAuthority("Ended", {.fromDays = -3, .toDays = -2});
+    const pki::Folder folder;
+    const std::string file = folder.write("own.pem", pki::keyring({{pki::makeLeaf("localhost", root), "own"}}, {root}));
+    Process server({ZVT_EXAMPLE_SERVER, "--port", std::to_string(freePort()), "--keyring", file});
+    EXPECT_TRUE(server.waitFor("listening on")) << server.output();
+}
+
 // Settings of --attribute, such as those of a token, don't make up for it.
 TEST(ExampleServer, doesNotListenWithoutTheKeyOfItsLabel) {
     const pki::Folder folder;

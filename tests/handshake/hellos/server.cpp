@@ -91,14 +91,16 @@ TEST(ServerHello, AKeyThatOnlySignsServesKeyTransportWhereNothingElseIsSure) {
         const SignaturePairs& signatures;
         std::uint32_t suite;
     } rows[] = {
-        {*signs, "009CC02F", groups, rsa, 0xC02F}, {*doesBoth, "009CC02F", groups, rsa, 0x009C}, {*signs, "009C", groups, rsa, 0x009C},
-        {*signs, "009CC02F", {}, rsa, 0x009C},     {*signs, "009CC02F", groups, ecdsa, 0x009C},  {*signs, "009CC02B", groups, rsa, 0x009C},
+        {*signs, "009CC02F", groups, rsa, 0xC02F}, {*doesBoth, "009CC02F", groups, rsa, 0x009C},  {*signs, "009C", groups, rsa, 0x009C},
+        {*signs, "009CC02F", {}, rsa, 0x009C},     {*signs, "009CC02F", groups, ecdsa, 0x009C},   {*signs, "009CC02B", groups, rsa, 0x009C},
+        {*signs, "009CC012", groups, rsa, 0x009C}, {*signs, "009CC012C013", groups, rsa, 0xC013}, {*signs, "009CC013C02F", groups, rsa, 0xC02F},
     };
     for (const bool isDatagram : {false, true}) {
         HelloEnd server(true);
         server.shp().enabledProtocols = isDatagram ? ProtocolMask::DTLSV12 : ProtocolMask::TLSV12;
         server.shp().version = isDatagram ? ProtocolVersion{1, 2} : ProtocolVersion{3, 3};
-        server.connection->settings.cipherSuite[isDatagram ? CipherProtocol::DTLSV12 : CipherProtocol::TLSV12] = {0x009C, 0xC02B, 0xC02F};
+        server.connection->settings.cipherSuite[isDatagram ? CipherProtocol::DTLSV12 : CipherProtocol::TLSV12] = {0x009C, 0xC02B, 0xC012, 0xC013,
+                                                                                                                  0xC02F};
         for (const auto& row : rows) {  // one behind the other, as in renegotiations
             server.shp().localKeyRecord = &row.key;
             server.shp().eccSuitesAllowed = true;
