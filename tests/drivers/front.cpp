@@ -9,6 +9,7 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <mutex>
+#include <string>
 #include <vector>
 
 namespace {
@@ -132,7 +133,11 @@ CK_RV logIn(CK_SESSION_HANDLE session, CK_USER_TYPE user, CK_BYTE* pin, CK_ULONG
         ++*all;
     if (controls.failingLogins > 0 && controls.failingLogins-- > 0)
         return controls.loginFault != 0 ? controls.loginFault.load() : CKR_GENERAL_ERROR;
-    return controls.refusesPins ? CKR_PIN_INCORRECT : behind->C_Login(session, user, pin, length);
+    if (controls.refusesPins)
+        return CKR_PIN_INCORRECT;
+    std::string typed = pin == nullptr && controls.typedPin != nullptr ? controls.typedPin.load() : "";
+    return typed.empty() ? behind->C_Login(session, user, pin, length)
+                         : behind->C_Login(session, user, reinterpret_cast<CK_BYTE*>(typed.data()), typed.size());
 }
 
 CK_RV decryptInit(CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {

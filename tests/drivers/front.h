@@ -8,6 +8,7 @@ struct FrontControls {
     std::atomic<bool> answersFromMemory;    // it sees that the token was pulled only when it is asked for the slots
     std::atomic<int> failingLogins;         // so many fail for a reason of their own
     std::atomic<unsigned long> loginFault;  // which is this one; 0: CKR_GENERAL_ERROR
+    std::atomic<const char*> typedPin;      // on the reader's keypad, for a login without PIN
     std::atomic<int> brokenOperations;      // so many signatures and decryptions fail before they begin, and stay open
     std::atomic<unsigned long> shownFlags;  // of the token, more than it has itself
     std::atomic<int> sessionLimit;          // 0: none

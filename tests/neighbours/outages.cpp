@@ -133,6 +133,21 @@ TEST_F(Outage, ofAChangedPinCostsOneTryForAllGenerationsOfWorkers) {
     EXPECT_EQ(*logins, 1);
 }
 
+TEST_F(Outage, ofAPinThatWasMistypedOnAKeypadEndsWithTheNextOne) {
+    front->shownFlags = CKF_PROTECTED_AUTHENTICATION_PATH;
+    front->typedPin = SoftToken::pin;
+    const Settings keypad = driverOnly() + Settings{{ZVT_PKCS11_TOKEN_LABEL, "tok"}, {ZVT_KEYRING_LABEL, "tok:p256"}} + way;
+    const Environment before(ZVT_SERVER_SESSION, authority.trust, keypad);
+    EXPECT_EQ(await(start([&] {
+                  front->refusesPins = true;
+                  return serve(before) != ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD;
+              })),
+              0);
+    front->shownFlags = CKF_PROTECTED_AUTHENTICATION_PATH | CKF_USER_PIN_COUNT_LOW;
+    const Environment after(ZVT_SERVER_SESSION, authority.trust, keypad);
+    EXPECT_EQ(await(start([&] { return serve(after); })), 0);
+}
+
 TEST_F(Outage, afterWhichTheTokenIsInAnotherSlotKeepsItsEnvironmentsTogether) {
     const Environment before(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + way);
     pullToken();
@@ -150,8 +165,9 @@ TEST_F(Outage, afterWhichTheTokenIsInAnotherSlotKeepsItsEnvironmentsTogether) {
     EXPECT_EQ(*logins, 1);
 }
 
-// As with a token that was switched off, for whose answer its driver waits.
-TEST_F(Outage, inWhichOneLoginHangsEndsForTheOthersBeforeThat) {
+// As with a token that was switched off, for whose answer its driver waits. The others pass by, but one by one: the PIN may have been changed
+// meanwhile.
+TEST_F(Outage, inWhichOneLoginHangsLeavesTheOthersTheirTurns) {
     static int sessions = 0;
     static int hung[2];
     ASSERT_EQ(pipe(hung), 0);
@@ -169,7 +185,17 @@ TEST_F(Outage, inWhichOneLoginHangsEndsForTheOthersBeforeThat) {
     });
     char none = 1;
     ASSERT_EQ(::read(hung[0], &none, 1), 1);
-    EXPECT_OK(serve(server));
+    *logins = 0;
+    std::vector<pid_t> others;
+    for (int i = 0; i < 3; ++i)
+        others.push_back(start([&] {
+            front->refusesPins = true;
+            front->visitor = [] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); };
+            return serve(server) == ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD ? 0 : 1;
+        }));
+    for (const pid_t other : others)
+        EXPECT_EQ(await(other), 0);
+    EXPECT_EQ(*logins, 1);
     EXPECT_EQ(kill(worker, SIGKILL), 0);
     EXPECT_EQ(await(worker), -SIGKILL);
     for (const int fd : hung)

@@ -41,15 +41,18 @@ std::shared_ptr<ZVTPKCS11SessionPool> ZVTPKCS11SessionPool::forTokenIn(CK_SLOT_I
     KnownTokens& known = knownTokens.get();
     const std::scoped_lock lock(known.lock);
     std::erase_if(known.pools, [](const auto& entry) { return entry.second.expired(); });
-    for (const auto& [key, entry] : known.pools) {
+    std::weak_ptr<ZVTPKCS11SessionPool>& entry = known.pools[{driver->library(), slot, identityOf(token)}];
+    std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
+    for (auto each = known.pools.begin(); !pool && each != known.pools.end(); ++each) {
         // Two tokens may look the same. One that is no longer where it was has moved.
-        const auto& [library, place, identity] = key;
-        std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
-        if (pool && library == driver->library() && identity == identityOf(token) && (place == slot || !pool->isIn(place, *driver->functions())))
-            return pool;
+        const auto& [library, place, identity] = each->first;
+        const std::shared_ptr<ZVTPKCS11SessionPool> other = each->second.lock();
+        if (other && library == driver->library() && identity == identityOf(token) && !other->isIn(place, *driver->functions()))
+            pool = other;
     }
-    auto pool = std::make_shared<ZVTPKCS11SessionPool>(driver, slot, token);
-    known.pools[{driver->library(), slot, identityOf(token)}] = pool;
+    if (!pool)
+        pool = std::make_shared<ZVTPKCS11SessionPool>(driver, slot, token);
+    entry = pool;
     return pool;
 }
 
@@ -189,42 +192,45 @@ ZVTPKCS11LoginTurn::ZVTPKCS11LoginTurn()
     pthread_mutexattr_init(&attributes);
     pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
     pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
-    pthread_mutex_init(&d_shared->mutex, &attributes);
+    for (pthread_mutex_t* const each : {&d_shared->turn, &d_shared->passing})
+        pthread_mutex_init(each, &attributes);
     pthread_mutexattr_destroy(&attributes);
 }
 
 ZVTPKCS11LoginTurn::~ZVTPKCS11LoginTurn() {
-    munmap(d_shared, sizeof *d_shared);  // the mutex may still serve other processes
+    munmap(d_shared, sizeof *d_shared);  // the mutexes may still serve other processes
 }
 
-// Another process may have ended in the middle of its login, or hang there: when a token is switched off, some drivers wait for it for long. That is
-// no reason for the others to wait as long, once a PIN has proven to be good.
+// Another process may have ended in the middle of its login, or hang there: when a token is switched off, some drivers wait for it for long, or for
+// ever. So once a PIN has proven to be good, the others pass by. But they have turns of their own there: the PIN may have been changed since.
 void ZVTPKCS11LoginTurn::lock() {
     constexpr std::chrono::seconds longestLogin{60}, courtesy{5};  // somebody may type the PIN on the reader's keypad
-    const auto await = [](std::chrono::seconds longest, auto attempt) {
-        const auto end = std::chrono::steady_clock::now() + longest;
-        while (!attempt() && std::chrono::steady_clock::now() < end) {
+    const auto start = std::chrono::steady_clock::now();
+    const auto await = [&](auto attempt) {
+        while (!attempt()) {
+            if (std::chrono::steady_clock::now() >= start + longestLogin)
+                throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "Another login does not end");
             ZVTPKCS11Driver::demandRunningProcess();  // the turn may come when the driver has gone
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
     };
-    std::unique_lock threads(d_threads.get(), std::defer_lock);
-    await(longestLogin, [&] { return threads.try_lock(); });
-    int result = EBUSY;
+    const auto take = [&](pthread_mutex_t& turn) {
+        int result = pthread_mutex_trylock(&turn);
+        if (result == EOWNERDEAD)
+            result = pthread_mutex_consistent(&turn);
+        if (result == 0)
+            d_held = &turn;
+        return result == 0;
+    };
     const bool isPinGood = isProven(d_shared->proven);
-    if (threads)
-        await(isPinGood ? courtesy : longestLogin, [&] { return (result = pthread_mutex_trylock(&d_shared->mutex)) != EBUSY; });
-    if (result == EOWNERDEAD)
-        result = pthread_mutex_consistent(&d_shared->mutex);
-    if (!threads || (result != 0 && !isPinGood))
-        throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "Another login does not end");
-    d_holdsShared = result == 0;
+    std::unique_lock threads(d_threads.get(), std::defer_lock);
+    await([&] { return threads.try_lock(); });
+    await([&] { return take(d_shared->turn) || (isPinGood && std::chrono::steady_clock::now() >= start + courtesy && take(d_shared->passing)); });
     threads.release();
 }
 
 void ZVTPKCS11LoginTurn::unlock() {
-    if (d_holdsShared)
-        pthread_mutex_unlock(&d_shared->mutex);
+    pthread_mutex_unlock(d_held);
     d_threads.get().unlock();
 }
 
@@ -270,7 +276,7 @@ void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin)
     if (result == CKR_USER_ALREADY_LOGGED_IN) {  // it has not looked at the PIN
         if (!isKnown && known != nullptr && d_turn.isProven(known->number))
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token is logged in with another PIN");
-        if (isKnown && isRefused && (flagsOf(open) & failedTries) != 0)
+        if (isKnown && isRefused && !clear.empty() && (flagsOf(open) & failedTries) != 0)
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token has refused this PIN since it was logged in");
     } else {
         if (isKnown && !clear.empty() && isAboutPin(result))

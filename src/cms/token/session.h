@@ -45,14 +45,14 @@ public:
 
 private:
     struct Shared {
-        pthread_mutex_t mutex;
+        pthread_mutex_t turn, passing;
         std::atomic<std::uint32_t> newest, refused, proven, doubted, suspected;
         std::atomic<std::int32_t> pause;
         std::atomic<std::int64_t> nextTry;  // milliseconds of the steady clock, which all processes share
     };
     Shared* const d_shared;
     zvtPerProcess<std::mutex> d_threads{[] { return std::mutex(); }};
-    bool d_holdsShared = false;  // for the holder
+    pthread_mutex_t* d_held = nullptr;  // for the holder
 };
 
 // The sessions with one token, and its login. A login holds for the whole process, so all environments share this object.
