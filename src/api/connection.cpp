@@ -35,15 +35,13 @@ int sendAtOnce(int fd, char* buffer, int length, void*) {
     return static_cast<int>(send(fd, buffer, static_cast<std::size_t>(length), MSG_DONTWAIT | MSG_NOSIGNAL));
 }
 
-// Many programs read to the peer's goodbye, and close without one of their own. Theirs leaves here, if the descriptor and the process are those that
-// have served the connection. No function of the application is called any more: its data may be gone.
+// Many programs read to the peer's goodbye, and close without one of their own. Theirs leaves here. No function of the application is called any
+// more: its data may be gone.
 void sayOwedGoodbye(SecureSocHandle& connection) {
     SSLHandle* const engine = connection.sslHandle.get();
     auto& ioWrite = connection.settings.ioCallbacks.ioWrite;
     const bool isInsideCall = connection.activeWriter.load() || connection.lock->isHeldTwice();
     if (engine == nullptr || isInsideCall || !isGoodbyeOwed(*engine) || (ioWrite != defWRITE && ioWrite != defWRITE_KALDO))
-        return;
-    if (engine->goodbyeSocket != SocketUse::ofThisProcess(connection.fd))
         return;
     ioWrite = sendAtOnce;
     runEngine([&] { return engine->protocolManager->Close(); });

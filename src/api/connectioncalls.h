@@ -92,10 +92,12 @@ inline void endConnection(SecureSocHandle& connection) {
 inline bool isEndedByPeer(const SSLHandle& engine) {
     return engine.isClosedByPeer() && engine.version != ProtocolVersion{3, 4};
 }
-// In TLS 1.3 the application says goodbye. Who leaves the connection without one is helped out, unless something is missing in front.
+// In TLS 1.3 the application says goodbye. Who leaves the connection without one is helped out, unless something is missing in front, or the
+// descriptor and the process are no longer those that have served the connection.
 inline bool isGoodbyeOwed(const SSLHandle& engine) {
     const bool isWhole = !engine.holdsOutput() && engine.sealedWrite.length == 0 && !engine.hasWriteFailed;
-    return isWhole && engine.isClosedByPeer() && !isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed;
+    const bool isOwed = isWhole && engine.isClosedByPeer() && !isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed;
+    return isOwed && engine.goodbyeSocket == SocketUse::ofThisProcess(engine.connection->fd);
 }
 
 // The closing alert has been sealed, or waits for the end of a write: nothing else is taken.

@@ -24,8 +24,9 @@ std::uint8_t* bytes(char* buffer) {
 }
 
 // A failure that ends the connection: its keys and data go at once. Only behind the peer's closing alert the stream can serve again, and what the
-// library has taken before still leaves.
-void dropEngine(SecureSocHandle& connection, const SSLHandle& engine) {
+// library has taken before still leaves. But nothing may follow a write that has failed: the peer would not notice what is missing.
+void dropEngine(SecureSocHandle& connection, SSLHandle& engine, bool isWrite) {
+    engine.hasFailed |= isWrite;
     if (connection.sslHandle.get() != &engine || isOwingBytes(engine))
         return;
     if (engine.hasFailed || !engine.isClosedByPeer())
@@ -51,7 +52,7 @@ struct Transfer {
     bool isLeftToReads = false;  // a write has met the end: reads deliver what has come before, and tell of it
 };
 
-int settleTransfer(SecureSocHandle& connection, const SSLHandle& engine, const Transfer& transfer, int& count) {
+int settleTransfer(SecureSocHandle& connection, SSLHandle& engine, const Transfer& transfer, bool isWrite, int& count) {
     count = std::max(transfer.moved, 0);
     if (transfer.refused != 0)
         return transfer.refused;
@@ -62,7 +63,7 @@ int settleTransfer(SecureSocHandle& connection, const SSLHandle& engine, const T
     const bool isWrongCall = !engine.hasFailed && (transfer.moved == Code::badBufferSize || transfer.moved == Code::badParameter);
     const bool mayGoOn = (code == ZVT_ERROR_IO || transfer.isLeftToReads) && !connection.environment->keys->ccEnforceRip;
     if (!isInterruption(transfer.moved) && !isWrongCall && !mayGoOn)
-        dropEngine(connection, engine);
+        dropEngine(connection, engine, isWrite);
     return code;
 }
 
@@ -103,12 +104,12 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             if (!engine || connection->sslHandle.get() != engine || (engine->hasFailed && !hasKeptData))
                 return ZVT_INVALID_STATE;
             try {
-                return settleTransfer(*connection, *engine, work(*engine), *count);
+                return settleTransfer(*connection, *engine, work(*engine), !reads, *count);
             } catch (const ZVTSSLIOEventException& event) {
                 event.trace(__FILE__, __LINE__, ZVTTraceMask::library);
                 return preferWriteEvent(*engine, event.getCode()) == Code::wantWrite ? ZVT_EVENT_IO_WANT_WRITE : event.getPublicCode();
             } catch (...) {
-                dropEngine(*connection, *engine);
+                dropEngine(*connection, *engine, !reads);
                 return old2newerr(caughtToInternalCode());
             }
         }();

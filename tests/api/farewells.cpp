@@ -92,6 +92,18 @@ TEST_F(Farewells, DoNotReachWhoHasTheNumberNow) {
     EXPECT_FALSE(findsCleanEnd());
 }
 
+// Others connect anew, get the same number, and go on with the handle.
+TEST_F(Farewells, AreNoGreeting) {
+    exchange();
+    const auto [near, far] = socketPair();
+    EXPECT_EQ(dup2(near, server.fd), server.fd);
+    ::close(near);
+    Connection next(calling, far);
+    std::thread peer([&] { EXPECT_OK(server.handshake()); });
+    EXPECT_OK(next.handshake());
+    peer.join();
+}
+
 TEST_F(Farewells, WaitForNobody) {
     exchange();
     std::string filler(100'000, 'a');

@@ -63,6 +63,26 @@ TEST_P(WithoutMemory, aConnectionAnswersWithACode) {
 
 INSTANTIATE_TEST_SUITE_P(Versions, WithoutMemory, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
 
+// Behind its goodbye the peer may wait for the rest of an answer, and would not notice what is missing.
+TEST(AWriteWithoutMemory, isTheLastOne) {
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    MemoryEnd client, server;
+    ASSERT_OK(client.open(clientSide.handle));
+    ASSERT_OK(server.open(serverSide.handle));
+    ASSERT_OK(shakeHandsInMemory(client, server));
+    EXPECT_OK(client.operate(ZVT_SOC_SHUTDOWN));
+    client.deliverTo(server);
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    const std::string answer(15'000, 'a');  // no buffer of the handshake has room for it
+    {
+        const FailingAllocation failure(0);
+        EXPECT_EQ(server.write(answer), ZVT_INSUFFICIENT_STORAGE);
+    }
+    EXPECT_EQ(server.write("rest"), ZVT_INVALID_STATE);
+    EXPECT_EQ(server.operate(ZVT_SOC_SHUTDOWN), ZVT_INVALID_STATE);
+}
+
 TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
     using namespace ZVTKRYUtility;
     const ZVTKRYKeyPair pair = generateKeyPair_ECDHE(ZVTASNECParameters(ZVTASNOID::VALUE_EC_NamedCurve_secp256r1));
