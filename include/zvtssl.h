@@ -884,7 +884,7 @@ ZVTSSL_API int zvt_stop_trace(void);
 #define ZVT_SIDCACHE_BUCKETS 339   /* environment; 0 or more, default 0: divides that cache into so many parts, for many threads */
 #define ZVT_SIDCACHE_STATS 281     /* environment, read-only; after init: the cache's figures, for people */
 /* In TLS 1.3, tickets come behind the handshake, from many servers only when the client also has a ZVT_PEER_ID. Who writes, and closes with a ticket
- * unread, can lose his last data: the system takes back what the server has not got yet. Read until the server closes. */
+ * unread, can lose all that he has written: the system breaks off, and the server reads no more of it. Read until the server closes. */
 #define ZVT_SSL_EXTN_SESSIONTICKET_ENABLE 480     /* environment; default off: tickets in all versions; sets the next one too */
 #define ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE 4039 /* environment; default off: tickets in TLS 1.3, which resumes in no other way */
 /* Before TLS 1.3. A first handshake always gets its ticket, whatever the suite. This is about renegotiations of a connection that runs under a DHE or

@@ -207,6 +207,7 @@ ZVTSIDCacheManager::ZVTSIDCacheManager(std::uint32_t sslv2Timeout, std::uint32_t
     };
     d_sslv2Cache = makeCache(sslv2CacheSize, sslv2Timeout, 0);
     d_sslv3Cache = makeCache(sslv3CacheSize, sslv3Timeout, sidCacheBuckets);
+    d_hasRoomForTickets = sslv3CacheSize != 0 && sslv3Timeout != 0;
 }
 
 ZVTCache<ZvtSSLSession>* ZVTSIDCacheManager::cacheFor(const ZvtSSLSession& session) {

@@ -92,8 +92,8 @@ public:
     void dropExpired();                              // at most once a minute; the application looks after its own cache
     [[nodiscard]] ZVTSessionLocks::Hold hold(const ZvtSSLSession& session) { return {d_locks, session}; }
     ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty when the application keeps the sessions
-    // The records of an application's cache have none.
-    bool hasRoomForTickets() const { return !d_callbackCache; }
+    // Where no session is kept there is none, nor in the records of an application's cache.
+    bool hasRoomForTickets() const { return d_hasRoomForTickets; }
     ZVTUnansweredOffers unansweredOffers;
 
 private:
@@ -102,6 +102,7 @@ private:
     std::unique_ptr<ZVTCache<ZvtSSLSession>> d_sslv2Cache, d_sslv3Cache;
     std::unique_ptr<SSLCallbackSidCache> d_callbackCache;
     SSLNULLSidCache d_noCache;
+    bool d_hasRoomForTickets = false;
     ZVTSessionLocks d_locks;
     std::atomic<std::int64_t> d_nextDrop{0};  // by the steady time
 

@@ -167,7 +167,7 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
     }
     // The first one names the session. Each further one would be a question to the application, and a server can send thousands.
     if (engine.session->tls13TicketSession && !engine.context->sidCacheManager->hasRoomForTickets()) {
-        traceMessage("ticket ignored as the application's cache keeps none");
+        traceMessage("ticket ignored as the cache keeps none");
         return;
     }
     const auto hold = engine.context->sidCacheManager->hold(*engine.session);

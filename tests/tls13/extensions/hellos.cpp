@@ -1,6 +1,7 @@
 // What a server makes of a ClientHello's extensions, and what a client sends.
 
 #include "state/environment/hellos.h"
+#include "session/sessioncache.h"
 #include "state/environment/algorithms.h"
 #include "state/environment/sessions.h"
 #include "tls13/extensions/side.h"
@@ -66,6 +67,9 @@ TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
     };
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13, 45}));
     EXPECT_EQ(sent(false), (Types{43, 51, 10, 13})) << "a session that nobody finds again needs no ticket";
+    auto cache = std::exchange(client.context->sidCacheManager, std::make_unique<ZVTSIDCacheManager>(100, 86400, 256, 0, 0));
+    EXPECT_EQ(sent(), (Types{43, 51, 10, 13})) << "no session is kept";
+    client.context->sidCacheManager = std::move(cache);
     client.environment->sessions->newSessionTicketEnable = false;
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13}));
     client.environment->sessions->newSessionTicketEnable = true;
