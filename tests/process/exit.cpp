@@ -9,6 +9,7 @@
 #include <mutex>
 #include <thread>
 
+#include "cms/base/presence.h"
 #include "peers/tokens/token.h"
 #include "process/ends.h"
 #include "support/coroutine.h"
@@ -83,6 +84,34 @@ TEST(Exit, duringHandshakesIsClean) {
                   }),
                   0);
     }
+}
+
+// A thread may wait for a lock whose holder is just at work, and others may want what it holds itself meanwhile.
+TEST(Exit, leavesNoLockWithWhoWaitsForAThreadAtWork) {
+    EXPECT_EQ(endAfter([] {
+                  makeEnvironment(ZVT_SERVER_SESSION);
+                  static ZVTMutex awaited;
+                  static std::mutex heldMeanwhile;
+                  static std::atomic<int> begun{0};
+                  std::thread([] {
+                      const ZVTPresence presence(ZVTPresence::working);
+                      const std::scoped_lock guard(awaited);
+                      ++begun;
+                      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+                  }).detach();
+                  while (begun != 1)
+                      std::this_thread::yield();
+                  std::thread([] {
+                      const ZVTPresence presence(ZVTPresence::working);
+                      const std::scoped_lock guard(heldMeanwhile);
+                      ++begun;
+                      const std::scoped_lock behindIt(awaited);
+                  }).detach();
+                  while (begun != 2)
+                      std::this_thread::yield();
+                  farewell = [] { std::_Exit(heldMeanwhile.try_lock() ? 0 : 2); };
+              }),
+              0);
 }
 
 // Threads that will never come back count as gone.

@@ -72,7 +72,7 @@ void retryOldCiphers() {
     if (hasOldCiphers)
         return;
     const ZVTErrorQueueGuard guard;
-    const int missingBefore = countMissingAlgorithms(library, kindsInUse);
+    static const int missingBefore = countMissingAlgorithms(library, kindsInUse);  // without that provider, and for good
     OSSL_PROVIDER* const legacy = OSSL_PROVIDER_load(library, "legacy");
     hasOldCiphers = legacy != nullptr && countMissingAlgorithms(library, kindsInUse) <= missingBefore;
     if (legacy != nullptr && !hasOldCiphers)

@@ -128,15 +128,18 @@ void stopOthers() {
 
 }  // namespace
 
-// When the process ends, the holder may stop in front of a function of the application, and never give the lock back.
+// When the process ends, the holder may stop in front of a function of the application, and never give the lock back. So whoever waits stops too, but
+// not at the first look: mostly the holder is just at work, and others may want what this thread holds itself.
 void ZVTMutex::awaitHolder() {
 #ifdef __SANITIZE_THREAD__  // that of GCC 12 sees no lock that is awaited by the steady clock
     using Waiting = std::chrono::system_clock;
 #else
     using Waiting = std::chrono::steady_clock;
 #endif
-    while (!d_mutex.try_lock_until(Waiting::now() + 100ms))
-        ZVTPresence::stopWhenEnding();
+    for (bool wasEnding = false; !d_mutex.try_lock_until(Waiting::now() + 500ms); wasEnding = ZVTPresence::isProcessEnding()) {
+        if (wasEnding)
+            ZVTPresence::stopWhenEnding();
+    }
 }
 
 ZVTPresence::ZVTPresence(jmp_buf& wayOut) : d_kept(nullptr) {
