@@ -1058,7 +1058,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  *   Neither the certificate nor a setting names a source: accepted, with a warning in ZVT_LAST_VALIDATION_ERROR_INCLUDING_WARNINGS and the
  *   certificate's name in ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT_NOAIA.
  * An answer or a list without a next update counts for seven days, and is kept in a cache for thirty seconds; so is one whose next update is late.
- * Clocks may differ by 5 minutes. A good staple takes the place of the responder, unless the cache still has an answer that says "revoked".
+ * Clocks may differ by 5 minutes. A good staple takes the place of the responder, unless the cache has one that says "revoked" and is no older.
  * With ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE the own staples come from the same responders. They are fetched inside the handshake, and past the cache
  * for a peer that sends a nonce. None is sent whose next update is due, so a cache keeps one for half of the time that it had left when it came.
  * While their responder says nothing, one handshake waits for it, and the others go on after a second with the last staple or without.

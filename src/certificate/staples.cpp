@@ -7,11 +7,13 @@
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
 #include "cms/base/trace.h"
+#include "cms/revocation/responders.h"
 #include "cms/trust/ocsp.h"
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 #include "state/connection.h"
+#include "state/context.h"
 #include "state/environment/chains.h"
 #include "state/handle.h"
 
@@ -52,7 +54,8 @@ void StapleCheck::check(unsigned index, ZVTASNCBuffer answer, const char* revoke
         return;
     const ZVTASNx509Certificate& issuer = member + 1 != d_path->end() ? member[1] : *member;
     const auto sent = d_requestExtensions.empty() ? ZVTASNx509Extensions() : read<ZVTASNx509Extensions>(d_requestExtensions, certificate);
-    const int status = read<ZVTASNOcspResponse>(answer, certificate).validateNotRevoked(certificate, issuer, &sent);
+    const ZVTRevocationAnswer found = read<ZVTASNOcspResponse>(answer, certificate).getAnswer(certificate, issuer, &sent, false);
+    const int status = found.status;
     if (status != 0 && status != ZVTError::Chain::revocationUndetermined) {
         noteChainRefusal(d_connection, status, certificate);
         if (status == ZVTError::Chain::revoked)
@@ -61,6 +64,9 @@ void StapleCheck::check(unsigned index, ZVTASNCBuffer answer, const char* revoke
     }
     if (status != 0)
         traceMessage("ZVTVAL_ERR_REVOCATIONSTATUS_UNDETERMINED", ZVTTraceMask::failure);
+    const ZVTOcspClient* const responders = d_handle.context->ocspClient.get();
+    if (status == 0 && responders != nullptr && responders->remembersRevocation(certificate, issuer, found.from))
+        return;  // a revoked peer may go on to show its last good staple, so the responders are to judge
     for (ZVTValidator& validator : d_connection.d_valManagerPtr->getValidators())
         (status == 0 ? validator.KnownOCSPRevocationResponses : validator.undeterminedStaples).push_back(certificate);
 }

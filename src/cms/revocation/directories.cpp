@@ -105,7 +105,8 @@ void LDAPDataSource::note(std::size_t start, const Findings& findings, Clock::ti
         d_lastAlive = findings.alive;
         d_lastSign = now;
     }
-    d_hope = std::max(d_hope, now + findings.lost);
+    constexpr int restForWork = 10;  // a whole event loop may wait with whoever asks them
+    d_hope = std::max(d_hope, now + restForWork * findings.lost);
     if (start != 0 && start != d_position)  // another thread knows something newer
         return;
     d_position = alive;

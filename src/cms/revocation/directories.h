@@ -9,8 +9,8 @@
 // When all have failed, there is nobody to go on with: they are left alone for as long as that took, and no longer than the period.
 // One that answers "nothing here" is alive, and the next one is asked too. So it is after a failure that is about nobody.
 //
-// Those that are left alone may be back, and have what the others lack. So one caller who has got no list asks them too, but not before as much time
-// has gone by as the last failure took. It is one caller, too, who tries them behind the period. The others never wait for them.
+// Those that are left alone may be back, and have what the others lack. So one caller who has got no list asks them too, but not before ten times
+// as much time has gone by as the last failure took. It is one caller, too, who tries them behind the period. The others never wait for them.
 class LDAPDataSource {
 public:
     using Clock = std::chrono::steady_clock;

@@ -120,6 +120,7 @@ void zvtGiveBackMemoryOfLists() {
     if (hasLongListEnded && now >= due && next.compare_exchange_strong(due, now + pause)) {
         hasLongListEnded = false;
         malloc_trim(0);
+        next += 100 * (ZVTClock::getSteadyTime() - now);  // many gigabytes in small pieces may take seconds
     }
 #endif
 }

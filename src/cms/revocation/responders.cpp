@@ -105,10 +105,10 @@ ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate,
     return response;
 }
 
-bool ZVTOcspClient::remembersRevocation(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) const {
+bool ZVTOcspClient::remembersRevocation(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, std::int64_t from) const {
     const ZVTFetchCache<Response>& answers = d_common.get().answers;
     const auto kept = answers.isOn() ? answers.peek(identify(certificate, issuer)) : nullptr;
-    return kept && kept->status == ZVTError::Chain::revoked;
+    return kept && kept->status == ZVTError::Chain::revoked && kept->from >= from;
 }
 
 ZVTOcspClient::Response ZVTOcspClient::getResponse(const ZVTString& key, const std::function<Response()>& fetch, ZVTAllowance& allowance) {

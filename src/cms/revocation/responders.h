@@ -33,7 +33,8 @@ public:
 
     bool isNamedFor(const ZVTASNx509Certificate& certificate) const override;
     ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) override;
-    bool remembersRevocation(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) const override;
+    // Whether the cache has an answer that says "revoked" and is no older. Nobody is asked.
+    bool remembersRevocation(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, std::int64_t from) const;
 
     struct Response : ZVTRevocationAnswer {
         ZVTBuffer der = {};        // as the responder has signed it

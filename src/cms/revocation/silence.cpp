@@ -66,13 +66,10 @@ ZVTSilentAddresses::Attempt::~Attempt() {
 }
 
 void ZVTSilentAddresses::Attempt::noteSilence(Entry& entry, Clock::time_point now) const {
-    const Clock::duration took = now - d_start;
-    if (took >= 2 * d_longest)
-        return;  // this process stood still
     if (!entry.isSilent)
         entry.end = now;
     else if (d_isTrial)
-        entry.end = now + std::min(took, d_longest);
+        entry.end = now + std::min(now - d_start, d_longest);
     entry.isSilent = true;
 }
 

@@ -12,7 +12,8 @@ public:
 
     bool hasBegun() const;
     bool hasEnded() const;
-    std::int64_t getUntil() const { return d_until; }  // seconds since the epoch
+    std::int64_t getFrom() const { return d_from; }  // seconds since the epoch, as the next
+    std::int64_t getUntil() const { return d_until; }
 
 private:
     std::int64_t d_from = 0, d_until = 0;

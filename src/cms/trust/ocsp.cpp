@@ -124,9 +124,10 @@ ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
     const bool current = dates.hasBegun() && !dates.hasEnded();
     const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // by our rule, not by its own words
     if (status == V_OCSP_CERTSTATUS_REVOKED)
-        return {current || hasAged ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked, dates.getUntil(), nextUpdate != nullptr};
+        return {current || hasAged ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked, dates.getUntil(), nextUpdate != nullptr,
+                dates.getFrom()};
     if (status == V_OCSP_CERTSTATUS_GOOD && !hasAged)
-        return {current ? ZVTError::Chain::good : ZVTError::Chain::ocspOldButGood, dates.getUntil(), nextUpdate != nullptr};
+        return {current ? ZVTError::Chain::good : ZVTError::Chain::ocspOldButGood, dates.getUntil(), nextUpdate != nullptr, dates.getFrom()};
     return {ZVTError::Chain::revocationUndetermined};
 }
 

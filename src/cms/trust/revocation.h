@@ -15,6 +15,7 @@ struct ZVTRevocationAnswer {
     int status = ZVTError::Chain::revocationUndetermined;  // good, revoked, or the number that tells why it is unknown
     std::int64_t until = noEnd;                            // of good and revoked: seconds since the epoch; no verdict rests on it for longer
     bool hasNextUpdate = true;                             // else newer information is there at any time (RFC 6960, 4.2.2.1)
+    std::int64_t from = 0;                                 // the moment that an OCSP answer is about
 
     bool isKnown() const { return status == ZVTError::Chain::good || status == ZVTError::Chain::revoked; }
 };
@@ -26,8 +27,6 @@ public:
     virtual bool isNamedFor(const ZVTASNx509Certificate& certificate) const = 0;  // by the certificate or by the settings
     // The issuer's signature on the certificate has been verified.
     virtual ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) = 0;
-    // Whether it still has an answer that says "revoked". Nobody is asked.
-    virtual bool remembersRevocation(const ZVTASNx509Certificate&, const ZVTASNx509Certificate&) const { return false; }
 };
 
 // The questions of one validation. None is put twice, however many validators have it.

@@ -169,11 +169,10 @@ private:
             if (source != nullptr && status != ZVTError::Chain::revoked && source->isNamedFor(certificate))
                 status = graver(status.value_or(0), d_questions.ask(*source, certificate, issuer));
         };
-        const ZVTRevocationSource* const responders = d_validator.responders.get();
-        if (!isKnownGood(certificate))
+        if (isKnownGood(certificate))
+            status = 0;
+        else
             ask(d_validator.responders.get());
-        else  // a revoked peer may go on to show its last good staple
-            status = responders != nullptr && responders->remembersRevocation(certificate, issuer) ? ZVTError::Chain::revoked : 0;
         ask(d_validator.lists.get());
         return status;
     }

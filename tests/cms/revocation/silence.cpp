@@ -62,10 +62,11 @@ TEST_F(Silence, IsBrokenBesideOlderQuestions) {
     EXPECT_TRUE(asks("a", good));
 }
 
-TEST_F(Silence, OfAProcessThatStoodStillIsItsOwn) {
+// Nor does a question count for longer that a silent name server, or a busy machine, has held beyond its time-out.
+TEST_F(Silence, CountsNoLongerThanTheTimeOut) {
     asks("a", none);
     EXPECT_TRUE(asks("a", none, [] { time += 1h; }));
-    EXPECT_TRUE(asks("a", none, [] { time += 20s; })) << "which took 50";
+    EXPECT_FALSE(asks("a", good));
     time += 31s;
     EXPECT_TRUE(asks("a", good));
 }

@@ -167,6 +167,23 @@ TEST_F(Directories, OneThatIsLeftAloneIsTriedByOneCaller) {
     }
 }
 
+// An event loop stands still with whoever asks it.
+TEST_F(Directories, OneThatIsLeftAloneTakesLittleOfTheTime) {
+    const Slapd two({{"Test Root", emptyList}});
+    int calls = 0;
+    ZVTDIRConnectInfo dead;
+    dead.onOpen = [&](const ZVTString&, int) {
+        ++calls;
+        std::this_thread::sleep_for(100ms);
+        return 1;
+    };
+    LDAPDataSource source({ZVTDIRManager(dead), directoryAt(two.port())}, LDAPDataSource::usualPeriod);
+    const auto end = std::chrono::steady_clock::now() + 1s;
+    while (std::chrono::steady_clock::now() < end)
+        EXPECT_TRUE(source.getLists("CN=nobody").empty());
+    EXPECT_LE(calls, 2);
+}
+
 TEST_F(Directories, OneThatHasNothingIsAlive) {
     const pki::Identity middle = pki::makeAuthority("middle", {}, &testRoot()), lost = pki::makeAuthority("lost", {}, &testRoot());
     const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}, {"middle", pki::revocationList(middle)}});

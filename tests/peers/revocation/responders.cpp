@@ -471,6 +471,10 @@ TEST_F(Responders, ARevocationThatIsKnownOutlivesAGoodStaple) {
         const auto [near, far] = socketPair();
         Connection own(judge, near), theirs(server, far);
         EXPECT_EQ(shakeHands(own, theirs).first == 0, !isKnown);
+        web.serve(answer({.fromDays = 0}));
+        const auto [nearAgain, farAgain] = socketPair();
+        Connection later(judge, nearAgain), theirsLater(server, farAgain);
+        EXPECT_OK(shakeHands(later, theirsLater).first) << "the revocation was a mistake, or for a time";
     }
 }
 
