@@ -1,8 +1,8 @@
-// The shared library is made of the rooms alone; CMake wants one source file of its own.
+// The shared library is made of the folders of src/ alone; CMake wants one source file of its own.
 
 #include <unwind.h>
 
-// When the rooms are optimised as a whole, GCC gives functions that only clean up the personality of C, which comes from libgcc_s. A program that was
+// When they are optimised as a whole, GCC gives functions that only clean up the personality of C, which comes from libgcc_s. A program that was
 // linked with -static-libstdc++ and -static-libgcc has an unwinder of its own, and aborts where the two meet. So here these functions get that of
 // C++, which comes from wherever the exceptions do.
 extern "C" {

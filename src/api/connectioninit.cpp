@@ -62,8 +62,8 @@ void settlePeerId(SecureSocHandle& connection) {
 }
 
 // Answers a code when the handshake cannot do without the key.
-int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine, HandshakeMode::Value mode) {
-    const int code = cms_setSSLKey(connection.settings.keyLabel, mode, engine);
+int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine) {
+    const int code = cms_setSSLKey(connection.settings.keyLabel, KeyRole{engine.isServer}, engine);
     if (code == 0)
         return 0;
     traceMessage("cms_setSSLKey bad rc", ZVTTraceMask::failure);
@@ -148,13 +148,12 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     engine.session = std::make_unique<ZvtSSLSession>(engine.isServer, peerId);
     engine.session->isPrivate = !engine.isServer && connection.isPeerIdDrawn;
 
-    const HandshakeMode::Value mode = handshakeModeOf(connection.settings);
-    if (const int code = chooseOwnKey(connection, engine, mode); code != 0) {
+    if (const int code = chooseOwnKey(connection, engine); code != 0) {
         if (engine.isServer)  // the client has no other way to learn that its hello gets no answer
             engine.protocolManager->getProtocol()->SendAlert(Alert::fatal, Alert::handshakeFailure);
         return code;
     }
-    return engine.protocolManager->Handshake(mode);
+    return engine.protocolManager->Handshake(handshakeModeOf(connection.settings));
 }
 
 std::shared_ptr<SSLHandle> makeEngine(SecureSocHandle& connection, std::uint32_t protocols) {

@@ -19,7 +19,7 @@ namespace {
 
 int useSecondKey(SecureSocHandle&, SSLHandle& engine) {
     ZVTKeyRecord* const inUse = engine.localKeyRecord;
-    int code = cms_setSSLKey("second", engine.isServer ? KeyRole::server : KeyRole::client, engine);
+    int code = cms_setSSLKey("second", KeyRole{engine.isServer}, engine);
     if (code == 0 && engine.localKeyRecord == nullptr)  // no failure for a client's handshake, but here
         code = Code::noSuchLabel;
     if (code != 0)

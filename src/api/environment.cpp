@@ -95,8 +95,7 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
 
     if (environment->environmentCloseCallback != nullptr) {
         try {
-            const ZVTPresence presence(ZVTPresence::working);
-            ZVTPresence::callOut([&] { environment->environmentCloseCallback(environment.get()); });
+            ZVTPresence::callApplication([&] { environment->environmentCloseCallback(environment.get()); });
         } catch (...) {
             traceMessage("Caught exception from environment close callback");
         }

@@ -43,8 +43,7 @@ int ZVTYCAPCallBackAgent::operator()() {
 
 int ZVTCURLCallBackAgent::call(Transfer& transfer, unsigned char* buffer, int& length) const {
     try {
-        const ZVTPresence presence(ZVTPresence::working);
-        return ZVTPresence::callOut([&] {
+        return ZVTPresence::callApplication([&] {
             return callback(environment, transfer.request1.c_str(), transfer.request2.c_str(), transfer.requestFlag, transfer.request3.c_str(),
                             transfer.request4.c_str(), reinterpret_cast<char*>(buffer), &length, &transfer.resultCode);
         });

@@ -8,7 +8,7 @@
 
 #include "cms/base/text.h"
 
-// What the lists of this room share: an application writes and reads each of them as one text of names.
+// What the lists of this folder share: an application writes and reads each of them as one text of names.
 
 using NameList = std::vector<ZVTConstString>;
 

@@ -8,7 +8,7 @@
 
 #include "catalogue/names.h"
 
-// Looking things up in the fixed tables of this room.
+// Looking things up in the fixed tables of this folder.
 
 // A configuration name and the number that stands for it on the wire.
 struct NamedCode {

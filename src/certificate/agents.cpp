@@ -12,8 +12,7 @@ int callApplication(const char* message, Callback callback, Arguments... argumen
     if (callback == nullptr)
         return 0;
     try {
-        const ZVTPresence presence(ZVTPresence::working);
-        ZVTPresence::callOut([&] { callback(arguments...); });
+        ZVTPresence::callApplication([&] { callback(arguments...); });
     } catch (...) {
         traceMessage(message);
     }

@@ -40,9 +40,9 @@ StrListPtr toList(const std::vector<ZVTString>& texts) {
 }
 
 // The keys of the environment's own token are met twice, and named once.
-std::vector<ZVTString> findUsableKeys(SSLHandle& handle, const std::vector<ZVTString>& authorities) {
-    std::vector<ZVTString> labels = handle.context->GetSupportedKeysList(authorities);
-    for (const ZVTString& name : findTokenKeys(handle)) {
+std::vector<ZVTString> findUsableKeys(SSLHandle& engine, const std::vector<ZVTString>& authorities) {
+    std::vector<ZVTString> labels = engine.context->GetSupportedKeysList(authorities);
+    for (const ZVTString& name : findTokenKeys(engine)) {
         if (std::ranges::find(labels, name) == labels.end())
             labels.push_back(name);
     }
@@ -61,15 +61,14 @@ private:
     SecureSocHandle& d_connection;
 };
 
-int askApplication(const SSLHandle& handle) {
-    SecureSocHandle& connection = *handle.connection;
+int askApplication(const SSLHandle& engine) {
+    SecureSocHandle& connection = *engine.connection;
     const ClientCertCallbackScope scope(connection);
-    const PeerInQuestion server(handle, handle.peerCertificateChain, handle.session ? handle.session->peerHostConstraints : ZVTBuffer());
+    const PeerInQuestion server(engine, engine.peerCertificateChain, engine.session ? engine.session->peerHostConstraints : ZVTBuffer());
     traceMessage("Invoking client cert callback");
     int answer = 0;
     try {
-        const ZVTPresence presence(ZVTPresence::working, connection.lock.get());
-        answer = ZVTPresence::callOut([&] { return connection.environment->chains->clientCertCallback(&connection); }, connection.lock.get());
+        answer = ZVTPresence::callApplication([&] { return connection.environment->chains->clientCertCallback(&connection); }, connection.lock.get());
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from client cert callback");
     }
@@ -84,8 +83,8 @@ ZVTString getChosenLabel(const SecureSocSettings& settings) {
 }
 
 // A key on a token goes before one of the store, and the last one that was found before the others.
-ZVTKeyRecord* findChosenKey(const SSLHandle& handle) {
-    const SecureSocHandle& connection = *handle.connection;
+ZVTKeyRecord* findChosenKey(const SSLHandle& engine) {
+    const SecureSocHandle& connection = *engine.connection;
     const ZVTString label = getChosenLabel(connection.settings);
     if (connection.tokenKeys) {
         for (auto record = connection.tokenKeys->rbegin(); record != connection.tokenKeys->rend(); ++record) {
@@ -93,30 +92,30 @@ ZVTKeyRecord* findChosenKey(const SSLHandle& handle) {
                 return record->get();
         }
     }
-    return handle.context->GetKeyByLabel(label, true);
+    return engine.context->GetKeyByLabel(label, true);
 }
 
 }  // namespace
 
-int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names) {
+int cms_processServerIssuersList(SSLHandle& engine, ZVTASNCBuffer names) {
     return exceptionFrame("cms_processServerIssuersList", [&] {
-        SecureSocHandle& connection = *handle.connection;
+        SecureSocHandle& connection = *engine.connection;
         if (connection.environment->chains->clientCertCallback == nullptr)
             return 0;
         const std::vector<ZVTString> authorities = readNames(names);
         connection.acceptableCaNames = toList(authorities);
-        connection.acceptableKeyLabels = toList(findUsableKeys(handle, authorities));
+        connection.acceptableKeyLabels = toList(findUsableKeys(engine, authorities));
 
-        handle.localKeyRecord = nullptr;
-        const int answer = askApplication(handle);
+        engine.localKeyRecord = nullptr;
+        const int answer = askApplication(engine);
         if (answer == ZVT_ERROR_NO_CERTIFICATE)
             return 0;
         if (answer != 0) {
             traceMessage("Application abort handshake.", ZVTTraceMask::failure);
             return Code::badCertificate;
         }
-        ZVTKeyRecord* const key = findChosenKey(handle);
-        handle.localKeyRecord = key;
+        ZVTKeyRecord* const key = findChosenKey(engine);
+        engine.localKeyRecord = key;
         if (key == nullptr)
             return 0;
         if (key->status != 0)

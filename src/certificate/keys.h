@@ -13,17 +13,16 @@
 
 // The services around own keys. What answers int answers 0 or a code, negative or public: test != 0.
 
-// Chooses the own key by its label; an empty one stands for the default key. role is a HandshakeMode or a KeyRole. A
-// client may go on without a key, a server gets Code::noSuchLabel, the status of a key that is not complete, or Code::outOfDate when it is out of
-// date.
-int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle);
-int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain);  // a view: chain form, no total, root included; empty: no key
+// Chooses the own key by its label; an empty one stands for the default key. A client may go on without a key, a server gets Code::noSuchLabel, the
+// status of a key that is not complete, or Code::outOfDate when it is out of date.
+int cms_setSSLKey(const ZVTString& label, KeyRole role, SSLHandle& engine);
+int cms_getMyCertChain(const SSLHandle& engine, ZVTASNCBuffer& chain);  // a view: chain form, no total, root included; empty: no key
 
 // Client: lets the application choose its key for the authorities that the server named (u16 length and DER for each, no total). Call it for
 // every request, also when it names none. Code::badCertificate: the application ends the handshake.
-int cms_processServerIssuersList(SSLHandle& handle, ZVTASNCBuffer names);
+int cms_processServerIssuersList(SSLHandle& engine, ZVTASNCBuffer names);
 // Client: adds the keys of all tokens to the connection's own, with the help of its prompts. Answers their names as it meets them, repeats included.
-std::vector<ZVTString> findTokenKeys(SSLHandle& handle);
+std::vector<ZVTString> findTokenKeys(SSLHandle& engine);
 
 int cms_validatePassword(ZVTContext& context, const ZVTString& label, const char* password);
 

@@ -14,24 +14,20 @@
 
 namespace {
 
-bool isClientRole(int role) {
-    return role == HandshakeMode::clientWithV2Hello || role == HandshakeMode::client;
-}
-
-ZVTKeyRecord* findKey(const SSLHandle& handle, const ZVTString& label, bool useSingleKey) {
-    const std::vector<ZVTConstString>& usages = handle.connection->settings.ekuFilterList;
-    return usages.empty() ? handle.context->GetKeyByLabel(label, useSingleKey)
-                          : handle.context->GetKeyByLabelAndCertByEKU(label, usages, useSingleKey);
+ZVTKeyRecord* findKey(const SSLHandle& engine, const ZVTString& label, bool useSingleKey) {
+    const std::vector<ZVTConstString>& usages = engine.connection->settings.ekuFilterList;
+    return usages.empty() ? engine.context->GetKeyByLabel(label, useSingleKey)
+                          : engine.context->GetKeyByLabelAndCertByEKU(label, usages, useSingleKey);
 }
 
 }  // namespace
 
-int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle) {
+int cms_setSSLKey(const ZVTString& label, KeyRole role, SSLHandle& engine) {
     return exceptionFrame("cms_setSSLKey", [&] {
-        const bool isClient = isClientRole(role);
-        SecureSocHandle& connection = *handle.connection;
-        ZVTKeyRecord* const key = findKey(handle, label, !isClient || connection.settings.clientDefaultCertEnable);
-        handle.localKeyRecord = key;
+        const bool isClient = role == KeyRole::client;
+        SecureSocHandle& connection = *engine.connection;
+        ZVTKeyRecord* const key = findKey(engine, label, !isClient || connection.settings.clientDefaultCertEnable);
+        engine.localKeyRecord = key;
         if (key == nullptr) {
             if (!label.empty())
                 traceMessage([&](std::ostream& out) { out << "Error: Not Found. Label = " << label << "\n"; });
@@ -51,9 +47,9 @@ int cms_setSSLKey(const ZVTString& label, int role, SSLHandle& handle) {
     });
 }
 
-int cms_getMyCertChain(const SSLHandle& handle, ZVTASNCBuffer& chain) {
+int cms_getMyCertChain(const SSLHandle& engine, ZVTASNCBuffer& chain) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "cms_getMyCertChain");
-    chain = handle.localKeyRecord != nullptr ? ZVTASNCBuffer(handle.localKeyRecord->certChain) : ZVTASNCBuffer();
+    chain = engine.localKeyRecord != nullptr ? ZVTASNCBuffer(engine.localKeyRecord->certChain) : ZVTASNCBuffer();
     return 0;
 }
 

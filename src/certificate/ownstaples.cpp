@@ -24,19 +24,19 @@ std::vector<ZVTBuffer> noStaples(const char* reason) {
 
 }  // namespace
 
-std::vector<ZVTBuffer> fetchOwnStaples(const SSLHandle& handle, ZVTASNCBuffer requestExtensions, std::size_t most) {
-    ZVTOcspClient* const responders = handle.context->ocspClient.get();
-    if (responders == nullptr || handle.localKeyRecord == nullptr)
+std::vector<ZVTBuffer> fetchOwnStaples(const SSLHandle& engine, ZVTASNCBuffer requestExtensions, std::size_t most) {
+    ZVTOcspClient* const responders = engine.context->ocspClient.get();
+    if (responders == nullptr || engine.localKeyRecord == nullptr)
         return noStaples("no validator?");
-    const SSLCertificateList chain(*handle.localKeyRecord);
+    const SSLCertificateList chain(*engine.localKeyRecord);
     if (chain.count() < 2)
         return noStaples("no issuer?");
     ZVTASNx509Extensions extensions;
     if (!requestExtensions.empty() && extensions.read(requestExtensions) != 0)
         return noStaples("failed decode client extensions?");
 
-    const bool isInLoop = handle.connection->environment->useIoEventsHandshake;
-    StapleAllowance allowance(*handle.connection);
+    const bool isInLoop = engine.connection->environment->useIoEventsHandshake;
+    StapleAllowance allowance(*engine.connection);
     std::vector<ZVTBuffer> staples;
     for (unsigned i = 0; i < most && i + 1 < chain.count(); ++i) {
         ZVTOcspClient::Response response;

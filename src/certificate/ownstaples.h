@@ -7,4 +7,4 @@
 
 // OCSP answers about the own chain, the own certificate first: `most` of them, or those before the first that is not good or not to be had.
 // requestExtensions: those of the peer's request, in DER; may be empty. This waits for the responders.
-std::vector<ZVTBuffer> fetchOwnStaples(const SSLHandle& handle, ZVTASNCBuffer requestExtensions, std::size_t most);
+std::vector<ZVTBuffer> fetchOwnStaples(const SSLHandle& engine, ZVTASNCBuffer requestExtensions, std::size_t most);

@@ -58,13 +58,13 @@ void shortenLog(std::vector<ZVTString>& log) {
     log.erase(log.begin(), tooOld.base());
 }
 
-int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance) {
-    SecureSocHandle& connection = *handle.connection;
+int judge(SSLHandle& engine, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance) {
+    SecureSocHandle& connection = *engine.connection;
     if (!connection.d_valManagerPtr)
         throwError(ZVTError::missingObject, "no validation manager");
     ZVTVALManager manager = *connection.d_valManagerPtr;  // others may use the connection during questions to responders
     for (ZVTValidator& validator : manager.getValidators())
-        validator.peerIsClient = handle.isServer;
+        validator.peerIsClient = engine.isServer;
     int status;
     try {
         status = manager.validate(endEntity, helpers, allowance);
@@ -79,13 +79,13 @@ int judge(SSLHandle& handle, const ZVTASNx509Certificate& endEntity, const ZVTAS
 }
 
 // The chain that the application wants to see, in chain form. Its callback is asked even when it named none: it may hold a pin.
-ZVTBuffer selectChain(SSLHandle& handle, const SSLCertificateList& chain, const ZVTASNCertificateContainer& helpers, std::uint32_t kind) {
+ZVTBuffer selectChain(SSLHandle& engine, const SSLCertificateList& chain, const ZVTASNCertificateContainer& helpers, std::uint32_t kind) {
     switch (kind) {
         case ZVT_VALIDATION_CHAIN_LEAF:
             return SSLCertificateTruncator(chain).get();
         case ZVT_VALIDATION_CHAIN_BUILT: {
             ZVTASNCertificateContainer path;
-            if (const int error = handle.connection->d_valManagerPtr->buildChain(chain.getCertificate(0), path, &helpers); error != 0) {
+            if (const int error = engine.connection->d_valManagerPtr->buildChain(chain.getCertificate(0), path, &helpers); error != 0) {
                 traceMessage([&](std::ostream& out) { out << "Failed to build cert chain, err = " << error << "."; }, ZVTTraceMask::failure);
                 throwError<ZVTVALException>(error);
             }
@@ -120,8 +120,8 @@ void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509C
     keepLog(connection, status);
 }
 
-SSLCertificateList readPeerChain(const SSLHandle& handle, ZVTASNCBuffer bytes) {
-    SecureSocHandle& connection = *handle.connection;
+SSLCertificateList readPeerChain(const SSLHandle& engine, ZVTASNCBuffer bytes) {
+    SecureSocHandle& connection = *engine.connection;
     try {
         const SSLCertificateList chain(bytes);
         const auto longest = static_cast<unsigned>(connection.environment->chains->validationMaxChainLength);
@@ -129,7 +129,7 @@ SSLCertificateList readPeerChain(const SSLHandle& handle, ZVTASNCBuffer bytes) {
             chain.getCertificate(i);
         return chain;
     } catch (const ZVTException&) {
-        if (!handle.clientAuthPassThrough)
+        if (!engine.clientAuthPassThrough)
             noteChainRefusal(connection, ZVTError::Chain::badEncoding);
         throw;
     }
@@ -155,8 +155,8 @@ bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain
     return false;
 }
 
-ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertificateList& chain) {
-    const SecureSocHandle& connection = *handle.connection;
+ZVTASNCertificateContainer findPeerPath(const SSLHandle& engine, const SSLCertificateList& chain) {
+    const SecureSocHandle& connection = *engine.connection;
     const SSLCertificateList judged =
         connection.environment->chains->truncatePeerCertChain ? SSLCertificateList(SSLCertificateTruncator(chain).get()) : chain;
     if (!connection.d_valManagerPtr || judged.empty() || findUnbearableKey(judged) != nullptr)
@@ -164,62 +164,61 @@ ZVTASNCertificateContainer findPeerPath(const SSLHandle& handle, const SSLCertif
     return connection.d_valManagerPtr->getPath(judged.getCertificate(0), getHelpers(judged));
 }
 
-int askApplicationAboutChain(const SSLHandle& handle, ZVTASNCBuffer chain, int status, const ZVTBuffer& hostConstraints) {
+int askApplicationAboutChain(const SSLHandle& engine, ZVTASNCBuffer chain, int status, const ZVTBuffer& hostConstraints) {
     zvtsslDissector_Length3ByteVector list;
     list.setValue(ZVTBuffer(chain));
     zvtsslData bytes;
     list.encode(bytes);
     ZVTBuffer copy = bytes.getBuffer();
-    const PeerInQuestion shown(handle, chain, hostConstraints);
+    const PeerInQuestion shown(engine, chain, hostConstraints);
     int answer = 0;
     try {
-        const ZVTPresence presence(ZVTPresence::working, handle.connection->lock.get());
-        const auto judge = handle.connection->environment->chains->certValidationCallback.validateCertificate;
-        answer = ZVTPresence::callOut([&] { return judge(copy.getValue(), status); }, handle.connection->lock.get());
+        const auto judge = engine.connection->environment->chains->certValidationCallback.validateCertificate;
+        answer = ZVTPresence::callApplication([&] { return judge(copy.getValue(), status); }, engine.connection->lock.get());
     } catch (...) {
         throwError(ZVTError::callbackThrew, "Caught exception from certificate validation callback");
     }
     return answer == 0 ? 0 : Code::noCertificate;
 }
 
-int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain) {
-    LockedAllowance allowance(*handle.connection);
-    return judgePeerChain(handle, chain, allowance);
+int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain) {
+    LockedAllowance allowance(*engine.connection);
+    return judgePeerChain(engine, chain, allowance);
 }
 
-int judgePeerChain(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance) {
+int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain, ZVTAllowance& allowance) {
     return exceptionFrame("cms_validateCertChain", [&] {
-        if (handle.clientAuthPassThrough || chain.empty())
+        if (engine.clientAuthPassThrough || chain.empty())
             return 0;
         if (const ZVTASNx509Certificate* const huge = findUnbearableKey(chain)) {
-            noteChainRefusal(*handle.connection, ZVTError::Chain::incorrectKeySize, *huge);
+            noteChainRefusal(*engine.connection, ZVTError::Chain::incorrectKeySize, *huge);
             return Code::validationFailed;
         }
         const ZVTASNCertificateContainer helpers = getHelpers(chain);
         const ZVTASNx509Certificate& endEntity = chain.getCertificate(0);
-        if (!handle.isServer)
-            handle.stepUpApproved = approveSSLStepUp(endEntity.tbsCertificate());
+        if (!engine.isServer)
+            engine.stepUpApproved = approveSSLStepUp(endEntity.tbsCertificate());
 
-        const int status = judge(handle, endEntity, &helpers, allowance);
-        SecureSocHandle& connection = *handle.connection;
+        const int status = judge(engine, endEntity, &helpers, allowance);
+        SecureSocHandle& connection = *engine.connection;
 
         const CertValidationCallbackRecord& callback = connection.environment->chains->certValidationCallback;
         const bool negotiable =
             status == 0 || status == ZVTError::Chain::unknownCriticalExtension || status == ZVTError::Chain::noListForDistributionPoints;
         if (callback.validateCertificate != nullptr && negotiable)
-            return askApplicationAboutChain(handle, selectChain(handle, chain, helpers, callback.invocationMode), status,
-                                            findHostConstraints(handle, chain));
+            return askApplicationAboutChain(engine, selectChain(engine, chain, helpers, callback.invocationMode), status,
+                                            findHostConstraints(engine, chain));
         if (status != 0)
             throwError<ZVTVALException>(status, ZVTASNUtility::getRFC2253String(endEntity.subject()));
         return 0;
     });
 }
 
-int cms_validateCertChain(SSLHandle& handle, const ZVTASNCBuffer& chain) {
-    if (handle.clientAuthPassThrough)
+int cms_validateCertChain(SSLHandle& engine, const ZVTASNCBuffer& chain) {
+    if (engine.clientAuthPassThrough)
         return 0;
     return exceptionFrame("cms_validateCertChain(SSLHandle &sslH, const ZVTASNCBuffer& certChain)",
-                          [&] { return judgePeerChain(handle, readPeerChain(handle, chain)); });
+                          [&] { return judgePeerChain(engine, readPeerChain(engine, chain)); });
 }
 
 int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key) {

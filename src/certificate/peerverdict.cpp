@@ -27,19 +27,19 @@
 
 namespace {
 
-int judgeAsConfigured(SSLHandle& handle, const SSLCertificateList& chain) {
-    if (handle.connection->environment->chains->truncatePeerCertChain)
-        return cms_validateCertChain(handle, SSLCertificateTruncator(chain).get());
-    return judgePeerChain(handle, chain);
+int judgeAsConfigured(SSLHandle& engine, const SSLCertificateList& chain) {
+    if (engine.connection->environment->chains->truncatePeerCertChain)
+        return cms_validateCertChain(engine, SSLCertificateTruncator(chain).get());
+    return judgePeerChain(engine, chain);
 }
 
-bool isJudgedByApplication(const SSLHandle& handle) {
-    const CertValidationCallbackRecord& callback = handle.connection->environment->chains->certValidationCallback;
+bool isJudgedByApplication(const SSLHandle& engine) {
+    const CertValidationCallbackRecord& callback = engine.connection->environment->chains->certValidationCallback;
     return callback.validateCertificate != nullptr && callback.validationMode == ZVT_VALIDATION_BY_APPLICATION;
 }
 
-ZVTASNCertificateContainer findJudgedPath(const SSLHandle& handle, const SSLCertificateList& chain) {
-    return handle.clientAuthPassThrough || isJudgedByApplication(handle) ? ZVTASNCertificateContainer() : findPeerPath(handle, chain);
+ZVTASNCertificateContainer findJudgedPath(const SSLHandle& engine, const SSLCertificateList& chain) {
+    return engine.clientAuthPassThrough || isJudgedByApplication(engine) ? ZVTASNCertificateContainer() : findPeerPath(engine, chain);
 }
 
 // ---- Validation events ----
@@ -52,10 +52,10 @@ ZVTASNCertificateContainer findJudgedPath(const SSLHandle& handle, const SSLCert
 // Whatever refuses the chain ends the handshake at once. A verdict counts for the very request it was reached on.
 class AwaitedVerdict {
 public:
-    AwaitedVerdict(SSLHandle& handle, const SSLCertificateList& chain, PeerChainRules rules)
-        : d_handle(handle),
-          d_connection(*handle.connection),
-          d_queue(handle.context->chainChecks.get().queue.get()),
+    AwaitedVerdict(SSLHandle& engine, const SSLCertificateList& chain, PeerChainRules rules)
+        : d_engine(engine),
+          d_connection(*engine.connection),
+          d_queue(engine.context->chainChecks.get().queue.get()),
           d_chain(chain),
           d_rules(rules) {}
 
@@ -71,7 +71,7 @@ public:
     }
 
 private:
-    SSLHandle& d_handle;
+    SSLHandle& d_engine;
     SecureSocHandle& d_connection;
     ZVTValQueue* d_queue;
     const SSLCertificateList& d_chain;
@@ -79,7 +79,7 @@ private:
 
     // A chain that is known to be good is queued like any other: the application may be waiting for its callback.
     int begin() {
-        std::optional<ChainVerdict> known = findCachedVerdict(d_handle, d_chain.getChain());
+        std::optional<ChainVerdict> known = findCachedVerdict(d_engine, d_chain.getChain());
         if (known && known->code != 0)
             return end(*known);
         withdraw();
@@ -97,10 +97,10 @@ private:
     int judgeHere(AwaitedChain& request) {
         if (request.process != zvt_getProcessMark())
             return begin();
-        if (d_queue != nullptr && (d_handle.context->chainChecks.get().workers || d_queue->pop(&d_connection).isEmpty()))
+        if (d_queue != nullptr && (d_engine.context->chainChecks.get().workers || d_queue->pop(&d_connection).isEmpty()))
             wait();
         LockedAllowance allowance(d_connection);
-        FoundVerdict found = findOrReachVerdict(d_handle, d_chain, allowance);
+        FoundVerdict found = findOrReachVerdict(d_engine, d_chain, allowance);
         request.verdict = std::move(found.verdict);
         if (request.verdict->code != 0)
             return end(*request.verdict);
@@ -122,10 +122,10 @@ private:
     }
 
     int end(const ChainVerdict& verdict) {
-        if (verdict.code == 0 && d_handle.provenPeer)  // else the first handshake goes on, be it in a read, and waits for its call
+        if (verdict.code == 0 && d_engine.provenPeer)  // else the first handshake goes on, be it in a read, and waits for its call
             d_connection.state = ConnectionState::running;
         withdraw();
-        return adoptVerdict(d_handle, verdict, d_chain);
+        return adoptVerdict(d_engine, verdict, d_chain);
     }
 
     void withdraw() {
@@ -136,40 +136,40 @@ private:
 
 }  // namespace
 
-int settlePassThrough(SSLHandle& handle) {
-    const ChainSettings& chains = *handle.connection->environment->chains;
-    const bool asksForChain = !handle.isServer || handle.connection->settings.sessionType != ZVT_SERVER_SESSION;
-    const bool isUnread = handle.isServer ? chains.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU : chains.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
-    handle.clientAuthPassThrough = asksForChain && isUnread;
-    const bool wantsVerdict = chains.certValidationCallback.validateCertificate != nullptr && !isJudgedByApplication(handle);
-    return handle.clientAuthPassThrough && wantsVerdict ? Code::conflictingValidation : 0;
+int settlePassThrough(SSLHandle& engine) {
+    const ChainSettings& chains = *engine.connection->environment->chains;
+    const bool asksForChain = !engine.isServer || engine.connection->settings.sessionType != ZVT_SERVER_SESSION;
+    const bool isUnread = engine.isServer ? chains.clientAuthType == ZVT_CLIENT_AUTH_PASSTHRU : chains.serverAuthType == ZVT_SERVER_AUTH_PASSTHRU;
+    engine.clientAuthPassThrough = asksForChain && isUnread;
+    const bool wantsVerdict = chains.certValidationCallback.validateCertificate != nullptr && !isJudgedByApplication(engine);
+    return engine.clientAuthPassThrough && wantsVerdict ? Code::conflictingValidation : 0;
 }
 
-int validatePeerChain(SSLHandle& handle, const SSLCertificateList& chain, PeerChainRules rules) {
-    const EnvironmentHandle& environment = *handle.connection->environment;
-    if (isJudgedByApplication(handle)) {
-        return exceptionFrame("validatePeerChain", [&] { return askApplicationAboutChain(handle, chain.getChain(), ZVT_VALIDATION_BY_APPLICATION); });
+int validatePeerChain(SSLHandle& engine, const SSLCertificateList& chain, PeerChainRules rules) {
+    const EnvironmentHandle& environment = *engine.connection->environment;
+    if (isJudgedByApplication(engine)) {
+        return exceptionFrame("validatePeerChain", [&] { return askApplicationAboutChain(engine, chain.getChain(), ZVT_VALIDATION_BY_APPLICATION); });
     }
-    if (rules == PeerChainRules::beforeTLS13 && (handle.statusRequestAcknowledged || handle.statusRequestV2Acknowledged))
+    if (rules == PeerChainRules::beforeTLS13 && (engine.statusRequestAcknowledged || engine.statusRequestV2Acknowledged))
         return 0;
     if (environment.chains->certValidationCallback.validateCertificate != nullptr || environment.chains->truncatePeerCertChain)
-        return judgeAsConfigured(handle, chain);
-    if (handle.clientAuthPassThrough)
+        return judgeAsConfigured(engine, chain);
+    if (engine.clientAuthPassThrough)
         return 0;  // nobody has looked at the chain, so nothing may be remembered of it
     const bool canBeTakenUp = rules != PeerChainRules::SSLV2 && rules != PeerChainRules::afterHandshake;
-    if (handle.connection->settings.useValidationEvents && canBeTakenUp)
-        return AwaitedVerdict(handle, chain, rules).get();
-    return judgeThroughCache(handle, chain);
+    if (engine.connection->settings.useValidationEvents && canBeTakenUp)
+        return AwaitedVerdict(engine, chain, rules).get();
+    return judgeThroughCache(engine, chain);
 }
 
-int validateKeptPeerChain(SSLHandle& handle) {
-    if (isJudgedByApplication(handle))
+int validateKeptPeerChain(SSLHandle& engine) {
+    if (isJudgedByApplication(engine))
         return 0;  // it has done so when the Certificate message came
-    return exceptionFrame("validateKeptPeerChain", [&] { return judgeAsConfigured(handle, SSLCertificateList(handle.peerCertificateChain)); });
+    return exceptionFrame("validateKeptPeerChain", [&] { return judgeAsConfigured(engine, SSLCertificateList(engine.peerCertificateChain)); });
 }
 
-SSLCertificateList completePeerChain(const SSLHandle& handle, const SSLCertificateList& chain) {
-    ZVTASNCertificateContainer omitted = findJudgedPath(handle, chain);
+SSLCertificateList completePeerChain(const SSLHandle& engine, const SSLCertificateList& chain) {
+    ZVTASNCertificateContainer omitted = findJudgedPath(engine, chain);
     if (!omitted.empty())
         omitted.pop_back();
     for (unsigned i = 0; i < chain.count(); ++i)
@@ -181,6 +181,6 @@ SSLCertificateList completePeerChain(const SSLHandle& handle, const SSLCertifica
     return all;
 }
 
-ZVTBuffer findHostConstraints(const SSLHandle& handle, const SSLCertificateList& chain) {
-    return getHostConstraints(findJudgedPath(handle, chain));
+ZVTBuffer findHostConstraints(const SSLHandle& engine, const SSLCertificateList& chain) {
+    return getHostConstraints(findJudgedPath(engine, chain));
 }

@@ -17,10 +17,10 @@ int store(const char* name, Result& result, Make&& make) {
     });
 }
 
-const ZVTKeyRecord& ownKey(const SSLHandle& handle) {
-    if (handle.localKeyRecord == nullptr)
+const ZVTKeyRecord& ownKey(const SSLHandle& engine) {
+    if (engine.localKeyRecord == nullptr)
         throwError(ZVTError::missingObject, "no own key");
-    return *handle.localKeyRecord;
+    return *engine.localKeyRecord;
 }
 
 }  // namespace

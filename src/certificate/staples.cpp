@@ -40,15 +40,15 @@ Object StapleCheck::read(ZVTASNCBuffer der, const ZVTASNx509Certificate& about) 
     refuseStaple(Alert::badCertificateStatusResponse, invalidStatus);
 }
 
-StapleCheck::StapleCheck(SSLHandle& handle, SSLCertificateList chain, const ZVTBuffer& requestExtensions)
-    : d_handle(handle), d_connection(*handle.connection), d_chain(std::move(chain)), d_requestExtensions(requestExtensions) {}
+StapleCheck::StapleCheck(SSLHandle& engine, SSLCertificateList chain, const ZVTBuffer& requestExtensions)
+    : d_engine(engine), d_connection(*engine.connection), d_chain(std::move(chain)), d_requestExtensions(requestExtensions) {}
 
 void StapleCheck::check(unsigned index, ZVTASNCBuffer answer, const char* revokedText) {
     const ZVTASNx509Certificate& certificate = d_chain.getCertificate(index);
     if (!d_connection.d_valManagerPtr || !certificate.is_present())
         refuseStaple(Alert::badCertificateStatusResponse, invalidStatus);
     if (!d_path)
-        d_path = findPeerPath(d_handle, d_chain);
+        d_path = findPeerPath(d_engine, d_chain);
     const auto member = std::ranges::find(*d_path, certificate);
     if (member == d_path->end())
         return;
@@ -71,17 +71,17 @@ void StapleCheck::check(unsigned index, ZVTASNCBuffer answer, const char* revoke
         (status == 0 ? validator.KnownOCSPRevocationResponses : validator.undeterminedStaples).push_back(certificate);
 }
 
-bool hasGoodStaple(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
-    ZVTVALManager* const manager = handle.connection->d_valManagerPtr.get();
+bool hasGoodStaple(const SSLHandle& engine, const ZVTASNx509Certificate& certificate) {
+    ZVTVALManager* const manager = engine.connection->d_valManagerPtr.get();
     return manager != nullptr && std::ranges::any_of(manager->getValidators(), [&](const ZVTValidator& validator) {
                return std::ranges::count(validator.KnownOCSPRevocationResponses, certificate) != 0;
            });
 }
 
-bool insistsOnStaple(const SSLHandle& handle, const ZVTASNx509Certificate& certificate) {
-    if (!handle.connection->environment->chains->tlsFeaturesExtnEnable || !handle.statusRequestSent || !hasTLSFeatureStatusRequest(certificate))
+bool insistsOnStaple(const SSLHandle& engine, const ZVTASNx509Certificate& certificate) {
+    if (!engine.connection->environment->chains->tlsFeaturesExtnEnable || !engine.statusRequestSent || !hasTLSFeatureStatusRequest(certificate))
         return false;
     traceMessage("Error: ocsp must staple", ZVTTraceMask::failure);
-    noteChainRefusal(*handle.connection, ZVTError::Chain::revocationUndetermined, certificate);
+    noteChainRefusal(*engine.connection, ZVTError::Chain::revocationUndetermined, certificate);
     return true;
 }

@@ -87,19 +87,19 @@ int SSLCertificateValidECPublicKeyTester::operator()() {
 }
 
 int SSLLocalCertificateChangedTester::operator()() {
-    ZVTBuffer digest = getLocalCertificateDigest(handle);
-    if (ZVTASNCBuffer(digest) == ZVTASNCBuffer(handle.session->localCertificateDigest))
+    ZVTBuffer digest = getLocalCertificateDigest(d_engine);
+    if (ZVTASNCBuffer(digest) == ZVTASNCBuffer(d_engine.session->localCertificateDigest))
         return false;
     traceMessage("local certificate changed");
-    handle.session->localCertificateDigest = std::move(digest);
+    d_engine.session->localCertificateDigest = std::move(digest);
     return true;
 }
 
-ZVTBuffer getLocalCertificateDigest(const SSLHandle& handle) {
-    const ZVTKeyRecord* const own = handle.localKeyRecord;
+ZVTBuffer getLocalCertificateDigest(const SSLHandle& engine) {
+    const ZVTKeyRecord* const own = engine.localKeyRecord;
     if (own == nullptr || !own->certificate.is_present())
         return {};
-    return ZVTKRYUtility::digestData_SHA256(own->certificate.getContentOctets(), &handle.context->algorithmFactory);
+    return ZVTKRYUtility::digestData_SHA256(own->certificate.getContentOctets(), &engine.context->algorithmFactory);
 }
 
 bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate) {

@@ -60,15 +60,15 @@ public:
 // Has the own certificate changed since the session was made? Then it must not be resumed. The session takes the new digest over.
 class SSLLocalCertificateChangedTester : public ZVTAgent {
 public:
-    explicit SSLLocalCertificateChangedTester(SSLHandle& engine) : handle(engine) {}
+    explicit SSLLocalCertificateChangedTester(SSLHandle& engine) : d_engine(engine) {}
     int operator()() override;  // not 0: it has changed
 
 private:
-    SSLHandle& handle;
+    SSLHandle& d_engine;
 };
 
 // SHA-256 over the content octets, as sessions keep it; empty without a certificate.
-ZVTBuffer getLocalCertificateDigest(const SSLHandle& handle);
+ZVTBuffer getLocalCertificateDigest(const SSLHandle& engine);
 
 // Does the extended key usage list the purpose that once let export browsers use strong ciphers? Throws when the extension is damaged.
 bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate);

@@ -118,8 +118,7 @@ private:
         traceMessage([&](std::ostream& out) { out << "Calling user " << which << " prompt"; });
         int answer = 0;
         try {
-            const ZVTPresence presence(ZVTPresence::working);
-            answer = ZVTPresence::callOut(call);
+            answer = ZVTPresence::callApplication(call);
         } catch (...) {
             throwError(ZVTError::callbackThrew, ZVTString("Caught exception from user ") + which + " prompt");
         }
@@ -130,11 +129,11 @@ private:
 
 }  // namespace
 
-std::vector<ZVTString> findTokenKeys(SSLHandle& handle) {
-    SecureSocHandle& connection = *handle.connection;
-    if (handle.context->pkcs11SlotCount == 0 || connection.settings.pkcs11Callbacks.loginPrompt == nullptr)
+std::vector<ZVTString> findTokenKeys(SSLHandle& engine) {
+    SecureSocHandle& connection = *engine.connection;
+    if (engine.context->pkcs11SlotCount == 0 || connection.settings.pkcs11Callbacks.loginPrompt == nullptr)
         return {};
     if (!connection.tokenKeys)
         connection.tokenKeys = std::make_unique<ZVTKeyVector>();
-    return TokenKeySearch(connection, *handle.context).run();
+    return TokenKeySearch(connection, *engine.context).run();
 }

@@ -14,12 +14,12 @@
 namespace {
 
 // Null when the check ahead is not a matter of the chain alone.
-ZVTValStatusCache* getUsableCache(const SSLHandle& handle) {
-    const SecureSocHandle& connection = *handle.connection;
-    const bool othersHaveAPart = handle.clientAuthPassThrough ||
+ZVTValStatusCache* getUsableCache(const SSLHandle& engine) {
+    const SecureSocHandle& connection = *engine.connection;
+    const bool othersHaveAPart = engine.clientAuthPassThrough ||
                                  connection.environment->chains->certValidationCallback.validateCertificate != nullptr ||
                                  !connection.d_valManagerPtr || connection.d_valManagerPtr->hasStaples();
-    return othersHaveAPart ? nullptr : handle.context->valStatusCache.get();
+    return othersHaveAPart ? nullptr : engine.context->valStatusCache.get();
 }
 
 // What went wrong on this side may go right the next time.
@@ -38,57 +38,57 @@ std::int64_t cms_getCertAge(const SecureSocHandle& connection) {
                                   connection.environment->chains->validationStatusCacheEntryLifetime);
 }
 
-ChainVerdict reachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance) {
-    SecureSocHandle& connection = *handle.connection;
+ChainVerdict reachVerdict(SSLHandle& engine, const SSLCertificateList& chain, ZVTAllowance& allowance) {
+    SecureSocHandle& connection = *engine.connection;
     ChainVerdict verdict;
     if (chain.empty()) {
         verdict.code = Code::noCertificate;
         verdict.reason = ZVTError::Chain::invalidChain;
         return verdict;
     }
-    ZVTValStatusCache* const cache = getUsableCache(handle);
+    ZVTValStatusCache* const cache = getUsableCache(engine);
     const std::size_t logged = connection.validationLog.size();
-    verdict.code = judgePeerChain(handle, chain, allowance);
+    verdict.code = judgePeerChain(engine, chain, allowance);
     verdict.reason = connection.lastValidationError;
-    verdict.stepUpApproved = handle.stepUpApproved;
+    verdict.stepUpApproved = engine.stepUpApproved;
     if (connection.validationLog.size() <= logged)  // another thread may have emptied it meanwhile
         return verdict;                             // no validator has spoken
     verdict.logEntry = connection.validationLog.back();
     verdict.findings = std::make_shared<const ZVTKeptValidation>(connection.d_valManagerPtr->keep());
     if (cache != nullptr && !isOwnFailure(verdict))
-        cache->cacheValidationStatus(verdict, chain.getChain(), handle.isServer, cms_getCertAge(connection));
+        cache->cacheValidationStatus(verdict, chain.getChain(), engine.isServer, cms_getCertAge(connection));
     return verdict;
 }
 
 }  // namespace
 
-std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& handle, ZVTASNCBuffer chain) {
-    ZVTValStatusCache* const cache = getUsableCache(handle);
-    return cache != nullptr ? cache->getValidationStatus(chain, handle.isServer) : std::nullopt;
+std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& engine, ZVTASNCBuffer chain) {
+    ZVTValStatusCache* const cache = getUsableCache(engine);
+    return cache != nullptr ? cache->getValidationStatus(chain, engine.isServer) : std::nullopt;
 }
 
-FoundVerdict findOrReachVerdict(SSLHandle& handle, const SSLCertificateList& chain, ZVTAllowance& allowance) {
-    if (std::optional<ChainVerdict> known = findCachedVerdict(handle, chain.getChain()))
+FoundVerdict findOrReachVerdict(SSLHandle& engine, const SSLCertificateList& chain, ZVTAllowance& allowance) {
+    if (std::optional<ChainVerdict> known = findCachedVerdict(engine, chain.getChain()))
         return {std::move(*known), true};
-    return {reachVerdict(handle, chain, allowance), false};
+    return {reachVerdict(engine, chain, allowance), false};
 }
 
-int adoptVerdict(SSLHandle& handle, const ChainVerdict& verdict, const SSLCertificateList& chain) {
-    SecureSocHandle& connection = *handle.connection;
+int adoptVerdict(SSLHandle& engine, const ChainVerdict& verdict, const SSLCertificateList& chain) {
+    SecureSocHandle& connection = *engine.connection;
     if (verdict.findings) {
         connection.d_valManagerPtr->adopt(*verdict.findings, chain.getCertificate(0), getHelpers(chain));
         if (connection.validationLog.empty() || connection.validationLog.back() != verdict.logEntry)
             connection.validationLog.push_back(verdict.logEntry);
     }
     connection.lastValidationError = verdict.reason;
-    handle.stepUpApproved = verdict.stepUpApproved;
+    engine.stepUpApproved = verdict.stepUpApproved;
     return verdict.code;
 }
 
-int judgeThroughCache(SSLHandle& handle, const SSLCertificateList& chain) {
-    if (getUsableCache(handle) == nullptr || chain.empty())
-        return judgePeerChain(handle, chain);
-    LockedAllowance allowance(*handle.connection);
-    const FoundVerdict found = findOrReachVerdict(handle, chain, allowance);
-    return found.wasCached ? adoptVerdict(handle, found.verdict, chain) : found.verdict.code;
+int judgeThroughCache(SSLHandle& engine, const SSLCertificateList& chain) {
+    if (getUsableCache(engine) == nullptr || chain.empty())
+        return judgePeerChain(engine, chain);
+    LockedAllowance allowance(*engine.connection);
+    const FoundVerdict found = findOrReachVerdict(engine, chain, allowance);
+    return found.wasCached ? adoptVerdict(engine, found.verdict, chain) : found.verdict.code;
 }

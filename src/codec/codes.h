@@ -11,27 +11,20 @@
     X(noCiphers, -1, ZVT_ERROR_NO_CIPHERS) \
     X(noCertificate, -2, ZVT_ERROR_NO_CERTIFICATE) \
     X(badCertificate, -4, ZVT_ERROR_BAD_CERTIFICATE) \
-    X(badV2Header, -5, ZVT_ERROR_INVALID_V2_HEADER) \
     X(unsupportedCertificate, -6, ZVT_ERROR_UNSUPPORTED_CERTIFICATE_TYPE) \
     X(ioFailed, -10, ZVT_ERROR_IO) \
     X(badMessage, -11, ZVT_ERROR_BAD_MESSAGE) \
     X(badMac, -12, ZVT_ERROR_BAD_MAC) \
     X(unsupported, -13, ZVT_ERROR_UNSUPPORTED) \
-    X(badCertificateSignature, -14, ZVT_ERROR_BAD_CERT_SIG) \
     X(certificateRefused, -15, ZVT_ERROR_BAD_CERT) \
     X(badPeer, -16, ZVT_ERROR_BAD_PEER) \
-    X(permissionDenied, -17, ZVT_ERROR_PERMISSION_DENIED) \
     X(selfSigned, -18, ZVT_ERROR_SELF_SIGNED) \
     X(noMemory, -20, ZVT_INSUFFICIENT_STORAGE) \
     X(wrongState, -21, ZVT_INVALID_STATE) /* also: the connection was closed while its lock was free */ \
     X(peerClosed, -22, ZVT_ERROR_SOCKET_CLOSED) \
-    X(outOfDate, -25, ZVT_ERROR_BAD_DATE) \
-    X(keyTooLongForExport, -26, ZVT_ERROR_BAD_KEY_LEN_FOR_EXPORT)
+    X(outOfDate, -25, ZVT_ERROR_BAD_DATE)
 
 #define ZVT_SINGLE_CODES(X) \
-    X(initialisationFailed, -23, ZVT_ERROR_INITIALIZATION_FAILED) \
-    X(noHandle, -24, ZVT_ERROR_HANDLE_CREATION_FAILED) \
-    X(noPrivateKey, -27, ZVT_ERROR_NO_PRIVATE_KEY) \
     X(badParameter, -28, ZVT_INVALID_PARAMETER) \
     X(internal, -29, ZVT_INTERNAL_ERROR) \
     X(wouldBlock, -30, ZVT_WOULD_BLOCK) /* I/O events are off */ \
@@ -43,17 +36,10 @@
     X(directoryFailed, -38, ZVT_ERROR_LDAP) \
     X(badV2Cipher, -40, ZVT_ERROR_BAD_V2_CIPHER) \
     X(badV3Cipher, -41, ZVT_ERROR_BAD_V3_CIPHER) \
-    X(badSecurityType, -42, ZVT_ERROR_BAD_SEC_TYPE) \
-    X(noReadFunction, -43, ZVT_ERROR_NO_READ_FUNCTION) \
-    X(noWriteFunction, -44, ZVT_ERROR_NO_WRITE_FUNCTION) \
-    X(badSecurityTypes, -45, ZVT_ERROR_BAD_SEC_TYPE_COMBINATION) \
     X(conflictingValidation, -46, ZVT_CONFLICTING_VALIDATION_SETTING) \
-    X(providerNotOpened, -47, ZVT_CSP_OPEN_ERROR) \
-    X(unsupportedPlatform, -48, ZVT_UNSUPPORTED_PLATFORM) \
     X(wrongSessionType, -49, ZVT_ERROR_INCORRECT_SESSION_TYPE) \
     X(unknown, -99, ZVT_ERROR_UNKNOWN_ERROR) \
     X(badBufferSize, -100, ZVT_INVALID_BUFFER_SIZE) \
-    X(timedOut, -102, ZVT_ERROR_TIMEOUT) \
     X(integerThrown, -152, ZVT_ERROR_UNEXPECTED_INT_EXCEPTION) \
     /* An operation waits, and is to be called again. */ \
     X(wantRead, -150, ZVT_EVENT_IO_WANT_READ) \
@@ -65,12 +51,8 @@
     X(keyFileNotOpened, -202, ZVT_KEYRING_OPEN_ERROR) \
     X(keyFileFormat, -203, ZVT_KEYFILE_INVALID_FORMAT) \
     X(wrongPassword, -204, ZVT_ERROR_BAD_KEYFILE_PASSWORD) \
-    X(keyFileUnusable, -208, ZVT_KEYRING_OPEN_ERROR) \
     X(noSuchLabel, -212, ZVT_ERROR_BAD_KEYFILE_LABEL) \
-    X(duplicateKey, -214, ZVT_KEYFILE_DUPLICATE_KEY) \
-    X(duplicateLabel, -215, ZVT_KEYFILE_DUPLICATE_LABEL) \
     X(badFormatOrPassword, -216, ZVT_BAD_FORMAT_OR_INVALID_PASSWORD) \
-    X(ownCertificateExpired, -225, ZVT_KEYFILE_CERT_EXPIRED) \
     X(noSuchDirectoryObject, -227, ZVT_ERROR_LDAP_NO_SUCH_OBJECT) \
     X(directoryRefusedLogin, -228, ZVT_ERROR_LDAP_INVALID_CREDENTIALS) \
     /* Signals inside the TLS 1.3 engine, which do not leave it. */ \
@@ -80,8 +62,6 @@
     X(retrySignal, -2004, ZVT_INTERNAL_ERROR) /* a HelloRetryRequest */ \
     /* Connections */ \
     X(unusableCertificate, -10003, ZVT_ERROR_UNUSABLE_CERTIFICATE) \
-    X(untrustedRoot, -10023, ZVT_ERROR_SELF_SIGNED) \
-    X(badDate, -10024, ZVT_ERROR_BAD_DATE) \
     X(emptyRecord, -10027, ZVT_ERROR_EMPTY_DATA_SEGMENT) /* a record without content was read and counted: go on with the next one */ \
     X(noRenegotiationInfo, -10028, ZVT_ERROR_NO_RI_INDICATION) \
     X(sequenceExhausted, -10029, ZVT_ERROR_SEQNUM_EXHAUSTED) \

@@ -3,7 +3,7 @@
 #include "cms/base/exception.h"
 #include "codec/codes.h"
 
-// The failures of the floors above the certificate layer, and the signals that are no failures.
+// The failures of the folders behind src/cms/, and the signals that are no failures.
 
 ZVT_DECLARE_EXCEPTION(zvtsslDissectorException);  // a message could not be decoded or encoded
 ZVT_DECLARE_EXCEPTION(ZVTSSLException);           // an operation failed; the extra value is the alert to send, or what the thrower passes on

@@ -10,8 +10,7 @@ int ZVTLDAPInitCallBackAgent::operator()() {
     LdapInitRecord record{0, d_server.c_str(), d_port, 0, 0};
     int size = sizeof record;
     try {
-        const ZVTPresence presence(ZVTPresence::working);
-        return ZVTPresence::callOut([&] { return d_environment.revocation->ldapInitCallback(&d_environment, &record, &size); });
+        return ZVTPresence::callApplication([&] { return d_environment.revocation->ldapInitCallback(&d_environment, &record, &size); });
     } catch (...) {
         traceMessage("Caught exception from LDAP init callback");
         return ZVTError::callbackThrew;
@@ -21,8 +20,7 @@ int ZVTLDAPInitCallBackAgent::operator()() {
 template <int (*KeySettings::*callback)(int)>
 int ZVTQORCallBackAgent<callback>::operator()() {
     try {
-        const ZVTPresence presence(ZVTPresence::working);
-        return ZVTPresence::callOut([&] { return ((*d_environment.keys).*callback)(0); });
+        return ZVTPresence::callApplication([&] { return ((*d_environment.keys).*callback)(0); });
     } catch (...) {
         constexpr bool sets = callback == &KeySettings::qorAttrSetCallback;
         traceMessage(sets ? "Caught exception from QOR set callback" : "Caught exception from QOR get callback");

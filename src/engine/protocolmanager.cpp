@@ -129,7 +129,7 @@ void SSLProtocolManager::pushProtocol(std::shared_ptr<SSLProtocol> protocol) {
         return;
     }
     d_retired.push_back(std::exchange(d_protocol, std::move(protocol)));
-    if (getRetiredProtocolCount() > d_handle->connection->environment->hellos->renegotiationLimit) {
+    if (getRetiredProtocolCount() > d_handle->connection->environment->hellos->retiredProtocolLimit) {
         traceMessage("too many renegotiations");
         current().SendAlert(Alert::fatal, Alert::handshakeFailure);
         throwError<ZVTSSLException>(Code::Engine::badMessage, "bad decode");
@@ -157,7 +157,7 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
     try {
         offered.assign(*extension);
     } catch (const ZVTException&) {
-        failWithAlert(current(), Alert::decodeError, Code::Engine::badPeer, "Supported versions badly formated");
+        failWithAlert(current(), Alert::decodeError, Code::Engine::badPeer, "Supported versions badly formatted");
     }
 
     // The client's order decides, not ours. What the connection allows counts here: the handle's own mask may be narrowed already.

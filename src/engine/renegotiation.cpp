@@ -51,18 +51,6 @@ bool isResumingSameSession(const HandshakeEngine& protocol) {
     return protocol.isCurrentSessionID(hello.sub(sessionIdAt + 1, hello[sessionIdAt]));
 }
 
-void callCipherReset(SSLHandle& shp) {
-    const auto callback = shp.connection->settings.cipherSessionResetCallback;
-    if (callback == nullptr)
-        return;
-    try {
-        const ZVTPresence presence(ZVTPresence::working);
-        ZVTPresence::callOut([&] { callback(shp.connection); });
-    } catch (...) {
-        throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
-    }
-}
-
 // Goes on with the handshake until it is over or data of the application have come, which are kept. wantRead: reads have to go first.
 int takeRecordsAside(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
@@ -99,6 +87,17 @@ bool awaitReader(const SSLHandle& shp, bool isInside) {
 }
 
 }  // namespace
+
+void callCipherReset(SSLHandle& shp) {
+    const auto callback = shp.connection->settings.cipherSessionResetCallback;
+    if (callback == nullptr)
+        return;
+    try {
+        ZVTPresence::callApplication([&] { callback(shp.connection); });
+    } catch (...) {
+        throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
+    }
+}
 
 void checkIdentity(HandshakeEngine& protocol, ZVTASNCBuffer certificate) {
     const SSLHandle& shp = *protocol.shp;

@@ -9,6 +9,9 @@ class HandshakeEngine;
 int answerHelloRequest(HandshakeEngine& protocol);        // client
 int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 
+// Tells the application that new keys are about to replace those in use: by a renegotiation, or by a key update of TLS 1.3.
+void callCipherReset(SSLHandle& shp);
+
 // Goes on with the running handshake for a call that is no read. 0 once none is running; wantRead also when reads have to do the work, because one is
 // inside or application data stand in the way. Only a call that is repeated may keep those for the reads.
 int driveHandshake(HandshakeEngine& protocol, bool isRepeated);

@@ -27,8 +27,7 @@ void askForSessionType(SSLHandle& shp) {
     const int proposed = shp.session->peerCertificate.empty() ? ZVT_SERVER_SESSION : ZVT_SERVER_SESSION_WITH_CL_AUTH;
     int wanted = proposed;
     try {
-        const ZVTPresence presence(ZVTPresence::working);
-        ZVTPresence::callOut([&] { callback(&wanted, shp.session->getSessionIDBase64().c_str()); });
+        ZVTPresence::callApplication([&] { callback(&wanted, shp.session->getSessionIDBase64().c_str()); });
     } catch (...) {
         throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from reset session callback");
     }

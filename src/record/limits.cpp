@@ -20,9 +20,8 @@ void warnApplication(SecureSocHandle& connection) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "CipherHighwaterCallback");
     const std::shared_ptr<ZVTBuffer> userData = connection.userData;
     try {
-        const ZVTPresence presence(ZVTPresence::working);
         if (connection.settings.cipherHighwaterCallback != nullptr)
-            ZVTPresence::callOut(
+            ZVTPresence::callApplication(
                 [&] { connection.settings.cipherHighwaterCallback(&connection, connection.fd, userData ? userData->getValue() : nullptr); });
     } catch (...) {
         traceMessage("Disregarded exception from callback");

@@ -63,11 +63,10 @@ auto callApplication(const char* name, Extended extended, void* context, Plain p
         }
     };
     try {
-        const ZVTPresence presence(ZVTPresence::working);
         if (extended != nullptr)
-            return ZVTPresence::callOut([&] { return answer([&] { return extended(arguments..., context); }); });
+            return ZVTPresence::callApplication([&] { return answer([&] { return extended(arguments..., context); }); });
         if (plain != nullptr)
-            return ZVTPresence::callOut([&] { return answer([&] { return plain(arguments...); }); });
+            return ZVTPresence::callApplication([&] { return answer([&] { return plain(arguments...); }); });
     } catch (...) {
         traceMessage(
             [&](std::ostream& out) { out << "Caught exception from SID cache " << (extended != nullptr ? "ex " : "") << name << " callback"; });

@@ -37,31 +37,19 @@ constexpr Mapping mappings[] = {
     {ZVTError::noMemory, ZVTError::noMemory, Code::noMemory},
     {ZVTError::badArgument, ZVTError::badArgument, Code::badParameter},
     {ZVTError::notSupported, ZVTError::notSupported, Code::unsupported},
-    {571005, 571010, Code::internal},
-    {571011, 571013, Code::libraryNotLoaded},
-    {571014, 571016, Code::internal},
+    {ZVTError::outOfRange, ZVTError::outOfRange, Code::internal},
+    {ZVTError::libraryNotLoaded, ZVTError::libraryNotLoaded, Code::libraryNotLoaded},
+    {ZVTError::missingObject, ZVTError::invalidPointer, Code::internal},
 
     // Cryptography
-    {572001, 572019, Code::cryptoFailed},
+    {ZVTError::cryptoFailed, ZVTError::randomFailed, Code::cryptoFailed},
 
     // Key stores
     {ZVTError::fileNotFound, ZVTError::fileNotFound, Code::keyFileNotOpened},
     {ZVTError::fileIO, ZVTError::fileIO, Code::keyFileIO},
-    {574003, 574003, Code::keyFileNotOpened},
-    {574004, 574005, Code::keyFileIO},
-    {574006, 574006, Code::keyFileNotOpened},
-    {574007, 574009, Code::keyFileIO},
-    {574010, 574010, Code::keyFileNotOpened},
-    {574011, 574015, Code::keyFileIO},
     {ZVTError::wrongPassword, ZVTError::wrongPassword, Code::wrongPassword},
     {ZVTError::unsafeFile, ZVTError::unsafeFile, Code::badFormatOrPassword},
     {ZVTError::badFormat, ZVTError::badFormat, Code::keyFileFormat},
-    {574020, 574020, Code::duplicateKey},
-    {574021, 574021, Code::duplicateLabel},
-    {574022, 574026, Code::duplicateKey},
-    {574027, 574029, Code::keyFileIO},
-    {574030, 574030, Code::keyFileNotOpened},
-    {574031, 574031, Code::keyFileUnusable},
 
     // Validation of certificates
     {ZVTError::Chain::badEncoding, ZVTError::Chain::badEncoding, Code::badDER},
@@ -78,32 +66,20 @@ constexpr Mapping mappings[] = {
     {ZVTError::Chain::emptyAuthorityName, ZVTError::Chain::incorrectCurve, Code::validationFailed},
 
     // Directories
-    {576001, 576007, Code::directoryFailed},
+    {ZVTError::noDirectory, ZVTError::directoriesFailed, Code::directoryFailed},
     {ZVTError::noSuchDirectoryObject, ZVTError::noSuchDirectoryObject, Code::noSuchDirectoryObject},
     {ZVTError::directoryRefusedLogin, ZVTError::directoryRefusedLogin, Code::directoryRefusedLogin},
 
     // PKCS#11 devices
     {ZVTError::tokenFailed, ZVTError::tokenFailed, ZVT_ERROR_PKCS11_DEVICE},
     {ZVTError::driverNotLoaded, ZVTError::driverNotLoaded, ZVT_ERROR_PKCS11_LIBRARY_NOTLOADED},
-    {577004, 577007, ZVT_ERROR_PKCS11_DEVICE},
+    {ZVTError::loginNeeded, ZVTError::loginNeeded, ZVT_ERROR_PKCS11_DEVICE},
     {ZVTError::noToken, ZVTError::noToken, ZVT_ERROR_PKCS11_TOKEN_NOTPRESENT},
-    {577009, 577013, ZVT_ERROR_PKCS11_DEVICE},
     {ZVTError::pinRefused, ZVTError::pinRefused, ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD},
-    {577015, 577015, ZVT_ERROR_PKCS11_DEVICE},
     {ZVTError::tokenBroken, ZVTError::tokenBroken, ZVT_ERROR_PKCS11_DEVICE_SEVERE},
-    {577901, 577912, ZVT_ERROR_PKCS11_DEVICE},
-
-    // Platform stores
-    {578001, 578001, ZVT_CSP_OPEN_ERROR},
-    {578002, 578002, ZVT_KEYRING_OPEN_ERROR},
-    {578003, 578003, Code::keyFileIO},
-    {578004, 578004, Code::unsupportedPlatform},
-    {578005, 578008, Code::keyFileIO},
-    {578011, 578014, Code::cryptoFailed},
-    {578016, 578016, Code::cryptoFailed},
 
     // ASN.1
-    {82313217, 82313246, Code::badDER},
+    {ZVTError::noValue, ZVTError::badDottedText, Code::badDER},
     {ZVTError::wrongPKCS12Password, ZVTError::wrongPKCS12Password, Code::wrongPassword},
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Types whose homes stand further down the list of rooms. The records hold them by std::shared_ptr, which knows how to destroy them.
+// Types whose homes stand in later folders. The records hold them by std::shared_ptr, which knows how to destroy them.
 
 class KRYContext;          // record: a cipher with its key set once
 class ZVTRSATempKeyPair;   // certificate: the 512-bit pair of the export suites

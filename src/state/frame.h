@@ -10,7 +10,7 @@
 #include "state/forward.h"
 #include "zvtssl.h"
 
-// Internal code of an exception of src/cms/ or of the floors above; never 0.
+// Internal code of an exception of any folder; never 0.
 int cms_exceptionToError(const ZVTException& exception);
 
 int old2newerr(int internalCode);  // the public code of an internal one

@@ -37,9 +37,7 @@ enum Value : int { clientWithV2Hello, server, serverThatAsks, serverThatRequires
 }
 
 // For whom an own key is chosen.
-namespace KeyRole {
-constexpr int client = 0, server = 1;
-}
+enum class KeyRole : bool { client, server };
 
 // What getVersionId of a protocol object answers.
 namespace VersionId {

@@ -29,7 +29,7 @@ TEST(PublicCodes, NamesAndMessages) {
 }
 
 TEST(PublicCodes, ConversionOfInternalCodes) {
-    constexpr std::pair<int, int> pairs[] = {{-20, 4},    {-152, 14},  {-99, 12},     {-29, 3},    {-2000, 3},  {-10023, 417},
+    constexpr std::pair<int, int> pairs[] = {{-20, 4},    {-152, 14},  {-99, 12},     {-29, 3},    {-2000, 3},  {-10018, 417},
                                              {0, 0},      {13, 13},    {4, 3},        {201, 3},    {202, 202},  {1604, 1604},
                                              {-150, 550}, {-154, 553}, {-10038, 456}, {-212, 407}, {-204, 408}, {575032, 575032}};
     for (const auto& [internalCode, publicCode] : pairs)

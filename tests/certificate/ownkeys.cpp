@@ -106,21 +106,20 @@ struct OwnKey : testing::Test {
 };
 
 TEST_F(OwnKey, ServersNeedAKeyThatCanBeUsedAndClientsDoNot) {
-    constexpr int server = 1, client = 4;
     Site site(keyring, true, "secret");
     const struct {
         const char* label;
         int asServer, asClient;
     } cases[] = {{"good", 0, 0}, {"expired", -25, 0}, {"orphan", -35, 0}, {"none", -212, 0}};
     for (const auto& row : cases) {
-        EXPECT_EQ(cms_setSSLKey(row.label, server, site.handle()), row.asServer) << row.label;
-        EXPECT_EQ(cms_setSSLKey(row.label, client, site.handle()), row.asClient) << row.label;
+        EXPECT_EQ(cms_setSSLKey(row.label, KeyRole::server, site.handle()), row.asServer) << row.label;
+        EXPECT_EQ(cms_setSSLKey(row.label, KeyRole::client, site.handle()), row.asClient) << row.label;
     }
     ZVTASNCBuffer chain;
     EXPECT_EQ(cms_getMyCertChain(site.handle(), chain), 0);
     EXPECT_TRUE(chain.empty());
 
-    ASSERT_EQ(cms_setSSLKey("good", server, site.handle()), 0);
+    ASSERT_EQ(cms_setSSLKey("good", KeyRole::server, site.handle()), 0);
     cms_getMyCertChain(site.handle(), chain);
     EXPECT_TRUE(chain == chainOf({good, root}));
     std::uint32_t type = 0, hash = 0, size = 0;
@@ -144,14 +143,14 @@ TEST_F(OwnKey, ExpiryIsReported) {
     site.connection->certPendingExpiryCallback = [](void*, const char*, int days) { pendingDays = days; };
     site.connection->certPendingExpiryDays = 30;
     expiredCalls = pendingDays = 0;
-    EXPECT_EQ(cms_setSSLKey("expired", 1, site.handle()), -25);
+    EXPECT_EQ(cms_setSSLKey("expired", KeyRole::server, site.handle()), -25);
     EXPECT_EQ(expiredCalls, 1);
     EXPECT_EQ(pendingDays, 0);
-    EXPECT_EQ(cms_setSSLKey("soon", 1, site.handle()), 0);
+    EXPECT_EQ(cms_setSSLKey("soon", KeyRole::server, site.handle()), 0);
     EXPECT_EQ(expiredCalls, 1);
     EXPECT_TRUE(pendingDays == 9 || pendingDays == 10) << pendingDays;
     site.connection->certPendingExpiryDays = pendingDays = 0;
-    EXPECT_EQ(cms_setSSLKey("soon", 1, site.handle()), 0);
+    EXPECT_EQ(cms_setSSLKey("soon", KeyRole::server, site.handle()), 0);
     EXPECT_EQ(pendingDays, 0) << "no days, no warning";
 }
 
@@ -169,11 +168,11 @@ TEST_F(OwnKey, AnotherCertificateEndsAResumption) {
     Site site(keyring, true, "secret");
     SSLLocalCertificateChangedTester changed(site.handle());
     EXPECT_FALSE(changed()) << "there was none, there is none";
-    cms_setSSLKey("good", 1, site.handle());
+    cms_setSSLKey("good", KeyRole::server, site.handle());
     EXPECT_TRUE(changed());
     EXPECT_FALSE(changed());
     EXPECT_EQ(site.handle().session->localCertificateDigest.getLength(), 32U);
-    cms_setSSLKey("expired", 1, site.handle());
+    cms_setSSLKey("expired", KeyRole::server, site.handle());
     EXPECT_TRUE(changed());
     site.handle().localKeyRecord = nullptr;
     EXPECT_TRUE(changed());
@@ -211,7 +210,7 @@ ZVTBuffer nameOf(const pki::Identity& authority) {
 TEST_F(OwnKey, TheApplicationChoosesTheClientsKey) {
     Site site(keyring, false, "secret");
     const ZVTBuffer names = nameOf(root);
-    ASSERT_EQ(cms_setSSLKey("good", 4, site.handle()), 0);
+    ASSERT_EQ(cms_setSSLKey("good", KeyRole::client, site.handle()), 0);
     EXPECT_EQ(cms_processServerIssuersList(site.handle(), names), 0);
     EXPECT_NE(site.handle().localKeyRecord, nullptr) << "nobody asks, nothing changes";
 

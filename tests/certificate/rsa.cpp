@@ -16,7 +16,7 @@ struct RsaOperations : testing::Test {
               true};
     const ZVTBuffer hash = ZVTBuffer(text("0123456789abcdef0123456789abcdef0123"));
 
-    void SetUp() override { ASSERT_EQ(cms_setSSLKey("rsa", 1, site.handle()), 0); }
+    void SetUp() override { ASSERT_EQ(cms_setSSLKey("rsa", KeyRole::server, site.handle()), 0); }
     const ZVTKeyRecord& ownKey() { return *site.handle().localKeyRecord; }
     ZVTKRYKey ownPublicKey() { return ownKey().GetPublicKey(); }
 };
@@ -47,7 +47,7 @@ TEST_F(RsaOperations, TheAnnouncedShortKeyDecrypts) {
 }
 
 TEST_F(RsaOperations, KeysForPssMakeNoOtherSignatures) {
-    ASSERT_EQ(cms_setSSLKey("pss", 1, site.handle()), 0);
+    ASSERT_EQ(cms_setSSLKey("pss", KeyRole::server, site.handle()), 0);
     ZVTBuffer signature;
     EXPECT_EQ(cms_signDataWithPrivate_MD5WithRSA(site.handle(), hash, signature), -36);
     site.handle().localKeyRecord = nullptr;

@@ -47,15 +47,6 @@ protected:
         }
         return true;
     }
-    int codeOfInit() const {
-        void* handle = nullptr;
-        EXPECT_OK(zvt_environment_open(&handle));
-        for (const Setting& setting : Settings{{ZVT_KEYRING_DATA, authority.trust}} + loggedIn())
-            EXPECT_OK(setting.apply(handle));
-        const int code = zvt_environment_init(handle);
-        EXPECT_OK(zvt_environment_close(&handle));
-        return code;
-    }
 
     // Works in a child, which has no login at first, and ends with what the work answers.
     template <class Work>
@@ -125,7 +116,7 @@ TEST_F(Outage, ofAChangedPinCostsOneTryForAllGenerationsOfWorkers) {
 
     // This process is still logged in, so the token looks at no PIN here.
     front->shownFlags = CKF_USER_PIN_COUNT_LOW;
-    EXPECT_EQ(codeOfInit(), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
+    EXPECT_EQ(codeOfInit(authority.trust, loggedIn()), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
     front->shownFlags = 0;  // somebody has set it right
     const Environment repaired(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + way);
     *logins = 0;

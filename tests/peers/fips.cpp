@@ -22,19 +22,9 @@ bool hasFipsProvider() {
            std::filesystem::exists(std::string(OPENSSL_info(OPENSSL_INFO_CONFIG_DIR)) + "/fipsmodule.cnf");
 }
 
-int codeOfInit(const Settings& settings) {
-    void* handle = nullptr;
-    EXPECT_OK(zvt_environment_open(&handle));
-    for (const Setting& setting : settings + Settings{{ZVT_KEYRING_DATA, Authority::get().trust}})
-        EXPECT_OK(setting.apply(handle));
-    const int code = zvt_environment_init(handle);
-    EXPECT_OK(zvt_environment_close(&handle));
-    return code;
-}
-
 TEST(FipsMode, needsTheProviderAndExcludesThePostQuantumMode) {
-    EXPECT_EQ(codeOfInit(fipsOn), hasFipsProvider() ? 0 : ZVT_ERROR_FIPS_NOT_SUPPORTED);
-    EXPECT_EQ(codeOfInit(fipsOn + Settings{{ZVT_PQCDEMO_ENABLE, 1}}), ZVT_ERROR_FIPS_NOT_SUPPORTED);
+    EXPECT_EQ(codeOfInit(Authority::get().trust, fipsOn), hasFipsProvider() ? 0 : ZVT_ERROR_FIPS_NOT_SUPPORTED);
+    EXPECT_EQ(codeOfInit(Authority::get().trust, fipsOn + Settings{{ZVT_PQCDEMO_ENABLE, 1}}), ZVT_ERROR_FIPS_NOT_SUPPORTED);
 }
 
 // In a process of its own, which has not loaded the provider yet.
@@ -52,7 +42,7 @@ TEST(FipsMode, tellsWhyItIsRefusedAndForgetsIt) {
             std::cerr << refusal.getMessage();
         }
         setenv("OPENSSL_MODULES", modules.c_str(), 1);
-        std::cerr << " then " << codeOfInit(fipsOn);
+        std::cerr << " then " << codeOfInit(Authority::get().trust, fipsOn);
         std::exit(0);
     };
     const std::string outcome = hasFipsProvider() ? "/nowhere/fips.so.* then 0" : "No such file.* then 207";

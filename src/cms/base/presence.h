@@ -52,6 +52,13 @@ public:
             stay();
         }
     }
+    // callOut for a function that is called under a lock, as most are. The thread counts as working meanwhile, so it never stops inside with the
+    // lock; and what the function calls may have ended by its way out.
+    template <class Call>
+    static auto callApplication(Call&& call, ZVTMutex* kept = nullptr) {
+        const ZVTPresence presence(working, kept);
+        return callOut(call, kept);
+    }
 
     // For whoever waits for another thread, and looks up now and then: that one may be stopped, and this one stops here too. Returns when the process
     // goes on, and on the thread that ends it.

@@ -29,5 +29,5 @@ struct HelloSettings {
     bool renegotiationCriticalClient = false;     // (451)
     bool renegotiationCriticalServer = false;     // (452)
     bool renegotiationPeerIdentityCheck = false;  // (453)
-    std::int32_t renegotiationLimit = 10;         // version objects for a connection
+    std::int32_t retiredProtocolLimit = 10;       // protocol objects that a connection may replace
 };

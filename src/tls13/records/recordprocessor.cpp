@@ -2,11 +2,11 @@
 
 #include <limits>
 
-#include "cms/base/presence.h"
 #include "cms/base/trace.h"
 #include "cms/base/utility.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "engine/renegotiation.h"
 #include "record/codes.h"
 #include "record/recordread.h"
 #include "record/socketio.h"
@@ -176,7 +176,7 @@ void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content)
 void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
     if (message.empty() || message[0] != HandshakeType::keyUpdate)
         throwUnexpected(Code::internal, "");
-    announceKeyUpdate();  // what the callback writes belongs in front of the message
+    callCipherReset(*d_engine);  // what the callback writes belongs in front of the message
     seal(ContentType::handshake, message);
     renewKey(true);
 }
@@ -212,20 +212,8 @@ void tls13RecordProcessor::flushAnswers() {
 // ---- Keys ----
 
 void tls13RecordProcessor::keyUpdate(bool write) {
-    announceKeyUpdate();
+    callCipherReset(*d_engine);
     renewKey(write);
-}
-
-void tls13RecordProcessor::announceKeyUpdate() {
-    SecureSocHandle& connection = *d_engine->connection;
-    if (const auto callback = connection.settings.cipherSessionResetCallback) {
-        try {
-            const ZVTPresence presence(ZVTPresence::working);
-            ZVTPresence::callOut([&] { callback(&connection); });
-        } catch (...) {
-            throwError<ZVTSSLException>(ZVTError::callbackThrew, "Caught exception from cipher reset callback");
-        }
-    }
 }
 
 void tls13RecordProcessor::renewKey(bool write) {

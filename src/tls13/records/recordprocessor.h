@@ -60,7 +60,6 @@ private:
     bool passOver(const tls13PlainRecord& record);                      // false: it is no early data, or too much
     bool open(tls13PlainRecord& record, std::span<std::uint8_t> room);  // false: it has been passed over
     [[noreturn]] void refuseForgery();
-    void announceKeyUpdate();
     void renewKey(bool write);
     bool seal(std::uint8_t type, ZVTASNCBuffer content);  // true: a key update has become due
 };

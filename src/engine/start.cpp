@@ -1,6 +1,6 @@
 // How a handshake up to TLS 1.2 starts, and how it is taken up again after an event.
 
-#include "engine/drivers.h"
+#include "engine/start.h"
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"

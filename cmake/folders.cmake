@@ -1,5 +1,5 @@
-# The rooms, ground floor first: a folder uses itself and those before it in this list.
-set(ZVT_ROOMS cms codec catalogue session state certificate record engine extension handshake tls13 dtls sslv2 validation context attribute api)
+# The folders of src/. Each uses itself and those before it in this list.
+set(ZVT_FOLDERS cms codec catalogue session state certificate record engine extension handshake tls13 dtls sslv2 validation context attribute api)
 
 # These ask the system about files and the time, which it answers in 64 bits on a 32-bit machine only when a file is compiled for that from its first
 # line on. Not all files can be: libldap, for one, is handed times of the old size. So the headers of these show none of the types that change.
@@ -27,7 +27,7 @@ function(zvt_compile_by_folder target)
 endfunction()
 
 # A short record passes through hundreds of small functions, and their calls take as long as their work. So gcc may put more of them where they are
-# called, and optimises a target with this property as a whole when it is linked. The other targets get the ordinary code, which the rooms have too:
+# called, and optimises a target with this property as a whole when it is linked. The other targets get the ordinary code, which the folders have too:
 # that saves its time.
 define_property(TARGET PROPERTY ZVT_OPTIMISED_AS_A_WHOLE)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_BUILD_TYPE STREQUAL "Release")
@@ -36,26 +36,26 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_BUILD_TYPE STREQUAL "Release")
     add_link_options($<IF:$<BOOL:$<TARGET_PROPERTY:ZVT_OPTIMISED_AS_A_WHOLE>>,-flto=auto,-fno-lto>)
 endif()
 
-set(zvt_room_targets)
+set(zvt_folder_targets)
 set(below zvt_options)
-foreach(room IN LISTS ZVT_ROOMS)
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${room}/*.cpp)
-    add_library(zvt_${room} STATIC ${sources})
-    zvt_compile_by_folder(zvt_${room})
+foreach(folder IN LISTS ZVT_FOLDERS)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
+    add_library(zvt_${folder} STATIC ${sources})
+    zvt_compile_by_folder(zvt_${folder})
     # A short record makes dozens of calls into the C library. All are bound at the start anyway, so they need no stubs.
-    target_compile_options(zvt_${room} PRIVATE $<$<CONFIG:Release>:-fno-plt> ${zvt_whole})
-    if(room MATCHES "^(state|record|engine|tls13|dtls|api)$")
-        target_compile_options(zvt_${room} PRIVATE ${zvt_records})
+    target_compile_options(zvt_${folder} PRIVATE $<$<CONFIG:Release>:-fno-plt> ${zvt_whole})
+    if(folder MATCHES "^(state|record|engine|tls13|dtls|api)$")
+        target_compile_options(zvt_${folder} PRIVATE ${zvt_records})
     endif()
-    target_link_libraries(zvt_${room} PUBLIC ${below})
-    list(APPEND zvt_room_targets zvt_${room})
-    set(below zvt_${room})
+    target_link_libraries(zvt_${folder} PUBLIC ${below})
+    list(APPEND zvt_folder_targets zvt_${folder})
+    set(below zvt_${folder})
 
-    # The whole room is linked without those above it, so a call that climbs stops the build.
+    # The whole folder is linked without those that follow it, so a call against the order stops the build.
     if(ZVT_TESTS AND NOT ZVT_SANITIZE)
-        add_library(${room}_alone MODULE ${PROJECT_SOURCE_DIR}/cmake/anchor.cpp)
-        target_link_libraries(${room}_alone PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,zvt_${room}>")
-        target_link_options(${room}_alone PRIVATE -Wl,-z,defs)
-        set_target_properties(${room}_alone PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/rooms)
+        add_library(${folder}_alone MODULE ${PROJECT_SOURCE_DIR}/cmake/anchor.cpp)
+        target_link_libraries(${folder}_alone PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,zvt_${folder}>")
+        target_link_options(${folder}_alone PRIVATE -Wl,-z,defs)
+        set_target_properties(${folder}_alone PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/folders)
     endif()
 endforeach()
