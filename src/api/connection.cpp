@@ -54,12 +54,13 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
         ZVTSSLSOCLocker locker(connection.get(), lockLimit(timeout));
         if (!locker.wantCloseLock(timeout))
             throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
-        if (connection->awaitedChain && connection->context->chainChecks.get().queue)
-            connection->context->chainChecks.get().queue->pop(connection.get());
-        if (connection->sslHandle)
-            noteEndOfOffer(*connection->sslHandle, true);
+        // A child that only closes what it has inherited starts no workers.
+        if (const auto* const checks = connection->context->chainChecks.find(); connection->awaitedChain && checks != nullptr && checks->queue)
+            checks->queue->pop(connection.get());
         HandleRegistry::instance().remove(connection.get());
         locker.invalidateHandle();
+        if (connection->sslHandle)
+            noteEndOfOffer(*connection->sslHandle);
         sayOwedGoodbye(*connection);
         return ZVT_OK;
     } catch (const ZVTSSLException&) {

@@ -132,7 +132,7 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
         endConnection(connection);
         if (!engine.renegotiating)
             engine.provenPeer.reset();  // a first handshake can still fail behind the peer's Finished
-        noteEndOfOffer(engine, false);
+        noteEndOfOffer(engine);
     }
     releaseReadBuffer(engine);
     return settleOutcome(connection, code);

@@ -7,6 +7,7 @@
 #include "cms/base/errors.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
+#include "codec/codes.h"
 #include "state/frame.h"
 
 namespace {
@@ -45,15 +46,22 @@ ZVTKeyRecord::ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& name, co
 void ZVTKeyRecord::init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory) {
     validationManager = manager;
     algorithmFactory = factory;
-    status = exceptionFrame("ZVTKeyRecord::init_dataStore()", [&] {
-        notBefore = certificate.notBefore();
-        notAfter = certificate.notAfter();
-        subjectDN = ZVTASNUtility::getRFC2253String(certificate.subject());
-        keySizeInBits = ZVTKRYKey(certificate).getKeySizeInBits();
-        buildCertChain(certificate);
-        checkKey(*this);
-        return 0;
-    });
+    const auto prepare = [&] {
+        return exceptionFrame("ZVTKeyRecord::init_dataStore()", [&] {
+            notBefore = certificate.notBefore();
+            notAfter = certificate.notAfter();
+            subjectDN = ZVTASNUtility::getRFC2253String(certificate.subject());
+            keySizeInBits = ZVTKRYKey(certificate).getKeySizeInBits();
+            buildCertChain(certificate);
+            checkKey(*this);
+            return 0;
+        });
+    };
+    // A key that is refused here serves nobody for as long as the environment lives, and the reason may have been want of memory.
+    if ((status = prepare()) != 0)
+        status = prepare();
+    if (status == Code::noMemory)
+        throw std::bad_alloc();
 }
 
 void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {

@@ -21,6 +21,12 @@ void traceItem(const char* what, const ZVTStoreItem& item) {
     traceMessage([&](std::ostream& out) { out << "Subject = " << getRFC2253String(item.certificate.subject()); });
 }
 
+// A root that is not known here is missing for as long as the environment lives, and the first answer may be no for want of memory.
+bool isRoot(const ZVTContext& context, const ZVTASNx509Certificate& certificate) {
+    const auto ask = [&] { return ZVTKRYUtility::isSelfSigned(certificate, &context.algorithmFactory); };
+    return ask() || ask();
+}
+
 void traceMissingKey(const EnvironmentHandle& environment, const ZVTString& label) {
     if (!label.empty() && label == environment.connectionSettings.keyLabel)
         traceMessage([&](std::ostream& out) { out << "ERROR:ZVT_KEYRING_LABEL:\"" << label << "\": has no private key for SSL"; });
@@ -160,7 +166,7 @@ private:
     // Whatever its dates: the clock may be wrong today, and they count whenever a chain is judged.
     void trust(const ZVTStoreItem& item, const char* anchorText) {
         nameAuthority(d_context, getDEREncoding(item.certificate.subject()));
-        const bool isAnchor = ZVTKRYUtility::isSelfSigned(item.certificate, &d_context.algorithmFactory);
+        const bool isAnchor = isRoot(d_context, item.certificate);
         (isAnchor ? d_found.trustPoints : d_found.intermediates).push_back(item.certificate);
         if (isAnchor)
             traceMessage([&](std::ostream& out) { out << anchorText << item.label; });
@@ -172,7 +178,7 @@ void takeTokenCertificate(const ZVTContext& context, const ZVTStoreItem& item, T
     const bool isTrusted = item.trusted || !context.environment->keys->pkcs11OnlyTrusted;
     if (!isTrusted)
         traceMessage("TrustedCertificate = false");
-    const bool isAnchor = isTrusted && ZVTKRYUtility::isSelfSigned(item.certificate, &context.algorithmFactory);
+    const bool isAnchor = isTrusted && isRoot(context, item.certificate);
     (isAnchor ? material.trustPoints : material.intermediates).push_back(item.certificate);
     if (isAnchor)
         traceMessage([&](std::ostream& out) { out << "p11 trustPoint - " << item.label; });

@@ -133,9 +133,13 @@ void settleOfferedSession(SSLHandle& shp) {
         bindToOwnKey(shp);
 }
 
-void noteEndOfOffer(SSLHandle& shp, bool isClose) {
+void noteEndOfOffer(SSLHandle& shp) {
+    constexpr std::int64_t shortestWait = 2;
     if (shp.offeredSessionId.empty())
         return;
+    const bool isClose = shp.connection->isToBeLeft();
+    if (isClose && ZVTClock::getSteadyTime() - shp.begunAt < shortestWait)  // of several connections, the first to answer is kept
+        return shp.offeredSessionId.clear();
     ZVTSIDCacheManager& caches = *shp.context->sidCacheManager;
     try {
         if (isClose || caches.hasRoomForTickets())

@@ -29,7 +29,7 @@ bool mayResumeFromTicket(const SSLHandle& shp, ZvtSSLSession& session);  // serv
 void settleOfferedSession(SSLHandle& shp);
 // Client: due when a handshake ends before it is complete. If neither side has said why, the session may be the reason: the second time in a row it
 // is given up. A close does not call the application's cache.
-void noteEndOfOffer(SSLHandle& shp, bool isClose);
+void noteEndOfOffer(SSLHandle& shp);
 void bindToOwnKey(SSLHandle& shp);
 // Client: due with every answer to a request for a certificate. The session belongs to the certificate that was chosen, also where the server takes
 // none of its kind and was shown nothing: the next full handshake would end likewise.

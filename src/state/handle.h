@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "cms/asn1/structures.h"
+#include "cms/base/clock.h"
 #include "cms/base/process.h"
 #include "cms/crypto/algorithms.h"
 #include "cms/crypto/key.h"
@@ -71,6 +72,8 @@ struct SealedWrite {
 
 // What lasts one handshake. SSLHandle::Reset assigns it anew before the next one, so that nothing is left over from the one before.
 struct HandshakeData {
+    std::int64_t begunAt = ZVTClock::getSteadyTime();
+
     // Messages
     std::bitset<256> receivedTypes;                       // those taken so far, by their type
     std::uint8_t lastSentType = 0, lastReceivedType = 0;  // 0: none yet

@@ -58,8 +58,8 @@ void provePeer(SSLHandle& engine) {
     if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.getCertificate() == before.getCertificate())
         peer.chain = before.chain;  // the same peer, which had no need to show it again
     engine.provenPeer = std::move(peer);
-    if (!engine.offeredSessionId.empty())
-        engine.context->sidCacheManager->unansweredOffers.forget(engine.offeredSessionId);
+    for (const ZVTBuffer* const id : {&engine.offeredSessionId, &engine.session->sessionId})  // a server that begins anew may give the same IDs again
+        engine.context->sidCacheManager->unansweredOffers.forget(*id);
     discard(engine.offeredSessionId);
 }
 

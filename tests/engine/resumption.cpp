@@ -274,13 +274,16 @@ TEST_P(EveryResumption, EndsWithARefusalAndWithNothingLess) {
 TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
     const World patient(*GetParam().settings + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const auto cutOff = [](const World& at) { answerHello(at.client, ""); };
-    const auto waitInVain = [](const World& at) {
+    const ClockStandIn clock;
+    const auto wait = [](const World& at, int seconds) {
         MemoryEnd end;
         ASSERT_OK(end.open(at.client.handle));
         ASSERT_OK((Setting{ZVT_PEER_ID, std::string("server")}.apply(end.handle)));
         EXPECT_EQ(end.handshake(), ZVT_EVENT_IO_WANT_READ);
+        ClockStandIn::pass(seconds);
         EXPECT_OK(end.close());
     };
+    const auto waitInVain = [&](const World& at) { wait(at, 2); };
     const std::pair<const World&, std::function<void(const World&)>> cases[] = {{world, cutOff}, {patient, waitInVain}};
     for (const auto& [at, fail] : cases) {
         ASSERT_EQ(at.visit(), "full");
@@ -293,6 +296,9 @@ TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
         EXPECT_EQ(at.visit(), "full");
         EXPECT_EQ(at.visit(), "resumed");
     }
+    for (int i = 0; i < 3; ++i)  // of several connections, the application has kept another
+        wait(patient, 0);
+    EXPECT_EQ(patient.visit(), "resumed");
 }
 
 TEST_P(EveryResumption, OfANewerSessionOutlivesTheRefusalOfTheOlder) {

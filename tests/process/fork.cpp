@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 
 #include <atomic>
+#include <filesystem>
 #include <semaphore>
 #include <thread>
 
@@ -97,6 +98,25 @@ TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
     int status = -1;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
+}
+
+// A server that forks for each client closes what the others have in hand.
+TEST(Fork, startsNoWorkersForAClose) {
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    const Environment calling(
+        ZVT_CLIENT_SESSION, keyringOfBothEnds(),
+        settings + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}, {ZVT_VALIDATION_SERVICE_ENABLE, 1}});
+    MemoryEnd client, server;
+    EXPECT_OK(client.open(calling.handle));
+    EXPECT_OK(server.open(serving.handle));
+    EXPECT_EQ(shakeHandsInMemory(client, server), ZVT_EVENT_WANT_VALIDATE);
+    EXPECT_EQ(answerOfChild([&] {
+                  const int code = client.close();
+                  const std::filesystem::directory_iterator threads("/proc/self/task");
+                  return std::to_string(code) + ' ' + std::to_string(std::distance(begin(threads), end(threads)));
+              }),
+              "0 1");
 }
 
 // The client has said goodbye, and both processes close their copies without a word. Only who writes behind the fork goes on with the connection: two

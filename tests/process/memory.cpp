@@ -189,6 +189,32 @@ TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     }
 }
 
+// A root that a client did not know then would be missing for as long as the environment lives.
+TEST(EnvironmentWithoutMemory, knowsItsRootsOnceItIsInitialised) {
+    constexpr long step = 11;  // the allocations that matter lie close together
+    const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
+    const Environment serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    for (long number = 0, hasFailed = true; hasFailed; number += step) {
+        void* environment = nullptr;
+        ASSERT_OK(zvt_environment_open(&environment));
+        for (const Setting& setting : settings + Settings{{ZVT_SESSION_TYPE, ZVT_CLIENT_SESSION}, {ZVT_KEYRING_DATA, keyringOfBothEnds()}})
+            ASSERT_OK(setting.apply(environment));
+        int code = 0;
+        {
+            const FailingAllocation failure(number);
+            code = zvt_environment_init(environment);
+            hasFailed = failure.hasFailed();
+        }
+        ASSERT_OK(code == 0 ? 0 : zvt_environment_init(environment)) << number;
+        MemoryEnd client, server;
+        ASSERT_OK(client.open(environment));
+        ASSERT_OK(server.open(serverSide.handle));
+        ASSERT_OK(shakeHandsInMemory(client, server)) << number;
+        ASSERT_OK(client.close());
+        ASSERT_OK(zvt_environment_close(&environment));
+    }
+}
+
 int closedEnvironments = 0;
 void countClose(void*) {
     ++closedEnvironments;

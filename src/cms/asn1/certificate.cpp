@@ -44,11 +44,12 @@ OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     return {zvtReadX509(library, der), X509_free};
 }
 
-// Where memory runs out, libcrypto may leave a key without its size, and mark extensions as damaged for good.
+// Where memory runs out, libcrypto may leave a key without its size, and for good mark extensions as damaged, or a root as signed by another.
 bool isWhole(X509* certificate) {
     constexpr int none = -1;
     const EVP_PKEY* const key = X509_get0_pubkey(certificate);
-    return key != nullptr && EVP_PKEY_get_bits(key) > 0 && X509_check_purpose(certificate, none, 0) == 1;
+    return key != nullptr && EVP_PKEY_get_bits(key) > 0 && X509_check_purpose(certificate, none, 0) == 1 &&
+           (X509_get_extension_flags(certificate) & (EXFLAG_SI | EXFLAG_SS)) != EXFLAG_SI;
 }
 
 // A certificate is also verified in the context in which it was read.

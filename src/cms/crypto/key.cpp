@@ -65,7 +65,8 @@ ZVTHandle<EVP_PKEY> decodeCurve(const ZVTCurve& curve, ZVTASNCBuffer value) {
         return ZVTHandle<EVP_PKEY>(EVP_PKEY_new_raw_public_key_ex(cryptoLibrary(), curve.kind.data(), nullptr, value.getValue(), value.getLength()));
     Parameters parameters(checkAllocated(OSSL_PARAM_BLD_new()));
     OSSL_PARAM_BLD_push_utf8_string(parameters.get(), OSSL_PKEY_PARAM_GROUP_NAME, curve.group, 0);
-    OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, value.getValue(), value.getLength());
+    if (OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, value.getValue(), value.getLength()) != 1)
+        return nullptr;  // else it would be a key without a value
     return publicFromData(curve.kind, parameters);
 }
 

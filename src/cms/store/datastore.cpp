@@ -79,7 +79,10 @@ void ZVTDataStore::take(Contents&& contents) {
         item.certificate = source.certificate;
         item.label = source.label;
         const ZVTKRYKey publicKey(source.certificate.subjectPublicKeyInfo());
-        if (const std::size_t i = search.find(publicKey); i < contents.keys.size()) {
+        std::size_t i = search.find(publicKey);
+        if (i == contents.keys.size())  // there may have been no memory for the search
+            i = search.find(publicKey);
+        if (i < contents.keys.size()) {
             const Contents::Key& key = contents.keys[i];
             used[i] = true;
             item.privateKey = key.key;

@@ -190,8 +190,8 @@ std::string introduce(const Parameters& set) {
     }
     if (number != NID_undef && OBJ_find_sigid_algs(number, nullptr, nullptr) != 1 && OBJ_add_sigid(number, NID_undef, number) != 1)
         throw std::bad_alloc();
-    const char* const knownName = number != NID_undef ? OBJ_nid2sn(number) : set.name;
-    return oid + ':' + set.name + ':' + knownName;
+    const char* const knownName = number != NID_undef ? OBJ_nid2sn(number) : nullptr;  // null also when memory lacked to enter it everywhere
+    return oid + ':' + set.name + ':' + (knownName != nullptr ? knownName : set.name);
 }
 
 const OSSL_ALGORITHM* findAlgorithms(Core*, int operation, int* mayNotBeKept);
