@@ -64,7 +64,7 @@ void StapleCheck::check(unsigned index, ZVTASNCBuffer answer, const char* revoke
     }
     if (status != 0)
         traceMessage("ZVTVAL_ERR_REVOCATIONSTATUS_UNDETERMINED", ZVTTraceMask::failure);
-    const ZVTOcspClient* const responders = d_handle.context->ocspClient.get();
+    const ZVTOcspClient* const responders = d_engine.context->ocspClient.get();
     if (status == 0 && responders != nullptr && responders->remembersRevocation(certificate, issuer, found.from))
         return;  // a revoked peer may go on to show its last good staple, so the responders are to judge
     for (ZVTValidator& validator : d_connection.d_valManagerPtr->getValidators())
