@@ -154,6 +154,20 @@ CK_RV decrypt(CK_SESSION_HANDLE session, CK_BYTE* encrypted, CK_ULONG length, CK
     return breaksOperation() ? CKR_DEVICE_ERROR : behind->C_Decrypt(session, encrypted, length, data, room);
 }
 
+CK_RV encryptInit(CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
+    const CK_RV result = behind->C_EncryptInit(session, mechanism, key);
+    controls.voidKeys += result == CKR_KEY_HANDLE_INVALID || result == CKR_OBJECT_HANDLE_INVALID;
+    return result;
+}
+
+CK_RV encrypt(CK_SESSION_HANDLE session, CK_BYTE* data, CK_ULONG length, CK_BYTE* encrypted, CK_ULONG* room) {
+    if (breaksOperation())
+        return CKR_DEVICE_ERROR;
+    const CK_RV result = behind->C_Encrypt(session, data, length, encrypted, room);
+    controls.encryptions += result == CKR_OK;
+    return result;
+}
+
 CK_RV sign(CK_SESSION_HANDLE session, CK_BYTE* data, CK_ULONG length, CK_BYTE* signature, CK_ULONG* room) {
     visit();
     if (breaksOperation())
@@ -240,10 +254,11 @@ bool standInFront() {
     front.C_Login = logIn;
     front.C_DecryptInit = decryptInit;
     front.C_Decrypt = decrypt;
+    front.C_EncryptInit = encryptInit;
+    front.C_Encrypt = encrypt;
     front.C_Sign = sign;
     front.C_CloseSession = closeSession;
     front.C_Finalize = counted<&CK_FUNCTION_LIST::C_Finalize, &FrontControls::finalisations>;
-    front.C_Encrypt = counted<&CK_FUNCTION_LIST::C_Encrypt, &FrontControls::encryptions>;
     front.C_Digest = counted<&CK_FUNCTION_LIST::C_Digest, &FrontControls::digests>;
     front.C_GenerateRandom = counted<&CK_FUNCTION_LIST::C_GenerateRandom, &FrontControls::randoms>;
     front.C_GenerateKeyPair = counted<&CK_FUNCTION_LIST::C_GenerateKeyPair, &FrontControls::keyPairs>;

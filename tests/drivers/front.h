@@ -9,7 +9,7 @@ struct FrontControls {
     std::atomic<int> failingLogins;         // so many fail for a reason of their own
     std::atomic<unsigned long> loginFault;  // which is this one; 0: CKR_GENERAL_ERROR
     std::atomic<const char*> typedPin;      // on the reader's keypad, for a login without PIN
-    std::atomic<int> brokenOperations;      // so many signatures and decryptions fail before they begin, and stay open
+    std::atomic<int> brokenOperations;      // so many signatures, decryptions and encryptions fail before they begin, and stay open
     std::atomic<unsigned long> shownFlags;  // of the token, more than it has itself
     std::atomic<int> sessionLimit;          // 0: none
     std::atomic<int> openSessions;
@@ -20,6 +20,7 @@ struct FrontControls {
     std::atomic<int> signersToMeet;              // signatures wait until so many have begun
     std::atomic<void (*)()> visitor;             // called inside the functions that reach the token
     std::atomic<int> logins, finalisations, sessions, signersMet, rawDecryptions, mechanismQuestions, encryptions, digests, randoms, keyPairs, lists;
+    std::atomic<int> voidKeys;  // encryptions that were begun with the handle of a key that has gone; it may be another's by then
 
     static constexpr int awayDaemon = -1;
 };

@@ -210,6 +210,18 @@ TEST_F(Outage, inTheMiddleOfAnOperationSpoilsOneHandshake) {
     }
 }
 
+// Such a key lives in its session. When that is replaced, the number of the key may be that of another connection's.
+TEST_F(Outage, ofACipherNeverLeavesARecordToAnothersKey) {
+    const Environment server(ZVT_SERVER_SESSION, authority.rsaServer,
+                             driverOnly() + way + Settings{{ZVT_PKCS11_ACCELERATOR_MODE, ZVT_PKCS11_SYMMETRIC_CIPHER_ON}});
+    front->brokenOperations = 1;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_OK(serve(server));
+    EXPECT_EQ(front->brokenOperations, 0);
+    EXPECT_NE(front->encryptions, 0);
+    EXPECT_EQ(front->voidKeys, 0);
+}
+
 // Two keys bear this name, and trial signatures tell them apart.
 TEST_F(Outage, duringTheChoiceOfAKeyLeavesNoWrongOneBehind) {
     const Environment server(ZVT_SERVER_SESSION, authority.trust, withKey("b-ec2") + way);

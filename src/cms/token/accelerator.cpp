@@ -58,15 +58,18 @@ void cryptIn(const ZVTPKCS11Session& session, const ZVTKRYAccelerator::CipherJob
                                   flagAttribute(CKA_SENSITIVE, true),
                                   flagAttribute(job.decrypts ? CKA_DECRYPT : CKA_ENCRYPT, true),
                                   bytesAttribute(CKA_VALUE, job.key)};
-    PassingObject key{session};
-    checkDriver(session->C_CreateObject(session.handle(), description, std::size(description), &key.handle), "C_CreateObject");
-
     CK_GCM_PARAMS gcm{driverInput(job.iv), job.iv.getLength(), job.iv.getLength() * 8, driverInput(job.aad), job.aad.getLength(), job.tagLength * 8};
     CK_MECHANISM mechanism{row.mechanism, driverInput(job.iv), job.iv.getLength()};
     if (job.cipher == Cipher::AES_GCM)
         mechanism = {row.mechanism, &gcm, sizeof gcm};
     const auto initialise = job.decrypts ? session->C_DecryptInit : session->C_EncryptInit;
-    checkDriver(session.begin([&] { return initialise(session.handle(), &mechanism, key.handle); }), "Starting a cipher");
+    PassingObject key{session};
+    const auto begin = [&] {
+        key.handle = CK_INVALID_HANDLE;  // it ends with its session, and the number may be another's key by now
+        const CK_RV result = session->C_CreateObject(session.handle(), description, std::size(description), &key.handle);
+        return result == CKR_OK ? initialise(session.handle(), &mechanism, key.handle) : result;
+    };
+    checkDriver(session.begin(begin), "Starting a cipher");
 
     const auto whole = static_cast<unsigned>(data.size()), text = whole - job.tagLength;
     ZVTBuffer result;
