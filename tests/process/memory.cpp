@@ -189,15 +189,18 @@ TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     }
 }
 
-// A root that a client did not know then would be missing for as long as the environment lives.
-TEST(EnvironmentWithoutMemory, knowsItsRootsOnceItIsInitialised) {
-    constexpr long step = 11;  // the allocations that matter lie close together
+// A root or a key that was not there then would be missing for as long as the environment lives.
+class InitWithoutMemory : public ::testing::TestWithParam<int> {};
+
+TEST_P(InitWithoutMemory, leavesAWholeEnvironmentOnceItSucceeds) {
+    constexpr long step = 6;  // the allocations that matter lie close together
+    const int role = GetParam();
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
-    const Environment serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
+    const Environment other(role == ZVT_SERVER_SESSION ? ZVT_CLIENT_SESSION : ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
     for (long number = 0, hasFailed = true; hasFailed; number += step) {
         void* environment = nullptr;
         ASSERT_OK(zvt_environment_open(&environment));
-        for (const Setting& setting : settings + Settings{{ZVT_SESSION_TYPE, ZVT_CLIENT_SESSION}, {ZVT_KEYRING_DATA, keyringOfBothEnds()}})
+        for (const Setting& setting : settings + Settings{{ZVT_SESSION_TYPE, role}, {ZVT_KEYRING_DATA, keyringOfBothEnds()}})
             ASSERT_OK(setting.apply(environment));
         int code = 0;
         {
@@ -207,13 +210,16 @@ TEST(EnvironmentWithoutMemory, knowsItsRootsOnceItIsInitialised) {
         }
         ASSERT_OK(code == 0 ? 0 : zvt_environment_init(environment)) << number;
         MemoryEnd client, server;
-        ASSERT_OK(client.open(environment));
-        ASSERT_OK(server.open(serverSide.handle));
-        ASSERT_OK(shakeHandsInMemory(client, server)) << number;
+        ASSERT_OK(client.open(role == ZVT_SERVER_SESSION ? other.handle : environment));
+        ASSERT_OK(server.open(role == ZVT_SERVER_SESSION ? environment : other.handle));
+        EXPECT_OK(shakeHandsInMemory(client, server)) << number;
         ASSERT_OK(client.close());
+        ASSERT_OK(server.close());
         ASSERT_OK(zvt_environment_close(&environment));
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(EachRole, InitWithoutMemory, ::testing::Values(ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION));
 
 int closedEnvironments = 0;
 void countClose(void*) {

@@ -128,7 +128,11 @@ ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
     }
     const unsigned char* at = der.getValue();
     ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> decoded(d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, static_cast<long>(der.getLength())));
-    return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr);
+    const auto make = [&] { return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr); };
+    ZVTHandle<EVP_PKEY> key = make();
+    if (key && EVP_PKEY_get_size(key.get()) <= 0)
+        key = make();  // there was no memory for its size, without which it signs nothing
+    return key;
 }
 
 // The identifier of its kind.
