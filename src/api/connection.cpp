@@ -39,11 +39,10 @@ int sendAtOnce(int fd, char* buffer, int length, void*) {
 // more: its data may be gone.
 void sayOwedGoodbye(SecureSocHandle& connection) {
     SSLHandle* const engine = connection.sslHandle.get();
-    auto& ioWrite = connection.settings.ioCallbacks.ioWrite;
     const bool isInsideCall = connection.activeWriter.load() || connection.lock->isHeldTwice();
-    if (engine == nullptr || isInsideCall || !isGoodbyeOwed(*engine) || (ioWrite != defWRITE && ioWrite != defWRITE_KALDO))
+    if (engine == nullptr || isInsideCall || !isGoodbyeOwed(*engine) || !isWritingItself(connection))
         return;
-    ioWrite = sendAtOnce;
+    connection.settings.ioCallbacks.ioWrite = sendAtOnce;
     runEngine([&] { return engine->protocolManager->Close(); });
 }
 

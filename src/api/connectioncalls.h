@@ -92,12 +92,24 @@ inline void endConnection(SecureSocHandle& connection) {
 inline bool isEndedByPeer(const SSLHandle& engine) {
     return engine.isClosedByPeer() && engine.version != ProtocolVersion{3, 4};
 }
+// Without events: a write has stopped, and is to be repeated. Where another message has blocked its beginning, nothing of it is sealed yet.
+inline bool isWriteOpen(const SSLHandle& engine) {
+    return engine.sealedWrite.length != 0 || engine.isWriteCut;
+}
+
+// Functions of the application may lead anywhere.
+inline bool isWritingItself(const SecureSocHandle& connection) {
+    const auto write = connection.settings.ioCallbacks.ioWrite;
+    return write == defWRITE || write == defWRITE_KALDO;
+}
 // In TLS 1.3 the application says goodbye. Who leaves the connection without one is helped out, unless something is missing in front, or the
 // descriptor and the process are no longer those that have served the connection.
 inline bool isGoodbyeOwed(const SSLHandle& engine) {
-    const bool isWhole = !engine.holdsOutput() && engine.sealedWrite.length == 0 && !engine.hasWriteFailed;
+    const SecureSocHandle& connection = *engine.connection;
+    const bool isWhole = !engine.holdsOutput() && !isWriteOpen(engine) && !engine.hasWriteFailed;
     const bool isOwed = isWhole && engine.isClosedByPeer() && !isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed;
-    return isOwed && engine.goodbyeSocket == SocketUse::ofThisProcess(engine.connection->fd);
+    const bool isSocketKnown = engine.goodbyeSocket.inode != 0 && (connection.isDescriptorSet || isWritingItself(connection));
+    return isOwed && isSocketKnown && engine.goodbyeSocket == SocketUse::ofThisProcess(connection.fd);
 }
 
 // The closing alert has been sealed, or waits for the end of a write: nothing else is taken.

@@ -113,7 +113,7 @@ int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
 // thread has given it up.
 bool isRepetitionDue(const SecureSocHandle& connection, SSLHandle& engine) {
     constexpr std::chrono::seconds longestPause(1);
-    if (engine.sealedWrite.length == 0 || engine.hasWriteFailed || engine.lastWriteThread == zvtThread::current())
+    if (!isWriteOpen(engine) || engine.hasWriteFailed || engine.lastWriteThread == zvtThread::current())
         return false;
     const auto now = std::chrono::steady_clock::now();
     if (!engine.repetitionDueSince || !isReadyToWrite(connection))
@@ -140,7 +140,7 @@ int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
         return Code::Engine::ioFailed;
     if (isUnderWay || isHalted)
         return postponeShutdown(connection);
-    const bool isOthersPart = engine.sealedWrite.length != 0 && engine.isWriteCut && engine.lastWriteThread != zvtThread::current();
+    const bool isOthersPart = engine.isWriteCut && engine.lastWriteThread != zvtThread::current();
     return isOthersPart ? Code::Engine::ioFailed : engine.protocolManager->Close();
 }
 

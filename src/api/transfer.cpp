@@ -208,7 +208,7 @@ int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count) {
 int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written) {
     const int badBuffer = buffer == nullptr && length > 0 ? ZVT_INVALID_PARAMETER : ZVT_OK;
     return transferData<ZVTSSLSOCWriteLocker>("zvt_secure_soc_write", soc, length, badBuffer, written, false, [&](SSLHandle& engine) -> Transfer {
-        const bool isRepeated = engine.sealedWrite.length != 0 && !engine.closedForSending;  // the closing alert waits for its end
+        const bool isRepeated = isWriteOpen(engine) && !engine.closedForSending;  // the closing alert waits for its end
         if (isClosing(engine) && length != 0 && !isRepeated)
             return {.refused = ZVT_ERROR_SSL_CLOSED};
         if (engine.hasWriteFailed)

@@ -79,6 +79,26 @@ TEST_F(Farewells, HideNoPartOfAWrite) {
     EXPECT_FALSE(findsCleanEnd());
 }
 
+TEST_F(Farewells, HideNoWriteThatHasNotBegun) {
+    exchange();
+    const int usual = dup(server.fd);
+    const auto [full, far] = socketPair();
+    const std::string filler(100'000, 'a');
+    EXPECT_EQ(fcntl(full, F_SETFL, O_NONBLOCK), 0);
+    while (send(full, filler.data(), filler.size(), 0) > 0) {
+    }
+    EXPECT_EQ(dup2(full, server.fd), server.fd);
+    EXPECT_EQ(zvt_secure_soc_misc(server.handle, ZVT_SOC_RENEGOTIATE), ZVT_WOULD_BLOCK);
+    int written = 0;
+    EXPECT_EQ(zvt_secure_soc_write(server.handle, "more", 4, &written), ZVT_WOULD_BLOCK);
+    EXPECT_EQ(dup2(usual, server.fd), server.fd);  // there is room again
+    EXPECT_OK(zvt_secure_soc_misc(server.handle, ZVT_SOC_RENEGOTIATE));
+    EXPECT_OK(zvt_secure_soc_close(&server.handle));
+    for (const int fd : {usual, full, far})
+        ::close(fd);
+    EXPECT_FALSE(findsCleanEnd());
+}
+
 // Programs that close the descriptor first, while others open theirs.
 TEST_F(Farewells, DoNotReachWhoHasTheNumberNow) {
     exchange();

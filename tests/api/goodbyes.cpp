@@ -99,6 +99,14 @@ TEST_P(NewestGoodbyes, TheWholeAnswerCanFollow) {
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
 }
 
+// Only the application knows where its functions lead.
+TEST_P(NewestGoodbyes, AnOldOneDoesNotOpenTheNextConnection) {
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
+    EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
+    EXPECT_PRED1(isWait, zvt_secure_soc_init(server.handle));
+    EXPECT_TRUE(wire.down.bytes.empty());
+}
+
 TEST_P(Goodbyes, AWriteOfNothingFinishesTheAnswer) {
     if (kind.events == Events::off)
         return;
@@ -198,6 +206,21 @@ TEST_P(RepeatedWrites, NoGoodbyeHidesThatOneHasFailedHalfWay) {
     wire.down.room = Pipe::unlimited;
     EXPECT_EQ(server.run(ZVT_SOC_SHUTDOWN), ZVT_ERROR_IO);
     EXPECT_PRED1(isWait, client.read());
+}
+
+// In TLS 1.3, a new key may have filled the socket before.
+TEST_P(RepeatedWrites, NoGoodbyeHidesThatOneHasNotBegun) {
+    if (!kind.isTLS13)
+        return;
+    wire.down.room = 0;
+    EXPECT_EQ(server.run(ZVT_SOC_RENEGOTIATE), ZVT_WOULD_BLOCK);
+    onOtherThread([&] { EXPECT_EQ(server.write(answer), ZVT_WOULD_BLOCK); });
+    wire.down.room = Pipe::unlimited;
+    EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));
+    EXPECT_EQ(server.run(ZVT_SOC_SHUTDOWN), ZVT_WOULD_BLOCK);
+    onOtherThread([&] { EXPECT_OK(server.write(answer)); });
+    EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
+    expectWholeAnswer();
 }
 
 // ---- Renegotiations ----
