@@ -288,8 +288,7 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
  * closing alert is sent: finish with ZVT_SOC_SHUTDOWN first. Only in TLS 1.3, when a read has met the peer's closing alert and no write is left
  * half-way, the close sends this side's, if the descriptor takes it at once. Do not count on that, but call ZVT_SOC_SHUTDOWN behind
  * ZVT_ERROR_SOCKET_CLOSED, if you have I/O functions of your own, close the descriptor first, have forked since your last write, or go on with the
- * socket, in plain text or anew: else no goodbye leaves, or it lands in what follows. Who breaks off an answer shuts the descriptor down first, or a
- * part passes for the whole.
+ * socket: else no goodbye leaves, or it lands in what follows. Who breaks off an answer shuts the descriptor down, or a part passes for the whole.
  *
  * The call waits until no other thread is inside the connection; with ZVT_CLOSELOCK_TIMEOUT it may answer ZVT_ERROR_TIMEOUT instead: the handle
  * stays valid, call again. While it waits without limit, the others leave with ZVT_INVALID_HANDLE as soon as their callback returns; only a write
