@@ -90,7 +90,7 @@ TEST(Exit, duringHandshakesIsClean) {
 TEST(Exit, leavesNoLockWithWhoWaitsForAThreadAtWork) {
     EXPECT_EQ(endAfter([] {
                   makeEnvironment(ZVT_SERVER_SESSION);
-                  static ZVTMutex awaited;
+                  static ZVTMutex& awaited = *new ZVTMutex;  // the threads outlive the objects of the program
                   static std::mutex heldMeanwhile;
                   static std::atomic<int> begun{0};
                   std::thread([] {
