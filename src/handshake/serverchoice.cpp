@@ -146,7 +146,8 @@ int avoidKeyTransport(SSLV3Protocol& protocol, ZVTASNCBuffer offer, int suite) {
             return !canSign || kind == nullptr || kind->signature != SignatureCode::RSA || (kind->agreement == Agreement::curve && !hasCurve) ||
                    spec.Cipher_Alg < std::min<std::uint32_t>(chosen.Cipher_Alg, CipherSpec::AES_CBC);
         });
-        std::ranges::stable_partition(others[version], [&](std::uint32_t code) { return getSpec(protocol, code).Cipher_Alg == chosen.Cipher_Alg; });
+        std::stable_partition(others[version].begin(), others[version].end(),
+                              [&](std::uint32_t code) { return getSpec(protocol, code).Cipher_Alg == chosen.Cipher_Alg; });
     }
     const int other = others.selectV3Cipher(shp.enabledProtocols, shp.version.major, shp.version.minor, offer, ServerKey::RSA);
     return other >= 0 ? other : suite;
