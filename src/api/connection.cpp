@@ -54,7 +54,8 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
         if (!locker.wantCloseLock(timeout))
             throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
         // A child that only closes what it has inherited starts no workers.
-        if (const auto* const checks = connection->context->chainChecks.find(); connection->awaitedChain && checks != nullptr && checks->queue)
+        if (const auto* const checks = connection->awaitedChain ? connection->context->chainChecks.find() : nullptr;
+            checks != nullptr && checks->queue)
             checks->queue->pop(connection.get());
         HandleRegistry::instance().remove(connection.get());
         locker.invalidateHandle();

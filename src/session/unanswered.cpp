@@ -12,6 +12,7 @@ std::string_view viewOf(const ZVTBuffer& sessionId) {
 
 void ZVTUnansweredOffers::add(const ZVTBuffer& sessionId) {
     constexpr std::size_t most = 1024;  // sessions that never come back stay here
+    d_isUsed = true;
     Table& table = d_table.get();
     const std::scoped_lock guard(table.mutex);
     if (table.counts.size() == most)
@@ -20,7 +21,7 @@ void ZVTUnansweredOffers::add(const ZVTBuffer& sessionId) {
 }
 
 void ZVTUnansweredOffers::forget(const ZVTBuffer& sessionId) {
-    Table* const table = d_table.find();
+    Table* const table = d_isUsed ? d_table.find() : nullptr;
     if (table == nullptr)
         return;
     const std::scoped_lock guard(table->mutex);
@@ -30,7 +31,7 @@ void ZVTUnansweredOffers::forget(const ZVTBuffer& sessionId) {
 
 bool ZVTUnansweredOffers::wereInARow(const ZVTBuffer& sessionId) const {
     constexpr unsigned enough = 2;
-    Table* const table = d_table.find();
+    Table* const table = d_isUsed ? d_table.find() : nullptr;
     if (table == nullptr)
         return false;
     const std::scoped_lock guard(table->mutex);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -21,5 +22,6 @@ private:
         std::mutex mutex;
         std::map<std::string, unsigned, std::less<>> counts;
     };
+    std::atomic<bool> d_isUsed{false};  // mostly it is not, and no handshake needs to ask
     zvtPerProcess<Table> d_table{[] { return Table(); }};
 };
