@@ -3,7 +3,7 @@ set(ZVT_FOLDERS cms codec catalogue session state certificate record engine exte
 
 # These ask the system about files and the time, which it answers in 64 bits on a 32-bit machine only when a file is compiled for that from its first
 # line on. Not all files can be: libldap, for one, is handed times of the old size. So the headers of these show none of the types that change.
-set(zvt_asking_the_system cms/base/clock cms/base/tracefile cms/store/file)
+set(zvt_asking_the_system cms/base/clock cms/base/tracefile cms/store/file state/socketuse)
 list(TRANSFORM zvt_asking_the_system REPLACE ".+" "${PROJECT_SOURCE_DIR}/src/\\0.cpp")
 set_source_files_properties(${zvt_asking_the_system} PROPERTIES COMPILE_DEFINITIONS "_FILE_OFFSET_BITS=64;_TIME_BITS=64")
 
