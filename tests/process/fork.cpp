@@ -111,12 +111,16 @@ TEST(Fork, startsNoWorkersForAClose) {
     EXPECT_OK(client.open(calling.handle));
     EXPECT_OK(server.open(serving.handle));
     EXPECT_EQ(shakeHandsInMemory(client, server), ZVT_EVENT_WANT_VALIDATE);
+    const auto countThreads = [] {  // an emulator has some of its own
+        const std::filesystem::directory_iterator threads("/proc/self/task");
+        return std::distance(begin(threads), end(threads));
+    };
     EXPECT_EQ(answerOfChild([&] {
+                  const auto before = countThreads();
                   const int code = client.close();
-                  const std::filesystem::directory_iterator threads("/proc/self/task");
-                  return std::to_string(code) + ' ' + std::to_string(std::distance(begin(threads), end(threads)));
+                  return std::to_string(code) + ' ' + std::to_string(countThreads() - before);
               }),
-              "0 1");
+              "0 0");
 }
 
 // The client has said goodbye, and both processes close their copies without a word. Only who writes behind the fork goes on with the connection: two
