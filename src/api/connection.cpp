@@ -3,10 +3,12 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <array>
 
 #include "api/connectioncalls.h"
 #include "api/environmentcalls.h"
 #include "codec/exceptions.h"
+#include "codec/numbers.h"
 #include "engine/protocolmanager.h"
 #include "engine/resumable.h"
 #include "session/sessioncache.h"
@@ -35,15 +37,32 @@ int sendAtOnce(int fd, char* buffer, int length, void*) {
     return static_cast<int>(send(fd, buffer, static_cast<std::size_t>(length), MSG_DONTWAIT | MSG_NOSIGNAL));
 }
 
-// Many programs read to the peer's goodbye, and close without one of their own. Theirs leaves here. No function of the application is called any
-// more: its data may be gone.
-void sayOwedGoodbye(SecureSocHandle& connection) {
+// Many servers send tickets behind the handshake. If the application closes its socket over them, the system breaks off, and the server may lose what
+// was written last. Only whole records are taken: the application may go on with the socket.
+void dropUnreadTickets(int fd) {
+    constexpr int most = 16, headerLength = 5;
+    std::array<std::uint8_t, 8192> record;
+    for (int i = 0; i < most; ++i) {
+        const ssize_t there = recv(fd, record.data(), record.size(), MSG_PEEK | MSG_DONTWAIT);
+        const int length = headerLength + (record[3] << 8 | record[4]);
+        if (there < headerLength || record[0] != ContentType::applicationData || there < length)
+            return;
+        recv(fd, record.data(), static_cast<std::size_t>(length), MSG_DONTWAIT);
+    }
+}
+
+// What the application has left undone in TLS 1.3. None of its functions is called any more: its data may be gone.
+void leavePeer(SecureSocHandle& connection) {
     SSLHandle* const engine = connection.sslHandle.get();
     const bool isInsideCall = connection.activeWriter.load() || connection.lock->isHeldTwice();
-    if (engine == nullptr || isInsideCall || !isGoodbyeOwed(*engine) || !isWritingItself(connection))
+    if (engine == nullptr || isInsideCall || !isWritingItself(connection))
         return;
-    connection.settings.ioCallbacks.ioWrite = sendAtOnce;
-    runEngine([&] { return engine->protocolManager->Close(); });
+    if (isGoodbyeOwed(*engine)) {  // many programs read to the peer's goodbye, and close without one of their own
+        connection.settings.ioCallbacks.ioWrite = sendAtOnce;
+        runEngine([&] { return engine->protocolManager->Close(); });
+    } else if (!engine->isServer && !engine->isClosedByPeer() && engine->knownSocket.isStill(connection.fd)) {
+        dropUnreadTickets(connection.fd);
+    }
 }
 
 // From here on nobody gets into the connection any more. Answers a public code; the connection stays as it is when that is not 0.
@@ -61,7 +80,7 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
         locker.invalidateHandle();
         if (connection->sslHandle)
             noteEndOfOffer(*connection->sslHandle);
-        sayOwedGoodbye(*connection);
+        leavePeer(*connection);
         return ZVT_OK;
     } catch (const ZVTSSLException&) {
         return old2newerr(caughtToInternalCode());

@@ -108,18 +108,12 @@ inline bool isGoodbyeOwed(const SSLHandle& engine) {
     const SecureSocHandle& connection = *engine.connection;
     const bool isWhole = !engine.holdsOutput() && !isWriteOpen(engine) && !engine.hasWriteFailed;
     const bool isOwed = isWhole && engine.isClosedByPeer() && !isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed;
-    const bool isSocketKnown = engine.goodbyeSocket.inode != 0 && (connection.isDescriptorSet || isWritingItself(connection));
-    return isOwed && isSocketKnown && engine.goodbyeSocket == SocketUse::ofThisProcess(connection.fd);
+    return isOwed && (connection.isDescriptorSet || isWritingItself(connection)) && engine.knownSocket.isStill(connection.fd);
 }
 
 // The closing alert has been sealed, or waits for the end of a write: nothing else is taken.
 inline bool isClosing(const SSLHandle& engine) {
     return engine.closedForSending || isEndedByPeer(engine) || engine.interruptedOperation == ZVT_SOC_SHUTDOWN;
-}
-
-// The peer has closed, but it still reads: what was or will be written, or the closing alert behind it, has yet to leave.
-inline bool isOwingBytes(const SSLHandle& engine) {
-    return !engine.hasFailed && engine.isClosedByPeer() && (engine.holdsOutput() || !engine.closedForSending);
 }
 
 // Whether the protocol in use is TLS 1.3. Throws when the handshake has not chosen one.

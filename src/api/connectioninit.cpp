@@ -134,6 +134,8 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
             engine.provenPeer.reset();  // a first handshake can still fail behind the peer's Finished
         noteEndOfOffer(engine);
     }
+    if (code == 0 && !engine.isServer && isTLS13(engine))
+        engine.knownSocket = SocketUse::ofThisProcess(connection.fd);
     releaseReadBuffer(engine);
     return settleOutcome(connection, code);
 }

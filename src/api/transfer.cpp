@@ -27,9 +27,11 @@ std::uint8_t* bytes(char* buffer) {
 // library has taken before still leaves. But nothing may follow a write that has failed: the peer would not notice what is missing.
 void dropEngine(SecureSocHandle& connection, SSLHandle& engine, bool isWrite) {
     engine.hasFailed |= isWrite;
-    if (connection.sslHandle.get() != &engine || isOwingBytes(engine))
+    const bool isClosedWell = engine.isClosedByPeer() && !engine.hasFailed;
+    const bool isOwingBytes = isClosedWell && (engine.holdsOutput() || !engine.closedForSending);  // to a peer that still reads
+    if (connection.sslHandle.get() != &engine || isOwingBytes)
         return;
-    if (engine.hasFailed || !engine.isClosedByPeer())
+    if (!isClosedWell)
         endConnection(connection);
     connection.setEngine(nullptr);
 }
@@ -217,7 +219,7 @@ int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written
         engine.repetitionDueSince.reset();
         const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
         if (sent > 0 && engine.isClosedByPeer())
-            engine.goodbyeSocket.takeOver();  // by whoever writes after a fork
+            engine.knownSocket.takeOver();  // by whoever writes after a fork
         engine.hasWriteFailed = sent < 0 && old2newerr(sent) == ZVT_ERROR_IO;
         answerCloseBehindWrite(engine);
         const bool hasEnded = sent < 0 && (old2newerr(sent) == ZVT_ERROR_SOCKET_CLOSED || old2newerr(sent) == ZVT_INVALID_STATE);

@@ -5,6 +5,7 @@
 #include "certificate/testers.h"
 #include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
@@ -57,9 +58,7 @@ void ZVTKeyRecord::init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgo
             return 0;
         });
     };
-    // A key that is refused here serves nobody for as long as the environment lives, and the reason may have been want of memory.
-    if ((status = prepare()) != 0)
-        status = prepare();
+    status = zvtTryTwice(prepare, [](int code) { return code == 0; });
     if (status == Code::noMemory)
         throw std::bad_alloc();
 }

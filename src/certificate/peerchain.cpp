@@ -155,6 +155,33 @@ bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain
     return false;
 }
 
+const ZVTASNx509Certificate* findBrokenLink(const SecureSocHandle& connection, const SSLCertificateList& chain) {
+    const auto report = [](const char* text, int number, const ZVTASNx509Certificate& certificate, unsigned level = ZVTTraceMask::failure) {
+        traceMessage(
+            [&](std::ostream& out) {
+                out << text << number << ' ';
+                certificate.display(out);
+            },
+            level);
+        return &certificate;
+    };
+    traceMessage("check_peer_cert_chain - on");
+    for (unsigned i = 1; i < chain.count(); ++i) {
+        if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i)))
+            return report("bad peer cert chain at ", static_cast<int>(i), chain.getCertificate(i), ZVTTraceMask::information);
+    }
+    const ZVTASNx509Certificate& last = chain.getCertificate(chain.count() - 1);
+    if (!ZVTKRYUtility::isSelfSigned(last)) {
+        ZVTASNCertificateContainer path;
+        if (const int error = connection.d_valManagerPtr->buildChain(last, path); error != 0)
+            return report("Peer supplied cert chain not valid, err = ", error, last);
+        if (path.empty() || path.size() > 2)
+            return report("Bad peer supplied chain length = ", static_cast<int>(path.size()), last);
+    }
+    traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
+    return nullptr;
+}
+
 ZVTASNCertificateContainer findPeerPath(const SSLHandle& engine, const SSLCertificateList& chain) {
     const SecureSocHandle& connection = *engine.connection;
     const SSLCertificateList judged =

@@ -38,6 +38,9 @@ ZVTBuffer findHostConstraints(const SSLHandle& engine, const SSLCertificateList&
 [[nodiscard]] bool hasNamedCurves(SecureSocHandle& connection, const SSLCertificateList& chain);
 [[nodiscard]] bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain);
 
+// Null when each certificate has signed the one before it, and the last one leads straight to a trust point.
+const ZVTASNx509Certificate* findBrokenLink(const SecureSocHandle& connection, const SSLCertificateList& chain);
+
 // Notes whether all peers pass unread; due where the connection settles its role, which the setters cannot know. Code::conflictingValidation: they
 // would, although the application wants to judge them after the library. Nobody would ask it.
 [[nodiscard]] int settlePassThrough(SSLHandle& engine);

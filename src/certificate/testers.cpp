@@ -51,7 +51,8 @@ int SSLCertificateTLS13CompliantTester::operator()() {
     const unsigned tested = wholeChain ? certificateList.count() : std::min(certificateList.count(), 1U);
     for (unsigned i = 0; i < tested; ++i) {
         const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
-        if (isRefused(certificate.signatureAlgorithm().algorithm) && (i == 0 || !ZVTKRYUtility::isSelfSigned(certificate)))
+        const bool mayBeRoot = i != 0 && i + 1 == certificateList.count();  // nobody is trusted yet, and each signature costs time
+        if (isRefused(certificate.signatureAlgorithm().algorithm) && !(mayBeRoot && ZVTKRYUtility::isSelfSigned(certificate)))
             return false;
     }
     return true;

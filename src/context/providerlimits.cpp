@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "catalogue/suites.h"
+#include "cms/base/memory.h"
 #include "cms/crypto/fips.h"
 #include "context/steps.h"
 #include "state/cipherspec.h"
@@ -55,7 +56,7 @@ ProviderLimits findProviderLimits(const ZVTKRYAlgorithmFactory& factory) {
         limits.missingVersions = SSLV2 | SSLV3 | TLSV10 | TLSV11 | DTLSV10;
     limits.demandsExtendedMasterSecret = forbids(factory, "tls1-prf-ems-check");
     for (const auto& [part, serves] : suiteParts) {
-        if (isOffered([&, serves = serves] { return serves(factory); }))
+        if (zvtTryTwice([&, serves = serves] { return serves(factory); }))
             continue;
         for (const NamedCode& suite : Suites::catalogue) {
             if (suite.name.find(part) != std::string_view::npos)

@@ -1,5 +1,6 @@
 // Where the algorithms of a context come from.
 
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "codec/tls13/extensions.h"
 #include "context/agents.h"
@@ -40,7 +41,7 @@ void leaveOutGroups(ZVTTLSV13SupportedGroupsList& list, const ZVTKRYAlgorithmFac
     list.getNamedGroupListValues(groups);
     for (const std::uint32_t group : groups) {
         const std::string_view curve = getCurveOfGroup(group);
-        if (!curve.empty() && isOffered([&] { return factory.make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(curve)) != nullptr; }))
+        if (!curve.empty() && zvtTryTwice([&] { return factory.make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(curve)) != nullptr; }))
             continue;
         traceMessage(
             [&](std::ostream& out) { out << "Removing unsupported group:" << TLSV13Extension_Supported_Groups_Named_Group::getTypeString(group); });

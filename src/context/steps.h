@@ -23,11 +23,6 @@ void attachAccelerators(ZVTContext& context);
 void connectToken(ZVTContext& context);
 void attachDefaultProvider(ZVTContext& context);
 ProviderLimits findProviderLimits(const ZVTKRYAlgorithmFactory& factory);
-// What a provider lacks is missing for as long as the environment lives. So it is asked again: it may have lacked memory.
-template <class Ask>
-bool isOffered(Ask ask) {
-    return ask() || ask();
-}
 void makeListSource(ZVTContext& context);
 void makeSessionCaches(ZVTContext& context);
 std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: keys stand in a store of the platform

@@ -3,6 +3,7 @@
 #include "certificate/agents.h"
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/utility.h"
 #include "cms/token/token.h"
@@ -21,10 +22,8 @@ void traceItem(const char* what, const ZVTStoreItem& item) {
     traceMessage([&](std::ostream& out) { out << "Subject = " << getRFC2253String(item.certificate.subject()); });
 }
 
-// A root that is not known here is missing for as long as the environment lives, and the first answer may be no for want of memory.
 bool isRoot(const ZVTContext& context, const ZVTASNx509Certificate& certificate) {
-    const auto ask = [&] { return ZVTKRYUtility::isSelfSigned(certificate, &context.algorithmFactory); };
-    return ask() || ask();
+    return zvtTryTwice([&] { return ZVTKRYUtility::isSelfSigned(certificate, &context.algorithmFactory); });
 }
 
 void traceMissingKey(const EnvironmentHandle& environment, const ZVTString& label) {

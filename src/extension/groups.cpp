@@ -10,6 +10,7 @@
 #include "record/keys.h"
 #include "state/connection.h"
 #include "state/environment.h"
+#include "state/environment/algorithms.h"
 
 namespace {
 
@@ -39,6 +40,12 @@ constexpr Preference preferences[] = {
 std::string_view getCurveOfGroup(std::uint32_t group) {
     const auto* found = std::ranges::find(curves, group, &std::pair<std::uint32_t, std::string_view>::first);
     return found != std::end(curves) ? found->second : std::string_view();
+}
+
+bool isInSuiteB(const EnvironmentHandle& environment, std::uint32_t group) {
+    const AlgorithmSettings& modes = *environment.algorithms;
+    const bool is128 = modes.suiteBMode || modes.suiteB128Mode, is192 = modes.suiteBMode || modes.suiteB192Mode;
+    return (!is128 && !is192) || group == secp384r1 || (is128 && group == secp256r1);
 }
 
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {

@@ -14,6 +14,9 @@ inline bool isSafeCurve(std::uint32_t group) {
     return group == NamedGroup::x25519 || group == NamedGroup::x448;
 }
 
+// Whether the modes of Suite B allow it, if any is on.
+bool isInSuiteB(const EnvironmentHandle& environment, std::uint32_t group);
+
 // Whether X25519 and X448 may be used: they are switched on, and the provider has them.
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp);
 

@@ -99,20 +99,9 @@ ZVTBuffer EC_NC::parseExtensionRequest(ZVTASNCBuffer extension) {
     if (list.getLength() % 2 != 0)
         refuse(Alert::decodeError, "EC_NC List Length Not valid");
 
-    const SuiteB suiteB(environment());
-    const bool safeCurves = !suiteB.any() && (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
+    const bool safeCurves = shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp);
     const auto isAccepted = [&](std::uint32_t group) {
-        using namespace NamedGroup;
-        switch (group) {
-            case secp256r1:
-                return suiteB.is128 || !suiteB.is192;
-            case secp384r1:
-                return true;
-            case secp521r1:
-                return !suiteB.any();
-            default:
-                return isSafeCurve(group) && safeCurves;
-        }
+        return isInSuiteB(environment(), group) && (isSafeCurve(group) ? safeCurves : !getCurveOfGroup(group).empty());
     };
     for (zvtsslData groups(list); groups.getRemaining() != 0;) {
         zvtsslDissector_16Bits group;

@@ -111,40 +111,6 @@ SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries)
     }
 }
 
-// 0 when each certificate has signed the one before it and the last one leads straight to a trust point.
-int checkChainLinks(const SSLHandle& shp, const SSLCertificateList& chain) {
-    const auto report = [&](const char* text, int number, unsigned index, unsigned level = ZVTTraceMask::failure) {
-        traceMessage(
-            [&](std::ostream& out) {
-                out << text << number << ' ';
-                chain.getCertificate(index).display(out);
-            },
-            level);
-    };
-    traceMessage("check_peer_cert_chain - on");
-    const unsigned count = chain.count();
-    for (unsigned i = 1; i < count; ++i) {
-        if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
-            report("bad peer cert chain at ", static_cast<int>(i), i, ZVTTraceMask::information);
-            return Code::noCertificate;
-        }
-    }
-    const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
-    if (!ZVTKRYUtility::isSelfSigned(last)) {
-        ZVTASNCertificateContainer path;
-        if (const int status = shp.connection->d_valManagerPtr->buildChain(last, path); status != 0) {
-            report("Peer supplied cert chain not valid, err = ", status, count - 1);
-            return Code::noCertificate;
-        }
-        if (path.empty() || path.size() > 2) {
-            report("Bad peer supplied chain length = ", static_cast<int>(path.size()), count - 1);
-            return Code::noCertificate;
-        }
-    }
-    traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
-    return 0;
-}
-
 // Checks before the validation: cheap ones, about the form of the chain. 0 or a negative code.
 int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
@@ -199,8 +165,8 @@ int checkSettings(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLCertificateList complete = completePeerChain(shp, chain);
     if (!hasLongRSAKeys(*shp.connection, complete))
         return Code::noCertificate;
-    if (const int result = shp.connection->environment->chains->checkPeerCertChain ? checkChainLinks(shp, chain) : 0; result != 0)
-        return refuse(result);
+    if (shp.connection->environment->chains->checkPeerCertChain && findBrokenLink(*shp.connection, chain) != nullptr)
+        return refuse(Code::noCertificate);
     if (!hasAcceptedSignatures(protocol, complete))
         return Code::Engine::badCertificate;
     if (!shp.certificateStatusDue && insistsOnStaple(shp, chain.getCertificate(0)))

@@ -188,11 +188,12 @@ std::span<std::uint8_t> openBlocks(Direction& direction, const RecordInfo& info,
     if (macLength != 0) {
         computeRecordMac(direction, info, {text.data(), dataLength}, mac);
         const std::uint8_t filler[384] = {};  // written for each record, so that all of it is equally near
-        const std::uint32_t hashBlock = spec.Hash_Alg == CipherSpec::SHA384 ? 128 : 64, trailer = spec.Hash_Alg == CipherSpec::SHA384 ? 17 : 9;
+        // Shifts, since a division may take a time that depends on the padding.
+        const std::uint32_t hashBlockBits = spec.Hash_Alg == CipherSpec::SHA384 ? 7 : 6, trailer = spec.Hash_Alg == CipherSpec::SHA384 ? 17 : 9;
         const std::uint32_t headerLength = RecordMacHeader().size();
         const std::uint32_t blocksSpared =
-            (headerLength + dataLength + padding + trailer - 1) / hashBlock - (headerLength + dataLength + trailer - 1) / hashBlock;
-        direction.macContext->update({filler, (blocksSpared + 1) * hashBlock});  // never none, which would save the call its work
+            ((headerLength + dataLength + padding + trailer - 1) >> hashBlockBits) - ((headerLength + dataLength + trailer - 1) >> hashBlockBits);
+        direction.macContext->update({filler, (blocksSpared + 1) << hashBlockBits});  // never none, which would save the call its work
         direction.macContext->init();
         isRight = isMacAt(text, dataLength, mac, macLength);
     }

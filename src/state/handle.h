@@ -208,7 +208,7 @@ public:
     zvtThread readerInside, readAwaitingTurn;  // these belong to ReadingTurn
     zvtsslData keptInput;                      // application data that came while a write drove a handshake; reads take them first
     zvtThread lastReadThread;                  // of the application's last read
-    SocketUse goodbyeSocket;                   // TLS 1.3: the one that has brought the peer's closing alert
+    SocketUse knownSocket;                     // TLS 1.3: the one that has brought a client's handshake, or the peer's closing alert
     // Set while application data that a write or an operation has met, and left where they were, wait for a read.
     std::optional<std::chrono::steady_clock::time_point> readDueSince;
 

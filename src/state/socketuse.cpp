@@ -30,3 +30,7 @@ void SocketUse::takeOver() {
     process = zvt_getProcessMark();
     forks = forksBegun;
 }
+
+bool SocketUse::isStill(int fd) const {
+    return inode != 0 && *this == ofThisProcess(fd);
+}

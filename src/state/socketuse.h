@@ -9,6 +9,7 @@ struct SocketUse {
     std::uint32_t forks = 0;
 
     static SocketUse ofThisProcess(int fd);
-    void takeOver();  // by this process, whoever it was before
+    void takeOver();             // by this process, whoever it was before
+    bool isStill(int fd) const;  // false without a descriptor
     bool operator==(const SocketUse&) const = default;
 };

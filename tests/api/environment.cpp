@@ -44,7 +44,7 @@ TEST(Environment, OpensWithItsDefaults) {
 }
 
 TEST(Environment, VersionIsFoundInTheInfo) {
-    EXPECT_EQ(findFileVersion("Name: x\nFileVersion: \t8.0.55.2 \nmore"), "8.0.55.2");
+    EXPECT_EQ(findFileVersion("Name: x\nFileVersion: \t3.1.4.1 \nmore"), "3.1.4.1");
     EXPECT_EQ(findFileVersion("FileVersion:1.2"), "1.2");
     for (const char* text : {"", "Version: 1.2", "FileVersion:", "FileVersion:  ", "FileVersion: v1"})
         EXPECT_EQ(findFileVersion(text), "0.0.0.0") << text;

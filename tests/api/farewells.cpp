@@ -143,4 +143,20 @@ TEST_F(Farewells, GoBeforeAnotherHandshake) {
     EXPECT_EQ(server.read(5), "again");
 }
 
+// The client has read no ticket. If it closed its socket over them, the system would break off, and the server might lose the request.
+TEST_F(Farewells, TakeTicketsOutOfTheSocketAndNothingElse) {
+    const Settings tickets = onlyTLS13({{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}});
+    const Environment issuing(ZVT_SERVER_SESSION, TestKeys::get().serverKeys, tickets);
+    const Environment collecting(ZVT_CLIENT_SESSION, TestKeys::get().trust, tickets);
+    const auto [near, far] = socketPair();
+    Connection visitor(collecting, near, {{ZVT_PEER_ID, std::string("host")}}), host(issuing, far);
+    std::thread peer([&] { EXPECT_OK(host.handshake()); });
+    EXPECT_OK(visitor.handshake());
+    peer.join();
+    EXPECT_EQ(::write(far, "plain", 5), 5);
+    EXPECT_OK(zvt_secure_soc_close(&visitor.handle));
+    char rest[10000];
+    EXPECT_EQ(recv(near, rest, sizeof rest, MSG_DONTWAIT), 5);
+}
+
 }  // namespace

@@ -78,6 +78,8 @@ TEST(CertificateTesters, Tls13RefusesOldSignatures) {
     EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chainOf({old}), true, false)());
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chainOf({old}), false, true)());
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chainOf({pki::makeLeaf("a", root, {.hash = "SHA256"}), root}), true, true)());
+    EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chainOf({pki::makeLeaf("a", root, {.hash = "SHA256"}), root, root}), true, true)())
+        << "one root is enough";
 }
 
 TEST(CertificateTesters, KeySizes) {

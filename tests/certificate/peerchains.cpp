@@ -4,6 +4,7 @@
 
 #include "certificate/peerchain.h"
 #include "certificate/testers.h"
+#include "cms/asn1/utility.h"
 #include "cms/crypto/utility.h"
 #include "site.h"
 #include "state/environment/chains.h"
@@ -62,6 +63,18 @@ TEST_F(PeerChain, IsRefusedUnlessItLeadsToATrustPoint) {
     ASSERT_EQ(site.connection->validationLog.size(), std::size(cases));
     EXPECT_EQ(site.connection->validationLog.front(), "[Error=]0[Info=][Subject=]CN=localhost[");
     EXPECT_TRUE(site.connection->validationLog[3].starts_with("[Error=]ZVTVAL_ERR_CERT_EXPIRED[")) << site.connection->validationLog[3];
+}
+
+TEST_F(PeerChain, HasEachCertificateSignedByTheNext) {
+    const auto blamed = [&](std::initializer_list<pki::Identity> sent) {
+        const SSLCertificateList chain(chainOf(sent));
+        const ZVTASNx509Certificate* const broken = findBrokenLink(*site.connection, chain);
+        return broken != nullptr ? ZVTASNUtility::getRFC2253String(broken->subject()) : ZVTString();
+    };
+    EXPECT_EQ(blamed({leaf, middle}), "");
+    EXPECT_EQ(blamed({leaf, middle, root}), "");
+    EXPECT_EQ(blamed({leaf, root, middle}), "CN=Root");
+    EXPECT_EQ(blamed({leaf}), "CN=localhost") << "the store does not know who has signed it";
 }
 
 TEST_F(PeerChain, MalformedInputDoesNotPass) {

@@ -1,4 +1,4 @@
-// Suite B binds the keys that are shown. A client need not show any.
+// Suite B binds the keys that are shown, and the curve of the key exchange. A client need not show any.
 
 #include "engine/duel.h"
 #include "state/environment/algorithms.h"
@@ -15,5 +15,26 @@ TEST(SuiteB, JudgesOnlyAKeyThatTheClientHas) {
         const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, test.keys);
         server.get().algorithms->suiteB128Mode = client.get().algorithms->suiteB128Mode = true;
         EXPECT_EQ(Pair(server, client).clientCode, test.code) << test.name;
+    }
+}
+
+// Takes the curve that it likes best, whatever the client has named.
+class HeadstrongServer : public TLSV12Protocol {
+public:
+    using TLSV12Protocol::TLSV12Protocol;
+    int SendServerKeyExchange() override {
+        shp->sharedList = {NamedGroup::secp521r1};
+        return TLSV12Protocol::SendServerKeyExchange();
+    }
+};
+
+TEST(SuiteB, RefusesAnotherCurveOfTheServer) {
+    for (const bool isOn : {false, true}) {
+        const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{pki::makeLeaf("server", root()), "server"}});
+        const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
+        client.get().algorithms->suiteB128Mode = isOn;
+        Duel duel(client, server);
+        duel.beforeFirstRead = [&] { duel.speakAs<HeadstrongServer>(); };
+        EXPECT_EQ(duel.shakeHands(), isOn ? ZVT_ERROR_BAD_MESSAGE : 0);
     }
 }

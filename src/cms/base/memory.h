@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 
 // Memory for the arrays and C lists that the application sees. The first two throw std::bad_alloc.
 void* zvt_malloc(std::size_t size);
@@ -12,4 +13,13 @@ void zvt_memset(void* memory, int value, std::size_t size);  // never optimised 
 template <class... Value>
 void discard(Value&... values) {
     ((values = Value()), ...);
+}
+
+// For what an environment finds out once and then lives with: a first failure may have been want of memory, which passes.
+template <class Attempt, class Test = std::identity>
+auto zvtTryTwice(Attempt attempt, Test isGood = {}) {
+    auto result = attempt();
+    if (!isGood(result))
+        result = attempt();
+    return result;
 }

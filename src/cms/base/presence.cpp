@@ -168,13 +168,9 @@ void ZVTPresence::stay() {
         pause();
 }
 
-void ZVTPresence::stopWhenEnding() {
-    if (isProcessEnding())
-        stop(getPlace(), nullptr);
-}
-
-void ZVTPresence::stopUnlessEnder(ZVTMutex* kept) {
-    stop(getPlace(), kept);
+void ZVTPresence::stopWhenEnding(ZVTMutex* kept) {
+    if (isProcessEnding()) [[unlikely]]
+        stop(getPlace(), kept);
 }
 
 void ZVTPresence::registerExitHandler() {

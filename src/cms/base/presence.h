@@ -35,8 +35,7 @@ public:
     // behind it: this one stops here, and gives `kept` back.
     template <class Call>
     static auto callOut(Call&& call, ZVTMutex* kept = nullptr) {
-        if (isProcessEnding()) [[unlikely]]
-            stopUnlessEnder(kept);
+        stopWhenEnding(kept);
         return callHook(call);
     }
     // The same for hooks, which are called at any place, under locks too. What ends a thread there (pthread_exit, or Python at its own end) unwinds
@@ -62,7 +61,7 @@ public:
 
     // For whoever waits for another thread, and looks up now and then: that one may be stopped, and this one stops here too. Returns when the process
     // goes on, and on the thread that ends it.
-    static void stopWhenEnding();
+    static void stopWhenEnding(ZVTMutex* kept = nullptr);
 
     static void registerExitHandler();  // after that of libcrypto, and after each driver of tokens
     static bool isProcessEnding();
@@ -91,7 +90,6 @@ private:
     }
 
     [[noreturn]] static void stay();
-    static void stopUnlessEnder(ZVTMutex* kept);
 
     ZVTMutex* const d_kept;
     struct {

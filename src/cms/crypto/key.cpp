@@ -11,6 +11,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/memory.h"
 #include "cms/crypto/curves.h"
 #include "cms/crypto/lattice/provider.h"
 #include "cms/crypto/libcrypto.h"
@@ -129,10 +130,7 @@ ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
     const unsigned char* at = der.getValue();
     ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> decoded(d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, static_cast<long>(der.getLength())));
     const auto make = [&] { return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr); };
-    ZVTHandle<EVP_PKEY> key = make();
-    if (key && EVP_PKEY_get_size(key.get()) <= 0)
-        key = make();  // there was no memory for its size, without which it signs nothing
-    return key;
+    return zvtTryTwice(make, [](const auto& key) { return !key || EVP_PKEY_get_size(key.get()) > 0; });  // without its size, it signs nothing
 }
 
 // The identifier of its kind.

@@ -3,12 +3,14 @@
 #include <curl/curl.h>
 
 #include <algorithm>
+#include <chrono>
 #include <limits>
 #include <mutex>
 
 #include "cms/base/brokenpipe.h"
 #include "cms/base/signals.h"
 #include "cms/revocation/driver.h"
+#include "cms/revocation/silence.h"
 #include "cms/revocation/socket.h"
 
 struct ZVTCurl::Functions {
@@ -65,9 +67,11 @@ private:
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> d_handle;
     ZVTHttpResponse d_response;
     std::size_t d_headerBytes = 0;
+    const std::chrono::steady_clock::time_point d_start = std::chrono::steady_clock::now();
 
     void check(CURLcode code) const {
-        if (code == CURLE_OPERATION_TIMEDOUT)
+        const bool isNameMissing = code == CURLE_COULDNT_RESOLVE_HOST || code == CURLE_COULDNT_RESOLVE_PROXY;
+        if (code == CURLE_OPERATION_TIMEDOUT || (isNameMissing && std::chrono::steady_clock::now() - d_start > zvtLongestLookUp))
             throwError<ZVTSilent<ZVTException>>(ZVTError::Chain::revocationUndetermined, d_curl.curl_easy_strerror(code));
         if (code != CURLE_OK)
             throwError(ZVTError::Chain::revocationUndetermined,

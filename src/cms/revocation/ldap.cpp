@@ -204,7 +204,11 @@ ZVTDIRManager::ZVTDIRManager(ZVTDIRConnectInfo info)
 }
 
 void ZVTDIRManager::checkConnection(const std::stop_token& stop) const {
-    const Session session(*d_functions, d_info, stop);
+    constexpr int longest = 10;
+    ZVTDIRConnectInfo info = d_info;
+    if (info.connectTimeout == 0 && info.searchTimeout == 0)  // an init comes to an end, whatever the directory does
+        info.connectTimeout = longest;
+    const Session session(*d_functions, info, stop);
 }
 
 std::vector<ZVTEncodedList> ZVTDIRManager::getLists(const ZVTString& entry, const std::stop_token& stop) const {

@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 #include <openssl/x509v3.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
@@ -114,13 +115,16 @@ bool ZVTRevocationList::lists(const ZVTASNx509Certificate& certificate) const {
 void zvtGiveBackMemoryOfLists() {
 #ifdef __GLIBC__
     constexpr std::int64_t pause = 60;
+    constexpr long most = 1024 * 1024;  // KB that the program has ever held; one with gigabytes in small pieces would stand still for seconds
     static constinit std::atomic<std::int64_t> next{0};
     const std::int64_t now = ZVTClock::getSteadyTime();
     std::int64_t due = next;
     if (hasLongListEnded && now >= due && next.compare_exchange_strong(due, now + pause)) {
         hasLongListEnded = false;
-        malloc_trim(0);
-        next += 100 * (ZVTClock::getSteadyTime() - now);  // many gigabytes in small pieces may take seconds
+        rusage usage{};
+        if (getrusage(RUSAGE_SELF, &usage) == 0 && usage.ru_maxrss <= most)
+            malloc_trim(0);
+        next += 100 * (ZVTClock::getSteadyTime() - now);
     }
 #endif
 }

@@ -96,6 +96,7 @@ std::shared_ptr<const addrinfo> zvtLookUp(const ZVTString& host, int port, const
     Addresses addresses;
     if (resolve(*resolution, AI_NUMERICHOST, addresses) == 0)
         return addresses;
+    const auto start = std::chrono::steady_clock::now();
     startThread(resolution);
 
     std::unique_lock lock(resolution->mutex);
@@ -109,6 +110,8 @@ std::shared_ptr<const addrinfo> zvtLookUp(const ZVTString& host, int port, const
         failToLookUp("The look-up of a name was stopped");
     if (resolution->error == EAI_MEMORY || resolution->error == EAI_SYSTEM)
         failOnThisSide(gai_strerror(resolution->error));
+    if (resolution->error == EAI_AGAIN && std::chrono::steady_clock::now() - start > zvtLongestLookUp)
+        throwError<ZVTSilent<ZVTDIRException>>(ZVTError::noDirectory, gai_strerror(resolution->error));
     if (resolution->error != 0)
         failToLookUp(gai_strerror(resolution->error));
     return resolution->addresses;

@@ -53,6 +53,12 @@ std::int64_t getRenewalOfStaple(const ZVTRevocationAnswer& answer) {
     return isMadeAhead ? std::min(now + getHalfOfTimeLeft(answer), answer.until) : now + aMinute;
 }
 
+ZVTHttpSettings hurry(ZVTHttpSettings settings) {
+    constexpr int longest = 6;  // a lost question to a name server alone takes five
+    settings.timeout = settings.timeout != 0 ? std::min(settings.timeout, longest) : longest;
+    return settings;
+}
+
 ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
     return ZVTString(ZVTASNUtility::getDEREncoding(zvtGetOcspCertID(certificate, issuer)));
 }
@@ -62,10 +68,14 @@ ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Cer
 // Counts a question while it lives, during which the lock is free.
 class ZVTOcspClient::StapleQuestion {
 public:
-    StapleQuestion(Staple& staple, std::unique_lock<std::mutex>& lock, std::chrono::seconds timeout)
-        : d_staple(staple), d_lock(lock), d_longest(zvtGetLongestSilence(timeout)) {
+    bool isAnswered = false;  // by a responder
+
+    StapleQuestion(Staple& staple, std::unique_lock<std::mutex>& lock, const ZVTOcspClient& client, bool isInLoop)
+        : d_staple(staple), d_lock(lock), d_client(client), d_isInLoop(isInLoop) {
+        constexpr std::chrono::minutes firstWait{1};
         if (d_staple.questions++ == 0) {
             d_staple.waitingSince = d_start;
+            d_staple.longestWait = firstWait;
         } else if (d_start - d_staple.waitingSince >= d_staple.longestWait) {
             d_staple.waitingSince = d_start;
             d_staple.longestWait *= 2;
@@ -73,12 +83,18 @@ public:
         d_lock.unlock();
     }
     ~StapleQuestion() {
-        constexpr int restForWork = 30;
         d_lock.lock();
-        if (d_staple.answers == d_answers && --d_staple.questions == 0)
-            d_staple.longestWait = firstWait;
+        if (isAnswered) {
+            ++d_staple.answers;
+            d_staple.questions = 0;
+        } else if (d_staple.answers == d_answers) {
+            --d_staple.questions;
+        }
         const Clock::time_point now = Clock::now();
-        d_staple.rest = std::max(d_staple.rest, now + restForWork * std::min(now - d_start, d_longest));
+        const Clock::duration length = std::min<Clock::duration>(now - d_start, zvtGetLongestSilence(d_client.d_http.getTimeout()));
+        const bool wasSilent = length >= d_client.d_hastyHttp.getTimeout();
+        const int rest = d_isInLoop ? 30 : wasSilent ? 10 : 0;  // times the length
+        d_staple.rest = std::max(d_staple.rest, now + rest * length);
     }
     StapleQuestion(const StapleQuestion&) = delete;
     StapleQuestion& operator=(const StapleQuestion&) = delete;
@@ -86,20 +102,21 @@ public:
 private:
     Staple& d_staple;
     std::unique_lock<std::mutex>& d_lock;
-    const Clock::duration d_longest;
+    const ZVTOcspClient& d_client;
+    const bool d_isInLoop;
     const Clock::time_point d_start = Clock::now();
     const unsigned d_answers = d_staple.answers;
 };
 
 ZVTOcspClient::ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http)
-    : d_settings(std::move(settings)), d_http(std::move(http)), d_common([this] { return Common(d_settings.cacheSize); }) {}
+    : d_settings(std::move(settings)), d_http(http), d_hastyHttp(hurry(std::move(http))), d_common([this] { return Common(d_settings.cacheSize); }) {}
 
 bool ZVTOcspClient::isNamedFor(const ZVTASNx509Certificate& certificate) const {
     return !d_settings.url.empty() || (d_settings.useAIA && !zvtGetResponderAddresses(certificate).empty());
 }
 
 ZVTRevocationAnswer ZVTOcspClient::ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) {
-    const auto fetch = [&] { return askInTurn(certificate, issuer, zvtGetOcspExtensions(d_settings), allowance); };
+    const auto fetch = [&] { return askInTurn(d_http, certificate, issuer, zvtGetOcspExtensions(d_settings), allowance); };
     Response response = getResponse(identify(certificate, issuer), fetch, allowance);
     response.until = response.renewal;
     return response;
@@ -124,45 +141,39 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
     std::unique_lock lock(common.mutex);
     Staple& staple = common.staples[key];
     // A peer refuses a nonce that is not its own.
-    const auto isLastUsable = [&] { return !staple.keepingTime.isOver() && !(isForPeerAlone && d_settings.generateNonce); };
-    const auto getLast = [&] { return isLastUsable() ? staple.last : noResponse(); };
-    const bool isRenewedAhead = isInLoop || (common.answers.isOn() && !isForPeerAlone);
+    const auto getLast = [&] { return staple.keepingTime.isOver() || (isForPeerAlone && withNonce) ? noResponse() : staple.last; };
+    const auto isRenewal = [&] { return (isInLoop || (common.answers.isOn() && !isForPeerAlone)) && !staple.keepingTime.isOver(); };
     const Clock::time_point now = Clock::now();
     const Clock::duration waited = now - staple.waitingSince;
-    if ((isInLoop && (!staple.renewal.isOver() || now < staple.rest)) || (isRenewedAhead && !staple.pause.isOver() && isLastUsable()) ||
-        (staple.questions != 0 && waited > allowance.getPatience() && waited < staple.longestWait))
+    const bool isEarly = now < staple.rest || (isInLoop && !staple.renewal.isOver());
+    const bool hasRenewalFailed = isRenewal() && !staple.pause.isOver();
+    const bool isResponderSlow = staple.questions != 0 && waited > allowance.getPatience() && waited < staple.longestWait;
+    if (isEarly || hasRenewalFailed || isResponderSlow)
         return getLast();
     Response response;
-    bool isFresh = false;
-    const auto fetch = [&] {
-        isFresh = true;
-        const ZVTASNx509Extensions own = withNonce ? zvtGetOcspExtensions(d_settings) : ZVTASNx509Extensions(),
-                                   theirs = d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions;
-        Response fetched = askInTurn(certificate, issuer, isForPeerAlone ? theirs : own, allowance);
-        if (fetched.isKnown())
-            fetched.renewal = getRenewalOfStaple(fetched);
-        return fetched;
-    };
     {
-        const StapleQuestion question(staple, lock, d_http.getTimeout());
+        StapleQuestion question(staple, lock, *this, isInLoop);
+        const auto fetch = [&] {
+            const ZVTASNx509Extensions own = withNonce ? zvtGetOcspExtensions(d_settings) : ZVTASNx509Extensions(),
+                                       theirs = d_settings.signer ? keepShortNonce(peersExtensions) : peersExtensions;
+            Response fetched = askInTurn(d_hastyHttp, certificate, issuer, isForPeerAlone ? theirs : own, allowance);
+            question.isAnswered = fetched.isKnown();
+            if (fetched.isKnown())
+                fetched.renewal = getRenewalOfStaple(fetched);
+            return fetched;
+        };
         response = isForPeerAlone ? fetch() : getResponse(key, fetch, allowance);
-    }
-    if (isFresh && response.isKnown()) {
-        ++staple.answers;
-        staple.questions = 0;
-        staple.longestWait = firstWait;
     }
     if (response.isKnown() && !isForPeerAlone)
         staple.renewal = ZVTKeepingTime(response.renewal);
     if (response.status == ZVTError::Chain::revoked) {
-        staple.last = noResponse();
         staple.keepingTime = {};
         return response;
     }
     const ZVTKeepingTime keepingTime(response.until);
     if (keepingTime.isOver()) {  // or there is none
-        if (isRenewedAhead && isLastUsable())
-            staple.pause = ZVTKeepingTime(ZVTClock::getDate() + (isInLoop ? getHalfOfTimeLeft(staple.last) : aMinute));
+        if (isRenewal())
+            staple.pause = ZVTKeepingTime(ZVTClock::getDate() + getHalfOfTimeLeft(staple.last));
         return getLast();
     }
     if (!isForPeerAlone) {
@@ -186,14 +197,15 @@ std::vector<ZVTString> ZVTOcspClient::getResponders(const ZVTASNx509Certificate&
     return urls;
 }
 
-ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
-                                                 const ZVTASNx509Extensions& extensions, ZVTAllowance& allowance) const {
+ZVTOcspClient::Response ZVTOcspClient::askInTurn(const ZVTHttpClient& http, const ZVTASNx509Certificate& certificate,
+                                                 const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions,
+                                                 ZVTAllowance& allowance) const {
     for (const ZVTString& url : getResponders(certificate)) {
         try {
             const ZVTString server = zvtSpokesmanOf(issuer, url);
-            d_http.prepare(server, allowance);
+            http.prepare(server, allowance);
             const ZVTHttpRequest request = wrap(server, url, zvtMakeOcspRequest(zvtGetOcspCertID(certificate, issuer), extensions, d_settings));
-            const ZVTBuffer der = d_http.fetch(request, allowance.getStop().get_token());
+            const ZVTBuffer der = http.fetch(request, allowance.getStop().get_token());
             ZVTASNOcspResponse response;
             ZVTASNUtility::setDEREncoding(response, der);
             const ZVTRevocationAnswer answer = response.getAnswer(certificate, issuer, &extensions, d_settings.checkNonce);

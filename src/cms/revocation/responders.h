@@ -54,19 +54,18 @@ public:
 
 private:
     using Clock = ZVTAllowance::Clock;
-    static constexpr std::chrono::minutes firstWait{1};
 
     static Response noResponse() { return {{ZVTError::Chain::revocationUndetermined, 0}}; }
 
     struct Staple {
-        Response last = {{ZVTError::Chain::revocationUndetermined, 0}};  // good once there was one, and without the wishes of a peer
+        Response last;  // a good one, without the wishes of a peer; it counts for its keeping time
         ZVTKeepingTime keepingTime, renewal;
         ZVTKeepingTime pause;    // nobody asks before while the last one counts, since a renewal has failed
         unsigned questions = 0;  // under way, and put since the last answer: older ones may be lost
         unsigned answers = 0;    // from responders
         Clock::time_point waitingSince;
-        Clock::duration longestWait = firstWait;  // for one answer; then it counts as lost, and the next question is put
-        Clock::time_point rest;                   // no loop asks before
+        Clock::duration longestWait{};  // for one answer; then it counts as lost, and the next question is put
+        Clock::time_point rest;         // nobody asks before: a responder was silent, or a loop has worked enough for now
     };
     class StapleQuestion;
     // What the threads that ask have in common. A fork copies none of them, and so their questions must not go on in the child.
@@ -77,12 +76,12 @@ private:
         std::map<ZVTString, Staple> staples;  // there are as many as own certificates
     };
     const ZVTOcspSettings d_settings;
-    const ZVTHttpClient d_http;
+    const ZVTHttpClient d_http, d_hastyHttp;  // the second asks for own staples: a handshake can do without
     mutable zvtPerProcess<Common> d_common;
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;
     Response getResponse(const ZVTString& key, const std::function<Response()>& fetch, ZVTAllowance& allowance);
-    Response askInTurn(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& extensions,
-                       ZVTAllowance& allowance) const;
+    Response askInTurn(const ZVTHttpClient& http, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
+                       const ZVTASNx509Extensions& extensions, ZVTAllowance& allowance) const;
     ZVTHttpRequest wrap(const ZVTString& server, const ZVTString& url, const ZVTBuffer& request) const;
 };

@@ -33,6 +33,9 @@ inline std::chrono::seconds zvtGetLongestSilence(std::chrono::seconds timeout) {
     return timeout.count() != 0 ? timeout : std::chrono::seconds(70);
 }
 
+// The system gives a silent name server up by itself, usually after ten seconds. So this long without a name is a silence too.
+constexpr std::chrono::seconds zvtLongestLookUp{4};
+
 // One address may answer for several issuers, and be silent about one of them alone. So it has a name for each.
 ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& address);
 

@@ -7,6 +7,7 @@
 
 #include "cms/asn1/oid.h"
 #include "cms/asn1/utility.h"
+#include "cms/base/memory.h"
 #include "cms/base/trace.h"
 #include "cms/crypto/libcrypto.h"
 #include "cms/crypto/utility.h"
@@ -45,8 +46,8 @@ public:
         for (std::size_t i = 0; i < keys.size(); ++i)
             d_places.emplace(getMark(keys[i].key), i);
     }
-    // The first one that belongs to the certificate, or the number of keys.
-    std::size_t find(const ZVTKRYKey& publicKey) const {
+    // The first one that belongs to the certificate.
+    std::optional<std::size_t> find(const ZVTKRYKey& publicKey) const {
         const ZVTBuffer mark = getMark(publicKey);
         const auto all = std::pair(d_places.begin(), d_places.end());
         for (const auto& [begin, end] : {mark.empty() ? all : d_places.equal_range(mark), d_places.equal_range(ZVTBuffer())}) {
@@ -55,7 +56,7 @@ public:
                     return place->second;
             }
         }
-        return d_keys.size();
+        return std::nullopt;
     }
 
 private:
@@ -79,12 +80,9 @@ void ZVTDataStore::take(Contents&& contents) {
         item.certificate = source.certificate;
         item.label = source.label;
         const ZVTKRYKey publicKey(source.certificate.subjectPublicKeyInfo());
-        std::size_t i = search.find(publicKey);
-        if (i == contents.keys.size())  // there may have been no memory for the search
-            i = search.find(publicKey);
-        if (i < contents.keys.size()) {
-            const Contents::Key& key = contents.keys[i];
-            used[i] = true;
+        if (const auto place = zvtTryTwice([&] { return search.find(publicKey); })) {
+            const Contents::Key& key = contents.keys[*place];
+            used[*place] = true;
             item.privateKey = key.key;
             if (item.label.empty())
                 item.label = key.label;

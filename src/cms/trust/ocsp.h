@@ -79,13 +79,7 @@ public:
     ZVTASNEnumerated responseStatus;
     ZVTASNExplicit<ZVTASNOcspResponseBytes, 2, 0> responseBytes = OPTIONAL;
 
-    // 0 good, Chain::revoked revoked, Chain::revocationUndetermined undetermined, and another 575 number for a bad answer. sent: the extensions of
-    // the request, when one was made; an answer without a nonce is fine, because staples are made in advance.
-    [[nodiscard]] int validateNotRevoked(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
-                                         const ZVTASNx509Extensions* sent = nullptr) const {
-        return getAnswer(certificate, issuer, sent, false).status;
-    }
-    // The same with its end. requireNonce: one that was sent must come back.
+    // sent: the extensions of the request, when one was made. requireNonce: a nonce among them must come back; staples are made in advance, without.
     [[nodiscard]] ZVTRevocationAnswer getAnswer(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                                                 const ZVTASNx509Extensions* sent, bool requireNonce) const;
 

@@ -338,10 +338,6 @@ public:
         return *d_children[index];
     }
     T& at(unsigned index) { return const_cast<T&>(std::as_const(*this).at(index)); }
-    void removeLast() {
-        if (!d_children.empty())
-            d_children.pop_back();
-    }
     void erase(unsigned index) {
         if (index >= d_children.size())
             throwOutOfRange();

@@ -5,9 +5,7 @@
 #include "certificate/peerchain.h"
 #include "certificate/staples.h"
 #include "certificate/testers.h"
-#include "cms/asn1/utility.h"
 #include "cms/base/errors.h"
-#include "cms/crypto/utility.h"
 #include "cms/trust/path.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
@@ -19,14 +17,6 @@
 #include "tls13/flightprocessor.h"
 #include "tls13/keys/schemes.h"
 #include "tls13/messages/certificates.h"
-
-namespace {
-
-void traceCertificate(const char* text, unsigned number, const ZVTASNx509Certificate& certificate, unsigned level) {
-    traceMessage([&](std::ostream& out) { out << text << number << ' ' << ZVTASNUtility::getRFC2253String(certificate.subject()); }, level);
-}
-
-}  // namespace
 
 // Inside the handshake the context is empty. Afterwards it names the request that is answered, and each request is answered once.
 void tls13Certificate::checkContext(ZVTASNCBuffer context) {
@@ -89,31 +79,6 @@ void tls13Certificate::refuseChain(int status, const ZVTASNx509Certificate& cert
     refuse(Alert::badCertificate, Code::certificateRefused);
 }
 
-// Every certificate is signed by the next one, and the last one leads to an authority in one step.
-void tls13Certificate::checkChainOrder(const SSLCertificateList& chain) {
-    traceMessage("check_peer_cert_chain - on");
-    const unsigned count = chain.count();
-    for (unsigned i = 1; i < count; ++i) {
-        if (!ZVTKRYUtility::isSignedBy(chain.getCertificate(i - 1), chain.getCertificate(i))) {
-            traceCertificate("bad peer cert chain at ", i, chain.getCertificate(i), ZVTTraceMask::information);
-            refuseChain(ZVTError::Chain::invalidChain, chain.getCertificate(i));
-        }
-    }
-    const ZVTASNx509Certificate& last = chain.getCertificate(count - 1);
-    if (!ZVTKRYUtility::isSelfSigned(last)) {
-        ZVTASNCertificateContainer path;
-        const int error = engine.connection->d_valManagerPtr->buildChain(last, path);
-        if (error != 0 || path.empty() || path.size() > 2) {
-            if (error != 0)
-                traceCertificate("Peer supplied cert chain not valid, err = ", static_cast<unsigned>(error), last, ZVTTraceMask::failure);
-            else
-                traceCertificate("Bad peer supplied chain length = ", static_cast<unsigned>(path.size()), last, ZVTTraceMask::failure);
-            refuseChain(ZVTError::Chain::invalidChain, last);
-        }
-    }
-    traceMessage("check_peer_cert_chain - complete", ZVTTraceMask::failure);
-}
-
 void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) {
     if (!hasLongRSAKeys(*engine.connection, chain))
         refuse(Alert::badCertificate, code);
@@ -136,8 +101,8 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
         checkKeyUsage(chain, Code::certificateRefused);
     const SSLCertificateList complete = completePeerChain(engine, chain);
     checkKeySizes(complete, Code::certificateRefused);
-    if (environment.chains->checkPeerCertChain)
-        checkChainOrder(chain);
+    if (const auto* const broken = environment.chains->checkPeerCertChain ? findBrokenLink(*engine.connection, chain) : nullptr)
+        refuseChain(ZVTError::Chain::invalidChain, *broken);
     engine.peerPublicKey.emplace();
     if (cms_getCertPublicKey(chain.getDER(0), *engine.peerPublicKey) != 0)
         refuse(Alert::badCertificate, Code::certificateRefused);

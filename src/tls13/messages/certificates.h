@@ -27,7 +27,6 @@ private:
     void takeEmptyList();
     int validate(const SSLCertificateList& chain);
     void checkChain(const SSLCertificateList& chain);
-    void checkChainOrder(const SSLCertificateList& chain);
     void checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path);
     [[noreturn]] void refuseChain(int status, const ZVTASNx509Certificate& certificate);
 

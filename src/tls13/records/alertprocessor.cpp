@@ -36,7 +36,7 @@ void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
     if (!d_engine->noteReceivedAlert(received))
         return;
     if (received.isClosing()) {  // of that direction alone: the application may still have an answer to write
-        d_engine->goodbyeSocket = SocketUse::ofThisProcess(d_engine->connection->fd);
+        d_engine->knownSocket = SocketUse::ofThisProcess(d_engine->connection->fd);
         d_error = Code::Engine::peerClosed;
     } else if (isAllowed) {
         d_error = getAlertCode(*d_engine, received, true);

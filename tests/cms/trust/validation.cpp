@@ -491,7 +491,7 @@ TEST_F(Validation, StapledAnswers) {
     const auto check = [&](const std::string& der, const ZVTASNx509Extensions* sent = nullptr) {
         ZVTASNOcspResponse response;
         ZVTASNUtility::setDEREncoding(response, text(der));
-        return response.validateNotRevoked(ours(leaf), ours(middle), sent);
+        return response.getAnswer(ours(leaf), ours(middle), sent, false).status;
     };
     for (const auto& row : rows)
         EXPECT_EQ(check(pki::ocspResponse(leaf, middle, row.answer)), row.status) << row.what;

@@ -14,6 +14,7 @@
 #include "peers/revocation/judge.h"
 #include "peers/revocation/systemcalls.h"
 #include "support/bytes.h"
+#include "support/clock.h"
 
 namespace {
 
@@ -131,6 +132,33 @@ TEST(OwnStaples, ComeAgainBesideALostQuestion) {
     EXPECT_EQ(askFor(1), 0);
     EXPECT_EQ(askFor(0), 0);
     responder.mayAnswer.release();
+}
+
+// From half of its time on, a new staple is sought. If the responder is silent then, the old one is still good.
+TEST(OwnStaples, CountWhileNoneComesInTheirPlace) {
+    constexpr int timeout = 10, hour = 60 * 60;
+    const ClockStandIn clock;
+    WebServer web;
+    const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(web.url()));
+    web.serve(pki::ocspResponse(own, testRoot(), {.toDays = 2}));
+    const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
+    const Environment server(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {testRoot()}),
+                             speak(TLS13) + asking + stapling + Settings{{ZVT_OCSP_CLIENT_CACHE_SIZE, 4}, {ZVT_OCSP_TIMEOUT, timeout}});
+    const Judge livingByStaples(stapling + Settings{{ZVT_OCSP_URL, "http://127.0.0.1:1"}});
+    const auto meet = [&] {
+        const auto [near, far] = socketPair();
+        Connection client(livingByStaples, near), connection(server, far);
+        EXPECT_OK(shakeHands(client, connection).first);
+    };
+    meet();
+    web.setHandler([](const WebServer::Request& request) { request.waitForClose(); });
+    const auto start = std::chrono::steady_clock::now();
+    for (const int hours : {25, 1}) {
+        ClockStandIn::pass(hours * hour);
+        meet();
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(timeout));
+    EXPECT_EQ(web.takeRequests().size(), 2u) << "it is left alone for a while";
 }
 
 // What a loop asks for its own staple, all its clients have to wait for.

@@ -40,7 +40,7 @@ TLSV13Handshake changeOffer(const TLSV13Handshake& message, Change change) {
         Offer offer;
         offer.assign(*list.find(ExtensionType::preSharedKey));
         change(offer);
-        list.removeLast();
+        list.erase(list.count() - 1);
         list.addChild(std::move(offer));
     });
 }
@@ -203,8 +203,8 @@ TEST_F(Tickets, vanishWhenTheRetryNeedsAnotherHash) {
     EXPECT_FALSE(server.shp().session->newSession);
     ASSERT_EQ(client.receive<tls13HelloRetryRequest>(server.send<tls13HelloRetryRequest>()), accepted);
     const TLSV13Handshake second = changeHello(client.send<tls13ClientHelloRetry>(), [](TLSV13ExtensionList& list) {
-        list.removeLast();
-        list.removeLast();
+        list.erase(list.count() - 1);
+        list.erase(list.count() - 1);
     });
     EXPECT_EQ(server.receive<tls13ClientHelloRetry>(second), accepted);
     EXPECT_TRUE(server.shp().session->newSession);

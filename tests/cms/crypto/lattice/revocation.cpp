@@ -39,7 +39,7 @@ struct LatticeRevocation : testing::Test {
         const std::string fields = signedFields(response.responseBytes->response);
         const ZVTBuffer certificates = element(0xA0, {element(0x30, {signer.certificate.getDER()})});
         response.responseBytes->response = pki::signedBy(signer.key, element(0x30, {text(fields)}), certificates);
-        return response.validateNotRevoked(leaf.certificate, root.certificate);
+        return response.getAnswer(leaf.certificate, root.certificate, nullptr, false).status;
     }
 };
 
