@@ -31,6 +31,10 @@ enum Value : std::uint8_t {
 };
 }
 
+namespace HeartbeatType {
+enum Value : std::uint8_t { request = 1, response = 2 };
+}
+
 namespace ExtensionType {
 enum Value : std::uint32_t {
     serverName = 0,
@@ -62,6 +66,7 @@ enum Value : std::uint32_t {
     nextProtocolNegotiation = 13172,
     pqcKeyShare = 0x9A9A,
     renegotiationInfo = 0xFF01,
+    ticketRequest = 0xFFFF,
 };
 }
 

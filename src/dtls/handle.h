@@ -37,6 +37,7 @@ public:
     int ReadMsg();
     void IncrementReadEpoch();
     void noteFinished();  // the peer's is good
+    static int ProcessHeartBeatMsg();
     bool holdsInput() const override { return SSLHandle::holdsInput() || d_reader.holdsInput(); }
     bool holdsOutput() const override { return d_writer.holdsDatagrams(); }
 

@@ -120,6 +120,12 @@ int DTLSHandle::takeAuthenticRecord(const ArrivedRecord& record) {
     }
 }
 
+// Nothing of it is read, so it has no type.
+int DTLSHandle::ProcessHeartBeatMsg() {
+    traceMessage("Type:  0");
+    return 0;
+}
+
 void DTLSHandle::takeFragments(const ArrivedRecord& record) {
     DTLSV10HandshakeDissector fragments;
     if (!decodesAs(fragments, record))

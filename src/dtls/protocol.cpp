@@ -41,9 +41,11 @@ public:
 
     int GetV3Header() override { return d_dtls.ReadMsg(); }
 
-    int SSL_Write(const std::uint8_t* alert, int length, std::uint8_t) override {
-        return d_dtls.getWriter().sendAlert({alert, static_cast<unsigned>(length)});
+    int SSL_Write(const std::uint8_t* text, int length, std::uint8_t type) override {  // an alert or a heartbeat
+        return d_dtls.getWriter().sendAlone(type, {text, static_cast<unsigned>(length)});
     }
+
+    int SendHeartBeat(SSLV3HeartBeat& message) override { return message.type.get() == HeartbeatType::response ? TLS::SendHeartBeat(message) : 0; }
 
     int WriteHskMsg(const std::uint8_t* message, int length) override {
         d_dtls.WriteHskMsg({message, static_cast<unsigned>(length)});

@@ -26,7 +26,7 @@ public:
     // These send at once. They answer as the application's write and operations do: see record/sending.h.
     int sendData(ZVTASNCBuffer data);
     int finishData();
-    int sendAlert(ZVTASNCBuffer alert);
+    int sendAlone(std::uint8_t type, ZVTASNCBuffer text);
     int finishSending();
 
 private:

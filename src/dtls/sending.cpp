@@ -105,11 +105,11 @@ int DTLSRecordWriter::finishSending() {
     return code == Code::wouldBlock ? blockedWriteCode(*d_shp.connection) : code;
 }
 
-int DTLSRecordWriter::sendAlert(ZVTASNCBuffer alert) {
+int DTLSRecordWriter::sendAlone(std::uint8_t type, ZVTASNCBuffer text) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "DTLSHandle::SendHandshakeItem");
-    queueAlone(Datagram::alert, ContentType::alert, alert);
+    queueAlone(Datagram::alert, type, text);
     const int code = flush();
-    return code != 0 ? code : static_cast<int>(alert.getLength());
+    return code != 0 ? code : static_cast<int>(text.getLength());
 }
 
 int DTLSRecordWriter::finishData() {

@@ -56,6 +56,8 @@ public:
     int SendNextProtocol(bool record) override;
     int SendCertificateStatus() override;
     int SendNewSessionTicket() override;
+    virtual int SendHeartBeat(SSLV3HeartBeat& message);  // gives a response fresh padding
+    int SendHeartBeat();                                 // a request
 
     int DecodeCipherSuite(std::uint32_t suite, CipherSpec& spec) override;
 

@@ -274,10 +274,15 @@ constexpr ValueName alertDescriptions[] = {
     {120, "AlertDescription::no_application_protocol"},
 };
 
+constexpr ValueName heartbeatTypes[] = {
+    {1, "heartbeat_request"},
+    {2, "heartbeat_response"},
+};
+
 // In the order of NameTable.
 constexpr std::span<const ValueName> tables[] = {
     cipherSuites, cipherKinds, extensionTypes, contentTypes, handshakeTypes, dtlsHandshakeTypes, versions,
-    pointFormats, namedCurves, hashes,         signatures,   alertLevels,    alertDescriptions,
+    pointFormats, namedCurves, hashes,         signatures,   alertLevels,    alertDescriptions,  heartbeatTypes,
 };
 static_assert(std::size(tables) == static_cast<std::size_t>(NameTable::count));
 static_assert(std::ranges::all_of(tables, [](auto table) { return isSorted(table); }));

@@ -30,6 +30,7 @@ enum class NameTable {
     signatures,
     alertLevels,
     alertDescriptions,
+    heartbeatTypes,
     count
 };
 

@@ -25,6 +25,16 @@ public:
     ZVT_KINDS("DTLSV10ChangeCipherSpec", "SSLV3ChangeCipherSpec", "zvtsslDissector_Composite")
 };
 
+// Counts heartbeats, and has no form on the wire.
+class DTLSHeartBeat : public SSLV3HeartBeat {
+public:
+    std::uint64_t sequenceNumber = 0;
+
+    DTLSHeartBeat& incrementSequenceNumber() { return ++sequenceNumber, *this; }
+    void decode(zvtsslData&) override {}
+    void encode(zvtsslData&) override {}
+};
+
 class DTLSV10HandshakeFragment : public Message<DTLSV10HandshakeFragment> {
 public:
     ZVT_KINDS("DTLSV10HandshakeFragment", "zvtsslDissector_Composite")

@@ -60,3 +60,17 @@ std::ostream& SSLV3Alert::display(std::ostream& out, int indent, const ZVTString
     Message::display(out, indent, label);
     return out << indentString(out, indent) << getLevelString() << " : " << getDescriptionString() << '\n';
 }
+
+void SSLV3HeartBeat::decode(zvtsslData& data) {
+    Message::decode(data);
+    if (type.get() != HeartbeatType::request && type.get() != HeartbeatType::response)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "type wrong");
+    if (padding.size() < leastPadding)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "bad padding length");
+}
+
+void SSLV3HeartBeat::encode(zvtsslData& data) {
+    if (padding.size() < leastPadding)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "bad padding length");
+    Message::encode(data);
+}

@@ -77,3 +77,19 @@ public:
     ZVTString getDescriptionString() const { return AlertDescription::getTypeString(description.get()); }
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
+
+// All that stands behind the payload is padding.
+class SSLV3HeartBeat : public Message<SSLV3HeartBeat> {
+public:
+    ZVT_KINDS("SSLV3HeartBeat", "zvtsslDissector_Composite")
+    static constexpr unsigned leastPadding = 16;
+
+    zvtsslDissector_8Bits type;
+    zvtsslDissector_Length2ByteVector payload;
+    zvtsslDissector_Opaque padding;
+    static constexpr auto fields = list(&SSLV3HeartBeat::type, &SSLV3HeartBeat::payload, &SSLV3HeartBeat::padding);
+
+    void decode(zvtsslData& data) override;
+    void encode(zvtsslData& data) override;
+    ZVTString getTypeString() const { return nameOf(NameTable::heartbeatTypes, type.get()); }
+};

@@ -46,6 +46,22 @@ void TLSV13HelloExtensions::encode(zvtsslData& data) {
 
 // ---- Typed extensions ----
 
+void TLSV13Extension_EarlyDataIndication::decodeBody(zvtsslData& data) {
+    if (data.getRemaining() != 0)
+        max_early_data_size.decode(data);
+}
+
+void TLSV13Extension_EarlyDataIndication::encodeBody(zvtsslData& data) {
+    if (max_early_data_size.get() != 0)
+        max_early_data_size.encode(data);
+}
+
+void TLSV13Extension_TicketRequest::decodeBody(zvtsslData& data) {
+    if (data.getRemaining() != request.size())
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "wrong extension_data length");
+    request.decode(data);
+}
+
 void TLSV13Extension_PostHandshakeAuth::decodeBody(zvtsslData& data) {
     if (data.getRemaining() != 0)
         content.decode(data);

@@ -265,6 +265,23 @@ public:
     static constexpr auto body = list(&TLSV13Extension_PreSharedKey_ServerHello::selected_identity);
 };
 
+// The size stands in a NewSessionTicket alone; 0 is none.
+class TLSV13Extension_EarlyDataIndication : public TLSV13Extension<TLSV13Extension_EarlyDataIndication, ExtensionType::earlyData> {
+public:
+    ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_EarlyDataIndication")
+    zvtsslDissector_32Bits max_early_data_size;
+    void decodeBody(zvtsslData& data);
+    void encodeBody(zvtsslData& data);
+};
+
+class TLSV13Extension_TicketRequest : public TLSV13Extension<TLSV13Extension_TicketRequest, ExtensionType::ticketRequest> {
+public:
+    ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_TicketRequest")
+    zvtsslDissector_8Bits request;
+    static constexpr auto body = list(&TLSV13Extension_TicketRequest::request);
+    void decodeBody(zvtsslData& data);
+};
+
 // ---- Certificates ----
 
 class TLSV13Extension_PostHandshakeAuth : public TLSV13Extension<TLSV13Extension_PostHandshakeAuth, ExtensionType::postHandshakeAuth> {
@@ -286,6 +303,20 @@ public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_CertificateAuthorities")
     PrefixedList<2, DistinguishedName> authorities;
     static constexpr auto body = list(&TLSV13Extension_CertificateAuthorities::authorities);
+};
+
+class TLSV13Extension_OIDFilters : public TLSV13Extension<TLSV13Extension_OIDFilters, ExtensionType::oidFilters> {
+public:
+    class OIDFilter : public TLSV13Element<OIDFilter> {
+    public:
+        zvtsslDissector_Length1ByteVector certificate_extension_oid;  // DER
+        zvtsslDissector_Length2ByteVector certificate_extension_values;
+        static constexpr auto fields = list(&OIDFilter::certificate_extension_oid, &OIDFilter::certificate_extension_values);
+    };
+
+    ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_OIDFilters")
+    PrefixedList<2, OIDFilter> filters;
+    static constexpr auto body = list(&TLSV13Extension_OIDFilters::filters);
 };
 
 // The stapled answer beside a certificate. An empty body leaves `status` as it was.

@@ -34,6 +34,25 @@ TEST(Bodies, AcceptExactlyOneMessage) {
     EXPECT_EQ(out.getLength(), 0u);
 }
 
+TEST(Bodies, HeartbeatsHoldWhatTheySay) {
+    const std::string padding(32, '0');
+    const struct {
+        std::string bytes;
+        int failure;
+    } cases[] = {
+        {"010003616263" + padding, 0},    {"020000" + padding, 0}, {"030000" + padding, valueError}, {"020000" + padding.substr(2), valueError},
+        {"014000" + padding, shortField},
+    };
+    for (const auto& c : cases) {
+        zvtsslData in(bytesOf(c.bytes));
+        SSLV3HeartBeat heartBeat;
+        EXPECT_EQ(decodeError(heartBeat, in), c.failure) << c.bytes;
+        if (c.failure == 0) {
+            EXPECT_EQ(encoded(heartBeat), c.bytes);
+        }
+    }
+}
+
 TEST(Bodies, AlertsPrintTheirNames) {
     std::ostringstream out;
     SSLV3Alert(2, 40).display(out, 0, " ");

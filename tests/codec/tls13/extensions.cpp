@@ -31,8 +31,11 @@ using PQCShare = TLSV13Extension_PQCKeyShare;
 using Modes = TLSV13Extension_PSKKeyExchangeMode;
 using Offer = TLSV13Extension_PreSharedKey_ClientHello;
 using Selected = TLSV13Extension_PreSharedKey_ServerHello;
+using EarlyData = TLSV13Extension_EarlyDataIndication;
+using TicketRequest = TLSV13Extension_TicketRequest;
 using HandshakeAuth = TLSV13Extension_PostHandshakeAuth;
 using Authorities = TLSV13Extension_CertificateAuthorities;
+using Filters = TLSV13Extension_OIDFilters;
 using Status = TLSV13Extension_StatusRequest_CertificateEntry;
 
 constexpr ExtensionCase cases[] = {
@@ -80,11 +83,18 @@ constexpr ExtensionCase cases[] = {
     {make<Selected>, "0029 0002 0102", 0, nullptr},
     {make<Selected>, "0029 0003 0001 FF", 0, "002900020001"},
     {make<Selected>, "0029 0000", 200002, nullptr},
+    {make<EarlyData>, "002A 0000", 0, nullptr},
+    {make<EarlyData>, "002A 0004 00004000", 0, nullptr},
+    {make<EarlyData>, "002A 0002 0000", 200002, nullptr},
+    {make<TicketRequest>, "FFFF 0001 03", 0, nullptr},
+    {make<TicketRequest>, "FFFF 0002 0300", 300002, nullptr},
     {make<HandshakeAuth>, "0031 0000", 0, nullptr},
     {make<HandshakeAuth>, "0031 0002 ABCD", 0, nullptr},
     {make<Authorities>, "002F 000E 000C 0003 010203 0005 0102030405", 0, nullptr},
     {make<Authorities>, "002F 0002 0000", 0, nullptr},
     {make<Authorities>, "002F 0008 000A 0004 01020304", 200002, nullptr},
+    {make<Filters>, "0030 000D 000B 03 551D25 0000 01 2A 0001 FF", 0, nullptr},
+    {make<Filters>, "0030 0007 0005 03 551D25 00", 200002, nullptr},
     {make<Status>, "0005 0008 01 000004 01020304", 0, nullptr},
     {make<Status>, "0005 0001 03", 300002, nullptr},
     {make<TLSV13Extension_SNI>, "0000 0006 0004 00 0001 61", 0, nullptr},
