@@ -35,7 +35,7 @@ ZVTBuffer chainOfOne(ZVTASNCBuffer certificate) {
 int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner owner) {
     ZVTSSLSOCLocker locker(&connection);
     const bool isServer = connection.settings.sessionType != ZVT_CLIENT_SESSION;
-    SSLHandle engine(ProtocolMask::TLSV12, &connection, owner == ChainOwner::peer ? isServer : !isServer);  // the judge; runs no handshake
+    SSLHandle engine(ProtocolMask::TLSV12, &connection, owner == ChainOwner::peer ? isServer : !isServer);  // judges the chain; runs no handshake
     beginPeerChain(connection);
     if (!isChain(chain))
         return old2newerr(cms_validateCertChain(engine, chainOfOne(chain)));

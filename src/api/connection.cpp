@@ -25,7 +25,7 @@ void traceSocHandleCount(int count) {
     traceMessage([&](std::ostream& out) { out << "Soc Handle Count: " << count; });
 }
 
-// For the lock itself. Who does not want to wait for other threads still waits for a getter.
+// How long to wait for the lock itself. Even a close that does not wait for other threads waits for short calls such as getters.
 std::optional<std::chrono::milliseconds> lockLimit(int closeLockTimeout) {
     constexpr int shortest = 100;
     if (closeLockTimeout == 0 || closeLockTimeout < -1)
@@ -37,8 +37,8 @@ int sendAtOnce(int fd, char* buffer, int length, void*) {
     return static_cast<int>(send(fd, buffer, static_cast<std::size_t>(length), MSG_DONTWAIT | MSG_NOSIGNAL));
 }
 
-// Many servers send tickets behind the handshake. If the application closes its socket over them, the system breaks off, and the server may lose what
-// was written last. Only whole records are taken: the application may go on with the socket.
+// Many servers send tickets after the handshake. If the application closes its socket with unread data, the system resets the connection, and the
+// server may lose what was sent last. Only whole records are removed, because the application may go on using the socket.
 void dropUnreadTickets(int fd) {
     constexpr int most = 16, headerLength = 5;
     std::array<std::uint8_t, 8192> record;
@@ -51,13 +51,13 @@ void dropUnreadTickets(int fd) {
     }
 }
 
-// What the application has left undone in TLS 1.3. None of its functions is called any more: its data may be gone.
+// Completes what the application has left undone in TLS 1.3. Calls none of its functions: their data may be gone.
 void leavePeer(SecureSocHandle& connection) {
     SSLHandle* const engine = connection.sslHandle.get();
     const bool isInsideCall = connection.activeWriter.load() || connection.lock->isHeldTwice();
     if (engine == nullptr || isInsideCall || !isWritingItself(connection))
         return;
-    if (isGoodbyeOwed(*engine)) {  // many programs read to the peer's goodbye, and close without one of their own
+    if (isGoodbyeOwed(*engine)) {  // many programs read until the peer's closing alert, and then close without sending their own
         connection.settings.ioCallbacks.ioWrite = sendAtOnce;
         runEngine([&] { return engine->protocolManager->Close(); });
     } else if (!engine->isServer && !engine->isClosedByPeer() && engine->knownSocket.isStill(connection.fd)) {
@@ -65,14 +65,14 @@ void leavePeer(SecureSocHandle& connection) {
     }
 }
 
-// From here on nobody gets into the connection any more. Answers a public code; the connection stays as it is when that is not 0.
+// Makes the connection unreachable for other calls. Returns a public code; unless it is 0, the connection stays as it is.
 int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
     try {
         const int timeout = connection->environment->closeLockTimeout;
         ZVTSSLSOCLocker locker(connection.get(), lockLimit(timeout));
         if (!locker.wantCloseLock(timeout))
             throwError<ZVTSSLException>(ZVT_ERROR_TIMEOUT, "timeout on wantCloseLock");
-        // A child that only closes what it has inherited starts no workers.
+        // A forked child that only closes what it has inherited must start no workers.
         if (const auto* const checks = connection->awaitedChain ? connection->context->chainChecks.find() : nullptr;
             checks != nullptr && checks->queue)
             checks->queue->pop(connection.get());
@@ -87,7 +87,7 @@ int shutOut(const std::shared_ptr<SecureSocHandle>& connection) {
     }
 }
 
-// Counts a connection out that nobody can reach any more. The last one takes the environment along when that waits for its close.
+// Removes an unreachable connection from the environment's count. The last one closes the environment, if its close has been delayed.
 void leaveEnvironment(std::shared_ptr<SecureSocHandle> connection) {
     const std::shared_ptr<EnvironmentHandle> environment = connection->environment;
     const int before = environment->openConnections.fetch_sub(1);
@@ -97,8 +97,8 @@ void leaveEnvironment(std::shared_ptr<SecureSocHandle> connection) {
         environment->agedHandles.push(std::move(connection));
         return;
     }
-    connection.reset();  // it lives on the environment's keys
-    // Another one may have been opened meanwhile. The state is read first: from then on none comes in.
+    connection.reset();  // it uses the environment's keys
+    // Another connection may have been opened meanwhile. Read the state first: once it is closePending, no new connection can appear.
     if (environment->state == EnvironmentState::closePending && environment->openConnections == 0)
         closeEnvironmentNow(environment);
 }
@@ -119,7 +119,7 @@ int zvt_secure_soc_open(void* env, void** soc) {
         auto connection = std::make_shared<SecureSocHandle>(environment, environment->securityContext);
         HandleRegistry::instance().add(connection);
         traceSocHandleCount(environment->openConnections.fetch_add(1));
-        if (environment->state != EnvironmentState::initialised) {  // too late: the close has looked for open connections already
+        if (environment->state != EnvironmentState::initialised) {  // too late: the close has already checked for open connections
             HandleRegistry::instance().remove(connection.get());
             leaveEnvironment(std::move(connection));
             return ZVT_INVALID_STATE;

@@ -11,17 +11,17 @@
 #include "state/providerlimits.h"
 #include "state/states.h"
 
-// The protocol versions that a connection can still offer. What the application allows stays as it is, but for the hello in SSLv2 format and for what
-// the provider does not do.
+// Returns the protocol versions that a connection can still offer. Keeps the application's settings, except for the hello in SSLv2 format and for
+// what the provider does not support.
 std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment, const ProviderLimits& limits = {});
 
-// Caches find a client session by 16 bytes: the last ones of the peer id, behind zeros when it is shorter.
+// Caches identify a client session by 16 bytes: the peer id, after leading zeros if it is shorter.
 constexpr unsigned peerIdSize = 16;
 ZVTBuffer sessionPeerId(ZVTASNCBuffer peerId);
-// A session that is equal to the one with this ID, as far as caches look.
+// A session that caches treat as equal to the one with this ID.
 ZvtSSLSession serverSession(ZVTASNCBuffer base64Id);
 
-// Runs an operation of the protocol engine. What it throws counts like the same code returned.
+// Runs an operation of the protocol engine. Converts exceptions to the corresponding internal codes.
 template <class Operation>
 int runEngine(Operation&& operation) {
     try {
@@ -34,8 +34,8 @@ int runEngine(Operation&& operation) {
     }
 }
 
-// A handshake reads and writes, so nobody else does meanwhile. The connection lock does not see to that: it is free during socket calls, and other
-// threads may still ask the connection something or close it. Throws ZVT_INVALID_HANDLE when somebody is reading, writing or running an operation.
+// A handshake both reads and writes, so no other call may do so meanwhile. The connection lock does not ensure that: it is free during socket calls,
+// so that other threads can query or close the connection. Throws ZVT_INVALID_HANDLE if a read, a write or an operation is under way.
 class HandshakePlace {
 public:
     explicit HandshakePlace(SecureSocHandle& connection) : d_connection(connection) {
@@ -53,7 +53,7 @@ private:
     SecureSocHandle& d_connection;
 };
 
-// A handshake that waits for something: the engine's code, and the state in which the connection remembers it.
+// An event that interrupts a handshake: the engine's code, and the state in which the connection remembers it.
 struct PendingEvent {
     int code;
     std::int32_t state;
@@ -68,7 +68,7 @@ inline bool isHandshakePending(const SecureSocHandle& connection) {
     return std::ranges::find(pendingEvents, connection.state, &PendingEvent::state) != std::end(pendingEvents);
 }
 
-// Nothing is lost, and the call can be made again.
+// An interruption loses nothing: the call can be repeated.
 inline bool isInterruption(int code) {
     return code == Code::wouldBlock || std::ranges::find(pendingEvents, code, &PendingEvent::code) != std::end(pendingEvents);
 }
@@ -76,34 +76,36 @@ inline bool isFailure(int code) {
     return code != 0 && !isInterruption(code);
 }
 
-// What fails while a close waits for it has failed because of the close.
+// If a call fails while a close is waiting for it, the close is the reason.
 inline int answerBesideClose(const SecureSocHandle* connection, int publicCode) {
     return publicCode != 0 && connection != nullptr && connection->isToBeLeft() ? ZVT_INVALID_HANDLE : publicCode;
 }
 
-// A failure is final. Once a handshake has failed, or a fatal alert has gone either way, no call on the connection moves data, shakes hands or
-// answers 0. The getters still tell what happened.
+// A failure is final. Once a handshake has failed, or either side has sent a fatal alert, no call on the connection transfers data, runs a handshake
+// or returns 0. Only reads may still deliver data that was set aside for them before. The getters report what happened.
 inline void endConnection(SecureSocHandle& connection) {
     Ending& ending = connection.getEnding();
     ending.hasFailed = ending.isFailureTold = true;
 }
 
-// Before TLS 1.3 the peer's closing alert ends both directions: a read answers it at once. From then on it only tells that the peer sends no more.
+// Before TLS 1.3, the peer's closing alert ends both directions, and a read answers it at once. In TLS 1.3, it only means that the peer sends no
+// more.
 inline bool isEndedByPeer(const SSLHandle& engine) {
     return engine.isClosedByPeer() && engine.version != ProtocolVersion{3, 4};
 }
-// Without events: a write has stopped, and is to be repeated. Where another message has blocked its beginning, nothing of it is sealed yet.
+// Without events: whether an interrupted write has to be repeated. If it was blocked at its beginning by another message, nothing of it is sealed
+// yet.
 inline bool isWriteOpen(const SSLHandle& engine) {
     return engine.sealedWrite.length != 0 || engine.isWriteCut;
 }
 
-// Functions of the application may lead anywhere.
+// Whether the library writes to the socket itself. The application's own functions could lead anywhere.
 inline bool isWritingItself(const SecureSocHandle& connection) {
     const auto write = connection.settings.ioCallbacks.ioWrite;
     return write == defWRITE || write == defWRITE_KALDO;
 }
-// In TLS 1.3 the application says goodbye. Who leaves the connection without one is helped out, unless something is missing in front, or the
-// descriptor and the process are no longer those that have served the connection.
+// In TLS 1.3, it is up to the application to send a closing alert. If it leaves without one after the peer's, the library sends it, unless some data
+// before it has not been sent, or the descriptor or the process is no longer the one that served the connection.
 inline bool isGoodbyeOwed(const SSLHandle& engine) {
     const SecureSocHandle& connection = *engine.connection;
     const bool isWhole = !engine.holdsOutput() && !isWriteOpen(engine) && !engine.hasWriteFailed;
@@ -111,22 +113,22 @@ inline bool isGoodbyeOwed(const SSLHandle& engine) {
     return isOwed && (connection.isDescriptorSet || isWritingItself(connection)) && engine.knownSocket.isStill(connection.fd);
 }
 
-// The closing alert has been sealed, or waits for the end of a write: nothing else is taken.
+// The closing alert has been sealed, or waits for the end of a write: no other data is accepted.
 inline bool isClosing(const SSLHandle& engine) {
     return engine.closedForSending || isEndedByPeer(engine) || engine.interruptedOperation == ZVT_SOC_SHUTDOWN;
 }
 
-// Whether the protocol in use is TLS 1.3. Throws when the handshake has not chosen one.
+// Whether the protocol in use is TLS 1.3. Throws if the handshake has not chosen one.
 bool isTLS13(const SSLHandle& engine);
 inline bool isSSLv2(const SSLHandle& engine) {
     return engine.version.major == 2;
 }
 
-// Checks a chain on request, for the role of its owner. Answers a public code.
+// Checks a chain on request, for the role of its owner. Returns a public code.
 enum class ChainOwner { peer, self };
 int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner owner);
 
-// Goes on with the handshake that an event has interrupted.
+// Continues the handshake that an event has interrupted.
 int continueHandshake(SecureSocHandle& connection);
-// Runs an operation of zvt_secure_soc_misc, or goes on with it. The caller holds the connection lock, once.
+// Starts or continues an operation of zvt_secure_soc_misc. The caller holds the connection lock, once.
 int runOperation(SecureSocHandle& connection, int id);

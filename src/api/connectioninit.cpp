@@ -38,7 +38,7 @@ HandshakeMode::Value handshakeModeOf(const SecureSocSettings& settings) {
     }
 }
 
-// SSLv2 knows no hello extensions, so whoever asks for one cannot offer it.
+// SSLv2 has no hello extensions, so a client that wants one cannot offer SSLv2.
 bool wantsHelloExtension(const SecureSocSettings& settings, const EnvironmentHandle& environment) {
     const HelloSettings& hellos = *environment.hellos;
     return hellos.maxFragmentSize != 0 || hellos.extendedRandomSize != 0 || hellos.certStatusRequestEnable ||
@@ -48,7 +48,7 @@ bool wantsHelloExtension(const SecureSocSettings& settings, const EnvironmentHan
            !settings.npnList.getAPIList().empty() || !settings.alpnList.getAPIList().empty();
 }
 
-// An application that names no peer gets a random one: nothing leads back to its sessions.
+// If the application names no peer, the connection gets a random peer ID, and nothing leads back to its session.
 void settlePeerId(SecureSocHandle& connection) {
     if (!connection.peerId.empty()) {
         traceMessage("peer_id from application");
@@ -61,21 +61,21 @@ void settlePeerId(SecureSocHandle& connection) {
     connection.isPeerIdDrawn = true;
 }
 
-// Answers a code when the handshake cannot do without the key.
+// Returns an error only if the handshake cannot do without the key.
 int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine) {
     const int code = cms_setSSLKey(connection.settings.keyLabel, KeyRole{engine.isServer}, engine);
     if (code == 0)
         return 0;
     traceMessage("cms_setSSLKey bad rc", ZVTTraceMask::failure);
     if (!connection.settings.serverNameKeyMap.isEmpty()) {
-        traceMessage("postpone eval fail due to SNI");  // the name that the client asks for will tell
+        traceMessage("postpone eval fail due to SNI");  // the server name from the client will select the key
         return 0;
     }
     const bool hasPreSharedKey = connection.settings.keyLabel.empty() && !connection.environment->algorithms->preSharedKeyLabel.empty();
     return hasPreSharedKey ? 0 : code;
 }
 
-// Some old servers may be met with strong ciphers only after their certificate has said so.
+// Some old servers may use strong ciphers only if their certificate permits it.
 int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
     const std::uint32_t strength = engine.write.cipherSpec.Strength;
     const bool isExport = strength == CipherSpec::export40 || strength == CipherSpec::export56;
@@ -89,7 +89,7 @@ int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
     return runEngine([&] { return engine.protocolManager->ReHandshake(); });
 }
 
-// The public code of what the engine has answered. An event is noted in the connection's state, where the next call finds it.
+// Returns the public code for the engine's result. An event is stored in the connection's state, for the next call.
 int settleOutcome(SecureSocHandle& connection, int code) {
     if (code == 0) {
         connection.state = ConnectionState::running;
@@ -102,7 +102,7 @@ int settleOutcome(SecureSocHandle& connection, int code) {
     return old2newerr(code);
 }
 
-// A failure of the cryptography, or of the library itself, is more than a handshake gone wrong: it is reported too.
+// A failure of the cryptography, or of the library itself, is more than a failed handshake, so it is also reported as unexpected.
 template <class Step>
 int runHandshake(Step step) {
     return runEngine([&] {
@@ -117,7 +117,7 @@ int runHandshake(Step step) {
     });
 }
 
-// A handshake that stopped without an event cannot be taken up again, and another one on the same stream would meet the rest of the first.
+// A handshake that stopped without an event cannot be continued, and a new one on the same stream would receive the rest of the old one.
 bool isBrokenOff(const SSLHandle& engine, int code) {
     const bool hasMovedNothing = engine.recordHeader[0] == 0 && engine.output.appendedBytes == 0;
     return code == Code::wouldBlock && !hasMovedNothing;
@@ -127,11 +127,11 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     if (code == 0)
         code = engine.hasFailed ? Code::wrongState : stepUp(connection, engine);
     if ((code == Code::wantRead || code == Code::wantWrite) && !engine.isUsingNonBlockingHandshakes())
-        code = Code::wouldBlock;  // the transfers alone have events
+        code = Code::wouldBlock;  // only data transfers have events
     if (isFailure(code) || isBrokenOff(engine, code)) {
         endConnection(connection);
         if (!engine.renegotiating)
-            engine.provenPeer.reset();  // a first handshake can still fail behind the peer's Finished
+            engine.provenPeer.reset();  // a first handshake can still fail after the peer's Finished
         noteEndOfOffer(engine);
     }
     if (code == 0 && !engine.isServer && isTLS13(engine))
@@ -140,7 +140,7 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
     return settleOutcome(connection, code);
 }
 
-// Answers an internal code.
+// Returns an internal code.
 int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     if (const int code = settlePassThrough(engine); code != 0)
         return code;
@@ -151,7 +151,7 @@ int runFirstHandshake(SecureSocHandle& connection, SSLHandle& engine) {
     engine.session->isPrivate = !engine.isServer && connection.isPeerIdDrawn;
 
     if (const int code = chooseOwnKey(connection, engine); code != 0) {
-        if (engine.isServer)  // the client has no other way to learn that its hello gets no answer
+        if (engine.isServer)  // otherwise the client would never learn that its hello gets no answer
             engine.protocolManager->getProtocol()->SendAlert(Alert::fatal, Alert::handshakeFailure);
         return code;
     }
@@ -168,7 +168,7 @@ std::shared_ptr<SSLHandle> makeEngine(SecureSocHandle& connection, std::uint32_t
 int startHandshake(SecureSocHandle& connection) {
     const HandshakePlace place(connection);
     if (const std::shared_ptr<SSLHandle> before = connection.sslHandle; before && isGoodbyeOwed(*before))
-        runEngine([&] { return before->protocolManager->Close(); });  // the peer may wait for it before it begins anew
+        runEngine([&] { return before->protocolManager->Close(); });  // the peer may wait for it before it starts again
     SecureSocSettings& settings = connection.settings;
     const EnvironmentHandle& environment = *connection.environment;
     connection.state = ConnectionState::running;
@@ -181,7 +181,7 @@ int startHandshake(SecureSocHandle& connection) {
 
     const std::shared_ptr<SSLHandle> engine = makeEngine(connection, protocols);
     connection.setEngine(engine);
-    // A client reaches SSL 2.0 only by a hello in its format.
+    // A client can reach SSL 2.0 only with a hello in SSLv2 format.
     if ((engine->enabledProtocols & ProtocolMask::SSLV2) != 0 && (engine->isServer || settings.sslv2HelloEnable)) {
         const auto sslv2 = std::make_shared<SSLV2Protocol>(*engine);
         engine->protocolManager->standBy(sslv2, *sslv2);
@@ -194,7 +194,7 @@ int startHandshake(SecureSocHandle& connection) {
 std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment, const ProviderLimits& limits) {
     constexpr std::uint32_t SSLV2 = ProtocolMask::SSLV2, SSLV3 = ProtocolMask::SSLV3;
     std::uint32_t mask = settings.protocolMask;
-    if (mask & ProtocolMask::anyDTLS)  // also when its versions turn out to have no ciphers
+    if (mask & ProtocolMask::anyDTLS)  // even if its versions turn out to have no ciphers
         mask &= ProtocolMask::anyDTLS;
     mask &= ~limits.missingVersions;
     limits.applyTo(settings);
@@ -253,9 +253,9 @@ int continueHandshake(SecureSocHandle& connection) {
     const bool inChainCheck = isInChainCheck(connection.state);
     const int code = runHandshake([&] { return engine->protocolManager->Handshake(); });
     if (inChainCheck && (code == Code::wantValidate || code == Code::wantHandshake))
-        return old2newerr(code);  // the chain check keeps the state itself while it goes on
+        return old2newerr(code);  // the chain check maintains the state itself while it runs
     if (engine->renegotiating && isInterruption(code) && !engine->isUsingNonBlockingHandshakes()) {
-        connection.state = ConnectionState::running;  // without events of its own, reads and operations go on with it
+        connection.state = ConnectionState::running;  // without handshake events, reads and operations continue it
         releaseReadBuffer(*engine);
         return old2newerr(code);
     }
@@ -270,8 +270,8 @@ int beginOrContinue(SecureSocHandle& connection) {
     if (isHandshakePending(connection))
         return continueHandshake(connection);
     const SSLHandle* const engine = connection.sslHandle.get();
-    const bool isCutOff = connection.handshaker.isGone();                                 // the peer is waiting for the end of that handshake
-    const bool isDTLS = (connection.settings.protocolMask & ProtocolMask::anyDTLS) != 0;  // which has no second handshake
+    const bool isCutOff = connection.handshaker.isGone();                                 // by a fork, while the peer waits for the rest
+    const bool isDTLS = (connection.settings.protocolMask & ProtocolMask::anyDTLS) != 0;  // DTLS has no second handshake
     const bool isEstablished = engine != nullptr && engine->provenPeer;
     return connection.getEnding().hasFailed || isCutOff || (isDTLS && isEstablished) ? ZVT_INVALID_STATE : startHandshake(connection);
 }

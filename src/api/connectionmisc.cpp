@@ -20,7 +20,7 @@ namespace {
 int useSecondKey(SecureSocHandle&, SSLHandle& engine) {
     ZVTKeyRecord* const inUse = engine.localKeyRecord;
     int code = cms_setSSLKey("second", KeyRole{engine.isServer}, engine);
-    if (code == 0 && engine.localKeyRecord == nullptr)  // no failure for a client's handshake, but here
+    if (code == 0 && engine.localKeyRecord == nullptr)  // acceptable for a client's handshake, but not here
         code = Code::noSuchLabel;
     if (code != 0)
         engine.localKeyRecord = inUse;
@@ -31,7 +31,8 @@ bool isRenegotiating(const SSLHandle& engine) {
     return engine.state > state_Connect;
 }
 
-// As far as caches look. In a renegotiation a server's session has the ID that the client's hello has brought about, which proves nothing yet.
+// The running session, as caches identify it. During a renegotiation, a server's session already has the ID from the client's hello, which proves
+// nothing yet.
 ZvtSSLSession getRunningSession(const SSLHandle& engine) {
     if (!engine.isServer || !isRenegotiating(engine) || !engine.provenPeer)
         return *engine.session;
@@ -42,7 +43,7 @@ ZvtSSLSession getRunningSession(const SSLHandle& engine) {
 int forgetSession(SecureSocHandle& connection, SSLHandle& engine) {
     ZvtSSLSession running = getRunningSession(engine);
     connection.context->sidCacheManager->Delete(running);
-    if (!(running == *engine.session))  // the one that a renegotiation is about to resume
+    if (!(running == *engine.session))  // the session that a renegotiation is about to resume
         connection.context->sidCacheManager->Delete(*engine.session);
     if (engine.session->isPrivate)
         engine.session->expiryTime = 0;
@@ -58,7 +59,7 @@ int invalidateSession(SecureSocHandle& connection, SSLHandle& engine) {
         session.generateSessionID();
         return ZVT_OK;
     }
-    engine.keepsNoSession = true;  // all invalidated sessions share the peer ID that follows
+    engine.keepsNoSession = true;  // all invalidated sessions share the peer ID that is set below
     session.ticket.clear();
     session.sessionId.clear();
     session.peerId.resize(peerIdSize);
@@ -68,7 +69,7 @@ int invalidateSession(SecureSocHandle& connection, SSLHandle& engine) {
     return ZVT_OK;
 }
 
-// For an operation whose message was sealed by an earlier call.
+// For an operation whose message an earlier call has sealed.
 int sendRest(SecureSocHandle&, SSLHandle&) {
     return 0;
 }
@@ -93,8 +94,8 @@ int beginFullHandshake(SSLHandle& engine) {
     return engine.protocolManager->ReHandshake();
 }
 
-// A renegotiation that was under way serves only when it is a full one. Behind a resumption a client begins another, and a server asks for one when
-// the Finished comes.
+// A renegotiation that was already under way counts only if it was a full handshake. After a resumption, a client starts another one, and a server
+// asks for one when the Finished arrives.
 int continueRenegotiationNew(SecureSocHandle& connection, SSLHandle& engine) {
     const int code = continueRenegotiation(connection, engine);
     const bool isStillDue = code == 0 && !engine.isServer && !isTLS13(engine) && engine.provenPeer->isResumed;
@@ -109,8 +110,8 @@ int renegotiateNew(SecureSocHandle& connection, SSLHandle& engine) {
     return isRenegotiating(engine) ? continueRenegotiationNew(connection, engine) : beginFullHandshake(engine);
 }
 
-// Another thread's write has stopped half-way. It is about to be repeated: at the latest a moment after the socket takes bytes again, else that
-// thread has given it up.
+// Whether another thread is about to repeat its interrupted write. It has one second for that after the socket becomes writable again; then the write
+// counts as abandoned.
 bool isRepetitionDue(const SecureSocHandle& connection, SSLHandle& engine) {
     constexpr std::chrono::seconds longestPause(1);
     if (!isWriteOpen(engine) || engine.hasWriteFailed || engine.lastWriteThread == zvtThread::current())
@@ -121,7 +122,7 @@ bool isRepetitionDue(const SecureSocHandle& connection, SSLHandle& engine) {
     return now - *engine.repetitionDueSince < longestPause;
 }
 
-// Programs with a blocking descriptor repeat the call in a loop that does nothing else, so it waits a little.
+// Programs with a blocking descriptor repeat the call in a tight loop, so wait a little.
 int postponeShutdown(SecureSocHandle& connection) {
     constexpr std::chrono::milliseconds pause(10);
     if (isBlocking(connection) && !connection.lock->isThisThreadInIO())
@@ -129,14 +130,14 @@ int postponeShutdown(SecureSocHandle& connection) {
     return blockedWriteCode(connection);
 }
 
-// Behind the whole write of another thread, which without events seals its data step by step.
+// Sends the closing alert, but only after the whole write of another thread, which is sealed piece by piece if there are no events.
 int shutDown(SecureSocHandle& connection, SSLHandle& engine) {
     if (isUsingIoEvents(connection) || engine.closedForSending)
         return engine.protocolManager->Close();
-    if (engine.hasWriteFailed && engine.isWriteCut)  // the peer would take a part for the whole
+    if (engine.hasWriteFailed && engine.isWriteCut)  // the peer would mistake the part for the whole
         return Code::Engine::ioFailed;
     const bool isUnderWay = bool(connection.activeWriter.load()), isHalted = !isUnderWay && isRepetitionDue(connection, engine);
-    if (ZVTPresence::isEndedHere() && (isUnderWay || (isHalted && engine.isWriteCut)))  // nobody will end that write
+    if (ZVTPresence::isEndedHere() && (isUnderWay || (isHalted && engine.isWriteCut)))  // no thread is left to finish that write
         return Code::Engine::ioFailed;
     if (isUnderWay || isHalted)
         return postponeShutdown(connection);
@@ -161,7 +162,7 @@ int sendTicket(SecureSocHandle& connection, SSLHandle& engine) {
 int requestCertificate(SecureSocHandle& connection, SSLHandle& engine) {
     if (!engine.isServer || !connection.settings.postHandshakeAuthEnable || !isTLS13(engine))
         return ZVT_INVALID_STATE;
-    if (engine.isClosedByPeer())  // which can answer no more
+    if (engine.isClosedByPeer())  // it cannot answer any more
         return ZVT_ERROR_SOCKET_CLOSED;
     if (connection.pendingCertRequestContexts.size() >= connection.maxPendingCertRequests)
         return ZVT_ERROR_TOO_MANY_CERT_REQUESTS;
@@ -171,12 +172,12 @@ int requestCertificate(SecureSocHandle& connection, SSLHandle& engine) {
     return code;
 }
 
-// Both functions answer an internal or a public code.
+// Both functions return an internal or a public code.
 struct Operation {
     int id;
     int (*run)(SecureSocHandle&, SSLHandle&);
-    int (*resume)(SecureSocHandle&, SSLHandle&);  // takes the place of `run` after an interruption; null: the operation sends nothing
-    int onSSLv2;                                  // what SSLv2 answers; 0: it can do this too
+    int (*resume)(SecureSocHandle&, SSLHandle&);  // replaces `run` after an interruption; null: the operation sends nothing
+    int onSSLv2;                                  // result for SSLv2; 0: the operation works there too
 };
 
 constexpr Operation operations[] = {
@@ -191,8 +192,9 @@ constexpr Operation operations[] = {
     {ZVT_SOC_IS_SESSION_CACHED, isSessionCached, nullptr, 0},
 };
 
-// An operation that sends is done when the transport has its bytes. Until then the engine remembers it, so that a repeated call begins no second
-// one, whoever has finished the first meanwhile. Beside a thread that writes, its messages stand behind the record that is under way.
+// An operation that sends is complete when the transport has taken its bytes. Until then the engine remembers it, so that a repeated call does not
+// start it a second time, even if another thread has completed it meanwhile. If another thread is writing, the operation's messages follow the record
+// that is being sent.
 int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operation& operation) {
     const int before = engine.interruptedOperation;
     const bool isRepeated = before == operation.id;
@@ -203,7 +205,7 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
                 return result;
             end = engine.output.appendedBytes;
         }
-        // Without events, the short answer of a reader is waited for. In a callback of that reader it would be in vain.
+        // Without events, wait for a reader that is sending a short answer. Inside a callback of that reader, the wait would be in vain.
         const bool mayWait = !isUsingIoEvents(connection) && !connection.lock->isThisThreadInIO();
         while (mayWait && engine.output.writerInside && !connection.activeWriter.load() && awaitOthers(connection)) {
         }
@@ -214,25 +216,25 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
     if (isInterruption(code) || old2newerr(code) == ZVT_ERROR_IO) {
         engine.interruptedOperation = operation.id;
         engine.operationEnd = end;
-    } else if ((isRepeated || code == 0) && engine.interruptedOperation == before) {  // else another thread has begun one meanwhile
+    } else if ((isRepeated || code == 0) && engine.interruptedOperation == before) {  // otherwise another thread has started one meanwhile
         engine.interruptedOperation = 0;
     }
     const bool isLeftToReads = old2newerr(code) == ZVT_ERROR_IO || old2newerr(code) == ZVT_ERROR_SOCKET_CLOSED;
-    const bool isWrongCall = code == ZVT_INVALID_STATE;  // such as one for a ticket before TLS 1.3, which has touched nothing
+    const bool isWrongCall = code == ZVT_INVALID_STATE;  // for instance a ticket before TLS 1.3; nothing has changed
     const bool hasRenegotiationFailed = isFailure(code) && engine.renegotiating && !isLeftToReads && !isWrongCall;
     if (hasRenegotiationFailed || engine.hasFailed)
         endConnection(connection);
     return code;
 }
 
-// A handshake that an event has interrupted goes first. Answers a public code, 0 when the way is free.
+// Completes a handshake that an event has interrupted. Returns a public code: 0 if the operation can start.
 int finishPendingHandshake(SecureSocHandle& connection) {
     if (!isHandshakePending(connection))
         return connection.state == ConnectionState::running ? ZVT_OK : ZVT_INVALID_STATE;
     return continueHandshake(connection);
 }
 
-// The certificate of the connection's key label, checked as a peer would.
+// Checks the certificate of the connection's key label as a peer would.
 int validateOwnCertificate(SecureSocHandle& connection) {
     ZVTString label;
     {
@@ -266,12 +268,12 @@ int runOperation(SecureSocHandle& connection, int id) {
     const bool isRepeated = id != 0 && connection.sslHandle && connection.sslHandle->interruptedOperation == id;
     if (const int code = isRepeated ? ZVT_OK : finishPendingHandshake(connection); code != 0)
         return code;
-    if (connection.handshaker)  // on another thread
+    if (connection.handshaker)  // by another thread
         return ZVT_INVALID_HANDLE;
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     const Ending& ending = connection.getEnding();
     if (id == ZVT_SOC_SHUTDOWN && !engine && !ending.hasFailed && ending.closedForSending)
-        return ZVT_OK;  // a read has met the peer's closing alert, and has sent this side's
+        return ZVT_OK;  // a read has met the peer's closing alert, and has answered it
     if (!engine || engine->hasFailed)
         return ZVT_INVALID_STATE;
     if (isClosing(*engine) && !(id == ZVT_SOC_SHUTDOWN && (isRepeated || engine->isClosedByPeer())))

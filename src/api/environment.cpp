@@ -8,7 +8,8 @@
 #include "state/registry.h"
 #include "state/states.h"
 
-// The library itself reads no exported data: a program that uses it has a copy, which is as long as that of the library it was built with.
+// For programs that read these variables. The library itself must not: it would see the program's copy, with the length from the version that the
+// program was built with.
 #define ZVTSSL_INFO "Name: libzvt8ssl.so\nDescription: TLS library\nFileVersion: " ZVTSSL_FILE_VERSION "\n"
 const char zvtssl_SCCSInfo[] = ZVTSSL_INFO;
 const char zvtssl_Copyright[] = "Copyright (c) the authors of zvtssl";
@@ -21,7 +22,7 @@ void traceEnvironmentHandleCount(int count) {
     traceMessage([&](std::ostream& out) { out << "Environment Handle Count: " << count; });
 }
 
-// The file that this code was loaded from; empty when nobody knows.
+// The file from which this code was loaded; empty if unknown.
 ZVTString getLibraryPath() {
     Dl_info info{};
     if (dladdr(reinterpret_cast<const void*>(&getLibraryPath), &info) == 0 || info.dli_fname == nullptr)
@@ -50,7 +51,7 @@ int ZvtEnvironmentOpen(void** handle, bool applyVariables) {
     traceMessage(environment->libraryPath.empty() ? "Could not determine where SSL was loaded from" : environment->libraryPath.c_str());
     environment->versionText = findFileVersion(ZVTSSL_INFO);
 
-    // The setters find the environment as they find any other. Nobody else knows its address yet.
+    // Register the environment now, because the setters look it up like any other. No other thread knows its address yet.
     HandleRegistry::instance().add(environment);
     try {
         if (applyVariables)
@@ -73,7 +74,7 @@ int zvt_environment_open(void** env) {
 
 int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
     if (environment->closing.exchange(true))
-        return ZVT_OK;  // another thread is at it
+        return ZVT_OK;  // another thread is closing it
     HandleRegistry& registry = HandleRegistry::instance();
     environment->state = EnvironmentState::closePending;
     traceMessage([&](std::ostream& out) { out << "Number of secure_soc still open: " << environment->openConnections; });
@@ -83,7 +84,7 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
     const int contextCode = exceptionFrame("ZVTContext::close", [&] {
         std::unique_lock life(environment->lifeLock, std::defer_lock);
         if (ZVTPresence::isEndedHere() && !life.try_lock())
-            return 0;  // whoever is in its init will not come back
+            return 0;  // the thread inside init will not come back
         if (!life.owns_lock())
             life.lock();
         const std::shared_ptr<ZVTContext> context = environment->securityContext;
@@ -103,7 +104,7 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
 
     traceHandle(environment.get(), "Closing environment handle: ");
     registry.remove(environment.get());
-    // Other threads may be inside the hooks. They are gone before the close returns, and whatever else still holds the environment.
+    // Other threads may be inside the hooks. This waits for them, even if something else still holds the environment.
     environment->traceAgent.reset();
     environment->ycapAgent.reset();
     traceEnvironmentHandleCount(environmentCount.fetch_sub(1));
@@ -115,7 +116,7 @@ int closeEnvironmentNow(const std::shared_ptr<EnvironmentHandle>& environment) {
 
 namespace {
 
-// A delayed close with connections open leaves the rest to the last of them.
+// A delayed close is left to the last connection, if any are open.
 bool isLeftToConnections(EnvironmentHandle& environment) {
     using namespace EnvironmentState;
     if (environment.closeOption != CloseOption::delayed)
@@ -126,7 +127,7 @@ bool isLeftToConnections(EnvironmentHandle& environment) {
     if (environment.state != initialised || environment.openConnections <= 0)
         return false;
     environment.state = closePending;
-    // The last connection may have gone just before it could see the new state.
+    // The last connection may have gone just before the new state became visible to it.
     return environment.openConnections > 0;
 }
 

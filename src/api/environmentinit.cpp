@@ -12,7 +12,7 @@
 #include "state/registry.h"
 #include "state/states.h"
 
-// Everything here answers internal codes.
+// All functions in this file return internal codes.
 
 namespace {
 
@@ -20,7 +20,7 @@ bool hasWindowsStore(const EnvironmentHandle& environment) {
     return environment.keys->mscapiEnable || environment.keys->mscngEnable;
 }
 
-// In FIPS mode an accelerator works only when the application has asked for it by name.
+// In FIPS mode, an accelerator is used only if the application has asked for it by name.
 void settleAccelerators(EnvironmentHandle& environment) {
     struct Accelerator {
         bool defaulted;
@@ -53,7 +53,7 @@ ZVTPasswordEncryptor ssl_readStashFile(const ZVTString& fileName) {
     }
 }
 
-// The password may still stand in a stash file, and there must be some place with keys.
+// The password may come from a stash file, and at least one source of keys is required.
 int settleKeySource(EnvironmentHandle& environment) {
     ZVTPasswordEncryptor& password = environment.keys->keyringPassword;
     if (!password.hasPassword() && !environment.keys->keyringStashFile.empty() && !environment.keys->ccDisableStashFile) {
@@ -76,7 +76,7 @@ void buildContext(EnvironmentHandle& environment) {
         environment.securityContext->selftestKRY();
 }
 
-// A protocol version that is left without a cipher suite of the standard is switched off.
+// Switches off protocol versions for which the standard leaves no cipher suite.
 int pruneForFIPS(EnvironmentHandle& environment) {
     SecureSocSettings& settings = environment.connectionSettings;
     if (environment.algorithms->fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON) {
@@ -112,7 +112,7 @@ int pruneForFIPS(EnvironmentHandle& environment) {
     return ZVT_CIPHER_INVALID_WHEN_FIPS_MODE_ON;
 }
 
-// A connection may still switch a version on for itself.
+// This is no error: a connection may still enable a version for itself.
 void traceIfNoVersionIsLeft(const EnvironmentHandle& environment) {
     SecureSocSettings settings = environment.connectionSettings;
     if (usableProtocols(settings, environment, environment.securityContext->providerLimits) == 0)
@@ -120,7 +120,7 @@ void traceIfNoVersionIsLeft(const EnvironmentHandle& environment) {
 }
 
 int initialise(EnvironmentHandle& environment) {
-    (void)ZVTKRYUtility::generateRandomData(1);  // throws where a sandbox refuses them: no handshake would get through
+    (void)ZVTKRYUtility::generateRandomData(1);  // throws if a sandbox blocks random numbers: no handshake would succeed
     const bool fips = environment.algorithms->sslFipsMode == ZVT_SSL_FIPS_MODE_PROCESSING_ON;
     if (fips)
         settleAccelerators(environment);
@@ -149,7 +149,7 @@ int zvt_environment_init(void* env) {
 
         const int code = exceptionFrame("initialise", [&] { return initialise(*environment); });
 
-        // These hold after a failure too.
+        // These apply after a failure too.
         environment->keys->keyringPassword.clear();
         ZVTSigAlgList::Values signatureAlgorithms;
         environment->algorithms->sigAlgList.getSigAlgListValues(signatureAlgorithms);

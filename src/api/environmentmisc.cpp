@@ -13,7 +13,7 @@
 
 namespace {
 
-// The old environment is held until the new one is made: their addresses differ.
+// The old environment is held until the new one exists, so that their addresses differ.
 int resetEnvironment(const std::shared_ptr<EnvironmentHandle>& environment, void** handle) {
     const int code = closeEnvironmentNow(environment);
     *handle = nullptr;
@@ -30,7 +30,7 @@ bool forgetSession(ZVTSIDCacheManager& caches, ZvtSSLSession session, std::uint3
     return true;
 }
 
-// A client may have one of SSL 2.0 and a later one under the same peer ID.
+// A client may have an SSL 2.0 session and a later one under the same peer ID.
 int forgetSession(ZVTContext& context, const ZvtSSLSession& session) {
     const bool hadLater = forgetSession(*context.sidCacheManager, session, 3);
     const bool hadSSLv2 = forgetSession(*context.sidCacheManager, session, 2);

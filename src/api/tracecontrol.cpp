@@ -5,12 +5,12 @@
 
 namespace {
 
-// Set while a trace file is written on request. Changing the masks alone, or a trace hook, does not count.
+// Set while a trace file is written on request. Changing the masks alone does not count, nor does a trace hook.
 std::atomic<bool> traceStarted{false};
 
 constexpr unsigned everything = 0xFFFFFFFF;
 
-// These functions leave no entry and exit records: they would be the first and last thing in every trace.
+// These functions write no entry and exit records, which would be the first and last records of every trace.
 template <class Work>
 int guardedTraceControl(Work work) {
     const CancellationDeferred deferred;
@@ -31,7 +31,7 @@ void startTraceFromVariable() noexcept {
         if (ZVTTrace::s_defaultTracePtr->turnOnEnv("ZVT_TRACE_FILE", 0, everything, everything))
             traceStarted = true;
     } catch (...) {
-        // An environment opens without its trace, too.
+        // An environment opens even if its trace cannot start.
     }
 }
 

@@ -23,12 +23,12 @@ std::uint8_t* bytes(char* buffer) {
     return reinterpret_cast<std::uint8_t*>(buffer);
 }
 
-// A failure that ends the connection: its keys and data go at once. Only behind the peer's closing alert the stream can serve again, and what the
-// library has taken before still leaves. But nothing may follow a write that has failed: the peer would not notice what is missing.
+// Handles a failure that ends the connection: its keys and data go at once. Only after the peer's closing alert can the stream be used again, and
+// data that the library has accepted is still sent. But nothing may follow a failed write, because the peer would not notice the gap.
 void dropEngine(SecureSocHandle& connection, SSLHandle& engine, bool isWrite) {
     engine.hasFailed |= isWrite;
     const bool isClosedWell = engine.isClosedByPeer() && !engine.hasFailed;
-    const bool isOwingBytes = isClosedWell && (engine.holdsOutput() || !engine.closedForSending);  // to a peer that still reads
+    const bool isOwingBytes = isClosedWell && (engine.holdsOutput() || !engine.closedForSending);  // the peer may still be reading
     if (connection.sslHandle.get() != &engine || isOwingBytes)
         return;
     if (!isClosedWell)
@@ -36,7 +36,7 @@ void dropEngine(SecureSocHandle& connection, SSLHandle& engine, bool isWrite) {
     connection.setEngine(nullptr);
 }
 
-// A reader may have sent the rest of a write, and ended the connection behind it. The write of length 0 still tells that all has left.
+// A reader may have sent the rest of a write, and then ended the connection. The write of length 0 still reports that everything was sent.
 bool takeLengthOfFinishedWrite(SecureSocHandle& connection, int& count) {
     Ending& ending = connection.getEnding();
     const bool hasAllLeft = !connection.sslHandle && !ending.hasFailed && ending.closedForSending;
@@ -46,12 +46,12 @@ bool takeLengthOfFinishedWrite(SecureSocHandle& connection, int& count) {
     return true;
 }
 
-// What came of the engine's work.
+// The result of the engine's work.
 struct Transfer {
     int moved = 0;               // > 0 bytes, 0 none, negative an internal code
     int whenNone = 0;            // public code for 0
-    int refused = 0;             // a public code instead of all that
-    bool isLeftToReads = false;  // a write has met the end: reads deliver what has come before, and tell of it
+    int refused = 0;             // if not 0, the public code to return; the other members are ignored
+    bool isLeftToReads = false;  // a write has met the peer's end: reads deliver the data before it, and then report the end
 };
 
 int settleTransfer(SecureSocHandle& connection, SSLHandle& engine, const Transfer& transfer, bool isWrite, int& count) {
@@ -69,8 +69,8 @@ int settleTransfer(SecureSocHandle& connection, SSLHandle& engine, const Transfe
     return code;
 }
 
-// What read, peek and write have in common. `work` gets the connection's engine and answers a Transfer. `badBuffer` is the public code of a
-// buffer that cannot be used. `isQuestion`: only asks how many bytes wait.
+// The common part of read, peek and write. `work` gets the connection's engine and returns a Transfer. `badBuffer` is the public code for an unusable
+// buffer, or 0. `isQuestion`: the call only asks how many bytes are waiting.
 template <class Locker, class Work>
 int transferData(const char* name, void* soc, int length, int badBuffer, int* count, bool isQuestion, Work work) {
     return guardedCall(name, Failures::silent, [&]() -> int {
@@ -86,15 +86,15 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             if (badBuffer != 0)
                 return badBuffer;
             Locker locker(connection.get());
-            if (connection->isToBeLeft())  // a reader that always comes back would keep the close waiting
+            if (connection->isToBeLeft())  // a thread that reads in a loop would block the close
                 return ZVT_INVALID_HANDLE;
-            // A failure on another thread can take the engine from the connection while this one waits for the socket.
+            // While this thread waits for the socket, a failure on another thread can remove the engine from the connection.
             constexpr bool reads = std::is_same_v<Locker, ZVTSSLSOCReadLocker>;
             const Loan<SSLHandle> loan(connection->sslHandle, (reads ? connection->forReading : connection->forWriting).engine);
             SSLHandle* const engine = loan.get();
             std::optional<ReadingTurn> turn;
             if (engine && reads && engine->keptInput.getRemaining() == 0) {
-                if (isQuestion && !ReadingTurn::isFree(*engine)) {  // another thread waits for the peer in a handshake: there are none
+                if (isQuestion && !ReadingTurn::isFree(*engine)) {  // another thread is waiting for the peer in a handshake, so there is no data
                     *count = 0;
                     return ZVT_OK;
                 }
@@ -102,7 +102,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             }
             if (!reads && length == 0 && takeLengthOfFinishedWrite(*connection, *count))
                 return ZVT_OK;
-            const bool hasKeptData = reads && engine && engine->keptInput.getRemaining() != 0;  // from before any failure
+            const bool hasKeptData = reads && engine && engine->keptInput.getRemaining() != 0;  // received before any failure
             if (!engine || connection->sslHandle.get() != engine || (engine->hasFailed && !hasKeptData))
                 return ZVT_INVALID_STATE;
             try {
@@ -121,7 +121,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
     });
 }
 
-// What a read or a peek answers.
+// The result of a read or a peek.
 template <class Work>
 Transfer readData(SSLHandle& engine, std::uint8_t* buffer, int size, bool peek, Work work) {
     engine.lastReadThread = zvtThread::current();
@@ -141,7 +141,7 @@ Transfer queryWaiting(SSLHandle& engine, int (SSLProtocolManager::*take)(std::ui
     return {.moved = static_cast<int>(countDataAtHand(engine))};
 }
 
-// Takes nothing from the record that comes. The end of a renegotiation answers 0, and what is asked for stands behind it.
+// Waits for application data, but takes none of it. The end of a renegotiation returns 0, and the data comes after it.
 int awaitData(SSLHandle& engine, std::uint8_t* buffer) {
     int received = 0;
     do {
@@ -170,7 +170,7 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
     return {.moved = static_cast<int>(copied)};
 }
 
-// A read has met the peer's closing alert in the middle of a write, and has left the answer to its end.
+// A read has met the peer's closing alert in the middle of a write, and has left the answer until the write is complete.
 void answerCloseBehindWrite(SSLHandle& engine) {
     const bool isWhole = engine.sealedWrite.length == 0 && engine.pendingData.empty() && !engine.hasWriteFailed;
     if (isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed && isWhole)
@@ -210,7 +210,7 @@ int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count) {
 int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written) {
     const int badBuffer = buffer == nullptr && length > 0 ? ZVT_INVALID_PARAMETER : ZVT_OK;
     return transferData<ZVTSSLSOCWriteLocker>("zvt_secure_soc_write", soc, length, badBuffer, written, false, [&](SSLHandle& engine) -> Transfer {
-        const bool isRepeated = isWriteOpen(engine) && !engine.closedForSending;  // the closing alert waits for its end
+        const bool isRepeated = isWriteOpen(engine) && !engine.closedForSending;  // the closing alert waits until the write is complete
         if (isClosing(engine) && length != 0 && !isRepeated)
             return {.refused = ZVT_ERROR_SSL_CLOSED};
         if (engine.hasWriteFailed)
@@ -219,7 +219,7 @@ int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written
         engine.repetitionDueSince.reset();
         const int sent = engine.protocolManager->Send(reinterpret_cast<const std::uint8_t*>(buffer), length);
         if (sent > 0 && engine.isClosedByPeer())
-            engine.knownSocket.takeOver();  // by whoever writes after a fork
+            engine.knownSocket.takeOver();  // after a fork, the process that writes owns the connection
         engine.hasWriteFailed = sent < 0 && old2newerr(sent) == ZVT_ERROR_IO;
         answerCloseBehindWrite(engine);
         const bool hasEnded = sent < 0 && (old2newerr(sent) == ZVT_ERROR_SOCKET_CLOSED || old2newerr(sent) == ZVT_INVALID_STATE);

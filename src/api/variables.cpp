@@ -1,4 +1,4 @@
-// The variables of the process that configure each new environment.
+// The environment variables of the process: they configure each environment that the application opens.
 
 #include <cstdlib>
 #include <cstring>
@@ -28,7 +28,7 @@ struct Variable {
     int attribute;
     Form form;
     std::span<const Word> words = {};
-    // The older name of some settings. The first one wins; a difference is traced.
+    // An older name for the same setting. `name` wins over it; a difference is traced.
     const char* alias = nullptr;
     const char* clash = nullptr;
     int smallest = INT32_MIN;  // numbers below it set nothing
@@ -54,7 +54,7 @@ constexpr Word pkixMode[] = {{"YES", ZVT_PKIX_CERT_VALIDATION_MODE_ON}, {"ON", Z
 constexpr Word socMutex[] = {
     {"YES", ZVT_USE_SOC_MUTEX_ON}, {"ON", ZVT_USE_SOC_MUTEX_ON}, {"NO", ZVT_USE_SOC_MUTEX_OFF}, {"OFF", ZVT_USE_SOC_MUTEX_OFF}};
 
-// Applied in this order, so of two variables for one attribute the later one stays.
+// Applied in this order: of two variables for one attribute, the later one wins.
 constexpr Variable variables[] = {
     {"ZVT_TRACE_FULL_CRL", ZVT_TRACE_FULL_CRL, Form::presence},
     {"ZVT_STRICTCHECK_CBCPADBYTES", ZVT_STRICTCHECK_CBCPADBYTES, Form::presence},
@@ -112,7 +112,7 @@ constexpr Variable variables[] = {
     {"ZVT_TRNG_SETTING", ZVT_QOR_TRNG_SELECTION, Form::number, {}, "ZVT_QOR_TRNG_SELECTION", "ZVT_QOR_TRNG_SELECTION alias clash", 0},
 };
 
-// Null when the variable is not set. A program that runs with the rights of another user takes no settings from its caller.
+// Null if the variable is not set. A program that runs with another user's rights takes no settings from its caller.
 const char* valueOf(const char* name) {
     return secure_getenv(name);
 }

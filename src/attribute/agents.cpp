@@ -18,7 +18,7 @@ ZVTBuffer ZVTTraceCallBackAgent::filterBuffer(const ZVTBuffer& record) {
                 owner->traceHookCallback(owner.get(), reinterpret_cast<const char*>(record.getValue()), static_cast<int>(record.getLength()));
             });
         } catch (...) {
-            // A trace of this would come back here.
+            // Tracing this would call the hook again.
         }
     }
     return record;
@@ -35,7 +35,7 @@ int ZVTYCAPCallBackAgent::operator()() {
             const ZVTPresence presence(ZVTPresence::working);
             ZVTPresence::callHook([&] { owner->ycapCallback(owner.get()); });
         } catch (...) {
-            // It was called because something had failed already.
+            // The callback was itself reporting a failure.
         }
     }
     return 0;

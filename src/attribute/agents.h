@@ -4,14 +4,14 @@
 #include "state/forward.h"
 #include "zvtssl.h"
 
-// Agents that call the functions of an application for the tracer and the HTTP clients. Whatever such a function throws ends here. They find
-// their environment through the registry, so that one that is gone is not called for.
+// Agents that call functions of the application for the tracer and the HTTP clients. Exceptions of these functions end here. The first two find their
+// environment through the registry, so that no hook is called for an environment that is gone.
 
-// Hands every trace record to the application, and the record back as it was.
+// Passes every trace record to the application, and returns the record unchanged.
 class ZVTTraceCallBackAgent final : public ZVTAgent {
 public:
     explicit ZVTTraceCallBackAgent(const EnvironmentHandle* owner) : environment(owner) {}
-    ~ZVTTraceCallBackAgent() override;  // takes itself out of the tracer
+    ~ZVTTraceCallBackAgent() override;  // removes itself from the tracer
     int operator()() override { return 0; }
     ZVTBuffer filterBuffer(const ZVTBuffer& record) override;
 
@@ -19,7 +19,7 @@ private:
     const EnvironmentHandle* environment;
 };
 
-// Tells the application of an unexpected failure inside the library.
+// Informs the application of an unexpected failure inside the library.
 class ZVTYCAPCallBackAgent final : public ZVTInertYCAPCallBackAgent {
 public:
     explicit ZVTYCAPCallBackAgent(const EnvironmentHandle* owner) : environment(owner) {}
@@ -30,7 +30,7 @@ private:
     const EnvironmentHandle* environment;
 };
 
-// An HTTP transfer in two calls: the first tells the length of the answer, the second fills it in and may make it shorter.
+// An HTTP transfer in two calls: the first returns the length of the answer, the second fills it in, and may shorten it.
 class ZVTCURLCallBackAgent final : public ZVTCURLAgent {
 public:
     ZVTCURLCallBackAgent(void* owner, zvt_curlCallback function) : environment(owner), callback(function) {}

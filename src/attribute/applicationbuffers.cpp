@@ -28,7 +28,7 @@ int getDirectoryPassword(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// An empty text keeps the address.
+// An empty text does not change the address.
 int setOcspUrl(Target& target, const BufferValue& value) {
     if (!value.empty())
         target.environment->revocation->ocspUrl = value.text();
@@ -63,7 +63,7 @@ int setTrustedAuthorityType(Target& target, const BufferValue& value) {
     return ZVT_ATTRIBUTE_INVALID_ENUMERATION;
 }
 
-// An I/O callback that runs keeps the bytes it was given; this replaces them for the next one.
+// An I/O callback that is running keeps the bytes it was given; this replaces them for the next call.
 int setUserData(Target& target, const BufferValue& value) {
     target.connection->userData = value.empty() ? nullptr : std::make_shared<ZVTBuffer>(ZVTASNCBuffer(value));
     return ZVT_OK;
@@ -81,7 +81,7 @@ int traceApplicationMessage(Target&, const BufferValue& value) {
     return ZVT_OK;
 }
 
-// Words that tests give in place of a pointer. Those that take a text have it right behind them.
+// Keywords that tests pass instead of a pointer. Some of them are followed directly by a text.
 struct Keyword {
     std::string_view word;
     bool takesText;
@@ -102,7 +102,7 @@ constexpr Keyword keywords[] = {
     {"ZVTTriggerUnexpected", true, [](Env&, std::string_view) { reportUnexpected(); }},
 };
 
-// Keeps the pointer itself, not what it points to.
+// Stores the pointer itself, not what it points to.
 int setUserPointer(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;
@@ -129,7 +129,7 @@ constexpr auto applicationTable = sortedById(std::to_array<BufferAttribute>({
     {NAMED(ZVT_SSL_EXTN_TCA_ID), E, none, setTrustedAuthorityType, nullptr},
 
     {NAMED(ZVT_USER_DATA), C, C, setUserData, getUserData, atAnyTime},
-    {NAMED(ZVT_USER_ENVPTR), E, none, setUserPointer, nullptr},  // its getter stands before the tables
+    {NAMED(ZVT_USER_ENVPTR), E, none, setUserPointer, nullptr},  // zvt_attribute_get_buffer reads it without this table
     {NAMED(ZVT_USERTRACEMESSAGE), EC, none, traceApplicationMessage, nullptr, atAnyTimeOnConnections},
 }));
 

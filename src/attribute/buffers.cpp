@@ -54,7 +54,7 @@ const BufferAttribute* findBuffer(int id) {
 
 namespace {
 
-// Secrets, pointers and bulk. Neither list contains the other: some of these can be read back, some are only read.
+// Secrets, pointers and bulk data. The two lists differ: some of these can be read back, others can only be read.
 constexpr int untracedWhenSet[] = {ZVT_USER_DATA,
                                    ZVT_KEYRING_PW,
                                    ZVT_LDAP_USER_PW,
@@ -75,7 +75,7 @@ bool contains(const int (&ids)[count], int id) {
     return std::find(std::begin(ids), std::end(ids), id) != std::end(ids);
 }
 
-// Texts as they stand, anything else as a dump.
+// Traces texts as they are, and anything else as a dump.
 void traceBytes(std::string_view bytes) {
     traceMessage([&](std::ostream& out) {
         const std::string_view text = bytes.ends_with('\0') ? bytes.substr(0, bytes.size() - 1) : bytes;
@@ -121,7 +121,7 @@ int getBuffer(Target& target, int id, const char*& buffer, int& length) {
     const std::lock_guard lock(storage.lock);
     BufferAnswer answer(buffer, length, storage, id);
     const int code = row->get(target, answer);
-    if (code == ZVT_OK && length > 0 && !contains(untracedWhenRead, id))  // another thread's get may replace the value once the lock is free
+    if (code == ZVT_OK && length > 0 && !contains(untracedWhenRead, id))  // once the lock is free, a get of another thread may replace the value
         traceBytes({buffer, static_cast<std::size_t>(length)});
     return code;
 }
@@ -141,7 +141,7 @@ int zvt_attribute_set_buffer(void* handle, int id, const char* buffer, int lengt
 
 int zvt_attribute_get_buffer(void* handle, int id, const char** buffer, int* length) {
     return guardedCall("zvt_attribute_get_buffer", Failures::traced, [&]() -> int {
-        if (id == ZVT_USER_ENVPTR) {  // a pointer and no bytes: it has no length
+        if (id == ZVT_USER_ENVPTR) {  // a pointer, not bytes: it has no length
             if (buffer == nullptr)
                 return ZVT_INVALID_PARAMETER;
             if (const auto environment = HandleRegistry::instance().environment(handle))

@@ -6,34 +6,34 @@
 #include "attribute/target.h"
 #include "engine/protocolmanager.h"
 
-// What zvt_attribute_set_buffer was given: exactly the counted bytes, which may hold NULs.
+// The value passed to zvt_attribute_set_buffer: exactly the counted bytes, which may include NULs.
 struct BufferValue {
     const char* pointer;     // the application's own
     std::string_view bytes;  // empty without a pointer
 
     bool empty() const { return bytes.empty(); }
-    bool isNone() const;  // "none" in any letter case; an empty value is not
+    bool isNone() const;  // "none" in any letter case; an empty value is not "none"
     ZVTString text() const { return ZVTString(bytes); }
     operator ZVTASNCBuffer() const { return ZVTASNCBuffer(bytes); }
 };
 
-// Where zvt_attribute_get_buffer stores its answer. Nothing stored means null and 0.
+// Where zvt_attribute_get_buffer stores its result. If nothing is stored, the result is null and 0.
 class BufferAnswer {
 public:
     BufferAnswer(const char*& buffer, int& length, GetterStorage& storage, int id)
         : d_buffer(buffer), d_length(length), d_storage(storage), d_id(id) {}
 
-    // Something that lives on in the handle
+    // For data that stays in the handle
     void refer(ZVTASNCBuffer bytes);
     void refer(const ZVTString& text);  // also when it is empty
     void referIfAny(const ZVTString& text);
 
-    // Something made for this answer. A NUL follows it, for callers that take it for a text.
+    // For data created for this result. A NUL follows it, for callers that treat it as a text.
     enum class Count { text, textAndNul };
     void keep(const ZVTString& text, Count count = Count::text);
     void keep(ZVTBuffer bytes);
 
-    // Both are input, too, for the one attribute that fills a buffer of the caller.
+    // These are also input, for the one attribute that fills a buffer of the caller.
     const char*& buffer() { return d_buffer; }
     int& length() { return d_length; }
 
@@ -44,17 +44,17 @@ private:
     int d_id;
 };
 
-// Both operations answer a public code.
+// Both operations return a public code.
 struct BufferAttribute : Attribute {
     Handles settable, readable;
     int (*set)(Target& target, const BufferValue& value);
     int (*get)(Target& target, BufferAnswer& answer);
-    bool (*alsoSettable)(const Target& target, const BufferValue& value) = nullptr;  // after the handle's init
+    bool (*alsoSettable)(const Target& target, const BufferValue& value) = nullptr;  // settable even after the handle's init
 };
 
 const BufferAttribute* findBuffer(int id);
 
-// Its tables, each in the file of its subject
+// The tables, each in the file for its subject
 const BufferAttribute* findKeyBuffer(int id);
 const BufferAttribute* findCipherBuffer(int id);
 const BufferAttribute* findListBuffer(int id);
@@ -72,7 +72,7 @@ inline bool atAnyTimeOnConnections(const Target& target, const BufferValue&) {
 
 std::shared_ptr<SSLProtocol> getProtocolInUse(const SSLHandle& engine);  // throws when there is none
 
-// Answers that come from the engine object, which a connection has from its init on
+// For results from the engine object, which a connection has from its init on
 template <int (*read)(const SSLHandle& engine, BufferAnswer& answer)>
 int fromEngine(Target& target, BufferAnswer& answer) {
     return target.connection->sslHandle ? read(*target.connection->sslHandle, answer) : ZVT_INVALID_STATE;

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Stores a function: the argument itself, null to take it out again.
+// Stores a function: the argument itself, or null to remove it.
 template <auto member>
 int setFunction(const Target& target, void* function) {
     auto& place = at<member>(target);
@@ -78,12 +78,12 @@ int setSidCacheCallbacksEx(const Target& target, void* argument) {
     if (!isComplete(record))
         return ZVT_ATTRIBUTE_INVALID_SID_CACHE;
     if (record.sidCacheContext == nullptr)
-        record.sidCacheContext = target.environment.get();  // the application sees which one its functions will get
+        record.sidCacheContext = target.environment.get();  // shows the application which one its functions will get
     target.environment->sessions->sidCacheCallbacksEx = record;
     return ZVT_OK;
 }
 
-// Judging a chain does not go together with letting every chain pass.
+// The application cannot judge chains if every chain passes unchecked.
 int setCertValidationCallback(const Target& target, void* argument) {
     Env& environment = *target.environment;
     const bool isClient = environment.connectionSettings.sessionType == ZVT_CLIENT_SESSION;
@@ -95,7 +95,7 @@ int setCertValidationCallback(const Target& target, void* argument) {
     return ZVT_OK;
 }
 
-// Whoever listens to the trace wants to hear something.
+// An application that sets a trace hook expects records.
 void listenToTrace() {
     constexpr unsigned allComponents = 0xFFFFFFFF;
     if (!ZVTTrace::s_defaultTracePtr->isOn())
@@ -152,7 +152,7 @@ int setPeerCertReadyCallback(const Target& target, void* function) {
 struct CallbackAttribute : Attribute {
     Handles handles;
     int (*set)(const Target& target, void* argument);
-    bool needsRecord = false;  // refused without one, whatever the handle
+    bool needsRecord = false;  // refused without one, for any kind of handle
 };
 
 constexpr auto callbackTable = sortedById(std::to_array<CallbackAttribute>({

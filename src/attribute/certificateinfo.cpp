@@ -1,4 +1,4 @@
-// Certificates described for the application, and the lists that a client's certificate callback chooses from.
+// Descriptions of certificates for the application, and the lists from which a client's certificate callback chooses.
 
 #include "attribute/getterstorage.h"
 #include "attribute/target.h"
@@ -16,7 +16,7 @@ struct Elements {
     int& count;
 };
 
-// Made at the first request and again when a renegotiation has brought another certificate.
+// Created on first request, and again after a renegotiation has brought another certificate.
 int describePeer(const Target& target, Elements elements) {
     const ZVTASNCBuffer certificate = getReportedPeer(*target.connection->sslHandle).getCertificate();
     if (certificate.empty())
@@ -39,7 +39,7 @@ int describePeer(const Target& target, Elements elements) {
     return ZVT_OK;
 }
 
-// The key that the connection uses, or the one of the environment's label. The array belongs to the key.
+// The key that the connection uses, or the one with the environment's label. The array belongs to the key.
 int describeOwn(const Target& target, Elements elements) {
     const ZVTKeyRecord* const used = target.isConnection() ? target.connection->sslHandle->localKeyRecord : nullptr;
     const ZVTString label = used != nullptr ? used->label : target.isConnection() ? ZVTString() : target.settings().keyLabel;

@@ -29,7 +29,7 @@ NameList parseCiphers(CipherProtocol protocol, Form form, const BufferValue& val
     return names;
 }
 
-// FIPS mode of the environment binds its connections' lists, but for those of the oldest and the newest version.
+// The environment's FIPS mode restricts the lists of its connections, except those of the oldest and the newest version.
 struct FipsRule {
     CipherProtocol protocol;
     const char* refusal;  // null: untraced
@@ -81,7 +81,7 @@ int getCiphers(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// Lists of several versions from one text.
+// Sets the lists of several versions from one text.
 template <void (CipherSuite::*setNames)(const NameList&), CipherProtocol... protocols>
 int setLists(Target& target, const BufferValue& value) {
     CipherSuite& suites = target.settings().cipherSuite;
@@ -118,7 +118,7 @@ ZVTString toHex(std::uint32_t number, int width) {
     return out.str();
 }
 
-// Two digits hold the low byte only: what later suites need ZVT_CONNECT_CIPHER_SPEC_EX tells.
+// Two digits hold only the low byte. For later suites, use ZVT_CONNECT_CIPHER_SPEC_EX.
 int getConnectCipher(const SSLHandle& engine, BufferAnswer& answer) {
     const std::uint32_t code = getReportedPeer(engine).suite;
     const ZVTString text = toHex(code & 0xFF, engine.version.major == sslV2Major ? 1 : 2);

@@ -1,4 +1,4 @@
-// What the library can tell about itself, about its caches, and about a connection's handshake and chain checks.
+// Information about the library, its caches, and a connection's handshake and chain checks.
 
 #include <set>
 
@@ -22,7 +22,7 @@ void keepIfAny(BufferAnswer& answer, const ZVTString& text) {
         answer.keep(text, BufferAnswer::Count::textAndNul);
 }
 
-// One finding of all validators of a connection, in the order in which they were asked. Where they agree, it is told once.
+// Collects one finding from all validators of a connection, in the order in which they were used. If they agree, it is listed once.
 template <ZVTString ZVTFindings::*finding, bool onlyUnknownRevocation = false>
 int getFinding(Target& target, BufferAnswer& answer) {
     ZVTString text;
@@ -71,7 +71,7 @@ ZVTBuffer withoutCookie(ZVTASNCBuffer clientHello) {
     return out.takeBuffer();
 }
 
-// The messages of DTLS are those of TLS, but for their longer headers and the cookie.
+// DTLS messages equal those of TLS, except for their longer headers and the cookie.
 ZVTBuffer asStreamMessages(ZVTASNCBuffer transcript) {
     zvtsslData in(transcript), out;
     while (in.getRemaining() != 0) {
@@ -102,7 +102,7 @@ int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// A handshake that runs still needs its transcript. TLS 1.3 keeps one of its own, which stays.
+// A running handshake still needs its transcript. TLS 1.3 has its own, which is kept.
 int clearTranscript(Target& target, const BufferValue&) {
     const std::shared_ptr<SSLHandle> engine = target.connection->sslHandle;
     if (!engine)
@@ -115,12 +115,12 @@ int clearTranscript(Target& target, const BufferValue&) {
     return ZVT_OK;
 }
 
-// The text is made anew each time, so there is nothing to clear.
+// The text is created anew each time, so there is nothing to clear.
 int clearTranscriptText(Target& target, const BufferValue&) {
     return target.connection->sslHandle ? ZVT_OK : ZVT_INVALID_STATE;
 }
 
-// Statistics of the context's caches; one that is not there has none.
+// Statistics of the context's caches; empty for a cache that does not exist.
 template <ZVTString (*getStatistics)(const ZVTContext& context)>
 int getCacheStatistics(Target& target, BufferAnswer& answer) {
     const std::shared_ptr<ZVTContext> context = target.environment->securityContext;

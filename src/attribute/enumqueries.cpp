@@ -27,7 +27,7 @@ int fromSettings(const SecureSocHandle& connection, int& value) {
     return ZVT_OK;
 }
 
-// The test takes eight HMACs, which no handshake has to wait for.
+// The test takes eight HMACs, so it runs on request, not in every handshake.
 int getPqcFallback(const SecureSocHandle& connection, int& value) {
     const ZVTBuffer& random = connection.settings.pqcDemoFallbackRandom;
     value = !random.empty() && CryptoMASH(&connection.context->algorithmFactory).isRandomMarked(random);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Which values a switch takes: its two values alone, or any number, of which 0 switches off (or, inverted, on).
+// Which values a switch accepts: only its two values, or any number, where 0 means off (or, inverted, on).
 enum class Takes { either, anything, inverted };
 using enum Takes;
 
@@ -21,7 +21,7 @@ struct Switch : Attribute {
 };
 
 constexpr auto switches = sortedById(std::to_array<Switch>({
-    // Environments, and each connection for itself
+    // Environments, and each connection separately
     {NAMED(ZVT_USE_SESSION_PROTECTION_IO), EC, EC, either, at<&Soc::sessionProtectionIo>, ZVT_USE_SESSION_PROTECTION_IO_ON,
      ZVT_USE_SESSION_PROTECTION_IO_OFF},
     {NAMED(ZVT_CERTIFICATEMESSAGE_NOROOT), EC, EC, anything, at<&Soc::certificateMessageNoRoot>},
@@ -162,7 +162,7 @@ int readSwitch(const Switch& row, const Target& target) {
 struct Version : Attribute {
     Handles settable, readable;
     std::uint32_t bit;
-    int on = ZVT_TRUE, off = ZVT_FALSE;  // other words for them: such an attribute takes these and the plain truth values alone
+    int on = ZVT_TRUE, off = ZVT_FALSE;  // other values for these states: such an attribute accepts only these and the plain truth values
 };
 
 constexpr auto versions = sortedById(std::to_array<Version>({
@@ -185,7 +185,7 @@ int setVersion(const Version& row, const Target& target, int value) {
         mask &= ~row.bit;
         return ZVT_OK;
     }
-    // A connection is either a stream or datagrams, and nobody answers an SSLv2 hello with the later versions.
+    // A connection uses either a stream or datagrams, and no peer answers an SSLv2 hello with the later versions.
     if ((row.bit & ProtocolMask::anyDTLS) != 0)
         mask &= ProtocolMask::anyDTLS;
     mask |= row.bit;
@@ -194,7 +194,7 @@ int setVersion(const Version& row, const Target& target, int value) {
     return ZVT_OK;
 }
 
-// A chain that nobody checks cannot be judged by the application after the library.
+// If chains are not checked at all, the application cannot judge them after the library.
 int refuseUncheckedChain(const Target& target, int value) {
     const CertValidationCallbackRecord& callback = target.environment->chains->certValidationCallback;
     const bool isClient = target.settings().sessionType == ZVT_CLIENT_SESSION;
@@ -281,7 +281,7 @@ const Choice* findChoice(int id) {
     return row != nullptr ? row : findModeChoice(id);
 }
 
-// A row of one of the tables above, if this kind of handle has the attribute.
+// Sets the attribute if one of the tables above has it for this kind of handle.
 int setEnum(Target& target, int id, int value) {
     if (const Switch* row = findById(switches, id); row != nullptr && target.isOneOf(row->settable))
         return setSwitch(*row, target, value);

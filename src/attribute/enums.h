@@ -5,7 +5,7 @@
 const SpecialValue* findSecurityMode(int id);  // securitymodes.cpp
 const ConnectionQuery* findEnumQuery(int id);  // enumqueries.cpp
 
-// The values of a setting that keeps one of a few.
+// The values of a setting that accepts only a few.
 class ChoiceOf {
 public:
     template <class... Value>
@@ -23,6 +23,6 @@ struct Choice : Attribute {
     Handles handles;
     Place<std::uint32_t> setting;
     ChoiceOf values;
-    int (*rule)(const Target& target, int value) = nullptr;  // runs before the value is kept; a code other than 0 refuses it
+    int (*rule)(const Target& target, int value) = nullptr;  // runs before the value is stored; any code but 0 refuses it
 };
 const Choice* findModeChoice(int id);  // securitymodes.cpp

@@ -9,16 +9,17 @@
 #include "certificate/information.h"
 #include "cms/base/buffer.h"
 
-// What getters made for the application and handed out by address. It belongs to the handle and lives as long.
+// Data that getters have created for the application and returned by address. It belongs to the handle, and lives as long.
 class GetterStorage {
 public:
-    // Held by whoever uses the rest: environments have no lock of their own. Recursive, since a trace hook may call getters while one is at work.
+    // Hold this while using the other members: environments have no lock of their own. Recursive, because a trace hook may call getters while one is
+    // running.
     std::recursive_mutex lock;
 
-    // Keeps the answer to an attribute until the same one is read again. An answer that has not changed stays where it is.
+    // Keeps the result for an attribute until the same attribute is read again. A result that has not changed stays at its address.
     const ZVTBuffer& keep(int id, const ZVTBuffer& answer);
 
-    // Descriptions of the peer's certificate. One that the application has seen is never freed before the connection.
+    // Descriptions of the peer's certificate. One that the application has seen is not freed before the connection.
     struct PeerCertificate {
         ZVTBuffer certificate;
         CertDataArray description;
@@ -29,5 +30,5 @@ private:
     std::map<int, ZVTBuffer> d_answers;
 };
 
-// The storage of a handle, made when it is first needed.
+// The storage of a handle, created on first use.
 GetterStorage& getGetterStorage(const Target& target);

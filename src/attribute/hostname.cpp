@@ -34,7 +34,7 @@ int DNSname::match(const DNSname& host) const {
     if (!fits || candidate.size() - suffix.size() > candidate.find('.'))
         return name.compare_ignorecase(candidate);
     const std::string_view covered = std::string_view(candidate).substr(star, candidate.size() - suffix.size() - star);
-    if (covered.find_first_of("@= ") != std::string_view::npos)  // a mailbox or a person, and no host
+    if (covered.find_first_of("@= ") != std::string_view::npos)  // a mailbox or a person, not a host
         return name.compare_ignorecase(candidate);
     return ZVTString(candidate.substr(candidate.size() - suffix.size())).compare_ignorecase(suffix);
 }
@@ -61,7 +61,7 @@ int matchOtherName(const ZVTASNOtherName& entry, const ZVTString& identity) {
     return service.read(value) == 0 ? DNSSRVname(textOf(service)).match(DNSSRVname(identity)) : noMatch;
 }
 
-// Nothing for an identity of another kind.
+// None if the identity is of another kind.
 std::optional<ZVTASNx500Name> readDirectoryName(const ZVTString& identity) {
     try {
         return ZVTASNUtility::parseRFC2253Name(identity);
@@ -80,14 +80,14 @@ bool isAddress(const ZVTString& identity) {
     return ZVTUtility::parseIpAddress(identity, address) == 0;
 }
 
-// An address has no labels for a wildcard and no scheme in front of its first colon. Its very text as a DNS name is an old habit.
+// An address has no labels for a wildcard, and no scheme before its first colon. Some certificates contain its text as a DNS name.
 int matchAddress(const ZVTASNGeneralName& entry, const ZVTString& identity, const ZVTBuffer& address) {
     if (entry.iPAddress.is_present())
         return address.compare(*entry.iPAddress);
     return entry.dNSName.is_present() ? textOf(*entry.dNSName).compare_ignorecase(identity) : noMatch;
 }
 
-// Of "scheme:host" or "scheme://user@host:port/path". A host in brackets is an address.
+// Accepts "scheme:host" and "scheme://user@host:port/path". A host in brackets is an address.
 std::string_view getHostOfURI(std::string_view uri) {
     uri.remove_prefix(uri.find(':') + 1);
     if (uri.starts_with("//"))
@@ -128,7 +128,7 @@ int compareEntry(const ZVTASNGeneralName& entry, const ZVTString& identity) {
     return unsupportedForm("matchSanId: no match " + std::to_string(entry.selected()));
 }
 
-// The string types with a name of their own; any other value counts as bytes.
+// Handles string types that have a name of their own; any other value is treated as bytes.
 ZVTString getValueText(const ZVTASNAttribute& attribute) {
     constexpr int readable[] = {12, 19, 20, 22};  // UTF8, Printable, Teletex, IA5
     ZVTASNDirectoryString string;

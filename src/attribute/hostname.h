@@ -5,11 +5,11 @@
 #include "cms/asn1/structures.h"
 #include "cms/base/text.h"
 
-// Names in certificates, and the names under which an application expects its peer. Comparisons ignore case and run over the counted length: a
-// name with a NUL inside does not pass for its first half.
+// Names in certificates, and the names under which an application expects its peer. Comparisons ignore case, and cover the full counted length: a
+// name with a NUL inside does not match its first part.
 
-// A host name, or a pattern for host names: one "*" in the first label stands for any characters without a dot. It covers no mailbox
-// and no person, which an "@", a "=" or a blank gives away.
+// A host name, or a pattern for host names: one "*" in the first label matches any characters except a dot. It never matches a mailbox or a person,
+// recognised by an "@", a "=" or a blank.
 class DNSname {
 public:
     explicit DNSname(const ZVTString& text) : name(text) {}
@@ -20,7 +20,7 @@ protected:
     ZVTString name;
 };
 
-// What stands behind the scheme of a URI, or behind the service label of an SRV name ("_ldap."). The rest takes no part in a comparison.
+// The part after the scheme of a URI, or after the service label of an SRV name ("_ldap."). Comparisons ignore the rest.
 class URIname : public DNSname {
 public:
     explicit URIname(const ZVTString& text);
@@ -30,14 +30,14 @@ public:
     explicit DNSSRVname(const ZVTString& text);
 };
 
-// Does an alternative name of a certificate stand for this identity? 0, and it is stored in `matched`; anything else means no.
+// Whether an alternative name of a certificate matches this identity. Returns 0 if so, and stores the name in `matched`; anything else means no.
 int matchSanId(const ZVTASNGeneralName& entry, const ZVTString& identity, ZVTString& matched);
 
 // The same for the common name of a certificate without alternative names.
 bool matchesCommonName(const ZVTString& name, const ZVTString& identity);
 
-// May a path with these constraints (see getHostConstraints) stand for the identity? Those of its own kind bind it, in whatever field it is found,
-// and a URI or service by its host too. Names of persons are free.
+// Whether a path with these constraints (see getHostConstraints) may represent the identity. Constraints of the identity's own kind apply, in
+// whatever field it is found; for a URI or a service, also those on its host. Plain names of persons are not restricted.
 bool isIdentityPermitted(ZVTASNCBuffer constraints, const ZVTString& identity);
 
 // All values of one attribute type in a distinguished name, joined by " + " within one of its parts and by ", " between them.

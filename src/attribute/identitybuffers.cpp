@@ -1,4 +1,4 @@
-// Who the peer is and under which names both sides meet; the texts that identify a session.
+// The identity of the peer, the names that both sides use, and the texts that identify a session.
 
 #include "attribute/buffers.h"
 #include "attribute/hostname.h"
@@ -16,7 +16,7 @@ bool isCleared(const BufferValue& value) {
     return value.empty() || value.isNone();
 }
 
-// Host names come with their NUL counted, so that a wrong length is noticed.
+// The length of a host name includes its NUL, so that a wrong length is noticed.
 template <bool critical>
 int setServerNameRequest(Target& target, const BufferValue& value) {
     Soc& settings = target.settings();
@@ -65,7 +65,7 @@ std::string_view viewOf(ZVTASNCBuffer bytes) {
     return {reinterpret_cast<const char*>(bytes.getValue()), bytes.getLength()};
 }
 
-// Servers alone tell which name was asked for. That is the client's wish and proves nothing, so the log of a failed handshake may have it too.
+// Only servers report which name was requested. It is the client's wish and proves nothing, so it is available even after a failed handshake.
 int getRequestedServerName(const SSLHandle& engine, BufferAnswer& answer) {
     if (!engine.isServer)
         return ZVT_ATTRIBUTE_INVALID_ID;
@@ -121,7 +121,7 @@ int addIdentity(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-// A pin takes two calls: the identity first, then the chain that is to stand for it.
+// A pin takes two calls: first the identity, then the chain that is to represent it.
 int setPinnedIdentity(Target& target, const BufferValue& value) {
     if (isCleared(value))
         target.settings().hostPinMap.clear();
@@ -141,7 +141,7 @@ int pinChain(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-// The first of the expected identities that an alternative name of the certificate stands for.
+// Finds the first expected identity that an alternative name of the certificate matches.
 int matchAlternativeNames(const ZVTASNx509Extension& extension, const std::vector<ZVTString>& identities, ZVTString& matched) {
     ZVTASNSequenceOf<ZVTASNGeneralName> names;
     ZVTASNCBuffer value = extension.extnValue;
@@ -167,7 +167,7 @@ ZVTString matchCommonName(const ZVTASNx509Certificate& certificate, const std::v
     return {};
 }
 
-// The identity that the peer's chain is pinned to, or null. A resumed session has no chain: there the pin's first certificate counts.
+// The identity to which the peer's chain is pinned, or null. A resumed session has no chain, so only the first certificate of the pin is compared.
 const ZVTString* findPinnedIdentity(const Soc& settings, ZVTASNCBuffer chain, ZVTASNCBuffer certificate) {
     constexpr unsigned lengthSize = 3;
     const auto startsWithCertificate = [&](ZVTASNCBuffer pinned) {

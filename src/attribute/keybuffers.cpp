@@ -11,7 +11,7 @@
 
 namespace {
 
-// A key store is either a file or given as text.
+// A key store is given either as a file or as text, so each replaces the other.
 int setKeyringFile(Target& target, const BufferValue& value) {
     target.environment->keys->keyringData.clear();
     target.environment->keys->keyringFile = value.text();
@@ -42,7 +42,7 @@ int getPassword(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// Fills the caller's buffer, so that no copy stays behind. Without a buffer it only tells the length.
+// Fills the caller's buffer, so that no copy remains in the library. Without a buffer, returns only the length.
 int copyPassword(Target& target, BufferAnswer& answer) {
     const ZVTPasswordEncryptor& encryptor = target.environment->keys->keyringPassword;
     if (!encryptor.hasPassword())
@@ -103,7 +103,7 @@ int addKeyLabels(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-// Tokens bring their own acceleration.
+// Tokens have their own acceleration.
 int setTokenDriver(Target& target, const BufferValue& value) {
     Env& environment = *target.environment;
     environment.keys->pkcs11DriverPath = value.text();
@@ -136,7 +136,7 @@ int getPin(Target& target, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// The security context, while there is one.
+// The security context, or null if there is none.
 std::shared_ptr<ZVTContext> getContext(const Target& target) {
     return target.environment->state == EnvironmentState::initialised ? target.environment->securityContext : nullptr;
 }
@@ -154,7 +154,8 @@ int setTicketKeyLabel(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-// With a label the key comes wrapped for that key. A label that names none leaves no ticket key: the next ticket makes a random one.
+// With a label, the key is encrypted for that label's key. If no key has the label, there is no current ticket key any more, and the next ticket
+// creates a random one.
 int setTicketKey(Target& target, const BufferValue& value) {
     Env& environment = *target.environment;
     if (value.empty())
@@ -181,7 +182,7 @@ int setTicketKey(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-// A new key for the application to distribute. It is not in use before it is set.
+// Creates a new key for the application to distribute. It is not used until it is set.
 int getTicketKey(Target& target, BufferAnswer& answer) {
     const std::shared_ptr<ZVTContext> context = getContext(target);
     if (!context)

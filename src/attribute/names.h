@@ -7,7 +7,7 @@
 ZVTString getAttributeName(int id);  // of callbacks too
 ZVTString getEnumValueName(int value);
 
-// Where the names of attributes stand: in the rows of their tables
+// The tables whose rows contain the names of attributes
 const Attribute* findNumber(int id);    // numbers.cpp
 const Attribute* findEnum(int id);      // enums.cpp
 const Attribute* findCallback(int id);  // callbacks.cpp

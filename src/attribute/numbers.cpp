@@ -17,11 +17,11 @@ struct NumericAttribute : Attribute {
     Handles handles;
     int least, greatest;
     Place<std::int32_t> number;
-    void (*also)(Env& environment) = nullptr;  // what else changes with the number
+    void (*also)(Env& environment) = nullptr;  // other changes that go with the number
 };
 
 constexpr auto numbers = sortedById(std::to_array<NumericAttribute>({
-    // Environments, and each connection for itself
+    // Environments, and each connection separately
     {NAMED(ZVT_SKIO_TIMEOUT), EC, 0, highest, at<&Soc::skioTimeout>},
     {NAMED(ZVT_DTLS_PMTU), EC, lowest, highest, at<&Soc::dtlsPmtu>},
 
@@ -84,7 +84,7 @@ constexpr auto numbers = sortedById(std::to_array<NumericAttribute>({
     {NAMED(ZVT_QOR_NUM_RNG_SELECTION), E, 1, 256, at<&Keys::qorNumRngSelection>},
 }));
 
-// Numbers that a connection alone has, or has another one of.
+// Numbers that only a connection has, or that differ from the environment's.
 struct ConnectionNumber : Attribute {
     int least;
     std::int32_t SecureSocHandle::*number;
@@ -99,7 +99,7 @@ int setLdapIndex(Target& target, int value) {
     return target.environment->revocation->ldapServers.setIndex(value) == 0 ? ZVT_OK : ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE;
 }
 
-// 16384 is what records hold anyway: the extension is then not asked for. SSLv2 has no extensions.
+// Records hold 16384 bytes anyway, so the extension is not sent for that value. SSLv2 has no extensions.
 int setMaxFragmentSize(Target& target, int value) {
     Env& environment = *target.environment;
     if (value == 16384) {
@@ -114,7 +114,7 @@ int setMaxFragmentSize(Target& target, int value) {
     return ZVT_OK;
 }
 
-// A ticket has to fit into one message, behind four bytes of header and four of its lifetime.
+// A ticket must fit into one message, after four bytes of header and four of lifetime.
 int setTicketMaxSize(Target& target, int value) {
     if (value < 0 || value > std::int64_t{target.environment->records->maxSslMessageSize} - 8)
         return ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE;
@@ -148,7 +148,7 @@ int getAlert(const SecureSocHandle& connection, int& value) {
     return ZVT_OK;
 }
 
-// The most that one write sends in a single record or datagram.
+// The most bytes that one write sends in a single record or datagram.
 int getMtu(const SecureSocHandle& connection, int& value) {
     if (!isRunning(connection) || !connection.sslHandle)
         return ZVT_INVALID_STATE;

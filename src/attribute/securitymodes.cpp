@@ -35,7 +35,7 @@ void disableSSL(Env& environment) {
     environment.connectionSettings.protocolMask &= ~(ProtocolMask::SSLV2 | ProtocolMask::SSLV3);
 }
 
-// FIPS mode and the library without a FIPS module exclude each other.
+// FIPS mode and a library without a FIPS module exclude each other: whichever is set second is refused.
 int refuseFipsWithout(bool module, const char* message) {
     if (module)
         return ZVT_OK;
@@ -56,7 +56,7 @@ int fipsMode(const Target& target, int value) {
     return ZVT_OK;
 }
 
-// Lists that were replaced stay so when the mode is switched off again.
+// Lists that were replaced are not restored when the mode is switched off.
 int sslFipsMode(const Target& target, int value) {
     Env& environment = *target.environment;
     if (value == ZVT_SSL_FIPS_MODE_PROCESSING_ON) {
@@ -78,7 +78,7 @@ int baseCryptoLibrary(const Target& target, int value) {
                              "Crypto library RSA was specified, conflicts with FIPS (or QOR_FIPS) processing mode on");
 }
 
-// An accelerator that the application chose is not switched off by FIPS mode.
+// FIPS mode does not switch off an accelerator that the application has chosen.
 int rainbowMode(const Target& target, int) {
     target.environment->keys->rainbowAcceleratorModeDefaulted = false;
     return ZVT_OK;
@@ -131,7 +131,7 @@ int setCommonCriteriaFips(Env& environment) {
     return code;
 }
 
-// Attributes whose value names one of several flags and its new state.
+// Attributes whose value selects one of several flags and its new state.
 struct NamedFlag {
     int on, off;
     Place<bool> flag;  // null: accepted without effect
@@ -181,7 +181,7 @@ int setCommonCriteriaMode(Target& target, int value) {
     return setNamedFlag<commonCriteriaFlags>(target, value);
 }
 
-// Suite B in its three strengths. Switching it off gives no list back.
+// Suite B in its three strengths. Switching it off does not restore any list.
 void enterSuiteB(Env& environment, void (CipherSuite::*selectSuites)(), const char* signatures) {
     SecureSocSettings& settings = environment.connectionSettings;
     constexpr std::uint32_t older = ProtocolMask::SSLV2 | ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | ProtocolMask::TLSV11;
@@ -245,7 +245,7 @@ int selectAllSignatures(Target& target, int value) {
     return ZVT_OK;
 }
 
-// Settings that stand for several others go through the interface, as if the application had made each call. The first failure ends them.
+// Settings that combine several others use the public interface, as if the application had made each call. They stop at the first failure.
 int passOn(Target& target, int code) {
     target.failureTraced = code != ZVT_OK;
     return code;
@@ -312,7 +312,7 @@ int setPqcDemo(Target& target, int value) {
     return ZVT_OK;
 }
 
-// Switching off leaves the functions as they are: nobody remembers which ones stood there before.
+// Switching off does not change the functions, because the previous ones are not stored.
 int setKaldoCallbacks(Target& target, int value) {
     if (!isTruth(value))
         return ZVT_ATTRIBUTE_INVALID_ENUMERATION;

@@ -2,7 +2,7 @@
 
 #include "attribute/target.h"
 
-// Short names that keep a row of a table of attributes on one line.
+// Short names, so that each row of an attribute table fits on one line.
 
 using Env = EnvironmentHandle;
 using Soc = SecureSocSettings;
@@ -13,7 +13,7 @@ using Chains = ChainSettings;
 using Revocation = RevocationSettings;
 using Sessions = SessionSettings;
 using Records = RecordSettings;
-using Ldap = LDAPServerEntry;  // the last one of the list, always
+using Ldap = LDAPServerEntry;  // always the last one of the list
 inline constexpr Handles E = Handles::environment, C = Handles::connection, EC = Handles::both, none = Handles::none;
 
 #define NAMED(id) \

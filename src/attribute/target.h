@@ -16,10 +16,10 @@
 #include "state/environment/revocation.h"
 #include "state/environment/sessions.h"
 
-// The kinds of handle that an attribute stands on.
+// The kinds of handle that have an attribute.
 enum class Handles : unsigned { none = 0, environment = 1, connection = 2, both = 3 };
 
-// What a handle of the application designates, held for the length of one call. A connection is locked meanwhile, unless told otherwise.
+// The object behind an application's handle, kept alive for one call. A connection is locked meanwhile, unless requested otherwise.
 class Target {
 public:
     enum class Lock { no, yes };
@@ -30,24 +30,24 @@ public:
     bool isOneOf(Handles handles) const;
     bool isConfigurable() const;  // opened and not yet initialised
 
-    // The block that both kinds have: an environment's is the template of its later connections.
+    // The settings that both kinds have: an environment's are the template for its later connections.
     SecureSocSettings& settings() const { return connection ? connection->settings : environment->connectionSettings; }
 
-    std::shared_ptr<SecureSocHandle> connection;     // null when the handle is an environment
-    std::shared_ptr<EnvironmentHandle> environment;  // a connection's own one
-    bool failureTraced = false;                      // by the export that an attribute called to set another one
+    std::shared_ptr<SecureSocHandle> connection;     // null if the handle is an environment
+    std::shared_ptr<EnvironmentHandle> environment;  // for a connection, the one it belongs to
+    bool failureTraced = false;                      // by the exported function that an attribute has called to set another one
 
 private:
     std::optional<ZVTSSLSOCLocker> d_locker;
 };
 
-// How a row begins in every table of attributes and callbacks: the name is for the trace.
+// The first members of every row in the tables of attributes and callbacks. The name is for the trace.
 struct Attribute {
     int id;
     const char* name;
 };
 
-// Tables of attributes are written by subject and searched by id.
+// Attribute tables are written by subject, and searched by id.
 template <class Row, std::size_t count>
 constexpr std::array<Row, count> sortedById(std::array<Row, count> table) {
     std::sort(table.begin(), table.end(), [](const Row& a, const Row& b) { return a.id < b.id; });
@@ -71,7 +71,7 @@ inline const Attribute* firstOf(std::initializer_list<const Attribute*> found) {
 template <class T, class Group>
 Group& groupOf(T Group::*);  // for decltype alone
 
-// Where a setting is kept. Tables name it by its member, and that belongs to one of these groups.
+// Where a setting is stored. Tables refer to it by its member, which belongs to one of these groups.
 template <auto member>
 auto& at(const Target& target) {
     EnvironmentHandle& environment = *target.environment;

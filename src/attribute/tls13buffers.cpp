@@ -1,4 +1,4 @@
-// What a TLS 1.3 handshake agreed on. Other connections have no answer to give.
+// What a TLS 1.3 handshake has agreed on. Other connections return nothing.
 
 #include "attribute/buffers.h"
 #include "attribute/tables.h"
@@ -19,7 +19,7 @@ const tls13ProtocolProcessor* getProcessor(const SSLHandle& engine) {
 int getPeerGroups(const SSLHandle& engine, BufferAnswer& answer) {
     const tls13ProtocolProcessor* const processor = getProcessor(engine);
     if (processor == nullptr) {
-        answer.keep(ZVTBuffer(1, ""));  // callers of old expect this one zero byte
+        answer.keep(ZVTBuffer(1, ""));  // old callers expect this single zero byte
         return ZVT_OK;
     }
     answer.keep(processor->d_peerSupportedGroups.getAPIBuffer());

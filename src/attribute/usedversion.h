@@ -3,7 +3,7 @@
 #include "state/handle.h"
 #include "zvtssl.h"
 
-// What applications call the protocol version of a connection: a value of ZVT_PROTOCOL_USED, and a word of ZVT_CONNECT_SEC_TYPE.
+// The protocol version of a connection as applications see it: a value of ZVT_PROTOCOL_USED, and a word of ZVT_CONNECT_SEC_TYPE.
 struct UsedVersion {
     int value;
     const char* word;

@@ -1,4 +1,4 @@
-// An entry of the log reads "[Error=]v[Info=]v[Subject=]v[", possibly several times over. Each value ends at the next bracket.
+// A log entry has the form "[Error=]v[Info=]v[Subject=]v[", possibly repeated. Each value ends at the next bracket.
 
 #include "attribute/validationwarning.h"
 
@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::string_view errorMark = "[Error=]", infoMark = "[Info=]", subjectMark = "[Subject=]";
 
-// The value behind the first mark from `start` on.
+// The value after the first mark from `start` on.
 ZVTString getInfo(const ZVTString& entry, std::size_t start, std::string_view mark) {
     const std::size_t found = entry.find(mark, start);
     if (found == ZVTString::npos) {
@@ -26,7 +26,7 @@ ZVTString getInfo(const ZVTString& entry, std::size_t start, std::string_view ma
 }
 
 struct Finding {
-    ZVTString error;    // empty: a warning at most
+    ZVTString error;    // empty: no more than a warning
     ZVTString summary;  // empty: nothing was found
     bool malformed = false;
 };

@@ -2,7 +2,7 @@
 
 #include "attribute/target.h"
 
-// An enum or numeric attribute that does more than keep one value. `set` answers a public code.
+// An enum or numeric attribute that does more than store one value. `set` returns a public code.
 struct SpecialValue : Attribute {
     Handles settable, readable;
     int (*set)(Target& target, int value);
@@ -14,7 +14,7 @@ void readValue(const Target& target, int& value) {
     value = at<setting>(target);
 }
 
-// One that tells what came of a connection. `get` answers a public code, too.
+// An attribute that reports what a connection has agreed on. `get` also returns a public code.
 struct ConnectionQuery : Attribute {
     int (*get)(const SecureSocHandle& connection, int& value);
 };

@@ -8,7 +8,7 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 
-// How suites travel: the client's offer, and the choice from a peer's offer. An entry has two bytes, in an SSLv2-format hello three.
+// Suites on the wire: the client's offer, and the choice from a peer's offer. An entry has two bytes, or three in a hello in SSLv2 format.
 
 using enum CipherProtocol;
 
@@ -20,7 +20,7 @@ static std::uint32_t entryAt(ZVTASNCBuffer offer, unsigned position, unsigned si
 }
 
 static bool isOffered(std::uint32_t code, ZVTASNCBuffer offer, unsigned size) {
-    for (unsigned position = 0; offer.getLength() - position >= size; position += size)  // a rest too short for an entry is not read
+    for (unsigned position = 0; offer.getLength() - position >= size; position += size)  // an incomplete last entry is ignored
         if (entryAt(offer, position, size) == code)
             return true;
     return false;
@@ -43,7 +43,7 @@ static bool canServe(ServerKey key, std::uint32_t code) {
     return true;
 }
 
-// The list that a version negotiates from. DTLS versions count only where DTLS is enabled.
+// The list from which a version negotiates. DTLS versions are considered only if DTLS is enabled.
 static std::optional<CipherProtocol> protocolOf(std::uint32_t enabledProtocols, std::uint8_t major, std::uint8_t minor) {
     if (enabledProtocols >> 16 != 0 && major == 1 && (minor == 0 || minor == 2))
         return minor == 2 ? DTLSV12 : DTLSV10;

@@ -43,14 +43,14 @@ void remove(CipherSpecList& list, Codes unwanted) {
     std::erase_if(list, [&](std::uint32_t code) { return contains(unwanted, code); });
 }
 
-// What remains stands in the order of the set.
+// The remaining suites get the order of the set.
 void keep(CipherSpecList& list, Codes set) {
     CipherSpecList kept;
     std::ranges::copy_if(set, std::back_inserter(kept), [&](std::uint32_t code) { return contains(list, code); });
     list = std::move(kept);
 }
 
-// True for the suites of TLS and DTLS that the set lacks. The two suites that SSLv3 alone has count as inside.
+// True for TLS and DTLS suites that are missing from the set. The two suites that only SSLv3 has count as included.
 bool isOutside(Codes set, std::uint32_t code) {
     return !contains(set, code) && (contains(allowedTLSV12, code) || contains(allowedTLSV10, code));
 }

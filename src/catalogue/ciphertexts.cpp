@@ -4,8 +4,8 @@
 #include "codec/codes.h"
 #include "codec/exceptions.h"
 
-// The code strings of the old interface name an SSLv2 kind by its first byte, as one digit, and any other suite by its last byte, as two
-// hexadecimal digits. So they reach only the suites whose first byte is 00, and the two of SSLv3 that begin with FE.
+// The code strings of the old interface identify an SSLv2 kind by its first byte, as one digit, and any other suite by its last byte, as two
+// hexadecimal digits. So they cover only suites whose first byte is 00, and the two of SSLv3 that start with FE.
 
 using Suites::catalogue;
 
@@ -13,7 +13,7 @@ static bool hasShortCode(std::uint32_t code) {
     return code >> 8 == 0x00 || code >> 8 == 0xFE;
 }
 
-// Suites of DHE are understood, but never written.
+// Suites with DHE are accepted, but never written.
 static bool isWrittenShort(std::uint32_t code) {
     return hasShortCode(code) && !nameOf(catalogue, code).starts_with("TLS_DHE_");
 }

@@ -6,10 +6,10 @@
 #include "catalogue/names.h"
 #include "cms/base/mutex.h"
 
-// The groups of key exchange that an environment offers or accepts, the most preferred one first. Starts with X25519, P-256, P-384,
-// P-521 and X448; the finite-field groups come in by configuration alone.
+// The key exchange groups that an environment offers or accepts, in order of preference. The default is X25519, P-256, P-384, P-521 and X448;
+// finite-field groups must be configured.
 //
-// All connections of an environment share its lists, each under its own lock.
+// All connections of an environment share its lists. Each list has its own lock.
 class ZVTTLSV13SupportedGroupsList : public NameTexts {
 public:
     ZVTTLSV13SupportedGroupsList();
@@ -17,11 +17,11 @@ public:
     ZVTTLSV13SupportedGroupsList& operator=(const ZVTTLSV13SupportedGroupsList&) = delete;
 
     static bool isValid(const NameList& list);
-    void setNamedGroupString(const NameList& list);  // throws ZVT_INVALID_PARAMETER for a list that is not valid, and changes nothing
+    void setNamedGroupString(const NameList& list);  // throws ZVT_INVALID_PARAMETER for an invalid list, and changes nothing
     void setFips();
     void clear();
 
-    // Drops a group that no provider can make, for all connections. X25519 and X448 go together.
+    // Removes a group that no provider supports, for all connections. X25519 and X448 are removed together.
     void remove(std::uint32_t group);
 
     // `Value` is the codec's field of one group, or a plain number.
@@ -29,7 +29,7 @@ public:
     void getNamedGroupListValues(std::vector<Value>& values) const {
         assignCodes(values, getGroups());
     }
-    void getECNamedGroupListValues(std::vector<std::uint32_t>& groups) const;  // throws ZVT_INTERNAL_ERROR when there is no curve
+    void getECNamedGroupListValues(std::vector<std::uint32_t>& groups) const;  // throws ZVT_INTERNAL_ERROR if there is no curve
 
     ZVTString getAPIBuffer() const;  // the names, joined by commas
 
@@ -44,7 +44,7 @@ private:
     mutable ZVTMutex d_mutex;
 };
 
-// The groups that a peer announced, in its order, as far as they have a name here. Starts empty.
+// The groups that a peer has announced, in its order, without those that have no name here. Initially empty.
 class ZVTTLSV13PeerSupportedGroupsList : public ZVTTLSV13SupportedGroupsList {
 public:
     ZVTTLSV13PeerSupportedGroupsList() { clear(); }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-// Appends every run of characters between separators. With `escapes`, a separator behind a backslash belongs to its item.
+// Appends every run of characters between separators. With `escapes`, a separator after a backslash belongs to its item.
 static void splitAtSeparators(const ZVTConstString& text, std::string_view separators, bool escapes, NameList& items) {
     std::size_t start = text.find_first_not_of(separators);
     while (start != ZVTConstString::npos) {

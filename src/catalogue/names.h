@@ -8,7 +8,7 @@
 
 #include "cms/base/text.h"
 
-// What the lists of this folder share: an application writes and reads each of them as one text of names.
+// Common to the lists of this folder: an application writes and reads each of them as one text with names.
 
 using NameList = std::vector<ZVTConstString>;
 
@@ -25,22 +25,22 @@ void assignCodes(std::vector<Value>& values, std::span<const std::uint32_t> code
     }
 }
 
-// The text form, reachable through each list class.
+// The text form, available through each list class.
 class NameTexts {
 public:
-    // Splits at every run of separators. An empty text leaves the list as it was, "NONE" in any letter case empties it.
+    // Splits at every run of separators. An empty text does not change the list; "NONE" in any letter case empties it.
     static void parse(const ZVTConstString& text, NameList& list, std::string_view separators = ", ");
     static void unparse(ZVTString& text, const NameList& list, char separator = ',');
 
 protected:
-    static ZVTString write(const NameList& list);  // as attributes read it
+    static ZVTString write(const NameList& list);  // in the form that attributes use
     ~NameTexts() = default;
 };
 
-// Lists whose items may hold a separator, written with a backslash before it.
+// Lists whose items may contain a separator, written after a backslash.
 //
-// A text adds its items to the list, "NONE" empties it. Joining puts the first separator between two items. An item that ends in a
-// backslash does not survive the way there and back, unless it is the last one.
+// A text adds its items to the list; "NONE" empties it. Joining puts the first separator between two items. An item that ends in a backslash cannot
+// be converted to a text and back, unless it is the last one.
 void splitListString(const ZVTConstString& text, NameList& list, std::string_view separators = ", ");
 void joinListString(ZVTString& text, const NameList& list, std::string_view separators = ", ");
 NameList unescapeListItems(const NameList& list, std::string_view separators);

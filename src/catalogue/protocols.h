@@ -8,10 +8,10 @@
 
 ZVT_DECLARE_EXCEPTION(zvtsslAPIListException);  // a list of application protocols was refused
 
-// The application protocols that a connection offers or accepts, the most preferred one first. Starts empty: nothing is offered.
+// The application protocols that a connection offers or accepts, in order of preference. Initially empty: nothing is offered.
 class ZVTAPIList : public NameTexts {
 public:
-    void setAPIList(const NameList& list);  // throws zvtsslAPIListException for an unknown, repeated or missing name, and changes nothing
+    void setAPIList(const NameList& list);  // throws zvtsslAPIListException for unknown, repeated or missing names, and changes nothing
     const NameList& getAPIList() const { return d_list; }
     void clear() { d_list.clear(); }
     ZVTString getAPIBuffer() const { return write(d_list); }  // the names, joined by commas

@@ -6,7 +6,7 @@
 #include "codec/numbers.h"
 #include "zvtssl.h"
 
-// Both tables are sorted by name, as the lists of all names are handed out.
+// Both tables are sorted by name, because lists of all names are returned that way.
 
 // TLS 1.2: a code is hash * 256 + signature.
 static constexpr NamedCode algorithms[] = {
@@ -24,7 +24,7 @@ static constexpr NamedCode algorithms[] = {
     {"ZVT_TLS_SIGALG_RSA_WITH_SHA512", SignatureScheme::rsaPkcs1Sha512},
 };
 
-// TLS 1.3. The last two can be named, but no list takes them.
+// TLS 1.3. The last two have names, but no list accepts them.
 static constexpr NamedCode schemes[] = {
     {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256", SignatureScheme::ecdsaP256Sha256},
     {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP384R1_SHA384", SignatureScheme::ecdsaP384Sha384},
@@ -57,7 +57,7 @@ static constexpr std::uint32_t defaultSchemes[] = {
     SignatureScheme::ecdsaP384Sha384,  SignatureScheme::ecdsaP521Sha512, SignatureScheme::rsaPssRsaeSha256, SignatureScheme::rsaPssRsaeSha384,
     SignatureScheme::rsaPssRsaeSha512, SignatureScheme::rsaPssPssSha256, SignatureScheme::rsaPssPssSha384,  SignatureScheme::rsaPssPssSha512};
 
-// TLS 1.3 signs no handshake with PKCS #1, so one of the others has to be there.
+// TLS 1.3 does not sign handshakes with PKCS #1, so a list needs one of these.
 static constexpr std::uint32_t handshakeSchemes[] = {
     SignatureScheme::ecdsaP256Sha256,  SignatureScheme::ecdsaP384Sha384, SignatureScheme::ecdsaP521Sha512, SignatureScheme::ecdsaSha1,
     SignatureScheme::rsaPssPssSha256,  SignatureScheme::rsaPssPssSha384, SignatureScheme::rsaPssPssSha512, SignatureScheme::rsaPssRsaeSha256,
@@ -93,7 +93,7 @@ bool ZVTSigAlgList::isValid(const SigAlgNameList& list) const {
     return d_catalogue.mustHave.empty() || std::ranges::find_first_of(codes, d_catalogue.mustHave) != codes.end();
 }
 
-// Those that are unknown or stand there once too often.
+// Traces names that are unknown or repeated.
 static void tellRefusedNames(std::ostream& out, SigAlgNameList list, std::span<const NamedCode> allowed) {
     out << (list.empty() ? "empty" : "difference:");
     std::sort(list.begin(), list.end());

@@ -10,11 +10,11 @@
 
 using SigAlgNameList = NameList;
 
-struct SignatureCatalogue;  // what tells the kinds of lists apart
+struct SignatureCatalogue;  // the differences between the kinds of lists
 
-// The signature algorithms of TLS 1.2 that an environment offers or accepts, the most preferred one first. Starts empty.
+// The signature algorithms of TLS 1.2 that an environment offers or accepts, in order of preference. Initially empty.
 //
-// Handshakes of many connections read the lists of one environment at the same time, under each list's own lock.
+// Handshakes of many connections read an environment's lists at the same time, each list under its own lock.
 class ZVTSigAlgList : public NameTexts {
 public:
     using Values = std::vector<std::pair<std::uint32_t, std::uint32_t>>;  // (hash, signature)
@@ -24,7 +24,7 @@ public:
     ZVTSigAlgList& operator=(const ZVTSigAlgList&) = delete;
 
     bool isValid(const SigAlgNameList& list) const;
-    void setSigAlgString(const SigAlgNameList& list);  // throws ZVT_INVALID_PARAMETER for a list that is not valid, and changes nothing
+    void setSigAlgString(const SigAlgNameList& list);  // throws ZVT_INVALID_PARAMETER for an invalid list, and changes nothing
     void clear();
     ZVTString getAPIBuffer() const;  // the names, joined by commas
     void getSigAlgListValues(Values& values) const;
@@ -44,7 +44,7 @@ private:
     mutable ZVTMutex d_mutex;
 };
 
-// The signature schemes of TLS 1.3. Starts with the twelve default schemes; a list of PKCS #1 schemes alone is refused.
+// The signature schemes of TLS 1.3. Initially the twelve default schemes; a list with only PKCS #1 schemes is refused.
 class ZVTTLSV13SignatureSchemeList : public ZVTSigAlgList {
 public:
     ZVTTLSV13SignatureSchemeList();
@@ -63,13 +63,13 @@ protected:
     using ZVTSigAlgList::ZVTSigAlgList;
 };
 
-// The schemes that certificates may be signed with. Starts empty, and may be emptied.
+// The schemes with which certificates may be signed. Initially empty, and may be emptied.
 class ZVTTLSV13SignatureSchemeCertificateList : public ZVTTLSV13SignatureSchemeList {
 public:
     ZVTTLSV13SignatureSchemeCertificateList();
 };
 
-// The schemes accepted from a peer for its certificates. Starts with the default schemes.
+// The schemes accepted for a peer's certificates. Initially the default schemes.
 class ZVTTLSV13SignatureSchemeCertificateAllowedList : public ZVTTLSV13SignatureSchemeList {
 public:
     ZVTTLSV13SignatureSchemeCertificateAllowedList();

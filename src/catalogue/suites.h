@@ -6,7 +6,7 @@
 
 #include "catalogue/tables.h"
 
-// Every cipher suite that the library can be configured with, and the fixed sets that lists start from and are measured against.
+// All cipher suites that can be configured, and the fixed sets with which lists are initialised and checked.
 
 namespace Suites {
 
@@ -97,7 +97,7 @@ inline constexpr NamedCode catalogue[] = {
     {"TLS_AES_128_CCM_8_SHA256", 0x1305},
 };
 
-// Turns names into codes at compile time. A name that the catalogue lacks does not compile.
+// Converts names to codes at compile time. A name that is not in the catalogue does not compile.
 template <std::size_t N>
 consteval std::array<std::uint32_t, N> list(const std::string_view (&names)[N]) {
     std::array<std::uint32_t, N> codes{};
@@ -117,9 +117,9 @@ consteval std::array<std::uint32_t, N + M> join(const std::array<std::uint32_t, 
     return codes;
 }
 
-// ---- What lists start with, in order of preference
+// ---- Initial lists, in order of preference
 
-// SSLv3, TLS 1.0, TLS 1.1 and DTLS 1.0. In FIPS mode too, but for SSLv3, which has none.
+// SSLv3, TLS 1.0, TLS 1.1 and DTLS 1.0. Also in FIPS mode, except for SSLv3, which has none there.
 inline constexpr auto defaultRSA = list({
     "TLS_RSA_WITH_AES_128_CBC_SHA",
     "TLS_RSA_WITH_AES_256_CBC_SHA",
@@ -235,9 +235,9 @@ inline constexpr auto fipsFurtherTLSV13 = list({
 });
 inline constexpr auto fipsAllowedTLSV13 = join(fipsDefaultTLSV13, fipsFurtherTLSV13);
 
-// ---- What a suite is like
+// ---- Properties of suites
 
-// As far as the FIPS lists hold them.
+// Only those in the FIPS lists.
 inline constexpr auto tripleDES = list({
     "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
     "TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA",
@@ -308,7 +308,7 @@ inline constexpr auto weak = list({
     "SSL_CK_DES_192_EDE3_CBC_WITH_MD5",
 });
 
-// Fit for long-term support
+// Suitable for long-term support
 inline constexpr auto lts = list({
     "TLS_DHE_RSA_WITH_AES_128_CBC_SHA256",
     "TLS_DHE_PSK_WITH_AES_128_CBC_SHA256",
@@ -317,7 +317,7 @@ inline constexpr auto lts = list({
     "TLS_ECDHE_PSK_WITH_AES_128_GCM_SHA256",
 });
 
-// ---- What each protocol has, sorted by name
+// ---- The suites of each protocol, sorted by name
 
 inline constexpr auto allowedSSLV20 = list({
     "SSL_CK_DES_192_EDE3_CBC_WITH_MD5",
@@ -345,13 +345,13 @@ inline constexpr auto allowedSSLV30 = list({
     "TLS_RSA_WITH_RC4_128_MD5",
     "TLS_RSA_WITH_RC4_128_SHA",
 });
-// An SSLv2-format hello can carry these and the SSLv2 kinds, nothing younger.
+// A hello in SSLv2 format can contain these and the SSLv2 kinds, but no later suites.
 constexpr bool isInSSLV2Hello(std::uint32_t code) {
     return contains(allowedSSLV20, code) || contains(allowedSSLV30, code);
 }
 
-// From one protocol to the next, suites fall away: from SSLv3 to TLS 1.0 the first two, to TLS 1.1 the four export suites behind
-// them, to DTLS 1.0 the two of RC4 at the end.
+// Each later protocol lacks some suites: TLS 1.0 the first two of SSLv3, TLS 1.1 the four export suites after them, and DTLS 1.0 the two with RC4 at
+// the end.
 inline constexpr std::span<const std::uint32_t> allowedTLSV10 = std::span(allowedSSLV30).subspan(2);
 inline constexpr std::span<const std::uint32_t> allowedTLSV11 = allowedTLSV10.subspan(4);
 inline constexpr std::span<const std::uint32_t> allowedDTLSV10 = allowedTLSV11.first(7);
@@ -413,7 +413,7 @@ inline constexpr auto allowedTLSV12 = list({
     "TLS_RSA_WITH_RC4_128_SHA",
 });
 
-// Datagrams get lost, and a stream cipher cannot skip them.
+// Stream ciphers cannot continue after a lost datagram.
 inline constexpr auto allowedDTLSV12 = [] {
     constexpr auto streams = list({"TLS_ECDHE_ECDSA_WITH_RC4_128_SHA", "TLS_ECDHE_RSA_WITH_RC4_128_SHA", "TLS_RSA_WITH_RC4_128_SHA"});
     std::array<std::uint32_t, allowedTLSV12.size() - streams.size()> codes{};

@@ -8,17 +8,17 @@
 
 #include "catalogue/names.h"
 
-// Looking things up in the fixed tables of this folder.
+// Lookups in the fixed tables of this folder.
 
-// A configuration name and the number that stands for it on the wire.
+// A configuration name and its number on the wire.
 struct NamedCode {
     std::string_view name;
     std::uint32_t code;
 };
 constexpr std::uint32_t noCode = 0xFFFFFFFF;
 
-std::uint32_t codeOf(std::span<const NamedCode> table, std::string_view name);                // exactly this spelling; noCode when there is none
-std::string_view nameOf(std::span<const NamedCode> table, std::uint32_t code);                // empty when there is none
+std::uint32_t codeOf(std::span<const NamedCode> table, std::string_view name);                // case-sensitive; noCode if there is none
+std::string_view nameOf(std::span<const NamedCode> table, std::uint32_t code);                // empty if there is none
 std::vector<std::uint32_t> codesOf(std::span<const NamedCode> table, const NameList& names);  // one for each name
 NameList namesOf(std::span<const NamedCode> table, std::span<const std::uint32_t> codes);     // unknown codes are left out
 NameList namesOf(std::span<const NamedCode> table);                                           // all, in the order of the table
@@ -28,7 +28,7 @@ constexpr bool contains(const Range& range, const T& value) {
     return std::ranges::find(range, value) != std::ranges::end(range);
 }
 
-// The rule for every list that an application sets: not empty, members of `allowed` only, none of them twice.
+// The rule for every list that an application sets: not empty, only members of `allowed`, none repeated.
 template <class List, class Range>
 bool isSelectionOf(const Range& allowed, const List& list) {
     for (auto item = list.begin(); item != list.end(); ++item)

@@ -1,4 +1,4 @@
-// Carry the application's callbacks about certificates. Whatever these throw ends here.
+// Call the application's callbacks about certificates. Their exceptions end here.
 
 #include "certificate/agents.h"
 
@@ -44,7 +44,7 @@ bool ZVTCertificateExpiryTester::operator()(const ZVTVariantTime& now) const {
 bool ZVTCertificatePendingExpiryTester::operator()(const ZVTVariantTime& now) {
     d_daysLeft = d_notAfter.getDays() - now.getDays();
     if (!(d_daysLeft > 0))
-        return false;  // it has expired, which is another test's matter
+        return false;  // expired: ZVTCertificateExpiryTester reports that
     ZVTVariantTime end = now;
     end.add_days(d_pendingDays);
     return ZVTVariantTime::compare(end, d_notAfter) > 0;

@@ -5,7 +5,7 @@
 #include "cms/base/text.h"
 #include "zvtssl.h"
 
-// These agents carry callbacks of an application; whatever these throw is traced and goes no further.
+// These agents call callbacks of an application. Exceptions from these are traced, and go no further.
 
 class ZVTValidationDoneCallbackAgent {  // (816)
 public:
@@ -71,7 +71,7 @@ private:
     double d_daysLeft = 0;
 };
 
-// Tells an environment's or a connection's callbacks of a certificate that has expired, or soon will.
+// Informs the callbacks of an environment or a connection about a certificate that has expired, or soon will.
 template <class Handle>
 void reportExpiry(Handle& owner, const ZVTString& label, const ZVTVariantTime& notAfter, const ZVTVariantTime& now) {
     if (owner.certExpiryCallback != nullptr && ZVTCertificateExpiryTester(notAfter)(now))

@@ -3,7 +3,7 @@
 #include "cms/trust/allowance.h"
 #include "state/connection.h"
 
-// The allowance of a judgement for a connection. Its questions end with the connection, or with the environment.
+// The allowance for judging a chain on behalf of a connection. Its requests end when the connection or the environment is closed.
 class ConnectionAllowance : public ZVTAllowance {
 public:
     explicit ConnectionAllowance(const SecureSocHandle& connection, unsigned places = mostPlaces);
@@ -16,8 +16,8 @@ private:
     std::stop_callback<Relay> d_onClose, d_onEnvironmentClose;
 };
 
-// The same for a thread that holds the connection's lock. It is free during the questions, so that others can ask the connection something, and close
-// it.
+// The same for a thread that holds the connection's lock. The lock is released during the requests, so that other threads can query the connection,
+// and close it.
 class LockedAllowance : public ConnectionAllowance {
 public:
     explicit LockedAllowance(SecureSocHandle& connection) : ConnectionAllowance(connection), d_connection(connection) {}

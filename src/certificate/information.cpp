@@ -19,7 +19,7 @@
 
 namespace {
 
-// Owns the elements until they are handed over.
+// Owns the elements until they are passed on.
 class Elements {
 public:
     Elements() { d_elements.reserve(100); }
@@ -33,12 +33,12 @@ public:
     void bytes(int id, ZVTASNCBuffer value) {
         const unsigned length = value.getLength();
         d_elements.push_back({id, nullptr, length});
-        char* const copy = static_cast<char*>(zvt_malloc(std::size_t{length} + 1));  // every value ends with a NUL that does not count
+        char* const copy = static_cast<char*>(zvt_malloc(std::size_t{length} + 1));  // every value ends with a NUL that its length does not include
         std::copy_n(value.getValue(), length, copy);
         copy[length] = '\0';
         d_elements.back().value = copy;
     }
-    // Readers take a text up to its first NUL. "good.example\0.evil.example" must not pass for what stands before it.
+    // Many programs read a text only up to its first NUL. "good.example\0.evil.example" must not be mistaken for the part before it.
     void text(int id, const ZVTString& value) {
         if (value.find('\0') == ZVTString::npos)
             bytes(id, ZVTASNCBuffer(std::string_view(value)));
@@ -103,7 +103,7 @@ bool startsAttribute(const ZVTString& name, std::size_t at) {
     return (name[at - 1] == ',' || name[at - 1] == '+') && backslashes % 2 == 0;
 }
 
-// Applications know two keywords by other names than the rest of the library.
+// Applications expect two keywords under other names than the rest of the library uses.
 void renameFirst(ZVTString& name, std::string_view keyword, std::string_view shown) {
     for (std::size_t at = name.find(keyword); at != ZVTString::npos; at = name.find(keyword, at + 1)) {
         if (startsAttribute(name, at)) {
@@ -145,7 +145,7 @@ struct TimeIds {
 };
 
 void addTime(Elements& out, const ZVTVariantTime& time, const TimeIds& ids) {
-    // Applications read the seconds into 32 bits.
+    // Applications read the seconds as a 32-bit number.
     const std::int64_t seconds = std::min<std::int64_t>(time.getSeconds(), std::numeric_limits<std::int32_t>::max());
     out.text(ids.seconds, std::to_string(seconds));
     out.text(ids.numeric, time.get_numvalue());
@@ -233,7 +233,7 @@ void addPolicies(Elements& out, const ZVTASNx509Extension& extension) {
 void addPurposes(Elements& out, const ZVTASNx509Extension& extension) {
     ZVTASNSequenceOf<ZVTASNObjectID> purposes;
     ZVTASNCBuffer value = extension.extnValue;
-    purposes.read(value);  // what stands before a damaged entry still counts
+    purposes.read(value);  // entries before a damaged one still count
     for (const ZVTASNObjectID& purpose : purposes)
         out.textUnlessEmpty(CERT_INFO_EXT_KEY_USAGE, purpose.display());
 }

@@ -6,8 +6,8 @@
 #include "cms/crypto/factory.h"
 #include "zvtssl.h"
 
-// A certificate described for the application: an array of the CERT_INFO_ elements of the public header. The label is that of an own key, or
-// empty. Answers 0, or a code and leaves the outputs alone.
+// Describes a certificate to the application, as an array of the CERT_INFO_ elements of the public header. The label is that of an own key, or empty.
+// Returns 0, or a code without changing the outputs.
 int cms_getNewCertData(ZVTASNCBuffer certificate, cms_cert_data_elem_t*& elements, std::uint32_t& count, const ZVTKRYAlgorithmFactory* factory,
                        const ZVTString& label);
 void cms_freeNewCertData(cms_cert_data_elem_t* elements, std::uint32_t count);

@@ -1,4 +1,4 @@
-// A server asks for a certificate and names the authorities it trusts: the application chooses the key.
+// When a server asks for a certificate and names the authorities it trusts, the application can choose the key.
 
 #include <algorithm>
 
@@ -39,7 +39,7 @@ StrListPtr toList(const std::vector<ZVTString>& texts) {
     return list;
 }
 
-// The keys of the environment's own token are met twice, and named once.
+// The keys of the environment's own token are found twice, but listed once.
 std::vector<ZVTString> findUsableKeys(SSLHandle& engine, const std::vector<ZVTString>& authorities) {
     std::vector<ZVTString> labels = engine.context->GetSupportedKeysList(authorities);
     for (const ZVTString& name : findTokenKeys(engine)) {
@@ -76,13 +76,13 @@ int askApplication(const SSLHandle& engine) {
     return answer;
 }
 
-// Without a choice, the pair of the post-quantum mode goes before the default key. Its classical key stands for it.
+// Without a choice, the key pair of the post-quantum mode is preferred to the default key. It is represented by its classical key.
 ZVTString getChosenLabel(const SecureSocSettings& settings) {
     const bool meansPair = settings.keyLabel.empty() && settings.pqcDemoEnable && settings.keyLabelList.size() == 2;
     return meansPair ? ZVTString(std::string_view(settings.keyLabelList.front())) : settings.keyLabel;
 }
 
-// A key on a token goes before one of the store, and the last one that was found before the others.
+// Prefers a key on a token to one in the key store, and the one found last to the others.
 ZVTKeyRecord* findChosenKey(const SSLHandle& engine) {
     const SecureSocHandle& connection = *engine.connection;
     const ZVTString label = getChosenLabel(connection.settings);

@@ -1,4 +1,4 @@
-// An own key: its chain, its dates, and whether it can be used.
+// Own keys: their chain, their dates, and whether they can be used.
 
 #include "state/keyrecord.h"
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Hardware keys cannot always be compared with their certificate: a check that cannot be made counts as passed.
+// Hardware keys cannot always be compared with their certificate. If the check is impossible, it counts as passed.
 void checkKey(const ZVTKeyRecord& record) {
     bool fits = true;
     try {
@@ -65,7 +65,7 @@ void ZVTKeyRecord::init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgo
 
 void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::buildCertChain");
-    approveSSLStepUp(own.tbsCertificate());  // throws for damaged purposes: no peer would take such a certificate
+    approveSSLStepUp(own.tbsCertificate());  // throws for damaged purposes, because no peer would accept such a certificate
     chainSubjects = {ZVTASNUtility::getRFC2253String(own.subject())};
 
     if (validationManager == nullptr)
@@ -79,7 +79,7 @@ void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
         throwError(ZVTError::missingObject, "empty certificate path");
 
     caNotBefore = caNotAfter = {};
-    for (std::size_t i = path.size() - 1; i-- > 0;) {  // the own certificate stands last, its issuers before it
+    for (std::size_t i = path.size() - 1; i-- > 0;) {  // the own certificate comes last, after its issuers
         const ZVTASNx509Certificate& issuer = path[i];
         const ZVTVariantTime from = issuer.notBefore(), to = issuer.notAfter();
         if (isZero(caNotBefore) || ZVTVariantTime::compare(from, caNotBefore) > 0)
@@ -103,13 +103,13 @@ bool ZVTKeyRecord::getIsMyCertValid() const {
         traceMessage("certificate expired.", ZVTTraceMask::failure);
         return false;
     }
-    // Only a hint: the peer judges the issuers, and may know another way up from one whose root has ended.
+    // Only a hint: the peer judges the issuers, and may know another path that does not end at an expired root.
     if (!isZero(caNotBefore) && !isZero(caNotAfter) && !isWithin(now, caNotBefore, caNotAfter))
         traceMessage("CA certificate expired.", ZVTTraceMask::failure);
     return true;
 }
 
-// Not having a password is not the same as having an empty one.
+// No password is different from an empty password.
 bool ZVTKeyRecord::getIsPasswordValid(const char* text) const {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::getIsPasswordValid");
     if (!password.hasPassword() || text == nullptr)

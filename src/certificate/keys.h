@@ -11,22 +11,22 @@
 #include "state/handle.h"
 #include "state/keyrecord.h"
 
-// The services around own keys. What answers int answers 0 or a code, negative or public: test != 0.
+// Services for own keys. Functions that return int return 0 or a code, which can be negative or public: test for != 0.
 
-// Chooses the own key by its label; an empty one stands for the default key. A client may go on without a key, a server gets Code::noSuchLabel, the
-// status of a key that is not complete, or Code::outOfDate when it is out of date.
+// Chooses the own key by its label; an empty label means the default key. A client may continue without a key. A server gets Code::noSuchLabel, the
+// status of an incomplete key, or Code::outOfDate.
 int cms_setSSLKey(const ZVTString& label, KeyRole role, SSLHandle& engine);
 int cms_getMyCertChain(const SSLHandle& engine, ZVTASNCBuffer& chain);  // a view: chain form, no total, root included; empty: no key
 
-// Client: lets the application choose its key for the authorities that the server named (u16 length and DER for each, no total). Call it for
-// every request, also when it names none. Code::badCertificate: the application ends the handshake.
+// Client: lets the application choose its key for the authorities that the server has named (u16 length and DER for each, no total). Call it for
+// every request, even if it names none. Code::badCertificate: the application ends the handshake.
 int cms_processServerIssuersList(SSLHandle& engine, ZVTASNCBuffer names);
-// Client: adds the keys of all tokens to the connection's own, with the help of its prompts. Answers their names as it meets them, repeats included.
+// Client: adds the keys of all tokens to the connection's own, using its prompts. Returns their names in the order found, including repetitions.
 std::vector<ZVTString> findTokenKeys(SSLHandle& engine);
 
 int cms_validatePassword(ZVTContext& context, const ZVTString& label, const char* password);
 
-// Hands out the key record's own array, or answers Code::noSuchLabel. connection may be null.
+// Returns the key record's own array, or Code::noSuchLabel. connection may be null.
 int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_data_elem_t*& elements, std::uint32_t& count,
                        SecureSocHandle* connection);
 
@@ -38,6 +38,6 @@ public:
     ZVTBuffer parameters;  // ServerRSAParams, ready to be signed and sent
     ZVTKRYKey privateKey;
 };
-// The pair in use, made anew when it is older than 300 seconds; null without an attached provider. The connection that announces it keeps this
-// pointer until the premaster secret is open.
+// The current pair, or a new one if it is older than 300 seconds; null without an attached provider. The connection that sends the public key keeps
+// this pointer until it has decrypted the premaster secret.
 std::shared_ptr<ZVTRSATempKeyPair> getTemporaryRsaKeyPair(ZVTContext& context);

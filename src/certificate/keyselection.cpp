@@ -1,4 +1,4 @@
-// Finds own keys by label, purpose and authority. Of equal labels the last one counts.
+// Finds own keys by label, purpose and authority. If several have the same label, the last one is used.
 
 #include <algorithm>
 
@@ -35,7 +35,7 @@ bool isEKUPresent(const Purposes& purposes, std::string_view oid) {
     return std::any_of(purposes.begin(), purposes.end(), [&](const ZVTASNObjectID& purpose) { return purpose == oid; });
 }
 
-// Each purpose must be listed by itself: a certificate for any purpose does not answer for a certain one.
+// Each purpose must be listed explicitly: a certificate for any purpose is not enough.
 bool findExtensionKeyUsage(const Purposes& purposes, const std::vector<ZVTConstString>& wanted) {
     return !wanted.empty() &&
            std::all_of(wanted.begin(), wanted.end(), [&](const ZVTConstString& usage) { return isEKUPresent(purposes, getUsageOID(usage)); });
@@ -47,7 +47,7 @@ bool allows(const ZVTASNx509Certificate& certificate, const std::vector<ZVTConst
         return false;
     Purposes purposes;
     ZVTASNCBuffer value = extension->extnValue;
-    purposes.read(value);  // what stands before a damaged entry still counts
+    purposes.read(value);  // entries before a damaged one still count
     return findExtensionKeyUsage(purposes, wanted);
 }
 
@@ -88,7 +88,7 @@ ZVTKeyRecord* ZVTContext::GetKeyByLabelAndCertByEKU(const ZVTString& label, cons
 
 std::vector<ZVTString> ZVTContext::GetSupportedKeysList(const std::vector<ZVTString>& authorities) const {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::GetSupportedKeysList");
-    constexpr std::string_view mark = "##";  // what follows the last one is no part of the label that the application knows
+    constexpr std::string_view mark = "##";  // the text after the last one is not part of the label that the application knows
     std::vector<ZVTString> labels;
     for (auto at = keyVector.rbegin(); at != keyVector.rend(); ++at) {
         const ZVTKeyRecord& key = **at;

@@ -11,7 +11,7 @@
 struct SSLCertificateList::Entries {
     struct Entry {
         ZVTBuffer der;
-        std::optional<ZVTASNx509Certificate> certificate;  // read when it is first asked for
+        std::optional<ZVTASNx509Certificate> certificate;  // decoded on first use
     };
     std::vector<Entry> entries;
     ZVTBuffer chain;
@@ -75,7 +75,7 @@ void SSLCertificateList::encode(ZVTBuffer& chain) const {
         return;
     const unsigned wanted = all == 1 || !includeChain ? 1 : includeRoot ? all : all - 1;
     constexpr unsigned lengthSize = 3;
-    unsigned length = 0;  // the entries stand one behind the other already
+    unsigned length = 0;  // the entries already lie one after the other
     for (unsigned i = 0; i < wanted; ++i)
         length += lengthSize + getDER(i).getLength();
     chain = ZVTBuffer(ZVTASNCBuffer(d_entries->chain).sub(0, length));

@@ -1,4 +1,4 @@
-// Which own key a connection uses, and what callers ask about it.
+// Which own key a connection uses, and information about it.
 
 #include <algorithm>
 
@@ -86,7 +86,8 @@ int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_dat
     if (key == nullptr)
         return Code::noSuchLabel;
 
-    // Made at the first request: a certificate that cannot be described still serves its handshakes, and one without a chain is still described.
+    // Created on first request. A certificate that cannot be described can still be used in handshakes, and one without a chain can still be
+    // described.
     const std::scoped_lock lock(key->certDataLock);
     if (!key->certData)
         key->certData = std::make_shared<CertDataArray>();

@@ -10,7 +10,7 @@
 
 namespace {
 
-// A client can do without a staple, so only one of them waits for a responder that does not answer.
+// A client can do without a staple. So if a responder does not answer, only one connection waits for it to the end, and the others give up soon.
 class StapleAllowance final : public LockedAllowance {
 public:
     using LockedAllowance::LockedAllowance;

@@ -1,4 +1,4 @@
-// The check of a peer's certificates, on the caller's thread.
+// Checks a peer's certificates on the caller's thread.
 
 #include "certificate/peerchain.h"
 
@@ -24,7 +24,7 @@
 
 namespace {
 
-// A key of absurd size would keep the thread busy for long. Those of ML-DSA are long, but have fixed sizes.
+// A key of absurd size would occupy the thread for a long time. ML-DSA keys are long, but have fixed sizes.
 const ZVTASNx509Certificate* findUnbearableKey(const SSLCertificateList& chain) {
     constexpr int longest = 8192;
     for (unsigned i = 0; i < chain.count(); ++i) {
@@ -35,7 +35,7 @@ const ZVTASNx509Certificate* findUnbearableKey(const SSLCertificateList& chain) 
     return nullptr;
 }
 
-// Each validator that was asked has left an entry. The one that goes with the outcome is kept.
+// Each validator that was used has left an entry. Keeps the one that matches the outcome.
 void keepLog(SecureSocHandle& connection, int status) {
     const ZVTString outcome = "[Error=]" + (status == 0 ? ZVTString("0") : ZVTUtility::getErrorString(status)) + "[";
     ZVTString entry = outcome + "Info=][Subject=][";
@@ -50,7 +50,7 @@ void keepLog(SecureSocHandle& connection, int status) {
     connection.validationLog.push_back(entry);
 }
 
-// A peer may show one chain after the other.
+// The log is limited, because a peer may present many chains.
 void shortenLog(std::vector<ZVTString>& log) {
     constexpr std::size_t mostBytes = 8 * 1024;
     std::size_t bytes = 0;
@@ -62,7 +62,7 @@ int judge(SSLHandle& engine, const ZVTASNx509Certificate& endEntity, const ZVTAS
     SecureSocHandle& connection = *engine.connection;
     if (!connection.d_valManagerPtr)
         throwError(ZVTError::missingObject, "no validation manager");
-    ZVTVALManager manager = *connection.d_valManagerPtr;  // others may use the connection during questions to responders
+    ZVTVALManager manager = *connection.d_valManagerPtr;  // a copy: other threads may use the connection during requests to responders
     for (ZVTValidator& validator : manager.getValidators())
         validator.peerIsClient = engine.isServer;
     int status;
@@ -78,7 +78,7 @@ int judge(SSLHandle& engine, const ZVTASNx509Certificate& endEntity, const ZVTAS
     return status;
 }
 
-// The chain that the application wants to see, in chain form. Its callback is asked even when it named none: it may hold a pin.
+// The chain that the application wants to see, in chain form. Its callback is called even if it has selected none, because it may hold a pin.
 ZVTBuffer selectChain(SSLHandle& engine, const SSLCertificateList& chain, const ZVTASNCertificateContainer& helpers, std::uint32_t kind) {
     switch (kind) {
         case ZVT_VALIDATION_CHAIN_LEAF:
@@ -125,7 +125,7 @@ SSLCertificateList readPeerChain(const SSLHandle& engine, ZVTASNCBuffer bytes) {
     try {
         const SSLCertificateList chain(bytes);
         const auto longest = static_cast<unsigned>(connection.environment->chains->validationMaxChainLength);
-        for (unsigned i = 0; i < std::min(chain.count(), longest); ++i)  // a handshake refuses a longer one unread
+        for (unsigned i = 0; i < std::min(chain.count(), longest); ++i)  // a handshake refuses longer chains without reading them
             chain.getCertificate(i);
         return chain;
     } catch (const ZVTException&) {

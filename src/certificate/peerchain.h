@@ -5,61 +5,62 @@
 #include "cms/trust/allowance.h"
 #include "state/forward.h"
 
-// Judging a peer's certificates. 0 accepts; every other value refuses, positive ones too.
+// Judges a peer's certificates. 0 means accepted; every other value means refused, even a positive one.
 
-// What differs between the engines when a Certificate message has come.
+// How the engines differ in their handling of a Certificate message.
 enum class PeerChainRules {
-    SSLV2,        // its handshake cannot be taken up again, so no event interrupts the check
-    beforeTLS13,  // a promised OCSP answer puts the check off, to the CertificateStatus or to the Finished
+    SSLV2,        // the handshake cannot be continued after an event, so none interrupts the check
+    beforeTLS13,  // a promised OCSP answer postpones the check to the CertificateStatus or the Finished
     TLS13,
-    afterHandshake,  // of TLS 1.3; nothing could take up the exchange where an event leaves it
+    afterHandshake,  // of TLS 1.3; the exchange could not be continued after an event
 };
 
-// Forgets what staples and validations have said about the chain before, and the log's oldest lines when it has become long. Due at each full
-// handshake, and for each chain that arrives.
+// Discards the results of staples and validations for the previous chain, and the oldest lines of a long log. Call this for each full handshake, and
+// for each chain that arrives.
 void beginPeerChain(SecureSocHandle& connection);
 
-// Tells the application why a chain was refused, where the validator has not: a 575 number, the log and the certificate, if one is to blame.
+// Records for the application why a chain was refused, if the validator has not: a 575 number, the log, and the certificate that caused it, if any.
 void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509Certificate& certificate = {});
 
-// The list with each of its certificates read. Throws for what is no list of certificates, and notes the refusal where chains are judged.
+// Decodes all certificates of a chain. Throws if it is no list of certificates, and records the refusal if chains are judged.
 SSLCertificateList readPeerChain(const SSLHandle& engine, ZVTASNCBuffer bytes);
 
-// The certificates behind the peer's own.
+// The certificates after the peer's own.
 ZVTASNCertificateContainer getHelpers(const SSLCertificateList& chain);
-// The path from the peer's certificate to a trust anchor, as the validation takes it. Empty when there is none; the validation tells why.
+// The path from the peer's certificate to a trust anchor, as the validation finds it. Empty if there is none; the validation reports the reason.
 ZVTASNCertificateContainer findPeerPath(const SSLHandle& engine, const SSLCertificateList& chain);
-// The chain, and behind it what its path takes from the own store, below the anchor: leaving a weak certificate out must not help a peer.
+// The chain, followed by the certificates of its path that come from the own store, without the anchor. So a peer gains nothing by omitting a weak
+// certificate.
 SSLCertificateList completePeerChain(const SSLHandle& engine, const SSLCertificateList& chain);
-// What limits the hosts that the peer may stand for. Empty, too, where the library does not judge the chain.
+// The constraints on the hosts that the peer may represent. Empty also if the library does not judge the chain.
 ZVTBuffer findHostConstraints(const SSLHandle& engine, const SSLCertificateList& chain);
 
-// Tests that all versions make, and that note their refusal.
+// Tests that all versions use. They record their refusal.
 [[nodiscard]] bool hasNamedCurves(SecureSocHandle& connection, const SSLCertificateList& chain);
 [[nodiscard]] bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain);
 
-// Null when each certificate has signed the one before it, and the last one leads straight to a trust point.
+// Null if each certificate has signed the one before it, and the last one leads directly to a trust point.
 const ZVTASNx509Certificate* findBrokenLink(const SecureSocHandle& connection, const SSLCertificateList& chain);
 
-// Notes whether all peers pass unread; due where the connection settles its role, which the setters cannot know. Code::conflictingValidation: they
-// would, although the application wants to judge them after the library. Nobody would ask it.
+// Determines whether all peers pass unchecked. Call this when the connection settles its role, which the setters cannot know. Returns
+// Code::conflictingValidation if they would pass although the application wants to judge them after the library: it would never be asked.
 [[nodiscard]] int settlePassThrough(SSLHandle& engine);
 
-// Decides how the chain is judged (by the application, by the validator, by an earlier result, on another thread) and answers the verdict. It
-// may throw the events want-validate and want-handshake: the message stays unread then, and the next call goes on from here.
+// Decides how the chain is judged (by the application, by the validator, by an earlier result, on another thread) and returns the verdict. May throw
+// the events want-validate and want-handshake. Then the message stays in the input, and the next call continues from here.
 [[nodiscard]] int validatePeerChain(SSLHandle& engine, const SSLCertificateList& chain, PeerChainRules rules);
 
-// The check that validatePeerChain has put off, truncated where the environment says so. A CertificateStatus that was good ends in it too.
+// Runs the check that validatePeerChain has postponed, on the truncated chain if the environment says so. A good CertificateStatus leads here too.
 [[nodiscard]] int validateKeptPeerChain(SSLHandle& engine);
 
-// The check itself, on this thread: the validator, then the application's callback where it is to have the last word. An empty chain is
-// accepted: whoever receives a Certificate message refuses an empty one from a server first.
+// The check itself, on this thread: first the validator, then the application's callback if it has the last word. Accepts an empty chain: the caller
+// must refuse an empty Certificate message from a server first.
 [[nodiscard]] int cms_validateCertChain(SSLHandle& engine, const ZVTASNCBuffer& chain);
-[[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain);  // the same for a chain that has been read already
+[[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain);  // the same for a decoded chain
 // The same on a thread that does not hold the connection's lock.
 [[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain, ZVTAllowance& allowance);
 
 [[nodiscard]] int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key);
 
-// Shows the application a chain, with the library's own verdict or ZVT_VALIDATION_BY_APPLICATION. 0, or Code::noCertificate when it refuses.
+// Shows the application a chain, with the library's own verdict or ZVT_VALIDATION_BY_APPLICATION. Returns 0, or Code::noCertificate if it refuses.
 [[nodiscard]] int askApplicationAboutChain(const SSLHandle& engine, ZVTASNCBuffer chain, int status, const ZVTBuffer& hostConstraints = {});

@@ -7,8 +7,8 @@
 #include "state/handle.h"
 #include "state/peer.h"
 
-// While a certificate callback runs, the getters describe the chain that it has to decide on, although nobody has proved anything yet. The callback
-// runs under the connection's lock, so no other thread sees that. Without a chain the getters answer as ever.
+// While a certificate callback runs, the getters describe the chain that it has to decide on, although the peer has not proven anything yet. The
+// callback runs under the connection's lock, so no other thread sees that. Without a chain, the getters work as usual.
 class PeerInQuestion {
 public:
     PeerInQuestion(const SSLHandle& engine, const SSLCertificateList& chain, const ZVTBuffer& hostConstraints)

@@ -1,4 +1,4 @@
-// How a verdict on a peer's chain is reached when its Certificate message has come. The first that applies decides:
+// How a peer's chain is judged after its Certificate message has arrived. The first case that applies decides:
 //
 //   the application judges alone
 //   a stapled OCSP answer is to come, before TLS 1.3    -> accepted for now, judged with the answer or at the Finished
@@ -46,10 +46,10 @@ ZVTASNCertificateContainer findJudgedPath(const SSLHandle& engine, const SSLCert
 //
 //   first call:     the chain goes into the queue                     -> want-validate
 //   wantValidate:   a verdict is there, or is reached on this thread  -> want-handshake
-//                   somebody else is at it                            -> want-validate
+//                   another thread is checking it                     -> want-validate
 //   wantHandshake:  go on
 //
-// Whatever refuses the chain ends the handshake at once. A verdict counts for the very request it was reached on.
+// A refused chain ends the handshake at once. A verdict applies only to the request for which it was reached.
 class AwaitedVerdict {
 public:
     AwaitedVerdict(SSLHandle& engine, const SSLCertificateList& chain, PeerChainRules rules)
@@ -77,7 +77,7 @@ private:
     const SSLCertificateList& d_chain;
     PeerChainRules d_rules;
 
-    // A chain that is known to be good is queued like any other: the application may be waiting for its callback.
+    // Even a chain that is known to be good is queued, because the application may be waiting for its callback.
     int begin() {
         std::optional<ChainVerdict> known = findCachedVerdict(d_engine, d_chain.getChain());
         if (known && known->code != 0)
@@ -85,7 +85,7 @@ private:
         withdraw();
         auto request = std::make_shared<AwaitedChain>();
         request->chain = d_chain.getChain();
-        if (!known && d_queue != nullptr)  // somebody else will judge
+        if (!known && d_queue != nullptr)  // another thread will judge
             request->validators = std::make_shared<const ZVTVALManager>(*d_connection.d_valManagerPtr);
         request->verdict = std::move(known);
         if (d_queue != nullptr)
@@ -105,7 +105,7 @@ private:
         if (request.verdict->code != 0)
             return end(*request.verdict);
         if (d_queue != nullptr && !found.wasCached && d_rules == PeerChainRules::beforeTLS13)
-            announce<ZVTSSLIOWantValidateEventException>(request);  // applications of these versions are told so once more
+            announce<ZVTSSLIOWantValidateEventException>(request);  // applications of these versions get this event once more
         announce<ZVTSSLIOWantHandshakeEventException>(request);
     }
 
@@ -122,7 +122,7 @@ private:
     }
 
     int end(const ChainVerdict& verdict) {
-        if (verdict.code == 0 && d_engine.provenPeer)  // else the first handshake goes on, be it in a read, and waits for its call
+        if (verdict.code == 0 && d_engine.provenPeer)  // a first handshake stays pending for its own call, even if a read continues it
             d_connection.state = ConnectionState::running;
         withdraw();
         return adoptVerdict(d_engine, verdict, d_chain);
@@ -155,7 +155,7 @@ int validatePeerChain(SSLHandle& engine, const SSLCertificateList& chain, PeerCh
     if (environment.chains->certValidationCallback.validateCertificate != nullptr || environment.chains->truncatePeerCertChain)
         return judgeAsConfigured(engine, chain);
     if (engine.clientAuthPassThrough)
-        return 0;  // nobody has looked at the chain, so nothing may be remembered of it
+        return 0;  // the chain has not been checked, so no result may be stored for it
     const bool canBeTakenUp = rules != PeerChainRules::SSLV2 && rules != PeerChainRules::afterHandshake;
     if (engine.connection->settings.useValidationEvents && canBeTakenUp)
         return AwaitedVerdict(engine, chain, rules).get();
@@ -164,7 +164,7 @@ int validatePeerChain(SSLHandle& engine, const SSLCertificateList& chain, PeerCh
 
 int validateKeptPeerChain(SSLHandle& engine) {
     if (isJudgedByApplication(engine))
-        return 0;  // it has done so when the Certificate message came
+        return 0;  // it has done so when the Certificate message arrived
     return exceptionFrame("validateKeptPeerChain", [&] { return judgeAsConfigured(engine, SSLCertificateList(engine.peerCertificateChain)); });
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Stores what `make` answers, unless it throws.
+// Stores the result of `make`, unless it throws.
 template <class Result, class Make>
 int store(const char* name, Result& result, Make&& make) {
     return exceptionFrame(name, [&] {

@@ -66,7 +66,7 @@ void StapleCheck::check(unsigned index, ZVTASNCBuffer answer, const char* revoke
         traceMessage("ZVTVAL_ERR_REVOCATIONSTATUS_UNDETERMINED", ZVTTraceMask::failure);
     const ZVTOcspClient* const responders = d_engine.context->ocspClient.get();
     if (status == 0 && responders != nullptr && responders->remembersRevocation(certificate, issuer, found.from))
-        return;  // a revoked peer may go on to show its last good staple, so the responders are to judge
+        return;  // a revoked peer may still send its last good staple, so leave the decision to the responders
     for (ZVTValidator& validator : d_connection.d_valManagerPtr->getValidators())
         (status == 0 ? validator.KnownOCSPRevocationResponses : validator.undeterminedStaples).push_back(certificate);
 }

@@ -6,8 +6,8 @@
 #include "cms/base/agent.h"
 #include "state/forward.h"
 
-// Yes/no questions about a chain: `if (SSLCertificateMinRSAKeySizeTester(chain, 2048)()) ...`. A chain is given in its byte form or as a list.
-// The answer is not 0 when the chain passes. A certificate that cannot be read throws.
+// Yes/no tests of a chain: `if (SSLCertificateMinRSAKeySizeTester(chain, 2048)()) ...`. The chain can be given in its byte form or as a list. The
+// result is not 0 if the chain passes. A certificate that cannot be decoded throws.
 class SSLCertificateAgent : public ZVTAgent {
 public:
     explicit SSLCertificateAgent(SSLCertificateList chain) : certificateList(std::move(chain)) {}
@@ -16,7 +16,7 @@ protected:
     SSLCertificateList certificateList;
 };
 
-// May the peer's own certificate be used so? One of the bits is enough, and a certificate without the extension may be used for anything.
+// Whether the peer's own certificate may be used for this. One of the bits is enough; a certificate without the extension may be used for anything.
 class SSLCertificateKeyUsageTester : public SSLCertificateAgent {
 public:
     enum : std::uint32_t { digitalSignature = 1, keyEncipherment = 4 };  // bit n is bit n of the KeyUsage
@@ -27,8 +27,8 @@ private:
     std::uint32_t keyUsage;
 };
 
-// May the chain be used where TLS 1.3 is enabled? It refuses signatures with MD5, SHA-224 and DSA; of the issuers only with wholeChain set, and
-// never a root's own, which proves nothing.
+// Whether the chain may be used if TLS 1.3 is enabled. Refuses signatures with MD5, SHA-224 and DSA. Checks the issuers' signatures only with
+// wholeChain set, and never a root's own, which proves nothing.
 class SSLCertificateTLS13CompliantTester : public SSLCertificateAgent {
 public:
     SSLCertificateTLS13CompliantTester(SSLCertificateList chain, bool enabled, bool all)
@@ -39,7 +39,7 @@ private:
     bool tls13Enabled, wholeChain;
 };
 
-// Are all RSA keys of the chain long enough? 0 is no limit.
+// Whether all RSA keys of the chain are long enough. 0 means no limit.
 class SSLCertificateMinRSAKeySizeTester : public SSLCertificateAgent {
 public:
     SSLCertificateMinRSAKeySizeTester(SSLCertificateList chain, std::uint32_t minimumBits)
@@ -50,14 +50,15 @@ private:
     std::uint32_t minKeySize;
 };
 
-// Do all EC keys of the chain name their curve instead of describing it?
+// Whether all EC keys of the chain name their curve instead of describing it.
 class SSLCertificateValidECPublicKeyTester : public SSLCertificateAgent {
 public:
     using SSLCertificateAgent::SSLCertificateAgent;
     int operator()() override;
 };
 
-// Has the own certificate changed since the session was made? Then it must not be resumed. The session takes the new digest over.
+// Whether the own certificate has changed since the session was created. If so, the session must not be resumed. Stores the new digest in the
+// session.
 class SSLLocalCertificateChangedTester : public ZVTAgent {
 public:
     explicit SSLLocalCertificateChangedTester(SSLHandle& engine) : d_engine(engine) {}
@@ -67,11 +68,11 @@ private:
     SSLHandle& d_engine;
 };
 
-// SHA-256 over the content octets, as sessions keep it; empty without a certificate.
+// SHA-256 of the content octets, as stored in sessions; empty without a certificate.
 ZVTBuffer getLocalCertificateDigest(const SSLHandle& engine);
 
-// Does the extended key usage list the purpose that once let export browsers use strong ciphers? Throws when the extension is damaged.
+// Whether the extended key usage lists the purpose that once allowed export browsers to use strong ciphers. Throws if the extension is damaged.
 bool approveSSLStepUp(const ZVTASNTBSCertificate& certificate);
 
-// Does the certificate demand a stapled OCSP answer (RFC 7633)? Throws Code::Engine::badCertificate when the extension cannot be read.
+// Whether the certificate demands a stapled OCSP answer (RFC 7633). Throws Code::Engine::badCertificate if the extension cannot be decoded.
 bool hasTLSFeatureStatusRequest(const ZVTASNx509Certificate& certificate);

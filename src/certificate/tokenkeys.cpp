@@ -1,4 +1,4 @@
-// A client looks for keys on the tokens that are there now, and asks its user to insert them and for their PINs.
+// A client looks for keys on the tokens that are present, and asks its user to insert tokens and to enter their PINs.
 
 #include <algorithm>
 #include <cstring>
@@ -53,7 +53,7 @@ private:
         return Next::slot;
     }
 
-    // False: the token needs a login first.
+    // Returns false if the token needs a login first.
     bool takeKeys(const ZVTPKCS11Token& token) {
         try {
             for (const ZVTKeyCertItem& item : token.getItems().keys)
@@ -66,8 +66,8 @@ private:
         }
     }
 
-    // Records stay for the life of the connection, since the application may hold their certificate data. One that is found again goes to the
-    // end, where a label is looked for first.
+    // Records stay until the connection ends, because the application may hold their certificate data. A key that is found again moves to the end,
+    // where the search for a label starts.
     void take(const ZVTKeyCertItem& item, const ZVTString& name) {
         ZVTKeyVector& records = *d_connection.tokenKeys;
         const auto known = std::ranges::find_if(records, [&](const auto& key) { return key->label == name && key->certificate == item.certificate; });
@@ -81,7 +81,7 @@ private:
         d_names.push_back(name);
     }
 
-    // False: the user skips this token.
+    // Returns false if the user skips this token.
     bool askForLogin(const ZVTPKCS11Token& token) {
         ZVTBuffer pin;
         pin.setSensitiveData();
@@ -92,11 +92,11 @@ private:
         if (!prompt("login", [&] { return d_prompts.loginPrompt(token.getLabel().c_str(), text, &d_connection); }))
             return false;
         const auto length = static_cast<unsigned>(strnlen(text, ZVT_PKCS11_PIN_SIZE));
-        if (length == ZVT_PKCS11_PIN_SIZE) {  // what is cut short would only cost the token a try
+        if (length == ZVT_PKCS11_PIN_SIZE) {  // a truncated PIN would only waste one of the token's few tries
             traceMessage("user login prompt - buffer overrun!!");
             return false;
         }
-        // A prompt that writes nothing, as for a reader with a keypad, leaves the mark standing. Tried as a PIN, it would lock the token.
+        // If the prompt writes nothing, as for a reader with a keypad, the mark is still there. Used as a PIN, it would lock the token.
         const bool isUntouched = d_pinWasRefused && std::string_view(text) == ZVT_PKCS11_PIN_REFUSED;
         try {
             token.login(ZVTPasswordEncryptor(ZVTASNCBuffer(text, isUntouched ? 0 : length)), ZVTPKCS11Token::Pin::forget);

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Null when the check ahead is not a matter of the chain alone.
+// Null if the coming check depends on more than the chain.
 ZVTValStatusCache* getUsableCache(const SSLHandle& engine) {
     const SecureSocHandle& connection = *engine.connection;
     const bool othersHaveAPart = engine.clientAuthPassThrough ||
@@ -22,14 +22,14 @@ ZVTValStatusCache* getUsableCache(const SSLHandle& engine) {
     return othersHaveAPart ? nullptr : engine.context->valStatusCache.get();
 }
 
-// What went wrong on this side may go right the next time.
+// A failure on this side may not happen again the next time.
 bool isOwnFailure(const ChainVerdict& verdict) {
     using namespace ZVTError;
     return verdict.code == Code::noMemory || (verdict.code != 0 && verdict.reason == 0) || verdict.reason == Chain::unknownError ||
            verdict.reason == Chain::cryptoFailed || verdict.reason == Chain::failed;
 }
 
-// For how many seconds the verdict may be used again: not beyond the first certificate, OCSP answer or list that ends.
+// The number of seconds for which the verdict may be reused: until the first certificate, OCSP answer or list expires.
 std::int64_t cms_getCertAge(const SecureSocHandle& connection) {
     const ZVTVerdictLife& life = connection.d_valManagerPtr->getVerdictLife();
     if (!life.isAboutTheChain)
@@ -52,7 +52,7 @@ ChainVerdict reachVerdict(SSLHandle& engine, const SSLCertificateList& chain, ZV
     verdict.reason = connection.lastValidationError;
     verdict.stepUpApproved = engine.stepUpApproved;
     if (connection.validationLog.size() <= logged)  // another thread may have emptied it meanwhile
-        return verdict;                             // no validator has spoken
+        return verdict;                             // no validator was involved
     verdict.logEntry = connection.validationLog.back();
     verdict.findings = std::make_shared<const ZVTKeptValidation>(connection.d_valManagerPtr->keep());
     if (cache != nullptr && !isOwnFailure(verdict))

@@ -5,17 +5,17 @@
 #include "certificate/list.h"
 #include "state/validation.h"
 
-// Verdicts that are reached at one time or on one thread, and used at another. Only the library's own opinion of a chain as such is cached: not
-// what a staple, the application's callback or a pass-through had a part in.
+// Verdicts that are reached at one time or on one thread, and used at another. Only the library's own verdict on the chain itself is cached, never
+// one that a staple, the application's callback or a pass-through has influenced.
 
 std::optional<ChainVerdict> findCachedVerdict(const SSLHandle& engine, ZVTASNCBuffer chain);
 struct FoundVerdict {
     ChainVerdict verdict;
     bool wasCached;
 };
-// Unless the cache has a verdict, judges on this thread and caches that one for as long as it holds. An empty chain is refused.
+// Returns the cached verdict. If there is none, judges on this thread, and caches the result for as long as it is valid. Refuses an empty chain.
 FoundVerdict findOrReachVerdict(SSLHandle& engine, const SSLCertificateList& chain, ZVTAllowance& allowance);
-// The connection now looks as if it had judged the chain itself. Answers the verdict's code.
+// Puts the connection into the same state as if it had judged the chain itself. Returns the verdict's code.
 [[nodiscard]] int adoptVerdict(SSLHandle& engine, const ChainVerdict& verdict, const SSLCertificateList& chain);
 
 [[nodiscard]] int judgeThroughCache(SSLHandle& engine, const SSLCertificateList& chain);

@@ -2,11 +2,12 @@
 
 #include "zvtssl.h"
 
-// The internal codes: name, number, and the public code that the barrier of the exports makes of it. Traces show the numbers.
+// The internal codes: name, number, and the public code that the exported functions return for it. Traces show the numbers.
 
 // clang-format off
-// Each of these has a second number, 10000 lower: Code::Engine::badMessage, where the record layer, a handshake up to TLS 1.2 or an alert of the
-// peer says Code::badMessage. What is thrown there bears the second one. Most of the first would leave an export as ZVT_ERROR_UNKNOWN_ERROR.
+// Each of these has a second number, lower by 10000: Code::Engine::badMessage, for exceptions in the record layer, in handshakes up to TLS 1.2 and
+// for alerts of the peer, where others use Code::badMessage. Most of the first numbers would be returned to the application as
+// ZVT_ERROR_UNKNOWN_ERROR.
 #define ZVT_DOUBLE_CODES(X) \
     X(noCiphers, -1, ZVT_ERROR_NO_CIPHERS) \
     X(noCertificate, -2, ZVT_ERROR_NO_CERTIFICATE) \

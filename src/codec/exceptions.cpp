@@ -26,6 +26,6 @@ void ZVTSSLIOEventException::trace(const char* callerFile, int callerLine, unsig
         ZVTTextStream text;
         text << "ZVTSSLIOEventException(" << code << "), in " << file << "[" << line << "]";
         tracer.write(callerFile, static_cast<unsigned>(callerLine), component, ZVTTraceMask::failure, text.str());
-    } catch (...) {  // a trace never disturbs the event on its way
+    } catch (...) {  // a failing trace must not replace the event
     }
 }

@@ -3,12 +3,12 @@
 #include "cms/base/exception.h"
 #include "codec/codes.h"
 
-// The failures of the folders behind src/cms/, and the signals that are no failures.
+// The failures of all folders that build on src/cms/, and the signals that are no failures.
 
 ZVT_DECLARE_EXCEPTION(zvtsslDissectorException);  // a message could not be decoded or encoded
-ZVT_DECLARE_EXCEPTION(ZVTSSLException);           // an operation failed; the extra value is the alert to send, or what the thrower passes on
+ZVT_DECLARE_EXCEPTION(ZVTSSLException);           // an operation failed; the extra value is the alert to send, or other data of the thrower
 
-// The codes of a zvtsslDissectorException. Comments name them from ERROR_ on.
+// The codes of a zvtsslDissectorException. Comments omit the part before ERROR_.
 enum : int {
     ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE = 200000,       // content does not fit its length; nothing was written
     ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT = 200002,      // a field is short
@@ -22,14 +22,14 @@ enum : int {
     throw zvtsslDissectorException(file, line, code, message);
 }
 
-// An operation that cannot go on now and is to be called again. It unwinds to the export, which answers the public code.
+// An operation that cannot continue now, and has to be called again. The exception goes up to the exported function, which returns the public code.
 //
-// This family shares no base with ZVTException or std::exception, so that no ordinary handler catches it by accident.
+// This family has no base class in common with ZVTException or std::exception, so that no ordinary handler catches it by accident.
 class ZVTSSLIOEventException {
 public:
     virtual ~ZVTSSLIOEventException() = default;
-    virtual int getCode() const = 0;  // Code::wantRead and its kin
-    int getPublicCode() const;        // ZVT_EVENT_IO_WANT_READ and its kin
+    virtual int getCode() const = 0;  // such as Code::wantRead
+    int getPublicCode() const;        // such as ZVT_EVENT_IO_WANT_READ
     void trace(const char* callerFile, int callerLine, unsigned component) const noexcept;
 
 protected:

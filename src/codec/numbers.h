@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// The numbers of the wire that more than one place needs, under the names of the standards. They convert to the integers of the codecs.
+// Protocol numbers that are used in more than one place, under the names of the standards. They convert to the integers of the codecs.
 
 namespace ContentType {
 enum Value : std::uint8_t { changeCipherSpec = 20, alert = 21, handshake = 22, applicationData = 23, heartbeat = 24 };
@@ -15,7 +15,7 @@ enum Value : std::uint8_t {
     serverHello = 2,
     helloVerifyRequest = 3,
     newSessionTicket = 4,
-    draftHelloRetryRequest = 6,  // no peer sends it any more; transcripts still show it
+    draftHelloRetryRequest = 6,  // no longer sent by any peer, but still shown in transcripts
     encryptedExtensions = 8,
     certificate = 11,
     serverKeyExchange = 12,
@@ -27,7 +27,7 @@ enum Value : std::uint8_t {
     certificateStatus = 22,
     keyUpdate = 24,
     nextProtocol = 67,
-    messageHash = 254,  // stands in transcripts alone
+    messageHash = 254,  // only in transcripts
 };
 }
 
@@ -99,10 +99,10 @@ enum Description : std::uint8_t {
 }  // namespace Alert
 
 namespace WireVersion {
-enum Value : std::uint16_t { TLS12 = 0x0303, TLS13 = 0x0304 };  // TLS 1.3 writes the first one wherever older peers look
+enum Value : std::uint16_t { TLS12 = 0x0303, TLS13 = 0x0304 };  // TLS 1.3 uses the first one wherever older peers look
 }
 
-// Entries of a list of suites that are none.
+// Entries in lists of suites that are no suites.
 namespace SignallingSuite {
 enum Value : std::uint32_t { renegotiation = 0x00FF, fallback = 0x5600 };
 }
@@ -127,7 +127,7 @@ namespace SignatureCode {
 enum : std::uint32_t { none = 0, RSA = 1, DSA = 2, ECDSA = 3 };
 }
 
-// Both halves as one number, as TLS 1.3 has them.
+// Both halves as one number, as in TLS 1.3.
 namespace SignatureScheme {
 enum Value : std::uint16_t {
     rsaPkcs1Md5 = 0x0101,

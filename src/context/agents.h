@@ -3,7 +3,7 @@
 #include "cms/base/agent.h"
 #include "state/environment/keys.h"
 
-// Callbacks of the application that directory clients and crypto providers make. Whatever these throw is traced, and the call answers
+// Callbacks of the application for directory clients and crypto providers. Exceptions from these are traced, and the call returns
 // ZVTError::callbackThrew.
 
 class ZVTLDAPInitCallBackAgent : public ZVTAgent {  // ZVT_LDAP_INIT, for the server that is about to be opened
@@ -17,7 +17,7 @@ private:
     int d_port;
 };
 
-// Asks or tells the application about the provider, which has no attributes: the argument is always 0.
+// Calls the application about the provider, which has no attributes: the argument is always 0.
 template <int (*KeySettings::*callback)(int)>
 class ZVTQORCallBackAgent : public ZVTAgent {
 public:

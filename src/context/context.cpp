@@ -1,4 +1,4 @@
-// The security context as a whole: the order in which it is built, and its end.
+// The security context as a whole: the order in which it is built, and how it ends.
 
 #include "state/context.h"
 
@@ -55,12 +55,12 @@ ZVTContext::ZVTContext(EnvironmentHandle& owner) : environment(&owner), chainChe
     }
     if (owner.chains->validationStatusCacheSize != 0)
         valStatusCache = std::make_shared<ZVTValStatusCache>(static_cast<std::uint32_t>(owner.chains->validationStatusCacheSize), &algorithmFactory);
-    chainChecks.get();  // an environment whose workers cannot start is not initialised
+    chainChecks.get();  // if the workers cannot start, the environment must not be initialised
 }
 
 ZVTContext::~ZVTContext() = default;
 
-// Calls that are under way may still use everything here, so nothing is released before the last of them lets the context go.
+// Running calls may still use everything here, so nothing is destroyed until the last of them releases the context.
 void ZVTContext::close() {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTContext::~ZVTContext(dtor)");
     if (ChainChecks* const checks = chainChecks.find()) {
@@ -71,7 +71,7 @@ void ZVTContext::close() {
         if (checks->workers)
             checks->workers->stopAll();
     }
-    if (hasLibcryptoGone())  // the map asks for each digest
+    if (hasLibcryptoGone())  // listing the algorithms fetches each digest
         return;
     traceMessage(
         [&](std::ostream& out) {

@@ -16,7 +16,7 @@ std::unique_ptr<ZVTDataStore> openPKCS12(const KeySettings& keys) {
     }
 }
 
-// A file that is no keyring may be a PKCS#12 file. Once it has proved to be a keyring, what is wrong with it is final.
+// If a file is no keyring, it may be a PKCS#12 file. Once it has been recognised as a keyring, errors in it are final.
 std::unique_ptr<ZVTDataStore> openKeyFile(const KeySettings& keys) {
     try {
         return std::make_unique<ZVTDBDataStore>(keys.keyringFile, keys.keyringPassword, keys.ccEnforceStrongKdb);

@@ -1,4 +1,4 @@
-// What the provider of a context does not do, be it that it cannot or that its installation forbids it.
+// What the provider of a context does not support, because it cannot, or because its installation forbids it.
 
 #include <numeric>
 
@@ -19,7 +19,7 @@ bool forbids(const Factory& factory, const char* switchOfModule) {
 template <int algorithm, unsigned keyLength>
 bool seals(const Factory& factory) {
     unsigned char bytes[keyLength];
-    std::iota(std::begin(bytes), std::end(bytes), 1);  // triple DES wants its parts to differ
+    std::iota(std::begin(bytes), std::end(bytes), 1);  // triple DES needs different parts
     const ZVTKRYKey key(ZVTKRYKey::secretKey, algorithm, ZVTKRYKey::raw, {bytes, keyLength});
     if constexpr (algorithm == ZVTKRYKey::ChaCha20)
         return factory.make_CHACHA20POLY1305_EncryptionAlgorithm(key) != nullptr;
@@ -36,7 +36,7 @@ bool hashesWithMD5(const Factory& factory) {
     return factory.make_MD5_DigestAlgorithm() != nullptr;
 }
 
-// The names of suites tell what they are made of.
+// The name of a suite shows which algorithms it uses.
 constexpr struct {
     std::string_view part;
     bool (*serves)(const Factory&);
@@ -52,7 +52,7 @@ constexpr struct {
 ProviderLimits findProviderLimits(const ZVTKRYAlgorithmFactory& factory) {
     using namespace ProtocolMask;
     ProviderLimits limits;
-    if (!hashesWithMD5(factory))  // all versions before TLS 1.2 make their keys with it
+    if (!hashesWithMD5(factory))  // all versions before TLS 1.2 use it to derive their keys
         limits.missingVersions = SSLV2 | SSLV3 | TLSV10 | TLSV11 | DTLSV10;
     limits.demandsExtendedMasterSecret = forbids(factory, "tls1-prf-ems-check");
     for (const auto& [part, serves] : suiteParts) {

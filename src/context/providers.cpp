@@ -1,4 +1,4 @@
-// Where the algorithms of a context come from.
+// Chooses the providers of a context's algorithms.
 
 #include "cms/base/memory.h"
 #include "cms/base/trace.h"
@@ -28,14 +28,14 @@ constexpr Accelerator accelerators[] = {
      ZVT_ACCELERATOR_RAINBOW_CS_OFF, " while attaching SSL Rainbow accelerator"},
 };
 
-// Clients have little to accelerate: theirs are used only when the application has asked for it by name.
+// Clients have little to accelerate, so theirs are used only if the application has asked for it by name.
 bool isWanted(const EnvironmentHandle& environment, const Accelerator& accelerator) {
     if ((*environment.keys).*accelerator.mode != accelerator.on)
         return false;
     return environment.connectionSettings.sessionType != ZVT_CLIENT_SESSION || !((*environment.keys).*accelerator.defaulted);
 }
 
-// A hello must not promise groups for which no keys can be made: the finite-field ones, and under FIPS X25519 and X448.
+// A hello must not offer groups for which no keys can be generated: the finite-field ones and, under FIPS, X25519 and X448.
 void leaveOutGroups(ZVTTLSV13SupportedGroupsList& list, const ZVTKRYAlgorithmFactory& factory) {
     std::vector<std::uint32_t> groups;
     list.getNamedGroupListValues(groups);
@@ -74,7 +74,7 @@ void attachAccelerators(ZVTContext& context) {
     }
 }
 
-// libcrypto's provider serves every mode; in FIPS mode only its validated part may answer.
+// libcrypto's provider serves every mode; in FIPS mode, only its validated part may be used.
 void attachDefaultProvider(ZVTContext& context) {
     EnvironmentHandle& environment = *context.environment;
     if (environment.keys->qorAttrSetCallback != nullptr)

@@ -1,4 +1,4 @@
-// Where the context asks whether certificates have been revoked.
+// Sets up the context's sources of revocation information.
 
 #include <algorithm>
 
@@ -82,7 +82,7 @@ ZVTDIRManager makeDirectory(ZVTContext& context, const LDAPServerEntry& entry) {
                           .onOpen = onOpen});
 }
 
-// A directory that is down may come back. A wrong user or password stays wrong, and ends the initialisation.
+// A directory that is down may come back. But a wrong user or password stays wrong, and makes the initialisation fail.
 bool isReachable(const EnvironmentHandle& environment, const LDAPServerEntry& entry, const ZVTDIRManager& directory) {
     const auto trace = [&](const char* outcome) {
         traceMessage([&](std::ostream& out) {
@@ -146,7 +146,7 @@ void makeListSource(ZVTContext& context) {
     const auto uri = std::ranges::find_if(entries, standsForCertificates);
     if (uri != entries.end() && settings.useAddresses && settings.useLDAP)
         settings.namedServers = makeDirectory(context, *uri);
-    // Who names directories and nothing else need not have libcurl.
+    // An application that names only directories does not need libcurl.
     if (settings.useAddresses && (uri != entries.end() || usesOcsp(wanted) || wanted.curlAgent || !wanted.libcurlName.empty())) {
         settings.http.emplace(getHttpSettings(context, wanted.httpCdpMaxResponseSize, wanted.httpCdpTimeout,
                                               proxyOf(wanted.httpProxyServerName, wanted.httpProxyPort)));

@@ -7,13 +7,13 @@
 #include "state/context.h"
 #include "state/environment.h"
 
-// The steps in which a security context is built. Each one reads the settings of context.environment and fills its part of the context; what
-// it throws ends the initialisation of the environment.
+// The steps in which a security context is built. Each one reads the settings of context.environment and fills its part of the context. Any exception
+// makes the initialisation of the environment fail.
 
-// What the key stores hold for the judgement of peers.
+// The certificates from key stores that are used to judge peers.
 struct TrustMaterial {
     ZVTASNCertificateContainer trustPoints;    // trusted and self-signed
-    ZVTASNCertificateContainer intermediates;  // trusted otherwise: they only help to build paths
+    ZVTASNCertificateContainer intermediates;  // all others, from a token even untrusted ones: these only help to build paths
     std::optional<ZVTASNx509Extension> initialPolicy;
 };
 
@@ -25,8 +25,8 @@ void attachDefaultProvider(ZVTContext& context);
 ProviderLimits findProviderLimits(const ZVTKRYAlgorithmFactory& factory);
 void makeListSource(ZVTContext& context);
 void makeSessionCaches(ZVTContext& context);
-std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: keys stand in a store of the platform
+std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: the keys are in a store of the platform
 TrustMaterial walkDB(ZVTContext& context, const ZVTDataStore& store);
-void walkToken(ZVTContext& context, TrustMaterial& material);  // adds to what the key store has given
-void makeOcspClient(ZVTContext& context);                      // after the walk: one of the keys may sign its requests
+void walkToken(ZVTContext& context, TrustMaterial& material);  // adds to the contents of the key store
+void makeOcspClient(ZVTContext& context);                      // call it after the walk: one of the keys may sign its requests
 void makeValidators(ZVTContext& context, TrustMaterial material);

@@ -1,4 +1,4 @@
-// Takes out of the key store what an environment needs of it: own keys, trusted certificates, and the parameters of some key exchanges.
+// Takes from the key store what an environment needs: own keys, trusted certificates, and the parameters of some key exchanges.
 
 #include "certificate/agents.h"
 #include "cms/asn1/oid.h"
@@ -31,7 +31,7 @@ void traceMissingKey(const EnvironmentHandle& environment, const ZVTString& labe
         traceMessage([&](std::ostream& out) { out << "ERROR:ZVT_KEYRING_LABEL:\"" << label << "\": has no private key for SSL"; });
 }
 
-// A CertificateRequest has room for 65535 bytes, the length of the list included. A name that does not fit is left out.
+// A CertificateRequest can hold 65535 bytes, including the length of the list. Names that do not fit are omitted.
 void nameAuthority(ZVTContext& context, const ZVTBuffer& name) {
     constexpr std::size_t longestList = 65533;
     const unsigned length = name.getLength();
@@ -75,7 +75,7 @@ private:
         traceMessage(d_found.initialPolicy ? "InitialPolicy found" : "InitialPolicy not found");
     }
 
-    // ---- Parameters of key exchanges: what stands in the environment already is kept ----
+    // ---- Parameters of key exchanges: those already in the environment are kept ----
 
     static ZVTString labelOr(const ZVTString& configured, const char* usual) { return configured.empty() ? ZVTString(usual) : configured; }
 
@@ -148,7 +148,7 @@ private:
         trust(item, "trustPoint - ");
     }
 
-    // An expired key stays: its owner is told when it is used.
+    // An expired key is kept: its owner is informed when it is used.
     void takeKey(const ZVTKeyCertItem& item) {
         traceItem("ZVTContext::walkDB() walking key - ", item);
         if (item.trusted) {
@@ -162,7 +162,7 @@ private:
         d_context.keyVector.push_back(std::make_unique<ZVTKeyRecord>(item, item.label, d_context.environment->keys->keyringPassword));
     }
 
-    // Whatever its dates: the clock may be wrong today, and they count whenever a chain is judged.
+    // Ignores the dates: the clock may be wrong today, and they are checked whenever a chain is judged.
     void trust(const ZVTStoreItem& item, const char* anchorText) {
         nameAuthority(d_context, getDEREncoding(item.certificate.subject()));
         const bool isAnchor = isRoot(d_context, item.certificate);
@@ -172,7 +172,7 @@ private:
     }
 };
 
-// Few tools set a token's mark of trust, so it only counts when the application says so.
+// Few tools set a token's mark of trust, so it is relevant only if the application says so.
 void takeTokenCertificate(const ZVTContext& context, const ZVTStoreItem& item, TrustMaterial& material) {
     const bool isTrusted = item.trusted || !context.environment->keys->pkcs11OnlyTrusted;
     if (!isTrusted)

@@ -1,4 +1,4 @@
-// The PKCS#11 driver of a context: the token that holds its keys, and those that take work off libcrypto.
+// The PKCS#11 driver of a context: the token with its keys, and the tokens that take work off libcrypto.
 
 #include <algorithm>
 
@@ -33,7 +33,7 @@ void traceDriver(const ZVTContext& context) {
     traceMessage([&](std::ostream& out) { out << "PKCS11 Slot Count: " << context.pkcs11SlotCount; });
 }
 
-// Slots that are empty, or whose token cannot be read, are passed over.
+// Skips slots that are empty, or whose token cannot be read.
 Tokens findTokens(ZVTPKCS11Manager& manager, const std::vector<ZVTPKCS11Manager::SlotId>& slots) {
     Tokens tokens;
     for (const ZVTPKCS11Manager::SlotId slot : slots) {
@@ -49,7 +49,7 @@ Tokens findTokens(ZVTPKCS11Manager& manager, const std::vector<ZVTPKCS11Manager:
     return tokens;
 }
 
-// A PIN that has failed is forgotten, or a second initialisation would spend another of the token's few tries on it.
+// A PIN that has failed is removed. Otherwise a second initialisation would spend another of the token's few tries on it.
 void logIn(const ZVTPKCS11Token& token, ZVTPasswordEncryptor& pin) {
     try {
         token.login(pin, ZVTPKCS11Token::Pin::keep);
@@ -60,7 +60,7 @@ void logIn(const ZVTPKCS11Token& token, ZVTPasswordEncryptor& pin) {
     }
 }
 
-// The named token moves to the front: it is the first to be asked for other work too.
+// Moves the named token to the front, so that it is also asked first for other work.
 void openNamedToken(ZVTContext& context, Tokens& tokens) {
     KeySettings& keys = *context.environment->keys;
     if (context.pkcs11SlotCount == 0)

@@ -1,4 +1,4 @@
-// Who judges the chains of peers, and how strictly.
+// Sets up the validators of peer chains, and their strictness.
 
 #include "cms/revocation/listsource.h"
 #include "cms/revocation/responders.h"

@@ -1,4 +1,4 @@
-// The flights of this side: what goes into them, and when they are sent again.
+// The flights of this side: what they contain, and when they are sent again.
 
 #include "dtls/handle.h"
 
@@ -27,7 +27,7 @@ SSLV3Protocol& DTLSHandle::getProtocol() const {
     return static_cast<SSLV3Protocol&>(*protocolManager->getProtocol());
 }
 
-// As if it had come in one fragment, however it has travelled.
+// Adds the message to the transcript as if it had arrived in a single fragment.
 void DTLSHandle::RecordHandshake(DTLSV10Handshake& message) {
     zvtsslData encoded;
     message.encode(encoded);
@@ -45,7 +45,7 @@ void DTLSHandle::WriteHskMsg(ZVTASNCBuffer bytes) {
     if (type == HandshakeType::clientHello)
         return SendClientHello(std::move(body));
     if (type == HandshakeType::serverHello)
-        DTLSVersion(version.major, version.minor).encode(body);  // over the form of TLS
+        DTLSVersion(version.major, version.minor).encode(body);  // replaces the TLS form
     SendHandshakeMessageToFlight(type, body.takeBuffer());
 }
 
@@ -59,11 +59,11 @@ void DTLSHandle::SendHandshakeMessageToFlight(std::uint8_t type, ZVTBuffer body)
         return;
     traceMessage("timeout reset");
     d_timer.restart();
-    if (isServer ? !isAwaitingCookie() : message.message_seq.get() != 0)  // a client's first hello answers nothing
+    if (isServer ? !isAwaitingCookie() : message.message_seq.get() != 0)  // a client's first hello is no answer
         d_answered = Answered{d_received.message.message_seq.get(), d_received.recordNumber};
 }
 
-// What the transport does not take stays in the queue. Only a handshake with events stops for that: all others come by here again.
+// Data that the transport does not take stays in the queue. Only a handshake with events stops for that: all others come back here anyway.
 int DTLSHandle::sendQueuedFlight() {
     const int code = d_writer.isFlightQueued() ? d_writer.flush() : 0;
     if (code != Code::wouldBlock)
@@ -94,12 +94,13 @@ void DTLSHandle::runTimer() {
         return;
     if (!d_timer.backOff())
         throwRecord(Code::Engine::ioFailed, "Timeout");
-    if (!isAwaitingCookie())  // the address of a hello may be that of a victim
+    if (!isAwaitingCookie())  // the address in a hello may be that of a victim
         d_writer.ReSendPreviousHandshakeMessageFlight();
 }
 
-// A peer that repeats its flight has not got the answer. One fragment stands for the whole flight, and a copy that the network has made bears an
-// old number. Without keys anybody can fake the sign, and gets a whole flight sent for a few bytes: then the timer takes over.
+// A peer that repeats its flight has not received the answer. One fragment stands for the whole flight; a copy made by the network has an old record
+// number. Without keys, anybody can forge this sign, and have a whole flight sent for a few bytes. So after a few repetitions, only the timer
+// decides.
 void DTLSHandle::answerRepeat(const DTLSV10HandshakeFragment& fragment, const ArrivedRecord& record) {
     constexpr unsigned mostUnprovenRepeats = 8;
     if (!d_answered || fragment.message_seq.get() != d_answered->messageNumber || fragment.fragment_offset.get() != 0)

@@ -1,6 +1,6 @@
 #pragma once
 
-// DTLS 1.0 and 1.2: the handshake and the records of TLS 1.1 and 1.2, over datagrams that get lost, repeated, reordered and forged.
+// DTLS 1.0 and 1.2: the handshake and the records of TLS 1.1 and 1.2, over datagrams that can be lost, repeated, reordered and forged.
 //
 //   client                                                   server
 //   1  ClientHello                               ->
@@ -11,13 +11,13 @@
 //      Finished                                  ->
 //                                                <-    6  ChangeCipherSpec, Finished
 //
-// A flight is sent again when its answer is overdue, or when the peer repeats the flight before it. Only the second holds for 6, which has no
-// answer. 2 is sent once for each hello, and some servers do without it and 3. There is no shorter handshake, and no second one.
+// A flight is sent again if its answer is overdue, or if the peer repeats the flight before it. For flight 6, which has no answer, only the second
+// rule applies. Flight 2 is sent once for each hello, and some servers omit 2 and 3. There is no shorter handshake, and no second one.
 //
 //   callback -> DTLSRecordReader -> HandshakeInbox -> the state machine and messages of TLS -> DTLSRecordWriter -> callback
 //
-// The engine of TLS sees each message once, in order and in its own form, as if it had come over a stream. The transcript has the form of DTLS, and
-// begins with the hello that the server takes.
+// The TLS engine sees each message once, in order and in TLS format, as if it had arrived over a stream. The transcript uses the DTLS format, and
+// starts with the hello that the server accepts.
 
 #include "dtls/cookie.h"
 #include "dtls/inbox.h"
@@ -32,11 +32,11 @@ public:
 
     DTLSRecordWriter& getWriter() { return d_writer; }
 
-    // Input (input.cpp). Puts the next thing that the engine is to see at hand, as record/recordread.h describes it, and answers its length. Reads,
-    // and keeps the flights going, until there is one.
+    // Input (input.cpp). Makes the next item for the engine current, as described in record/recordread.h, and returns its length. Until there is one,
+    // reads datagrams and keeps the flights going.
     int ReadMsg();
     void IncrementReadEpoch();
-    void noteFinished();  // the peer's is good
+    void noteFinished();  // the peer's Finished has been verified
     static int ProcessHeartBeatMsg();
     bool holdsInput() const override { return SSLHandle::holdsInput() || d_reader.holdsInput(); }
     bool holdsOutput() const override { return d_writer.holdsDatagrams(); }
@@ -46,7 +46,7 @@ public:
     void RecordReceivedHandshake() { RecordHandshake(d_received.message); }
     int endHandshake();  // 0 once the transport has the last flight
 
-    // Hellos (hello.cpp). The version is that of the hello at hand; answers the protocol object that speaks it.
+    // Hellos (hello.cpp). Takes the version from the current hello; returns the protocol object for it.
     bool isHelloAtHand() const;
     std::shared_ptr<SSLV3Protocol> agreeOnVersion();
 
@@ -55,10 +55,10 @@ private:
     DTLSRecordWriter d_writer;
     HandshakeInbox d_inbox;
     FlightTimer d_timer;
-    std::shared_ptr<SSLV3Protocol> d_firstProtocol;  // still running when the hellos have chosen the other
+    std::shared_ptr<SSLV3Protocol> d_firstProtocol;  // still running after the hellos have chosen the other one
 
-    ZVTBuffer d_presented;      // a handshake message that is at hand
-    ArrivedMessage d_received;  // the last one; when a flight of this side is out, the one that it answers
+    ZVTBuffer d_presented;      // the current handshake message
+    ArrivedMessage d_received;  // the last one; after a flight of this side has been sent, the one that it answers
     unsigned d_writeHandshakeSequenceNumber = 0;
     bool d_hasChangeCipherSpecCome = false;
     struct Answered {
@@ -66,7 +66,7 @@ private:
         std::uint64_t recordNumber;  // of its newest copy
         unsigned repeats = 0;
     };
-    std::optional<Answered> d_answered;  // the last message of the peer's flight, as long as this side's answer may be lost
+    std::optional<Answered> d_answered;  // the last message of the peer's flight, for as long as this side's answer may be lost
 
     CookieMaker d_cookies;              // server
     DTLSV10ClientHello d_hello;         // client

@@ -1,4 +1,4 @@
-// The hellos: the exchange of the cookie, which the engine of TLS never sees, and the choice of the version.
+// The hellos: the cookie exchange, which the TLS engine never sees, and the choice of the version.
 
 #include "cms/base/trace.h"
 #include "dtls/handle.h"
@@ -38,7 +38,7 @@ void traceHello(const char* title, const zvtsslDissector& hello) {
     traceMessage([&](std::ostream& out) { hello.display(out << title << "\n", 0, ""); }, ZVTTraceMask::dump);
 }
 
-// The ClientHello of one kind from that of the other, without version, session and cookie. Deflate is left out: it needs every record, in order.
+// Converts a ClientHello between TLS and DTLS, without version, session and cookie. Omits deflate, which needs every record, in order.
 template <class To, class From>
 To convertHello(From from) {
     constexpr std::uint8_t nullCompression = 0;
@@ -61,39 +61,39 @@ constexpr DatagramVersion datagramVersions[] = {{ProtocolMask::DTLSV12, versionD
 // ---- Client ----
 
 void DTLSHandle::SendClientHello(zvtsslData body) {
-    helloVersion = getHighestDTLSVersion(enabledProtocols);  // not one that is switched on but has no ciphers
+    helloVersion = getHighestDTLSVersion(enabledProtocols);  // not a version that is enabled but has no ciphers
     d_hello = convertHello<DTLSV10ClientHello>(decodeWhole<SSLV3ClientHello>(std::move(body)));
     d_hello.client_version = DTLSVersion(helloVersion.major, helloVersion.minor);
     sendStoredHello();
 }
 
 void DTLSHandle::sendStoredHello() {
-    handshakeBuffer.clear();  // only the hello that the server takes counts
+    handshakeBuffer.clear();  // the transcript starts with the hello that the server accepts
     SendHandshakeMessageToFlight(HandshakeType::clientHello, encodingOf(d_hello));
 }
 
-// A server asks more than once when it has changed its secret, or begun anew.
+// A server asks again if it has changed its secret, or has restarted.
 void DTLSHandle::RcvHelloVerifyRequest() {
     constexpr unsigned mostRequests = 8;
     if (++d_cookieRequestCount > mostRequests)
         failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::badPeer, "The server takes none of its cookies");
     const auto request = decodeFromPeer<DTLSV10HelloVerifyRequest>(getProtocol(), d_received.message.body.value);
     traceHello("helloVerifyRequest: ", request);
-    d_inbox.clear();  // what has come before answers a client that had this port earlier
+    d_inbox.clear();  // earlier records answer a previous client on this port
     d_hello.cookie = request.cookie;
     sendStoredHello();
 }
 
 // ---- Server ----
 
-// The answer takes its numbers from the hello, so the client need not have had its earlier answers from this connection.
+// The answer takes its numbers from the hello, because the client may have received its earlier answers from another connection.
 std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
     auto hello = decodeFromPeer<DTLSV10ClientHello>(getProtocol(), d_received.message.body.value);
     traceHello("ClientHello: ", hello);
     d_writeHandshakeSequenceNumber = d_received.message.message_seq.get();
     d_writer.skipToNumber(d_received.recordNumber);
     if (d_cookies.verifyCookie(hello)) {
-        d_inbox.clear();  // what has come before the cookie belongs to no handshake of this client
+        d_inbox.clear();  // records before the cookie belong to no handshake of this client
         const DTLSVersion version = hello.client_version;
         auto converted = convertHello<SSLV3ClientHello>(std::move(hello));
         converted.client_version.set(version.dtlsMajor.get(), version.dtlsMinor.get());
@@ -107,7 +107,7 @@ std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
 
 // ---- Both ----
 
-// The body of the message just received, for the engine of TLS. None: it was part of the cookie exchange, and has been answered.
+// Returns the body of the message just received, in TLS format. None: it was part of the cookie exchange, and has been answered.
 std::optional<ZVTBuffer> DTLSHandle::ConvertHandshakeMessageToTLS() {
     const unsigned type = d_received.message.msg_type.get();
     if (isAwaitingCookie() && type == HandshakeType::clientHello)

@@ -23,7 +23,7 @@ void HandshakeInbox::add(const DTLSV10HandshakeFragment& fragment, std::uint64_t
     if (isTooLarge || !isAwaited(number))
         return;
     Unfinished& unfinished = d_unfinished[number];
-    // Of two that contradict each other the later one holds: so the peer's next repetition drives a forgery out.
+    // If two fragments contradict each other, the later one wins. So the peer's next repetition replaces a forged one.
     if (!unfinished.pieces.agreesWith(fragment))
         unfinished = {};
     unfinished.pieces.setExpectedMessageSeq(number);

@@ -7,17 +7,17 @@
 
 struct ArrivedMessage {
     DTLSV10Handshake message;
-    std::uint64_t recordNumber = 0;  // the highest of those that brought a piece of it
+    std::uint64_t recordNumber = 0;  // the highest number of the records that brought a part of it
 };
 
-// From fragments to whole handshake messages, in the order of their numbers and each once. Holds the next message and a few behind it, and of each
-// no more than has arrived.
+// Assembles fragments into handshake messages, and delivers each of them once, in the order of their numbers. Holds the next message and a few after
+// it, and only the parts that have arrived.
 class HandshakeInbox {
 public:
     explicit HandshakeInbox(unsigned largestMessage) : d_largestMessage(largestMessage) {}
 
-    void add(const DTLSV10HandshakeFragment& fragment, std::uint64_t recordNumber);  // throws badMessage when the next message is too large
-    std::optional<ArrivedMessage> take();                                            // the next one, if it is whole
+    void add(const DTLSV10HandshakeFragment& fragment, std::uint64_t recordNumber);  // throws badMessage if the next message is too large
+    std::optional<ArrivedMessage> take();                                            // the next one, if it is complete
 
     void expect(unsigned messageNumber);
     void clear() { d_unfinished.clear(); }

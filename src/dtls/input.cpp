@@ -1,5 +1,4 @@
-// What becomes of the records that arrive. One without keys can move the handshake until the peer's ChangeCipherSpec has taken effect, and never
-// anything else.
+// Processes the records that arrive. Unprotected records can only affect the handshake, and only until the peer's ChangeCipherSpec has taken effect.
 
 #include <algorithm>
 
@@ -16,7 +15,7 @@ zvtsslData streamOf(const ArrivedRecord& record) {
     return zvtsslData(ZVTASNCBuffer(record.text.data(), static_cast<unsigned>(record.text.size())));
 }
 
-// Application data pass in silence.
+// Application data is not traced.
 void traceContentType(std::uint8_t type) {
     switch (type) {
         case ContentType::changeCipherSpec:
@@ -73,7 +72,7 @@ int DTLSHandle::ReadMsg() {
     return result;
 }
 
-// A length when something is at hand, 0 when all is used up and all answers are out, else a code.
+// Returns a length if there is a current item, 0 if all records are used up and all answers have been sent, otherwise a code.
 int DTLSHandle::useArrivedRecords() {
     for (;;) {
         if (const int code = sendQueuedFlight(); code != 0)
@@ -95,7 +94,7 @@ int DTLSHandle::takeRecord(const ArrivedRecord& record) {
     if (d_reader.isKeyed())
         return 0;
     if (record.type == ContentType::changeCipherSpec && std::ranges::equal(record.text, changeCipherSpecText)) {
-        // It can overtake the rest of its flight, but not come before this side has sent its own.
+        // It can overtake the rest of its flight, but cannot arrive before this side has sent its own.
         d_hasChangeCipherSpecCome |= isServer ? !isAwaitingCookie() : state == state_ChangeCipherSpecPending;
         if (!isServer && state != state_ChangeCipherSpecPending)
             traceMessage("GetState() != state_ChangeCipherSpecPending", ZVTTraceMask::failure);
@@ -108,7 +107,7 @@ int DTLSHandle::takeAuthenticRecord(const ArrivedRecord& record) {
     switch (record.type) {
         case ContentType::applicationData:
         case ContentType::alert:
-            return present(record.type, record.text);  // 0 for an empty one, which is passed over
+            return present(record.type, record.text);  // 0 for an empty one, which is skipped
         case ContentType::handshake:
             takeFragments(record);
             return 0;
@@ -143,13 +142,13 @@ void DTLSHandle::takeFragment(const DTLSV10HandshakeFragment& fragment, const Ar
     answerRepeat(fragment, record);
     if (state == state_Connect || record.isAuthentic != d_reader.isKeyed())
         return;
-    // Until its cookie is good, a client is a stranger each time, and may have counted its hellos with another connection.
+    // Until its cookie has been verified, the client may be a new one each time, and may have numbered its hellos for another connection.
     if (isAwaitingCookie() && type == HandshakeType::clientHello)
         d_inbox.expect(fragment.message_seq.get());
     d_inbox.add(fragment, record.number);
 }
 
-// A ChangeCipherSpec has no number. Its place is where the state machine has verified all that must come before it.
+// A ChangeCipherSpec has no number. It takes effect when the state machine has verified everything that must come before it.
 int DTLSHandle::presentHandshakeInput() {
     if (state == state_ChangeCipherSpecPending && std::exchange(d_hasChangeCipherSpecCome, false))
         return presentCopy(ContentType::changeCipherSpec, {changeCipherSpecText, sizeof changeCipherSpecText});
@@ -172,12 +171,12 @@ int DTLSHandle::present(std::uint8_t type, std::span<std::uint8_t> text) {
 }
 
 int DTLSHandle::presentCopy(std::uint8_t type, ZVTASNCBuffer text) {
-    d_presented = ZVTBuffer(text);  // the rest of the datagram stands in readBuffer
+    d_presented = ZVTBuffer(text);  // a copy, because readBuffer holds the rest of the datagram
     return present(type, d_presented.span());
 }
 
 void DTLSHandle::IncrementReadEpoch() {
-    d_inbox.clear();  // nothing that has come without keys may pass for the Finished
+    d_inbox.clear();  // unprotected messages must not be mistaken for the Finished
     d_reader.IncrementReadEpoch();
     traceMessage("switching to handshake");
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-// All that a version of DTLS does differently from its version of TLS.
+// The differences between a version of DTLS and the corresponding version of TLS.
 template <class TLS>
 class DatagramProtocol : public TLS {
 public:
@@ -37,7 +37,7 @@ public:
         return result < 0 && result != Code::wouldBlock ? result : d_dtls.getWriter().finishSending();
     }
 
-    // ---- The way in and out ----
+    // ---- Input and output ----
 
     int GetV3Header() override { return d_dtls.ReadMsg(); }
 
@@ -53,14 +53,14 @@ public:
     }
 
     int SaveV3Msg(bool sent, const std::uint8_t*, int length) override {
-        if (!sent)  // the others enter the transcript when they get their numbers
+        if (!sent)  // sent messages enter the transcript when they get their numbers
             d_dtls.RecordReceivedHandshake();
         return length;
     }
 
     int ProcessAlertMsg() override {
         const int result = TLS::ProcessAlertMsg();
-        return result == Code::noApplicationProtocol ? Code::otherFatalAlert : result;  // it has no code of its own here
+        return result == Code::noApplicationProtocol ? Code::otherFatalAlert : result;  // DTLS has no code of its own for this
     }
 
     // ---- Hellos ----
@@ -68,7 +68,7 @@ public:
     int SendClientHello(bool) override { return TLS::SendClientHello(false); }
 
     int SendServerHello(std::uint32_t suite, ZVTASNCBuffer, ZVTASNCBuffer extensions) override {
-        return TLS::SendServerHello(suite, {}, extensions);  // without a session that could be offered again
+        return TLS::SendServerHello(suite, {}, extensions);  // without a session that could be resumed
     }
 
     void GetHighestEnabledVersion(ProtocolVersion& version) const override {
@@ -89,7 +89,7 @@ public:
 
     // ---- The change of keys ----
 
-    // A server's waits for the client's Finished: until then flight 4 may have to be repeated, and an alert must be readable.
+    // A server changes its write keys only after the client's Finished: until then it may have to repeat flight 4, and an alert must be readable.
     int SendChangeCipherSpec() override {
         demandKeys(this->MakeReadWriteKeys());
         return d_dtls.isServer ? 0 : SendFinished(true);

@@ -6,5 +6,5 @@
 
 class DTLSHandle;
 
-// The protocol object of DTLS 1.0, which is that of TLS 1.1 with another way in and out, or of DTLS 1.2, which is that of TLS 1.2.
+// Creates the protocol object for DTLS 1.0, which is that of TLS 1.1 with different input and output, or for DTLS 1.2, which is based on TLS 1.2.
 std::shared_ptr<SSLV3Protocol> makeDTLSProtocol(DTLSHandle& handle, ProtocolVersion version);

@@ -5,13 +5,13 @@
 #include "codec/dtls/messages.h"
 #include "record/krycontext.h"
 
-// The thirteen bytes in front of a record, read and written where they stand: no record is copied for them.
+// The thirteen-byte header of a record, read and written in place, so that no record has to be copied.
 //
 //     type | version, 2 | epoch, 2 | number, 6 | length, 2
 //
-// Epoch and number together take the place of the sequence number of TLS in MACs and nonces.
+// In MACs and nonces, epoch and number together replace the sequence number of TLS.
 
-// Each ChangeCipherSpec begins an epoch. Without renegotiation there are two.
+// Each ChangeCipherSpec starts an epoch. There is no renegotiation, so there are only two.
 namespace Epoch {
 enum Value : unsigned { plain = 0, keyed = 1 };
 }
@@ -30,7 +30,7 @@ constexpr std::uint64_t getRecordNumber(const RecordInfo& info) {
     return info.sequence & largestRecordNumber;
 }
 
-// The whole size of the record that begins with these bytes, as far as they tell it: that of a header while there are fewer.
+// The total size of the record that starts with these bytes. If they are too few to tell, the size of a header.
 unsigned getAnnouncedSize(ZVTASNCBuffer begun);
-RecordInfo readRecordHeader(ZVTASNCBuffer record);  // throws when it is short
+RecordInfo readRecordHeader(ZVTASNCBuffer record);  // throws if it is too short
 void writeRecordHeader(std::span<std::uint8_t> record, const RecordInfo& info);

@@ -26,10 +26,10 @@ ZVTASNCBuffer viewOf(std::span<const std::uint8_t> bytes) {
 
 DTLSRecordReader::DTLSRecordReader(SSLHandle& handle) : d_shp(handle), d_isStream(isStreamMode(handle)) {}
 
-// The lock is free during the callback, but nobody else reads or shakes hands meanwhile, so the buffer stays where it is.
+// The lock is free during the callback, but no other thread reads or runs a handshake meanwhile, so the buffer stays where it is.
 Transported DTLSRecordReader::fillInput(unsigned from, unsigned to) {
     const std::uint32_t used = d_shp.readBufferUsed;
-    GetReadBuf(d_shp, largestRecord);  // the own path MTU says nothing about the peer's
+    GetReadBuf(d_shp, largestRecord);  // this side's path MTU says nothing about the peer's
     const Transported read = callDatagramRead(d_shp, d_shp.readBuffer.span().subspan(from, to - from));
     d_shp.readBufferUsed = std::max(used, from + read.count);
     return read;
@@ -44,7 +44,7 @@ int DTLSRecordReader::readDatagram() {
     return read.getCode();
 }
 
-// One record counts as a datagram. Nothing beyond it is asked for.
+// Treats one record as a datagram, and reads nothing beyond it.
 int DTLSRecordReader::readFromStream() {
     for (unsigned size; d_inputLength < (size = getAnnouncedSize({d_shp.readBuffer.getValue(), d_inputLength}));) {
         if (size > largestRecord)
@@ -109,8 +109,8 @@ std::optional<ArrivedRecord> DTLSRecordReader::nextRecord() {
     return std::nullopt;
 }
 
-// A record that finds no room is as good as lost on the way. A server keeps none for a client whose address may be forged: an honest one has no keys
-// by then.
+// If there is no room, the record counts as lost on the way. A server holds none for a client whose address may be forged: at that point, an honest
+// client has no keys yet.
 void DTLSRecordReader::holdRecord(ZVTASNCBuffer record) {
     if (d_shp.isServer && d_shp.state == state_Initial)
         return;
@@ -125,9 +125,9 @@ std::optional<ArrivedRecord> DTLSRecordReader::openRecord(const RecordInfo& info
     const std::uint64_t number = getRecordNumber(info);
     std::span<std::uint8_t> text;
     try {
-        constexpr bool strictPadding = true;  // no version of DTLS allows other bytes
+        constexpr bool strictPadding = true;  // all versions of DTLS forbid other bytes
         text = openFragment(d_shp.read, info, body, strictPadding);
-    } catch (const ZVTSSLException&) {  // for its length, its padding or its MAC: all alike
+    } catch (const ZVTSSLException&) {  // the same reaction to a bad length, padding or MAC
         d_hasMetForgery = true;
         return std::nullopt;
     }
@@ -136,7 +136,7 @@ std::optional<ArrivedRecord> DTLSRecordReader::openRecord(const RecordInfo& info
         traceMessage("update miss - ignored");
         return std::nullopt;
     }
-    // The limits on a key count what the peer has sealed, arrived or not. Forgeries must not use them up.
+    // The limits on a key apply to all records that the peer has sealed, even lost ones. Forged records must not use them up.
     d_shp.read.sequence = number;
     CipherHighwaterCallback(d_shp, d_shp.read);
     TDEAHighwaterCheck(d_shp, d_shp.read, static_cast<std::uint32_t>(body.size()));

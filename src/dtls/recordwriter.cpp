@@ -1,4 +1,4 @@
-// What goes into the datagrams. How they leave: sending.cpp.
+// What the datagrams contain. For how they are sent, see sending.cpp.
 
 #include "dtls/recordwriter.h"
 
@@ -24,7 +24,7 @@ unsigned choosePMTU(const SSLHandle& shp) {
     return static_cast<unsigned>(wanted >= leastPMTU && wanted <= largestPMTU ? wanted : defaultPMTU);
 }
 
-// Until the hellos have settled it, the oldest version that is enabled: every peer knows that one.
+// Until the hellos have settled the version, the oldest enabled one, because every peer knows that.
 ProtocolVersion getWireVersion(const SSLHandle& shp) {
     return complementOf((shp.enabledProtocols & ProtocolMask::DTLSV10) != 0 ? versionDTLS10 : versionDTLS12);
 }
@@ -33,7 +33,7 @@ PaddingMode getPaddingMode(const SSLHandle& shp) {
     return {.smart = shp.connection->environment->records->paddingSmart, .longest = shp.connection->environment->records->paddingMax};
 }
 
-// The most that the write keys add to a text.
+// The largest number of bytes that the write keys add to a text.
 unsigned getExpansion(const SSLHandle& shp) {
     constexpr unsigned longestPadding = 255;
     const PaddingMode padding = getPaddingMode(shp);
@@ -60,7 +60,7 @@ void DTLSRecordWriter::IncrementEpochWriteState(Direction plain) {
     setPMTU(d_pmtu);
 }
 
-// Whoever forges a hello must not get to use up the numbers.
+// A forged hello must not be able to use up the numbers.
 void DTLSRecordWriter::skipToNumber(std::uint64_t number) {
     std::uint64_t& next = getDirection(Epoch::plain).sequence;
     next = std::max(next, std::min<std::uint64_t>(number, UINT32_MAX));
@@ -83,7 +83,7 @@ void DTLSRecordWriter::appendRecord(ZVTBuffer& datagram, unsigned epoch, std::ui
     putRecord(datagram, datagram.getLength(), epoch, type, text);
 }
 
-// In place of all that stands behind `start`.
+// Replaces everything after `start`.
 void DTLSRecordWriter::putRecord(ZVTBuffer& datagram, unsigned start, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text) {
     Direction& direction = getDirection(epoch);
     if (direction.sequence > largestRecordNumber)
@@ -97,7 +97,7 @@ void DTLSRecordWriter::putRecord(ZVTBuffer& datagram, unsigned start, unsigned e
 void DTLSRecordWriter::queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text) {
     ZVTBuffer datagram = OutputQueue::takeSpare();
     putRecord(datagram, 0, getEpoch(), type, text);
-    if (d_queue.empty() && d_leaving.bytes.empty()) {  // as nearly always: it is the next to leave
+    if (d_queue.empty() && d_leaving.bytes.empty()) {  // nearly always the case: it is the next to be sent
         d_leaving.kind = kind;
         d_leaving.bytes = std::move(datagram);
     } else {
@@ -107,10 +107,10 @@ void DTLSRecordWriter::queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASN
         warnOfLimit(d_shp);
 }
 
-// ---- Flights: as many records to a datagram as fit ----
+// ---- Flights: each datagram holds as many records as fit ----
 
 bool DTLSRecordWriter::addToFlight(const zvtsslDissector& message) {
-    d_flights.setFlight(d_flights.flightOfMessage(message));  // the cookie exchange can go round more than once
+    d_flights.setFlight(d_flights.flightOfMessage(message));  // the cookie exchange can take more than one round
     d_flights.addMessage(message);
     if (!d_flights.isReadyToSend())
         return false;
@@ -133,7 +133,7 @@ void DTLSRecordWriter::forgetFlight() {
     withdraw(Datagram::flight);
 }
 
-// Answers how much text the last datagram of the queue takes, after beginning a new one if need be.
+// Returns how much text fits into the last datagram of the queue. Starts a new one if there is less than `least`.
 unsigned DTLSRecordWriter::makeRoom(unsigned epoch, unsigned least) {
     if (getMaxPayload(epoch) < least)
         throwRecord(Code::Engine::ioFailed, "The path MTU leaves no room for the handshake");
@@ -152,7 +152,7 @@ void DTLSRecordWriter::queueMessage(unsigned epoch, zvtsslDissector& message) {
         appendRecord(d_queue.back().bytes, epoch, ContentType::changeCipherSpec, encoded.getBuffer());
         return;
     }
-    // A message that fits a datagram is not cut: OpenSSL's DTLSv1_listen takes hellos only in one piece.
+    // A message that fits into a datagram is not split: OpenSSL's DTLSv1_listen accepts hellos only in one piece.
     const bool fitsWhole = encoded.getLength() <= getMaxPayload(epoch);
     const unsigned least = fitsWhole ? encoded.getLength() : DTLSV10HandshakeFragment::headerSize + 1;
     DTLSV10HandshakeWriteProcessor cutter(least);
@@ -174,7 +174,7 @@ void DTLSRecordWriter::queueFlight() {
                 epoch = Epoch::keyed;
         }
     } catch (...) {
-        withdraw(Datagram::flight);  // an alert may follow, but no half of a flight
+        withdraw(Datagram::flight);  // an alert may follow, but no incomplete flight
         throw;
     }
 }

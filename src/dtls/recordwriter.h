@@ -5,25 +5,25 @@
 #include "codec/dtls/flight.h"
 #include "state/handle.h"
 
-// From records to datagrams of at most the path MTU. Keeps the last flight, to cut and seal it anew whenever it has to be sent again.
+// Packs records into datagrams of at most the path MTU. Keeps the last flight, to split and seal it again whenever it has to be repeated.
 //
-// Datagrams are queued under the connection lock. One thread at a time sends from the queue, and sends also what others add meanwhile.
+// Datagrams are queued under the connection lock. One thread at a time sends from the queue, including what others add meanwhile.
 class DTLSRecordWriter {
 public:
     explicit DTLSRecordWriter(SSLHandle& handle);
 
     // Flights
-    bool addToFlight(const zvtsslDissector& message);  // a DTLSV10Handshake or DTLSV10ChangeCipherSpec; true: the flight is whole, and queued
-    void ReSendPreviousHandshakeMessageFlight();       // queues it, in place of what is left of it in the queue
+    bool addToFlight(const zvtsslDissector& message);  // a DTLSV10Handshake or DTLSV10ChangeCipherSpec; true: the flight is complete and queued
+    void ReSendPreviousHandshakeMessageFlight();       // queues it, in place of its remains in the queue
     bool isFlightQueued() const { return isQueued(Datagram::flight); }
     void forgetFlight();
-    void IncrementEpochWriteState(Direction plain);  // the write keys are there; a repeated flight still needs what was before
-    void skipToNumber(std::uint64_t number);         // of the records without keys
+    void IncrementEpochWriteState(Direction plain);  // call this when the write keys are there; a repeated flight still needs the old state
+    void skipToNumber(std::uint64_t number);         // for unprotected records
 
     int flush();  // 0 once the queue is empty; else wouldBlock, peerClosed or ioFailed
     bool holdsDatagrams() const { return !d_leaving.bytes.empty() || !d_queue.empty(); }
 
-    // These send at once. They answer as the application's write and operations do: see record/sending.h.
+    // These send at once. Their results are those of the application's write and operations: see record/sending.h.
     int sendData(ZVTASNCBuffer data);
     int finishData();
     int sendAlone(std::uint8_t type, ZVTASNCBuffer text);
@@ -40,17 +40,17 @@ private:
     const bool d_isStream;
     unsigned d_pmtu = 0;
     DTLSV10HandshakeFlight d_flights;
-    std::optional<Direction> d_plain;  // epoch 0, once the handle's direction is that of epoch 1
+    std::optional<Direction> d_plain;  // epoch 0, once the handle's direction belongs to epoch 1
 
-    std::list<Datagram> d_queue;    // mostly empty
+    std::list<Datagram> d_queue;    // usually empty
     Datagram d_leaving;             // taken from the queue, so that it stays in place while the lock is free. Empty: none
-    unsigned d_leftCount = 0;       // stream mode: bytes of it that are gone
-    bool d_wasDataRefused = false;  // the last that was tried, as too large
+    unsigned d_leftCount = 0;       // stream mode: number of its bytes already sent
+    bool d_wasDataRefused = false;  // the last one tried was too large
 
     unsigned getEpoch() const;
     Direction& getDirection(unsigned epoch);
     void setPMTU(unsigned pmtu);
-    unsigned getMaxPayload(unsigned epoch, unsigned taken = 0) const;  // of a record behind so many bytes of its datagram
+    unsigned getMaxPayload(unsigned epoch, unsigned taken = 0) const;  // of a record after `taken` bytes of its datagram
     void putRecord(ZVTBuffer& datagram, unsigned start, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text);
     void appendRecord(ZVTBuffer& datagram, unsigned epoch, std::uint8_t type, ZVTASNCBuffer text);
     void queueAlone(Datagram::Kind kind, std::uint8_t type, ZVTASNCBuffer text);

@@ -1,4 +1,4 @@
-// How the datagrams of the writer leave, and what the application is told of it.
+// How the writer's datagrams are sent, and what the application is told about it.
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-// What is left for UDP of the least that IPv6, IPv4 hosts and IPv4 links must carry.
+// The smallest packets that IPv6, IPv4 hosts and IPv4 links must support, without the headers of IP and UDP.
 constexpr unsigned commonPMTUs[] = {1232, 548, 40};
 
 }  // namespace
@@ -22,7 +22,7 @@ bool DTLSRecordWriter::isQueued(Datagram::Kind kind) const {
     return (!d_leaving.bytes.empty() && d_leaving.kind == kind) || std::ranges::find(d_queue, kind, &Datagram::kind) != d_queue.end();
 }
 
-// What has begun to leave cannot be taken back.
+// A datagram of which a part has been sent cannot be withdrawn.
 void DTLSRecordWriter::withdraw(Datagram::Kind kind) {
     std::erase_if(d_queue, [kind](const Datagram& datagram) { return datagram.kind == kind; });
     if (!d_leaving.bytes.empty() && d_leaving.kind == kind && d_leftCount == 0 && !d_shp.output.writerInside)
@@ -34,10 +34,10 @@ void DTLSRecordWriter::dropLeaving() {
     d_leftCount = 0;
 }
 
-// The path has refused the datagram that was leaving.
+// The path has refused the current datagram.
 int DTLSRecordWriter::lowerPMTU() {
     const bool isOfWiderPath = d_leaving.kind == Datagram::data && d_leaving.bytes.getLength() > d_pmtu;
-    if (isOfWiderPath) {  // it has waited in the queue, and says nothing about the present limit
+    if (isOfWiderPath) {  // it was queued before the limit was lowered, and says nothing about the new one
         dropLeaving();
         d_wasDataRefused = true;
         return 0;
@@ -50,7 +50,7 @@ int DTLSRecordWriter::lowerPMTU() {
     setPMTU(*lower);
     traceMessage([&](std::ostream& out) { out << "New path MTU: " << d_pmtu; });
     if (d_leaving.kind == Datagram::alert)
-        return 0;  // cannot be cut, so it tries again as it is
+        return 0;  // it cannot be split, so it is tried again as it is
     dropLeaving();
     if (d_leaving.kind == Datagram::flight)
         queueFlight();
@@ -78,7 +78,7 @@ int DTLSRecordWriter::sendLeaving() {
     if (isCutShort && d_isStream)
         return 0;
     if (d_leaving.kind == Datagram::data)
-        d_wasDataRefused = false;  // one before it is as good as lost on the way
+        d_wasDataRefused = false;  // an earlier refused one counts as lost on the way
     dropLeaving();
     return isCutShort ? Code::Engine::ioFailed : written.getCode();
 }
@@ -119,8 +119,8 @@ int DTLSRecordWriter::finishData() {
     return std::exchange(d_wasDataRefused, false) || length == 0 ? Code::badBufferSize : length;
 }
 
-// Without events a write that fails has sent nothing, and the next one may bring other data. Only in a stream can half a record be gone: then the
-// same write has to be repeated.
+// Without events, a failed write has sent nothing, and the next one may bring other data. Only in a stream can a part of a record have been sent:
+// then the same write has to be repeated.
 int DTLSRecordWriter::sendDataOrWithdraw(ZVTASNCBuffer data) {
     SealedWrite& begun = d_shp.sealedWrite;
     if (begun.length != 0 && !(describeSealed(data) == begun))
@@ -131,7 +131,7 @@ int DTLSRecordWriter::sendDataOrWithdraw(ZVTASNCBuffer data) {
     const bool isGone = !isQueued(Datagram::data);
     withdraw(Datagram::data);
     begun = isQueued(Datagram::data) ? describeSealed(data) : SealedWrite();
-    return isGone && code == Code::wouldBlock ? 0 : code;  // what blocks is a reader's answer behind it
+    return isGone && code == Code::wouldBlock ? 0 : code;  // the socket blocks only for a reader's answer after it
 }
 
 int DTLSRecordWriter::sendData(ZVTASNCBuffer data) {
@@ -147,6 +147,6 @@ int DTLSRecordWriter::sendData(ZVTASNCBuffer data) {
         code = sendDataOrWithdraw(data);
     }
     if (code == 0 && std::exchange(d_wasDataRefused, false))
-        return Code::wouldBlock;  // the same write once more tells whether it fits the new limit
+        return Code::wouldBlock;  // repeating the write shows whether it fits the new limit
     return code != 0 ? code : static_cast<int>(data.getLength());
 }

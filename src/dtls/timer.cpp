@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::chrono::milliseconds firstTimeout = 1s, longestTimeout = 60s;
 
-// Peers that lost their datagrams together shall not all send again together. Nothing secret depends on these numbers.
+// Peers that lost their datagrams at the same time should not all repeat them at the same time. These numbers are not secret.
 std::uint32_t drawJitter() {
     constexpr std::uint32_t multiplier = 1664525, increment = 1013904223;  // of a well-known linear congruential generator
     const auto after = [](std::uint32_t value) { return value * multiplier + increment; };
@@ -22,7 +22,7 @@ std::uint32_t drawJitter() {
     return after(before);
 }
 
-// 1.25 to 2 times as long.
+// Returns a wait that is 1.25 to 2 times as long.
 std::chrono::milliseconds newBackoffAmount(std::chrono::milliseconds current) {
     constexpr double leastFactor = 1.25, spread = 0.75, leastShare = 0.1;
     constexpr int mostShifts = 5, base = 10;
@@ -43,7 +43,7 @@ bool FlightTimer::backOff() {
     if (d_timeout >= longestTimeout)
         return false;
     d_timeout = std::min(newBackoffAmount(d_timeout), longestTimeout);
-    d_deadline = DTLSClock::now() + d_timeout;  // from now: a caller who comes late gets one repetition, not all that it has missed
+    d_deadline = DTLSClock::now() + d_timeout;  // from now on: a late caller sends one repetition, not all that it has missed
     traceMessage([&](std::ostream& out) { out << "New timeout: " << d_timeout.count(); });
     return true;
 }

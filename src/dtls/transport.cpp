@@ -15,8 +15,8 @@ namespace {
     throwRecord(Code::wrongState, text);
 }
 
-// After a close the descriptor may be somebody else's. A reader that meets the end takes the engine away, but what has been sealed before still
-// leaves.
+// After a close, the descriptor may have been reused. A reader that meets the end of the connection removes the engine, but data that was sealed
+// before is still sent.
 void demandOpenConnection(const SSLHandle& shp, SocketDirection direction) {
     const bool isEngineThere = direction == SocketDirection::write || shp.connection->sslHandle.get() == &shp;
     if (!isEngineThere || shp.connection->liveLock == nullptr)
@@ -57,7 +57,7 @@ Transported callApplication(SSLHandle& shp, SocketDirection direction, std::span
         traceMessage(whenThrown);
     }
     const Transported transported = judgeCallback(connection, result, error, bytes.size());
-    if (transported.outcome != Transported::moved)  // else the transport has answered, whatever has become of the connection meanwhile
+    if (transported.outcome != Transported::moved)  // otherwise the transport's answer counts, even if the connection has changed meanwhile
         demandOpenConnection(shp, direction);
     return transported;
 }

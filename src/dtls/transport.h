@@ -9,14 +9,14 @@
 struct Transported {
     enum Outcome { moved, blocked, tooLarge, closed, failed };
     Outcome outcome;
-    unsigned count = 0;  // of bytes, when some have moved
+    unsigned count = 0;  // number of bytes, if any have moved
 
     int getCode() const;  // 0, wouldBlock, peerClosed or ioFailed
 };
 
-// Both throw wrongState when there is no callback, or when the connection was closed while its lock was free.
+// Both throw wrongState if there is no callback, or if the connection was closed while its lock was free.
 Transported callDatagramRead(SSLHandle& shp, std::span<std::uint8_t> buffer);
 Transported callDatagramWrite(SSLHandle& shp, std::span<std::uint8_t> bytes);
 
-// ZVT_DTLS_PMTU 0: the callbacks carry a stream of bytes, which may be cut anywhere.
+// ZVT_DTLS_PMTU 0: the callbacks carry a stream of bytes, which may be split anywhere.
 bool isStreamMode(const SSLHandle& shp);

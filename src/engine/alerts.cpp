@@ -16,12 +16,12 @@
 
 namespace {
 
-// What a fatal alert of the peer means to the application when it asked to be told.
+// How a fatal alert is reported to an application that has asked for specific codes.
 struct AlertCode {
     std::uint32_t description;
     const char* text;
     int code;
-    bool isOfTLS13 = false;  // older versions tell no more than that there was an alert
+    bool isOfTLS13 = false;  // in older versions, the application only learns that there was an alert
 };
 constexpr AlertCode alertCodes[] = {
     {Alert::unexpectedMessage, "Alert : SSL_Unexpected_Message", Code::Engine::badMessage},
@@ -45,8 +45,8 @@ const AlertCode& findAlertCode(std::uint32_t description, bool isTLS13) {
     return otherAlert;
 }
 
-// It goes behind all that this side has taken. Where that cannot be yet, the end of the write answers; and where it never can, since a renegotiation
-// will not end any more, the peer must not believe that it has everything.
+// Sends this side's closing alert after all data that it has accepted. If that is not possible yet, the end of the write sends it. If a renegotiation
+// that cannot end any more holds data back, no alert is sent: the peer must not believe that it has received everything.
 void answerClosingAlert(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
     if (shp.closedForSending || isInsideWrite(shp))
@@ -89,7 +89,7 @@ int HandshakeEngine::SendAlert(std::uint8_t alertLevel, std::uint8_t description
     const std::uint8_t body[] = {alertLevel, description};
     if (alertLevel != Alert::fatal)
         return SSL_Write(body, sizeof body, ContentType::alert);
-    // The connection ends for another reason, which the caller reports: a socket that does not take the alert must not hide it.
+    // The connection ends for another reason, which the caller reports. A socket that does not take the alert must not hide that reason.
     try {
         return SSL_Write(body, sizeof body, ContentType::alert);
     } catch (const ZVTSSLIOEventException&) {
@@ -126,8 +126,8 @@ int HandshakeEngine::ProcessAlertMsg() {
         traceMessage("Alert_Warning message received", ZVTTraceMask::failure);
         if (received.description == Alert::noRenegotiation && MessageOrder::isServerHelloDue(*shp))  // no hello will come
             failWithAlert(*this, Alert::handshakeFailure, Code::Engine::badPeer, "Renegotiation refused by the server.");
-        // An SSLv3 client without a certificate says so by an alert. It counts while the server waits for the answer to its request, and at
-        // no other time: it must not excuse a client that has shown a certificate from proving that it holds the key.
+        // An SSLv3 client without a certificate says so with an alert. It counts only while the server waits for the answer to its request. Otherwise
+        // it would excuse a client that has shown a certificate from proving that it holds the key.
         const bool awaited = shp->version == ProtocolVersion{3, 0} && MessageOrder::isClientCertificateDue(*shp);
         if (received.description == Alert::noCertificate && awaited) {
             shp->lastReceivedType = HandshakeType::certificate;

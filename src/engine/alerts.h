@@ -8,7 +8,7 @@ class SSLProtocol;
 struct AlertRecord;
 
 void traceAlert(AlertRecord alert);
-int getAlertCode(const SSLHandle& shp, AlertRecord alert, bool isTLS13);  // what the application hears of the peer's refusal
+int getAlertCode(const SSLHandle& shp, AlertRecord alert, bool isTLS13);  // the code that tells the application of the peer's refusal
 
 // Sends a fatal alert and throws a ZVTSSLException.
 [[noreturn]] void failWithAlert(SSLProtocol& protocol, Alert::Description description, int code, const ZVTString& text,

@@ -3,7 +3,7 @@
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
 
-// An event ends the call with its code; everything else goes on to the export.
+// Returns the code of an event; all other exceptions go on to the exported function.
 template <class Work>
 int answerEvents(Work&& work) {
     try {

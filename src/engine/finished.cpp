@@ -3,8 +3,8 @@
 //   full      client -> ChangeCipherSpec, Finished     server -> ChangeCipherSpec, Finished
 //   resumed   server -> ChangeCipherSpec, Finished     client -> ChangeCipherSpec, Finished
 //
-// Each side sends its ChangeCipherSpec before it reads the peer's: that is when the keys of both directions are made. The side that is second
-// sends its Finished once the peer's is good. In a renegotiation its ChangeCipherSpec waits as long: no application data may come between the two.
+// Each side sends its ChangeCipherSpec before it reads the peer's; that is when the keys of both directions are derived. The second side sends its
+// Finished once it has verified the peer's. In a renegotiation, its ChangeCipherSpec waits as long: no application data may come between the two.
 
 #include <array>
 
@@ -28,7 +28,7 @@ namespace {
 constexpr std::uint32_t headerSize = SSLV3Handshake::headerSize;
 using VerifyData = std::array<std::uint8_t, 36>;  // SSLv3 fills it, TLS uses 12 bytes
 
-// The client goes first in a full handshake, the server in a resumed one.
+// The client's Finished comes first in a full handshake, the server's in a resumed one.
 bool sendsFirstFinished(const SSLHandle& shp) {
     return shp.isServer != shp.session->newSession;
 }
@@ -41,13 +41,13 @@ bool isKeyChangeDeferred(const SSLHandle& shp) {
     return shp.renegotiating && !sendsFirstFinished(shp);
 }
 
-// Making keys can fail with a positive code, which must not pass for a count.
+// Key derivation can fail with a positive code, which must not be mistaken for a count.
 void demandSuccess(int result, const char* failure) {
     if (result != 0)
         throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, failure);
 }
 
-// The message is sealed under the old keys. It waits in the queue for this side's Finished.
+// The message is sealed under the old keys, and waits in the queue for this side's Finished.
 void changeWriteKeys(HandshakeEngine& protocol) {
     const std::uint8_t one = 1;
     sealRecord(*protocol.shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
@@ -59,7 +59,7 @@ bool isStillCached(const SSLHandle& shp) {
     return shp.context->sidCacheManager->Peek(cached) && equalInConstantTime(cached.masterSecret, shp.session->masterSecret);
 }
 
-// Only a full handshake puts a session into the cache: a resumption must not bring back one that was taken out in the meantime.
+// Only a full handshake puts a session into the cache: a resumption must not bring back one that has been removed meanwhile.
 void cacheSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     if (session.newSession)
@@ -76,7 +76,7 @@ void cacheSession(SSLHandle& shp) {
     }
     if (!session.newSession)
         return shp.context->sidCacheManager->countReturn(session);
-    const bool isInTicket = shp.isServer && session.ticketSession;  // a server keeps nothing of what its ticket holds
+    const bool isInTicket = shp.isServer && session.ticketSession;  // a server does not cache what its ticket contains
     if (!isInTicket && !session.sessionId.empty()) {
         traceMessage("Add Session to cache");
         shp.context->sidCacheManager->Insert(session);
@@ -158,7 +158,7 @@ int HandshakeEngine::RcvFinished() {
 
     SSLV3Handshake taken;
     GetHandshakeFromSHP(taken);
-    // All is settled before the own Finished goes out: a socket that does not take it at once leaves nothing else to be done.
+    // Everything is settled before the own Finished is sent. So if the socket does not take it at once, nothing else is left to do.
     const bool ownFinishedDue = !sendsFirstFinished(*shp);
     const bool nextProtocolDue = ownFinishedDue && owesNextProtocol(*shp);
     if (shp->isServer && !shp->postFinishedMessages.empty()) {
@@ -176,8 +176,8 @@ int HandshakeEngine::RcvFinished() {
             return result;
     }
     shp->renegotiating = false;
-    shp->handshakeFlight.setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on every record leaves at once
-    if (shp->newSessionDemanded && !shp->closedForSending)                   // this resumption was under way when the application asked
+    shp->handshakeFlight.setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on, every record is sent at once
+    if (shp->newSessionDemanded && !shp->closedForSending)                   // the application asked during this resumption
         return SendHelloRequest();
     return ownFinishedDue ? SendFinished(false) : 0;
 }

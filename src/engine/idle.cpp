@@ -5,10 +5,10 @@
 #include "state/handle.h"
 
 void releaseHandshakeMemory(SSLHandle& shp) {
-    discard(shp.keyHolder, shp.client_server_hello_hash);  // not keyMaterial: a DTLS server has yet to change its write keys
+    discard(shp.keyHolder, shp.client_server_hello_hash);  // not keyMaterial: a DTLS server has not changed its write keys yet
     discard(shp.sharedList, shp.peerSignatureAlgorithms, shp.certificateRequestAlgorithms, shp.offeredSignatureAlgorithms);
     discard(shp.offeredExtensions, shp.peerCertificateBefore, shp.peerIdBefore, shp.resumedServerName, shp.postFinishedMessages);
-    discard(shp.peerCertificateChain, shp.peerPublicKey);  // from here on, provenPeer tells who the peer is
+    discard(shp.peerCertificateChain, shp.peerPublicKey);  // from here on, provenPeer describes the peer
     if (shp.connection->d_valManagerPtr)
         shp.connection->d_valManagerPtr->shrink();
     if (shp.handshakeMessages.getRemaining() == 0)

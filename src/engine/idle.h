@@ -2,6 +2,6 @@
 
 #include "state/forward.h"
 
-// For the end of a handshake of any version, behind provePeer: lets go of what nobody reads any more. The transcript stays, since the application
-// can ask for it.
+// Call this at the end of a handshake of any version, after provePeer. Frees everything that is no longer needed. The transcript is kept, because the
+// application can ask for it.
 void releaseHandshakeMemory(SSLHandle& shp);

@@ -2,7 +2,7 @@
 //                   [NewSessionTicket]  ChangeCipherSpec  Finished
 //   from a client   ClientHello  [Certificate]  ClientKeyExchange  [CertificateVerify]  ChangeCipherSpec  [NextProtocol]  Finished
 //
-// A resumption goes from the hello straight to the ticket or the ChangeCipherSpec.
+// A resumption continues after the hello with the ticket or the ChangeCipherSpec.
 
 #include "engine/messageorder.h"
 
@@ -21,7 +21,8 @@ bool follows(const SSLHandle& shp, std::initializer_list<std::uint8_t> types) {
     return std::ranges::find(types, shp.lastReceivedType) != types.end();
 }
 
-// Suites without certificates prove none, so a certificate shown there could be anybody's. Nor do they ask for one, whatever the settings say.
+// Suites without certificates do not prove possession of one, so a certificate sent there could be anybody's. Nor do they allow a request for one,
+// whatever the settings say.
 bool usesCertificates(const SSLHandle& shp) {
     return !shp.pendingCipherSpec.withoutCertificate();
 }
@@ -72,8 +73,8 @@ bool isServerFinishedDue(const SSLHandle& shp) {
 
 // ---- From a client ----
 
-// A second hello in the middle of a handshake is what an SSLv3 client may send to start over. On any other connection it would let whoever
-// sits on the wire push both sides down to SSLv3. It answers the server's flight: hellos that do not wait for that would pile up flights.
+// An SSLv3 client may send a second hello in the middle of a handshake to start over. On any other connection, this would let an attacker on the wire
+// downgrade both sides to SSLv3. The hello must answer the server's flight: clients that do not wait for it would pile up flights.
 bool mayStartOver(const SSLHandle& shp) {
     return shp.version == ProtocolVersion{3, 0} && !shp.output.writeBlocked();
 }
@@ -82,7 +83,7 @@ bool isClientCertificateDue(const SSLHandle& shp) {
     return follows(shp, {clientHello}) && shp.lastSentType == serverHelloDone && shp.certificateRequested && usesCertificates(shp);
 }
 
-// A client that leaves out a certificate which is required gets past here: it hears of that by an alert of its own.
+// A client that omits a required certificate passes here, because it gets an alert of its own later.
 bool isClientKeyExchangeDue(const SSLHandle& shp) {
     if (isClientCertificateDue(shp) && !shp.clientAuthRequired)
         return false;

@@ -2,19 +2,19 @@
 
 class SSLHandle;
 
-// When each handshake message is due, up to TLS 1.2. The answers depend on this handshake alone: all that they read of the one before is made anew
-// by SSLHandle::Reset. That no message comes twice is the state machine's rule for all of them.
+// Which handshake message may come when, up to TLS 1.2. The answers depend on the current handshake alone: SSLHandle::Reset renews everything that
+// they read. The state machine ensures that no message comes twice.
 namespace MessageOrder {
 
 bool isHelloSent(const SSLHandle& shp);
 bool isFirstMessage(const SSLHandle& shp);
-bool isEstablished(const SSLHandle& shp);  // a handshake is complete, and no other has begun
+bool isEstablished(const SSLHandle& shp);  // a handshake is complete, and no other has started
 
 // From a server
 bool isServerHelloDue(const SSLHandle& shp);
 bool isServerCertificateDue(const SSLHandle& shp);
 bool isCertificateStatusDue(const SSLHandle& shp);
-bool isServerIntroduced(const SSLHandle& shp);  // the place of ServerKeyExchange, and behind it of CertificateRequest
+bool isServerIntroduced(const SSLHandle& shp);  // the place of ServerKeyExchange, and after it of CertificateRequest
 bool isServerHelloDoneDue(const SSLHandle& shp);
 bool isServerFlightOver(const SSLHandle& shp);  // the place of NewSessionTicket
 bool isServerFinishedDue(const SSLHandle& shp);

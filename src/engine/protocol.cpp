@@ -9,7 +9,7 @@
 
 namespace {
 
-// For every operation that the version in use does not have.
+// For all operations that the current version does not have.
 [[noreturn]] void throwUnsupported() {
     throwError<ZVTSSLException>(Code::internal);
 }
@@ -65,7 +65,7 @@ int HandshakeEngine::GetHandshakeFromSHP(SSLV3Handshake& message) {
     SaveV3Msg(false, shp->recordData, length);
     const std::uint8_t type = shp->recordData[0];
     shp->receivedTypes.set(type);
-    // The order checks look past a ServerKeyExchange.
+    // The order checks ignore a ServerKeyExchange.
     if (type != HandshakeType::serverKeyExchange)
         shp->lastReceivedType = type;
     shp->recordLength = 0;
@@ -90,6 +90,6 @@ bool HandshakeEngine::isCurrentSessionID(ZVTASNCBuffer id) const {
 }
 
 void HandshakeEngine::GetHighestEnabledVersion(ProtocolVersion& version) const {
-    // What the connection allows, not the mask of the handle, which narrows. TLS 1.3 has no say here.
+    // Depends on what the connection allows, not on the handle's mask, which becomes narrower. TLS 1.3 does not matter here.
     version = getHighestV3Version(shp->connection->settings.protocolMask);
 }

@@ -22,11 +22,11 @@ class SSLProtocolManager;
 //   SSLProtocol <- HandshakeEngine <- SSLV3Protocol <- TLSV10Protocol <- TLSV11Protocol <- TLSV12Protocol    (handshake/versions.h)
 //               <- TLSV13Protocol                                                                            (tls13/protocol.h)
 //
-// The objects hold no state of the connection: that stands in SSLHandle, so that one version can take over from another in the middle of a
+// These objects hold no state of the connection. It is kept in SSLHandle, so that one version can take over from another in the middle of a
 // handshake.
 //
-// Results: senders answer byte counts (> 0 done, 0 the peer closed, negative failure), message operations >= 0 for success, key derivations 0 or
-// non-zero, positive codes included.
+// Results: functions that send return byte counts (> 0 done, 0 the peer has closed, negative failure), message operations >= 0 for success, key
+// derivations 0 or an error code, which can be positive.
 class SSLProtocol {
 public:
     SSLProtocol(SSLHandle* handle, SSLProtocolManager* owner) : shp(handle), manager(owner) {}
@@ -41,7 +41,7 @@ public:
     virtual int Handshake(int how) = 0;
     virtual int ReHandshake();
     virtual int Close() = 0;
-    // What a version lacks throws Code::internal from one body.
+    // Operations that a version lacks throw Code::internal, all from one function.
     virtual int KeyUpdate();
     virtual int SendTicket();
     virtual int SendPostHskCertificateRequest();
@@ -58,8 +58,8 @@ public:
     SSLProtocolManager* const manager;
 };
 
-// What runs a connection of SSL 3.0 to TLS 1.2: the order of its messages, Finished, alerts, renegotiation, data. What stands inside the other
-// messages it leaves to its heirs.
+// Runs a connection of SSL 3.0 to TLS 1.2: the order of messages, Finished, alerts, renegotiation and data. Derived classes handle the contents of
+// the other messages.
 class HandshakeEngine : public SSLProtocol {
 public:
     using SSLProtocol::SSLProtocol;
@@ -116,7 +116,7 @@ public:
     virtual int SaveV3Msg(bool sent, const std::uint8_t* bytes, int length);
     void SaveV3PostFinishedMsg(ZVTASNCBuffer message);  // waits for the client's Finished
 
-    // Keys. These answer 0 or a code, positive ones included.
+    // Keys. These functions return 0 or an error code, which can be positive.
     virtual int DecodeCipherSuite(std::uint32_t suite, CipherSpec& spec) = 0;
     virtual int MakeMasterSecret(ZVTASNCBuffer premaster) { return ::MakeMasterSecret(*shp, level(), premaster); }
     int MakeReadWriteKeys() { return ::MakeReadWriteKeys(*shp, level()); }
@@ -126,7 +126,7 @@ public:
         return ::MakeFinishMessage(*shp, level(), own, out, length);
     }
 
-    // Records. What is at hand stands in recordData and recordLength of the handle, its type in recordHeader[0].
+    // Records. The current content is in recordData and recordLength of the handle, its type in recordHeader[0].
     virtual int GetV3Header() { return ::GetV3Header(*shp); }
     int ReadMsg() { return ::ReadMsg(*shp); }
     int SSL_Read(std::uint8_t* destination, int capacity) { return ::SSL_Read(*shp, destination, capacity); }
@@ -134,15 +134,15 @@ public:
     virtual int WriteHskMsg(const std::uint8_t* bytes, int length) { return ::WriteHskMsg(*shp, bytes, length); }  // ONE complete message
 
     // State
-    // Asked for 0 to 4 alone; in a renegotiation 1 to 3 become 5 to 7. What the table does not allow is traced and ignored.
+    // Call this only with 0 to 4; in a renegotiation, 1 to 3 become 5 to 7. Transitions that the table does not allow are traced and ignored.
     void ChangeState(std::uint32_t state);
-    // Judges the record or message at hand and hands it to its operation. `done` ends the receive loop with the result.
+    // Examines the current record or message, and calls its operation. `done` ends the receive loop with the result.
     virtual int StateMachine(std::uint8_t* buffer, int capacity, bool& done);
-    int GetHandshakeFromSHP(SSLV3Handshake& message);   // takes it: transcript, lastReceivedType, out of the input
-    int PeekHandshakeFromSHP(SSLV3Handshake& message);  // leaves it there
+    int GetHandshakeFromSHP(SSLV3Handshake& message);   // moves it from the input to the transcript, and sets lastReceivedType
+    int PeekHandshakeFromSHP(SSLV3Handshake& message);  // leaves it in the input
     int SendHandshake(SSLV3Handshake& message);
     bool isCurrentSessionID(ZVTASNCBuffer id) const;
-    virtual int judgeKeptChain() = 0;  // client: the check that was put off for a promised OCSP answer, when that has come or can no longer come
+    virtual int judgeKeptChain() = 0;  // client: runs the check that was postponed for a promised OCSP answer, once that has come or cannot come
     virtual void GetHighestEnabledVersion(ProtocolVersion& version) const;
     bool IsBelowHighestVersion(ProtocolVersion version, ProtocolVersion highest) const { return version < highest; }
 };

@@ -34,7 +34,7 @@ constexpr Version versions[] = {
 };
 // clang-format on
 
-// A server takes its highest version up to the one offered, a client only the very one that the server names.
+// A server chooses its highest version up to the offered one. A client accepts only the version that the server names.
 const Version* findAgreedVersion(const SSLHandle& handle, ProtocolVersion offered) {
     if (handle.isServer && offered.major > 3)
         offered.major = 3;  // a client of some later protocol: answer with the best that this side knows
@@ -114,7 +114,7 @@ void SSLProtocolManager::refuseVersion(ProtocolVersion offered) {
     traceMessage([&](std::ostream& out) {
         out << "Version mis-match, receiving " << std::hex << int(offered.major) << int(offered.minor) << " but only support (mask) " << mask;
     });
-    if (offered.major == SSLV2Number::version && (mask & ProtocolMask::anyDTLS) == 0) {  // such a peer knows no alerts
+    if (offered.major == SSLV2Number::version && (mask & ProtocolMask::anyDTLS) == 0) {  // such a peer does not know alerts
         d_handle->hasFailed = true;
         sendV2Error(*d_handle, SSLV2ErrorCode::noCipher);
     } else {
@@ -149,7 +149,7 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
                 extension.emplace(hello.extensions.list.at(i));
         }
     } catch (const ZVTException&) {
-        return false;  // whoever takes the hello says what is wrong with it
+        return false;  // the caller that processes the hello reports what is wrong with it
     }
     if (!extension)
         return false;
@@ -160,7 +160,7 @@ bool SSLProtocolManager::getTLSSupportedVersionExtn(ProtocolVersion& version) {
         failWithAlert(current(), Alert::decodeError, Code::Engine::badPeer, "Supported versions badly formatted");
     }
 
-    // The client's order decides, not ours. What the connection allows counts here: the handle's own mask may be narrowed already.
+    // The client's order decides, not ours. Check what the connection allows, because the handle's own mask may already be narrower.
     const std::uint32_t allowed = d_handle->connection->settings.protocolMask;
     for (const auto& entry : offered.versions) {
         const ProtocolVersion candidate{static_cast<std::uint8_t>(entry.major.get()), static_cast<std::uint8_t>(entry.minor.get())};

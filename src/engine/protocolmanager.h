@@ -6,14 +6,15 @@
 #include "engine/protocol.h"
 #include "engine/sslv2engine.h"
 
-// Chooses the protocol object of a connection, replaces it when the hellos have settled the version, and forwards the connection's operations to
-// the one in use. Replaced objects stay alive until the connection ends: one of them may still be running.
+// Chooses the protocol object of a connection, replaces it when the hellos have settled the version, and forwards the connection's operations to the
+// current one. Replaced objects live until the connection ends, because one of them may still be running.
 class SSLProtocolManager {
 public:
-    // Makes the object for one bit of a protocol mask. The versions stand on this folder, so it is told of them.
+    // Creates the object for one bit of a protocol mask. The caller passes this function, because the versions build on this folder.
     using Maker = std::shared_ptr<SSLProtocol> (*)(std::uint32_t versionBit, SSLHandle*, SSLProtocolManager*);
 
-    // First choice: TLS 1.3, 1.2, 1.1, 1.0, SSLv3 or SSLv2. Throws ZVT_ERROR_NO_CIPHERS when the mask has none of them, and no DTLS.
+    // Starts with the first of TLS 1.3, 1.2, 1.1, 1.0, SSLv3 and SSLv2 in the mask. Throws ZVT_ERROR_NO_CIPHERS if the mask has none of them, and no
+    // DTLS.
     static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle, Maker make);
     virtual ~SSLProtocolManager() = default;
 
@@ -33,14 +34,14 @@ public:
     int setProtocol(ProtocolVersion version);  // the agreed version: narrows the mask, switches the object
     std::shared_ptr<SSLProtocol> getProtocol() const { return d_protocol; }
     int getRetiredProtocolCount() const { return static_cast<int>(d_retired.size()); }
-    [[noreturn]] void refuseVersion(ProtocolVersion offered);  // tells the peer that none is agreed
+    [[noreturn]] void refuseVersion(ProtocolVersion offered);  // tells the peer that there is no common version
 
-    // Server before TLS 1.3: the client's first version in supported_versions that this side allows too.
+    // Server before TLS 1.3: the first version in the client's supported_versions that this side allows too.
     bool getTLSSupportedVersionExtn(ProtocolVersion& version);
 
-    // SSL 2.0 is never the outcome of setProtocol: a hello in the format of the later versions cannot lead to it.
-    void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // two sides of one object
-    SSLV2Engine* getSSLV2Engine() const;                                       // null when that version cannot be agreed, or no longer
+    // setProtocol never chooses SSL 2.0, because a hello in the format of later versions cannot lead to it.
+    void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // two interfaces of one object
+    SSLV2Engine* getSSLV2Engine() const;                                       // null if that version cannot be agreed, or no longer
     bool knowsLaterVersion(ProtocolVersion offered) const;                     // whether setProtocol would agree
     SSLV2Engine& changeToSSLV2();
 

@@ -20,12 +20,12 @@
 
 namespace {
 
-// A thread that has read before, and is now busy with what it got, comes back for more. One that does not must not hold a write for ever.
+// A thread that has read before, and is now busy with the data, will come back for more. If it does not, a write must not wait forever.
 constexpr std::chrono::seconds longestWaitForReader(10);
 
 constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
 
-// SSLv3 knows no warning that says "no renegotiation".
+// SSLv3 has no warning for "no renegotiation".
 [[noreturn]] void refuse(HandshakeEngine& protocol, const char* text) {
     try {
         if (protocol.shp->version == ProtocolVersion{3, 0})
@@ -33,7 +33,7 @@ constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
         else
             protocol.SendAlert(Alert::warning, Alert::noRenegotiation);
     } catch (const ZVTSSLIOEventException&) {
-        traceMessage("no_renegotiation could not be sent");  // the refusal stands all the same
+        traceMessage("no_renegotiation could not be sent");  // the renegotiation is refused all the same
     }
     throwError<ZVTSSLException>(Code::Engine::badMessage, text);
 }
@@ -42,16 +42,16 @@ bool allowsAnyRenegotiation(const SSLHandle& shp) {
     return shp.connection->environment->hellos->allowRenegotiation && !shp.session->longTermSupport;
 }
 
-// The hello names the session that is running.
+// Whether the hello names the current session.
 bool isResumingSameSession(const HandshakeEngine& protocol) {
-    constexpr unsigned sessionIdAt = 38;  // behind header, version and random
+    constexpr unsigned sessionIdAt = 38;  // after header, version and random
     const ZVTASNCBuffer hello(protocol.shp->recordData, protocol.shp->recordLength);
     if (hello.getLength() <= sessionIdAt || hello.getLength() - sessionIdAt - 1 < hello[sessionIdAt])
         return false;
     return protocol.isCurrentSessionID(hello.sub(sessionIdAt + 1, hello[sessionIdAt]));
 }
 
-// Goes on with the handshake until it is over or data of the application have come, which are kept. wantRead: reads have to go first.
+// Continues the handshake until it is over or application data has arrived, which is kept. Returns wantRead if reads have to go first.
 int takeRecordsAside(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
     if (!hasRoomForInput(shp))
@@ -60,11 +60,11 @@ int takeRecordsAside(HandshakeEngine& protocol) {
     std::uint8_t nothing;
     const int result = answerEvents([&] { return protocol.Receive(&nothing, 0); });
     keepInput(shp);
-    releaseReadBuffer(shp);  // the next read may be far away
+    releaseReadBuffer(shp);  // the next read may be a long time away
     return std::min(result, 0);
 }
 
-// Goes on with the handshake, and leaves data of the application where they are.
+// Continues the handshake, and leaves application data where it is.
 int takeMessages(HandshakeEngine& protocol) {
     const ReadingTurn turn(*protocol.shp);
     const int result = answerEvents([&] { return protocol.shp->state > state_Connect ? protocol.Receive() : protocol.Handshake(); });
@@ -79,7 +79,7 @@ bool isNobodyReading(const SSLHandle& shp) {
     return shp.lastReadThread == zvtThread::current() || std::chrono::steady_clock::now() - *shp.readDueSince > longestWaitForReader;
 }
 
-// False when no other thread can be expected to read.
+// Returns false if no other thread can be expected to read.
 bool awaitReader(const SSLHandle& shp, bool isInside) {
     if (isInside)
         return !ReadingTurn::isOfThisThread(shp) && awaitOthers(*shp.connection);
@@ -116,7 +116,7 @@ int answerHelloRequest(HandshakeEngine& protocol) {
     const EnvironmentHandle& environment = *shp.connection->environment;
     traceMessage("renegotiation request from Server.");
     shp.recordLength = 0;
-    // Behind a write that has failed no hello can leave. And another thread may have begun a renegotiation while this message came in.
+    // After a failed write, no hello can be sent. And another thread may have started a renegotiation while this message arrived.
     if (shp.closedForSending || shp.hasWriteFailed || shp.state != state_Connect)
         return 0;
 
@@ -171,7 +171,7 @@ int answerRenegotiationHello(HandshakeEngine& protocol) {
     if (shp.version.major != 3)
         failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Handshake restarted with different protocol.");
 
-    // A resumption may have brought a certificate that this connection never asked for. A new session has it only when it is shown again.
+    // A resumed session may hold a certificate that this connection never asked for. A new session gets it only if the peer shows it again.
     const bool certificateRequested = shp.certificateRequested || !shp.session->peerCertificate.empty();
     shp.Reset();
     shp.certificateRequested = certificateRequested;
@@ -184,7 +184,7 @@ int answerRenegotiationHello(HandshakeEngine& protocol) {
 
 int driveHandshake(HandshakeEngine& protocol, bool isRepeated) {
     SSLHandle& shp = *protocol.shp;
-    if (shp.state != state_Connect && shp.output.writerInside)  // the peer may wait for a message that stands behind that thread's write
+    if (shp.state != state_Connect && shp.output.writerInside)  // the peer may need a message that is queued behind that thread's write
         return blockedWriteCode(*shp.connection);
     int result = 0;
     if (shp.state != state_Connect && ReadingTurn::isFree(shp)) {
@@ -211,7 +211,7 @@ int finishHandshakeBeforeData(HandshakeEngine& protocol) {
 int HandshakeEngine::SendHelloRequest() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::SendHelloRequest");
     constexpr std::uint8_t message[] = {0, 0, 0, 0};
-    shp->lastSentType = 0;  // the answer may be taken in by another thread before the socket call returns
+    shp->lastSentType = 0;  // another thread may receive the answer before the socket call returns
     const int result = WriteHskMsg(message, sizeof message);
     if (result == sizeof message)
         return 0;
@@ -225,7 +225,7 @@ int HandshakeEngine::ReHandshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::ReHandshake");
     if (shp->hasFailed)
         return Code::wrongState;
-    if (shp->state > state_Connect)  // the one that is under way serves
+    if (shp->state > state_Connect)  // the current one serves the purpose
         return shp->isServer ? 0 : driveHandshake(*this, true);
     if (shp->isServer)
         return answerEvents([&] { return SendHelloRequest(); });

@@ -12,18 +12,18 @@ int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 // Tells the application that new keys are about to replace those in use: by a renegotiation, or by a key update of TLS 1.3.
 void callCipherReset(SSLHandle& shp);
 
-// Goes on with the running handshake for a call that is no read. 0 once none is running; wantRead also when reads have to do the work, because one is
-// inside or application data stand in the way. Only a call that is repeated may keep those for the reads.
+// Continues the current handshake for a call that is no read. Returns 0 once none is running. Returns wantRead also if reads have to do the work,
+// because one is inside, or because application data is in the way. Only a repeated call may set that data aside for the reads.
 int driveHandshake(HandshakeEngine& protocol, bool isRepeated);
 
-// The same for a write without events, which sends nothing while data are held back. It waits for the peer, and beside a reader for that one.
-// What the peer sends meanwhile is kept for the next reads; wantRead when that is too much.
+// The same for a write without events, which sends nothing while data is held back. Waits for the peer, or for a reader that is already inside. Data
+// that the peer sends meanwhile is kept for the next reads; returns wantRead if there is too much of it.
 int finishHandshakeBeforeData(HandshakeEngine& protocol);
 
-// A renegotiation must not put another peer in the place of the first, where the environment insists on that. `certificate` is what the peer
-// shows now, empty for none. A refusal sends its alert and throws.
+// Ensures that a renegotiation does not replace the peer by another one, if the environment insists on that. `certificate` is what the peer shows
+// now; empty for none. A refusal sends its alert and throws.
 void checkIdentity(HandshakeEngine& protocol, ZVTASNCBuffer certificate);
 
-// True while a renegotiation has put another certificate into the session, of a chain or a resumed session, and the peer has not yet proved that
-// it is its own. Data that come then belong to neither name.
+// True while a renegotiation has put another certificate into the session, from a chain or a resumed session, and the peer has not yet proven that it
+// owns it. Application data that arrives then belongs to neither identity.
 bool isPeerChanging(const SSLHandle& shp);

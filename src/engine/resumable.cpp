@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int64_t allowedSkew = 5 * 60;  // between the clocks of machines that share tickets or a cache
 
-// A time-out of 0 switches the cache off. Tickets need no cache, and their sessions need an end all the same.
+// A time-out of 0 switches the cache off. But tickets need no cache, and their sessions have to end too.
 std::int64_t getEndOfNewSession(const SSLHandle& shp) {
     constexpr std::int64_t oneDay = 86400;
     const EnvironmentHandle& environment = *shp.connection->environment;
@@ -38,8 +38,8 @@ const char* findServerObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
     return nullptr;
 }
 
-// The digest of the certificate that a session must belong to. Where the application chooses when a server asks, nobody knows yet whom it will
-// choose, unless it has named a key for this connection; then only a session that no certificate went into will do.
+// The digest of the certificate that a session must belong to. If the application chooses its certificate only when a server asks, the choice is
+// still open, unless the application has named a key for this connection. While it is open, only a session without a certificate is acceptable.
 ZVTBuffer getDemandedCertificate(const SSLHandle& shp) {
     const SecureSocHandle& connection = *shp.connection;
     const bool isChoiceOpen =
@@ -51,7 +51,7 @@ const char* findClientObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
     const SecureSocSettings& settings = shp.connection->settings;
     if (shp.context->sidCacheManager->unansweredOffers.wereInARow(session.sessionId))
         return "Two offers of the session in a row got no answer, Full handshake";
-    // Servers of several names can share one address, and their ticket keys.
+    // Servers for several names can share one address, and their ticket keys.
     if (!settings.serverNameRequest.empty() && !(settings.serverNameRequest == session.requestedServerName))
         return "Session of another server name, Full handshake";
     if (!(getDemandedCertificate(shp) == session.localCertificateDigest))
@@ -124,9 +124,9 @@ void settleOfferedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     if (const char* const obstacle = session.newSession ? nullptr : findResumptionObstacle(shp, session)) {
         traceMessage(obstacle);
-        shp.context->sidCacheManager->Delete(session);  // makes room for the one that follows
+        shp.context->sidCacheManager->Delete(session);  // makes room for the next one
         session.forgetResumption(shp.peerCertificateBefore);
-        session.sessionId.clear();  // connections of the former one know it by its ID, and may have tickets for it yet
+        session.sessionId.clear();  // connections with the old session know it by its ID, and may still receive tickets for it
     }
     shp.offeredSessionId = session.newSession ? ZVTBuffer() : session.sessionId;
     if (session.newSession)
@@ -138,14 +138,14 @@ void noteEndOfOffer(SSLHandle& shp) {
     if (shp.offeredSessionId.empty())
         return;
     const bool isClose = shp.connection->isToBeLeft();
-    if (isClose && ZVTClock::getSteadyTime() - shp.begunAt < shortestWait)  // of several connections, the first to answer is kept
+    if (isClose && ZVTClock::getSteadyTime() - shp.begunAt < shortestWait)  // normal if the application keeps the fastest of several connections
         return shp.offeredSessionId.clear();
     ZVTSIDCacheManager& caches = *shp.context->sidCacheManager;
     try {
         if (isClose || caches.hasRoomForTickets())
             caches.unansweredOffers.add(std::exchange(shp.offeredSessionId, {}));
         else
-            shp.forgetOfferedSession();  // several processes may share the application's cache, and none of them would see the second time
+            shp.forgetOfferedSession();  // processes that share the application's cache could not count the failures together
     } catch (const std::exception&) {
         traceMessage("The offer that got no answer is not noted");
     }
@@ -160,18 +160,18 @@ void noteCertificateAnswer(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     const ZVTBuffer chosen = getLocalCertificateDigest(shp);
     if (session.tls13TicketSession && !(chosen == session.localCertificateDigest)) {
-        // The server has asked later. The tickets that came so far stand for the user before, and stay in the cache as his.
+        // The server has asked late. The tickets received so far belong to the previous identity, and stay in the cache under it.
         session.ticket.clear();
         session.tls13TicketSession = false;
         session.sessionId.clear();
     }
     session.localCertificateDigest = chosen;
-    // Where the application chose to send none, it may choose otherwise for the next user.
+    // If the application chose to send none, it may choose otherwise for the next user.
     const bool isChoice = shp.connection->environment->chains->clientCertCallback != nullptr;
     session.isPrivate = shp.connection->isPeerIdDrawn || (isChoice && chosen.empty());
 }
 
 bool hasBlockCipher(const SSLSessionData& session) {
-    ZVTConstString name;  // it says so
+    ZVTConstString name;  // contains the mode
     return CipherSuite::getCipherSpecName(getSessionSuite(session), name) && std::string_view(name).find("_CBC_") != std::string_view::npos;
 }

@@ -2,37 +2,37 @@
 
 #include "state/handle.h"
 
-// How long a session holds, and when it may be taken up again. The same for all versions and both roles.
+// How long a session lasts, and when it may be resumed. The same for all versions and both roles.
 
-// The cipher suite of a session stands there as 00, high and low byte.
+// A session stores its cipher suite as 00, high byte, low byte.
 std::uint32_t getSessionSuite(const SSLSessionData& session);
 void setSessionSuite(SSLSessionData& session, std::uint32_t suite);
 
-// Due in every full handshake once its version is settled. The session's time starts here, and no ticket of an earlier session stays in it.
+// Call this in every full handshake once its version is settled. Starts the lifetime of the session, and removes any ticket of an earlier session.
 void beginSession(SSLHandle& shp);
 
-// Server: due before the session goes into a ticket, which brings its expiry back. No later ticket lets it live longer.
+// Server: call this before the session goes into a ticket, which brings the expiry back. Later tickets do not extend the session's life.
 void stampExpiryForTicket(SSLHandle& shp);
-// Client: the session is kept for as long as its newest ticket is good, within the session's own time. `lifetime` is what the server has
-// announced, 0 for nothing.
+// Client: keeps the session for as long as its newest ticket is valid, within the session's own lifetime. `lifetime` is what the server has
+// announced; 0: nothing.
 void stampExpiryOfTicket(SSLHandle& shp, std::uint32_t lifetime);
 
-// Why this connection must neither offer nor resume `session`, as a text for the trace; null when it may. A resumption proves nothing anew, so
-// it has to pass what a full handshake would ask of its result. The session may come from a cache, a ticket or the connection itself; whether
-// its time has run out, caches and the readers of tickets ask by ZvtSSLSession::Valid. A server has settled its version by now, and asks for its own
-// certificate apart, since the name that the client wants may change it.
+// Why this connection must neither offer nor resume `session`, as a text for the trace; null if it may. A resumption proves nothing anew, so the
+// session must meet all demands on the result of a full handshake. It may come from a cache, a ticket or the connection itself. Its expiry is not
+// checked here: caches and readers of tickets do that with ZvtSSLSession::Valid. A server must have settled its version before. It checks its own
+// certificate separately, because the name that the client wants may change it.
 const char* findResumptionObstacle(const SSLHandle& shp, const ZvtSSLSession& session);
-bool mayResumeFromTicket(const SSLHandle& shp, ZvtSSLSession& session);  // server: all of that, and it was made with the own certificate at hand
+bool mayResumeFromTicket(const SSLHandle& shp, ZvtSSLSession& session);  // server: also checks the expiry and the own certificate
 
-// Client: due in every hello, when a session has been looked for. One with an obstacle is given up, in the cache too, and a new one begins as that of
-// the connection's own key.
+// Client: call this for every hello, after a session has been looked for. Gives up a session with an obstacle, in the cache too, and starts a new one
+// that belongs to the connection's own key.
 void settleOfferedSession(SSLHandle& shp);
-// Client: due when a handshake ends before it is complete. If neither side has said why, the session may be the reason: the second time in a row it
-// is given up. A close does not call the application's cache.
+// Client: call this when a handshake ends before it is complete. If neither side has given a reason, the session may be the cause: after the second
+// time in a row, it is given up; in the application's cache, after the first. A close never calls that cache, so it only counts.
 void noteEndOfOffer(SSLHandle& shp);
 void bindToOwnKey(SSLHandle& shp);
-// Client: due with every answer to a request for a certificate. The session belongs to the certificate that was chosen, also where the server takes
-// none of its kind and was shown nothing: the next full handshake would end likewise.
+// Client: call this with every answer to a certificate request. The session belongs to the certificate that was chosen, even if the server accepts
+// none of its kind and has been shown nothing: the next full handshake would end the same way.
 void noteCertificateAnswer(SSLHandle& shp);
 
-bool hasBlockCipher(const SSLSessionData& session);  // not so old a session that it is one of SSL 2.0
+bool hasBlockCipher(const SSLSessionData& session);  // not for sessions of SSL 2.0

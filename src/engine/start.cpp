@@ -1,4 +1,4 @@
-// How a handshake up to TLS 1.2 starts, and how it is taken up again after an event.
+// How a handshake up to TLS 1.2 starts, and how it continues after an event.
 
 #include "engine/start.h"
 
@@ -47,7 +47,7 @@ int HandshakeEngine::Handshake(int how) {
 int HandshakeEngine::ClientHandshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::ClientHandshake");
     if (shp->tls13FallbackPending) {
-        // The TLS 1.3 engine has sent the hello, and the server's answer to it waits.
+        // The TLS 1.3 engine has sent the hello, and the server's answer is waiting.
         shp->lastSentType = HandshakeType::clientHello;
         ChangeState(state_Negotiate);
         shp->handshakeFlight.nextFlight();
@@ -62,7 +62,7 @@ int HandshakeEngine::ServerHandshake() {
     return Receive();
 }
 
-// A message whose check was interrupted still stands in the input, so reading on runs its operation again.
+// A message whose check was interrupted is still in the input, so reading on repeats its operation.
 int HandshakeEngine::Handshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::Handshake");
     const int waiting = shp->connection->state;

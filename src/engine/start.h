@@ -2,5 +2,5 @@
 
 class SSLHandle;
 
-// Notes what a HandshakeMode says: the side, and what a server wants of its client.
+// Applies a HandshakeMode: the role of this side, and what a server demands of its client.
 void takeRole(SSLHandle& shp, int how);

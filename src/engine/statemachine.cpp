@@ -2,8 +2,8 @@
 //
 //   0 Initial -> 1 Negotiate -> 2 ChangeCipherSpecPending -> 3 FinishedPending -> 4 Connect
 //
-// 1: the hellos are on their way. 2: this side has sent its ChangeCipherSpec. 3: the peer's has come. 4: application data flows. A renegotiation
-// runs from 4 through 5, 6 and 7, which are 1, 2 and 3 with application data flowing on, and ends in 4.
+// 1: the hellos are being exchanged. 2: this side has sent its ChangeCipherSpec. 3: the peer's has arrived. 4: application data flows. A
+// renegotiation runs from 4 through 5, 6 and 7, which are 1, 2 and 3 with application data still flowing, and ends in 4.
 
 #include "engine/statemachine.h"
 
@@ -30,7 +30,7 @@ constexpr const char* stateNames[stateCount] = {
     "state_Initial", "state_Negotiate",          "state_ChangeCipherSpecPending",          "state_FinishedPending",
     "state_Connect", "state_ConnectedNegotiate", "state_ConnectedChangeCipherSpecPending", "state_ConnectedFinishedPending"};
 
-// The new state by the current one and the one asked for; -1: not allowed.
+// The new state, by the current and the requested one; -1: not allowed.
 constexpr std::int8_t transitions[stateCount][5] = {
     {-1, 1, -1, -1, -1},  // Initial
     {0, 1, 2, -1, -1},    // Negotiate
@@ -44,7 +44,7 @@ constexpr std::int8_t transitions[stateCount][5] = {
 
 using namespace HandshakeType;
 
-// What one call of the state machine works with.
+// The context of one call of the state machine.
 struct Step {
     HandshakeEngine& protocol;
     SSLHandle& shp;
@@ -58,7 +58,7 @@ struct Step {
 int requireSuccess(const Step& step, int result, const char* text) {
     if (result >= 0)
         return result;
-    // Most operations have told the peer what was wrong. The others leave it to this line: a handshake never ends without an alert.
+    // Most operations have already told the peer what was wrong. For the others, this sends an alert: a handshake never ends without one.
     const bool silent = result == Code::Engine::peerClosed || result == Code::Engine::ioFailed;
     if (!silent && !step.shp.hasFailed)
         step.protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);
@@ -81,7 +81,7 @@ int continueWithAgreedVersion(const Step& step, int (SSLProtocol::*processHello)
     const std::shared_ptr<SSLProtocol> agreed = step.shp.protocolManager->getProtocol();
     const int result = requireSuccess(step, ((*agreed).*processHello)(), failure);
     if (agreed.get() == &step.protocol)
-        return result;  // the running loop goes on: one more for each renegotiation would let the peer fill the stack
+        return result;  // the running loop continues: another one for each renegotiation would let the peer fill the stack
     step.done = true;
     return agreed->Receive(step.buffer, step.capacity);
 }
@@ -101,7 +101,7 @@ int takeServerHello(const Step& step) {
     const ProtocolVersion chosen = getHelloVersion(step);
     if (chosen.major != 3)
         step.reject("Server hello expected, but version major does not match.");
-    // A minor version beyond these reaches the protocol manager, which finds no match.
+    // Higher minor versions go on to the protocol manager, which finds no match.
     constexpr std::uint32_t bits[] = {ProtocolMask::SSLV3, ProtocolMask::TLSV10, ProtocolMask::TLSV11, ProtocolMask::TLSV12};
     if (chosen.minor < std::size(bits) && (step.shp.enabledProtocols & bits[chosen.minor]) == 0)
         step.reject("Server hello expected, but version minor does not match.");
@@ -113,7 +113,7 @@ int restartWithClientHello(const Step& step) {
     SSLHandle& shp = step.shp;
     const bool certificateRequested = shp.certificateRequested;
     shp.enabledProtocols = shp.connection->settings.protocolMask & ProtocolMask::SSLV3;
-    // What the client has shown so far it has not proved, so the new hello must not resume it.
+    // The client has not proven what it has shown so far, so the new hello must not resume it.
     shp.session->forgetResumption(shp.peerCertificateBefore);
     shp.Reset();
     step.protocol.ChangeState(state_Initial);
@@ -143,8 +143,8 @@ int takeClientCertificate(const Step& step) {
                   "V3 certificate receive ended with negative return code:" + reason);
 }
 
-// Due once no Certificate can follow. A new session has the certificate that its own handshake proves: with that of the one before, whoever holds
-// a session could renew it for ever without the key.
+// Call this once no Certificate can follow. A new session holds only a certificate that its own handshake has proven. If it inherited the previous
+// one, anybody with a session could renew it forever without the key.
 void dropCertificateUnlessShown(const Step& step) {
     if (!step.shp.peerCertificateChain.empty())
         return;
@@ -175,9 +175,9 @@ int dropHelloRequest(const Step& step) {
 
 int takeFinished(const Step& step) {
     if (isPeerChanging(step.shp) && step.shp.keptInput.getRemaining() != 0)
-        throw ZVTSSLIOWantReadEventException();  // those data are of the peer as the getters still show it
+        throw ZVTSSLIOWantReadEventException();  // this data belongs to the peer that the getters still report
     const int result = requireSuccess(step, step.protocol.RcvFinished(), "RcvFinished bad return.");
-    // A read call goes on to its application data; a handshake call is over.
+    // A read continues with its application data; a handshake call is over.
     step.done = step.buffer == nullptr || step.capacity == 0;
     return result;
 }
@@ -186,17 +186,17 @@ int takeNextProtocol(const Step& step) {
     return requireSuccess(step, step.protocol.RcvNextProtocol(), "RcvNextProtocol bad return.");
 }
 
-// ---- What may come when, and what takes it ----
+// ---- Which message may come when, and what handles it ----
 
 enum Role { client, server };
 
 struct MessageRule {
-    HandshakeState state;  // 5, 6 and 7 obey the rules of 1, 2 and 3
+    HandshakeState state;  // 5, 6 and 7 follow the rules of 1, 2 and 3
     Role role;
     std::uint8_t type;
     bool (*inOrder)(const SSLHandle&);
     int (*run)(const Step&);
-    const char* refusal = nullptr;  // for a message out of order; null: that of the state
+    const char* refusal = nullptr;  // for a message out of order; null: the text of the state
 };
 
 constexpr MessageRule messageRules[] = {
@@ -240,7 +240,7 @@ constexpr MessageRule messageRules[] = {
     {state_Connect, server, clientHello, MessageOrder::isEstablished, [](const Step& s) { return answerRenegotiationHello(s.protocol); }},
 };
 
-// What is answered to everything that has no rule.
+// The refusal for everything that has no rule.
 const char* getRefusal(HandshakeState state, Role role) {
     switch (state) {
         case state_Initial:
@@ -256,12 +256,12 @@ const char* getRefusal(HandshakeState state, Role role) {
     }
 }
 
-// A renegotiation obeys the rules of a first handshake.
+// A renegotiation follows the rules of a first handshake.
 HandshakeState getRulingState(const SSLHandle& shp) {
     return static_cast<HandshakeState>(shp.state > state_Connect ? shp.state - state_Connect : shp.state);
 }
 
-// Each message comes once in a handshake. A ClientHello is the start of another one.
+// Each message may come only once in a handshake. A ClientHello starts another one.
 bool isRepeated(const SSLHandle& shp, std::uint8_t type) {
     return type != clientHello && shp.receivedTypes[type];
 }
@@ -270,7 +270,7 @@ int takeApplicationData(const Step& step) {
     if (step.shp.state != state_Connect && step.buffer == nullptr) {
         if (!step.shp.readDueSince)
             step.shp.readDueSince = std::chrono::steady_clock::now();
-        throw ZVTSSLIOWantReadEventException();  // the application has to read before the renegotiation can go on
+        throw ZVTSSLIOWantReadEventException();  // the application has to read before the renegotiation can continue
     }
     if (isPeerChanging(step.shp))
         step.reject("Application data of a peer that has yet to prove its certificate.");
@@ -323,7 +323,7 @@ void HandshakeEngine::ChangeState(std::uint32_t requested) {
     shp->hasRenegotiated |= shp->state > state_Connect;
     if (shp->state == state_Connect) {
         shp->readDueSince.reset();
-        noteChange(*shp->connection);  // a write may wait for the end of this handshake
+        noteChange(*shp->connection);  // a write may be waiting for the end of this handshake
     }
 }
 
@@ -336,7 +336,7 @@ int HandshakeEngine::StateMachine(std::uint8_t* buffer, int capacity, bool& done
             const int length = ReadMsg();
             if (length == Code::emptyRecord)
                 return length;
-            if (length <= 0) {  // the socket would block, or the peer has gone
+            if (length <= 0) {  // the socket would block, or the peer has closed
                 traceMessage("Length for reading handshake message was not correct");
                 done = true;
                 return length == 0 ? Code::Engine::peerClosed : length;

@@ -4,7 +4,7 @@
 
 class HandshakeEngine;
 
-// Judges the whole handshake message in recordData by the table of states, and hands it to its operation; a message out of its place is refused with
-// an alert and an exception. Reads nothing to get the message, so it serves whoever has put one together. Arguments and result are those of
+// Checks the whole handshake message in recordData against the table of states, and calls its operation. A message in the wrong place is refused with
+// an alert and an exception. Reads no input itself, so it also serves callers that have assembled the message. Arguments and result are those of
 // HandshakeEngine::StateMachine.
 int takeHandshakeMessage(HandshakeEngine& protocol, std::uint8_t* buffer, int capacity, bool& done);

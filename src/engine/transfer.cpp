@@ -1,4 +1,4 @@
-// What an application's read, write and close come down to, up to TLS 1.2.
+// The application's read, write and close, up to TLS 1.2.
 
 #include <algorithm>
 
@@ -25,7 +25,7 @@ bool isKnownContent(std::uint8_t type) {
     return type >= ContentType::changeCipherSpec && type <= ContentType::applicationData;
 }
 
-// Bytes that are no record of these versions: a hello in SSLv2 format, or nonsense.
+// Handles bytes that are no record of these versions: a hello in SSLv2 format, or garbage.
 int takeForeignBytes(HandshakeEngine& protocol, std::uint8_t* buffer, int length) {
     const SSLHandle& shp = *protocol.shp;
     const bool speaksSSLv2 = shp.protocolManager->getSSLV2Engine() != nullptr;
@@ -70,14 +70,14 @@ int receiveRecords(HandshakeEngine& protocol, std::uint8_t* buffer, int length) 
     failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Too many records without progress");
 }
 
-// The transport has failed, or another thread has closed the connection: nobody is there to hear an alert.
+// The transport has failed, or another thread has closed the connection: an alert would reach nobody.
 bool isOutOfReach(int code) {
     constexpr int codes[] = {Code::Engine::ioFailed, Code::Engine::peerClosed, Code::wrongState, ZVT_INVALID_HANDLE, ZVT_INVALID_STATE};
     return std::ranges::find(codes, code) != std::end(codes);
 }
 
-// The peer hears why the connection ends, also when the failure came from below, where nobody can send. In a handshake it would wait for an answer,
-// so there even a failure that is none of its business is told.
+// Tells the peer why the connection ends, even if the failure came from a lower layer, which cannot send alerts. During a handshake, the peer would
+// wait for an answer, so it is told even of failures that do not concern it.
 void sendAlertFor(HandshakeEngine& protocol, const ZVTException& exception) {
     if (protocol.shp->hasFailed || protocol.shp->version.major == 2)  // SSL 2.0 knows no alerts
         return;
@@ -93,7 +93,8 @@ void sendAlertFor(HandshakeEngine& protocol, const ZVTException& exception) {
     }
 }
 
-// A read sends what nobody else may be there to send: a flight that met a full socket, and data whose handshake an earlier read has completed.
+// A read also sends what is left in the queue, because no other call may ever follow to do it: a flight that met a full socket, and data held back by
+// a handshake that an earlier read has completed.
 int sendBeforeReading(SSLHandle& shp) {
     if (shp.state == state_Connect && !shp.pendingData.empty()) {
         sealKeptData(shp);
@@ -107,7 +108,7 @@ bool isEvent(int code) {
     return code == Code::wantRead || code == Code::wantWrite || code == Code::wantValidate || code == Code::wantHandshake;
 }
 
-// 0 once no handshake holds data back, and they stand in the queue.
+// Returns 0 once no handshake holds the data back, and it is in the queue.
 int releaseKeptData(HandshakeEngine& protocol, bool isRepeated) {
     SSLHandle& shp = *protocol.shp;
     const int code = driveHandshake(protocol, isRepeated);
@@ -117,14 +118,14 @@ int releaseKeptData(HandshakeEngine& protocol, bool isRepeated) {
     return 0;
 }
 
-// With events, data wait for the end of the handshake that is running.
+// With events, data waits for the end of the current handshake.
 int sendBehindHandshake(HandshakeEngine& protocol, const std::uint8_t* data, int length) {
     SSLHandle& shp = *protocol.shp;
     if (length != 0) {
         shp.pendingData.emplace_back(static_cast<unsigned>(length), data);
         oweWriteLength(shp, static_cast<std::uint32_t>(length));
     }
-    // Beside a reader the writer must not wait for input: the reader takes it.
+    // If a reader is inside, the writer must not wait for input: the reader takes it.
     const bool asksForWrite = length != 0 || !ReadingTurn::isFree(shp);
     if (const int code = releaseKeptData(protocol, length == 0); code != 0)
         return isEvent(code) && asksForWrite ? Code::wantWrite : code;
@@ -132,7 +133,7 @@ int sendBehindHandshake(HandshakeEngine& protocol, const std::uint8_t* data, int
     return result < 0 || length == 0 ? result : length;
 }
 
-// Without events. A handshake can begin in the middle of a long write.
+// Without events, a handshake can start in the middle of a long write.
 int sendBetweenHandshakes(HandshakeEngine& protocol, const std::uint8_t* data, int length) {
     for (;;) {
         if (const int code = finishHandshakeBeforeData(protocol); code != 0)
@@ -153,14 +154,14 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
     if (shp->hasFailed)
         return Code::wrongState;
-    if (shp->isClosedByPeer())  // a write has met the end, and left it to the reads
+    if (shp->isClosedByPeer())  // a write has met the end, and has left it to the reads
         return Code::Engine::peerClosed;
     try {
         const int unsent = sendBeforeReading(*shp);
-        if (unsent != 0 && buffer == nullptr)  // a call that only shakes hands would wait for an answer to what has never left
+        if (unsent != 0 && buffer == nullptr)  // a pure handshake call would wait for an answer to an unsent message
             return unsent;
         const int result = receiveRecords(*this, buffer, length);
-        if (unsent != 0 && (isEvent(result) || result == Code::wouldBlock))  // what the peer has sent before goes first: it may tell why
+        if (unsent != 0 && (isEvent(result) || result == Code::wouldBlock))  // data from the peer goes first: it may tell why
             return unsent;
         if (result == Code::otherVersion && !shp->hasFailed)
             SendAlert(Alert::fatal, Alert::protocolVersion);
@@ -169,7 +170,7 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         sendAlertFor(*this, exception);
         shp->hasFailed = true;
-        // The engine's own codes are answered as they are; what reads as a count of bytes has to travel on as an exception.
+        // The engine's own codes are returned as they are. A code that could be mistaken for a byte count has to be thrown.
         const bool own = dynamic_cast<const ZVTSSLException*>(&exception) != nullptr;
         const int code = own ? exception.getError() : cms_exceptionToError(exception);
         if (code >= 0)
@@ -204,7 +205,7 @@ int HandshakeEngine::Close() {
         if (const int code = releaseKeptData(*this, true); code != 0)
             return code;
     }
-    if (shp->closedForSending)  // an earlier call was blocked: the alert stands in the queue
+    if (shp->closedForSending)  // an earlier call was blocked: the alert is in the queue
         return 0;
     return std::min(answerEvents([&] { return SendAlert(Alert::warning, Alert::closeNotify); }), 0);
 }

@@ -1,11 +1,11 @@
-// Extensions without data, by which both sides agree to do something: extended master secret, encrypt-then-MAC, long-term support.
+// Extensions without data, through which both sides agree on a feature: extended master secret, encrypt-then-MAC, long-term support.
 
 #include "extension/methods.h"
 #include "state/connection.h"
 
 namespace TLSExtnMethod {
 
-// Also beside a session without it: the server may decline that one.
+// Also sent with a session that does not use it, because the server may decline that session.
 ZVTBuffer EMS::getExtensionRequest() {
     if (!settings().emsClientEnable && (session().newSession || !session().extendedMasterSecret))
         return {};
@@ -33,7 +33,7 @@ ZVTBuffer EMS::parseExtensionRequest(ZVTASNCBuffer extension) {
     return encodeExtension(type);
 }
 
-// Like the one before. It may also be answered where the session was made without it.
+// Like the previous one. It may also be answered for a session that does not use it.
 ZVTBuffer ETM::getExtensionRequest() {
     if (!settings().etmClientEnable && (session().newSession || !session().encryptThenMac))
         return {};
@@ -46,7 +46,7 @@ void ETM::parseExtensionReply(ZVTASNCBuffer extension) {
     shp.etmNegotiated = session().encryptThenMac = true;
 }
 
-// The answer stands until the cipher suite is known: it is withdrawn for suites without a block cipher.
+// The answer is provisional until the cipher suite is known: it is withdrawn for suites without a block cipher.
 ZVTBuffer ETM::parseExtensionRequest(ZVTASNCBuffer extension) {
     if (session().newSession && !settings().etmServerEnable)
         return {};
@@ -80,7 +80,7 @@ ZVTBuffer LTS::parseExtensionRequest(ZVTASNCBuffer extension) {
     return encodeExtension(type);
 }
 
-// This connection alone: what one client asks for must not narrow what the environment offers to all others.
+// Changes only this connection: the request of one client must not restrict what the environment offers to all others.
 void LTS::restrictConnection() {
     shp.enabledProtocols &= ~(ProtocolMask::SSLV2 | ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | ProtocolMask::TLSV11);
     settings().cipherSuite.pruneNonLTSCipherSpecs();

@@ -1,5 +1,5 @@
-// The protocol that is spoken inside the connection. ALPN: the client offers, the server chooses. NPN, its forerunner: the server offers, the client
-// chooses and says so in a message of its own.
+// The application protocol inside the connection. ALPN: the client offers, and the server chooses. NPN, its predecessor: the server offers, the
+// client chooses, and sends its choice in a separate message.
 
 #include <algorithm>
 
@@ -61,7 +61,7 @@ ZVTBuffer NPN::getExtensionRequest() {
     return encodeExtension(type);
 }
 
-// The server's order decides. Without a common name the client speaks its own first choice.
+// The server's order decides. If there is no common name, the client uses its own first choice.
 void NPN::parseExtensionReply(ZVTASNCBuffer extension) {
     const auto offer = decode<SSLV3Extension_NPN>(extension, "NPN Length Not valid");
     const NameList& own = settings().npnList.getAPIList();

@@ -9,14 +9,14 @@
 
 struct HelloExtension {
     std::uint32_t type;
-    ZVTASNCBuffer bytes;  // the whole extension, inside the block
+    ZVTASNCBuffer bytes;  // the complete extension, inside the block
 };
 
-// Checks the framing of a received block once and for all. What does not fit ends the handshake with decode_error, a type that comes twice with
-// illegal_parameter.
+// Checks the framing of a received block, so that later code can rely on it. If it is malformed, the handshake ends with decode_error; if a type is
+// repeated, with illegal_parameter.
 std::vector<HelloExtension> splitExtensionBlock(SSLProtocol& protocol, ZVTASNCBuffer block);
 
-ZVTBuffer makeExtensionBlock(const ZVTBuffer& extensions);  // the length in front of them; no extensions, no block
+ZVTBuffer makeExtensionBlock(const ZVTBuffer& extensions);  // with the length before them; nothing if there are no extensions
 
-// The extensions of one type that a hello has.
+// Returns the extension of this type in a hello, or null.
 const HelloExtension* findExtension(const std::vector<HelloExtension>& list, std::uint32_t type);

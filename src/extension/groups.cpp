@@ -22,7 +22,7 @@ constexpr std::pair<std::uint32_t, std::string_view> curves[] = {
     {x448, ZVTASNOID::VALUE_EC_NamedCurve_x448},
 };
 
-// The first group of a row serves clients that name none. Zeros fill the rows up.
+// The first group of a row is used for clients that name none. Rows are padded with zeros.
 struct Preference {
     std::uint32_t suiteHash;
     bool safeCurves;
@@ -54,7 +54,7 @@ bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {
 }
 
 std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves) {
-    if (suiteHash == CipherSpec::prfOfVersion)  // a suite older than TLS 1.2 prefers nothing
+    if (suiteHash == CipherSpec::prfOfVersion)  // suites older than TLS 1.2 have no preference
         return clientGroups.empty() ? std::uint32_t{secp256r1} : clientGroups.front();
     for (const Preference& row : preferences) {
         if (row.suiteHash != suiteHash || row.safeCurves != safeCurves)

@@ -9,17 +9,17 @@
 
 // The elliptic curves of the key exchange up to TLS 1.2.
 
-std::string_view getCurveOfGroup(std::uint32_t group);  // its object identifier; empty for a group that is none of the five
+std::string_view getCurveOfGroup(std::uint32_t group);  // its object identifier; empty unless the group is one of the five
 inline bool isSafeCurve(std::uint32_t group) {
     return group == NamedGroup::x25519 || group == NamedGroup::x448;
 }
 
-// Whether the modes of Suite B allow it, if any is on.
+// Whether the Suite B modes allow the group, if any of them is on.
 bool isInSuiteB(const EnvironmentHandle& environment, std::uint32_t group);
 
-// Whether X25519 and X448 may be used: they are switched on, and the provider has them.
+// Whether X25519 and X448 may be used: they are enabled, and the provider supports them.
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp);
 
-// The group of a server's ephemeral key. The server's own order decides, by the hash of the suite (CipherSpec::Suite_Hash); the client's list only
-// says what is possible, and an empty one leaves everything possible. Throws when nothing is common.
+// Chooses the group of a server's ephemeral key. The server's own order decides, depending on the hash of the suite (CipherSpec::Suite_Hash). The
+// client's list only restricts the choice; an empty one allows everything. Throws if there is no common group.
 std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves);

@@ -1,4 +1,4 @@
-// What a TLS 1.2 key exchange needs to know of the other side: signature algorithms, groups, point formats.
+// What a TLS 1.2 key exchange needs to know about the peer: signature algorithms, groups, point formats.
 
 #include <algorithm>
 
@@ -29,7 +29,8 @@ bool contains(const List& list, const typename List::value_type& value) {
 
 // ---- Signature algorithms ----
 
-// A resumption repeats the pairs of the session's first hello. Without a setting the secure ones are offered: peers refuse a hello without any.
+// A resumption repeats the pairs of the session's first hello. Without a setting, the secure ones are offered, because peers refuse a hello without
+// any.
 ZVTBuffer SA::getExtensionRequest() {
     ZVTBuffer& sent = session().signatureAlgorithms;
     if (session().newSession || sent.empty())
@@ -40,12 +41,12 @@ ZVTBuffer SA::getExtensionRequest() {
     return encodeExtension(type, encodeExtension(list));
 }
 
-// Clients alone send it (RFC 5246, 7.4.1.4.1).
+// Only clients send it (RFC 5246, 7.4.1.4.1).
 void SA::parseExtensionReply(ZVTASNCBuffer) {
     refuse(Alert::unsupportedExtension, "SA Extension sent by Server is illegal");
 }
 
-// A resumption can still turn into a full handshake, so its pairs are kept as well; only nobody complains about them.
+// A resumption can still become a full handshake, so its pairs are stored too, but errors in them are ignored.
 ZVTBuffer SA::parseExtensionRequest(ZVTASNCBuffer extension) {
     const bool isJudged = session().newSession;
     constexpr unsigned least = 2;
@@ -138,7 +139,7 @@ ZVTBuffer EC_PF::getExtensionRequest() {
     return shp.eccSuitesAllowed ? makePointFormats() : ZVTBuffer();
 }
 
-// Without the uncompressed format there is no elliptic-curve key exchange.
+// An elliptic-curve key exchange requires the uncompressed format.
 void EC_PF::checkFormats(ZVTASNCBuffer extension) {
     const ZVTBuffer body = readBody(extension, "EC_PF Length Not valid", 1);
     const ZVTBuffer formats = decode<zvtsslDissector_Length1ByteVector>(body, "EC_PF List Length Not valid").getValue();

@@ -17,14 +17,14 @@
 //     client  getExtensionRequest    ---->  parseExtensionRequest  server
 //             parseExtensionReply    <----  its result
 //
-// An extension always travels whole, with type and length; an empty buffer means that none is sent. A method object lives for one call: what
-// was offered and agreed stands in the connection's handle and session. A refusal sends its alert and throws Code::Engine::badMessage.
+// Extensions are always passed as a whole, with type and length; an empty buffer means that none is sent. A method object lives for one call: offers
+// and agreements are stored in the connection's handle and session. A refusal sends its alert and throws Code::Engine::badMessage.
 //
-// The hello of TLS 1.3 uses getExtensionRequest too. Set `eccSuitesAllowed` before, and call each method once for a hello: it takes notes by
-// which an older ServerHello is judged after a fallback.
+// The TLS 1.3 hello uses getExtensionRequest too. Set `eccSuitesAllowed` first, and call each method once per hello, because it records the offers
+// against which an older ServerHello is checked after a fallback.
 namespace TLSExtnMethod {
 
-// Reads all of the bytes, or answers nothing.
+// Decodes all of the bytes, or returns nothing.
 template <class Codec>
 std::optional<Codec> tryDecode(ZVTASNCBuffer bytes) {
     try {
@@ -39,7 +39,7 @@ std::optional<Codec> tryDecode(ZVTASNCBuffer bytes) {
     return std::nullopt;
 }
 
-// Whether a status request may carry these bytes for the responder: none, or a list of extensions in DER.
+// Whether a status request may pass these bytes to the responder: none, or a list of extensions in DER.
 bool areOCSPRequestExtensions(ZVTASNCBuffer der);
 
 class OBJECT {
@@ -59,19 +59,19 @@ protected:
 
     [[noreturn]] void refuse(Alert::Description description, const char* text, int code = Code::Engine::badMessage,
                              const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    virtual void tellPeer(Alert::Description description, const char* text, int code);  // before the exception, unless it throws one of its own
+    virtual void tellPeer(Alert::Description description, const char* text, int code);  // called before the exception, unless it throws its own
     const EnvironmentHandle& environment() const;
     SecureSocSettings& settings() const;
     ZvtSSLSession& session() const { return *shp.session; }
 
-    // Bytes of the peer, read with a codec. What it cannot read gets decode_error and this text.
+    // Decodes bytes from the peer. If that fails, sends decode_error, and throws with this text.
     template <class Codec>
     Codec decode(ZVTASNCBuffer bytes, const char* refusal, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
         if (std::optional<Codec> codec = tryDecode<Codec>(bytes))
             return std::move(*codec);
         refuse(Alert::decodeError, refusal, Code::Engine::badMessage, file, line);
     }
-    // The data of an extension, at least so many bytes.
+    // Returns the data of an extension, which must have at least `minimum` bytes.
     ZVTBuffer readBody(ZVTASNCBuffer extension, const char* refusal, unsigned minimum = 0);
     // An acknowledgement has no data.
     template <class Codec>
@@ -91,7 +91,7 @@ inline ZVTBuffer encodeExtension(unsigned type, ZVTASNCBuffer body = {}) {
     return encodeExtension(SSLV3SingleExtension(type, body));
 }
 
-// What all method classes have in common.
+// Common to all method classes.
 template <std::uint32_t Type>
 class Method : public OBJECT {
 public:
@@ -137,10 +137,10 @@ public:
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 
-    // Judges the answer for the peer's own certificate; session and handle must hold its chain. A refusal throws with the alert in getExtra()
-    // and sends none, so that TLS 1.3 can use it too. The chain itself is to be validated next.
+    // Checks the answer for the peer's own certificate; session and handle must contain its chain. A refusal throws with the alert in getExtra(), and
+    // does not send it, so that TLS 1.3 can use this function too. The chain itself has to be validated next.
     void verifyOCSPResponse(TLSV10CertificateStatus& status);
-    // Puts an answer for the own certificate into the message, or leaves the message as it is.
+    // Writes an answer for the own certificate into the message, or does not change the message.
     void generateOCSPResponse(TLSV10CertificateStatus& status, const ZVTBuffer& requestExtensions);
 };
 
@@ -185,7 +185,7 @@ public:
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 
-    // As in CSR, with an answer for each certificate of the chain from the leaf upwards.
+    // As in CSR, but with an answer for each certificate of the chain, starting with the leaf.
     void verifyOCSPResponse(TLSV10CertificateStatus& status);
     void generateOCSPResponse(TLSV10CertificateStatus& status);
 };
@@ -193,7 +193,7 @@ public:
 class PADDING : public Method<ExtensionType::padding> {
 public:
     using Method::Method;
-    ZVTBuffer getExtensionRequest() override;  // by `paddingLength`, the length of the hello without it
+    ZVTBuffer getExtensionRequest() override;  // needs `paddingLength`, the length of the hello without it
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };

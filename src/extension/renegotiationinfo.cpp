@@ -1,4 +1,4 @@
-// Secure renegotiation (RFC 5746): every handshake on a protected connection carries the Finished values of the one before it.
+// Secure renegotiation (RFC 5746): every handshake on a protected connection contains the Finished values of the previous one.
 //
 //              first handshake    renegotiation
 //   client     empty              client's
@@ -48,7 +48,7 @@ void RI::parseExtensionReply(ZVTASNCBuffer extension) {
     }
     if (shp.renegotiation_protected)
         refuse(Alert::handshakeFailure, "zero length RI is illegal as we are in RI protected mode");
-    // The server takes for a first handshake what is a renegotiation to this side: somebody stands between them.
+    // For the server, this is a first handshake; for this side, a renegotiation: so there is an attacker in the middle.
     if (shp.renegotiating)
         refuse(Alert::handshakeFailure, "Empty RI is illegal due renegotiation");
     shp.renegotiation_protected = true;

@@ -1,4 +1,4 @@
-// server_name: a client names the host that it wants, and a server with several shows the key of that one.
+// server_name: a client names the host that it wants, and a server with several hosts uses the key of that one.
 
 #include "certificate/keys.h"
 #include "extension/methods.h"
@@ -21,7 +21,7 @@ ZVTBuffer SNI::getExtensionRequest() {
     return encodeExtension(request);
 }
 
-// What counts is the name in the hello. A session that is not resumed after all may have brought its own.
+// Compare with the name in the hello. A session that is not resumed after all may contain another one.
 void SNI::parseExtensionReply(ZVTASNCBuffer extension) {
     ZvtSSLSession& offered = session();
     const ZVTBuffer& inHello = offered.requestedServerName.empty() ? settings().serverNameRequest : offered.requestedServerName;
@@ -35,7 +35,7 @@ void SNI::parseExtensionReply(ZVTASNCBuffer extension) {
     offered.serverNameAcknowledged = shp.agreedServerName = name;
 }
 
-// The first name of the list; clients send one. Empty: the list is.
+// Returns the first name of the list, because clients send only one. Empty if the list is.
 ZVTBuffer SNI::readHostName(ZVTASNCBuffer extension) {
     constexpr unsigned listLength = 2;
     const ZVTBuffer body = readBody(extension, "SN Length Not valid", listLength);
@@ -75,7 +75,7 @@ ZVTBuffer SNI::parseExtensionRequest(ZVTASNCBuffer extension) {
     return selectKeys(name, previousName);
 }
 
-// Every key of the host is loaded once, to see that it can be used. The suite decides later which of them answers.
+// Loads every key of the host once, to check that it is usable. The suite determines later which one is used.
 ZVTBuffer SNI::selectKeys(const ZVTBuffer& name, const ZVTBuffer& previousName) {
     if (settings().serverNameKeyMap.isEmpty()) {
         traceMessage("Server not enabled");

@@ -1,4 +1,4 @@
-// Session tickets of TLS 1.0 to 1.2 (RFC 5077): a server puts the session into a ticket and forgets it, the client brings the ticket along.
+// Session tickets of TLS 1.0 to 1.2 (RFC 5077): a server puts the session into a ticket and forgets it, and the client presents the ticket.
 
 #include "codec/codes.h"
 #include "codec/numbers.h"
@@ -25,7 +25,7 @@ void ST::parseExtensionReply(ZVTASNCBuffer extension) {
     shp.clientTicketExpected = true;
 }
 
-// A ticket that cannot be opened, for whatever reason, is as good as none: the handshake goes on as a full one.
+// If a ticket cannot be opened, for whatever reason, it is ignored, and the handshake continues as a full one.
 ZVTBuffer ST::parseExtensionRequest(ZVTASNCBuffer extension) {
     shp.ticketExtensionReceived = false;
     if (!session().newSession || !environment().sessions->sessionTicketEnable)
@@ -40,7 +40,7 @@ ZVTBuffer ST::parseExtensionRequest(ZVTASNCBuffer extension) {
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         return {};
     }
-    session().sessionId.clear();  // the client brings the ticket, not an ID
+    session().sessionId.clear();  // the client presents the ticket instead of an ID
     session().rehash();
     shp.ticketExtensionReceived = true;
     return encodeExtension(type);

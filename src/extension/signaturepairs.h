@@ -13,10 +13,10 @@ using SignaturePair = std::pair<std::uint32_t, std::uint32_t>;
 using SignaturePairs = std::vector<SignaturePair>;
 
 ZVTBuffer encodeSignaturePairs(const SignaturePairs& pairs);
-SignaturePairs decodeSignaturePairs(ZVTASNCBuffer bytes);  // an odd byte at the end is not read
+SignaturePairs decodeSignaturePairs(ZVTASNCBuffer bytes);  // ignores an odd byte at the end
 
-// Those of the peer's list that this side may sign with, in the peer's order.
+// The pairs of the peer's list with which this side may sign, in the peer's order.
 SignaturePairs decodeAllowedSignaturePairs(ZVTASNCBuffer bytes, const SignaturePairs& allowed);
 
-// The pairs that this side accepts in signatures: the configured ones, else the secure ones.
+// The pairs that this side accepts in signatures: the configured ones or, without any, the secure ones.
 SignaturePairs getAcceptedSignaturePairs(const EnvironmentHandle& environment);

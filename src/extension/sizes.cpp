@@ -1,4 +1,4 @@
-// Extensions about sizes: the longest record, a hello filled up, and more random bytes than the hellos have room for.
+// Extensions about sizes: the maximum record length, padding of the hello, and more random bytes than the hellos can hold.
 
 #include <algorithm>
 
@@ -86,7 +86,7 @@ ZVTBuffer makeRandom(const SSLHandle& shp, unsigned length) {
     return random;
 }
 constexpr unsigned leastRandom = 2;
-constexpr std::uint32_t tooMuchRandom = 65536;  // for any hello, which is told when it is written
+constexpr std::uint32_t tooMuchRandom = 65536;  // too many for any hello; the error is reported when the hello is written
 }  // namespace
 
 ZVTBuffer ER::getExtensionRequest() {

@@ -12,7 +12,7 @@ namespace TLSExtnMethod {
 
 namespace {
 
-// What goes into the request, and is kept to check the answer's nonce. Empty while nonces are switched off.
+// The extensions of the request, which are also stored to check the answer's nonce. Empty if nonces are switched off.
 ZVTBuffer makeRequestExtensions(const SSLHandle& shp) {
     const EnvironmentHandle& environment = *shp.connection->environment;
     if (!environment.revocation->ocspNonceGenerationEnable)

@@ -1,4 +1,4 @@
-// supported_versions in a hello up to TLS 1.2: the client lists them one by one; the server answers in the hello itself.
+// supported_versions in a hello up to TLS 1.2: the client lists its versions; the server answers in the hello itself.
 
 #include "codec/codes.h"
 #include "codec/tls13/extensions.h"
@@ -22,7 +22,7 @@ ZVTBuffer SV::getExtensionRequest() {
     return encodeExtension(request);
 }
 
-// It cannot choose a version before TLS 1.3 (RFC 8446, 4.2.1).
+// The extension cannot select a version before TLS 1.3 (RFC 8446, 4.2.1).
 void SV::parseExtensionReply(ZVTASNCBuffer) {
     refuse(Alert::illegalParameter, "SV Extension in server hello");
 }

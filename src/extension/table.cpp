@@ -25,7 +25,7 @@ constexpr MethodRow methods[] = {
     row<NPN>("NPN", ProtocolLevel::TLSV10),     row<ALPN>("ALPN", ProtocolLevel::TLSV10),
     row<ST>("ST", ProtocolLevel::TLSV10),       row<ETM>("ETM", ProtocolLevel::TLSV10),
     row<EMS>("EMS", ProtocolLevel::TLSV10),     row<SV>("SV", ProtocolLevel::TLSV10),
-    row<RI>("RI", ProtocolLevel::SSLV3),        row<PADDING>("PADDING", ProtocolLevel::TLSV10),  // last: it fills up what the others leave
+    row<RI>("RI", ProtocolLevel::SSLV3),        row<PADDING>("PADDING", ProtocolLevel::TLSV10),  // last: it pads the space left by the others
 };
 
 }  // namespace
@@ -35,7 +35,7 @@ std::span<const MethodRow> getMethodTable() {
 }
 
 const MethodRow* findMethod(const SSLProtocol& protocol, std::uint32_t type) {
-    // The first four bring messages for which the flights of DTLS have no place.
+    // The first four cause messages that the flights of DTLS do not provide for.
     constexpr std::uint32_t forStreamsOnly[] = {CSR::type, MCSR::type, ST::type, NPN::type, SV::type, PADDING::type};
     if (isDatagram(protocol) && std::ranges::count(forStreamsOnly, type) != 0)
         return nullptr;

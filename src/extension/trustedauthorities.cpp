@@ -1,4 +1,4 @@
-// trusted_ca_keys: a client names the authorities it trusts, and a server with several keys keeps those that they vouch for.
+// trusted_ca_keys: a client names the authorities that it trusts, and a server with several keys keeps those certified by them.
 
 #include <algorithm>
 
@@ -28,7 +28,7 @@ ZVTBuffer encodeName(const ZVTASNx509Certificate& certificate) {
     return ZVTASNUtility::getDEREncoding(certificate.subject());
 }
 
-// The published form of a key hash runs over the modulus alone when the key is an RSA one. Empty for other keys.
+// In the standard form, the hash of an RSA key covers only its modulus. Empty for other keys.
 ZVTBuffer hashModulus(const ZVTASNx509Certificate& certificate) {
     try {
         ZVTASNRSAPublicKey key;
@@ -50,7 +50,7 @@ Authority describe(const ZVTASNx509Certificate& certificate, std::uint32_t kind)
     return authority;
 }
 
-// The client's authorities beside one certificate. Each of its digests is computed once, and only when it is asked for.
+// Compares the client's authorities with one certificate. Each digest of the certificate is computed only when needed, and only once.
 bool isNamed(const SSLV3Extension_TCA::TrustedAuthorities& authorities, const ZVTASNx509Certificate& certificate) {
     std::optional<ZVTBuffer> key, modulus, subject, whole;
     const auto matches = [&](ZVTASNCBuffer identifier, std::optional<ZVTBuffer>& own, ZVTBuffer (*make)(const ZVTASNx509Certificate&)) {
@@ -88,12 +88,13 @@ ZVTBuffer TCA::getExtensionRequest() {
                 request.authorities.addChild(describe(certificate, kind));
         }
     }
-    // The extensions of a hello share 65535 bytes, of which a session ticket may want 8192. Without the names, a server shows its usual certificate.
+    // The extensions of a hello share 65535 bytes, and a session ticket may need 8192 of them. Without the names, a server uses its default
+    // certificate.
     constexpr unsigned longest = 56000;
     try {
         if (ZVTBuffer extension = encodeExtension(request); extension.getLength() <= longest)
             return extension;
-    } catch (const ZVTException& exception) {  // too many for any extension
+    } catch (const ZVTException& exception) {  // too many for one extension
         exception.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
     }
     return {};

@@ -27,7 +27,7 @@
 
 namespace {
 
-// What the key exchange does with the server's key.
+// How the key exchange uses the server's key.
 struct KeyUse {
     std::uint32_t kea;
     std::uint32_t usage;
@@ -91,7 +91,7 @@ int sendNoCertificate(SSLV3Protocol& protocol) {
     return std::min(protocol.SendAlert(Alert::warning, Alert::noCertificate), 0);
 }
 
-// Suites for export before TLS 1.1: a certificate key longer than 512 bits only signs, and a short one takes its place.
+// Export suites before TLS 1.1: a certificate key longer than 512 bits is used only for signing, and replaced by a short one for encryption.
 bool needsTemporaryKey(const SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
     const ZVTKeyRecord& own = *shp.localKeyRecord;
@@ -104,14 +104,14 @@ bool needsTemporaryKey(const SSLV3Protocol& protocol) {
 SSLCertificateList splitChain(SSLV3Protocol& protocol, const ZVTBuffer& entries) {
     try {
         return readPeerChain(*protocol.shp, entries);
-    } catch (const ZVTException&) {  // an entry that is cut short, or no certificate
+    } catch (const ZVTException&) {  // a truncated entry, or one that is no certificate
         traceMessage("Badly formatted handshake message", ZVTTraceMask::failure);
         protocol.SendAlert(Alert::fatal, Alert::badCertificate);
         throw;
     }
 }
 
-// Checks before the validation: cheap ones, about the form of the chain. 0 or a negative code.
+// Cheap checks of the chain's form, before its validation. Returns 0 or a negative code.
 int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     if (chain.count() > static_cast<unsigned>(shp.connection->environment->chains->validationMaxChainLength)) {
@@ -126,8 +126,8 @@ int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     return hasNamedCurves(*shp.connection, chain) ? 0 : Code::noCertificate;
 }
 
-// Before TLS 1.2 no hello names signatures. A list that the application has set holds there too: the peer chooses the version. Without one, MD5 is
-// refused where TLS 1.2 would do so. A root's signature on itself proves nothing, so any will do.
+// Before TLS 1.2, hellos do not name signatures. But a list set by the application applies there too, because the peer chooses the version. Without
+// one, MD5 is refused where TLS 1.2 would do so. A root's signature on itself proves nothing, so all are accepted.
 bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     if (shp.clientAuthPassThrough)
@@ -153,7 +153,7 @@ bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateLi
     return true;
 }
 
-// What the settings ask of a chain beside its validation. 0 or a negative code.
+// Requirements of the settings in addition to the validation. Returns 0 or a negative code.
 int checkSettings(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     const auto refuse = [&](int code) {
@@ -174,7 +174,7 @@ int checkSettings(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     return 0;
 }
 
-// Keeps what later messages and the application ask for. 0 or a negative code.
+// Stores what later messages and the application need. Returns 0 or a negative code.
 int keepPeer(SSLHandle& shp, const SSLCertificateList& chain) {
     shp.peerCertificateChain = chain.getChain();
     shp.session->peerHostConstraints = findHostConstraints(shp, chain);
@@ -226,7 +226,7 @@ int SSLV3Protocol::SendCertificate() {
     return result;
 }
 
-// The peer has named the signatures that it takes, on certificates too.
+// The peer has named the signatures that it accepts, including those on certificates.
 int TLSV12Protocol::SendCertificate() {
     if (!hasCertificateToShow(*shp))
         return SSLV3Protocol::SendCertificate();
@@ -246,7 +246,7 @@ int TLSV12Protocol::SendCertificate() {
     return SSLV3Protocol::SendCertificate();
 }
 
-// The message is taken once its chain is accepted: a check that has to wait begins again with the same message.
+// The message stays in the input until its chain is accepted, so a check that has to wait starts again with the same message.
 int SSLV3Protocol::RcvCertificate() {
     zvtsslData body = peekBody(*this, "RcvCertificate");
     zvtsslDissector_Length3ByteVector list;

@@ -3,6 +3,6 @@
 #include "certificate/list.h"
 #include "handshake/versions.h"
 
-// Judges the one certificate that SSL 2.0 sends by all that holds for a chain in the later versions, at once and without events. Keeps nothing of
-// it. Answers 0 or a code, and may throw.
+// Checks the single certificate of an SSL 2.0 peer by all rules for chains in later versions, at once and without events. Stores nothing. Returns 0
+// or a code, and may throw.
 [[nodiscard]] int checkLoneCertificate(SSLV3Protocol& protocol, const SSLCertificateList& certificate);

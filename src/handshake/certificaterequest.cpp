@@ -1,4 +1,4 @@
-// CertificateRequest: the server names the kinds of certificates, from TLS 1.2 on the signatures, and the authorities that it accepts.
+// CertificateRequest: the server names the kinds of certificates, the authorities and, from TLS 1.2 on, the signatures that it accepts.
 //
 //   { kinds, one length byte } [ { (hash, signature) pairs, two } ] { names, two }
 
@@ -68,14 +68,14 @@ CertificateType getOwnType(const SSLHandle& shp) {
     }
 }
 
-// Before TLS 1.2 this side signs with RSA alone.
+// Before TLS 1.2, this side signs only with RSA.
 bool isOwnTypeAsked(const SSLV3Protocol& protocol, ZVTASNCBuffer types) {
     const CertificateType own = getOwnType(*protocol.shp);
     return (own == rsaSign || protocol.level() == ProtocolLevel::TLSV12) && std::find(types.begin(), types.end(), own) != types.end();
 }
 
-// Lets the application choose the own certificate for the authorities named. One of another kind than the server asks for is not shown: whether it
-// can do without is for the server to say.
+// Lets the application choose the own certificate for the given authorities. If its kind differs from those that the server accepts, it is not sent,
+// and the server decides whether it needs one.
 int chooseCertificate(SSLV3Protocol& protocol, const Request& request, const char* otherKind) {
     SSLHandle& shp = *protocol.shp;
     if (request.names.value.empty())
@@ -92,7 +92,7 @@ int chooseCertificate(SSLV3Protocol& protocol, const Request& request, const cha
     return 0;
 }
 
-// What the server accepts and this side may use; without anything in common, all that this side may use.
+// The pairs that the server accepts and this side may use. If there are none in common, all that this side may use.
 SignaturePairs selectPairs(const ZVTSigAlgList& allowedList, ZVTASNCBuffer received) {
     SignaturePairs allowed;
     allowedList.getSigAlgListValues(allowed);

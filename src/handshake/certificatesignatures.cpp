@@ -14,7 +14,7 @@ constexpr std::uint32_t RSA = SignatureCode::RSA, DSA = SignatureCode::DSA, ECDS
 
 struct CertificateSignature {
     std::string_view identifier;
-    std::uint32_t hash, signature;  // hash none: no pair stands for it
+    std::uint32_t hash, signature;  // none if there is no pair for it
     bool sha3 = false;              // only where SHA-3 is allowed
 };
 constexpr CertificateSignature signatures[] = {
@@ -57,7 +57,7 @@ std::uint32_t getPssHash(const ZVTASNAlgorithmID& algorithm) {
     return found != std::end(pssHashes) ? found->second : std::uint32_t{none};
 }
 
-// Null for an algorithm that is unknown or not allowed here.
+// Null if the algorithm is unknown or not allowed here.
 const CertificateSignature* findSignature(const ZVTASNAlgorithmID& algorithm, const EnvironmentHandle& environment) {
     const auto* found = std::ranges::find_if(signatures, [&](const CertificateSignature& row) { return algorithm.algorithm == row.identifier; });
     return found != std::end(signatures) && (!found->sha3 || environment.algorithms->allowSha3Certificates) ? found : nullptr;

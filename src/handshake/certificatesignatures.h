@@ -3,8 +3,8 @@
 #include "cms/asn1/certificate.h"
 #include "handshake/signatures.h"
 
-// Which signatures on certificates a TLS 1.2 peer takes: those of the (hash, signature) pairs it names. Suite B narrows them further.
+// Which signatures on certificates a TLS 1.2 peer accepts: those of the (hash, signature) pairs it has named. Suite B restricts them further.
 
 bool isSignedUnder(const ZVTASNx509Certificate& certificate, const SignaturePairs& pairs, const EnvironmentHandle& environment);
-bool isSignedUnderCommonPair(const ZVTASNx509Certificate& certificate, const EnvironmentHandle& environment);  // for a client that names none
-bool fitsSuiteB(const ZVTASNx509Certificate& certificate, const EnvironmentHandle& environment);               // true while Suite B is off
+bool isSignedUnderCommonPair(const ZVTASNx509Certificate& certificate, const EnvironmentHandle& environment);  // for a client that has named none
+bool fitsSuiteB(const ZVTASNx509Certificate& certificate, const EnvironmentHandle& environment);               // always true if Suite B is off

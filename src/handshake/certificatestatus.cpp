@@ -13,7 +13,7 @@
 
 namespace {
 
-// What the test setting holds is stapled in place of real answers.
+// The data of the test setting is stapled instead of real answers.
 ZVTBuffer getTestData(const SSLHandle& shp) {
     return ZVTBuffer(ZVTASNCBuffer(std::string_view(shp.connection->environment->revocation->testOcspResponseData)));
 }
@@ -33,7 +33,7 @@ void CSR::generateOCSPResponse(TLSV10CertificateStatus& status, const ZVTBuffer&
         status.response.setValue(staples.front());
 }
 
-// From the last answer to the first. An empty one says that the server has none.
+// Checks the answers from the last to the first. An empty answer means that the server has none.
 void MCSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
     const SSLCertificateList chain(shp.peerCertificateChain);
     StapleCheck staples(shp, chain, shp.multiStatusRequestExtensions);
@@ -46,7 +46,7 @@ void MCSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
         if (const ZVTBuffer answer = status.responses.at(i).getValue(); !answer.empty())
             staples.check(i, answer, "ocspResponse.validateNotRevoked == revoked!");
     }
-    traceMessage([&](std::ostream& out) {  // from the top of the chain
+    traceMessage([&](std::ostream& out) {  // starting at the top of the chain
         out << "KnownOCSPRevocationResponses\n";
         for (unsigned i = 0; i < chain.count(); ++i)
             out << i << ": " << hasGoodStaple(shp, chain.getCertificate(chain.count() - 1 - i)) << '\n';
@@ -73,7 +73,7 @@ void MCSR::generateOCSPResponse(TLSV10CertificateStatus& status) {
 int TLSV10Protocol::SendCertificateStatus() {
     if (!shp->statusRequestAccepted && !shp->statusRequestV2Accepted)
         return 0;
-    // "Unauthorized" is what goes out when there is nothing better.
+    // "Unauthorized" is sent if there is nothing better.
     constexpr std::uint8_t unauthorized[] = {0x30, 0x03, 0x0A, 0x01, 0x06};
     const ZVTBuffer standby(sizeof unauthorized, unauthorized);
 
@@ -116,8 +116,8 @@ int TLSV10Protocol::RcvCertificateStatus() {
 
 int SSLV3Protocol::judgeKeptChain() {
     const ZVTASNx509Certificate certificate = SSLCertificateList(shp->peerCertificateChain).getCertificate(0);
-    const bool isStapled = hasGoodStaple(*shp, certificate);            // asked first: the application's callback may have another chain judged
-    if (const int verdict = validateKeptPeerChain(*shp); verdict != 0)  // a refusal like that of a chain which had nothing to wait for
+    const bool isStapled = hasGoodStaple(*shp, certificate);  // check this first: the application's callback may start the check of another chain
+    if (const int verdict = validateKeptPeerChain(*shp); verdict != 0)  // refused like a chain that did not have to wait for an answer
         failWithAlert(*this, Alert::badCertificate, verdict == Code::noDirectory ? verdict : Code::Engine::certificateRefused,
                       "Expected certificate but rc was negative");
     if (!isStapled && insistsOnStaple(*shp, certificate))

@@ -1,4 +1,4 @@
-// CertificateVerify: the client signs all messages so far with the key of the certificate it has shown.
+// CertificateVerify: the client signs all messages so far with the key of the certificate it has sent.
 
 #include <algorithm>
 #include <array>
@@ -55,7 +55,7 @@ ZVTBuffer hashMessages(const SSLV3Protocol& protocol) {
     failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badCertificate, text);
 }
 
-// The pairs of the server's request that the own key can serve, in the server's order.
+// The pairs of the server's request that work with the own key, in the server's order.
 SignaturePairs findOwnPairs(SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
     SignaturePairs pairs;

@@ -1,4 +1,4 @@
-// What each cipher suite asks of records and key exchange, SSLv3 to TLS 1.2.
+// What each cipher suite demands of records and key exchange, SSLv3 to TLS 1.2.
 
 #include <algorithm>
 #include <iterator>
@@ -23,7 +23,7 @@ struct OldSuite {
     bool fips = false;
 };
 
-// All of them exchange keys by RSA. They serve every version; the FIPS suites serve SSLv3 alone.
+// All of these use RSA key exchange. They work in every version, except the FIPS suites, which are only for SSLv3.
 constexpr OldSuite oldSuites[] = {
     {0x0000, noCipher, noHash, 0, nullCipher},
     {0x0001, noCipher, MD5, 0, nullCipher},
@@ -53,7 +53,7 @@ struct NewSuite {
     std::uint32_t tagSize = 16;
 };
 
-// For TLS 1.2 alone.
+// Only for TLS 1.2.
 constexpr NewSuite newSuites[] = {
     {0x003B, RSA, noCipher, SHA256, 0},
     {0x003C, RSA, AES_CBC, SHA256, 16},
@@ -117,7 +117,7 @@ constexpr const Suite* find(const Suite (&suites)[Count], std::uint32_t code) {
     return found != std::end(suites) ? found : nullptr;
 }
 
-// By these lists a server tells which suites its key can serve. One that is missing there would be chosen with any key.
+// A server uses these lists to find the suites that its key can serve. A suite missing there would be chosen with any key.
 consteval bool isWhole(std::span<const std::uint32_t> listed, CipherSpec::KeaKind kea) {
     return std::ranges::all_of(newSuites, [&](const NewSuite& suite) { return contains(listed, suite.code) == (suite.kea == kea); });
 }
@@ -125,7 +125,7 @@ static_assert(isWhole(Suites::ecdsa, ECDHE_ECDSA) && isWhole(Suites::ecrsa, ECDH
               isWhole(Suites::dss, DHE_DSS));
 static_assert(std::ranges::all_of(Suites::allowedTLSV12, [](std::uint32_t code) { return find(oldSuites, code) || find(newSuites, code); }));
 
-// What follows from the algorithms, indexed by their numbers. The IV of an AEAD cipher is the part of the nonce that stays in the keys.
+// Properties of the algorithms, indexed by their numbers. The IV of an AEAD cipher is the fixed part of the nonce, which belongs to the keys.
 CipherSpec makeSpec(CipherSpec::CipherAlg cipher, CipherSpec::HashAlg hash, std::uint32_t keySize) {
     constexpr std::uint32_t hashSizes[] = {0, 16, 20, 32, 48};
     constexpr std::uint32_t ivSizes[] = {0, 0, 8, 8, 8, 16, 4, 4, 12};

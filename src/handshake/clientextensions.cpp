@@ -1,4 +1,4 @@
-// The extensions of a client's hello, and what a server answers to them.
+// The extensions of a client's hello, and the processing of the server's answers.
 
 #include <algorithm>
 
@@ -27,7 +27,7 @@ ZVTBuffer buildRequest(SSLProtocol& protocol, ProtocolLevel level) {
     return makeExtensionBlock(extensions);
 }
 
-// Replies that were due and did not come. What the settings demand is demanded of an SSLv3 server too.
+// Checks for required replies that are missing. Requirements of the settings also apply to an SSLv3 server.
 void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolLevel level, const std::vector<HelloExtension>& replies) {
     using namespace TLSExtnMethod;
     const SSLHandle& shp = *protocol.shp;
@@ -42,16 +42,16 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolL
         const char* text;
     } rules[] = {
         {ProtocolLevel::TLSV10, ER::type, environment.hellos->extendedRandomCritical, Code::Engine::badMessage, "Did not get ER Reply from Server"},
-        // A server that resumes a session does not repeat the name.
+        // A server does not repeat the name when it resumes a session.
         {ProtocolLevel::TLSV10, SNI::type, settings.serverNameRequestCritical && session.newSession, Code::Engine::badMessage,
          "Did not get SN Reply from Server"},
-        // A resumption keeps it (RFC 7627, 5.3).
+        // A resumption must keep it (RFC 7627, 5.3).
         {ProtocolLevel::TLSV10, EMS::type, (settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret,
          ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, "Did not get EMS Extension Reply from Server"},
         {ProtocolLevel::TLSV10, ETM::type,
          ((settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac) && shp.pendingCipherSpec.Cipher_Type == CipherSpec::block,
          ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, "Did not get ETM Extension Reply from Server"},
-        // On a protected connection a ServerHello without it could be that of another handshake, spliced in.
+        // On a protected connection, a ServerHello without it could come from another handshake, inserted by an attacker.
         {ProtocolLevel::SSLV3, RI::type, environment.hellos->renegotiationCriticalClient || shp.renegotiation_protected, Code::noRenegotiationInfo,
          "Did not get RI Reply from Server"},
     };
@@ -74,7 +74,8 @@ void demandOffer(SSLProtocol& protocol, const MethodRow& method) {
         failWithAlert(protocol, Alert::unsupportedExtension, Code::Engine::badMessage, ZVTString(method.name) + " Extension not requested");
 }
 
-// Each level walks over the whole block, the connection's own version first. It alone refuses what nobody knows; datagram versions pass it over.
+// Each level processes the whole block, starting with the connection's own version. Only that one refuses unknown extensions; datagram versions
+// ignore them.
 int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block) {
     const std::vector<HelloExtension> replies = block.empty() ? std::vector<HelloExtension>() : splitExtensionBlock(protocol, block);
     for (const ProtocolLevel level : {ProtocolLevel::TLSV12, ProtocolLevel::TLSV10, ProtocolLevel::SSLV3}) {

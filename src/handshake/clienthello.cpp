@@ -17,7 +17,7 @@ ProtocolVersion getVersion(const SSLVersion& field) {
     return {static_cast<std::uint8_t>(field.major.get()), static_cast<std::uint8_t>(field.minor.get())};
 }
 
-// The first method of the client's that this side knows.
+// Chooses the first of the client's methods that this side knows. If that is deflate, but it is not allowed here, nothing is compressed.
 int chooseCompression(SSLV3Protocol& protocol, ZVTASNCBuffer methods) {
     SSLHandle& shp = *protocol.shp;
     enum Method : std::uint8_t { none, deflate };
@@ -64,12 +64,12 @@ int readV3Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
         if (announced < block.getLength())
             return refuseHello(protocol, Alert::decodeError, Code::Engine::badPeer, "Client hello has extra data following extensions");
         if (announced == lengthSize)
-            offer.extensions.clear();  // an empty block says the same as none
+            offer.extensions.clear();  // an empty block means the same as none
     }
     return chooseCompression(protocol, compressionMethods.value);
 }
 
-// The hello of a client that can also talk to SSLv2 servers. It knows neither compression nor extensions, and sessions are not resumed by it.
+// Reads the hello of a client that also supports SSLv2 servers. It has no compression methods and no extensions, and cannot resume sessions.
 int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
     const ZVTBuffer message(shp.recordLength, shp.recordData);
@@ -98,7 +98,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     offer.v2CipherSpecs = ZVTBuffer(specs);
     constexpr unsigned entrySize = 3;
     for (unsigned i = 0; i + entrySize <= specs.getLength(); i += entrySize) {
-        if (specs[i] == 0)  // the others are cipher kinds of SSLv2
+        if (specs[i] == 0)  // the others are SSLv2 cipher kinds
             offer.cipherSuites.append(specs.sub(i + 1, 2));
     }
     shp.clientRandom.fill(0);
@@ -109,7 +109,7 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     return 0;
 }
 
-// A client marks its second attempt, made with a lower version (RFC 7507). When this side knows a higher one, somebody has spoiled the first.
+// A client marks a second attempt with a lower version (RFC 7507). If this side supports a higher one, somebody may have spoiled the first.
 void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     const SSLHandle& shp = *protocol.shp;
     if (!shp.connection->environment->hellos->fallbackScsvServer || !GetIsV3CipherIncluded(SignallingSuite::fallback, offer.cipherSuites))
@@ -121,7 +121,7 @@ void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
         failWithAlert(protocol, Alert::inappropriateFallback, Code::Engine::badMessage, "inappropriate_fallback");
 }
 
-// The signal belongs to first handshakes alone (RFC 5746, 3.7 and 4.4).
+// The signal is allowed only in first handshakes (RFC 5746, 3.7 and 4.4).
 void checkRenegotiationSignal(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
     if (shp.connection->environment->hellos->renegotiationIndicationEnable &&

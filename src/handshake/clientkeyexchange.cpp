@@ -1,6 +1,6 @@
-// ClientKeyExchange of the suites with an ephemeral or a pre-shared key:
+// ClientKeyExchange for suites with an ephemeral or a pre-shared key:
 //
-//   [ identity ] [ public value, behind one length byte for a curve, two for a finite field ]
+//   [ identity ] [ public value, after one length byte for a curve, two for a finite field ]
 
 #include "codec/codes.h"
 #include "codec/tls/keyexchange.h"
@@ -35,7 +35,7 @@ int sendClientKey(SSLV3Protocol& protocol, const KeyExchangeKind& kind) {
         writeField<zvtsslDissector_Length2ByteVector>(body, getIdentity(shp));
     AgreedKey agreed;
     if (kind.agreement != Agreement::none) {
-        if (!shp.keyHolder || shp.keyHolder->empty())  // the server has left its ServerKeyExchange out
+        if (!shp.keyHolder || shp.keyHolder->empty())  // the server has omitted its ServerKeyExchange
             failWithAlert(protocol, Alert::handshakeFailure, Code::internal, "partner key is null");
         agreed = answerServerKey(protocol, *shp.keyHolder);
         if (kind.agreement == Agreement::curve)

@@ -9,18 +9,18 @@
 #include "engine/resumable.h"
 #include "handshake/versions.h"
 
-// What the hellos of both sides have in common.
+// Common to the hellos of both sides.
 
-// Sends a fatal alert, traces why, and answers the code.
+// Sends a fatal alert, traces the reason, and returns the code.
 int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int code, const char* text, const char* file = __builtin_FILE(),
                 int line = __builtin_LINE());
 
-// Forgets what an earlier hello of this connection has offered or agreed. Due before each hello that is built or received, but not when the
-// TLS 1.3 engine has sent the hello and hands over. Suites that the application has set since then are held against the provider.
+// Clears the offers and agreements of earlier hellos on this connection. Call this before each hello is built or received, but not if the TLS 1.3
+// engine has sent the hello and hands over. Suites that the application has set since then are checked against the provider.
 void clearHelloResults(SSLHandle& shp);
 
-// Client: a ServerHello may only answer what the hello before it has said. So every hello is noted here as it is sent: its suites, and its block of
-// extensions, if any, with the length in front.
+// Client: a ServerHello may only answer what the hello has offered. So call this for every hello that is sent, with its suites, and its block of
+// extensions, if any, including the length.
 void noteOffers(SSLHandle& shp, ZVTASNCBuffer suites, ZVTASNCBuffer block);
 
 void fillPublicRandom(const SSLHandle& shp, std::span<std::uint8_t> out);  // never for keys; throws ZVTError::missingObject
@@ -32,13 +32,13 @@ struct LocalKey {
     ZVTASNx509Extensions extensions;  // of its certificate
 };
 LocalKey getLocalKey(SSLHandle& shp);
-// In Suite B mode only keys on its curves may be shown. Answers 0 or Code::Engine::badCertificate, with the reason in lastValidationError.
+// In Suite B mode, only keys on its curves may be used. Returns 0 or Code::Engine::badCertificate, with the reason in lastValidationError.
 int checkSuiteB(SSLHandle& shp, const LocalKey& key);
 
-// Long-term support signs the hash of both hellos in place of the randoms. Due when the transcript holds just these two.
+// With long-term support, the hash of both hellos is signed instead of the randoms. Call this when the transcript contains exactly these two.
 void keepHelloHash(SSLHandle& shp);
 
-// A dump of a hello, with its fields as text when it decodes as `Hello`.
+// Traces a dump of a hello, with its fields as text if it can be decoded as `Hello`.
 template <class Hello>
 void traceHello(const char* title, ZVTASNCBuffer message) {
     const auto write = [&](std::ostream& out) {

@@ -36,7 +36,7 @@ void appendWithLength(ZVTBuffer& out, ZVTASNCBuffer bytes) {
     out.append(bytes);
 }
 
-// The peer is a key, or its value alone.
+// The peer is given as a key, or as its public value.
 template <class Peer>
 ZVTBuffer computeSecret(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, const Peer& peer) {
     try {

@@ -8,48 +8,48 @@
 
 class SSLV3Protocol;
 
-// What the key exchanges of TLS 1.2 have in common. RSA key transport, which shares nothing with them, stands in rsakeytransport.cpp.
+// Common to the key exchanges of TLS 1.2. RSA key transport, which has nothing in common with them, is in rsakeytransport.cpp.
 
 enum class Agreement { none, finiteField, curve };
 
-// The parts of both key exchange messages, in this order: PSK identity (or hint), ephemeral key, signature (of the server alone).
+// The parts of both key exchange messages, in this order: PSK identity (or hint), ephemeral key, signature (server only).
 struct KeyExchangeKind {
     std::uint32_t kea;
     bool preSharedKey;
     Agreement agreement;
     std::uint32_t signature;  // SignatureCode, 0 for none
 };
-const KeyExchangeKind* findKeyExchangeKind(std::uint32_t kea);  // null for RSA and what does not exist
+const KeyExchangeKind* findKeyExchangeKind(std::uint32_t kea);  // null for RSA and for unknown numbers
 inline bool isRsaKeyTransport(const SSLHandle& shp) {
     return shp.pendingCipherSpec.Kea == CipherSpec::RSA || shp.pendingCipherSpec.Kea == CipherSpec::RSA_PSK;
 }
 
-// ---- Ephemeral keys, alike for curves and finite fields ----
+// ---- Ephemeral keys, the same for curves and finite fields ----
 
-// The generator is null where the provider lacks the group; that ends the handshake.
+// The generator is null if the provider lacks the group, which ends the handshake.
 ZVTKRYKeyPair generateEphemeralKey(SSLV3Protocol& protocol, std::unique_ptr<ZVTKRYPublicKeyGenAlgorithm> generator);
 
 struct AgreedKey {
     ZVTBuffer publicValue;  // for the peer
     ZVTBuffer secret;       // marked sensitive
 };
-// Client: a fresh key in the group of the server's key, and what both have in common.
+// Client: generates a key in the group of the server's key, and computes the shared secret.
 AgreedKey answerServerKey(SSLV3Protocol& protocol, const ZVTKRYKey& serverKey);
-// Server: its ephemeral key with the client's value. A bad value gets an alert and throws ZVTError::badPeerKey, here and above.
+// Server: combines its ephemeral key with the client's value. For a bad value, here and above, sends an alert and throws ZVTError::badPeerKey.
 ZVTBuffer agreeWithClient(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, ZVTASNCBuffer clientValue);
 
 // ---- Pre-shared keys ----
 
-// `secret` is that of the agreement; without one, as many zeros as the key has bytes take its place. Throws when there is no key.
+// `secret` is the result of the key agreement; without one, it is replaced by as many zeros as the key has bytes. Throws if there is no key.
 ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, ZVTASNCBuffer secret);
 ZVTASNCBuffer getIdentity(const SSLHandle& shp);                     // the key's label: hint and identity alike
-void compareIdentity(const SSLHandle& shp, ZVTASNCBuffer received);  // a difference is traced: the Finished messages will tell
+void compareIdentity(const SSLHandle& shp, ZVTASNCBuffer received);  // only traces a difference: the Finished messages will reveal it
 
 // ---- Steps that every key exchange ends with ----
 
-// Throws when there is no new master secret: nothing may be sent under an old one. The ClientKeyExchange stands in the transcript by now.
+// Throws if there is no new master secret, because nothing may be sent under an old one. The transcript must already contain the ClientKeyExchange.
 void deriveMasterSecret(SSLV3Protocol& protocol, ZVTASNCBuffer premaster);
 
-// Server: the ChangeCipherSpec step, unless the client still has to prove that it owns its certificate.
+// Server: goes on with SendChangeCipherSpec, unless the client still has to prove that it owns its certificate.
 int continueAfterClientKey(SSLV3Protocol& protocol);
 int enterChangeCipherSpec(SSLV3Protocol& protocol);

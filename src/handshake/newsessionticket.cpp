@@ -1,4 +1,4 @@
-// The message that brings a session ticket to the client, in TLS 1.0 to 1.2 (RFC 5077).
+// The message that sends a session ticket to the client, in TLS 1.0 to 1.2 (RFC 5077).
 
 #include "codec/codes.h"
 #include "codec/numbers.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// Judges the key exchange in force before this handshake, so a first handshake always gets its ticket.
+// Checks the key exchange of the previous handshake, so a first handshake always gets its ticket.
 bool isTicketAllowed(std::uint32_t kea, const EnvironmentHandle& environment) {
     const KeyExchangeKind* const kind = findKeyExchangeKind(kea);
     const bool isEphemeral = kind != nullptr && kind->agreement != Agreement::none;
@@ -73,7 +73,7 @@ int TLSV10Protocol::RcvNewSessionTicket() {
     }
     session.ticket.assign(body.getLength(), body.getValue());  // stays marked
     session.tls13TicketSession = false;
-    // The server tells by the echo of this ID that it has taken the ticket.
+    // The next hello sends this ID along with the ticket. If the server repeats it, it has accepted the ticket.
     if (session.sessionId.empty())
         session.generateSessionID();
     stampExpiryOfTicket(*shp, content->lifetime_hint.get());

@@ -1,4 +1,4 @@
-// NextProtocol: under the new keys, the client names the application protocol that it has picked from the server's list.
+// NextProtocol: under the new keys, the client names the application protocol that it has chosen from the server's list.
 
 #include "codec/codes.h"
 #include "handshake/hello.h"

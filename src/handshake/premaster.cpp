@@ -9,7 +9,7 @@
 
 namespace {
 
-// 00 02, at least eight bytes that are not zero, 00, the secret
+// 00 02, at least eight non-zero bytes, 00, the secret
 constexpr unsigned smallestPadding = 8, smallestFrame = 2 + smallestPadding + 1;
 
 bool isDatagram(ProtocolVersion version) {
@@ -27,7 +27,7 @@ PremasterVersion getExpectedVersion(const SSLHandle& shp) {
     return {offered, isDatagram(offered) || isStrict};
 }
 
-// A key that only gives the content of a block: put the block together again, so that one judge serves all keys.
+// For keys that return only the content of a block: restores the block, so that the same checks apply to all keys.
 ZVTBuffer wrapContent(ZVTASNCBuffer content) {
     ZVTBuffer block;
     block.setSensitiveData();
@@ -50,15 +50,15 @@ ZVTBuffer decryptBlock(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASN
             block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails for what everybody can see, like a wrong length
         else
             block = wrapContent(ZVTKRYUtility::decryptData_RSAPKCS(privateKey, encrypted, &factory));
-    } catch (const ZVTKRYException&) {  // a key that is out of reach fails in another way, before it has seen the message
+    } catch (const ZVTKRYException&) {  // a key that is unavailable fails differently, before it has seen the message
         ZVTBuffer nothing;
         nothing.resize(premasterLength);
-        block = wrapContent(nothing);  // judged like any other: neither version 0.0 nor a shorter secret behind zeros passes
+        block = wrapContent(nothing);  // checked like any other block: neither version 0.0 nor a shorter secret after zeros is accepted
     }
     return block;
 }
 
-// This and the next answer a low byte of all ones for "yes", else of 0.
+// This function and the next return a low byte of all ones for "yes", otherwise of 0.
 unsigned bytesDiffer(unsigned a, unsigned b) {
     return zvtsslData::constantTimeByteDiffers(static_cast<unsigned char>(a), static_cast<unsigned char>(b));
 }
@@ -68,14 +68,14 @@ unsigned isPaddingWrong(ZVTASNCBuffer block, unsigned secretLength) {
     const unsigned separator = block.getLength() - secretLength - 1;
     unsigned wrong = bytesDiffer(bytes[0], 0) | bytesDiffer(bytes[1], 2) | bytesDiffer(bytes[separator], 0);
     for (unsigned i = 2; i < separator; ++i)
-        wrong |= ~bytesDiffer(bytes[i], 0);  // a zero here ends the padding early
+        wrong |= ~bytesDiffer(bytes[i], 0);  // a zero here would end the padding early
     return wrong;
 }
 
-// Replaces the secret by the end of the block.
+// Replaces the secret with the end of the block, unless `wrong` is set.
 void takeUnless(unsigned wrong, std::span<unsigned char> secret, ZVTASNCBuffer block) {
     const unsigned char* found = block.end() - secret.size();
-    // Read anew for every byte, so that no compiler makes a branch of it.
+    // Read again for every byte, so that the compiler does not turn it into a branch.
     const volatile unsigned keep = wrong & 0xFF;
     for (std::size_t i = 0; i < secret.size(); ++i) {
         const unsigned mask = keep;
@@ -95,7 +95,7 @@ ZVTBuffer makePremaster(const SSLHandle& shp) {
 }
 
 ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted) {
-    ZVTBuffer premaster = makePremaster(shp);  // on every call, before the message is looked at
+    ZVTBuffer premaster = makePremaster(shp);  // always generated, before the message is examined
     const ZVTBuffer block = decryptBlock(shp, privateKey, encrypted);
     takePremaster(std::span<unsigned char, premasterLength>(premaster.getValue(), premasterLength), block, getExpectedVersion(shp));
     return premaster;
@@ -111,10 +111,10 @@ ZVTBuffer decryptSecret(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTAS
 }
 
 void takePremaster(std::span<unsigned char, premasterLength> premaster, ZVTASNCBuffer block, PremasterVersion version) {
-    if (block.getLength() < smallestFrame + premasterLength)  // known from the size of the key
+    if (block.getLength() < smallestFrame + premasterLength)  // depends only on the size of the key
         return;
     const unsigned char* found = block.end() - premasterLength;
     const unsigned otherVersion = bytesDiffer(found[0], version.offered.major) | bytesDiffer(found[1], version.offered.minor);
-    const unsigned beforeSSLV3 = (found[0] - 3U) >> 8;  // all ones below 3
+    const unsigned beforeSSLV3 = (found[0] - 3U) >> 8;  // all ones for versions below 3
     takeUnless(isPaddingWrong(block, premasterLength) | (version.exact ? otherVersion : beforeSSLV3), premaster, block);
 }

@@ -7,24 +7,24 @@
 #include "state/cipherspec.h"
 #include "state/forward.h"
 
-// RSA key transport: the client makes 48 bytes, the version it offered and 46 random ones, and enciphers them with the server's key.
+// RSA key transport: the client creates 48 bytes, the version it has offered and 46 random ones, and encrypts them with the server's key.
 
 constexpr unsigned premasterLength = 48;
 
 ZVTBuffer makePremaster(const SSLHandle& shp);  // marked sensitive
 
-// What a client has enciphered. Always 48 bytes: in place of a bad premaster secret stand random ones, and neither time nor alerts tell which it
-// was. The handshake then ends when the Finished messages disagree.
+// Decrypts the client's premaster secret. Always returns 48 bytes: a bad secret is replaced by random bytes, and neither timing nor alerts reveal
+// that. The handshake then fails because the Finished messages do not match.
 ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted);
 
-// The same for the secret part of a master key of SSL 2.0, which is shorter and carries no version: always `length` bytes.
+// The same for the secret part of an SSL 2.0 master key, which is shorter and contains no version: always returns `length` bytes.
 ZVTBuffer decryptSecret(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted, unsigned length);
 
-// The version that a premaster secret must carry.
+// The version that a premaster secret must contain.
 struct PremasterVersion {
     ProtocolVersion offered;
-    bool exact;  // else any from SSL 3.0 on will do: old clients put the agreed version here
+    bool exact;  // otherwise any version from SSL 3.0 on is accepted: old clients write the agreed version here
 };
 
-// Replaces `premaster` by the one in a decrypted block, unless the block is wrong anywhere. No branch and no address depends on the bytes.
+// Replaces `premaster` with the secret in a decrypted block, unless the block is wrong in any way. No branch and no address depends on the bytes.
 void takePremaster(std::span<unsigned char, premasterLength> premaster, ZVTASNCBuffer block, PremasterVersion version);

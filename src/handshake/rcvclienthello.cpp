@@ -15,14 +15,14 @@
 
 namespace {
 
-// A hello can ask for secure renegotiation by a signalling suite alone. That stands for an empty renegotiation_info.
+// A hello can request secure renegotiation with a signalling suite alone, which is equivalent to an empty renegotiation_info.
 constexpr std::uint8_t emptyRenegotiationInfo[] = {0x00, 0x05, 0xFF, 0x01, 0x00, 0x01, 0x00};
 
 ZVTBuffer answerExtensions(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     const SSLHandle& shp = *protocol.shp;
     if (!offer.extensions.empty())
         return protocol.parseRequestExtensions(offer.extensions);
-    if (shp.renegotiation_protected)  // the first hello of some other client, spliced in
+    if (shp.renegotiation_protected)  // the first hello of another client, inserted by an attacker
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "No RI Extension received when in RI protected mode");
     if (shp.renegotiationScsvReceived)
         return protocol.parseRequestExtensions({emptyRenegotiationInfo, sizeof emptyRenegotiationInfo});
@@ -38,7 +38,7 @@ struct Policy {
 void checkPolicies(SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
     const SecureSocSettings& settings = shp.connection->settings;
-    // Clients in the field leave encrypt-then-MAC out beside a session that has no use for it.
+    // Some clients omit encrypt-then-MAC with a session that cannot use it.
     const bool hasUseForEtm = shp.session->newSession || hasBlockCipher(*shp.session);
     const Policy policies[] = {
         {!shp.renegotiation_protected && shp.connection->environment->hellos->renegotiationCriticalServer, Code::noRenegotiationInfo,
@@ -56,7 +56,7 @@ void checkPolicies(SSLV3Protocol& protocol) {
     }
 }
 
-// Encrypt-then-MAC is for CBC suites alone, and the suite is chosen only after the extension was answered.
+// Encrypt-then-MAC is only for CBC suites, and the suite is chosen after the extension has been answered.
 void withdrawEncryptThenMac(SSLV3Protocol& protocol, ZVTBuffer& reply) {
     SSLHandle& shp = *protocol.shp;
     if (!shp.etmNegotiated || shp.pendingCipherSpec.Cipher_Type == CipherSpec::block)
@@ -68,7 +68,7 @@ void withdrawEncryptThenMac(SSLV3Protocol& protocol, ZVTBuffer& reply) {
 int sendFirstFlight(SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
     const CipherSpec& spec = shp.pendingCipherSpec;
-    // Up to TLS 1.1 every suite is an RSA one. The temporary keys of the export suites go out with the certificate.
+    // Up to TLS 1.1, all suites use RSA. The temporary keys of the export suites are sent with the certificate.
     const bool signsKeyExchange = spec.Kea != CipherSpec::RSA && spec.Kea != CipherSpec::RSA_PSK;
     const struct {
         bool isDue;
@@ -113,7 +113,7 @@ int SSLV3Protocol::RcvClientHello() {
         return result;
     withdrawEncryptThenMac(*this, reply);
 
-    // A client that sent an ID along with its ticket learns from the echo that the ticket was taken.
+    // If a client has sent an ID with its ticket, the server repeats the ID to show that it has accepted the ticket.
     const bool echoesId = shp->isServerTicketRequested() && !session.newSession && !offer.sessionId.empty();
     if (const int result = SendServerHello(shp->negotiatedCipher, echoesId ? offer.sessionId : session.sessionId, reply); result < 0)
         return result;

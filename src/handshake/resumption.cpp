@@ -1,4 +1,4 @@
-// Whether a server resumes the session that a client asks for.
+// Decides whether a server resumes the session that a client asks for.
 
 #include "certificate/list.h"
 #include "certificate/testers.h"
@@ -18,7 +18,7 @@ void continueWithFullHandshake(SSLHandle& shp, const char* reason, unsigned leve
     shp.session->forgetResumption(shp.peerCertificateBefore);
 }
 
-// The application may ask for a certificate where the session that comes back has none.
+// The application may request a certificate if the resumed session has none.
 void askForSessionType(SSLHandle& shp) {
     SecureSocSettings& settings = shp.connection->settings;
     const auto callback = settings.resetSessionTypeCallback;
@@ -43,7 +43,7 @@ void askForSessionType(SSLHandle& shp) {
     continueWithFullHandshake(shp, "Session type changed by the application, Full handshake");
 }
 
-// Anybody can name a session or show a ticket that was seen on the wire. One that is not resumed lends the new session nothing.
+// Anybody can name a session, or present a ticket seen on the wire. If it is not resumed, the new session must take over nothing from it.
 void dropBorrowedNames(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     session.peerId = shp.peerIdBefore;
@@ -60,7 +60,7 @@ void findOfferedSession(SSLV3Protocol& protocol, const ClientHelloOffer& offer) 
     shp.peerCertificateBefore = session.peerCertificate;
     shp.peerIdBefore = session.peerId;
 
-    // Without a master secret the current session is one that a handshake has only begun.
+    // If the current session has no master secret, its first handshake is not complete.
     if (protocol.isCurrentSessionID(offer.sessionId) && !session.masterSecret.empty()) {
         session.newSession = false;
     } else {
@@ -69,7 +69,7 @@ void findOfferedSession(SSLV3Protocol& protocol, const ClientHelloOffer& offer) 
         session.majorVersion = shp.version.major == 2 ? 2 : 3;
         session.newSession = !shp.context->sidCacheManager->Find(session);
         if (session.newSession && session.sessionId.empty())
-            session.generateSessionID();  // a miss has drawn one only for an ID that was offered
+            session.generateSessionID();  // after a miss, the cache has generated one only if an ID was offered
     }
 
     if (!session.newSession) {
@@ -89,7 +89,7 @@ void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermS
     SSLHandle& shp = *protocol.shp;
     ZvtSSLSession& session = *shp.session;
     if (session.newSession) {
-        if (wasResumed)  // an extension has decided against it
+        if (wasResumed)  // an extension has prevented it
             continueWithFullHandshake(shp, "Other extensions than in the session, Full handshake");
         return;
     }
@@ -108,7 +108,7 @@ void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermS
 void settleResumption(SSLV3Protocol& protocol) {
     SSLHandle& shp = *protocol.shp;
     ZvtSSLSession& session = *shp.session;
-    session.encryptThenMac = shp.etmNegotiated;  // resumed or not, records follow what this ServerHello says
+    session.encryptThenMac = shp.etmNegotiated;  // resumed or not, records follow this ServerHello
     if (session.newSession) {
         dropBorrowedNames(shp);
         session.extendedMasterSecret = shp.emsNegotiated;

@@ -1,4 +1,4 @@
-// Key exchange by RSA: the client enciphers the premaster secret. The export suites have the server sign a short key for that.
+// RSA key exchange: the client encrypts the premaster secret. In the export suites, the server signs a short key for that.
 
 #include "certificate/keys.h"
 #include "certificate/rsa.h"
@@ -29,7 +29,7 @@ ZVTBuffer hashExportParameters(const SSLHandle& shp, ZVTASNCBuffer parameters) {
 }  // namespace
 
 int SSLV3Protocol::SendClientKeyExchange() {
-    // The key of an export suite stands in keyHolder, next to that of the certificate.
+    // For export suites, the key is in keyHolder, separate from that of the certificate.
     const std::optional<ZVTKRYKey>& serverKey = shp->keyHolder ? shp->keyHolder : shp->peerPublicKey;
     if (!serverKey || serverKey->empty())
         failWithAlert(*this, Alert::handshakeFailure, Code::internal, "peer_CMSPublicKey");
@@ -38,7 +38,7 @@ int SSLV3Protocol::SendClientKeyExchange() {
     encrypted.setValue(ZVTKRYUtility::encryptData_RSAPKCS(*serverKey, premaster, &getAlgorithmFactory(*shp)));
     zvtsslData body;
     if (isSSLV3(*shp))
-        body.write(encrypted.value);  // the message length says enough
+        body.write(encrypted.value);  // the length of the message is sufficient
     else
         encrypted.encode(body);
     if (const int result = sendMessage(*this, HandshakeType::clientKeyExchange, body.takeBuffer()); result < 0)
@@ -65,7 +65,7 @@ int SSLV3Protocol::RcvClientKeyExchange() {
             failWithAlert(*this, Alert::decodeError, Code::Engine::badMessage, "ClientKeyExchange message size mismatch");
         encrypted = std::move(field.value);
     }
-    // The connection keeps the short key it has announced, whatever the environment does with its own in the meantime.
+    // The connection keeps the short key it has sent, even if the environment replaces its own meanwhile.
     const std::shared_ptr<ZVTRSATempKeyPair> announced = std::move(shp->temporaryRsaKey);
     if (!announced && shp->localKeyRecord == nullptr)
         failWithAlert(*this, Alert::handshakeFailure, Code::internal, "no own key");

@@ -12,7 +12,7 @@
 
 namespace {
 
-// The session of this connection alone stands in no cache.
+// A session that only this connection can use is in no cache.
 bool isAtHand(const SSLHandle& shp) {
     return shp.renegotiating && shp.session->isPrivate && !shp.session->sessionId.empty() && shp.session->Valid();
 }
@@ -21,21 +21,21 @@ void findCachedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     session.majorVersion = 3;
     ZvtSSLSession found = session;
-    // Another server may have been met under the same peer ID since. A renegotiation stays with the one at hand.
+    // Another server may have been contacted under the same peer ID meanwhile. A renegotiation must keep the current one.
     const bool isFound =
         isAtHand(shp) || (shp.context->sidCacheManager->Find(found) && (!shp.renegotiating || found.peerCertificate == session.peerCertificate));
     if (isFound)
         session = std::move(found);
     session.newSession = !isFound;
     traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
-    // The secrets and tickets of TLS 1.3 serve no older version.
+    // Secrets and tickets of TLS 1.3 cannot be used in older versions.
     if (!session.newSession && (session.minorVersion > 3 || session.tls13TicketSession)) {
         session.forgetResumption(shp.peerCertificateBefore);
         session.tls13TicketSession = false;
     }
 }
 
-// The highest version that is enabled, unless a test of a server's tolerance asks for another one. TLS 1.3 has a hello of its own.
+// The highest enabled version, unless a test of a server's tolerance requires another one. TLS 1.3 has a hello of its own.
 ProtocolVersion getOfferedVersion(const SSLHandle& shp) {
     const ZVTString& override = shp.connection->environment->hellos->clientHelloVersionOverride;
     constexpr int hundred = 100, largest = 255;
@@ -51,7 +51,7 @@ ZVTBuffer makeSuiteList(SSLHandle& shp) {
     return list;
 }
 
-// Null always stands in the list, or peers refuse the hello.
+// Null must always be in the list; otherwise peers refuse the hello.
 ZVTBuffer makeCompressionList(const SSLHandle& shp) {
     const ZvtSSLSession& session = *shp.session;
     const bool offersDeflate =
@@ -70,7 +70,7 @@ int SSLV3Protocol::SendClientHello(bool checkCache) {
         traceMessage("Direct V3 hello check cache");
         findCachedSession(*shp);
     }
-    if (const LocalKey key = getLocalKey(*shp); key.type != SignatureCode::none) {  // a client need not have one
+    if (const LocalKey key = getLocalKey(*shp); key.type != SignatureCode::none) {  // clients may have no key
         if (const int result = checkSuiteB(*shp, key); result < 0)
             return result;
     }

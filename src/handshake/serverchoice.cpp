@@ -1,4 +1,4 @@
-// Which of its keys a server shows, and which cipher suite it chooses for it.
+// Which of its keys a server uses, and which cipher suite it chooses for it.
 
 #include <algorithm>
 #include <iterator>
@@ -26,7 +26,7 @@ int checkSessionType(SSLHandle& shp) {
     switch (shp.connection->settings.sessionType) {
         case ZVT_SERVER_SESSION_WITH_CL_AUTH:
         case ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL:
-            return settlePassThrough(shp);  // the application may have changed the role since the handshake began
+            return settlePassThrough(shp);  // the application may have changed the role during the handshake
         case ZVT_SERVER_SESSION:
             return 0;
         default:
@@ -47,7 +47,7 @@ bool canServe(SSLHandle& shp, ZVTASNCBuffer offer) {
     }
 }
 
-// The first key that fits the client's offer stays the connection's own, or else the last one.
+// Chooses the first key that fits the client's offer, or else the last one.
 void chooseKey(SSLHandle& shp, ZVTASNCBuffer offer) {
     const std::vector<ZVTConstString> labels = shp.connection->settings.keyLabelList;
     for (const ZVTConstString& label : labels) {
@@ -58,10 +58,10 @@ void chooseKey(SSLHandle& shp, ZVTASNCBuffer offer) {
     }
 }
 
-// A certificate can name the TLS extensions that its server must support. Answers a text when this one does not.
+// A certificate can name TLS extensions that its server must support. Returns a text if this one does not support them.
 const char* findFeatureObstacle(const ZVTASNx509Extensions& extensions) {
     using namespace ExtensionType;
-    constexpr std::int64_t clientCertificateUrl = 2, truncatedHmac = 4;  // taken here, though no hello answers them
+    constexpr std::int64_t clientCertificateUrl = 2, truncatedHmac = 4;  // accepted, although no hello answers them
     constexpr std::int64_t supported[] = {serverName,      maxFragmentLength, clientCertificateUrl, trustedCaKeys,           truncatedHmac,
                                           statusRequest,   supportedGroups,   ecPointFormats,       signatureAlgorithms,     alpn,
                                           statusRequestV2, longTermSupport,   extendedRandom,       nextProtocolNegotiation, renegotiationInfo};
@@ -81,7 +81,7 @@ const char* findFeatureObstacle(const ZVTASNx509Extensions& extensions) {
     }
 }
 
-// Lasts for the connection: a later handshake shows the same key.
+// Permanent for this connection: later handshakes use the same key.
 void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
     switch (keyType) {
         case SignatureCode::DSA:
@@ -105,7 +105,7 @@ CipherSpec getSpec(SSLV3Protocol& protocol, std::uint32_t suite) {
     return spec;
 }
 
-// Lasts for the connection too. Only TLS 1.2 and its sibling have such suites.
+// Also permanent. Only TLS 1.2 and DTLS 1.2 have such suites.
 void leaveOutDHE(SSLV3Protocol& protocol) {
     const auto hasDHE = [&](std::uint32_t suite) {
         const KeyExchangeKind* const kind = findKeyExchangeKind(getSpec(protocol, suite).Kea);
@@ -122,13 +122,13 @@ int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer, std::uint32_t 
     }
     if (!shp.eccSuitesAllowed)
         shp.connection->settings.cipherSuite.pruneOffECCCipherSpecs();
-    // The lists of DTLS keep the suites that only an EC key can serve.
+    // The DTLS lists contain suites that only an EC key can serve.
     return keyType == SignatureCode::RSA ? ssl_Select_RSA_V3Cipher(shp, offer.cipherSuites) : ssl_SelectV3Cipher(shp, offer.cipherSuites);
 }
 
-// Many clients refuse to encipher with a key that its certificate keeps for signatures. Key transport is left to those with whom no other suite is
-// sure to work: whether this side can sign, and on which curve, depends on what they have named. The cipher stays as it was where it can. In some
-// lists, the suites with ECDHE begin with triple DES.
+// Many clients refuse to encrypt with a key if its certificate allows only signatures. So key transport is used only if no other suite is certain to
+// work: whether this side can sign, and on which curve, depends on what the client has named. Keeps the cipher if possible, because in some lists the
+// ECDHE suites start with triple DES.
 int avoidKeyTransport(SSLV3Protocol& protocol, ZVTASNCBuffer offer, int suite) {
     SSLHandle& shp = *protocol.shp;
     CipherSpec chosen;
@@ -175,7 +175,7 @@ int chooseSuite(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     }
     if (const int result = checkSuiteB(shp, key); result < 0)
         return result;
-    if (session.newSession)  // a resumption shows no key
+    if (session.newSession)  // a resumption needs no key
         narrowToKey(shp.connection->settings.cipherSuite, key.type);
 
     // A session is resumed with its own suite, which the client must still offer.

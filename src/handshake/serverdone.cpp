@@ -1,4 +1,4 @@
-// ServerHelloDone: the server has said all, and the client answers with its whole flight.
+// ServerHelloDone: the server's flight is complete, and the client answers with its own.
 
 #include "codec/numbers.h"
 #include "handshake/hello.h"
@@ -13,7 +13,7 @@ int SSLV3Protocol::RcvServerDone() {
     SSLV3Handshake message;
     GetHandshakeFromSHP(message);
 
-    // What a CertificateRequest asks for; suites without certificates have no use for one.
+    // The answer to a CertificateRequest; suites without certificates do not need it.
     const bool isCertificateDue = shp->certificateRequested && !shp->pendingCipherSpec.withoutCertificate();
     if (isCertificateDue) {
         if (const int result = SendCertificate(); result < 0)
@@ -21,7 +21,7 @@ int SSLV3Protocol::RcvServerDone() {
     }
     if (const int result = SendClientKeyExchange(); result < 0)
         return result;
-    if (isCertificateDue && shp->certificateOwed) {  // cleared when there was none to send
+    if (isCertificateDue && shp->certificateOwed) {  // false if there was none to send
         if (const int result = SendCertificateVerify(); result < 0)
             return result;
     }

@@ -31,7 +31,7 @@ public:
 
     bool has(std::uint32_t type) const { return findExtension(hello, type) != nullptr; }
 
-    // Both work in the order of the hello, on the extensions for which `isDue` answers true.
+    // Both process the extensions for which `isDue` returns true, in the order of the hello.
     template <class Due>
     void read(Due isDue) {
         forEach(isDue, [this](std::size_t i) {
@@ -48,7 +48,7 @@ private:
     SSLProtocol& protocol;
     SSLHandle& shp;
     std::vector<HelloExtension> hello;
-    std::vector<const MethodRow*> methods;  // of each extension; null: ignored
+    std::vector<const MethodRow*> methods;  // for each extension; null: ignored
     std::vector<ZVTBuffer> answers;
 
     template <class Due, class Act>
@@ -67,7 +67,7 @@ private:
             case EC_PF::type:
             case ETM::type:
             case EMS::type:
-                return shp.ltsNegotiated;  // which settles all of this
+                return shp.ltsNegotiated;  // long-term support implies all of this
             case NPN::type:
                 return has(ALPN::type);
             default:
@@ -76,7 +76,7 @@ private:
     }
 };
 
-// A server with keys for host names shows its ordinary key to clients that name no host of its own.
+// A server with keys for host names uses its default key for clients that name none of its hosts.
 void selectKeyWithoutName(SSLProtocol& protocol) {
     SSLHandle& shp = *protocol.shp;
     const SecureSocSettings& settings = shp.connection->settings;
@@ -86,7 +86,7 @@ void selectKeyWithoutName(SSLProtocol& protocol) {
         failWithAlert(protocol, Alert::handshakeFailure, result, "");
 }
 
-// The signalling suite stands for an empty renegotiation_info. Whether a client may renegotiate without either has been decided before.
+// The signalling suite is equivalent to an empty renegotiation_info. Whether a client may renegotiate without either has been decided before.
 ZVTBuffer answerMissingRenegotiationInfo(SSLProtocol& protocol) {
     SSLHandle& shp = *protocol.shp;
     if (shp.renegotiation_protected)
@@ -96,8 +96,8 @@ ZVTBuffer answerMissingRenegotiationInfo(SSLProtocol& protocol) {
     return RI(&shp, &protocol).parseExtensionRequest({});
 }
 
-// Tickets come first, since the session in one replaces all that the other extensions write there. Then long-term support, which makes some of
-// them void.
+// Tickets come first, because the session in a ticket replaces everything that the other extensions store. Then long-term support, which makes some
+// others void.
 ZVTBuffer answerRequest(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block) {
     SSLHandle& shp = *protocol.shp;
     RequestWalk walk(protocol, version, block);

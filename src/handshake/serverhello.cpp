@@ -20,7 +20,7 @@ namespace {
 
 // ---- Sending ----
 
-// A client that can do TLS 1.3 and finds one of these marks knows that somebody has talked both sides down.
+// If a client that supports TLS 1.3 finds one of these marks, it knows that an attacker has downgraded both sides.
 void markDowngrade(SSLHandle& shp) {
     if (!shp.fellBackFromTLS13 || shp.version.minor == 0)
         return;
@@ -61,7 +61,7 @@ void readServerHello(SSLV3Protocol& protocol, ServerHelloFields& fields) {
     fields = {sessionId.value, suite.get(), compression.get(), body.readRest()};
 }
 
-// The server resumes the session that was offered when it repeats its ID. Any other answer is the start of a new one.
+// If the server repeats the ID of the offered session, it resumes that session. Any other answer starts a new one.
 void settleSession(SSLHandle& shp, const ZVTBuffer& answeredId) {
     ZvtSSLSession& session = *shp.session;
     if (!answeredId.empty()) {
@@ -71,7 +71,7 @@ void settleSession(SSLHandle& shp, const ZVTBuffer& answeredId) {
         traceMessage("A new session");
     }
     if (!session.newSession) {
-        if (!answeredId.empty() && answeredId == shp.offeredSessionId) {  // the application may have invalidated the session since
+        if (!answeredId.empty() && answeredId == shp.offeredSessionId) {  // the application may have invalidated the session meanwhile
             traceMessage("Resuming a Session");
             return;
         }
@@ -81,7 +81,7 @@ void settleSession(SSLHandle& shp, const ZVTBuffer& answeredId) {
     }
     session.sessionId = answeredId;
     session.rehash();
-    // These say what this handshake agrees, not what the session that was offered had.
+    // These describe the agreement of this handshake, not that of the offered session.
     session.extendedMasterSecret = session.encryptThenMac = session.longTermSupport = false;
 }
 
@@ -167,13 +167,13 @@ int SSLV3Protocol::RcvServerHello() {
     if (const int result = settleCompression(*this, hello.compression); result < 0)
         return result;
 
-    // Also when there are none: something may have had to be among them.
+    // Even if there are none, because a required one may be missing.
     if (const int result = parseReplyExtensions(hello.extensions); result < 0)
         return result;
     if (hello.sessionId.empty() && shp->clientTicketExpected)
         traceMessage("Server using tickets but no SID");
     if (shp->serverExtendedRandom.empty())
-        shp->clientExtendedRandom.clear();  // mixed into the keys only when both sides have sent one
+        shp->clientExtendedRandom.clear();  // only used in the key derivation if both sides have sent one
 
     if (shp->session->newSession) {
         traceMessage("New session");

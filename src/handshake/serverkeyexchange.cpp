@@ -1,4 +1,4 @@
-// ServerKeyExchange of the suites with an ephemeral or a pre-shared key:
+// ServerKeyExchange for suites with an ephemeral or a pre-shared key:
 //
 //   [ hint ] [ p, g, public value  |  3, group, public value ] [ hash, signature, signed bytes ]
 //     PSK      finite field           curve                      unless there is a pre-shared key
@@ -26,7 +26,7 @@ namespace {
 constexpr unsigned namedCurve = 3;
 constexpr int largestPrime = 8192;
 
-// What the signature covers: both randoms, or with long-term support the hash over both hellos, then the parameters.
+// The signed data: both randoms or, with long-term support, the hash of both hellos; then the parameters.
 ZVTBuffer getSignedContent(const SSLHandle& shp, ZVTASNCBuffer parameters) {
     ZVTBuffer content;
     if (shp.ltsOffered && shp.ltsNegotiated) {
@@ -71,7 +71,7 @@ void writeCurveKey(SSLV3Protocol& protocol, zvtsslData& out) {
     shp.keyHolder = own.getPrivateKey();
 }
 
-// The client's order decides, among the pairs that the own key can serve.
+// The client's order decides, among the pairs that work with the own key.
 SignaturePair chooseSignature(SSLV3Protocol& protocol, std::uint32_t wanted) {
     const SSLHandle& shp = *protocol.shp;
     SignaturePairs candidates = shp.peerSignatureAlgorithms;
@@ -176,7 +176,7 @@ ZVTKRYKey readFiniteFieldKey(SSLV3Protocol& protocol, zvtsslData& body) {
         traceMessage([&](std::ostream& out) { out << "minimal_dh_param_bits:" << smallest << " > " << size; }, ZVTTraceMask::failure);
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "DH key too small");
     }
-    if (size > largestPrime)  // an answer would cost this side minutes
+    if (size > largestPrime)  // answering would take this side minutes
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badPeer, "DH key size too large");
     return ZVTKRYKey(key);
 }
@@ -186,7 +186,7 @@ void checkSignature(TLSV12Protocol& protocol, const KeyExchangeKind& kind, zvtss
     readFields(protocol, [&] { proof.decode(body); });
     const std::uint32_t hash = proof.algorithm.hash.get(), signature = proof.algorithm.signature.get();
     const SSLHandle& shp = *protocol.shp;
-    const bool isPss = hash == HashCode::ofScheme;  // an RSA key may answer with a scheme of TLS 1.3, where the same hello has offered them
+    const bool isPss = hash == HashCode::ofScheme;  // an RSA key may sign with a TLS 1.3 scheme if the same hello has offered them
     const ZVTASNx509Certificate certificate(shp.session->peerCertificate);
     if ((isPss ? std::uint32_t{SignatureCode::RSA} : signature) != kind.signature ||
         getSignatureCode(certificate.subjectPublicKeyInfo().algorithm) != kind.signature)
@@ -236,7 +236,7 @@ int TLSV12Protocol::SendServerKeyExchangeDHEPSK() {
     if (!isFiniteFieldOrPlain(kind))
         failWithAlert(*this, Alert::handshakeFailure, Code::internal, "bad kea alg.");
     if (kind->agreement == Agreement::none && getIdentity(*shp).empty())
-        return 0;  // nothing to say
+        return 0;  // nothing to send
     return sendServerKey(*this, *kind);
 }
 

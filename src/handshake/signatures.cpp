@@ -17,7 +17,7 @@ namespace {
 
 constexpr unsigned md5Length = 16, legacyLength = 36;
 
-// RSA-PSS schemes by their second byte. A key signs alike whether its certificate names RSA or RSA-PSS.
+// RSA-PSS schemes by their second byte. A key signs in the same way, whether its certificate specifies RSA or RSA-PSS.
 struct PssScheme {
     std::uint32_t code;
     std::string_view hash;
@@ -37,7 +37,7 @@ bool isPairOfTLSV12(SignaturePair pair) {
            (hash != HashCode::MD5 || signature == SignatureCode::RSA);
 }
 
-// A signature that a fault has spoiled can give the private key away: none leaves before it has been checked.
+// A faulty RSA signature can reveal the private key, so each one is verified before it is sent.
 template <class Sign, class Check>
 ZVTBuffer signAndCheck(Sign&& sign, Check&& check) {
     for (int attempt = 0; attempt < 2; ++attempt) {

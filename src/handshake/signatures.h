@@ -13,21 +13,21 @@
 
 // Signatures of handshake messages: the (hash, signature) pairs of TLS 1.2, and the 36 bytes of MD5 and SHA-1 that older versions sign.
 
-// Whether a key of that size may be used with the pair: small curves take no long hashes, DSA takes no MD5.
+// Whether a key of this size may be used with the pair: small curves allow no long hashes, DSA allows no MD5.
 bool fitsKey(SignaturePair pair, int keySizeInBits);
 
-// A key that is bound to RSA-PSS can make none of the signatures of these versions.
+// A key restricted to RSA-PSS cannot make any of the signatures of these versions.
 bool isPssKey(const SSLHandle& shp);
 
 void traceHashLength(const char* operation, std::uint32_t hash);
 
-// The own key, ready to sign under one pair.
+// The own key, set up for signing with one pair.
 class HandshakeSigner {
 public:
-    // Moves the hash of `pair` up to SHA-256 where the provider lacks a weaker one. Not usable when there is no algorithm for the pair.
+    // Raises the hash of `pair` to SHA-256 if the provider lacks a weaker one. Not usable if there is no algorithm for the pair.
     HandshakeSigner(const SSLHandle& shp, SignaturePair& pair);
     bool isUsable() const { return d_signer != nullptr; }
-    ZVTBuffer sign(ZVTASNCBuffer data);  // throws Code::cryptoFailed when it cannot make a signature that holds
+    ZVTBuffer sign(ZVTASNCBuffer data);  // throws Code::cryptoFailed if it cannot make a valid signature
 
 private:
     std::unique_ptr<ZVTKRYSignatureAlgorithm> d_signer;
@@ -40,5 +40,5 @@ ZVTBuffer hashForLegacySignature(const SSLHandle& shp, std::initializer_list<ZVT
 ZVTBuffer signLegacyHashes(const SSLHandle& shp, ZVTASNCBuffer hashes);  // throws like the signer above
 
 enum class LegacySignature { good, undecipherable, wrongLength, wrongMD5, wrongSHA1 };
-LegacySignature checkLegacySignature(const SSLHandle& shp, ZVTASNCBuffer signature, ZVTASNCBuffer hashes);  // by the peer's certificate key
+LegacySignature checkLegacySignature(const SSLHandle& shp, ZVTASNCBuffer signature, ZVTASNCBuffer hashes);  // uses the key of the peer's certificate
 const char* getReason(LegacySignature outcome);                                                             // for the trace

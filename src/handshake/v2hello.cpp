@@ -1,4 +1,4 @@
-// The ClientHello in SSLv2 format, by which old clients reach servers of every version.
+// The ClientHello in SSLv2 format, with which old clients reach servers of every version.
 
 #include "handshake/v2hello.h"
 
@@ -25,7 +25,7 @@ namespace {
 constexpr unsigned recordHeaderLength = 2;
 constexpr std::uint32_t anyV3 = ProtocolMask::SSLV3 | ProtocolMask::TLSV10 | ProtocolMask::TLSV11 | ProtocolMask::TLSV12;
 
-// Looks without taking the session: whoever sends the hello takes it.
+// Only checks the cache, and leaves the session there: the code that sends the hello takes it.
 bool isCached(const SSLHandle& shp, std::uint32_t majorVersion) {
     ZvtSSLSession probe = *shp.session;
     probe.majorVersion = majorVersion;
@@ -47,7 +47,7 @@ ZVTBuffer makeCipherSpecs(SSLHandle& shp) {
     return specs;
 }
 
-// The five bytes that were read as a record header are a two-byte header and the start of the message. Answers its length, or a code.
+// The five bytes that were read as a record header are a two-byte header and the start of the message. Returns the message's length, or a code.
 int readMessage(SSLHandle& shp) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "ReadV2Msg");
     constexpr unsigned present = 5 - recordHeaderLength;
@@ -74,7 +74,7 @@ int readMessage(SSLHandle& shp) {
     return static_cast<int>(length);
 }
 
-// Only the first message of a connection, and the answer to it, can come this way.
+// Only the first message of a connection, and the answer to it, can have this format.
 bool isMessageAwaited(const SSLV3Protocol& protocol) {
     const SSLHandle& shp = *protocol.shp;
     if (shp.isServer)
@@ -82,7 +82,7 @@ bool isMessageAwaited(const SSLV3Protocol& protocol) {
     return shp.state == state_Negotiate && shp.protocolManager->getSSLV2Engine() != nullptr;
 }
 
-// Where SSL 2.0 is spoken, the peer is told in its words.
+// If SSL 2.0 is possible, the peer gets an error message of that protocol.
 int refuseMessage(SSLV3Protocol& protocol) {
     protocol.shp->recordLength = 0;
     if (protocol.shp->protocolManager->getSSLV2Engine() == nullptr)
@@ -93,7 +93,7 @@ int refuseMessage(SSLV3Protocol& protocol) {
     return Code::Engine::badMessage;
 }
 
-// For a client that knows nothing else, or nothing later that this side knows too.
+// For clients that support only SSL 2.0, or no later version that this side supports too.
 bool isServedBySSLV2(const SSLProtocolManager& manager, ProtocolVersion offered) {
     const bool knowsSSLV2 = offered.major >= 3 || offered.minor == SSLV2Number::version;
     return manager.getSSLV2Engine() != nullptr && knowsSSLV2 && !manager.knowsLaterVersion(offered);
@@ -112,7 +112,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     const ZVTBuffer sessionId = sslv2 != nullptr ? sslv2->offerSession() : ZVTBuffer();
     if (sessionId.empty() && (shp->enabledProtocols & anyV3) && isCached(*shp, 3)) {
         shp->enabledProtocols &= ~ProtocolMask::SSLV2;
-        return SendClientHello(true);  // an SSLv2-format hello cannot ask for the session
+        return SendClientHello(true);  // a hello in SSLv2 format cannot request the session
     }
     clearHelloResults(*shp);
     shp->offeredSessionId = sessionId;
@@ -152,7 +152,7 @@ int SSLV3Protocol::SendV2ClientHello() {
     return result == 0 ? Code::Engine::peerClosed : result;
 }
 
-// When SSLv3 or TLS is agreed, both sides speak in records of that version from here on.
+// Once SSLv3 or a TLS version is agreed, both sides continue with records of that version.
 int SSLV3Protocol::ReceiveV2(std::uint8_t* buffer, int length) {
     const int count = isMessageAwaited(*this) ? readMessage(*shp) : Code::Engine::badMessage;
     if (count < 0 && count != Code::Engine::badMessage)

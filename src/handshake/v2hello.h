@@ -1,4 +1,4 @@
 #pragma once
 
-// The challenge of the own hello in SSLv2 format stands at the end of clientRandom, where SSL 2.0 finds it.
+// In our own hello in SSLv2 format, the challenge is at the end of clientRandom, where SSL 2.0 expects it.
 constexpr unsigned v2ChallengeLength = 16;

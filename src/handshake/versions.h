@@ -6,7 +6,7 @@
 
 #include "engine/protocol.h"
 
-// The messages of SSL 3.0 to TLS 1.2. Each file of this folder holds one subject, for all versions side by side.
+// The messages of SSL 3.0 to TLS 1.2. Each file of this folder covers one subject, for all versions.
 class SSLV3Protocol : public HandshakeEngine {
 public:
     using HandshakeEngine::HandshakeEngine;
@@ -105,5 +105,5 @@ public:
     bool verifyRSAPSSSignedData(ZVTASNCBuffer data, ZVTASNCBuffer signature, std::uint32_t hash, std::uint32_t algorithm);
 };
 
-// The object for one bit of a protocol mask, up to TLS 1.2. That of SSLv3 also opens a handshake of SSLv2.
+// Creates the protocol object for one bit of a protocol mask, up to TLS 1.2. The object for SSLv3 also starts SSLv2 handshakes.
 std::shared_ptr<SSLProtocol> makeProtocolUpToTLS12(std::uint32_t versionBit, SSLHandle* handle, SSLProtocolManager* manager);

@@ -4,8 +4,8 @@
 #include "codec/exceptions.h"
 #include "codec/numbers.h"
 
-// This folder sends no alerts: a failure that the peer has to hear of carries the alert's number in getExtra(), and the engine sends it.
-inline constexpr int noAlert = Alert::closeNotify;  // the number 0, which no failure of a record asks for
+// This folder sends no alerts. If the peer has to learn of a failure, getExtra() returns the number of the alert, and the engine sends it.
+inline constexpr int noAlert = Alert::closeNotify;  // the number 0, which no failure of a record uses
 
 [[noreturn, gnu::cold]] inline void throwRecord(int code, const char* text, int alert = noAlert, const char* file = __builtin_FILE(),
                                                 int line = __builtin_LINE()) {

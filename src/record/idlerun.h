@@ -1,7 +1,7 @@
 #pragma once
 
-// Counts the records and messages that one call takes from the peer without getting anywhere: warnings, empty records, new keys. Each of them is
-// legal, but a peer that sends nothing else would hold the call, and with it an event loop, for as long as it likes.
+// Counts the records and messages in a row with which a call makes no progress: warnings, empty records, new keys. Each of them is legal, but a peer
+// that sends nothing else could keep the call busy forever, and with it an event loop.
 class IdleRun {
 public:
     [[nodiscard]] bool growsTooLong() { return ++d_length > longest; }

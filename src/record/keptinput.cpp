@@ -6,8 +6,8 @@
 #include "record/socketio.h"
 
 bool hasRoomForInput(const SSLHandle& shp) {
-    // A server sends on until it has read this side's hello: all that the sockets hold can stand before its answer. A client that does so holds up no
-    // write for long, and a server has many of them.
+    // A server goes on sending until it has read this side's hello, so all that the sockets can hold may precede its answer. A client that does the
+    // same does not delay writes for long, and a server has many clients.
     const std::uint32_t most = shp.isServer ? 256 * 1024 : 16 * 1024 * 1024;
     return shp.keptInput.getRemaining() < most;
 }
@@ -22,7 +22,8 @@ void keepInput(SSLHandle& shp) {
     if (count == 0)
         return;
     shp.keptInput.setSensitiveData();
-    // Else a peer that never ends its handshake fills the memory with what has been read. Not for each record: all that remains moves up.
+    // Removes data that has been read; otherwise a peer that never ends its handshake could fill the memory. Not done for each record, because it
+    // moves all remaining data.
     if (shp.keptInput.getPosition() > shp.keptInput.getRemaining())
         shp.keptInput.crop(shp.keptInput.getPosition());
     shp.keptInput.append(count, shp.recordData);
@@ -37,6 +38,6 @@ int takeKeptInput(SSLHandle& shp, std::span<std::uint8_t> buffer, bool peek) {
     shp.keptInput.advance(count);
     if (shp.keptInput.getRemaining() == 0)
         shp.keptInput = {};
-    noteChange(*shp.connection);  // a write may wait for the room
+    noteChange(*shp.connection);  // a write may be waiting for this room
     return static_cast<int>(count);
 }

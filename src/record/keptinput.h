@@ -2,16 +2,16 @@
 
 #include "state/handle.h"
 
-// Application data of the peer that a write or an operation has taken in while it drove a handshake on. They stand in front of all that is still to
-// come, so reads take them first, and need no turn for that.
+// Application data that a write or an operation has received while it continued a handshake. It precedes everything that is still to come, so reads
+// take it first, and need no turn for that.
 
 bool hasRoomForInput(const SSLHandle& shp);
 
-// Bytes of the record at hand that have not been delivered, where it holds application data.
+// Number of undelivered bytes in the current record, if it holds application data.
 std::uint32_t countDataAtHand(const SSLHandle& shp);
 
-// Puts them behind those kept before.
+// Appends these bytes to those kept before.
 void keepInput(SSLHandle& shp);
 
-// Answers how many bytes it has copied. `peek` leaves them there.
+// Returns the number of bytes copied. `peek` leaves them in place.
 int takeKeptInput(SSLHandle& shp, std::span<std::uint8_t> buffer, bool peek);

@@ -51,7 +51,7 @@ ZVTBuffer sha1(const ZVTKRYAlgorithmFactory& factory, std::initializer_list<ZVTA
     return digest(factory.make_SHA1_DigestAlgorithm(), parts);
 }
 
-// The transcript as Finished and the extended master secret see it: MD5 and SHA-1 up to TLS 1.1, then the hash of the suite.
+// The transcript hash for Finished and the extended master secret: MD5 and SHA-1 up to TLS 1.1, then the hash of the suite.
 ZVTBuffer hashTranscript(const SSLHandle& shp, ProtocolLevel level) {
     const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
     if (level == ProtocolLevel::TLSV12) {
@@ -70,7 +70,7 @@ ZVTBuffer hashTranscript(const SSLHandle& shp, ProtocolLevel level) {
     return both;
 }
 
-// Block i of the SSLv3 construction is salted with i times the i-th letter.
+// In the construction of SSLv3, block i is salted with the i-th letter, i times.
 void expandSSLV3(const ZVTKRYAlgorithmFactory& factory, ZVTASNCBuffer secret, ZVTASNCBuffer seed1, ZVTASNCBuffer seed2, std::span<std::uint8_t> out) {
     for (unsigned round = 1; !out.empty(); ++round) {
         const std::string salt(round, static_cast<char>('A' + round - 1));
@@ -82,7 +82,7 @@ void expandSSLV3(const ZVTKRYAlgorithmFactory& factory, ZVTASNCBuffer secret, ZV
     }
 }
 
-// Keys of suites for export are made from few secret bytes and the public randoms.
+// The keys of export suites are derived from a few secret bytes and the public randoms.
 void makeExportKeys(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer clientKey, ZVTASNCBuffer serverKey, std::uint32_t ivSize) {
     constexpr unsigned length = 16;
     const ZVTKRYAlgorithmFactory& factory = getAlgorithmFactory(shp);
@@ -112,7 +112,7 @@ void makeExportKeys(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer clientKey
     }
 }
 
-// The key block holds MAC secrets, keys and IVs, of the client first each time.
+// The key block holds MAC secrets, keys and IVs, each time the client's first.
 int cutKeyBlock(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer block) {
     const CipherSpec& spec = shp.pendingCipherSpec;
     const bool recordsCarryIV = level >= ProtocolLevel::TLSV11;
@@ -143,7 +143,7 @@ int cutKeyBlock(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer block) {
     keys.clientKey = keepSecret(clientKey);
     keys.serverKey = keepSecret(serverKey);
     if (recordsCarryIV && spec.Cipher_Type != CipherSpec::aead) {
-        // Every record starts with a random block that the receiver drops, so these have no say.
+        // Every record starts with a random block that the receiver drops, so these values do not matter.
         keys.clientIV = keys.serverIV = makeSecret(spec.IV_Size);
     } else {
         keys.clientIV = keepSecret(next(spec.IV_Size));

@@ -3,7 +3,7 @@
 #include "record/prf.h"
 #include "state/handle.h"
 
-// The key schedule of a connection, for SSLv3 to TLS 1.2 and DTLS. All answer 0 or a code, and throw what goes wrong below them.
+// The key schedule of a connection, for SSLv3 to TLS 1.2 and DTLS. All functions return 0 or a code; failures below them are thrown.
 
 int PRF(SSLHandle& shp, ProtocolLevel level, std::span<std::uint8_t> out, ZVTASNCBuffer secret, ZVTASNCBuffer label, ZVTASNCBuffer seed1,
         ZVTASNCBuffer seed2 = {});
@@ -12,21 +12,21 @@ int PRF(SSLHandle& shp, ProtocolLevel level, std::span<std::uint8_t> out, ZVTASN
 int GenerateKeyBlock(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer label, ZVTASNCBuffer secret, ZVTASNCBuffer seed1, ZVTASNCBuffer seed2,
                      std::span<std::uint8_t> out);
 
-// The session gets its master secret. With the extended form the transcript must already hold the ClientKeyExchange.
+// Sets the session's master secret. For the extended form, the transcript must already contain the ClientKeyExchange.
 int MakeMasterSecret(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer premaster);
 
 // Fills keyMaterial from the session's master secret, for both directions.
 int MakeReadWriteKeys(SSLHandle& shp, ProtocolLevel level);
 
-// What a ChangeCipherSpec switches, all of it: cipher spec, keys, MAC, compression, encrypt-then-MAC and the counters of one direction. The
-// write switch also sets maxRecordPlaintext.
+// These switch everything that a ChangeCipherSpec changes in one direction: cipher spec, keys, MAC, compression, encrypt-then-MAC and the counters.
+// The write switch also sets maxRecordPlaintext.
 int UpdateWriteKey(SSLHandle& shp, ProtocolLevel level);
 int UpdateReadKey(SSLHandle& shp, ProtocolLevel level);
 
-// verify_data of the own or the peer's Finished over the transcript as it stands: 36 bytes in SSLv3, else 12.
+// Computes verify_data for the own or the peer's Finished, from the current transcript: 36 bytes in SSLv3, otherwise 12.
 int MakeFinishMessage(SSLHandle& shp, ProtocolLevel level, bool own, std::span<std::uint8_t> out, std::uint32_t* length);
 
-// Most application bytes that one record may carry under the current write keys.
+// The most application bytes that one record may carry under the current write keys.
 std::uint32_t getRecordPlaintextLimit(const SSLHandle& shp);
 
 const ZVTKRYAlgorithmFactory& getAlgorithmFactory(const SSLHandle& shp);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr unsigned randomPoolSize = 1024;
 
-// The algorithm number of a key, by cipher.
+// The key algorithm of each cipher.
 constexpr int keyAlgorithms[] = {
     ZVTKRYKey::unknown, ZVTKRYKey::RC4, ZVTKRYKey::RC2, ZVTKRYKey::DES,      ZVTKRYKey::TDEA,
     ZVTKRYKey::AES,     ZVTKRYKey::AES, ZVTKRYKey::AES, ZVTKRYKey::ChaCha20,
@@ -95,8 +95,8 @@ void KRYContext::fillIV(std::span<std::uint8_t> iv) {
     d_randomUsed += static_cast<unsigned>(iv.size());
 }
 
-// AES-GCM and AES-CCM: the fixed four bytes, then the eight that the record carries. ChaCha20-Poly1305: all twelve fixed bytes, with the
-// sequence number laid over their end.
+// AES-GCM and AES-CCM: the fixed four bytes, then the eight that the record carries. ChaCha20-Poly1305: all twelve fixed bytes, with the sequence
+// number XORed into the last eight.
 KRYContext::Nonce KRYContext::makeNonce(std::uint64_t sequence, const std::uint8_t* explicitPart) const {
     Nonce nonce;
     writeRecordNonce(nonce.data(), d_fixedNonce.data(), d_prefixLength != 0 ? loadBigEndian64(explicitPart) : sequence);

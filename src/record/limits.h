@@ -2,12 +2,12 @@
 
 #include "state/handle.h"
 
-// Counts one record, the only place where a sequence number moves, and enforces the limits that the environment sets on records under one
-// key. Answers the number that the record in hand bears. Throws sequenceExhausted and bytesExhausted.
+// Counts one record, and enforces the environment's limits on records under one key. Returns the number of the current record. Throws
+// sequenceExhausted and bytesExhausted. In SSLv3 to TLS 1.2, nothing else changes the sequence number of protected records.
 std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction);
 
-// To be called when application data have been sealed and stand in the queue. Tells the application, once, that the key they used is near its limit:
-// it may begin a renegotiation there and then, whose messages have to come behind that record.
+// Call this when application data has been sealed and queued. Tells the application, once, that the key is near its limit. The application may start
+// a renegotiation right there, whose messages have to follow that record.
 void warnOfLimit(SSLHandle& shp);
 
 // Counts bytes and enforces the limit on triple DES. Throws bytesExhausted.

@@ -21,11 +21,11 @@ void traceRecord(ZVTASNCBuffer record) {
     });
 }
 
-// Records that wait together leave in one socket call. Several short ones in a row would be slow: TCP holds the second back until the peer has
-// confirmed the first, and the peer takes its time. Joining them as they come also keeps the queue short.
+// Records that wait together are sent in one socket call. Several short writes in a row would be slow: TCP holds the second back until the peer has
+// confirmed the first, and the peer takes its time. Joining the records on arrival also keeps the queue short.
 bool mayJoinLast(const OutputQueue& queue, const ZVTFastBuffer& record) {
     const std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
-    const std::size_t leaving = queue.writerInside ? 1 : 0;  // the socket call is reading those bytes
+    const std::size_t leaving = queue.writerInside ? 1 : 0;  // a socket call is reading those bytes
     return records.size() > leaving && records.back().getLength() + record.getLength() <= largestWrite;
 }
 
@@ -70,12 +70,12 @@ int OutputQueue::drain(SecureSocHandle& connection) {
 
 int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting) {
     if (queue.writerInside)
-        return 1;  // whoever is inside sends what has been appended meanwhile
+        return 1;  // the thread inside also sends what is appended meanwhile
     const WriterInside inside(queue, connection);
 
     std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
     while (!records.empty()) {
-        const std::span<std::uint8_t> record = records.front().span();  // others may append meanwhile: that moves the buffers, not their bytes
+        const std::span<std::uint8_t> record = records.front().span();  // other threads may append meanwhile: that moves the buffers, not their bytes
         const int result = moveSocketBytes(connection, SocketDirection::write, record.data(), static_cast<std::uint32_t>(record.size()),
                                            queue.writeBufOffset, waiting);
         if (result == Code::wouldBlock)

@@ -12,7 +12,7 @@ namespace {
 
 constexpr unsigned largestDigest = 64;
 
-// Bytes on the stack that leave no trace.
+// Bytes on the stack that are wiped after use.
 template <std::size_t N>
 struct Scratch {
     std::uint8_t bytes[N];

@@ -22,7 +22,7 @@ void setLength(ZVTFastBuffer& buffer, std::size_t length) {
         buffer.resize(wanted);
 }
 
-// The number of padding bytes in front of the length byte, for `length` bytes that come before.
+// Returns the number of padding bytes before the length byte. `length` bytes precede the padding.
 unsigned choosePadding(unsigned length, unsigned blockSize, const PaddingMode& mode) {
     const unsigned shortest = (blockSize - (length + 1) % blockSize) % blockSize;
     unsigned room;
@@ -109,7 +109,7 @@ std::span<std::uint8_t> openMacLast(Direction& direction, const RecordInfo& info
         if (!equalInConstantTime({mac, macLength}, {blocks.data() + blocks.size(), macLength}))
             refuse();
     }
-    // The peer made what follows, so its checks need no even pace.
+    // The MAC has shown that the peer made these bytes, so checking them needs no constant time.
     direction.protection->cipher(blocks);
     const std::size_t ivLength = direction.protection->getPrefixLength(), padding = blocks.back();
     if (blocks.size() < ivLength + padding + 1) {
@@ -135,8 +135,8 @@ std::uint32_t isEqual(std::uint32_t a, std::uint32_t b) {
     return isLess(a ^ b, 1);
 }
 
-// Compares the MAC that stands `position` bytes into the text with the expected one, without showing the position in time or in the memory
-// that is touched. The text ends at most 256 bytes behind the MAC.
+// Compares the MAC at `position` in the text with the expected one, without revealing the position by timing or by memory accesses. The text ends at
+// most 256 bytes after the MAC.
 std::uint32_t isMacAt(std::span<const std::uint8_t> text, std::uint32_t position, const std::uint8_t* mac, std::uint32_t macLength) {
     const auto length = static_cast<std::uint32_t>(text.size());
     const std::uint32_t start = length > macLength + 256 ? length - macLength - 256 : 0;
@@ -157,8 +157,8 @@ std::uint32_t isMacAt(std::span<const std::uint8_t> text, std::uint32_t position
     return isEqual(difference, 0);
 }
 
-// MAC, then padding, then encryption: whoever learns whether the padding or the MAC of a forged record was wrong can read the plaintext. So
-// all records of one length take the same steps: every possible padding byte is looked at, and the hash works on as many blocks.
+// MAC, then padding, then encryption: an attacker who learns whether the padding or the MAC of a forged record was wrong can decrypt the plaintext.
+// So all records of one length take the same steps: every possible padding byte is checked, and the hash works on the same number of blocks.
 std::span<std::uint8_t> openBlocks(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding) {
     const CipherSpec& spec = direction.cipherSpec;
     const std::uint32_t macLength = spec.Hash_Size, blockSize = spec.Block_Size;
@@ -187,13 +187,13 @@ std::span<std::uint8_t> openBlocks(Direction& direction, const RecordInfo& info,
     std::uint32_t isRight = ~0U;
     if (macLength != 0) {
         computeRecordMac(direction, info, {text.data(), dataLength}, mac);
-        const std::uint8_t filler[384] = {};  // written for each record, so that all of it is equally near
-        // Shifts, since a division may take a time that depends on the padding.
+        const std::uint8_t filler[384] = {};  // written for each record, so that all of it is equally near in the caches
+        // Shifts, because the time of a division may depend on the padding.
         const std::uint32_t hashBlockBits = spec.Hash_Alg == CipherSpec::SHA384 ? 7 : 6, trailer = spec.Hash_Alg == CipherSpec::SHA384 ? 17 : 9;
         const std::uint32_t headerLength = RecordMacHeader().size();
         const std::uint32_t blocksSpared =
             ((headerLength + dataLength + padding + trailer - 1) >> hashBlockBits) - ((headerLength + dataLength + trailer - 1) >> hashBlockBits);
-        direction.macContext->update({filler, (blocksSpared + 1) << hashBlockBits});  // never none, which would save the call its work
+        direction.macContext->update({filler, (blocksSpared + 1) << hashBlockBits});  // at least one: with none, the call would have less work
         direction.macContext->init();
         isRight = isMacAt(text, dataLength, mac, macLength);
     }

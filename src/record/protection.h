@@ -3,20 +3,20 @@
 #include "record/krycontext.h"
 #include "state/handle.h"
 
-// The body of one record under the keys of a direction, for TLS and DTLS alike. The caller counts records and writes headers.
+// Protects the body of one record with the keys of a direction, for TLS and DTLS. The caller counts records and writes headers.
 
-struct PaddingMode {  // of CBC records; the second two are for tests of peers
+struct PaddingMode {  // for CBC records; the last two are for testing peers
     bool smart = false, longest = false, flipped = false;
 };
 
-// Replaces what stands behind the first `headerLength` bytes of `record` by the sealed text. Those bytes are the caller's to fill.
+// Replaces everything after the first `headerLength` bytes of `record` with the sealed text. The caller fills in the header.
 void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer text, const PaddingMode& padding, unsigned headerLength,
                   ZVTFastBuffer& record);
 
-// Checks and deciphers the body where it stands and answers its text. Throws badMac, with its alert, for whatever may be forged,
-// badMessage for lengths that cannot be. The text of an authenticated cipher may be deciphered into `room` instead, if it fits there.
+// Verifies and decrypts the body in place, and returns its text. Throws badMac, with its alert, for everything that may be forged, and badMessage for
+// impossible lengths. With an authenticated cipher, the text may be decrypted into `room` instead, if it fits there.
 std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding,
                                      std::span<std::uint8_t> room = {});
 
-// Whether the bytes of a CBC padding are checked, as the environment is set.
+// Whether the padding bytes of CBC records are checked, according to the environment.
 bool isPaddingStrict(const SSLHandle& shp);

@@ -2,14 +2,14 @@
 
 #include "state/handle.h"
 
-// The right to take records from the peer. Reads have it, and so has a write or an operation while it drives a handshake on: the connection
-// lock is free during socket calls, and two of them would fill the same buffers.
+// The right to take records from the peer. Reads need it, and so does a write or an operation while it continues a handshake: the connection lock is
+// free during socket calls, and two threads would fill the same buffers.
 //
-// Only a read waits for its turn. The others ask first, and leave the handshake to a read that is inside or wants to be.
+// Only a read waits for its turn. The others check first, and leave the handshake to a read that is inside or waiting.
 class ReadingTurn {
 public:
     static bool isFree(const SSLHandle& shp) { return !shp.readerInside && !shp.readAwaitingTurn; }
-    // In a callback of the thread whose turn it is, which would wait for itself.
+    // True in a callback of the thread that has the turn, which would wait for itself.
     static bool isOfThisThread(const SSLHandle& shp) { return shp.readerInside == zvtThread::current(); }
 
     explicit ReadingTurn(SSLHandle& shp);  // throws ZVT_INVALID_HANDLE in such a callback

@@ -28,13 +28,13 @@ int headerLength(const SSLHandle& shp) {
     return shp.recordHeader[3] << 8 | shp.recordHeader[4];
 }
 
-// Until a version is agreed, the bytes may also be an SSLv2 hello. Its length stands in the first two and can make the second one a 3, but the top
-// bit of the first is set, as in no record type. The minor version has no meaning yet.
+// Until a version is agreed, the bytes may also be an SSLv2 hello. Its first two bytes hold its length, so the second one can be a 3. But the top bit
+// of the first byte is set, which is the case in no record type. The minor version has no meaning yet.
 bool isRecordHeader(const SSLHandle& shp) {
     return shp.recordHeader[1] == 3 && (shp.recordHeader[0] & 0x80) == 0;
 }
 
-// In non-blocking handshakes the want-read event unwinds to the driver; otherwise the code travels as a result.
+// In non-blocking handshakes, the want-read event is thrown up to the driver; otherwise the code is returned.
 int answerOrThrow(const SSLHandle& shp, int result) {
     if (result == Code::wantRead && shp.isUsingNonBlockingHandshakes())
         throw ZVTSSLIOWantReadEventException();
@@ -43,7 +43,7 @@ int answerOrThrow(const SSLHandle& shp, int result) {
     return result;
 }
 
-// Length of the first message in handshakeMessages with its header; 0 while that is not known.
+// Length of the first message in handshakeMessages, with its header; 0 if not known yet.
 std::uint32_t announcedLength(const SSLHandle& shp) {
     const unsigned char* header = shp.handshakeMessages.getBoundsCheckedPointer(messageHeaderLength, true);
     return header != nullptr ? messageHeaderLength + (header[1] << 16 | header[2] << 8 | header[3]) : 0;
@@ -53,7 +53,7 @@ bool holdsWholeMessage(const SSLHandle& shp) {
     return length != 0 && length <= shp.handshakeMessages.getRemaining();
 }
 
-// Reads the five bytes in front of a record.
+// Reads the five-byte header of a record.
 int readHeader(SSLHandle& shp) {
     const int count = S_Read(shp, shp.recordHeader.data(), static_cast<int>(shp.recordHeader.size()));
     if (count == 0)
@@ -77,7 +77,7 @@ int readHeader(SSLHandle& shp) {
     }
     if (shp.handshakeMessages.getRemaining() != 0 && shp.recordHeader[0] != ContentType::handshake)
         throwRecord(Code::Engine::badMessage, "handshake continuity error", Alert::handshakeFailure);
-    if (headerLength(shp) == 0)  // a protected record holds a MAC at least, others must not be empty
+    if (headerLength(shp) == 0)  // a protected record contains at least a MAC, and others must not be empty
         throwRecord(Code::Engine::badMessage, "empty record", shp.read.protection ? Alert::badRecordMac : Alert::unexpectedMessage);
     if (headerLength(shp) > longestUsualRecord)
         traceMessage("SSL MTU Overflow");
@@ -106,7 +106,7 @@ int decompress(SSLHandle& shp) {
     return shp.recordLength != 0 ? static_cast<int>(shp.recordLength) : Code::emptyRecord;
 }
 
-// Reads the body that belongs to the header at hand, and opens it.
+// Reads the body that belongs to the current header, and opens it.
 int readBody(SSLHandle& shp, std::span<std::uint8_t> room) {
     const int length = headerLength(shp);
     GetReadBuf(shp, static_cast<std::uint32_t>(length));
@@ -130,7 +130,7 @@ int readBody(SSLHandle& shp, std::span<std::uint8_t> room) {
     return result > 0 && shp.read.compression != 0 ? decompress(shp) : result;
 }
 
-// Makes the first buffered message the one at hand.
+// Makes the first buffered message the current one.
 int takeMessage(SSLHandle& shp) {
     const std::uint32_t length = announcedLength(shp);
     GetReadBuf(shp, length);
@@ -168,7 +168,7 @@ void releaseReadBuffer(SSLHandle& shp) {
 }
 
 void noteOpenedElsewhere(SSLHandle& shp, std::uint32_t length) {
-    if (shp.readBufferUsed <= length)  // else the end of a longer record lies behind this one
+    if (shp.readBufferUsed <= length)  // otherwise the end of a longer record lies behind this one
         shp.readBufferUsed = 0;
 }
 

@@ -18,12 +18,12 @@ namespace {
 
 constexpr unsigned recordHeaderLength = 5;
 
-// Before the hellos have settled a version, records bear the highest one that is enabled.
+// Until the hellos have settled the version, records carry the highest enabled one.
 ProtocolVersion getRecordVersion(const SSLHandle& shp) {
     return shp.version.major != 0 ? shp.version : getHighestV3Version(shp.enabledProtocols);
 }
 
-// SSLv3 and TLS 1.0 chain their CBC records, so the IV of a record is known before its text is chosen. A short record in front spoils that.
+// SSLv3 and TLS 1.0 chain their CBC records, so an attacker knows the IV of a record before choosing its text. A short record in front prevents that.
 enum class Protection { none, emptyRecord, oneByte };
 Protection chooseProtection(const SSLHandle& shp, std::uint32_t length, std::uint8_t type) {
     const bool isChained = shp.write.cipherSpec.Cipher_Type == CipherSpec::block && shp.version.major == 3 && shp.version.minor <= 1;
@@ -47,7 +47,7 @@ Protection chooseProtection(const SSLHandle& shp, std::uint32_t length, std::uin
     }
 }
 
-// Seals the next record of a write, with the short one in front of the first where that is due. Answers the bytes sealed.
+// Seals the next record of a write, after the short one if that is due. Returns the number of bytes sealed.
 std::uint32_t sealNext(SSLHandle& shp, ZVTASNCBuffer rest, std::uint8_t type, Protection protection) {
     std::uint32_t done = 0;
     if (protection != Protection::none) {
@@ -66,9 +66,10 @@ RecordSealer makeDataSealer(SSLHandle& shp) {
     };
 }
 
-// `isMoreComing`: this side goes on before it needs an answer, so the record waits in the queue for the next one.
+// `isMoreComing`: this side sends more before it needs an answer, so the record waits in the queue.
 int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
-    // Data flow beside a renegotiation, so neither a full socket nor a broken one may stop the call that runs it. The next read tries again.
+    // Application data goes on during a renegotiation, so neither a full socket nor a broken one may stop the call that runs it. The next read tries
+    // again.
     if (shp.hasRenegotiated && isMoreComing)
         return 1;
     if (shp.hasRenegotiated && type == ContentType::handshake) {
@@ -96,13 +97,13 @@ int writeAtOnce(SSLHandle& shp, ZVTASNCBuffer data, std::uint8_t type, bool isMo
     return result > 0 ? static_cast<int>(data.getLength()) : result;
 }
 
-// The rest of the flight follows, sooner or later. In SSLv3, a client that has no certificate says so by an alert.
+// Whether the rest of the flight is still to come. In SSLv3, a client without a certificate says so with an alert.
 bool isInsideFlight(ZVTASNCBuffer data, std::uint8_t type) {
     const bool isNoCertificate = type == ContentType::alert && data.getLength() == 2 && data[0] == Alert::warning && data[1] == Alert::noCertificate;
     return type == ContentType::changeCipherSpec || isNoCertificate;
 }
 
-// Handshake messages after which the sender waits for the peer, or has nothing more to say.
+// Handshake messages after which the sender waits for the peer, or has nothing more to send.
 bool endsFlight(std::uint8_t messageType) {
     using namespace HandshakeType;
     return messageType == helloRequest || messageType == clientHello || messageType == serverHelloDone || messageType == finished;
@@ -122,7 +123,7 @@ ProtocolVersion getHighestV3Version(std::uint32_t protocolMask) {
 
 void sealRecord(SSLHandle& shp, ZVTASNCBuffer fragment, std::uint8_t type) {
     if (shp.closedForSending && (type == ContentType::handshake || type == ContentType::changeCipherSpec))
-        return;  // a handshake that the closing alert has overtaken is only read to its end
+        return;  // after the closing alert, a running handshake is only read to its end
     Direction& direction = shp.write;
     ZVTBuffer compressed;
     if (direction.compression != 0) {
@@ -169,7 +170,7 @@ int WriteHskMsg(SSLHandle& shp, const std::uint8_t* message, int length) {
     const std::uint8_t type = message[0];
     ZVTFastBuffer& collected = shp.handshakeFlight.getCollectedMessages();
     const bool isCollected = (type >= certificate && type <= clientKeyExchange) || type == certificateStatus ||
-                             (type == serverHello && shp.session->newSession) || !collected.empty();  // nothing overtakes those that wait
+                             (type == serverHello && shp.session->newSession) || !collected.empty();  // no message may overtake the waiting ones
     if (!isCollected)
         return writeAtOnce(shp, {message, static_cast<unsigned>(length)}, ContentType::handshake, !endsFlight(type));
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Tells bytes that were sealed from others. Of very long ones it looks at both ends: such a write is repeated many times.
+// A hash to recognise sealed bytes. It covers only both ends of very long writes, because these are repeated many times.
 std::size_t markOf(ZVTASNCBuffer sealed) {
     constexpr std::uint32_t most = 1 << 20;
     const std::uint32_t length = sealed.getLength(), front = std::min(length, most), back = std::min(length - front, most);
@@ -24,7 +24,7 @@ bool beginsWith(ZVTASNCBuffer data, const SealedWrite& before) {
     return before.length <= data.getLength() && describeSealed(data.sub(0, before.length)) == before;
 }
 
-// While a write waits for the socket, the connection can end and a handshake can begin.
+// While a write waits for the socket, the connection can end, or a handshake can start.
 int findObstacle(const SSLHandle& shp, bool hasBegun) {
     if (shp.hasFailed || shp.closedForSending || shp.connection->sslHandle.get() != &shp)
         return hasBegun ? Code::Engine::ioFailed : Code::wrongState;
@@ -80,10 +80,10 @@ int sendUpTo(SSLHandle& shp, std::uint64_t end, Waiting waiting) {
     SecureSocHandle& connection = *shp.connection;
     if (shp.output.hasSent(end))
         return 0;
-    if (shp.output.writerInside)  // nobody knows yet how far that thread will come; at the end of the process, it never comes back
+    if (shp.output.writerInside)  // it is not known how far that thread will get; at the end of the process, it never comes back
         return ZVTPresence::isEndedHere() ? Code::Engine::ioFailed : blockedWriteCode(connection);
     const int result = drainQueue(shp.output, connection, waiting);
-    if (shp.output.hasSent(end))  // what others have put behind it meanwhile is their business
+    if (shp.output.hasSent(end))  // data that others have queued after it does not matter here
         return 0;
     if (result == Code::wouldBlock)
         return blockedWriteCode(connection);

@@ -47,7 +47,7 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
             if (result <= 0 || static_cast<std::uint32_t>(result) > length - done)
                 break;
             done += static_cast<std::uint32_t>(result);
-            if (direction == SocketDirection::read && connection.isToBeLeft())  // the peer may bring the rest as slowly as it likes
+            if (direction == SocketDirection::read && connection.isToBeLeft())  // the peer may send the rest as slowly as it likes
                 break;
         }
     }
@@ -73,13 +73,13 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
 
 using Clock = std::chrono::steady_clock;
 
-// When a transfer found its socket blocked for the first time.
+// The time when a transfer first found its socket blocked.
 struct FirstWait {
     Clock::time_point exact = Clock::now();
     long forCallback = static_cast<long>(ZVTClock::getDate()) - 1;  // whole seconds: the first wait counts as one
 };
 
-// 0 as soon as the socket is ready, else socketTimeIsUp. Nothing wakes it for a close, so it looks now and then.
+// Returns 0 as soon as the socket is ready, otherwise socketTimeIsUp. A close cannot wake this wait, so it checks regularly.
 int S_IOWouldBlock(const SecureSocHandle& connection, int fd, SocketDirection direction, Clock::time_point deadline) {
     constexpr std::int64_t longestPoll = 100;  // ms
     pollfd socket{fd, static_cast<short>(direction == SocketDirection::write ? POLLOUT : POLLIN), 0};
@@ -96,7 +96,7 @@ int S_IOWouldBlock(const SecureSocHandle& connection, int fd, SocketDirection di
     return socketTimeIsUp;
 }
 
-// 0: try again. Else what the caller answers.
+// Returns 0 to try again; any other value is the caller's result.
 int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const FirstWait& start, std::uint32_t length, std::uint32_t done) {
     const int fd = connection.fd;
     if (connection.settings.skioTimeout > 0) {
@@ -120,7 +120,7 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const 
                 return 0;
             if (direction == SocketDirection::read)
                 traceMessage("skwouldblock bad", ZVTTraceMask::failure);
-            return answer == ZVT_IO_WOULD_BLOCK ? Code::wouldBlock : -1;  // other numbers would pass for codes of ours
+            return answer == ZVT_IO_WOULD_BLOCK ? Code::wouldBlock : -1;  // other numbers could be mistaken for codes of the library
         } catch (...) {
             return -1;
         }
@@ -129,7 +129,7 @@ int waitForSocket(SecureSocHandle& connection, SocketDirection direction, const 
     return Code::wouldBlock;
 }
 
-// The callbacks know more than a descriptor that is none.
+// Without a descriptor, only the application's callbacks know the state of the transport.
 bool hasDescriptor(const SecureSocHandle& connection) {
     return connection.fd >= 0 && connection.isDescriptorSet;
 }
@@ -180,9 +180,9 @@ bool isReadyToWrite(const SecureSocHandle& connection) {
 
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
                     Waiting waiting) {
-    const SSLHandle* const engine = connection.sslHandle.get();  // each export that runs an engine holds it to its end
-    // A callback may have closed the connection, and its descriptor may be somebody else's by now. A reader that meets the end takes the engine away,
-    // but what has been sealed before still leaves.
+    const SSLHandle* const engine = connection.sslHandle.get();  // every exported function that runs an engine keeps it alive
+    // A callback may have closed the connection, and its descriptor may have been reused since. A reader that meets the end of the connection removes
+    // the engine, but data that was sealed before is still sent.
     const auto demandConnection = [&] {
         const bool isEngineThere = direction == SocketDirection::write || connection.sslHandle.get() == engine;
         if (isEngineThere && connection.liveLock != nullptr) [[likely]]

@@ -4,7 +4,7 @@
 
 namespace {
 
-thread_local ThreadSpares* current = nullptr;  // all that most calls look at: in a shared library each thread-local costs a call
+thread_local ThreadSpares* current = nullptr;  // most calls look only at this pointer: in a shared library, each thread-local costs a call
 
 [[gnu::cold, gnu::noinline]] void makeSpares() {
     struct Holder {
@@ -20,7 +20,7 @@ thread_local ThreadSpares* current = nullptr;  // all that most calls look at: i
 }  // namespace
 
 [[gnu::noinline]] ThreadSpares* threadSpares() {
-    __asm__ __volatile__("");  // looks anew, as zvt_errno does
+    __asm__ __volatile__("");  // reads the thread-local variable anew, see zvt_errno
     if (current == nullptr) [[unlikely]]
         makeSpares();
     return current;

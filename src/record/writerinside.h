@@ -3,7 +3,7 @@
 #include "state/connection.h"
 #include "state/handle.h"
 
-// Marks the one thread that sends, for as long as it does: the connection lock is free meanwhile. waitForWriter waits for its end.
+// Marks the one thread that is sending; the connection lock is free meanwhile. waitForWriter waits until this object is gone.
 class WriterInside {
 public:
     WriterInside(OutputQueue& queue, const SecureSocHandle& connection) : d_queue(queue), d_lock(connection.lock.get()) {
@@ -19,5 +19,5 @@ public:
 
 private:
     OutputQueue& d_queue;
-    ZVTSSLSOCMutex* d_lock;  // outlives a close, which only retires it
+    ZVTSSLSOCMutex* d_lock;  // survives a close, which only retires it
 };

@@ -12,33 +12,33 @@
 #include "cms/base/mutex.h"
 #include "cms/base/text.h"
 
-enum class ZVTCacheUse { find, peek, replace, renew };  // the four functions of that name, which differ in little
+enum class ZVTCacheUse { find, peek, replace, renew };  // for the functions of the same names, which differ only slightly
 constexpr bool storesItem(ZVTCacheUse how) {
     return how == ZVTCacheUse::replace || how == ZVTCacheUse::renew;
 }
 
 // Caches for items of any type T that offers
-//   std::uint32_t Hash() const      of its key; it does not change while the item is stored
+//   std::uint32_t Hash() const      of the key; must not change while the item is stored
 //   bool Compare(const T&) const    equal keys
 //   bool Valid()                    not yet expired
-// and ordinary copies. No caller ever holds a reference into a cache: items are copied in and out under its lock.
+// and can be copied. Callers never hold references into a cache: items are copied in and out under its lock.
 template <class T>
 class ZVTCache {
 public:
     virtual ~ZVTCache() = default;
 
-    // True on a hit, which overwrites `item` with what is stored. Find makes the entry younger, and counts in the statistics as a hit.
+    // Returns true on a hit, and overwrites `item` with the stored one. Find also makes the entry younger, and counts as a hit in the statistics.
     bool Find(T& item) { return use(item, ZVTCacheUse::find); }
     bool Peek(T& item) { return use(item, ZVTCacheUse::peek); }
-    // Stores `item`, over an entry of its key or as a new one. Renew makes such an entry younger.
+    // Stores `item`, in place of an entry with the same key or as a new one. Renew also makes such an entry younger.
     bool Replace(T& item) { return use(item, ZVTCacheUse::replace); }
     bool Renew(T& item) { return use(item, ZVTCacheUse::renew); }
     virtual bool use(T& item, ZVTCacheUse how) = 0;
 
-    virtual bool Insert(T& item) = 0;  // false when the key is there already; the entry keeps its contents then
+    virtual bool Insert(T& item) = 0;  // false if the key is there already; then the entry is not changed
     virtual void Delete(T& item) = 0;
-    virtual void countReturn(const T&) {}  // of an item that need not be stored again: the entry, if it is still there, counts as if it were
-    virtual void dropExpired() {}          // looks at every entry
+    virtual void countReturn(const T&) {}  // for an item that need not be stored again: counts as a write if its entry is still there
+    virtual void dropExpired() {}          // checks every entry
     virtual ZVTString getStatistics() const { return {}; }
 };
 
@@ -63,13 +63,13 @@ struct ZVTCacheCounters {
 namespace ZVTCacheSizes {
 std::uint32_t listSize(std::uint32_t capacity);  // entries in each of the two lists: a power of two, 16 to 262144
 struct Buckets {
-    std::uint32_t count, capacity, divisor;  // sub-caches (a power of two), capacity of each, what divides a hash before the choice
+    std::uint32_t count, capacity, divisor;  // number of sub-caches (a power of two), capacity of each, and the divisor of a hash before the choice
 };
 Buckets buckets(std::uint32_t capacity, std::uint32_t wishedCount);
 }  // namespace ZVTCacheSizes
 
-// Two lists, the youngest entry first. New entries are on probation, where the oldest one makes room for the next; entries that were hit
-// more than `promotionThreshold` times move to the protected list, so that a flood of one-time visitors cannot push them out.
+// Two lists, with the youngest entry first. New entries are on probation, where the oldest one makes room for the next. Entries that were hit more
+// than `promotionThreshold` times move to the protected list, so that a flood of one-time visitors cannot push them out.
 template <class T>
 class ZVTTLRUCache final : public ZVTCache<T> {
 public:
@@ -86,7 +86,7 @@ public:
                 count(ZVTCacheCounters::read_miss);
             return stores && Insert(item);
         }
-        // The list node survives a promotion, the position in the index too.
+        // A promotion moves the list node, so its position in the index stays valid.
         Entry& entry = *found->second;
         if (isHit) {
             if (entry.isProtected && found->second == d_protected.begin())
@@ -178,7 +178,7 @@ private:
 
     void count(ZVTCacheCounters::Name name) { d_counters[name].fetch_add(1, std::memory_order_relaxed); }
 
-    // An expired entry leaves the cache here, and counts neither as a hit nor as a miss.
+    // Removes an expired entry, which counts neither as a hit nor as a miss.
     Position lookUp(const T& item, bool& expired) {
         auto [from, to] = d_index.equal_range(item.Hash());
         for (; from != to; ++from) {
@@ -220,7 +220,7 @@ private:
 
     void promote(typename List::iterator node) {
         if (d_protected.size() == d_listSize) {
-            // The oldest protected entry gets a second chance, at the cost of the oldest one on probation.
+            // The oldest protected entry gets a second chance, and displaces the oldest one on probation.
             if (d_probation.size() == d_listSize) {
                 auto oldest = std::prev(d_probation.end());
                 evict(oldest == node ? std::prev(oldest) : oldest);
@@ -237,7 +237,7 @@ private:
     }
 };
 
-// Several caches with a lock each, for servers with many threads.
+// Several caches, each with its own lock, for servers with many threads.
 template <class T>
 class ZVTBucketTLRUCache final : public ZVTCache<T> {
 public:

@@ -26,7 +26,7 @@ std::uint32_t hashOf(ZVTASNCBuffer key) {
     return hash;
 }
 
-// Callers hand the text to C programs, so it takes its NUL along.
+// Callers pass the text to C programs, so it includes the final NUL.
 ZVTString base64WithNul(ZVTASNCBuffer bytes) {
     ZVTString text(ZVTASNCBuffer(ZVTKRYUtility::encodeData_BASE64(bytes)));
     if (!text.empty())
@@ -65,7 +65,7 @@ std::int64_t ZvtSSLSession::getPeerCertificateEnd() const {
     try {
         return peerCertificate.empty() ? never : ZVTASNx509Certificate(peerCertificate).notAfter().getSeconds();
     } catch (const ZVTException&) {
-        return never;  // only a chain that is passed through unchecked gets this far without a date
+        return never;  // only an unchecked chain can have a certificate without a date
     }
 }
 
@@ -95,8 +95,8 @@ void ZvtSSLSession::forgetResumption(const ZVTBuffer& peerCertificateBefore) {
     keyArg.clear();
     ticket.clear();
     newSession = true;
-    expiryTime = latestExpiry = 0;  // those of the session found; the new one gets its own
-    // With the number of the session found, an ID of SSL 2.0 that is made in the same second would be that session's again.
+    expiryTime = latestExpiry = 0;  // they belonged to the session found; the new one gets its own
+    // Without a new serial number, an SSL 2.0 ID generated in the same second would equal that of the session found.
     serialNumber = sessionSerialCounter.fetch_add(1, std::memory_order_relaxed);
     if (isServerSession)
         generateSessionID();

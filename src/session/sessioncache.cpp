@@ -11,23 +11,22 @@ namespace {
 
 constexpr std::uint32_t promotionThreshold = 2;
 
-// Enters the key that enciphers master secrets on their way to the application's cache. Another text would lock out every process that
-// shares this cache.
+// Part of the key that encrypts master secrets for the application's cache. If this text changed, the library could not read the sessions of other
+// processes that share the cache.
 constexpr std::string_view recordKeyText = "zvtsids";
 
-// What the application is told about the kind of a session.
+// The kind of a session, as reported to the application.
 int sessionTypeCode(const ZvtSSLSession& session) {
     return session.majorVersion == 2 ? ZVT_SID_TYPE_SSLV2 : session.majorVersion == 3 ? ZVT_SID_TYPE_SSLV3 : 0;
 }
 
-// A new session gets its expiry when it is stored. One with tickets has the expiry that came with the ticket, but for a server that
-// promised none.
+// A new session gets its expiry when it is stored. A session with tickets already has the expiry of its ticket, unless the server promised none.
 void stampExpiry(ZvtSSLSession& session, std::uint32_t timeout) {
     if (session.newSession && (!session.ticketSession || session.expiryTime == 0))
         session.expireBy(ZVTClock::getSteadyTime() + timeout);
 }
 
-// Most of a session is what the peer has sent. One that is far larger than any honest one costs it another full handshake.
+// Most of a session comes from the peer. If it is far larger than any honest one, it is not stored, and the peer needs another full handshake.
 bool isTooLarge(const ZvtSSLSession& session) {
     constexpr std::uint64_t mostBytes = 64 * 1024;
     std::uint64_t bytes = 0;
@@ -37,7 +36,8 @@ bool isTooLarge(const ZvtSSLSession& session) {
     return bytes > mostBytes;
 }
 
-// An environment with a password seals the secret, which makes it longer. TLS 1.3 keeps a list of secrets there, and finds none in a sealed one.
+// An environment with a password encrypts the secret, which makes it longer. TLS 1.3 stores a list of secrets there, whose length tells nothing. If
+// that is encrypted, it passes here, but no entry is found in it later.
 bool hasClearSecret(const ZvtSSLSession& session) {
     constexpr unsigned masterSecretLength = 48, longestKeyOfSSLv2 = 24, minorOfTLS12 = 3;
     const unsigned length = session.masterSecret.getLength();
@@ -48,8 +48,8 @@ void traceSessionId(const ZvtSSLSession& session) {
     traceMessage([&](std::ostream& out) { out << ZVTUtility::hexdump(session.sessionId, "SID"); }, ZVTTraceMask::dump);
 }
 
-// Calls the extended function when it is set, else the plain one, and answers what it answers, or true for one without a result. What the
-// application throws ends here, and gives null or false.
+// Calls the extended function if it is set, otherwise the plain one. Returns its result, or true if it has none. Catches all exceptions of the
+// application, and returns null or false for them.
 template <class Extended, class Plain, class... Arguments>
 auto callApplication(const char* name, Extended extended, void* context, Plain plain, Arguments... arguments) {
     using Result = std::invoke_result_t<Plain, Arguments...>;
@@ -113,7 +113,7 @@ bool SSLCallbackSidCache::use(ZvtSSLSession& session, ZVTCacheUse) {
     ZvtSSLSession found(session.isServerSession);
     if (!decodeSessionRecord({stored->data, stored->length}, found))
         return false;
-    // Under the right key the application may hold a session of the other role, of somebody else, or of the other kind: that is a miss.
+    // The application may return a session of the other role, of another peer or of the other kind for this key. That counts as a miss.
     if (!session.Compare(found) || (found.majorVersion == 2) != (session.majorVersion == 2))
         return false;
     if (found.expiryTime < ZVTClock::getSteadyTime()) {
@@ -124,7 +124,7 @@ bool SSLCallbackSidCache::use(ZvtSSLSession& session, ZVTCacheUse) {
         try {
             found.masterSecret = d_recordEncryptor.decrypt(found.masterSecret);
         } catch (const ZVTException&) {
-            return false;  // sealed under another password
+            return false;  // encrypted with another password
         }
     } else if (!hasClearSecret(found)) {
         return false;
@@ -176,7 +176,7 @@ ZVTSessionLocks::Hold::Hold(ZVTSessionLocks& locks, const ZvtSSLSession& session
     ZVTMutex& mutex = (*d_lock)->second.mutex;
     if (!ZVTPresence::isEndedHere())
         mutex.lock();
-    else if (!mutex.try_lock())  // its holder has stopped in front of a callback, and never comes back
+    else if (!mutex.try_lock())  // its holder was stopped before a callback, and never comes back
         d_lock.reset();
 }
 

@@ -15,7 +15,7 @@
 #include "session/unanswered.h"
 #include "zvtssl.h"
 
-// Keeps nothing and finds nothing: a cache without room or life time.
+// A cache without capacity or lifetime: it stores nothing, and finds nothing.
 class SSLNULLSidCache final : public ZVTCache<ZvtSSLSession> {
 public:
     bool use(ZvtSSLSession&, ZVTCacheUse) override;
@@ -23,14 +23,14 @@ public:
     void Delete(ZvtSSLSession&) override;
 };
 
-// Keeps the sessions in the application's own cache, which several processes may share. A session leaves as its DER record. When there is
-// a key store password, the master secret in it is enciphered, and every process with the same password can open it.
+// Keeps the sessions in the application's own cache, which several processes may share. Sessions are passed as DER records. If the key store has a
+// password, the master secret is encrypted, and every process with the same password can decrypt it.
 class SSLCallbackSidCache final : public ZVTCache<ZvtSSLSession> {
 public:
     SSLCallbackSidCache(const SidCacheCallbackRecord& callbacks, const SidCacheCallbackRecordEx& callbacksEx,
                         const ZVTPasswordEncryptor& keyringPassword);
 
-    bool use(ZvtSSLSession& session, ZVTCacheUse) override;  // looks up only
+    bool use(ZvtSSLSession& session, ZVTCacheUse) override;  // only looks up, whatever the use
     bool Insert(ZvtSSLSession& session) override;
     void Delete(ZvtSSLSession& session) override;
 
@@ -41,8 +41,8 @@ private:
     bool d_encryptRecords;
 };
 
-// Whoever takes a session out of a cache, changes it and puts it back holds it for as long, so that no ticket is used twice or lost. Functions of the
-// application may run meanwhile, so each session has a lock of its own.
+// Locks single sessions. A thread that takes a session out of a cache, changes it and puts it back must hold its lock meanwhile, so that no ticket is
+// used twice or lost. Each session has its own lock, because functions of the application may run during that time.
 class ZVTSessionLocks {
     struct Lock {
         ZVTMutex mutex;
@@ -50,8 +50,8 @@ class ZVTSessionLocks {
     };
     using Locks = std::map<std::string, Lock>;
     struct Table {
-        std::mutex mutex;  // of the list alone
-        Locks locks;       // those in use
+        std::mutex mutex;  // guards only the list
+        Locks locks;       // the locks in use
     };
 
 public:
@@ -64,41 +64,41 @@ public:
 
     private:
         Table& d_table;
-        std::optional<Locks::iterator> d_lock;  // none for a session without a key, which nobody else can find
+        std::optional<Locks::iterator> d_lock;  // none for a session without a key, which no other thread can find
     };
 
 private:
     zvtPerProcess<Table> d_table{[] { return Table(); }};
 };
 
-// The session caches of an environment. Any number of threads may use it.
+// The session caches of an environment. All threads may use them at the same time.
 class ZVTSIDCacheManager {
 public:
-    // Time-outs in seconds; a size or time-out of 0 switches that cache off; 0 buckets make one plain cache. With callbacks set, the
-    // application's cache takes the place of all others.
+    // Time-outs are in seconds. A size or time-out of 0 switches that cache off; 0 buckets mean one plain cache. If callbacks are set, the
+    // application's cache replaces all others.
     ZVTSIDCacheManager(std::uint32_t sslv2Timeout, std::uint32_t sslv3Timeout, std::uint32_t sslv2CacheSize, std::uint32_t sslv3CacheSize,
                        std::uint32_t sidCacheBuckets, const SidCacheCallbackRecord& callbacks = {}, const SidCacheCallbackRecordEx& callbacksEx = {},
                        const ZVTPasswordEncryptor& keyringPassword = {});
 
-    // All as in ZVTCache. A hit overwrites `session`; the caller sets `newSession`. After a miss a server session has a new ID, unless it had none.
+    // As in ZVTCache. A hit overwrites `session`; the caller sets `newSession`. After a miss, a server session has a new ID, unless it had none.
     bool Find(ZvtSSLSession& session) { return use(session, ZVTCacheUse::find); }
     bool Peek(ZvtSSLSession& session) { return use(session, ZVTCacheUse::peek); }
-    // A session of more than 64 KiB is not stored, and the entry with its key goes.
+    // A session of more than 64 KiB is not stored, and the entry with its key is removed.
     bool Replace(ZvtSSLSession& session) { return use(session, ZVTCacheUse::replace); }
     bool Renew(ZvtSSLSession& session) { return use(session, ZVTCacheUse::renew); }
-    bool Insert(ZvtSSLSession& session);             // stamps the expiry of a new session; false: not stored, or its key is there already
-    void Delete(ZvtSSLSession& session);             // waits for whoever holds it, who would put it back
-    void countReturn(const ZvtSSLSession& session);  // the session has been resumed; the statistics alone want to know
-    void dropExpired();                              // at most once a minute; the application looks after its own cache
+    bool Insert(ZvtSSLSession& session);             // sets the expiry of a new session; false: not stored, or its key is there already
+    void Delete(ZvtSSLSession& session);             // waits for a thread that holds the session and would put it back
+    void countReturn(const ZvtSSLSession& session);  // the session has been resumed; only the statistics need this
+    void dropExpired();                              // at most once a minute; the application maintains its own cache
     [[nodiscard]] ZVTSessionLocks::Hold hold(const ZvtSSLSession& session) { return {d_locks, session}; }
-    ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty when the application keeps the sessions
-    // Where no session is kept there is none, nor in the records of an application's cache.
+    ZVTString getStatistics() const;  // of the cache for SSLv3 and later; empty if the application keeps the sessions
+    // False if no sessions are kept, and for an application's cache: its records have no room for tickets.
     bool hasRoomForTickets() const { return d_hasRoomForTickets; }
     ZVTUnansweredOffers unansweredOffers;
 
 private:
     std::uint32_t d_sslv2Timeout, d_sslv3Timeout;
-    // Either the third one stands, or the first two.
+    // Either the third cache exists, or the first two.
     std::unique_ptr<ZVTCache<ZvtSSLSession>> d_sslv2Cache, d_sslv3Cache;
     std::unique_ptr<SSLCallbackSidCache> d_callbackCache;
     SSLNULLSidCache d_noCache;
@@ -106,6 +106,6 @@ private:
     ZVTSessionLocks d_locks;
     std::atomic<std::int64_t> d_nextDrop{0};  // by the steady time
 
-    ZVTCache<ZvtSSLSession>* cacheFor(const ZvtSSLSession& session);  // null when the version names none
+    ZVTCache<ZvtSSLSession>* cacheFor(const ZvtSSLSession& session);  // null if the version has no cache
     bool use(ZvtSSLSession& session, ZVTCacheUse how);
 };

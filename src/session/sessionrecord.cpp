@@ -9,7 +9,7 @@ namespace {
 
 constexpr int recordVersion = 3;
 
-// The carried fields, once for both directions: `f` gets each field of the record with its member of the session.
+// The fields of a record, listed once for both directions: `f` gets each field together with the corresponding member of the session.
 template <class Record, class Session, class F>
 void forEachField(Record& record, Session& session, F f) {
     f(record.sessionId, session.sessionId);

@@ -4,8 +4,8 @@
 #include "cms/asn1/values.h"
 #include "session/session.h"
 
-// The one form in which a session leaves the process: in tickets and in the application's session cache. `hash`, `serialNumber`, `valid`,
-// `newSession`, `isPrivate` and `ticket` stay behind; a session that is read back gets them fresh.
+// The only form in which a session leaves the process: in tickets, and in the application's session cache. `hash`, `serialNumber`, `valid`,
+// `newSession`, `isPrivate` and `ticket` are not included; a decoded session gets new ones.
 class ZVTASNSSLSessionData : public ZVTASNSequence {
     template <class T, unsigned long tag>
     using Field = ZVTASNImplicit<T, 2, tag>;
@@ -42,11 +42,11 @@ public:
     ZVTASNSSLSessionData();
 
     bool setSession(const ZvtSSLSession& session);
-    bool getSession(ZvtSSLSession& session) const;  // of a decoded record; after `false` the session is as it was
+    bool getSession(ZvtSSLSession& session) const;  // for a decoded record; if false, the session is unchanged
 
 protected:
     Fields fields() const override;
 };
 
 ZVTBuffer encodeSessionRecord(const ZvtSSLSession& session);             // DER, marked; throws a zvtsslDissectorException
-bool decodeSessionRecord(ZVTASNCBuffer record, ZvtSSLSession& session);  // false for anything but a record of ours
+bool decodeSessionRecord(ZVTASNCBuffer record, ZvtSSLSession& session);  // false unless it is a record of this library

@@ -14,34 +14,34 @@ class ZVTKRYAlgorithmFactory;
 ZVTBuffer ssl_GenerateTicketKeyName(const ZVTKRYAlgorithmFactory* factory = nullptr);  // 16 random bytes
 ZVTBuffer ssl_GenerateTicketKey(const ZVTKRYAlgorithmFactory* factory = nullptr);      // 64 random bytes, marked
 
-// What an environment seals its tickets with, for all protocol versions. Only sealing makes and rotates keys: no timer runs. Two
-// generations are kept, so a ticket opens until the key after the next one is made.
+// The keys with which an environment seals its tickets, for all protocol versions. Keys are created and rotated only when a ticket is sealed: there
+// is no timer. Two generations are kept, so a ticket can be opened until the second key after its own is created.
 struct TicketKeys {
     static constexpr unsigned keySize = 64;
 
-    ZVTMutex keyLock;  // guards all fields below, and is held for no longer than they are read or changed
+    ZVTMutex keyLock;  // guards all fields below; held only while they are read or changed
 
     ZVTBuffer keyName;  // tells the receiver which key sealed a ticket
-    ZVTBuffer key;      // bytes 0 to 31 encrypt, 32 to 63 authenticate; TLS 1.3 uses the first 32 alone. Empty: made when needed
+    ZVTBuffer key;      // bytes 0 to 31 encrypt, 32 to 63 authenticate; TLS 1.3 uses only the first 32. Empty: created when needed
     ZVTBuffer previousKey;
     bool keySetByApplication = false;
-    std::int64_t keyExpiry = 0;           // when the next rotation is due, by the steady time
-    std::int64_t replacedAt = 0;          // when the latest one was
+    std::int64_t keyExpiry = 0;           // time of the next rotation, by the steady time
+    std::int64_t replacedAt = 0;          // time of the latest rotation
     std::int32_t keyLifetime = 300;       // seconds
     ZVTString keyLabel;                   // key that wraps `key` when the application reads it
     zvtsslDissector_96Bits nonceCounter;  // TLS 1.3 ticket nonces; counted up before each use
-    std::uint64_t nonceProcess = 0;       // the process that counts; its copies share the key, so each of them begins anew
+    std::uint64_t nonceProcess = 0;       // the process that counts; forked copies share the key, so each of them starts anew
 
-    // A copy to work with outside the lock.
+    // A copy for use without the lock.
     struct Keys {
-        ZVTBuffer name, key, previousKey;  // a key of a wrong length is left out, as if there were none
+        ZVTBuffer name, key, previousKey;  // a key of the wrong length is left out
         std::int32_t lifetime = 0;
-        bool expired = false;  // more than two life times ago: tickets are no longer opened
+        bool expired = false;  // the key's time ended more than two lifetimes ago: its tickets are no longer opened
 
         static ZVTKRYKey cipherKey(const ZVTBuffer& key);  // AES-256
         static ZVTASNCBuffer macKey(const ZVTBuffer& key) { return ZVTASNCBuffer(key).sub(32, 32); }
 
-        // Tries the current key, then the previous one; `open` answers whether the ticket opened.
+        // Tries the current key, then the previous one; `open` returns whether the ticket could be opened.
         template <class Open>
         bool tryEach(Open open) const {
             return (!key.empty() && open(key)) || (!previousKey.empty() && (tracePreviousKey(), open(previousKey)));
@@ -53,16 +53,16 @@ struct TicketKeys {
 
     TicketKeys();
 
-    // Makes what is missing and replaces an expired key. Answers nothing when a key of the application has just expired: that connection
-    // gets no ticket, the next ones get theirs under the random key that follows. `nameLength` counts for a new name alone.
+    // Creates what is missing, and replaces an expired key. Returns nothing if a key set by the application has just expired: that connection gets no
+    // ticket, and the next ones get theirs under a new random key. `nameLength` applies only to a new name.
     std::optional<Keys> forSealing(unsigned nameLength, const ZVTKRYAlgorithmFactory* factory = nullptr);
     Keys forOpening();
-    void dropExpired();  // keys whose tickets are refused by now
+    void dropExpired();  // removes keys whose tickets are already refused
 
     std::int32_t getLifetime();
 
-    void install(const ZVTBuffer& newKey);  // a key of the application; the old one becomes the previous one
+    void install(const ZVTBuffer& newKey);  // sets a key of the application; the old key becomes the previous one
 
-    // The nonce of the next TLS 1.3 ticket. It is the IV of the sealing too, so none comes twice; the first one of each process is random.
+    // The nonce of the next TLS 1.3 ticket. It is also the IV for sealing, so no nonce is used twice; the first one of each process is random.
     zvtsslDissector_96Bits nextNonce(const ZVTKRYAlgorithmFactory* factory = nullptr);
 };

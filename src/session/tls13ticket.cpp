@@ -111,7 +111,7 @@ ZVTBuffer TLSV13ServerSideNewSessionTicket::getClientNonce() const {
     constexpr unsigned length = 8;
     ZVTBuffer whole;
     ticketNonce.getBytes(whole);
-    return ZVTBuffer(ZVTASNCBuffer(whole).sub(whole.getLength() - length, length));  // the end is what changes from ticket to ticket
+    return ZVTBuffer(ZVTASNCBuffer(whole).sub(whole.getLength() - length, length));  // the end differs from ticket to ticket
 }
 
 void TLSV13ServerSideNewSessionTicket::trace() const {

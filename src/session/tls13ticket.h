@@ -8,9 +8,9 @@
 #include "codec/tls13/messages.h"
 #include "session/ticketkeys.h"
 
-// What a TLS 1.3 resumption stands on: the ticket of a server, the secrets that it keeps for its tickets, and a client's store of tickets.
+// The data behind a TLS 1.3 resumption: a server's ticket, the secrets it keeps for its tickets, and a client's store of tickets.
 
-// Entries, oldest first, that a session carries as one byte string: a count, then the entries to the end of the buffer.
+// A list of entries, oldest first, that a session stores as one byte string: a count, then the entries up to the end of the buffer.
 template <class Entry>
 class ResumptionList {
 public:
@@ -18,15 +18,15 @@ public:
 
     std::vector<Entry> entries;
 
-    // Of the session's buffer; an empty one is an empty list. A damaged one throws ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT and leaves the entries before
-    // the damage.
+    // Reads the session's buffer; an empty one is an empty list. For a damaged one, throws ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, and keeps the entries
+    // before the damage.
     void decode(ZVTASNCBuffer stored) {
         entries.clear();
         if (stored.empty())
             return;
         zvtsslData in(stored);
         in.setSensitiveData();
-        zvtsslDissector_32Bits storedCount;  // the end of the buffer counts, not this
+        zvtsslDissector_32Bits storedCount;  // ignored: the list goes to the end of the buffer
         storedCount.decode(in);
         while (in.getRemaining() != 0) {
             Entry entry;
@@ -44,7 +44,7 @@ public:
     }
 
 protected:
-    unsigned add(Entry entry) {  // one too many: the oldest goes
+    unsigned add(Entry entry) {  // if there are too many, the oldest is removed
         entries.push_back(std::move(entry));
         if (entries.size() > d_capacity)
             entries.erase(entries.begin());
@@ -55,7 +55,7 @@ private:
     unsigned d_capacity;
 };
 
-// Server: the resumption secret behind each ticket of a session; `masterSecret` of the session.
+// Server: the resumption secret for each ticket of a session; stored in the session's `masterSecret`.
 class hsSessionSecrets : public Message<hsSessionSecrets> {
 public:
     zvtsslDissector_32Bits secretId;           // last word of the ticket's nonce
@@ -68,17 +68,17 @@ public:
     explicit TLSV13MasterSecrets(unsigned capacity = 0) : ResumptionList(capacity) {}  // `sessionTicketNumber` + 1; 0 to read only
 
     static std::uint32_t getSecretId(const zvtsslDissector_96Bits& nonce);
-    unsigned addSecret(const ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);  // answers the number of entries
+    unsigned addSecret(const ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);  // returns the number of entries
     int findSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce) const;      // index, or -1
-    int takeSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);            // the same, and the entry is gone
+    int takeSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);            // the same, and removes the entry
 };
 
-// Client: the newest tickets received; `ticket` of a session with `tls13TicketSession`.
+// Client: the newest tickets received; stored in `ticket` of a session with `tls13TicketSession`.
 class hsSessionTicket : public Message<hsSessionTicket> {
 public:
     zvtsslDissector_32Bits receivedSeconds, receivedMilliseconds;
-    TLSV13Handshake newSessionTicket;                    // as it was received
-    zvtsslDissector_Length2ByteVector resumptionSecret;  // resumption master secret of that moment
+    TLSV13Handshake newSessionTicket;                    // as received
+    zvtsslDissector_Length2ByteVector resumptionSecret;  // the resumption master secret at that time
     static constexpr auto fields = list(&hsSessionTicket::receivedSeconds, &hsSessionTicket::receivedMilliseconds, &hsSessionTicket::newSessionTicket,
                                         &hsSessionTicket::resumptionSecret);
 };
@@ -87,13 +87,13 @@ class TLSV13ClientSideNewSessionTicket : public ResumptionList<hsSessionTicket> 
 public:
     TLSV13ClientSideNewSessionTicket() : ResumptionList(3) {}
 
-    unsigned addTicket(hsSessionTicket ticket) { return add(std::move(ticket)); }  // answers the number of entries, like the next
-    unsigned takeFirstTicket(hsSessionTicket& ticket);                             // the oldest; throws std::out_of_range when there is none
+    unsigned addTicket(hsSessionTicket ticket) { return add(std::move(ticket)); }  // returns the number of entries, like the next
+    unsigned takeFirstTicket(hsSessionTicket& ticket);                             // the oldest; throws std::out_of_range if there is none
 };
 
 // The content of a ticket that a TLS 1.3 server issues and reads back.
 //
-// It travels sealed with the session inside, or, with forward secrecy, in the clear: then it only names a session in the server's cache.
+// It contains the session in encrypted form or, with forward secrecy, only the clear ID of a session in the server's cache.
 class TLSV13ServerSideNewSessionTicket : public Message<TLSV13ServerSideNewSessionTicket> {
 public:
     ZVT_KINDS("TLSV13ServerSideNewSessionTicket", "zvtsslDissector_Composite")
@@ -107,13 +107,13 @@ public:
     TLSV13ServerSideNewSessionTicket(TicketKeys& keys, bool forwardSecrecy, const ZVTKRYAlgorithmFactory* factory = nullptr)
         : d_keys(keys), d_forwardSecrecy(forwardSecrecy), d_factory(factory) {}
 
-    // Leaves `out` empty when a key of the application has just expired; the next call seals under the new one.
+    // Leaves `out` empty if a key set by the application has just expired; the next call uses the new one.
     void encode(zvtsslData& out) override;
-    // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE "sessionticketKey Expired", or "bad ticket" with Code::cryptoFailed (in the clear:
-    // Code::badMessage).
+    // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE "sessionticketKey Expired", or "bad ticket" with Code::cryptoFailed (Code::badMessage for a clear
+    // ticket).
     void decode(zvtsslData& in) override;
     ZVTBuffer getClientNonce() const;  // the ticket_nonce on the wire: wolfSSL's clients take no more than these 8 bytes
-    void trace() const;                // the fields, but of the session its length alone
+    void trace() const;                // all fields, but only the length of the session
 
 private:
     using Plain = Message<TLSV13ServerSideNewSessionTicket>;

@@ -9,12 +9,12 @@
 #include "cms/base/buffer.h"
 #include "cms/base/process.h"
 
-// Client sessions, by their ID, whose handshakes ended without a word from the peer. A server, or a box before it, that cannot stand resumptions may
-// cut off whoever offers one. The first time it may as well have been the network.
+// Client sessions, by ID, whose handshakes broke off without a fatal alert from either side. A server that cannot cope with resumptions, or a device
+// in front of it, may cut off clients that offer one. But the first time, the network may have been the reason.
 class ZVTUnansweredOffers {
 public:
     void add(const ZVTBuffer& sessionId);
-    void forget(const ZVTBuffer& sessionId);  // a handshake that offered the session is complete
+    void forget(const ZVTBuffer& sessionId);  // call this when a handshake that offered the session is complete
     bool wereInARow(const ZVTBuffer& sessionId) const;
 
 private:
@@ -22,6 +22,6 @@ private:
         std::mutex mutex;
         std::map<std::string, unsigned, std::less<>> counts;
     };
-    std::atomic<bool> d_isUsed{false};  // mostly it is not, and no handshake needs to ask
+    std::atomic<bool> d_isUsed{false};  // usually false, so that handshakes need no lock
     zvtPerProcess<Table> d_table{[] { return Table(); }};
 };

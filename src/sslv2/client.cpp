@@ -1,4 +1,4 @@
-// The client's side of the handshake that handshake.h draws.
+// The client's side of the handshake shown in handshake.h.
 
 #include "certificate/rsa.h"
 #include "cms/crypto/utility.h"

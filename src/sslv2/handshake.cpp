@@ -18,7 +18,7 @@
 
 namespace {
 
-// The peer's number never becomes a code by itself: some would read as success, or as an event.
+// The peer's number is never used as a code directly: some would mean success, or an event.
 constexpr std::pair<std::uint32_t, int> codesOfErrors[] = {
     {SSLV2ErrorCode::noCipher, Code::noCiphers},
     {SSLV2ErrorCode::noCertificate, Code::noCertificate},
@@ -69,7 +69,7 @@ void SSLV2Handshake::failAsPeerSays(std::uint32_t error, const char* reason) {
 void SSLV2Handshake::send(zvtsslDissector& message, const char* failure) {
     zvtsslData encoded;
     message.encode(encoded);
-    if (encoded.getLength() > largestV2Data)  // only a certificate makes it so long
+    if (encoded.getLength() > largestV2Data)  // only a certificate can make it so long
         fail(failure, Code::unusableCertificate);
     if (shp.write.protection)
         sealV2Record(shp, encoded.getBuffer());
@@ -124,7 +124,8 @@ ZVTBuffer SSLV2Handshake::getOwnCertificate() {
 SSLCertificateList SSLV2Handshake::checkCertificate(ZVTASNCBuffer certificate) {
     SSLCertificateList chain;
     const int keyResult = cms_getCertPublicKey(certificate, shp.peerPublicKey.emplace());
-    const bool isJudged = keyResult == 0 || !shp.clientAuthPassThrough;  // who lets everybody pass only needs the key
+    // With pass-through, a certificate without a usable key is not judged. It is refused below, with the code of the key.
+    const bool isJudged = keyResult == 0 || !shp.clientAuthPassThrough;
     const int verdict = exceptionFrame("checkLoneCertificate", [&] {
         if (!isJudged)
             return 0;
@@ -146,7 +147,7 @@ void SSLV2Handshake::keepCertificate(const SSLCertificateList& certificate) {
     shp.peerCertificateChain = certificate.getChain();
 }
 
-// Only a full handshake puts a session into the cache: a resumption must not bring back one that was taken out in the meantime.
+// Only a full handshake puts a session into the cache: a resumption must not bring back one that has been removed meanwhile.
 void SSLV2Handshake::complete() {
     shp.recordLength = 0;
     shp.state = state_Connect;

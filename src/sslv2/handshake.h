@@ -8,7 +8,7 @@
 #include "handshake/versions.h"
 #include "sslv2/records.h"
 
-// The handshake of SSL 2.0. It runs to its end in one call, so it needs a socket that waits, and it throws its failure.
+// The handshake of SSL 2.0. It runs to its end in a single call, so it needs a socket that waits. It throws on failure.
 //
 //   CLIENT-HELLO                   ->
 //                                  <-  SERVER-HELLO
@@ -20,11 +20,11 @@
 //   CLIENT-CERTIFICATE, or ERROR   ->
 //                                  <-  SERVER-FINISHED
 
-// Both begin with the peer's hello at hand.
+// Both start with the peer's hello as the current message.
 void V2ServerHandshake(SSLV3Protocol& protocol, SSLV2RecordReader& reader);
 void V2ClientHandshake(SSLV3Protocol& protocol, SSLV2RecordReader& reader, std::optional<ZvtSSLSession> offered);
 
-// The steps that both roles take.
+// The steps that both roles use.
 class SSLV2Handshake {
 protected:
     SSLV2Handshake(SSLV3Protocol& protocol, SSLV2RecordReader& reader) : shp(*protocol.shp), d_protocol(protocol), d_reader(reader) {}
@@ -34,23 +34,23 @@ protected:
     ZVTBuffer makeNonce() const;
 
     [[noreturn]] static void fail(const char* reason, int code = Code::Engine::badPeer);
-    [[noreturn]] void refuse(SSLV2ErrorCode::Value error, const char* reason, int code = Code::Engine::badPeer);  // tells the peer
+    [[noreturn]] void refuse(SSLV2ErrorCode::Value error, const char* reason, int code = Code::Engine::badPeer);  // sends the peer an error
     [[noreturn]] void failAsPeerSays(std::uint32_t error, const char* reason);
 
-    void send(zvtsslDissector& message, const char* failure);  // protected once there are keys
-    // Puts the next message at hand, and answers its type.
+    void send(zvtsslDissector& message, const char* failure);  // protected as soon as there are keys
+    // Makes the next message the current one, and returns its type.
     std::uint8_t receive(const char* failure, int code = Code::Engine::ioFailed);
-    [[nodiscard]] bool decode(zvtsslDissector& message) const;  // whether the message at hand is that, with no byte missing or left over
-    std::uint32_t readError() const;                            // the code of the ERROR at hand
+    [[nodiscard]] bool decode(zvtsslDissector& message) const;  // whether the current message is of this type, and has exactly its length
+    std::uint32_t readError() const;                            // the code of the current ERROR message
 
     void makeKeys(const char* failure);
 
     ZVTBuffer getOwnCertificate();  // DER; empty without an RSA key
-    // Refuses what the settings do not accept, and leaves its key in peerPublicKey. It is not yet the peer's.
+    // Refuses certificates that the settings do not accept. Stores the key in peerPublicKey, although the peer has not proven yet that it owns it.
     SSLCertificateList checkCertificate(ZVTASNCBuffer certificate);
     void keepCertificate(const SSLCertificateList& certificate);
 
-    void complete();  // the peer has proved itself
+    void complete();  // call this when the peer has proven its identity
 
     SSLHandle& shp;
     ZVTBuffer challenge, connectionId;

@@ -28,7 +28,7 @@ constexpr CipherKind cipherKinds[] = {
 };
 // clang-format on
 
-// MD5 of master key, a digit that counts from '0', challenge and connection ID, as often as two keys need.
+// MD5 of master key, a digit counting from '0', challenge and connection ID, repeated until there is enough for two keys.
 ZVTBuffer makeKeyMaterial(const SSLHandle& shp, ZVTASNCBuffer challenge, ZVTASNCBuffer connectionId) {
     const unsigned keySize = shp.pendingCipherSpec.Key_Size;
     const auto md5 = getAlgorithmFactory(shp).make_MD5_DigestAlgorithm();
@@ -50,7 +50,7 @@ void installKey(SSLHandle& shp, Direction& direction, bool byClient, KRYContext:
     direction.cipherSpec = shp.pendingCipherSpec;
     direction.protection = std::make_shared<KRYContext>(direction.cipherSpec, shp.keyMaterial, byClient, use, factory);
     direction.macContext = factory.make_MD5_DigestAlgorithm();
-    direction.macSecret = byClient ? shp.keyMaterial.clientKey : shp.keyMaterial.serverKey;  // one key serves cipher and MAC
+    direction.macSecret = byClient ? shp.keyMaterial.clientKey : shp.keyMaterial.serverKey;  // cipher and MAC use the same key
 }
 
 }  // namespace

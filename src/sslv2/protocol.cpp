@@ -15,7 +15,7 @@ RecordSealer sealerOf(SSLHandle& shp) {
     return [&shp](ZVTASNCBuffer rest, bool) { return sealV2Record(shp, rest); };
 }
 
-// Whatever `work` throws ends the connection.
+// Any exception from `work` ends the connection.
 template <class Work>
 auto failingForGood(SSLHandle& shp, Work work) {
     try {
@@ -49,7 +49,7 @@ void SSLV2Protocol::takeOver() {
             V2ServerHandshake(*this, d_reader);
         else
             V2ClientHandshake(*this, d_reader, std::exchange(d_offered, std::nullopt));
-        // What the application has written while the peer's hello was awaited.
+        // Data that the application has written while waiting for the peer's hello.
         for (const ZVTFastBuffer& data : std::exchange(shp->pendingData, {}))
             sealAll(data, sealerOf(*shp));
         shp->output.isAwaited = shp->output.writeBlocked();

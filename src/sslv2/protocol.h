@@ -6,7 +6,7 @@
 #include "handshake/versions.h"
 #include "sslv2/records.h"
 
-// A connection that speaks SSL 2.0. The protocol has no alerts, no goodbye and no second handshake.
+// A connection with SSL 2.0. The protocol has no alerts, no closing message and no second handshake.
 class SSLV2Protocol : public SSLV3Protocol, public SSLV2Engine {
 public:
     explicit SSLV2Protocol(SSLHandle& handle) : SSLV3Protocol(&handle, handle.protocolManager.get()), d_reader(handle) {}
@@ -22,5 +22,5 @@ public:
 
 private:
     SSLV2RecordReader d_reader;
-    std::optional<ZvtSSLSession> d_offered;  // apart from the connection's own, which a later version may yet take for a full handshake
+    std::optional<ZvtSSLSession> d_offered;  // separate from the connection's own session, which a later version may still use for a full handshake
 };

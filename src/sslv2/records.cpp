@@ -20,7 +20,7 @@ using SSLV2Number::shortHeaderBit;
 constexpr unsigned macLength = 16;
 using Mac = std::array<std::uint8_t, macLength>;
 
-// Over the sender's key, data and padding, and the low 32 bits of the record's number, which it uses up.
+// Covers the sender's key, data and padding, and the low 32 bits of the record's number. Increments that number.
 Mac SSLV2CalcMAC(SSLHandle& shp, Direction& direction, std::span<const std::uint8_t> text) {
     const auto length = static_cast<unsigned>(text.size());
     TDEAHighwaterCheck(shp, direction, macLength + length);
@@ -36,7 +36,7 @@ Mac SSLV2CalcMAC(SSLHandle& shp, Direction& direction, std::span<const std::uint
     return mac;
 }
 
-// An error message stays bare when the keys are in force. Anybody can make one, so it counts in a handshake only.
+// An error message stays unprotected even when the keys are in use. Anybody can forge one, so it is accepted only during a handshake.
 bool isBare(const SSLHandle& shp, std::span<const std::uint8_t> body) {
     constexpr std::size_t errorLength = 3;
     return !shp.read.protection || (shp.state != state_Connect && body.size() == errorLength && body[0] == SSLV2MessageType::error);
@@ -81,7 +81,7 @@ int SSLV2RecordReader::readMessage() {
     throwRecord(Code::Engine::badMessage, "Too many records without progress");
 }
 
-// This and the next answer a positive number when they are through, else what the socket has answered.
+// This function and the next return a positive number when they are complete, otherwise the socket's result.
 int SSLV2RecordReader::readHeader() {
     if (d_awaited == Awaited::length) {
         if (const int result = S_Read(d_shp, d_lengthBytes.data(), static_cast<int>(d_lengthBytes.size())); result <= 0)
@@ -121,7 +121,7 @@ std::span<std::uint8_t> SSLV2RecordReader::open(std::span<std::uint8_t> body) {
     const std::uint32_t block = direction.cipherSpec.Block_Size;
     if (body.size() < macLength + d_paddingLength || (block != 0 && body.size() % block != 0))
         throwRecord(Code::Engine::badMessage, "record has a wrong length");
-    // No MAC covers the header. Padding that the cipher does not call for would let anybody cut the end off the data.
+    // No MAC covers the header. If more padding than the cipher needs were accepted, anybody could cut off the end of the data.
     if (d_paddingLength > block)
         throwRecord(Code::Engine::badMessage, "record has too much padding");
 

@@ -9,21 +9,21 @@
 //   1, 15 bits of length                                 | MAC | data
 //   0, escape bit, 14 bits of length, length of padding  | MAC | data | padding
 //
-// All behind the header is enciphered, and the cipher runs on from record to record. Before there are keys, a record holds the bare message. Both
-// directions count every record, the bare ones too.
+// Everything after the header is encrypted, and the state of the cipher continues from record to record. Before there are keys, a record contains
+// only the message. Both directions count every record, including unprotected ones.
 
-// With its MAC and padding, this fits the longer header.
+// With MAC and padding, this still fits the longer header.
 constexpr std::uint32_t largestV2Data = 16359;
 
-// Seals as much of the data as one record holds into the output queue, and answers how much that was.
+// Seals as much data as fits into one record into the output queue, and returns how much that was.
 std::uint32_t sealV2Record(SSLHandle& shp, ZVTASNCBuffer data);
 
 class SSLV2RecordReader {
 public:
     explicit SSLV2RecordReader(SSLHandle& shp) : d_shp(shp) {}
 
-    // Reads on to the next record that has data, and leaves those in recordData and recordLength. Answers their length, 0 when the peer has closed,
-    // or the code of a socket that blocks or fails: the next call goes on where this one stopped. Throws for a record that ends the connection.
+    // Reads until the next record with data, and stores it in recordData and recordLength. Returns its length, 0 if the peer has closed, or the code
+    // of a socket that blocks or fails: the next call continues where this one stopped. Throws for a record that ends the connection.
     int readMessage();
 
 private:

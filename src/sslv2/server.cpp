@@ -1,4 +1,4 @@
-// The server's side of the handshake that handshake.h draws.
+// The server's side of the handshake shown in handshake.h.
 
 #include "certificate/rsa.h"
 #include "engine/resumable.h"
@@ -49,7 +49,7 @@ private:
             refuse(SSLV2ErrorCode::badMessage, "Server--cipher spec length = zero");
         if (fixedLength + specs + id + nonce != shp.recordLength || id > longestSessionId)
             refuse(SSLV2ErrorCode::badMessage, "Server--client-hello msg len fault");
-        if (!isWhole)  // all that is left to be wrong: the list ends inside a kind
+        if (!isWhole)  // the only remaining error: the list ends in the middle of a kind
             refuse(SSLV2ErrorCode::noCipher, "Server--cipher spec length fault", Code::Engine::noCiphers);
         if (!isNonce(hello.challenge.value))
             refuse(SSLV2ErrorCode::badMessage, "Server--challenge len fault");
@@ -84,8 +84,8 @@ private:
         send(hello, "Server--Sending Server Hello failed");
     }
 
-    // Whatever a client can learn here about a ciphertext of its choice, it learns about every one that was ever sent to this key. So it has no say
-    // in how much of the key is secret, and a bad ciphertext gives a random key.
+    // If a client could learn anything here about a ciphertext of its choice, it could learn it about every ciphertext ever sent to this key. So the
+    // client does not decide how much of the key is secret, and a bad ciphertext results in a random key.
     void receiveMasterKey() {
         constexpr unsigned fixedLength = 10;
         const std::uint8_t type = receive("Server--Receiving Client master key failed", Code::noCiphers);
@@ -126,7 +126,7 @@ private:
         send(message, "Server--Send request certificate msg failed");
     }
 
-    // CLIENT-FINISHED and the answer to a request, in either order, each of them once.
+    // Receives CLIENT-FINISHED and the answer to a certificate request, in either order, each of them once.
     void receiveProofs() {
         for (bool isFinishedDue = true; isFinishedDue || d_isCertificateDue;) {
             const std::uint8_t type = receive("Server--Error receiving Client finished");

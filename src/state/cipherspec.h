@@ -4,7 +4,7 @@
 
 #include "cms/base/buffer.h"
 
-// A protocol version as it stands in a hello; DTLS versions are kept as (1,0) and (1,2).
+// A protocol version as in a hello; DTLS versions are stored as (1,0) and (1,2).
 struct ProtocolVersion {
     std::uint8_t major = 0;
     std::uint8_t minor = 0;
@@ -20,7 +20,7 @@ constexpr std::uint32_t DTLSV12 = 0x40000000, DTLSV10 = 0x80000000;
 constexpr std::uint32_t anyDTLS = 0xFFFF0000;
 }  // namespace ProtocolMask
 
-// What a cipher suite asks of the record layer and the key exchange. The numbers are those of the suite table.
+// What a cipher suite demands of the record layer and the key exchange. The numbers are those of the suite table.
 struct CipherSpec {
     enum CipherAlg : std::uint32_t { noCipher = 0, RC4 = 1, RC2 = 2, DES = 3, TDEA = 4, AES_CBC = 5, AES_GCM = 6, AES_CCM = 7, ChaCha20Poly1305 = 8 };
     enum HashAlg : std::uint32_t { noHash = 0, MD5 = 1, SHA1 = 2, SHA256 = 3, SHA384 = 4 };
@@ -58,7 +58,7 @@ struct CipherSpec {
     bool withoutCertificate() const { return Kea == PSK || Kea == DHE_PSK || Kea == ECDHE_PSK; }
 };
 
-// What the key block was cut into.
+// The parts of the key block.
 struct KeyMaterial {
     KeyMaterial() {
         for (ZVTBuffer* secret : {&clientMacSecret, &serverMacSecret, &clientKey, &serverKey, &clientIV, &serverIV})

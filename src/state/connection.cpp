@@ -10,14 +10,14 @@ SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::
       context(std::move(securityContext)),
       settings(environment->connectionSettings),
       d_valManagerPtr(context->valManager ? context->valManager->create() : nullptr) {
-    if (environment->useSocMutex || context->chainChecks.get().workers)  // the application cannot keep the workers out
+    if (environment->useSocMutex || context->chainChecks.get().workers)  // the application cannot serialise the workers
         lock = std::make_unique<ZVTSSLSOCMutex>();
     else
         lock = std::make_unique<ZVTSSLSOCMutexInert>();
     liveLock = lock.get();
 }
 
-// The engine first: it points to the keys and settings here.
+// The engine has to go first: it points to keys and settings of this object.
 SecureSocHandle::~SecureSocHandle() {
     setEngine(nullptr);
 }
@@ -35,8 +35,8 @@ Ending& SecureSocHandle::getEnding() {
 
 void SecureSocHandle::askToLeave() noexcept {
     d_isToBeLeft = true;
-    // A copy would break off the questions of its original. And at the end of the process, who has asked them may have left its call by a jump: what
-    // waits for the stop there is gone.
+    // A forked copy must not stop the requests of the original connection. And at the end of the process, the requesting threads may have left their
+    // calls by a jump: their stop callbacks no longer exist.
     if (d_forkCount == zvt_getForkCount() && !ZVTPresence::isProcessEnding())
         leaving.request_stop();
 }

@@ -17,7 +17,7 @@
 #include "state/states.h"
 
 // The C lists of texts that callbacks see.
-ssl_strList* ssl_strListAppend(ssl_strList* list, const ZVTString& text);  // answers the head
+ssl_strList* ssl_strListAppend(ssl_strList* list, const ZVTString& text);  // returns the head
 void ssl_strListFree(ssl_strList* list);
 struct StrListOwner {
     void operator()(ssl_strList* list) const { ssl_strListFree(list); }
@@ -32,12 +32,12 @@ public:
     SecureSocHandle& operator=(const SecureSocHandle&) = delete;
     ~SecureSocHandle();
 
-    // Turns a fresh connection into a scratch copy for checking the source's peer chain on another thread.
+    // Turns a new connection into a scratch copy, for checking the peer chain of `source` on another thread.
     void initForValidation(const SecureSocHandle& source);
 
-    // Null takes the engine away. The one before goes at once, or with the last call that runs it.
+    // Replaces the engine; null removes it. The old engine is destroyed at once, or when the last call that uses it returns.
     void setEngine(std::shared_ptr<SSLHandle> engine);
-    Ending& getEnding();  // of the engine, or of the last one
+    Ending& getEnding();  // of the current engine, or else of the last one
     const Ending& getEnding() const { return const_cast<SecureSocHandle*>(this)->getEnding(); }
 
     char tag[6] = {'Z', 'V', 'T', 'S', 'O', 'C'};  // six 'x' after close
@@ -45,18 +45,18 @@ public:
     std::shared_ptr<EnvironmentHandle> environment;
     std::shared_ptr<ZVTContext> context;
     SecureSocSettings settings;
-    std::shared_ptr<SSLHandle> sslHandle;  // from init on; null again means gone, so test it after every relock
+    std::shared_ptr<SSLHandle> sslHandle;  // set from init on; can become null while the lock is free, so test it after every relock
     Ending lastEnding;                     // see getEnding
 
     std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a finished close moves the lock to the second
-    std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // the first one, for lockers, which look before they hold it
+    std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // `lock`, for threads that do not hold it yet
     std::atomic<zvtThread> activeReader{}, activeWriter{};
     zvtThread handshaker;  // inside zvt_secure_soc_init
-    // Asks the threads inside to leave: a close is certain to come. Whoever comes back from a callback or a wait looks here before it begins the
-    // next. A write goes on for as long as the transport takes its bytes.
+    // Asks the threads inside the connection to leave, because a close is certain to come. A thread that returns from a callback or a wait checks
+    // this before it starts anything else. A write continues for as long as the transport takes its bytes.
     bool isToBeLeft() const { return d_isToBeLeft; }
     void askToLeave() noexcept;
-    std::stop_source leaving;  // ends the questions to responders, lists and directories
+    std::stop_source leaving;  // stops the requests to responders, lists and directories
 
     struct Spares {  // see Loan
         std::shared_ptr<SSLHandle> engine;
@@ -64,17 +64,17 @@ public:
     } forReading, forWriting;
 
     std::int32_t fd = 0;                  // (300)
-    bool isDescriptorSet = false;         // by the application: 0 may be one too
+    bool isDescriptorSet = false;         // by the application; needed because 0 is a valid descriptor
     std::shared_ptr<ZVTBuffer> userData;  // (200); its data pointer, or null, is the last argument of the I/O callbacks
     ZVTBuffer peerId;                     // at most 16 bytes (217)
-    bool isPeerIdDrawn = false;           // the application has named no peer, so nothing leads back to a client's session
+    bool isPeerIdDrawn = false;           // the application has named no peer, so a client's session cannot be found again
 
     const PeerRecord* peerInQuestion = nullptr;  // while a certificate callback runs
 
-    std::unique_ptr<ZVTVALManager> d_valManagerPtr;    // the connection's own validators and their findings
+    std::unique_ptr<ZVTVALManager> d_valManagerPtr;    // the validators of this connection and their findings
     std::vector<ZVTString> validationLog;              // (346, 248)
     std::atomic<std::int32_t> lastValidationError{0};  // (311); read without the lock
-    std::shared_ptr<AwaitedChain> awaitedChain;        // with validation events: from want-validate until the handshake goes on
+    std::shared_ptr<AwaitedChain> awaitedChain;        // with validation events: set from want-validate until the handshake continues
 
     StrListPtr acceptableKeyLabels, acceptableCaNames;  // answers to 720 and 721 during callback 802
     bool inClientCertCallback = false;
@@ -93,5 +93,5 @@ public:
 
 private:
     std::atomic<bool> d_isToBeLeft{false};
-    const std::uint32_t d_forkCount = zvt_getForkCount();  // of the process that has opened it
+    const std::uint32_t d_forkCount = zvt_getForkCount();  // of the process that opened the connection
 };

@@ -19,25 +19,25 @@
 
 class ZVTPKCS11Manager;
 
-// The security context of an initialised environment. After init it is read-only but for what stands behind a lock. src/context/ builds it and
-// tears it down. Members are declared in an order in which each one may use those before it until its own end.
+// The security context of an initialised environment. After init it is read-only, except for members that have a lock. src/context/ builds it and
+// tears it down. Members are declared in order of dependency: each may use the ones before it until it is destroyed.
 class ZVTContext {
 public:
     static constexpr std::uint32_t noKey = 0xFFFFFFFF;
 
-    explicit ZVTContext(EnvironmentHandle& owner);  // builds everything; throws what goes wrong
+    explicit ZVTContext(EnvironmentHandle& owner);  // builds everything; throws on failure
     ZVTContext(const ZVTContext&) = delete;
     ZVTContext& operator=(const ZVTContext&) = delete;
     ~ZVTContext();
-    // Drops the waiting chains, ends transfers and waits for the workers. Call it before the last reference goes, and hold no lock: their callbacks
-    // may need any.
+    // Drops the waiting chains, ends transfers and waits for the worker threads. Call this before the last reference is released, and without holding
+    // a lock: the callbacks of the workers may need any lock.
     void close();
 
     EnvironmentHandle* environment;
     ZVTASNx509Certificate::Memory certificateMemory;
     ZVTKRYCompositeAlgorithmFactory algorithmFactory;   // makes every algorithm object
     ZVTKRYAlgorithmFactory* providerFactory = nullptr;  // attached provider, may be null
-    ProviderLimits providerLimits;                      // where that one stops short
+    ProviderLimits providerLimits;                      // what that provider does not support
     ZVTKeyVector keyVector;                             // all own keys, key store first
     std::int32_t lastKeyIndex = -1;                     // -1 none
     std::uint32_t defaultKeyIndex = noKey;
@@ -45,25 +45,25 @@ public:
     std::shared_ptr<ZVTPKCS11Manager> pkcs11Manager;
     std::int32_t pkcs11SlotCount = 0;
     std::shared_ptr<ZVTPKCS11Token> tokenStore;
-    std::shared_ptr<ZVTVALManager> valManager;  // maker of the connections' d_valManagerPtr
-    std::chrono::seconds longestQuestion{0};    // the longest time-out that is set for them; 0: none is
+    std::shared_ptr<ZVTVALManager> valManager;  // creates the connections' d_valManagerPtr
+    std::chrono::seconds longestQuestion{0};    // longest time-out of the revocation sources; 0: none has one
     std::shared_ptr<ZVTOcspClient> ocspClient;  // null unless the settings ask for it, like the next
     std::shared_ptr<ZVTListSource> listSource;
     std::unique_ptr<ZVTSIDCacheManager> sidCacheManager;  // always there
     std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null unless validationStatusCacheSize is not 0
     struct ChainChecks {
-        std::stop_source questions;              // a stop ends all that are put to responders, lists and directories, from any thread
+        std::stop_source questions;              // a stop from any thread ends all requests to responders, lists and directories
         std::shared_ptr<ZVTValQueue> queue;      // null unless also useValidationEvents
         std::shared_ptr<zvtThreadPool> workers;  // null unless also validationServiceEnable
     };
-    zvtPerProcess<ChainChecks> chainChecks;  // those that go on beside the handshakes
+    zvtPerProcess<ChainChecks> chainChecks;  // checks that run beside the handshakes
 
-    // 512-bit key of the export suites, new after 300 s. Both are read and written together under the lock.
+    // 512-bit key of the export suites, renewed after 300 s. Both members are read and written together, under the lock.
     ZVTMutex tempKeyMutex;
     std::shared_ptr<ZVTRSATempKeyPair> rsaTempKeyPair;
     std::int64_t rsaTempKeyExpiry = 0;
 
-    // Null when there is none. An empty label stands for the default key, or with useSingleKey for the only one.
+    // Null if there is none. An empty label means the default key or, with useSingleKey, the only one.
     ZVTKeyRecord* GetKeyByLabel(const ZVTString& label, bool useSingleKey) const;
     // Prefers a certificate that lists all these purposes.
     ZVTKeyRecord* GetKeyByLabelAndCertByEKU(const ZVTString& label, const std::vector<ZVTConstString>& ekuFilter, bool useSingleKey) const;

@@ -1,4 +1,4 @@
-// The functions that serve until the application sets its own: plain calls on the socket descriptor.
+// The default I/O functions, used until the application sets its own: plain calls on the socket descriptor.
 
 #include <arpa/inet.h>
 #include <poll.h>
@@ -19,7 +19,7 @@ bool isTemporary(int error) {
     return error == EINTR || error == EAGAIN || error == EINPROGRESS;
 }
 
-// A negative time-out waits without limit. When the time has run out, errno says ETIMEDOUT.
+// A negative time-out waits without limit. After a time-out, errno is ETIMEDOUT.
 bool isSocketReady(int fd, int direction, int milliseconds) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "isSocketReady");
     const short wanted = direction == readable ? POLLIN : POLLOUT;
@@ -40,7 +40,7 @@ bool isSocketReady(int fd, int direction, int milliseconds) {
     }
 }
 
-// Waits for the descriptor before each try, and tries again after whatever passes by itself.
+// Waits for the descriptor before each try, and retries after temporary errors.
 template <class Transfer>
 int transferWhenReady(const char* name, int fd, int direction, const char* failure, Transfer transfer) {
     TraceFunctionGuard guard(ZVTTraceMask::library, name);
@@ -64,7 +64,7 @@ int defREAD(int fd, char* buffer, int length, void*) {
     return static_cast<int>(recv(fd, buffer, static_cast<std::size_t>(length), 0));
 }
 
-// Without MSG_NOSIGNAL, a peer that has gone would end an application that does not expect SIGPIPE.
+// Without MSG_NOSIGNAL, a write to a closed connection would raise SIGPIPE, and end an application that does not handle it.
 int defWRITE(int fd, char* buffer, int length, void*) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "defWRITE");
     return static_cast<int>(send(fd, buffer, static_cast<std::size_t>(length), MSG_NOSIGNAL));
@@ -79,7 +79,7 @@ int defWRITE_KALDO(int fd, char* buffer, int length, void*) {
                              [&] { return send(fd, buffer, static_cast<std::size_t>(length), MSG_NOSIGNAL); });
 }
 
-// The peer's IPv4 address as it stands in memory. Other addresses do not fit.
+// The peer's IPv4 address as it is stored in memory. Other addresses do not fit into an int.
 int defgetpeerid(int fd) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "defgetpeerid");
     sockaddr_storage address{};

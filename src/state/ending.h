@@ -10,17 +10,18 @@ struct AlertRecord {
     bool isClosing() const { return description == Alert::closeNotify; }
 };
 
-// How far a connection has ended, for all versions. The engine owns it, and it outlives the engine: see SecureSocHandle::getEnding.
+// How far a connection has ended, for all versions. The engine owns this state, but it is kept after the engine is gone: see
+// SecureSocHandle::getEnding.
 struct Ending {
-    std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one of each direction (330 and 353, 354)
+    std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one in each direction (330 and 353, 354)
     bool closedForSending = false;                        // this side sent its closing alert
-    // A failure is final: after a fatal alert of either side, or a handshake that was given up, nothing more is taken from the peer or sent to it.
+    // Final: after a fatal alert from either side, or an abandoned handshake, nothing more is accepted from the peer or sent to it.
     bool hasFailed = false;
-    bool isFailureTold = false;  // a call has answered with it
-    // Of the writes that have answered an event. The write of length 0 that finishes them reports it, also when a reader has sent the rest and has
-    // met the end behind it.
+    bool isFailureTold = false;  // a call has returned the failure
+    // Length of the writes that have returned an event. The write of length 0 that completes them reports it, even if a reader has sent the rest and
+    // then met the end of the connection.
     std::uint32_t pendingWriteLength = 0;
 
     bool isClosedByPeer() const { return receivedAlert && receivedAlert->isClosing(); }
-    bool isOver() const { return hasFailed || isClosedByPeer(); }  // nothing more is taken from the peer
+    bool isOver() const { return hasFailed || isClosedByPeer(); }  // nothing more is accepted from the peer
 };

@@ -23,7 +23,7 @@ void AgedHandleQueue::push(std::shared_ptr<SecureSocHandle> connection, double e
     try {
         fresh.push_back({std::move(connection), expiry});
     } catch (const std::bad_alloc&) {
-        return;  // it is destroyed at once, then
+        return;  // out of memory: the connection has been destroyed at once
     }
     const std::lock_guard guard(d_mutex);
     if (!d_finished)
@@ -74,7 +74,7 @@ EnvironmentHandle::EnvironmentHandle()
     algorithms->sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());
 }
 
-// The context was built from the settings and may look at them until its own end.
+// The context was built from the settings, and may use them until it is destroyed.
 EnvironmentHandle::~EnvironmentHandle() {
     agedHandles.finish();
     securityContext.reset();

@@ -14,15 +14,15 @@
 #include "state/states.h"
 #include "zvtssl.h"
 
-// Closed connections on their way out. Their engines have gone with the close, keys and data included; what it takes to destroy the rest is left to a
-// later call. Entries are destroyed after the queue's lock is free again.
+// Closed connections that wait for their destruction. The close itself destroys the engine, with its keys and data; the rest takes time, and is left
+// to a later call. Entries are destroyed after the queue's lock has been released.
 class AgedHandleQueue {
 public:
     static double now();  // ms, on a clock that never steps back
 
     void push(std::shared_ptr<SecureSocHandle> connection, double expiry = now());
-    void deleteAgedHandles();  // those whose time has come
-    void finish();             // all of them, and from now on each one at once
+    void deleteAgedHandles();  // those that have expired
+    void finish();             // all of them; connections that are pushed later are destroyed at once
 
 private:
     struct Entry {
@@ -30,7 +30,7 @@ private:
         double expiry = 0;
     };
     mutable std::mutex d_mutex;
-    std::list<Entry> d_entries;  // taking entries out needs no memory: a close must work without any
+    std::list<Entry> d_entries;  // removing an entry needs no memory: a close must work without any
     bool d_finished = false;
 };
 
@@ -40,8 +40,8 @@ constexpr std::uint32_t delayed = 1, normal = 2;
 
 // An environment: the settings from which its connections are made and, once it is initialised, the security context.
 //
-// Settings change between open and init only (the ticket key lifetime at any time), so after init everybody reads them without a lock,
-// except where a lock is named. Numbers in brackets are attribute ids. Never copied: others point to it.
+// Settings change only between open and init (the ticket key lifetime at any time). After init, all threads read them without a lock, except where a
+// lock is named. Numbers in brackets are attribute ids. Never copied, because others point to it.
 class EnvironmentHandle {
 public:
     EnvironmentHandle();
@@ -54,7 +54,7 @@ public:
     std::atomic<std::int32_t> state{EnvironmentState::opened};
     std::atomic<int> openConnections{0};
     std::uint32_t closeOption = CloseOption::normal;  // (411)
-    std::atomic<bool> closing{false};                 // a thread has taken it on itself to close the environment
+    std::atomic<bool> closing{false};                 // a thread has started to close the environment
     ZVTMutex lifeLock;                                // init and the end of the context exclude each other
     std::shared_ptr<ZVTContext> securityContext;
     AgedHandleQueue agedHandles;
@@ -81,7 +81,8 @@ public:
     zvt_ycapCallback ycapCallback = nullptr;  // (819)
     std::shared_ptr<ZVTInertYCAPCallBackAgent> ycapAgent;
 
-    // The other settings, by who uses them. Each group has its header in state/environment/, and a new setting compiles only who includes that.
+    // The other settings, grouped by their users. Each group has its own header in state/environment/, so a new setting recompiles only the files
+    // that include it.
     const std::unique_ptr<KeySettings> keys;
     const std::unique_ptr<AlgorithmSettings> algorithms;
     const std::unique_ptr<HelloSettings> hellos;
@@ -90,5 +91,5 @@ public:
     const std::unique_ptr<SessionSettings> sessions;
     const std::unique_ptr<RecordSettings> records;
 
-    SecureSocSettings connectionSettings;  // the template that each new connection copies
+    SecureSocSettings connectionSettings;  // the template for each new connection
 };

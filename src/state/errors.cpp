@@ -1,4 +1,4 @@
-// The public result codes: their names, their messages, and the internal codes that become them.
+// The public result codes: their names, their messages, and the mapping from internal codes.
 
 #include <algorithm>
 
@@ -165,7 +165,7 @@ int convert(int code) {
     const auto pair = std::ranges::find(Code::conversions, code, &Code::Conversion::internalCode);
     if (pair != std::end(Code::conversions))
         return pair->publicCode;
-    // Much of the library answers public codes already. Of the small ones only these are meant so.
+    // Much of the library returns public codes already. Of the small numbers, only these are public codes.
     constexpr int smallPublicCodes[] = {ZVT_OK, ZVT_INVALID_HANDLE, ZVT_INVALID_STATE, ZVT_INVALID_PARAMETER, ZVT_ERROR_UNEXPECTED_INT_EXCEPTION};
     const bool isPublic = code >= ZVT_KEYRING_OPEN_ERROR || std::ranges::find(smallPublicCodes, code) != std::end(smallPublicCodes);
     return isPublic ? code : ZVT_INTERNAL_ERROR;
@@ -188,7 +188,7 @@ int old2newerr(int internalCode) {
             out << "Old error: " << internalCode << " converted to new error : " << publicCode << " - " << zvt_strerror(publicCode);
         });
     } catch (...) {
-        // An error is reported even while the trace fails.
+        // The error is returned even if the trace fails.
     }
     return publicCode;
 }

@@ -1,4 +1,4 @@
-// What the numbers of exceptions become on their way to the application.
+// Maps the numbers of exceptions to the codes that the application sees.
 
 #include "cms/base/errors.h"
 #include "cms/base/exception.h"
@@ -16,7 +16,7 @@ struct Mapping {
 };
 
 constexpr Mapping mappings[] = {
-    // The library's own codes keep their meaning.
+    // The library's own codes are kept.
     {Code::bytesExhausted, Code::Engine::noMemory, itself},
     {Code::Engine::selfSigned, Code::Engine::ioFailed, itself},
     {Code::Engine::unsupportedCertificate, Code::Engine::noCiphers, itself},
@@ -26,7 +26,7 @@ constexpr Mapping mappings[] = {
     {Code::badPeer, Code::badPeer, itself},
     {Code::badCertificate, Code::badCertificate, itself},
 
-    // So do the public ones.
+    // So are the public ones.
     {ZVT_INVALID_HANDLE, ZVT_INVALID_HANDLE, itself},
     {ZVT_INVALID_STATE, ZVT_INVALID_STATE, itself},
     {ZVT_ERROR_CRYPTO, ZVT_ERROR_CRYPTO, Code::cryptoFailed},

@@ -18,7 +18,7 @@ constexpr LastMessage lastMessages[] = {{1, HandshakeType::clientHello}, {2, Han
                                         {4, HandshakeType::finished},    {101, HandshakeType::clientHello},   {102, HandshakeType::finished},
                                         {103, HandshakeType::finished}};
 
-// Beyond the last flight of each side there is nothing left to wait for.
+// After the last flight of each side, there is nothing left to wait for.
 struct End {
     bool server;
     bool resumed;
@@ -54,7 +54,7 @@ void TLSV10HandshakeFlight::nextFlight() {
 bool TLSV10HandshakeFlight::isReadyToSend() {
     if (d_state == state_Ready || d_state == state_Done)
         return true;
-    // Whether a session is resumed shows only while the first flights are made.
+    // Whether a session is resumed becomes known only while the first flights are created.
     if (d_flight % 100 <= 2)
         d_flight = d_flight % 100 + (d_handle->session->newSession ? 0 : 100);
     const auto last =

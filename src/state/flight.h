@@ -11,15 +11,15 @@
 //   full       1 ClientHello ->   <- 2 ServerHello..ServerHelloDone   3 ..Finished ->   <- 4 ..Finished
 //   resumed    101 ClientHello ->   <- 102 ServerHello..Finished   103 ..Finished ->
 //
-// Its records stand in the connection's output queue. This object only says when they may leave: while SSLHandle::isQueueingHandshakeFlight
-// holds, not before the last message of the flight is sealed.
+// The records of a flight stand in the connection's output queue. This object only decides when they may be sent: while
+// SSLHandle::isQueueingHandshakeFlight holds, not before the last message of the flight is sealed.
 class TLSV10HandshakeFlight {
 public:
     enum State {
         state_FirstFlight = 1,  // a client that has not yet completed its first flight
         state_Ready = 2,        // the flight is complete, or an alert goes with it
-        state_Collecting = 3,   // while the peer's flight is awaited
-        state_Done = 4,         // the handshake is over: every record leaves at once
+        state_Collecting = 3,   // while waiting for the peer's flight
+        state_Done = 4,         // the handshake is over: every record is sent at once
     };
 
     explicit TLSV10HandshakeFlight(SSLHandle* handle);  // the role must be set already

@@ -1,6 +1,6 @@
 #pragma once
 
-// Types whose homes stand in later folders. The records hold them by std::shared_ptr, which knows how to destroy them.
+// Types that are defined in later folders. They are held by std::shared_ptr, which can destroy them without their definition.
 
 class KRYContext;          // record: a cipher with its key set once
 class ZVTRSATempKeyPair;   // certificate: the 512-bit pair of the export suites

@@ -17,7 +17,7 @@ void traceHandle(const void* handle, const char* what) noexcept {
             out << what << std::hex << std::uppercase << std::setw(8) << std::setfill('0') << low;
         });
     } catch (...) {
-        // A call does its work even while the trace fails.
+        // The call does its work even if the trace fails.
     }
 }
 
@@ -37,7 +37,7 @@ int caughtToInternalCode() noexcept {
             return cms_exceptionToError(exception);
         } catch (const std::bad_alloc&) {
             return Code::noMemory;
-        } catch (const std::system_error& refusal) {  // a thread or a descriptor that cannot be had
+        } catch (const std::system_error& refusal) {  // no thread or descriptor available
             traceMessage([&](std::ostream& out) { out << "The system refuses: " << refusal.what(); }, ZVTTraceMask::failure);
             return Code::noMemory;
         } catch (int value) {
@@ -50,6 +50,6 @@ int caughtToInternalCode() noexcept {
             return Code::unknown;
         }
     } catch (...) {
-        return Code::noMemory;  // there was none left to trace the failure with
+        return Code::noMemory;  // not even enough to trace the failure
     }
 }

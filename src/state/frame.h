@@ -15,8 +15,8 @@ int cms_exceptionToError(const ZVTException& exception);
 
 int old2newerr(int internalCode);  // the public code of an internal one
 
-// For a catch (...) block: traces what was thrown and answers its internal code. The I/O events are no ZVTException and count as unknown:
-// who expects them catches them first.
+// For a catch (...) block: traces the exception and returns its internal code. The I/O events are not derived from ZVTException and count as unknown,
+// so catch them first where they can occur.
 int caughtToInternalCode() noexcept;
 
 // Runs `work` and turns whatever it throws into an internal code.
@@ -33,14 +33,15 @@ int exceptionFrame(const char* name, Work&& work) {
 // A failure report: it reaches the application's ZVT_YCAP_CALLBACK and the trace.
 void reportUnexpected(const char* text = "Unexpected", const char* file = __builtin_FILE(), int line = __builtin_LINE()) noexcept;
 
-// Records of one value: its low 32 bits as 8 hexadecimal digits.
+// Trace records with a single value: its low 32 bits as 8 hexadecimal digits.
 void traceHandle(const void* handle, const char* what = "Handle: ") noexcept;
 void traceInvalidHandle(const void* handle) noexcept;
 void traceCallbackAddress(const void* address) noexcept;
 // "New error[ 5 ] trace entry - ZVT_INVALID_STATE"; writes nothing for 0.
 void traceNewError(int publicCode, const char* prefix = nullptr) noexcept;
 
-// Cancelling a thread unwinds its stack, which neither libcrypto nor a half-written record survives. The request waits until the export is over.
+// Cancelling a thread unwinds its stack, which neither libcrypto nor a half-written record survives. So a cancellation waits until the exported
+// function returns.
 class CancellationDeferred {
 public:
     CancellationDeferred() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &d_before); }
@@ -52,7 +53,7 @@ private:
     int d_before = PTHREAD_CANCEL_ENABLE;
 };
 
-// Which exports write the "New error" record.
+// Whether an exported function writes the "New error" record.
 enum class Failures { silent, traced };
 
 template <class Work>
@@ -69,11 +70,11 @@ template <class Work>
     }
 }
 
-// The frame of an exported function. `work` answers a public code; whatever it throws is traced and becomes one. It takes its counted
-// reference from the HandleRegistry first and the locker after it.
+// The frame of an exported function. `work` returns a public code; exceptions are traced and converted to one. `work` must take its counted reference
+// from the HandleRegistry first, and the locker after it.
 template <class Work>
 int guardedCall(const char* name, Failures failures, Work work) {
     const CancellationDeferred deferred;
     jmp_buf wayOut;
-    return setjmp(wayOut) == 0 ? callGuarded(name, failures, work, wayOut) : ZVT_INVALID_HANDLE;  // the process ends, and libcrypto has gone
+    return setjmp(wayOut) == 0 ? callGuarded(name, failures, work, wayOut) : ZVT_INVALID_HANDLE;  // the process is ending, and libcrypto is gone
 }

@@ -39,7 +39,8 @@ bool SSLHandle::noteReceivedAlert(AlertRecord alert) {
     receivedAlert = alert;
     if (alert.isClosing())
         return true;
-    // TLS 1.3 has no levels any more. Until a server has chosen it, an older one may warn a client, for instance of a name that it does not know.
+    // TLS 1.3 has no alert levels. But before the version is chosen, an older server may send a client a warning, for instance about an unknown
+    // server name.
     const bool hasLevels = version != ProtocolVersion{3, 4};
     if (hasLevels ? alert.level == Alert::warning : alert.description == Alert::userCanceled)
         return false;
@@ -55,10 +56,10 @@ void SSLHandle::forgetOfferedSession() {
     if (isServer || offered.empty())
         return;
     const auto hold = context->sidCacheManager->hold(*session);
-    for (const std::uint32_t majorVersion : {2, 3}) {  // each has a cache of its own
+    for (const std::uint32_t majorVersion : {2, 3}) {  // each has its own cache
         ZvtSSLSession cached = *session;
         cached.majorVersion = majorVersion;
-        if (context->sidCacheManager->Peek(cached) && cached.sessionId == offered)  // else a newer one has taken its place
+        if (context->sidCacheManager->Peek(cached) && cached.sessionId == offered)  // otherwise a newer session has replaced it
             context->sidCacheManager->Delete(cached);
     }
 }
@@ -87,7 +88,7 @@ bool SSLHandle::isUsingNonBlockingHandshakes() const {
     return connection->environment->useIoEventsHandshake;
 }
 
-// A server that owes a ticket, or a socket that may block: the messages of a flight leave together with its last one.
+// If a server owes a ticket, or handshakes use events, all messages of a flight are sent together with its last one.
 bool SSLHandle::isServerTicketRequested() const {
     return isServer && ticketExtensionReceived;
 }

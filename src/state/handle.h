@@ -29,7 +29,7 @@
 class zvtsslDissector;
 class SSLV3Handshake;
 
-// The protection of one direction. A switch of keys assigns a whole new value. TLS 1.3 keeps its keys in its crypto processor instead.
+// The protection of one direction. A change of keys assigns a completely new value. TLS 1.3 keeps its keys in its crypto processor instead.
 struct Direction {
     CipherSpec cipherSpec;
     std::shared_ptr<KRYContext> protection;  // cipher with its key set once
@@ -42,40 +42,41 @@ struct Direction {
     bool isWarningDue = false;          // see warnOfLimit
 };
 
-// Sealed records on their way to the socket, for all protocol versions. Records are appended under the connection lock; one writer drains
-// the queue while everybody else only appends.
+// Sealed records waiting for the socket, for all protocol versions. Records are appended under the connection lock. One thread at a time drains the
+// queue; the others only append.
 class OutputQueue {
 public:
     std::vector<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
-    std::uint32_t writeBufOffset = 0;             // bytes of the first one already gone
-    std::uint64_t appendedBytes = 0;              // so far, for hasSent
+    std::uint32_t writeBufOffset = 0;             // bytes of the first one already sent
+    std::uint64_t appendedBytes = 0;              // total so far, see hasSent
     zvtThread writerInside;
-    bool isAwaited = false;  // the peer cannot go on with a handshake before it has these records, so reads send them too
+    bool isAwaited = false;  // the peer needs these records to continue a handshake, so reads send them too
 
     void append(ZVTFastBuffer&& record);
-    int drain(SecureSocHandle& connection);  // > 0 all sent, else what the socket answered; throws the want-write event when events are on
+    // > 0: all sent, or left to the thread that is sending; else the result of the socket. Throws the want-write event when events are on.
+    int drain(SecureSocHandle& connection);
     bool writeBlocked() const { return !blockedFragments.empty(); }
     std::uint64_t countUnsentBytes() const;
-    bool hasSent(std::uint64_t upTo) const { return appendedBytes - countUnsentBytes() >= upTo; }  // as appendedBytes was then
+    bool hasSent(std::uint64_t upTo) const { return appendedBytes - countUnsentBytes() >= upTo; }  // upTo: an earlier value of appendedBytes
 
-    // A sent buffer comes back for the thread's next record, so that the steady state allocates nothing and idle connections keep none
+    // Sent buffers are reused for the thread's next record. So the steady state allocates nothing, and idle connections hold no buffers.
     static ZVTFastBuffer takeSpare();
     static void giveSpare(ZVTFastBuffer record);
 };
 
-// The beginning of a write that is already sealed. Whoever repeats the write brings these bytes again.
+// The beginning of a write, as far as it is already sealed. A repeated write starts with the same bytes again.
 struct SealedWrite {
     std::uint32_t length = 0;
-    std::size_t mark = 0;  // tells them from others
+    std::size_t mark = 0;  // hash of these bytes, to recognise them
     bool operator==(const SealedWrite&) const = default;
 };
 
-// What lasts one handshake. SSLHandle::Reset assigns it anew before the next one, so that nothing is left over from the one before.
+// State that lasts for one handshake. SSLHandle::Reset replaces it before the next one, so that nothing is left over.
 struct HandshakeData {
     std::int64_t begunAt = ZVTClock::getSteadyTime();
 
     // Messages
-    std::bitset<256> receivedTypes;                       // those taken so far, by their type
+    std::bitset<256> receivedTypes;                       // types of the messages received so far
     std::uint8_t lastSentType = 0, lastReceivedType = 0;  // 0: none yet
     bool tls13FallbackPending = false;                    // a hello from the TLS 1.3 engine waits; cleared by the state machine
     ZVTFastBuffer handshakeBuffer;                        // the transcript: every message of this handshake, sent and received, in order
@@ -87,34 +88,34 @@ struct HandshakeData {
     ZVTBuffer client_server_hello_hash;                    // for long-term support and DHE_PSK
     std::uint32_t paddingLength = 200;                     // length of the ClientHello so far, for the padding extension
     std::uint32_t negotiatedCipher = 0;                    // the two-byte suite; SSLv2: the kind
-    CipherSpec pendingCipherSpec;                          // negotiated, not yet in force, like the next
+    CipherSpec pendingCipherSpec;                          // negotiated but not yet in force, like the next member
     std::uint32_t pendingCompression = 0;
 
     // Extensions
     std::vector<std::uint16_t> offeredExtensions;  // client: the types in its hello, see noteOffers
-    ZVTBuffer agreedServerName;                    // by these hellos; a session that was looked up may hold another
+    ZVTBuffer agreedServerName;                    // from these hellos; a session that was looked up may hold another
     bool fragmentLengthAgreed = false;             // likewise
     bool renegotiationScsvReceived = false;
     bool emsOffered = false, emsNegotiated = false;  // client offered, both agreed; a server sets both
-    bool etmOffered = false, etmNegotiated = false;  // records obey encryptThenMacActive, not this
+    bool etmOffered = false, etmNegotiated = false;  // records follow encryptThenMacActive instead
     bool ltsOffered = false, ltsNegotiated = false;
     bool npnExtensionSent = false, npnReplyReceived = false;
     bool alpnRequested = false, alpnNegotiated = false;
 
     // Resumption
     bool ticketExtensionReceived = false, clientTicketExpected = false;  // server: a ticket is promised; client: one will come
-    bool ticketKept = false;                                             // client: one has come, and stands in the session
-    ZVTBuffer offeredSessionId;       // client: of the session that the hello names, until the handshake is complete
-    ZVTBuffer peerCertificateBefore;  // of the session that a cached one or a ticket has replaced, for ZvtSSLSession::forgetResumption
-    ZVTBuffer peerIdBefore;           // server: likewise; put back when the session found is not resumed
-    ZVTBuffer resumedServerName;      // server: the name inside the session found, before the hello's own server_name is read
+    bool ticketKept = false;                                             // client: one has come, and is stored in the session
+    ZVTBuffer offeredSessionId;       // client: ID of the session offered in the hello, until the handshake is complete
+    ZVTBuffer peerCertificateBefore;  // of the session that was replaced by a cached one or a ticket; see ZvtSSLSession::forgetResumption
+    ZVTBuffer peerIdBefore;           // server: likewise; restored if the session found is not resumed
+    ZVTBuffer resumedServerName;      // server: the name stored in the session found, before the hello's own server_name is read
 
     // Key exchange
-    std::vector<std::uint32_t> sharedList;  // server: groups both sides have, client's order
+    std::vector<std::uint32_t> sharedList;  // server: groups that both sides support, in the client's order
     std::uint32_t selectedNamedGroup = 0;
     bool eccSuitesAllowed = false;                       // the offered suites need the EC extensions
-    std::optional<ZVTKRYKey> keyHolder;                  // ephemeral; server: own private key; client: the server's public key
-    std::shared_ptr<ZVTRSATempKeyPair> temporaryRsaKey;  // export suites: announced, and decrypts the premaster secret
+    std::optional<ZVTKRYKey> keyHolder;                  // ephemeral; server: its own private key; client: the server's public key
+    std::shared_ptr<ZVTRSATempKeyPair> temporaryRsaKey;  // export suites: public key for the client, private key for the premaster secret
     KeyMaterial keyMaterial;
 
     // Signatures, as (hash, signature)
@@ -122,27 +123,27 @@ struct HandshakeData {
     std::vector<std::pair<std::uint32_t, std::uint32_t>> certificateRequestAlgorithms;  // client: those of the CertificateRequest
     std::vector<std::pair<std::uint32_t, std::uint32_t>> offeredSignatureAlgorithms;    // client: those of its hello, schemes of TLS 1.3 included
 
-    // Certificates. What the peer claims is told to the application when the handshake is complete: see PeerRecord
+    // Certificates. Getters report them only once the handshake is complete, or inside a certificate callback: see PeerRecord
     ZVTBuffer peerCertificateChain;          // chain form: u24 length and DER for each, leaf first, no total
     std::optional<ZVTKRYKey> peerPublicKey;  // from the peer's certificate
     bool certificateRequested = false;       // server: it asks for a certificate; client: a CertificateRequest was accepted
-    bool certificateOwed = false;            // a client certificate is to come; with the flag above, a CertificateVerify follows
+    bool certificateOwed = false;            // a client certificate is expected; together with certificateRequested, a CertificateVerify follows
     bool clientCertificateReceived = false;  // server: a non-empty one came
 
     // Staples
     bool statusRequestAccepted = false, statusRequestV2Accepted = false;          // the peer asked for an OCSP answer and gets one
     bool statusRequestAcknowledged = false, statusRequestV2Acknowledged = false;  // client: the server promised a CertificateStatus
     bool statusRequestSent = false;                                               // this side has asked for a staple
-    bool certificateStatusDue = false;       // client: the server's chain has come, and its check waits for the promised CertificateStatus
+    bool certificateStatusDue = false;       // client: the server's chain has come, but its check waits for the promised CertificateStatus
     ZVTBuffer statusRequestExtensions;       // OCSP request extensions of the ClientHello alone
     ZVTBuffer multiStatusRequestExtensions;  // the same for status_request_v2
 };
 
-// The engine object of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state stands here. Its own
-// fields last as long as the connection. Never copied. `shp` is what the code of TLS 1.2 and older versions calls it.
+// The engine of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state is kept here. The members of this class
+// last as long as the connection. Never copied. The code for TLS 1.2 and older versions calls the engine `shp`.
 class SSLHandle : public HandshakeData, public Ending {
 public:
-    // Such a handle can judge chains. To speak a protocol it needs a manager: see makeStreamEngine and DTLSHandle.
+    // The result can only judge chains. To speak a protocol it needs a manager: see makeStreamEngine and DTLSHandle.
     static std::shared_ptr<SSLHandle> Create(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);
     SSLHandle(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);
     SSLHandle(const SSLHandle&) = delete;
@@ -159,28 +160,28 @@ public:
     std::uint32_t enabledProtocols;  // versions still possible; only loses bits
     ProtocolVersion version;         // in use; (0,0) none yet
     ProtocolVersion helloVersion;    // version field of the ClientHello; goes into the RSA premaster secret
-    bool fellBackFromTLS13 = false;  // never cleared; the downgrade mark of the ServerHello asks for it
+    bool fellBackFromTLS13 = false;  // never cleared; makes the ServerHello carry the downgrade mark
 
     // Progress
     std::uint32_t state = state_Initial;  // changed by ChangeState
-    int interruptedOperation = 0;         // the ZVT_SOC_ operation that has begun and not yet answered 0
-    std::uint64_t operationEnd = 0;       // where its last message ends in the output; 0: not all is done yet
+    int interruptedOperation = 0;         // the ZVT_SOC_ operation that has started but not yet returned 0
+    std::uint64_t operationEnd = 0;       // position of its last message's end in the output; 0: not everything is sealed yet
 
     // Session
-    bool newSessionDemanded = false;         // server: nothing is resumed until a full handshake is complete
-    bool keepsNoSession = false;             // the application has ended the session: nothing more goes into the cache, or into a ticket
+    bool newSessionDemanded = false;         // server: resumes nothing until a full handshake is complete
+    bool keepsNoSession = false;             // the application has ended the session: it must not enter the cache or a ticket
     std::unique_ptr<ZvtSSLSession> session;  // set before the first handshake, reused by a renegotiation
 
-    // Who is who
+    // Identities
     ZVTKeyRecord* localKeyRecord = nullptr;  // own key, in the key vector of context or connection
-    std::optional<PeerRecord> provenPeer;    // of the last complete handshake; set by provePeer alone
+    std::optional<PeerRecord> provenPeer;    // from the last complete handshake; set by provePeer alone
     bool clientAuthRequired = false;         // server: no certificate, no connection
-    bool clientAuthPassThrough = false;      // chain checks answer 0 at once
+    bool clientAuthPassThrough = false;      // chain checks return 0 at once
     bool stepUpApproved = false;             // by the server's certificate
 
-    // Names. They hold until the hellos of a renegotiation bring others.
+    // Names. They are kept until the hellos of a renegotiation replace them.
     ZVTString serverName;                                                 // name from the peer, ending with ONE counted NUL
-    std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // none is not the same as empty
+    std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // no value is different from an empty one
 
     // Renegotiation
     bool renegotiating = false;
@@ -190,7 +191,7 @@ public:
 
     // Record protection
     Direction read, write;
-    std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state runs on across changes of keys
+    std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state continues across changes of keys
     std::unique_ptr<ZVTKRYDecompressionAlgorithm> recordDecompressor;
 
     // Input
@@ -198,47 +199,48 @@ public:
     std::array<std::uint8_t, 5> recordHeader{};
     bool recordHeaderPresent = false;
     ZVTFastBuffer readBuffer;                   // the record being read, opened in place; an idle connection has none
-    std::uint32_t readBufferUsed = 0;           // so many of its bytes may hold plaintext
-    std::span<const std::uint8_t> undelivered;  // TLS 1.3: application data, where the last record was opened
-    // Inside readBuffer: EITHER one complete handshake message, OR application data not yet delivered. Delivery moves the pointer on,
+    std::uint32_t readBufferUsed = 0;           // number of its bytes that may hold plaintext
+    std::span<const std::uint8_t> undelivered;  // TLS 1.3: application data, in place in the last opened record
+    // Inside readBuffer: EITHER one complete handshake message, OR application data not yet delivered. Delivery advances the pointer, and
     // zvt_secure_soc_peek moves it back, so delivered plaintext stays where it is.
     std::uint8_t* recordData = nullptr;
     std::uint32_t recordLength = 0;
     std::uint32_t readBufOffset = 0;           // bytes of an unfinished record already read; kept across want-read
-    zvtThread readerInside, readAwaitingTurn;  // these belong to ReadingTurn
-    zvtsslData keptInput;                      // application data that came while a write drove a handshake; reads take them first
+    zvtThread readerInside, readAwaitingTurn;  // managed by ReadingTurn
+    zvtsslData keptInput;                      // application data that arrived while a write ran a handshake; reads return it first
     zvtThread lastReadThread;                  // of the application's last read
-    SocketUse knownSocket;                     // TLS 1.3: the one that has brought a client's handshake, or the peer's closing alert
-    // Set while application data that a write or an operation has met, and left where they were, wait for a read.
+    SocketUse knownSocket;                     // TLS 1.3: the socket that brought a client's handshake, or the peer's closing alert
+    // Set while application data waits for a read, after a write or an operation has come across it and left it in place.
     std::optional<std::chrono::steady_clock::time_point> readDueSince;
 
     // Output
     OutputQueue output;
-    TLSV10HandshakeFlight handshakeFlight{this};  // says when the records of a handshake may leave
+    TLSV10HandshakeFlight handshakeFlight{this};  // decides when the records of a handshake may be sent
     std::vector<ZVTFastBuffer> pendingData;       // application data accepted while a non-blocking handshake runs
     std::uint32_t maxRecordPlaintext = 15384;     // most application bytes in one record
-    SealedWrite sealedWrite;                      // of an interrupted application write; its repetition goes on behind it
-    bool isWriteCut = false;                      // the application has more of that write than is sealed
-    bool hasWriteFailed = false;                  // nobody knows how much of that write the peer will get, so no other may follow it
+    SealedWrite sealedWrite;                      // from an interrupted application write; its repetition continues after it
+    bool isWriteCut = false;                      // the application has more data for that write than is sealed
+    bool hasWriteFailed = false;                  // it is unknown how much of that write the peer will get, so no other may follow
     zvtThread lastWriteThread;                    // of the application's last write
-    // Set while ZVT_SOC_SHUTDOWN waits for that thread to repeat a write that has stopped half-way.
+    // Set while ZVT_SOC_SHUTDOWN waits for that thread to repeat an interrupted write.
     std::optional<std::chrono::steady_clock::time_point> repetitionDueSince;
 
-    // Every alert of every version is noted by one of these. The second says whether it ends the connection: a warning is read past.
+    // Every alert of every version is recorded by one of these. The second returns whether the alert ends the connection, as a closing alert does,
+    // but no other warning.
     void noteSentAlert(AlertRecord alert);
     [[nodiscard]] bool noteReceivedAlert(AlertRecord alert);
-    // Client: due when either side has refused the handshake. Its session would be refused the next time too.
+    // Client: call this when either side has refused the handshake. The offered session would be refused the next time too.
     void forgetOfferedSession();
 
     void Reset();                                                       // before each new handshake
     void setCurrentRecordFromHandshake(const SSLV3Handshake& message);  // appends it to handshakeMessages
     void decodeCurrentRecord(zvtsslDissector& codec);
-    virtual bool holdsInput() const;   // what waits in readBuffer keeps it from going back to the thread
-    virtual bool holdsOutput() const;  // bytes that the transport has yet to take
+    virtual bool holdsInput() const;   // data in readBuffer, so the buffer cannot be returned to the thread
+    virtual bool holdsOutput() const;  // bytes that the transport has not taken yet
 
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
-    // Hash 1 to 6, as in signature pairs, and whether it is a SHA-3 one; then the same.
+    // Hash 1 to 6, as in signature pairs, and whether it is a SHA-3 hash; then the same as above.
     void getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve,
                                           ZVTASNx509Extensions& extensions);
     bool isUsingNonBlockingHandshakes() const;

@@ -14,7 +14,7 @@
 #include "cms/trust/validation.h"
 #include "state/forward.h"
 
-// One own key with its certificate and everything that handshakes need of it. Read-only once it is made.
+// One own key with its certificate and everything else that handshakes need. Read-only after its creation.
 class ZVTKeyRecord {
 public:
     ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& label);
@@ -27,18 +27,18 @@ public:
     ZVTASNCertificateContainer builtPath;  // the same certificates, read; the anchor first
     std::vector<ZVTString> chainSubjects;  // names of the chain, own name first
     std::int32_t keySizeInBits = 0;
-    std::int32_t status = 0;                           // 0 usable, else why not: test it before use
+    std::int32_t status = 0;                           // 0: usable, else the reason why not; test it before use
     ZVTVariantTime notBefore, notAfter;                // own certificate
     ZVTVariantTime caNotBefore, caNotAfter;            // tightest span of its CAs
     ZVTPasswordEncryptor password;                     // of the store it came from
     const ZVTVALManager* validationManager = nullptr;  // of the context, like the next
     const ZVTKRYAlgorithmFactory* algorithmFactory = nullptr;
 
-    // Certificate information, made at the first request under its own lock.
+    // Certificate information, created on first request, under a lock of its own.
     std::shared_ptr<CertDataArray> certData;
     std::mutex certDataLock;
 
-    void init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);  // the outcome stands in status
+    void init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgorithmFactory* factory);  // the result is in `status`
     void buildCertChain(const ZVTASNx509Certificate& certificate);
     bool getIsMyCertValid() const;
     bool isTakenByProvider() const;  // false under FIPS for a key that the provider will not sign with, such as a short one

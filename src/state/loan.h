@@ -3,10 +3,10 @@
 #include <memory>
 #include <utility>
 
-// Keeps what `owner` points to alive while the connection lock is free. Copying a shared pointer for that costs as much as taking the lock, so
-// the copy is made once, and waits in `spare` for the next call. A loan begins and ends under the lock.
+// Keeps the object of `owner` alive while the connection lock is free. Copying a shared pointer for that costs as much as taking the lock, so the
+// copy is made once, and kept in `spare` for the next call. A loan must begin and end under the lock.
 //
-// Whoever takes the object from its owner and wants it gone clears the spare too.
+// To destroy the object, clear the spare as well as the owner.
 template <class T>
 class Loan {
 public:
@@ -21,7 +21,7 @@ public:
     Loan(const Loan&) = delete;
     Loan& operator=(const Loan&) = delete;
 
-    T* get() const { return d_held.get(); }  // null when the owner had none
+    T* get() const { return d_held.get(); }  // null if the owner had none
 
 private:
     const std::shared_ptr<T>& d_owner;

@@ -4,5 +4,6 @@
 
 #include "cms/asn1/structures.h"
 
-// The SignatureCode that a key of this kind signs with up to TLS 1.2; RSA-PSS keys count as RSA. none: no key of these protocols.
+// The SignatureCode with which this kind of key signs up to TLS 1.2; RSA-PSS keys count as RSA. SignatureCode::none if these protocols cannot use the
+// key.
 std::uint32_t getSignatureCode(const ZVTASNAlgorithmID& keyAlgorithm);

@@ -11,8 +11,8 @@
 
 namespace {
 
-// One reader, or one writer, at a time. The connection lock alone does not see to that: it is free while the socket is used. It is held
-// whenever the place changes, which therefore needs no order of its own.
+// Admits one reader, or one writer, at a time. The connection lock alone does not ensure that, because it is free while the socket is used. But it is
+// held whenever the place changes, so relaxed ordering is enough.
 void enterAlone(std::atomic<zvtThread>& place) {
     if (place.load(std::memory_order_relaxed))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");
@@ -22,18 +22,18 @@ void leave(std::atomic<zvtThread>& place) {
     place.store({}, std::memory_order_relaxed);
 }
 
-// Who holds a connection when the process ends may never come back: Java, for one, freezes its threads. Others are just about to give it back. So the
-// late calls wait for them a little, all together.
+// At the end of the process, the thread that holds a connection may never come back: Java, for one, freezes its threads. Or it may be just about to
+// release the lock. So late calls wait a little, but no longer than this in all.
 bool takeAtTheEnd(ZVTSSLSOCMutex& lock) {
     using namespace std::chrono;
-    static milliseconds patience{100};  // of the one thread that comes here
+    static milliseconds patience{100};  // only the thread that ends the process comes here
     const auto start = steady_clock::now();
     const bool isTaken = lock.try_lock_for(patience);
     patience = std::max(patience - duration_cast<milliseconds>(steady_clock::now() - start), milliseconds(0));
     return isTaken;
 }
 
-// Who holds the lock may wait for the peer, without session protection. So whoever wants it counts as waiting too.
+// Without session protection, the thread that holds the lock may be waiting for the peer. So a thread that wants the lock counts as waiting too.
 bool take(ZVTSSLSOCMutex& lock, std::optional<std::chrono::milliseconds> limit) {
     if (lock.try_lock())
         return true;
@@ -46,7 +46,7 @@ bool take(ZVTSSLSOCMutex& lock, std::optional<std::chrono::milliseconds> limit) 
     return true;
 }
 
-// At the end of the process nobody may come back to wake those who wait for others. So they look now and then.
+// At the end of the process, the thread that should wake the waiting ones may never come back. So they wake up regularly and look.
 constexpr std::chrono::milliseconds longestSleep{1000};
 
 }  // namespace
@@ -143,7 +143,7 @@ ZVTSSLSOCLocker::~ZVTSSLSOCLocker() {
         d_connection->liveLock = nullptr;
         d_connection->retiredLock = std::move(d_connection->lock);
     }
-    // The last call inside a closed connection takes the engine along, with its keys and all that nobody has read.
+    // The last call to leave a closed connection destroys the engine, with its keys and all unread data.
     if (d_connection->liveLock == nullptr && !d_mutex->isHeldTwice())
         d_connection->setEngine(nullptr);
     d_mutex->unlock_nothrow();
@@ -153,7 +153,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
     TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTSSLSOCLocker::wantCloseLock");
     if (d_mutex->isThisThreadInIO())
         throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from the connection's own I/O callback");
-    // At the end of the process those threads may never come back.
+    // At the end of the process, the threads in I/O may never come back.
     if (d_mutex->isInIO() && !ZVTPresence::isProcessEnding()) {
         if (d_mutex->isHeldTwice())  // the other thread cannot come back from its I/O before the callback has returned
             throwError<ZVTSSLException>(ZVT_INVALID_STATE, "close from a callback while another thread is in I/O");
@@ -165,7 +165,7 @@ bool ZVTSSLSOCLocker::wantCloseLock(int milliseconds) {
         }
         if (milliseconds == -1 || !d_mutex->awaitEndOfIO(withoutLimit ? std::nullopt : std::optional(std::chrono::milliseconds(milliseconds))))
             return false;
-        if (!isTagWhole(d_connection->tag))  // another close was faster
+        if (!isTagWhole(d_connection->tag))  // another thread has closed the connection first
             throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle went bad");
     }
     d_closeLockWanted = true;
@@ -178,7 +178,7 @@ void ZVTSSLSOCLocker::invalidateHandle() {
     d_connection->askToLeave();
     for (char& letter : d_connection->tag) {
         std::atomic_ref<char>(letter).store(brokenTagLetter, std::memory_order_relaxed);
-        // Threads that wait for the lock get it here, find the tag broken and leave.
+        // Threads that are waiting for the lock get it here, find the tag broken, and leave.
         d_mutex->unlock();
         d_mutex->lock();
     }

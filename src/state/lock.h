@@ -8,39 +8,40 @@
 #include "cms/base/mutex.h"
 #include "state/forward.h"
 
-// The recursive lock of a connection. A thread that holds it may give it back while it waits for the socket.
+// The recursive lock of a connection. The thread that holds it may release it while it waits for the socket.
 class ZVTSSLSOCMutex : public ZVTMutex {
 public:
     bool try_lock_for(std::chrono::milliseconds limit);
-    bool isHeldTwice() const { return getDepth() > 1; }  // for its holder: a callback has called the library again
+    bool isHeldTwice() const { return getDepth() > 1; }  // for the holder: true if a callback has called the library again
 
-    virtual zvtThread unlockForIO();  // answers for relockAfterIO who waits: a callback may come back on another thread
+    virtual zvtThread unlockForIO();  // returns the waiting thread for relockAfterIO, because a callback may come back on another thread
     virtual void relockAfterIO(zvtThread waiter);
     virtual bool isInIO() const;
     bool isThisThreadInIO() const;
 
-    // For threads that wait for one another: for a turn to read or to send, or for the end of a handshake. Gives the lock back until another one
-    // notes a change. False when the time is up, and at once when nobody could come, since a callback of the application holds the lock too.
+    // For threads that wait for one another: for their turn to read or to send, or for the end of a handshake. Releases the lock until another thread
+    // notes a change. Returns false when the time is up, and at once if no other thread could enter, because a callback of the application holds the
+    // lock too.
     virtual bool awaitChange(std::optional<std::chrono::milliseconds> limit);
     void noteChange();
 
-    // For a close. Gives the lock back until nobody is in I/O; false when the time is up before.
+    // For a close. Releases the lock until no thread is in I/O. Returns false when the time is up before that.
     bool awaitEndOfIO(std::optional<std::chrono::milliseconds> limit);
 
 private:
-    // All changed under the lock alone.
+    // All of these change only under the lock.
     std::vector<zvtThread> d_inIO;  // between unlockForIO and relockAfterIO
     struct Waits {
         std::condition_variable_any endOfIO, change;
         unsigned waiterCount = 0;   // in awaitChange
-        bool isEndAwaited = false;  // a close has waited, or still does
+        bool isEndAwaited = false;  // a close has waited or is waiting
     };
     zvtPerProcess<Waits> d_waits{[] { return Waits(); }};  // few connections ever need them
 
     void noteEndOfIO(zvtThread waiter);
 };
 
-// Takes the place of the lock when the application serialises its calls itself.
+// Replaces the lock when the application serialises its calls itself.
 class ZVTSSLSOCMutexInert : public ZVTSSLSOCMutex {
 public:
     void lock() override {}
@@ -52,17 +53,17 @@ public:
     bool awaitChange(std::optional<std::chrono::milliseconds>) override { return false; }
 };
 
-// Holds the connection lock for one call of the interface. The caller holds a counted reference to the connection, taken before:
-// the lock lives inside the object that the reference keeps.
+// Holds the connection lock for one call of the interface. The caller must already hold a counted reference to the connection, because the lock is a
+// part of that object.
 class ZVTSSLSOCLocker {
 public:
     explicit ZVTSSLSOCLocker(SecureSocHandle* connection) : ZVTSSLSOCLocker(connection, std::nullopt) {}
-    // Throws ZVT_ERROR_TIMEOUT when somebody holds the lock for longer than that: a callback can.
+    // Throws ZVT_ERROR_TIMEOUT if another thread holds the lock for longer than the limit, which can happen during a callback.
     ZVTSSLSOCLocker(SecureSocHandle* connection, std::optional<std::chrono::milliseconds> limit);
     ZVTSSLSOCLocker(const ZVTSSLSOCLocker&) = delete;
     ZVTSSLSOCLocker& operator=(const ZVTSSLSOCLocker&) = delete;
     virtual ~ZVTSSLSOCLocker();
-    // 0 waits without limit, -1 not at all. Throws ZVT_INVALID_STATE in an I/O callback of this connection, which would wait for itself.
+    // 0 waits without limit, -1 not at all. Throws ZVT_INVALID_STATE inside an I/O callback of this connection, which would wait for itself.
     bool wantCloseLock(int milliseconds);
     void invalidateHandle();
 
@@ -75,7 +76,7 @@ private:
     bool d_handleInvalidated = false;
 };
 
-// One reader and one writer at a time, also while the lock is free during socket calls.
+// Admits one reader and one writer at a time, even while the lock is free during socket calls.
 class ZVTSSLSOCReadLocker : public ZVTSSLSOCLocker {
 public:
     explicit ZVTSSLSOCReadLocker(SecureSocHandle* connection);

@@ -3,8 +3,9 @@
 #include "cms/base/presence.h"
 #include "state/connection.h"
 
-// Leaves the connection to other threads while the application's code runs or the socket is waited for. Without session protection the lock is kept:
-// a forked child takes it over, and at the end of the process it is given back, since the thread may not come back itself.
+// Releases the connection lock while an I/O function of the application runs, or the thread waits for the socket or for other servers. Without
+// session protection, the lock is kept. Then a forked child takes it over, and at the end of the process it is released, because the thread may never
+// return.
 class ConnectionLockFreed {
 public:
     explicit ConnectionLockFreed(SecureSocHandle& connection, ZVTPresence::Kind kind = ZVTPresence::waiting)
@@ -20,8 +21,8 @@ private:
             if (lock != nullptr)
                 lock->relockAfterIO(waiter);
         }
-        ZVTSSLSOCMutex* const lock;  // outlives a close, which only retires it
+        ZVTSSLSOCMutex* const lock;  // survives a close, which only retires it
         const zvtThread waiter;
     } d_free;
-    ZVTPresence d_presence;  // ends first
+    ZVTPresence d_presence;  // destroyed first
 };

@@ -15,10 +15,10 @@ const PeerRecord& getProvenPeer(const SSLHandle& engine) {
     return engine.provenPeer ? *engine.provenPeer : *nobody;
 }
 
-// A session that was looked up and then not resumed leaves nothing in the one that this handshake has made.
+// A session that was looked up but not resumed must leave no traces in the new session of this handshake.
 void settleSession(SSLHandle& engine) {
     ZvtSSLSession& session = *engine.session;
-    // TLS 1.3 agrees on the name in every handshake, the older versions once for a session.
+    // TLS 1.3 negotiates the name in every handshake, older versions once per session.
     if (session.newSession || engine.version == ProtocolVersion{3, 4})
         session.serverNameAcknowledged = engine.agreedServerName;
 }
@@ -56,9 +56,9 @@ void provePeer(SSLHandle& engine) {
     settleSession(engine);
     PeerRecord peer = getClaimedPeer(engine);
     if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.getCertificate() == before.getCertificate())
-        peer.chain = before.chain;  // the same peer, which had no need to show it again
+        peer.chain = before.chain;  // the same peer, which did not have to send it again
     engine.provenPeer = std::move(peer);
-    for (const ZVTBuffer* const id : {&engine.offeredSessionId, &engine.session->sessionId})  // a server that begins anew may give the same IDs again
+    for (const ZVTBuffer* const id : {&engine.offeredSessionId, &engine.session->sessionId})  // a restarted server may assign the same IDs again
         engine.context->sidCacheManager->unansweredOffers.forget(*id);
     discard(engine.offeredSessionId);
 }

@@ -6,11 +6,11 @@
 
 struct SecureSocSettings;
 
-// Where the provider of an environment stops short of what the library knows, and what it demands. Asked once, right after it was attached.
+// What the environment's provider lacks of the library's abilities, and what it demands. Queried once, right after the provider is attached.
 struct ProviderLimits {
     std::uint32_t missingVersions = 0;  // a mask
     CipherSpecList missingSuites;
     bool demandsExtendedMasterSecret = false;  // before TLS 1.3
 
-    void applyTo(SecureSocSettings& settings) const;  // due before each hello: the application may have set lists since
+    void applyTo(SecureSocSettings& settings) const;  // call this before each hello: the application may have set lists since
 };

@@ -4,7 +4,7 @@
 #include "state/environment.h"
 #include "state/tag.h"
 
-// Never destroyed: applications close handles from their own exit handlers too.
+// Never destroyed: applications also close handles from their own exit handlers.
 HandleRegistry& HandleRegistry::instance() {
     static HandleRegistry& registry = *new HandleRegistry;
     return registry;
@@ -12,7 +12,7 @@ HandleRegistry& HandleRegistry::instance() {
 
 template <class Object>
 std::size_t HandleRegistry::Table<Object>::indexOf(const void* handle) {
-    // Objects of one size lie at regular distances; the multiplication spreads them all the same.
+    // Objects of one size lie at regular distances; the multiplication spreads them evenly.
     const auto address = static_cast<std::uint64_t>(reinterpret_cast<std::uintptr_t>(handle));
     return (address * 0x9E3779B97F4A7C15u) >> 58;
 }

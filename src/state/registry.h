@@ -7,8 +7,8 @@
 
 #include "state/forward.h"
 
-// Knows the live environments and connections. It answers an application's handle with a counted reference, or with none when the handle is
-// unknown or closed; nobody looks at memory that may be gone. Its locks are held for the look-up only.
+// Knows the live environments and connections. Converts an application's handle into a counted reference, or into none if the handle is unknown or
+// closed, without touching memory that may be gone. Its locks are held only during the lookup.
 class HandleRegistry {
 public:
     static HandleRegistry& instance();
@@ -19,12 +19,12 @@ public:
     void add(const std::shared_ptr<SecureSocHandle>& connection) { d_connections.add(connection); }
     void remove(const EnvironmentHandle* environment) { d_environments.remove(environment); }
     void remove(const SecureSocHandle* connection) { d_connections.remove(connection); }
-    // Takes out whatever is still open there, and tells the threads inside to leave. Needs no memory.
+    // Removes all connections of the environment that are still open, and tells the threads inside to leave. Needs no memory.
     void removeConnectionsOf(const EnvironmentHandle* environment);
 
 private:
-    // Every call of the interface looks here first, so the handles are spread over many small tables: threads that work on different
-    // connections seldom meet.
+    // Every call of the interface looks here first. So the handles are spread over many small tables, and threads that work on different connections
+    // seldom meet.
     template <class Object>
     class Table {
     public:

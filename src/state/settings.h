@@ -12,23 +12,23 @@
 #include "cms/base/text.h"
 #include "zvtssl.h"
 
-// The functions that serve until the application sets its own.
+// The default functions, used until the application sets its own.
 int defREAD(int fd, char* buffer, int length, void* userData);
 int defWRITE(int fd, char* buffer, int length, void* userData);
 int defREAD_KALDO(int fd, char* buffer, int length, void* userData);  // these two wait for the descriptor (4041)
 int defWRITE_KALDO(int fd, char* buffer, int length, void* userData);
 int defgetpeerid(int fd);
 int defSetSocketOptions();
-void defChangeSessionType(int* sessionType, const char* sessionId);  // as a setting, this very address means "not set"
+void defChangeSessionType(int* sessionType, const char* sessionId);  // as a setting, this address means "not set"
 void defaultCipherHighwaterCallback(void* connection, int fd, void* userData);
 
-// A list of any length that costs little to copy: all copies share it until one of them changes its own. An environment's lists are fixed before it
-// has connections, so none gets another reader while it changes.
+// A list that is cheap to copy, whatever its length: all copies share it until one of them is changed. An environment's lists are final before it has
+// connections, so no thread starts to read a list while it changes.
 template <class List>
 class ZVTSharedList {
 public:
     ZVTSharedList() = default;
-    ZVTSharedList(const ZVTSharedList&) = default;  // what is moved from would be left without a list
+    ZVTSharedList(const ZVTSharedList&) = default;  // no move: it would leave the source without a list
     ZVTSharedList& operator=(const ZVTSharedList&) = default;
 
     const List& operator*() const { return *d_list; }
@@ -44,7 +44,7 @@ private:
     std::shared_ptr<List> d_list = std::make_shared<List>();
 };
 
-// Server side: which keys answer for a host name. Names are compared without regard to case.
+// Server side: the keys for each host name. Upper and lower case are the same.
 class ZVTServerNameKeyMap {
 public:
     void add(const ZVTString& hostName, const ZVTConstString& keyLabel);
@@ -61,7 +61,7 @@ private:
     ZVTSharedList<std::map<ZVTString, std::vector<ZVTConstString>, IgnoreCase>> d_entries;
 };
 
-// The settings that an environment keeps as a template and every connection as its own copy. Numbers in brackets are attribute ids.
+// The settings that an environment keeps as a template, and that every connection copies. Numbers in brackets are attribute ids.
 struct SecureSocSettings {
     std::uint32_t sessionType = ZVT_CLIENT_SESSION;  // role (402)
     std::uint32_t protocolMask = 15;                 // versions the application allows; never narrowed afterwards
@@ -112,7 +112,7 @@ struct SecureSocSettings {
     bool minRsaKeySizeSet = false;
     bool tlsv12SafeCurves = false, clientDefaultCertEnable = false;  // (4046, 4056)
 
-    bool pqcDemoEnable = false;  // post-quantum mode (4042) and what came of it (4045, 4047, 4048)
+    bool pqcDemoEnable = false;  // post-quantum mode (4042) and its results (4045, 4047, 4048)
     bool pqcDemoNegotiated = false, pqcDemoCertFallback = false, pqcDemoPqcCertNegotiated = false;
-    ZVTBuffer pqcDemoFallbackRandom;  // client outside the mode: the server's, tested for the mark when somebody asks (4044)
+    ZVTBuffer pqcDemoFallbackRandom;  // client outside the mode: the server's random, checked for the mark on request (4044)
 };

@@ -9,7 +9,7 @@
 
 namespace {
 
-constinit std::atomic<std::uint32_t> forksBegun{0};  // both processes see their fork counted
+constinit std::atomic<std::uint32_t> forksBegun{0};  // counted before the fork, so that both processes see it
 
 [[maybe_unused]] const int forksAreCounted = pthread_atfork([] { ++forksBegun; }, nullptr, nullptr);
 

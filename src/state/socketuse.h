@@ -2,14 +2,14 @@
 
 #include <cstdint>
 
-// Which process uses which socket. The number of a descriptor may soon be another's. And behind a fork nobody knows which of the two processes goes
-// on with the connection, until one of them writes.
+// Which process uses which socket. The number of a closed descriptor is soon reused. And after a fork, it is unknown which of the two processes will
+// continue the connection, until one of them writes.
 struct SocketUse {
     std::uint64_t process = 0, device = 0, inode = 0;  // all 0 without a descriptor
     std::uint32_t forks = 0;
 
     static SocketUse ofThisProcess(int fd);
-    void takeOver();             // by this process, whoever it was before
+    void takeOver();             // by this process, whichever used it before
     bool isStill(int fd) const;  // false without a descriptor
     bool operator==(const SocketUse&) const = default;
 };

@@ -9,7 +9,7 @@ namespace EnvironmentState {
 constexpr std::int32_t opened = 0, initialised = 1, closePending = 2;
 }
 
-// The values of SecureSocHandle::state. From wantRead on, a handshake waits to be taken up again.
+// The values of SecureSocHandle::state. From wantRead on, a handshake is interrupted and waits to be continued.
 namespace ConnectionState {
 constexpr std::int32_t opened = 1, running = 2;
 constexpr std::int32_t wantRead = 3, wantWrite = 4, wantValidate = 5, wantHandshake = 6;
@@ -18,7 +18,7 @@ constexpr bool isInChainCheck(std::int32_t state) {
 }
 }  // namespace ConnectionState
 
-// The values of SSLHandle::state. The last three are those of a renegotiation.
+// The values of SSLHandle::state. The last three belong to a renegotiation.
 enum HandshakeState : std::uint32_t {
     state_Initial,
     state_Negotiate,
@@ -31,15 +31,15 @@ enum HandshakeState : std::uint32_t {
     stateCount
 };
 
-// The part that this side takes in a handshake.
+// The role of this side in a handshake.
 namespace HandshakeMode {
 enum Value : int { clientWithV2Hello, server, serverThatAsks, serverThatRequires, client };
 }
 
-// For whom an own key is chosen.
+// The role for which an own key is chosen.
 enum class KeyRole : bool { client, server };
 
-// What getVersionId of a protocol object answers.
+// The results of a protocol object's getVersionId.
 namespace VersionId {
 constexpr int upToTLS12 = 0, TLS13 = 34, DTLS10 = -10, DTLS12 = -12;
 }

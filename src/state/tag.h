@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-// Six letters stand at the start of all that a handle points to. The close of a connection overwrites them one by one while other threads look, the
-// first one first: it tells.
+// Every object behind a handle starts with six letters. The close of a connection overwrites them one by one while other threads may look. The first
+// letter is overwritten first, so it is enough to test that one.
 constexpr char brokenTagLetter = 'x';
 
 inline bool isTagWhole(char (&tag)[6]) {

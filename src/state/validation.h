@@ -19,22 +19,22 @@
 #include "state/forward.h"
 #include "zvtssl.h"
 
-// The outcome of one check of a chain, with all that a connection tells about it afterwards.
+// The result of checking a chain, with everything that the connection reports about it afterwards.
 struct ChainVerdict {
-    int code = 0;    // what the check answers: 0 accepts
+    int code = 0;    // the result of the check: 0 accepts
     int reason = 0;  // the last validation error
     bool stepUpApproved = false;
     ZVTString logEntry;
-    std::shared_ptr<const ZVTKeptValidation> findings;  // the path and the subjects to blame; null when the check did not get that far
+    std::shared_ptr<const ZVTKeptValidation> findings;  // the path and the offending subjects; null if the check did not get that far
 };
 
-// A chain whose verdict a handshake waits for. It is read and written under the lock of that connection.
+// A chain for whose verdict a handshake is waiting. Guarded by the lock of the connection.
 struct AwaitedChain {
     ZVTBuffer chain;
-    std::shared_ptr<const ZVTVALManager> validators;  // with what the staples of this chain have said; null when nobody else will judge
+    std::shared_ptr<const ZVTVALManager> validators;  // including the results of this chain's staples; null if no other thread will judge it
     std::optional<ChainVerdict> verdict;
-    bool isAnnounced = false;                            // the handshake has told the application of a good verdict
-    const std::uint64_t process = zvt_getProcessMark();  // whose queue has it
+    bool isAnnounced = false;                            // the application has been told of a good verdict
+    const std::uint64_t process = zvt_getProcessMark();  // the process whose queue has it
 };
 
 struct ZVTValQueueEntry {
@@ -44,18 +44,18 @@ struct ZVTValQueueEntry {
     bool isEmpty() const { return connection == nullptr; }
 };
 
-// Chains that wait to be checked away from the thread of their handshake. They begin in the quick lane. Whoever serves that one asks nobody outside,
-// and moves a chain that needs it to the patient lane: so a responder that is silent holds up no chain that can do without.
+// Chains to be checked outside the thread of their handshake. All of them start in the quick lane. Its threads send no requests to other servers, and
+// move a chain that needs one to the patient lane. So a silent responder delays no chain that can do without it.
 enum class ZVTValLane { quick, patient };
 
 class ZVTValQueue {
 public:
-    void push(ZVTValQueueEntry entry, ZVTValLane lane = ZVTValLane::quick);  // a closed queue drops it
+    void push(ZVTValQueueEntry entry, ZVTValLane lane = ZVTValLane::quick);  // dropped if the queue is closed
     ZVTValQueueEntry pop(ZVTValLane lane);                                   // the oldest; an empty entry when there is none
     ZVTValQueueEntry pop(const SecureSocHandle* connection);
-    // Waits until an entry is there. False: the queue is closed.
+    // Waits until there is an entry. Returns false when the queue is closed.
     bool waitForEntry(ZVTValLane lane);
-    // Drops all entries: each holds a connection, and that one the context whose queue this is.
+    // Drops all entries. Each one holds a connection, and through it the context that owns this queue.
     void close();
 
 private:
@@ -70,12 +70,13 @@ private:
     Lane& get(ZVTValLane lane) { return d_lanes[static_cast<std::size_t>(lane)]; }
 };
 
-// Remembers verdicts for a while. A chain that is good for a server need not be good for a client, so the role belongs to the key.
+// Keeps verdicts for a while. The key includes the role of the peer: a chain that is good for a server need not be good for a client.
 class ZVTValStatusCache {
 public:
     explicit ZVTValStatusCache(std::uint32_t capacity, const ZVTKRYAlgorithmFactory* factory = nullptr);
     std::optional<ChainVerdict> getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient);
-    // For maxAge seconds; nothing is stored for 0 or less, for an empty chain, with a path of monstrous size, or over a verdict that still holds.
+    // Keeps the verdict for maxAge seconds. Ignores a maxAge of 0 or less, empty chains, very large paths, and chains that still have a valid
+    // verdict.
     void cacheValidationStatus(const ChainVerdict& verdict, ZVTASNCBuffer chain, bool peerIsClient, std::int64_t maxAge);
     ZVTString GetStats() const { return d_store.getStatistics(); }
 
@@ -93,10 +94,10 @@ private:
 
     ZVTTLRUCache<ZVTValStatusCacheEntry> d_store;
     const ZVTKRYAlgorithmFactory* d_factory;
-    ZVTBuffer d_salt;  // a peer cannot aim its chains at one place of the store
+    ZVTBuffer d_salt;  // prevents peers from aiming their chains at one place of the store
 };
 
-// An information record.
+// Writes an information record.
 template <class... Parts>
 void traceUnder(unsigned component, const Parts&... parts) {
     ZVTTrace& trace = *ZVTTrace::s_defaultTracePtr;

@@ -49,7 +49,7 @@ bool ZVTValQueue::waitForEntry(ZVTValLane lane) {
 }
 
 void ZVTValQueue::close() {
-    std::list<ZVTValQueueEntry> dropped;  // they end outside the lock
+    std::list<ZVTValQueueEntry> dropped;  // destroyed after the lock is released
     {
         const std::scoped_lock lock(d_mutex);
         d_isClosed = true;

@@ -15,14 +15,15 @@
 
 namespace {
 
-// What may wait for the sequencer. The longest flight is a TLS 1.2 server's, on its way to the older engine: six messages, three of them long.
+// Limit for messages waiting for the sequencer. The longest flight is that of a TLS 1.2 server, which the older engine will process: six messages,
+// three of them long.
 constexpr std::size_t mostWaitingMessages = 32;
 constexpr std::uint64_t mostLongMessages = 4;
 
-// What may wait for the socket while a client goes on answering requests for its certificate.
+// Limit for data waiting for the socket while a client continues to answer requests for its certificate.
 constexpr std::uint64_t mostUnsentBytes = 128 * 1024;
 
-// A full socket does not stop the client's reading, unless the server asks again and again and reads none of the answers.
+// A full socket does not stop the client from reading, unless the server sends request after request without reading the answers.
 void sendLateAnswer(SSLHandle& shp, tls13RecordProcessor& records) {
     const bool isBehindAnother = std::exchange(shp.output.isAwaited, shp.output.writeBlocked());
     if (!isBehindAnother || shp.output.countUnsentBytes() <= mostUnsentBytes) {
@@ -74,7 +75,7 @@ int tls13FlightProcessor::run(bool postHandshake) {
             } else if (postHandshake) {
                 d_owner->d_sequencer->executePostHandshake(*d_owner);
                 if (!d_engine->isServer)
-                    setLastFlight();  // a client only answers
+                    setLastFlight();  // the client only has to answer
             } else {
                 d_owner->d_sequencer->execute(*d_owner);
             }
@@ -88,7 +89,7 @@ int tls13FlightProcessor::run(bool postHandshake) {
     if (d_engine->sentAlert) {
         try {
             d_owner->getRecordProcessor()->flush();
-        } catch (const ZVTSSLException&) {  // the reason for the alert tells more than a socket that is gone
+        } catch (const ZVTSSLException&) {  // the reason for the alert is more informative than a closed socket
         }
     }
     return alerts.getError();
@@ -98,7 +99,7 @@ int tls13FlightProcessor::execute() {
     const int result = run(false);
     if (result != 0 || d_state != FlightDone)
         return result;
-    if (!d_owner->d_sequencer->isHandshakeOver())  // whatever was left out, this peer has proven nothing
+    if (!d_owner->d_sequencer->isHandshakeOver())  // if any message was omitted, this peer has not proven its identity
         throwError<ZVTSSLException>(Code::wrongState, "handshake not complete");
     d_handshakeComplete = true;
     return 0;
@@ -116,7 +117,7 @@ int tls13FlightProcessor::executePostHandshake() {
         d_runOpen = false;
         return result;
     } catch (const ZVTException& failure) {
-        d_runOpen = failure.getError() == Code::ioFailed;  // the connection outlives a failed socket call, as it does an event
+        d_runOpen = failure.getError() == Code::ioFailed;  // like an event, a failed socket call does not end the connection
         throw;
     }
 }
@@ -170,7 +171,7 @@ tls13FlightProcessor::Message tls13FlightProcessor::takeMessage() {
     auto message = std::make_unique<TLSV13Handshake>();
     message->decode(d_pending);
     if (length == d_pending.getLength())
-        d_pending = zvtsslData();  // an idle connection keeps no room for a long flight
+        d_pending = zvtsslData();  // an idle connection must not keep memory for a long flight
     else
         d_pending.crop(length);
     return message;
@@ -181,7 +182,7 @@ void tls13FlightProcessor::demandMessageBoundary() {
         d_owner->getAlertProcessor()->encode(Alert::unexpectedMessage, Code::badMessage);
 }
 
-// Returns behind a record that ends with a message: a flight often spans several, and the sequencer takes what is there.
+// Returns after a record that ends with a complete message: a flight often spans several records, and the sequencer processes what is available.
 bool tls13FlightProcessor::receive() {
     tls13AlertProcessor& alerts = *d_owner->getAlertProcessor();
     try {
@@ -191,7 +192,7 @@ bool tls13FlightProcessor::receive() {
                 hasMessage = true;
                 const bool isFinished = message->hs_msg_type.get() == HandshakeType::finished;
                 accumulate(std::move(message));
-                if (isFinished) {  // what stands behind it belongs to other keys or to another exchange
+                if (isFinished) {  // anything after it belongs to other keys or to another exchange
                     traceMessage("finished has been received");
                     setLastFlight();
                     return true;
@@ -225,7 +226,7 @@ bool tls13FlightProcessor::receive() {
 void tls13FlightProcessor::push_back(TLSV13Handshake message) {
     const int type = static_cast<int>(message.hs_msg_type.get());
     if (type == HandshakeType::clientHello || type == HandshakeType::serverHello)
-        demandMessageBoundary();  // the peer had nothing to say before this answer
+        demandMessageBoundary();  // nothing from the peer may be waiting before this answer
     zvtsslData encoded;
     message.encode(encoded);
     if (!d_handshakeComplete)
@@ -236,7 +237,7 @@ void tls13FlightProcessor::push_back(TLSV13Handshake message) {
         queuedSend();
 }
 
-// A hello of the server ends its record, a Finished begins one of its own: keys change around them.
+// A ServerHello ends its record, and a Finished starts a new one, because the keys change around them.
 void tls13FlightProcessor::fill() {
     if (!d_outgoing.empty())
         return;
@@ -300,7 +301,7 @@ void tls13FlightProcessor::queuedSend() {
 
 void tls13FlightProcessor::send() {
     tls13RecordProcessor& records = *d_owner->getRecordProcessor();
-    if (d_engine->sentAlert) {  // nothing may follow it
+    if (d_engine->sentAlert) {  // nothing may follow an alert
         d_sendQueue.clear();
         d_outgoing.clear();
     }
@@ -311,12 +312,12 @@ void tls13FlightProcessor::send() {
         try {
             records.flush();
         } catch (const ZVTSSLException& failure) {
-            // What is left are tickets. A client may have said all it had to say, and be gone.
+            // Only tickets remain. The client may have finished its work, and closed the connection.
             const bool isPeerProven = d_engine->isServer && d_owner->d_sequencer->isHandshakeOver();
             if (!isPeerProven || failure.getError() == Code::wrongState)
                 throw;
         }
-    } else if (d_engine->isServer) {  // after the handshake a full socket must not stop the reading
+    } else if (d_engine->isServer) {  // after the handshake, a full socket must not stop the reading
         records.flushAnswers();
     } else {
         sendLateAnswer(*d_engine, records);

@@ -3,10 +3,10 @@
 class SSLHandle;
 class tls13ProtocolProcessor;
 
-// What the processors of messages, of extension blocks and of single extensions share: whom they work for, and how they give up.
+// Common to the processors of messages, of extension blocks and of single extensions: the connection that they work for, and how they refuse.
 class tls13ProcessorBase {
 public:
-    tls13ProcessorBase(tls13ProtocolProcessor* processor, SSLHandle* engine);  // Code::wrongState without a connection
+    tls13ProcessorBase(tls13ProtocolProcessor* processor, SSLHandle* engine);  // throws Code::wrongState without a connection
     tls13ProcessorBase(const tls13ProcessorBase&) = delete;
     tls13ProcessorBase& operator=(const tls13ProcessorBase&) = delete;
     virtual ~tls13ProcessorBase() = default;
@@ -15,7 +15,7 @@ protected:
     tls13ProtocolProcessor& owner;
     SSLHandle& engine;
 
-    [[noreturn]] void refuse(unsigned alert, int code) const;  // tells the peer
-    void demandServer(const char* text) const;                 // Code::wrongState with this text on a client, and the other way round
+    [[noreturn]] void refuse(unsigned alert, int code) const;  // sends the alert to the peer
+    void demandServer(const char* text) const;                 // throws Code::wrongState with this text on a client; demandClient does the opposite
     void demandClient(const char* text) const;
 };

@@ -17,7 +17,7 @@
 
 namespace {
 
-// Runs an operation of the processor. An event of the socket answers its code when the application has asked for events, else "would block".
+// Runs an operation of the processor. For a socket event, returns its code if the application has asked for events, otherwise "would block".
 template <class Work>
 int answer(bool hasEvents, Work&& work) {
     try {
@@ -33,7 +33,7 @@ int answer(bool hasEvents, Work&& work) {
     }
 }
 
-// Where the answer is a count of bytes, a positive code has to travel on as an exception.
+// If the result is a number of bytes, a positive code has to be thrown instead.
 int demandNoCount(int code) {
     if (code > 0)
         throwError<ZVTSSLException>(code);
@@ -74,7 +74,7 @@ int TLSV13Protocol::Receive(std::uint8_t* buffer, int length, bool peek) {
     const int result = answerCount(shp->connection->environment->useIoEvents, [&] { return d_processor->receive(buffer, length, peek); });
     if (result != Code::alertQueued && result != Code::alertEnded)
         return result;
-    if (result == Code::alertQueued)  // the reason for the alert tells more than a socket that is gone
+    if (result == Code::alertQueued)  // the reason for the alert is more informative than a closed socket
         answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
     return demandNoCount(d_processor->getAlertProcessor()->getError());
 }
@@ -87,17 +87,17 @@ int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
     return answerCount(hasEvents, [&] { return d_processor->send(data, length); });
 }
 
-// The level follows from the description.
+// The description determines the level.
 int TLSV13Protocol::SendAlert(std::uint8_t, std::uint8_t description) {
     answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(description, Code::unsupported); });
     return answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
 }
 
-// The manager keeps this object, which is still running.
+// The manager keeps this object alive, because it is still running.
 std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
     try {
         manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
-    } catch (const ZVTSSLException&) {  // there is none: the peer hears it too
+    } catch (const ZVTSSLException&) {  // there is none, so the peer is informed too
         SendAlert(Alert::fatal, Alert::protocolVersion);
         throw;
     }

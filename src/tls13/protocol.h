@@ -4,8 +4,8 @@
 #include "state/states.h"
 #include "tls13/protocolprocessor.h"
 
-// The protocol object while TLS 1.3 is in force: it cuts writes into records, keeps what a read did not take, and turns exceptions into the
-// results of the engine. When the peer does not speak TLS 1.3, it hands the running handshake over to the object of an older version.
+// The protocol object for TLS 1.3. It splits writes into records, keeps data that a read has not taken, and converts exceptions to the engine's
+// results. If the peer does not support TLS 1.3, it hands the current handshake over to the object of an older version.
 class TLSV13Protocol : public SSLProtocol {
 public:
     TLSV13Protocol(SSLHandle* engine, SSLProtocolManager* owner);
@@ -34,7 +34,7 @@ private:
     std::shared_ptr<SSLProtocol> useOlderVersion();
 };
 
-// The object for one bit of a protocol mask, from SSLv2 to TLS 1.3.
+// Creates the object for one bit of a protocol mask, from SSLv2 to TLS 1.3.
 std::shared_ptr<SSLProtocol> makeStreamProtocol(std::uint32_t versionBit, SSLHandle* engine, SSLProtocolManager* manager);
-// An engine that speaks these versions. Throws ZVT_ERROR_NO_CIPHERS when the mask has none of them.
+// Creates an engine for these versions. Throws ZVT_ERROR_NO_CIPHERS if the mask has none of them.
 std::shared_ptr<SSLHandle> makeStreamEngine(std::uint32_t protocolMask, SecureSocHandle* connection, bool isServer);

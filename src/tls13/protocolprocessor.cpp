@@ -61,7 +61,7 @@ bool tls13ProtocolProcessor::getSendCCS() {
 void tls13ProtocolProcessor::noteIdleRecord() {
     if (!d_idleRun.growsTooLong())
         return;
-    // Who chose to wait for data may get nothing but new keys for days.
+    // An application that waits for data may receive nothing but new keys for days.
     if (d_flightProcessor->isHandshakeComplete() && isBlocking(*d_engine->connection)) {
         d_idleRun.end();
         return;
@@ -75,9 +75,9 @@ void tls13ProtocolProcessor::demandHandshakeComplete(const char* refusal) const 
         throwError<ZVTSSLException>(Code::wrongState, refusal);
 }
 
-// The transcript stays: later authentication signs it, and the application can ask for it.
+// Keeps the transcript, because later authentication signs it, and the application can ask for it.
 void tls13ProtocolProcessor::releaseHandshakeMemory() {
-    d_engine->handshakeBuffer = {};  // no older engine will need it any more
+    d_engine->handshakeBuffer = {};  // no older engine can need it any more
     ::releaseHandshakeMemory(*d_engine);
     d_hellos.reset();
     d_keyExchange.forgetKeyPair();
@@ -93,11 +93,11 @@ int tls13ProtocolProcessor::handshake() {
             releaseHandshakeMemory();
         return result;
     }
-    d_recordProcessor->flush();  // what blocked an earlier call: an alert, or new keys
+    d_recordProcessor->flush();  // data left by a blocked call: an alert, or new keys
     return d_alertProcessor->getError();
 }
 
-// ---- Application data on its way out ----
+// ---- Sending application data ----
 
 int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
     demandHandshakeComplete("send not allowed during handshake");
@@ -115,7 +115,7 @@ int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
 void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
     try {
-        if (!d_engine->sentAlert)  // else an earlier call was blocked, and this one finishes it
+        if (!d_engine->sentAlert)  // otherwise an earlier call was blocked, and this one completes it
             d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));
     } catch (const ZVTSSLException& ended) {
         if (ended.getError() != Code::alertQueued)
@@ -130,7 +130,7 @@ void tls13ProtocolProcessor::keyUpdate() {
     d_recordProcessor->flush();
 }
 
-// A single message after the handshake, in a record of its own.
+// Sends a single message after the handshake, in its own record.
 void tls13ProtocolProcessor::sendMessage(TLSV13Handshake& message) {
     zvtsslData encoded;
     message.encode(encoded);

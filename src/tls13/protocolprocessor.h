@@ -20,29 +20,29 @@ class tls13CryptoProcessor;
 class tls13KeyUpdateProcessor;
 class tls13FlightProcessor;
 
-// The hellos of a handshake, and what only they need. An idle connection has none of it.
+// The hellos of a handshake, and data that only they need. An idle connection has none of this.
 struct tls13Hellos {
     tls13Hellos(tls13ProtocolProcessor* owner, SSLHandle* engine) : pqcCryptoProcessor(owner, engine) {}
 
-    TLSV13ClientHello clientHello, firstClientHello;  // the current one; after a retry, the one before it
-    TLSV13Handshake receivedClientHello;              // server: the current one as it came; binders are checked over it
+    TLSV13ClientHello clientHello, firstClientHello;  // the current one; after a retry, also the previous one
+    TLSV13Handshake receivedClientHello;              // server: the current one as received, for the check of its binders
     TLSV13ServerHello serverHello;
 
-    // Between HelloRetryRequest and second hello, the server's share holds the group asked for.
+    // Between HelloRetryRequest and second hello, the server's share contains the requested group.
     TLSV13Extension_KeyShare_Entry clientKeyShare, serverKeyShare;
     tls13PQCCryptoProcessor pqcCryptoProcessor;
 
-    // Server: what the extensions of the present ClientHello tell each other.
-    std::vector<TLSV13Extension_Supported_Groups_Named_Group> peerGroups;  // each one once
+    // Server: data that the extensions of the current ClientHello share.
+    std::vector<TLSV13Extension_Supported_Groups_Named_Group> peerGroups;  // without repetitions
     bool isTicketWithKeyExchange = false;                                  // the client offers psk_dhe_ke
     TLSV13ExtensionList answers;                                           // for EncryptedExtensions
 
-    ZVTBuffer cookie;  // to be echoed
+    ZVTBuffer cookie;  // to be sent back
     bool cookiePending = false;
-    std::unique_ptr<ZvtSSLSession> sessionBeforeTicket;  // server: what an accepted ticket has replaced
+    std::unique_ptr<ZvtSSLSession> sessionBeforeTicket;  // server: the session that an accepted ticket has replaced
 };
 
-// Runs TLS 1.3 on one connection. Every file of this folder reads and writes these members.
+// Runs TLS 1.3 on one connection. All files of this folder read and write its members.
 class tls13ProtocolProcessor {
 public:
     explicit tls13ProtocolProcessor(SSLHandle* engine);
@@ -50,27 +50,28 @@ public:
     tls13ProtocolProcessor& operator=(const tls13ProtocolProcessor&) = delete;
     virtual ~tls13ProtocolProcessor();
 
-    tls13Hellos& getHellos();  // throws Code::wrongState once the handshake is complete
+    tls13Hellos& getHellos();  // throws Code::wrongState when the handshake is complete
 
-    // Signatures. The second list holds the first when the peer sent none for certificates. A later CertificateRequest brings new ones.
+    // Signatures. If the peer has sent no separate schemes for certificates, the second list equals the first. A later CertificateRequest replaces
+    // them.
     std::vector<TLSV13Extension_Signature_Schemes::Signature_Scheme> d_peerSignatureSchemes, d_peerCertSignatureSchemes;
     std::int32_t d_signatureSchemeUsed = 0, d_peerSignatureSchemeUsed = 0;  // of the two CertificateVerify messages
 
     // Key exchange
-    tls13CryptoEphemeralKeyExchange d_keyExchange;  // getNamedGroup() 0xFFFF: none; a new pair replaces the old
+    tls13CryptoEphemeralKeyExchange d_keyExchange;  // getNamedGroup() 0xFFFF: none; a new pair replaces the old one
     ZVTTLSV13PeerSupportedGroupsList d_peerSupportedGroups;
 
     // Tickets, names and staples
-    std::uint16_t d_selectedIdentity = 0;    // accepted ticket
-    bool d_serverNameMatched = false;        // server: the present ClientHello names a host of ours
-    bool d_isClientStapleRequested = false;  // server: by its last CertificateRequest
+    std::uint16_t d_selectedIdentity = 0;    // the accepted ticket
+    bool d_serverNameMatched = false;        // server: the current ClientHello names one of our hosts
+    bool d_isClientStapleRequested = false;  // server: in its last CertificateRequest
     ZVTBuffer d_requestedStatusExtensions;   // client: OCSP request extensions of a CertificateRequest
 
-    // Server, after the handshake: what a new Certificate brought, until its Finished has proven it.
+    // Server, after the handshake: data from a new Certificate, until the client's Finished has proven it.
     ZVTBuffer d_unprovenPeerCertificate, d_unprovenPeerChain, d_unprovenHostConstraints;
 
     SSLHandle* d_engine;
-    // Made in this order.
+    // Created in this order.
     std::shared_ptr<tls13SequencerProcessor> d_sequencer;
     std::shared_ptr<tls13AlertProcessor> d_alertProcessor;
     std::shared_ptr<tls13RecordProcessor> d_recordProcessor;
@@ -80,28 +81,28 @@ public:
 
     bool d_sendCCS = false;  // send one dummy ChangeCipherSpec
 
-    // Post-quantum mode, from a Certificate with two chains until its CertificateVerify. No key: the messages of that direction are plain.
+    // Post-quantum mode, between a Certificate with two chains and its CertificateVerify. Without a key, the messages of that direction are plain.
     ZVTKeyRecord* d_ownPqcKeyRecord = nullptr;
     std::optional<ZVTKRYKey> d_peerPqcPublicKey;
     bool d_arePeerCertificatesBound = false;
 
-    // The operations of a connection. All but `handshake` throw Code::wrongState until the handshake is complete; what blocks throws its event or
-    // answers its code, and the call is repeated.
-    int handshake();                                           // 0, or the code of the alert that ended it
-    int send(const std::uint8_t* data, int length);            // answers as record/sending.h says
-    int receive(std::uint8_t* buffer, int length, bool peek);  // length 0 only tells what waits
+    // The operations of a connection. All except `handshake` throw Code::wrongState until the handshake is complete. If an operation blocks, it
+    // throws its event or returns its code, and has to be called again.
+    int handshake();                                           // returns 0, or the code of the alert that has ended it
+    int send(const std::uint8_t* data, int length);            // returns what record/sending.h describes
+    int receive(std::uint8_t* buffer, int length, bool peek);  // length 0 only returns how much data is waiting
     void close();
     void keyUpdate();
     void sendTicket();
     void sendPostHskCertificateRequest();
 
-    void save(ZVTASNCBuffer message);  // for the older engine, which may have to go on from here
-    // REPLACES the crypto processor and the secrets in it: keep no reference across a hello.
+    void save(ZVTASNCBuffer message);  // saves the message for the older engine, which may have to continue from here
+    // REPLACES the crypto processor and its secrets: keep no reference across a hello.
     void createCryptoProcessor(std::uint32_t suite);
-    [[noreturn]] void fallback(TLSV13Handshake& hello);  // hands the connection to the older engine, with the hello and all that came behind it
-    bool getSendCCS();                                   // takes the wish; true once for a connection
+    [[noreturn]] void fallback(TLSV13Handshake& hello);  // hands the connection to the older engine, with the hello and everything after it
+    bool getSendCCS();                                   // resets the flag; returns true at most once per connection
     void setSendCCS(bool wanted) { d_sendCCS = d_sendCCS || wanted; }
-    void noteIdleRecord();  // or message, which has brought the running call no further; unexpected_message for too many
+    void noteIdleRecord();  // a record or message without progress for the current call; sends unexpected_message if there are too many
 
     const std::shared_ptr<tls13AlertProcessor>& getAlertProcessor() const { return d_alertProcessor; }
     const std::shared_ptr<tls13RecordProcessor>& getRecordProcessor() const { return d_recordProcessor; }
@@ -113,7 +114,7 @@ private:
     bool d_hasSentCCS = false;
 
     void demandHandshakeComplete(const char* refusal) const;
-    bool readApplicationData(std::span<std::uint8_t> room);  // false when none have come yet
+    bool readApplicationData(std::span<std::uint8_t> room);  // false if none has arrived yet
     void releaseHandshakeMemory();
     void takeMessages();
     void takeMessage(std::unique_ptr<TLSV13Handshake> message);

@@ -1,4 +1,4 @@
-// What a connection reads once its handshake is complete: application data, and messages of the peer that the application never sees.
+// What a connection reads after its handshake: application data, and messages that the application never sees.
 
 #include <algorithm>
 #include <cstring>
@@ -54,7 +54,7 @@ bool tls13ProtocolProcessor::readApplicationData(std::span<std::uint8_t> room) {
             else if (record.type != ContentType::applicationData || isInsideMessage)
                 d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
             else
-                d_engine->undelivered = record.content;  // an empty record is legal, and nothing to wake the application for
+                d_engine->undelivered = record.content;  // an empty record is legal, but no reason to wake the application
         }
     } catch (const zvtsslDissectorException& malformed) {
         malformed.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
@@ -70,7 +70,7 @@ void tls13ProtocolProcessor::takeMessages() {
         d_recordProcessor->transcript.add(*message);
         const bool isTicket = message->hs_msg_type.get() == HandshakeType::newSessionTicket;
         if (isBehindTicket && !isTicket)
-            d_alertProcessor->encode(Alert::unexpectedMessage, Code::badPeer);  // tickets share their record with tickets alone
+            d_alertProcessor->encode(Alert::unexpectedMessage, Code::badPeer);  // a record with tickets may contain only tickets
         takeMessage(std::move(message));
         isBehindTicket = isTicket;
     }
@@ -86,7 +86,7 @@ void tls13ProtocolProcessor::takeMessage(std::unique_ptr<TLSV13Handshake> messag
             return;
         case HandshakeType::keyUpdate: {
             if (d_flightProcessor->isMessagePending())
-                break;  // what stands behind it would belong to the new key
+                break;  // anything after it would belong to the new key
             TLSV13KeyUpdate update;
             readBody(*message, update);
             d_keyUpdateProcessor->decode(update);
@@ -117,5 +117,5 @@ void tls13ProtocolProcessor::runPostHandshake() {
     if (d_engine->isServer && (result == Code::noCertificate || result == Code::certificateRefused))
         throwError<ZVTSSLException>(Code::Engine::certificateRefused,
                                     "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));
-    d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);  // refused: the alert that ended the exchange has gone out or come in
+    d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);  // refused: the alert that ended the exchange has been sent or received
 }

@@ -20,10 +20,10 @@ namespace {
 
 using namespace HandshakeType;
 
-// Ends a call of the sequencer: a hello is awaited once more, or an alert has ended the handshake.
+// Ends a call of the sequencer: another hello is expected, or an alert has ended the handshake.
 struct Pause {};
 
-// What a failure is called when it has no name of its own.
+// The texts for failures that have no name of their own.
 struct FailureText {
     bool server, sending;
     int type;
@@ -54,7 +54,7 @@ constexpr FailureText failureTexts[] = {
     {server, receiving, finished, "Encoding new session ticket failed"},
     {server, sending, newSessionTicket, "Encoding new session ticket failed"},
 };
-// After the handshake, a message that is received has other texts.
+// Received messages have other texts after the handshake.
 constexpr FailureText laterTexts[] = {
     {client, receiving, certificateRequest, "Decoding certificate request failed"},
     {server, receiving, certificate, "Decoding certificate failed"},
@@ -84,10 +84,10 @@ public:
 
     bool isWaiting() const { return d_isWaiting; }
 
-    // Every line is done once. Where the next message has not come yet, the run waits: the lines behind it do nothing.
+    // Every line runs once. If the next message has not arrived yet, the run waits, and the following lines do nothing.
     void runClient() {
         send(clientHello);
-        receive(serverHello);  // once more after a HelloRetryRequest
+        receive(serverHello);  // again after a HelloRetryRequest
         receive(encryptedExtensions);
         if (session.newSession) {
             if (!isReceived(certificate) && d_flight.getNextType() == certificateRequest)
@@ -101,7 +101,7 @@ public:
     }
 
     void runServer() {
-        receive(clientHello);  // once more after a HelloRetryRequest
+        receive(clientHello);  // again after a HelloRetryRequest
         send(serverHello);
         send(encryptedExtensions);
         if (session.newSession) {
@@ -116,8 +116,8 @@ public:
         receive(finished);
     }
 
-    // A client certificate that the server asks for later. The tickets that it makes before it has taken another user's answer stand for the former
-    // one, and nothing tells them from those behind it.
+    // The server requests a client certificate later. Tickets that it creates before it has processed another user's answer belong to the previous
+    // user, but look the same as later ones.
     void runClientLater() {
         receive(certificateRequest);
         const ZVTBuffer former = session.localCertificateDigest;
@@ -197,8 +197,8 @@ private:
         });
     }
 
-    // A received message moves the keys of both directions (ServerHello) or of reading alone (Finished). The flight processor moves the others,
-    // behind the records that it sends.
+    // A received ServerHello changes the keys of both directions, a received Finished only those for reading. The flight processor changes the
+    // others, after the records that it sends.
     void moveKeys(int type) {
         tls13CryptoProcessor& crypto = *owner.d_cryptoProcessor;
         if (type == serverHello) {
@@ -240,7 +240,7 @@ private:
             request.decode(message);
             sendWith(tls13ClientHelloRetry(&owner, &engine), retryText);
         }
-        throw Pause();  // the same hello is awaited once more
+        throw Pause();  // the same hello is expected again
     }
     void sendWith(tls13HandshakeMessageProcessor&& processor, const char* failure) { sendWith(processor, failure); }
 
@@ -260,7 +260,7 @@ private:
                 } catch (const zvtsslDissectorException& tooLarge) {
                     tooLarge.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
                 }
-                if (!ticket.hs_body.getValue().empty())  // the client does without
+                if (!ticket.hs_body.getValue().empty())  // otherwise the client gets none
                     d_flight.push_back(std::move(ticket));
             }
         });
@@ -268,12 +268,12 @@ private:
 
     // ---- Failures ----
 
-    // Whatever ends the handshake without an alert of its own: the peer hears that it is over.
+    // Tells the peer when the handshake ends without an alert of its own.
     void tellPeer(unsigned description) {
         try {
             if (owner.getAlertProcessor()->isSendAllowed())
                 owner.getAlertProcessor()->encode(description, Code::unknown);
-        } catch (const ZVTSSLException&) {  // how every alert ends
+        } catch (const ZVTSSLException&) {  // every alert ends this way
         }
         try {
             owner.getRecordProcessor()->tryFlush();
@@ -281,8 +281,8 @@ private:
         }
     }
 
-    // `failure` names what has no code of its own. `message` is the one being decoded, or null: a chain
-    // check that waits gives it back, and its step runs again.
+    // `failure` is the text for failures without a code of their own. `message` is the one being decoded, or null: a chain check that has to wait
+    // returns it, and its step runs again.
     template <class Work>
     void guarded(const char* failure, tls13FlightProcessor::Message& message, Work&& work) {
         try {
@@ -308,7 +308,7 @@ private:
             traceMessage(exception.what(), ZVTTraceMask::failure);
             d_flight.setLastFlight();
             tellPeer(dynamic_cast<const zvtsslDissectorException*>(&exception) != nullptr ? Alert::decodeError : Alert::handshakeFailure);
-            if (failure == signingText) {  // keeps its own code: a token may be away
+            if (failure == signingText) {  // keeps its own code: a token may be temporarily unavailable
                 traceMessage(failure, ZVTTraceMask::failure);
                 throw;
             }

@@ -9,30 +9,31 @@ class SSLHandle;
 class tls13HandshakeMessageProcessor;
 class tls13ProtocolProcessor;
 
-// Decides which handshake message a connection handles next. The flight processor calls it whenever messages have come or may be due; it takes
-// what is there, queues what this side has to say, and returns. Every message is handled once: the next call goes on behind the last one.
+// Decides which handshake message a connection processes next. The flight processor calls it whenever messages have arrived or may have to be sent.
+// It processes what is available, queues this side's messages, and returns. Every message is processed once: the next call continues after the last
+// one.
 class tls13SequencerProcessor {
 public:
     explicit tls13SequencerProcessor(SSLHandle* engine) : d_engine(engine) {}
 
     void execute(tls13ProtocolProcessor& owner);
-    bool isHandshakeOver() const { return d_isHandshakeOver; }  // every message of the handshake has been handled
-    void executePostHandshake(tls13ProtocolProcessor& owner);   // a client certificate that was asked for after the handshake
-    void armPostHandshake() { d_later = {}; }                   // a new exchange begins
+    bool isHandshakeOver() const { return d_isHandshakeOver; }  // every message of the handshake has been processed
+    void executePostHandshake(tls13ProtocolProcessor& owner);   // processes a client certificate requested after the handshake
+    void armPostHandshake() { d_later = {}; }                   // starts a new exchange
 
-    // The processor of a message. Second hellos have types of their own.
+    // Creates the processor of a message. Second hellos have their own types.
     static constexpr int secondHello = 0x100;
     std::unique_ptr<tls13HandshakeMessageProcessor> factory(int type, tls13ProtocolProcessor& owner) const;
 
 private:
     struct Progress {
-        std::bitset<64> received, sent;  // by the type of the message
+        std::bitset<64> received, sent;  // by message type
     };
 
     SSLHandle* d_engine;
     Progress d_handshake, d_later;
     bool d_isHandshakeOver = false;
-    int d_helloRetryMask = 0;  // secondHello from a HelloRetryRequest on
+    int d_helloRetryMask = 0;  // secondHello after a HelloRetryRequest
 
     class Run;
 };

@@ -8,7 +8,7 @@
 
 namespace {
 
-// It holds the queue itself: the pool may end on this very thread.
+// Holds its own reference to the queue, because the pool may be destroyed on this very thread.
 void threadMain(const std::shared_ptr<ZVTValQueue>& queue, ZVTValLane lane) {
     const ZVTPresence presence(ZVTPresence::working);
     const ZVTValService service(queue, ZVTTraceMask::validationService);

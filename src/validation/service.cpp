@@ -12,23 +12,23 @@
 
 namespace {
 
-// One run over the queue.
+// One run over the queue: its settings and its counts.
 struct Drain {
     unsigned traceComponent;
-    unsigned places;  // that may be asked about each certificate
+    unsigned places;  // number of places that may be asked about each certificate
     int validated = 0, hits = 0;
 };
 
-// Under the connection's lock.
+// Call this under the connection's lock.
 bool isAwaited(const ZVTValQueueEntry& entry) {
     const SecureSocHandle& connection = *entry.connection;
     return connection.awaitedChain == entry.request && !entry.request->isAnnounced && connection.sslHandle && !connection.environment->closing;
 }
 
-// The check runs on a scratch connection, so that the one that asked is free meanwhile.
+// The check uses a scratch connection, so that the original one stays free.
 struct Judged {
-    std::optional<ChainVerdict> verdict = {};  // nothing when none is needed
-    bool needsOthers = false;                  // the verdict is worth nothing, since others had to be asked
+    std::optional<ChainVerdict> verdict = {};  // empty if none is needed
+    bool needsOthers = false;                  // the verdict is unusable, because other servers had to be asked
 };
 
 Judged judge(const ZVTValQueueEntry& entry, Drain& drain) {
@@ -53,7 +53,7 @@ Judged judge(const ZVTValQueueEntry& entry, Drain& drain) {
     return {std::move(found.verdict)};
 }
 
-// Verdict and callback come under one hold of the lock, so no call on the connection can get between them.
+// Stores the verdict and runs the callback without releasing the lock, so that no other call on the connection can come between them.
 void deliver(const ZVTValQueueEntry& entry, std::optional<ChainVerdict> verdict, const Drain& drain) {
     SecureSocHandle& connection = *entry.connection;
     const ZVTSSLSOCLocker locker(&connection);
@@ -105,7 +105,7 @@ void ZVTValService::operator()() const {
 void ZVTValService::serve(ZVTValLane lane, unsigned places) const {
     Drain drain{d_traceComponent, places};
     for (ZVTValQueueEntry entry = d_queue->pop(lane); !entry.isEmpty(); entry = d_queue->pop(lane)) {
-        exceptionFrame("ZVTValService::serve", [&] {  // a connection that was closed meanwhile ends its own request alone
+        exceptionFrame("ZVTValService::serve", [&] {  // if a connection was closed meanwhile, only its own request ends
             serveEntry(entry, drain, *d_queue);
             return 0;
         });

@@ -33,7 +33,7 @@ X509* decode(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     return certificate;
 }
 
-// False when the provider does not know the key, or would write it in other bytes, which the certificate's signature does not cover.
+// Returns false if the provider does not support the key, or would encode it differently: the certificate's signature would not cover those bytes.
 bool giveKeyOfProvider(X509* certificate, OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     const ZVTBuffer info = zvtEncode(X509_get_X509_PUBKEY(certificate), i2d_X509_PUBKEY);
     const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> key(readPublicKey(library, info.getValue(), info.getLength()), EVP_PKEY_free);
@@ -44,7 +44,8 @@ OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     return {zvtReadX509(library, der), X509_free};
 }
 
-// Where memory runs out, libcrypto may leave a key without its size, and for good mark extensions as damaged, or a root as signed by another.
+// When memory runs out, libcrypto may leave a key without its size, mark extensions as damaged for good, or treat a root as signed by another
+// certificate.
 bool isWhole(X509* certificate) {
     constexpr int none = -1;
     const EVP_PKEY* const key = X509_get0_pubkey(certificate);
@@ -52,7 +53,7 @@ bool isWhole(X509* certificate) {
            (X509_get_extension_flags(certificate) & (EXFLAG_SI | EXFLAG_SS)) != EXFLAG_SI;
 }
 
-// A certificate is also verified in the context in which it was read.
+// A certificate is verified in the same context in which it was decoded.
 bool fitsCertificateLibrary(X509* certificate) {
     constexpr int usualSignatures[] = {NID_sha256WithRSAEncryption, NID_sha384WithRSAEncryption, NID_sha512WithRSAEncryption,
                                        NID_ecdsa_with_SHA256,       NID_ecdsa_with_SHA384,       NID_ecdsa_with_SHA512};
@@ -71,7 +72,7 @@ OwnedX509 readWithLibcrypto(ZVTASNCBuffer der) {
     return certificate;
 }
 
-// Of a certificate in memory: some copies of its bytes, and an object for each of its elements. Stops counting beyond `enough`.
+// Estimates the memory of a certificate: several copies of its bytes, and an object for each element. Stops counting beyond `enough`.
 std::size_t estimateSize(ZVTASNCBuffer der, std::size_t enough) {
     constexpr std::size_t copies = 4, objectSize = 256;
     std::size_t size = copies * der.getLength();
@@ -92,7 +93,7 @@ bool zvtHasProvidedKey(const X509* certificate) {
     return key != nullptr && EVP_PKEY_get0_provider(key) != nullptr;
 }
 
-// While an engine of the application stands for a kind of key, libcrypto leaves the keys of certificates to it.
+// If an engine of the application handles a kind of key, libcrypto passes the keys of certificates to it.
 X509* zvtReadX509(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     X509* const certificate = decode(library, der);
     if (certificate == nullptr || X509_get0_pubkey(certificate) == nullptr || zvtHasProvidedKey(certificate) ||
@@ -122,7 +123,7 @@ struct ZVTASNx509Certificate::Body {
     }
 };
 
-// Reading a certificate takes libcrypto longer than checking its signature. The last one used stands first.
+// libcrypto takes longer to decode a certificate than to verify its signature, so some are kept. The most recently used one is first.
 struct ZVTASNx509Certificate::Remembered {
     static constexpr std::size_t mostBytes = 1 << 20, longest = 64 * 1024;
     struct Entry {
@@ -149,7 +150,7 @@ struct ZVTASNx509Certificate::Remembered {
         const std::size_t size = estimateSize(body->der, longest);
         if (size > longest)
             return;
-        std::vector<Entry> forgotten;  // destroyed after the lock is free
+        std::vector<Entry> forgotten;  // destroyed after the lock is released
         const std::lock_guard guard(mutex);
         entries.insert(entries.begin(), {body, size});
         std::size_t bytes = 0;
@@ -177,7 +178,7 @@ void ZVTASNx509Certificate::remember() const {
 }
 
 const ZVTASNx509Certificate::Body& ZVTASNx509Certificate::none() {
-    static const Body& empty = *new Body;  // never destroyed: threads may still look at it when the process ends
+    static const Body& empty = *new Body;  // never destroyed: threads may still use it when the process ends
     return empty;
 }
 

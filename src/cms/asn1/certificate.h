@@ -8,37 +8,38 @@
 typedef struct ossl_lib_ctx_st OSSL_LIB_CTX;
 typedef struct x509_st X509;
 
-// For libcrypto alone, in a context of ours. Null for what is no certificate. Its key is that of a provider there, unless none knows it.
+// Decodes a certificate for libcrypto, in one of our contexts. Null if it is no certificate. Its key belongs to a provider of that context, unless
+// none supports it.
 X509* zvtReadX509(OSSL_LIB_CTX* library, ZVTASNCBuffer der);
 bool zvtHasProvidedKey(const X509* certificate);
 
-// An X.509 certificate with the very bytes it came from. Copies share one immutable certificate, so they are cheap, and threads may share
-// them. libcrypto and our own model must both accept the bytes.
+// An X.509 certificate with its original bytes. Copies share one immutable certificate, so they are cheap, and threads may share them. Both libcrypto
+// and our own model must accept the bytes.
 class ZVTASNx509Certificate : public ZVTASNObject {
 public:
     ZVTASNx509Certificate() = default;                  // none: not present
     explicit ZVTASNx509Certificate(ZVTASNCBuffer der);  // exactly one certificate, else it throws ZVTASNException
 
     const ZVTBuffer& getDER() const;         // empty when there is none
-    ZVTASNCBuffer getContentOctets() const;  // without outer tag and length; digests of certificates run over these
+    ZVTASNCBuffer getContentOctets() const;  // without outer tag and length; certificate digests use these bytes
 
-    // The parts. Without a certificate they are those of an empty one.
+    // The parts. If there is no certificate, they are those of an empty one.
     const ZVTASNTBSCertificate& tbsCertificate() const;
     const ZVTASNAlgorithmID& signatureAlgorithm() const;  // outside the signed part
     const ZVTASNx500Name& issuer() const { return tbsCertificate().issuer; }
     const ZVTASNx500Name& subject() const { return tbsCertificate().subject; }
     const ZVTASNSubjectPublicKeyInfo& subjectPublicKeyInfo() const { return tbsCertificate().subjectPublicKeyInfo; }
     const ZVTASNx509Extensions& extensions() const { return *tbsCertificate().extensions; }     // empty when absent
-    ZVTVariantTime notBefore() const { return tbsCertificate().validity.notBefore.getTime(); }  // throws when it is no date, like the next
+    ZVTVariantTime notBefore() const { return tbsCertificate().validity.notBefore.getTime(); }  // throws if it is no date, like the next
     ZVTVariantTime notAfter() const { return tbsCertificate().validity.notAfter.getTime(); }
     void display(std::ostream& out) const;  // one readable line for traces
 
     X509* getX509() const;  // borrowed, for the calls of libcrypto; null when there is none
 
-    // Keeps this certificate for the next one that has its bytes, which is then not read anew. For certificates that have proven good and come
-    // again and again. At most a megabyte is kept, and no certificate of unusual size.
+    // Keeps this certificate, so that the next one with the same bytes need not be decoded again. For certificates that have proven good and are used
+    // again and again. Keeps a megabyte at most, and no certificates of unusual size.
     void remember() const;
-    // Whoever uses the remembered certificates holds one of these. The last one takes them along.
+    // Hold one of these to use the remembered certificates. They are freed with the last one.
     struct Memory {
         Memory();
         ~Memory();

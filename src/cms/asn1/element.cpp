@@ -4,7 +4,7 @@
 #include <cstring>
 
 bool ZVTASNElement::parse(ZVTASNCBuffer bytes, int depth) {
-    constexpr int deepest = 32;  // of indefinite lengths within each other
+    constexpr int deepest = 32;  // nesting of indefinite lengths
     if (bytes.getLength() < 2 || (bytes[0] & 0x1F) == 0x1F)
         return false;
     first = bytes[0];
@@ -12,7 +12,7 @@ bool ZVTASNElement::parse(ZVTASNCBuffer bytes, int depth) {
     unsigned header = 2;
     std::uint64_t size = bytes[1];
 
-    if (indefinite) {  // as long as the elements inside, up to two zero octets
+    if (indefinite) {  // extends over the elements inside, up to two zero octets
         if (!isConstructed() || depth == deepest)
             return false;
         ZVTASNCBuffer rest = bytes.sub(header, bytes.getLength() - header);
@@ -58,7 +58,7 @@ void ZVTASNWriteHeader(ZVTBuffer& out, unsigned start, unsigned char first) {
         }
         header[1] = static_cast<unsigned char>(0x80 | (length - 2));
     }
-    out.append(length, header);  // makes the room
+    out.append(length, header);  // makes room
     unsigned char* at = out.getValue() + start;
     std::memmove(at + length, at, size);
     std::memcpy(at, header, length);

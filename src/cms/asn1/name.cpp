@@ -35,7 +35,7 @@ constexpr Keyword keywords[] = {
 
 constexpr std::string_view special = ",+\"\\<>;";
 
-// Control characters go as two digits: a name must not end a C string early or begin a new line in somebody's log.
+// Writes control characters as two digits: a name must not end a C string early, or start a new line in a log.
 void appendEscaped(ZVTString& out, std::string_view text) {
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char c = text[i];
@@ -82,7 +82,7 @@ int hexDigit(char c) {
     return c >= '0' && c <= '9' ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 
-// One "type=value" after another. The value is without its escapes and quotes, but for one in "#" and hexadecimal DER.
+// Reads one "type=value" after the other. The value has no escapes or quotes, except for one with "#" and hexadecimal DER.
 class Reader {
 public:
     explicit Reader(std::string_view text) : d_rest(text) {}
@@ -94,7 +94,7 @@ public:
 
     bool atEnd() const { return d_atEnd; }
 
-    bool next() {  // false when the text is malformed
+    bool next() {  // false if the text is malformed
         beginsRDN = d_separator != '+';
         const std::size_t equals = d_rest.find('=');
         if (equals == std::string_view::npos)
@@ -114,7 +114,7 @@ private:
 
     bool readValue() {
         value.clear();
-        std::size_t keep = 0;  // trailing spaces count only when they are escaped or quoted
+        std::size_t keep = 0;  // trailing spaces count only if they are escaped or quoted
         bool quoted = false;
         std::size_t i = 0;
         for (; i < d_rest.size(); ++i) {
@@ -253,7 +253,7 @@ ZVTASNx500Name ZVTASNUtility::parseRFC2253Name(const ZVTString& text) {
         if (!reader.next())
             malformed();
         if (reader.beginsRDN)
-            rdn = name.add_child_before();  // the text begins with the last one
+            rdn = name.add_child_before();  // the text starts with the last one
         setAttribute(*rdn->add_child(), reader);
     }
     return name;

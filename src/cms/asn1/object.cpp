@@ -181,7 +181,7 @@ std::size_t hashOf(ZVTASNCBuffer encoding) {
 
 }  // namespace
 
-// The fields of a SET come in any order.
+// The fields of a SET may come in any order.
 int ZVTASNSorted::decode_value(ZVTASNCBuffer& cursor, unsigned length) {
     if (length > cursor.getLength())
         return ZVTError::badDER;

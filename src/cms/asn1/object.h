@@ -10,44 +10,45 @@
 #include "cms/base/buffer.h"
 #include "cms/base/exception.h"
 
-// The model of all that travels as ASN.1. Objects are ordinary values: they know no parent and keep no encoding, so a change shows in the
-// next write of everything around them.
+// The model of all ASN.1 data. Objects are ordinary values: they have no parent and store no encoding, so a change appears in the next write of
+// everything around them.
 //
-// What answers int answers 0 or an exception number. After a failure the cursor and `out` are as they were; what was read so far stays.
+// Functions that return int return 0 or an exception number. After a failure, the cursor and `out` are unchanged, but the object may contain parts
+// that have been read.
 class ZVTASNObject {
 public:
     virtual ~ZVTASNObject() = default;
 
-    virtual int read(ZVTASNCBuffer& cursor);                               // one whole element; the cursor moves behind it
-    virtual int write(ZVTBuffer& out) const;                               // appends the element, or nothing when it may be left out
-    virtual int decode_value(ZVTASNCBuffer& cursor, unsigned length) = 0;  // the content octets alone
+    virtual int read(ZVTASNCBuffer& cursor);                               // reads one whole element, and moves the cursor past it
+    virtual int write(ZVTBuffer& out) const;                               // appends the element, or nothing if it may be omitted
+    virtual int decode_value(ZVTASNCBuffer& cursor, unsigned length) = 0;  // reads only the content octets
     virtual int encode_value(ZVTBuffer& out) const = 0;
 
-    virtual int emptyi();                 // drops the value; a field with a default holds that again
+    virtual int emptyi();                 // removes the value; a field with a default gets it back
     virtual bool is_valid() const = 0;    // holds a complete value
     virtual bool is_present() const = 0;  // holds something
     virtual bool is_optional() const { return d_marks.optional; }
     virtual void set_optional(bool optional) { d_marks.optional = optional; }
     virtual bool is_defaultable() const { return d_marks.defaultValue != nullptr; }
     virtual bool is_default_value() const;
-    virtual bool is_polymorphic() const { return false; }          // a CHOICE: the identifier is that of the value in it
+    virtual bool is_polymorphic() const { return false; }          // a CHOICE: its identifier is that of the value inside
     virtual bool is_constructed() const { return d_constructed; }  // as it was read, like the next
     virtual bool is_indefinite_length() const { return d_indefinite; }
     virtual unsigned get_child_count() const { return 0; }
-    virtual void set_secure(bool secure = true) { d_marks.secure = secure; }  // its values, also later ones, are marked
+    virtual void set_secure(bool secure = true) { d_marks.secure = secure; }  // marks its current and later values as sensitive
 
-    // How the pieces of the model fit together. Users of a structure need none of these.
+    // How the parts of the model work together. Users of a structure need none of these.
     enum class Form { primitive, constructed, either };
     virtual unsigned char identifier() const = 0;  // class and number, without the constructed bit
-    virtual Form form() const = 0;                 // what read accepts; only `constructed` is written so
+    virtual Form form() const = 0;                 // what read accepts; only `constructed` is written that way
     virtual bool accepts(unsigned char first) const { return (first & 0xDF) == identifier(); }
     virtual void set_form(bool constructed, bool indefinite);
-    virtual void set_default();  // the present value becomes the default
+    virtual void set_default();  // makes the current value the default
     virtual void drop() = 0;     // emptyi without the default
     bool is_left_out() const;    // write adds nothing
 
 protected:
-    // Marks belong to the place where a value stands: assigning another value leaves them.
+    // Marks belong to the place of a value: assigning another value does not change them.
     struct Marks {
         bool optional = false;
         bool secure = false;
@@ -72,7 +73,7 @@ private:
 // A value without parts.
 class ZVTASNPrimitive : public ZVTASNObject {
 public:
-    const ZVTBuffer& getValue() const { return d_value; }  // content octets as they stand; of a BIT STRING without the count of unused bits
+    const ZVTBuffer& getValue() const { return d_value; }  // unchanged content octets; for a BIT STRING without the count of unused bits
 
     int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
     int encode_value(ZVTBuffer& out) const override;
@@ -84,13 +85,13 @@ public:
 
 protected:
     void set(ZVTASNCBuffer bytes);
-    void set(const ZVTBuffer& bytes);  // takes the sensitive mark along
+    void set(const ZVTBuffer& bytes);  // copies the sensitive mark too
 
     ZVTBuffer d_value;
     bool d_present = false;
 };
 
-// The parts of a value. Every step of reading and writing asks for them, so the few of a usual structure stay off the heap.
+// The parts of a value. Every read and write uses them, so those of a usual structure need no heap memory.
 class Fields {
 public:
     using Field = const ZVTASNObject*;
@@ -147,22 +148,22 @@ public:
 protected:
     virtual Fields fields() const { return {}; }  // in the order of the encoding
 
-    bool d_wasRead = false;  // tells a structure that came with defaults only from one that did not come
+    bool d_wasRead = false;  // distinguishes a structure that contained only defaults from a missing one
 };
 
 class ZVTASNSequence : public ZVTASNComposite {};
 
-// Written in DER order, or as read while it is unchanged: the signed names of the world are not all sorted.
+// Written in DER order, or as it was read if unchanged, because many signed names are not sorted.
 class ZVTASNSorted : public ZVTASNComposite {
 public:
     int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
     int encode_value(ZVTBuffer& out) const override;
 
 protected:
-    void noteOrder(ZVTASNCBuffer content);  // after the children were read from these octets
+    void noteOrder(ZVTASNCBuffer content);  // call this after the children have been read from these octets
 
 private:
-    std::size_t d_orderAsRead = 0;  // a hash of the encoding, 0 for one in DER order
+    std::size_t d_orderAsRead = 0;  // a hash of the encoding; 0 if it was in DER order
 };
 
 class ZVTASNSet : public ZVTASNSorted {
@@ -170,7 +171,7 @@ public:
     unsigned char identifier() const override { return 0x11; }
 };
 
-// One of several alternatives, the fields. Setting one is enough in a fresh object; in a used one call select first.
+// One of several alternatives, which are the fields. In a new object, just set one; in a used one, call select first.
 class ZVTASNChoice : public ZVTASNComposite {
 public:
     int selected() const;    // index of the alternative in use, -1: none

@@ -10,11 +10,10 @@
 #include "cms/asn1/utility.h"
 #include "cms/asn1/values.h"
 
-// Identifiers hold numbers of up to 128 bits, those made from UUIDs, so the arithmetic here is digit by digit: no integer type is as wide on
-// all machines.
+// Identifiers made from UUIDs contain numbers of up to 128 bits. No integer type has that size on all machines, so this file computes digit by digit.
 namespace {
 
-// A whole number in digits of some base, the lowest first.
+// A whole number as digits of some base, the lowest first.
 template <unsigned base>
 struct Digits {
     static constexpr std::size_t room = 64;
@@ -51,7 +50,7 @@ struct Digits {
         return true;
     }
 
-    void subtract(unsigned amount) {  // not more than the number
+    void subtract(unsigned amount) {  // must not exceed the number
         for (std::size_t i = 0; amount != 0; ++i, amount /= base) {
             if (digit[i] < amount % base)
                 amount += base;  // borrows from the next digit
@@ -66,7 +65,7 @@ struct Encoded {
     std::array<unsigned char, 256> octets;
     unsigned length = 0;
 
-    // "1.2.840": the first two numbers share one place, 40 * first + second.
+    // "1.2.840": the first two numbers are encoded as one, 40 * first + second.
     bool encode(std::string_view dotted) {
         unsigned first = 0;
         for (unsigned index = 0;; ++index) {
@@ -105,10 +104,10 @@ private:
     }
 };
 
-// Tables are searched row by row, and most rows differ in the last octet: it holds the low seven bits of the last number.
+// A quick test for searches in tables: most rows differ in the last octet, which holds the low seven bits of the last number.
 bool mayEndIn(std::string_view dotted, ZVTASNCBuffer octets) {
     const std::size_t lastDot = dotted.rfind('.');
-    if (octets.empty() || lastDot == dotted.find('.'))  // a second number shares its place with the first
+    if (octets.empty() || lastDot == dotted.find('.'))  // the second number is encoded together with the first
         return true;
     unsigned number = 0;  // may wrap
     for (const char digit : dotted.substr(lastDot + 1))
@@ -154,7 +153,7 @@ ZVTString ZVTASNObjectID::display() const {
         number.multiplyAndAdd(128, octet & 0x7F);
         if (octet >= 0x80)
             continue;
-        if (text.empty()) {  // the first place holds two numbers
+        if (text.empty()) {  // the first number encodes two
             const unsigned value = number.count > 2 ? 99 : number.digit[0] + number.digit[1] * 10U;
             const unsigned first = std::min(value / 40, 2U);
             text += static_cast<char>('0' + first);

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-// Object identifiers in dotted text, ready for tables. An object of ZVTASNObjectID compares with them directly.
+// Object identifiers as dotted text, for use in tables. ZVTASNObjectID can be compared with them directly.
 namespace ZVTASNOID {
 
 #define ZVT_OID(name, dotted) inline constexpr std::string_view VALUE_##name = dotted
@@ -20,7 +20,7 @@ ZVT_OID(EC_NamedCurve_secp384r1, "1.3.132.0.34");
 ZVT_OID(EC_NamedCurve_secp521r1, "1.3.132.0.35");
 ZVT_OID(EC_NamedCurve_x25519, "1.3.101.110");
 ZVT_OID(EC_NamedCurve_x448, "1.3.101.111");
-ZVT_OID(ML_DSA_44, "2.16.840.1.101.3.4.3.17");  // these three stand for the signatures too
+ZVT_OID(ML_DSA_44, "2.16.840.1.101.3.4.3.17");  // these three also identify the signatures
 ZVT_OID(ML_DSA_65, "2.16.840.1.101.3.4.3.18");
 ZVT_OID(ML_DSA_87, "2.16.840.1.101.3.4.3.19");
 
@@ -85,7 +85,7 @@ ZVT_OID(ExtendedKeyUsage_timeStamping, "1.3.6.1.5.5.7.3.8");
 ZVT_OID(ExtendedKeyUsage_ocspSigning, "1.3.6.1.5.5.7.3.9");
 ZVT_OID(SSLStepUpApproval, "2.16.840.1.113730.4.1");
 
-// What key stores of ours hold besides keys and certificates
+// Contents of our key stores besides keys and certificates
 ZVT_OID(ZVT_DiffieHellmanParms, "2.25.246072618671044616557060985973334240389.1");
 ZVT_OID(ZVT_DSAParms, "2.25.246072618671044616557060985973334240389.2");
 ZVT_OID(ZVT_EncryptedSymmetricKey, "2.25.246072618671044616557060985973334240389.3");

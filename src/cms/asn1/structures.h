@@ -3,7 +3,7 @@
 #include "cms/asn1/templates.h"
 #include "cms/asn1/values.h"
 
-// The structures of certificates, names and keys, as their standards write them: [n] is ZVTASNImplicit<.., 2, n>, [n] EXPLICIT is
+// The structures of certificates, names and keys, written like in their standards: [n] is ZVTASNImplicit<.., 2, n>, [n] EXPLICIT is
 // ZVTASNExplicit<.., 2, n>.
 
 class ZVTASNAlgorithmID : public ZVTASNSequence {
@@ -32,7 +32,7 @@ protected:
 class ZVTASNAttribute : public ZVTASNSequence {
 public:
     ZVTASNObjectID type;
-    ZVTASNAny values;  // in a name the one value, elsewhere the whole SET OF values
+    ZVTASNAny values;  // in a name the single value, elsewhere the whole SET OF values
 
 protected:
     Fields fields() const override { return {&type, &values}; }
@@ -40,7 +40,7 @@ protected:
 using ZVTASNAttributes = ZVTASNSetOf<ZVTASNAttribute>;
 using ZVTASNx500Name = ZVTASNSequenceOf<ZVTASNAttributes>;  // one set for each RDN
 
-bool operator==(const ZVTASNx500Name& a, const ZVTASNx500Name& b);  // ignores case, spacing and string type, as path building does
+bool operator==(const ZVTASNx500Name& a, const ZVTASNx500Name& b);  // ignores case, spacing and string type, like path building
 
 class ZVTASNOtherName : public ZVTASNSequence {
 public:
@@ -84,7 +84,7 @@ public:
     ZVTASNUTCTime utcTime;
     ZVTASNGeneralizedTime generalTime;
 
-    ZVTVariantTime getTime() const;  // throws badDER when the text is no date, noValue without a value
+    ZVTVariantTime getTime() const;  // throws badDER if the text is no date, noValue without a value
 
 protected:
     Fields fields() const override { return {&utcTime, &generalTime}; }
@@ -218,7 +218,7 @@ protected:
     Fields fields() const override { return {&prime, &base, &d_privateValueLength}; }
 
 private:
-    ZVTASNInteger d_privateValueLength = OPTIONAL;  // read and dropped
+    ZVTASNInteger d_privateValueLength = OPTIONAL;  // read and ignored
 };
 
 class ZVTASNDssParms : public ZVTASNSequence {
@@ -252,13 +252,13 @@ public:
     ZVTASNExplicit<ZVTASNInteger, 2, 3> trailerField = DEFAULT(1);
 
     ZVTASNRSASSAPssParms() = default;
-    ZVTASNRSASSAPssParms(std::string_view hashOID, int salt);  // the mask is made with the same hash
+    ZVTASNRSASSAPssParms(std::string_view hashOID, int salt);  // uses the same hash for the mask
 
 protected:
     Fields fields() const override { return {&hashAlgorithm, &maskGenAlgorithm, &saltLength, &trailerField}; }
 
 private:
-    static ZVTASNAlgorithmID hash(std::string_view oid);  // "" stands for SHA-1
+    static ZVTASNAlgorithmID hash(std::string_view oid);  // "" means SHA-1
     static ZVTASNAlgorithmID mask(std::string_view hashOID);
 };
 

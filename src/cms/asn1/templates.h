@@ -7,7 +7,7 @@
 
 #include "cms/asn1/object.h"
 
-// What both kinds of tag share: the field holds one element and answers for it. `*field` and `field->` reach the element.
+// Common to both kinds of tag: the field contains one element, and forwards to it. `*field` and `field->` access the element.
 template <class T, int cls, unsigned long tag, class Base>
 class ZVTASNTagged : public Base {
     static_assert(tag < 31, "identifiers have one octet");
@@ -43,7 +43,7 @@ protected:
     T d_element;
 };
 
-// The tag stands in place of the element's own.
+// The tag replaces the element's own.
 template <class T, int cls, unsigned long tag>
 class ZVTASNImplicit : public ZVTASNTagged<T, cls, tag, ZVTASNComposite> {
 public:
@@ -65,7 +65,7 @@ public:
     void set_form(bool constructed, bool indefinite) override { this->d_element.set_form(constructed, indefinite); }
 };
 
-// The tag stands around the element, which keeps its own; so a CHOICE may be in it.
+// The tag surrounds the element, which keeps its own tag. So the element can be a CHOICE.
 template <class T, int cls, unsigned long tag>
 class ZVTASNExplicit : public ZVTASNTagged<T, cls, tag, ZVTASNSequence> {
 public:
@@ -92,7 +92,7 @@ protected:
     Fields fields() const override { return {&this->d_element}; }
 };
 
-// Walks the elements of a list.
+// Iterates over the elements of a list.
 template <class T, class Pointer>
 class ZVTASNElementIterator {
 public:
@@ -117,7 +117,7 @@ private:
     const Pointer* d_at = nullptr;
 };
 
-// The face of SEQUENCE OF and SET OF. Elements keep their addresses until they are deleted.
+// The interface of SEQUENCE OF and SET OF. Elements keep their addresses until they are deleted.
 template <class T, class Base>
 class ZVTASNListOf : public Base {
 public:
@@ -167,7 +167,7 @@ public:
     }
     bool is_valid() const override { return (!d_elements.empty() || this->get_empty_permitted()) && Base::is_valid(); }
     bool is_present() const override { return !d_elements.empty(); }
-    void set_optional(bool optional) override {  // an optional list is left out when it is empty, for good
+    void set_optional(bool optional) override {  // an optional list is permanently omitted when empty
         if (optional)
             this->set_empty_permitted(false);
         Base::set_optional(optional);
@@ -186,7 +186,7 @@ protected:
     }
 
 private:
-    // An element of two octets becomes an object of up to a kilobyte; no peer may fill the memory that way.
+    // An element of two octets becomes an object of up to a kilobyte. This limit keeps peers from filling the memory.
     static constexpr std::size_t mostElements = 0xFFFF;
 
     std::vector<std::unique_ptr<T>> d_elements;

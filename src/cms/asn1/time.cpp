@@ -15,7 +15,7 @@ ZVTVariantTime ZVTVariantTime::fromSeconds(std::int64_t sinceEpoch) {
 }
 
 void ZVTVariantTime::add_seconds(std::int64_t seconds) {
-    // Nothing is further away than the whole range, so the sum cannot overflow.
+    // Limited to the whole range, so that the sum cannot overflow.
     *this = fromSeconds(d_seconds + std::clamp(seconds, first - last, last - first));
 }
 

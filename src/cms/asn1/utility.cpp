@@ -25,7 +25,7 @@ ZVTString nameOfHash(const ZVTASNAlgorithmID& hash) {
     return hash.algorithm.display();
 }
 
-// P-521 counts as 512, as everywhere in this layer.
+// P-521 counts as 512 bits, as everywhere in this layer.
 struct CurveSize {
     std::string_view oid;
     unsigned bits;
@@ -119,7 +119,7 @@ void ZVTASNUtility::readPSSParams(const ZVTASNRSASSAPssParms& pss, ZVTString& ha
 }
 
 std::vector<ZVTASNUtility::SpkiElement> ZVTASNUtility::getSpkiData(const ZVTASNSubjectPublicKeyInfo& spki) {
-    constexpr int algorithmId = 664, bitsId = 665, keyId = 666;  // as the application knows these elements
+    constexpr int algorithmId = 664, bitsId = 665, keyId = 666;  // the numbers that the application uses for these elements
     return {{algorithmId, bytesOf(spki.algorithm.algorithm.display())},
             {bitsId, bytesOf(std::to_string(sizeOf(spki)))},
             {keyId, spki.subjectPublicKey.getValue()}};

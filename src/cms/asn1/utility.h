@@ -7,22 +7,22 @@
 
 namespace ZVTASNUtility {
 
-// The ordinary way in and out.
-void setDEREncoding(ZVTASNObject& object, ZVTASNCBuffer der);  // exactly one element, else it throws
-ZVTBuffer getDEREncoding(const ZVTASNObject& object);          // throws what write answers; empty when the object is absent
+// The usual functions for decoding and encoding.
+void setDEREncoding(ZVTASNObject& object, ZVTASNCBuffer der);  // throws unless there is exactly one element
+ZVTBuffer getDEREncoding(const ZVTASNObject& object);          // throws errors of write; empty if the object is absent
 
 const ZVTASNx509Extension* getExtension(const ZVTASNx509Extensions& list, std::string_view oid);  // null: absent
 
-// Names the hashes "SHA1", "SHA224", "SHA256", "SHA384" or "SHA512", and others by their dotted text. Empty parameters are the defaults.
+// Hashes are called "SHA1", "SHA224", "SHA256", "SHA384" or "SHA512"; others have their dotted text. Empty parameters mean the defaults.
 void decodePSSParams(ZVTASNCBuffer parameters, ZVTString& hashName, ZVTString& mgfHashName, int& saltLength);
 void readPSSParams(const ZVTASNRSASSAPssParms& parameters, ZVTString& hashName, ZVTString& mgfHashName, int& saltLength);
 
-// One name has one text: keys are found by comparing these.
+// Equal names give equal texts: keys are found by comparing them.
 ZVTString getRFC2253String(const ZVTASNx500Name& name);
-ZVTString parseRFC2253String(const ZVTString& text, const ZVTString& prefix);  // the value behind a prefix like "CN="; "" when absent
+ZVTString parseRFC2253String(const ZVTString& text, const ZVTString& prefix);  // the value after a prefix like "CN="; "" when absent
 ZVTASNx500Name parseRFC2253Name(const ZVTString& text);                        // throws badDER
 
-// All values of one type. Those of one RDN are joined by " + ", others by ", ".
+// All values of one type. Values of one RDN are joined by " + ", others by ", ".
 ZVTString joinValues(const ZVTASNx500Name& name, std::string_view type, ZVTString (*textOf)(const ZVTASNAttribute& attribute));
 
 struct SpkiElement {
@@ -33,7 +33,7 @@ std::vector<SpkiElement> getSpkiData(const ZVTASNSubjectPublicKeyInfo& spki);  /
 
 }  // namespace ZVTASNUtility
 
-// Whether TeletexStrings are read as Latin-1, as nearly all of them are meant. Process-wide, on at start.
+// Whether TeletexStrings are read as Latin-1, which nearly all of them contain. Process-wide; initially on.
 namespace ZVTCMSGlobal {
 void setT61asLatin1(bool on);
 bool treatT61asLatin1();

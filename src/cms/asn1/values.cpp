@@ -12,14 +12,14 @@
 
 namespace {
 
-// The content octets of an INTEGER without those that repeat the sign.
+// The content octets of an INTEGER, without redundant sign octets.
 ZVTASNCBuffer minimal(ZVTASNCBuffer content) {
     while (content.getLength() > 1 && content[0] == (content[1] >= 0x80 ? 0xFF : 0x00))
         content = content.sub(1, content.getLength() - 1);
     return content;
 }
 
-// A string may come in pieces: the elements inside a constructed one, each of its own type. The caller says what to do with a piece.
+// A string may consist of pieces: elements of its own type inside a constructed one. The caller decides what to do with each piece.
 template <class Add>
 int readPieces(ZVTASNCBuffer& cursor, unsigned length, unsigned char type, Add&& add) {
     if (length > cursor.getLength())
@@ -185,7 +185,7 @@ ZVTVariantTime ZVTASNGeneralizedTime::getTime() const {
     return timeOf(d_value, V_ASN1_GENERALIZEDTIME);
 }
 
-// ZVTASNBitString: the count of unused bits, then the octets. Only the last piece may have unused bits.
+// ZVTASNBitString: the number of unused bits, then the octets. Only the last piece may have unused bits.
 
 int ZVTASNBitString::decode_value(ZVTASNCBuffer& cursor, unsigned length) {
     drop();

@@ -37,10 +37,10 @@ public:
         setNumber(static_cast<std::uint64_t>(value), value < V{});
         return *this;
     }
-    // A number from its big-endian octets, with a 00 in front where needed: `modulus = ZVTASNInteger::fromUnsigned(n);`
+    // Creates a number from its big-endian octets, with a leading 00 if needed: `modulus = ZVTASNInteger::fromUnsigned(n);`
     [[nodiscard]] static ZVTASNInteger fromUnsigned(ZVTASNCBuffer bytes);
 
-    std::int64_t getNumber() const;  // throws integerTooLarge when 64 bits are too few, noValue without a value
+    std::int64_t getNumber() const;  // throws integerTooLarge if it does not fit into 64 bits, noValue without a value
     ZVTBuffer getUnsigned() const;   // big-endian octets without the sign byte
 
     int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
@@ -95,14 +95,14 @@ public:
     unsigned char identifier() const override { return 0x16; }
 };
 
-// Any of the string types that stand in names. Text that is set is a UTF8String, unless a type is given.
+// Any of the string types that are used in names. Assigned text becomes a UTF8String, unless a type is given.
 class ZVTASNDirectoryString : public ZVTASNCharString {
 public:
     using ZVTASNCharString::ZVTASNCharString;
     using ZVTASNCharString::operator=;
     int getType() const { return d_type; }  // the universal tag
     void setType(int type) { d_type = static_cast<unsigned char>(type); }
-    bool getText(ZVTString& text) const;  // as UTF-8; false when the octets are no text of their type
+    bool getText(ZVTString& text) const;  // as UTF-8; false if the octets are invalid for their type
 
     int read(ZVTASNCBuffer& cursor) override;
     unsigned char identifier() const override { return d_type; }
@@ -116,7 +116,7 @@ class ZVTASNUTCTime : public ZVTASNOctetString {
 public:
     using ZVTASNOctetString::ZVTASNOctetString;
     using ZVTASNOctetString::operator=;
-    ZVTVariantTime getTime() const;  // throws badDER when the text is no date
+    ZVTVariantTime getTime() const;  // throws badDER if the text is no date
     unsigned char identifier() const override { return 0x17; }
 };
 
@@ -151,7 +151,7 @@ public:
     Form form() const override { return Form::either; }
 
 protected:
-    unsigned char d_unused = 0;  // bits at the end that do not count
+    unsigned char d_unused = 0;  // unused bits at the end
 };
 
 class ZVTASNObjectID : public ZVTASNPrimitive {
@@ -179,7 +179,7 @@ public:
     unsigned char identifier() const override { return 0x05; }
 };
 
-// One element of any type, kept as it came. Setting it to nothing empties it.
+// One element of any type, stored unchanged. Assigning nothing empties it.
 class ZVTASNAny : public ZVTASNPrimitive {
 public:
     ZVTASNAny() = default;
@@ -189,7 +189,7 @@ public:
     operator ZVTASNCBuffer() const { return d_value; }
 
     int read(ZVTASNCBuffer& cursor) override;
-    int write(ZVTBuffer& out) const override;  // answers badDER when it does not hold exactly one element
+    int write(ZVTBuffer& out) const override;  // returns badDER unless it contains exactly one element
     bool is_polymorphic() const override { return true; }
     unsigned char identifier() const override { return d_value.empty() ? 0 : d_value[0] & 0xDF; }
     Form form() const override { return Form::either; }

@@ -3,7 +3,7 @@
 #include "cms/base/buffer.h"
 #include "cms/base/text.h"
 
-// Carries an application's callback to places that know no application.
+// Base class of the objects that carry the application's callbacks into layers that know nothing about the application.
 class ZVTAgent {
 public:
     virtual ~ZVTAgent() = default;
@@ -11,14 +11,14 @@ public:
     virtual ZVTBuffer filterBuffer(const ZVTBuffer& buffer) { return buffer; }
 };
 
-// Told of the unexpected. This one does nothing; the one that calls the application derives from it.
+// Receives failure reports. This default does nothing; the agent that calls the application derives from it.
 class ZVTInertYCAPCallBackAgent : public ZVTAgent {
 public:
     bool inert = true;
     int operator()() override { return 0; }
 };
 
-// Has the application make HTTP transfers. Each has a state of its own, so all threads may use one agent.
+// Lets the application make HTTP transfers. Each transfer has its own state, so all threads may share one agent.
 class ZVTCURLAgent {
 public:
     struct Transfer {
@@ -30,5 +30,5 @@ public:
         int resultCode = 0;  // HTTP status
     };
     virtual ~ZVTCURLAgent() = default;
-    virtual int operator()(Transfer& transfer) const = 0;  // 0: the last two members hold the answer
+    virtual int operator()(Transfer& transfer) const = 0;  // 0: the last two members hold the response
 };

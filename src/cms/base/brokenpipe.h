@@ -2,7 +2,7 @@
 
 #include <csignal>
 
-// While it lives, a write of this thread to a connection or pipe that nobody reads any more fails and does not end the process.
+// While this object lives, writing to a connection or pipe without a reader fails on this thread instead of ending the process.
 class ZVTBrokenPipeGuard {
 public:
     ZVTBrokenPipeGuard();

@@ -18,7 +18,7 @@ namespace {
     throwError<ZVTASNException>(ZVTError::boundsCheck, "A range leaves its buffer");
 }
 
-// Lengths have 32 bits, and no sum of two may wrap.
+// Lengths have 32 bits; the sum of two must not wrap.
 unsigned sum(unsigned a, unsigned b) {
     if (b > std::numeric_limits<unsigned>::max() - a)
         throw std::bad_alloc();
@@ -69,7 +69,7 @@ unsigned char ZVTBuffer::operator[](unsigned index) const {
     return d_bytes[index];
 }
 
-// The bytes may lie in this very buffer.
+// `bytes` may point into this buffer.
 void ZVTBuffer::assign(unsigned count, const void* bytes) {
     const ZVTASNCBuffer from(bytes, count);
     if (from.getLength() > d_capacity) {
@@ -98,7 +98,7 @@ void ZVTBuffer::append(ZVTASNCBuffer bytes) {
     if (bytes.empty())
         return;
     const unsigned length = sum(d_length, bytes.getLength());
-    if (length > d_capacity) {  // the old storage lives until the bytes are copied: they may come from it
+    if (length > d_capacity) {  // keep the old storage until the bytes are copied: they may lie in it
         const unsigned capacity = std::max({length, d_capacity + d_capacity / 2, 32U});
         std::unique_ptr<unsigned char[]> storage(new unsigned char[capacity]);
         std::memcpy(storage.get() + d_length, bytes.getValue(), bytes.getLength());

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-// A view of bytes that somebody else owns. Every buffer turns into one by itself.
+// A non-owning view of bytes. Every buffer converts to one implicitly.
 class ZVTASNCBuffer {
 public:
     ZVTASNCBuffer() = default;
@@ -29,8 +29,8 @@ private:
 
 // Owns its bytes. Empty means "not set".
 //
-// A buffer marked sensitive wipes its bytes whenever it lets go of them, and hands the mark on to all that is copied, assigned or
-// appended from it.
+// A buffer marked sensitive wipes its bytes before it releases them, and passes the mark on to every buffer that is copied, assigned or appended from
+// it.
 class ZVTBuffer {
 public:
     ZVTBuffer() = default;
@@ -76,7 +76,7 @@ public:
     void append(const ZVTBuffer& bytes);  // takes the mark along
     void append(unsigned char byte);
 
-    // These keep the capacity: a buffer that serves for every record soon stops allocating.
+    // These keep the capacity, so a buffer that is reused for every record soon stops allocating.
     void clear();
     void truncate(unsigned keep);              // keeps the first bytes
     void crop(unsigned drop);                  // drops the first bytes

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
-// Sequence numbers, high byte first. They move as whole words: a processor stalls when it reads a word that was just written byte by byte.
+// Big-endian sequence numbers. They are read and written as whole words: a processor stalls when it reads a word that was just written byte by byte.
 
 inline std::uint32_t loadBigEndian32(const std::uint8_t* bytes) {
     std::uint32_t word;
@@ -24,7 +24,7 @@ inline void storeBigEndian64(std::uint8_t* bytes, std::uint64_t number) {
     std::memcpy(bytes, &word, sizeof word);
 }
 
-// The nonce of a record: twelve fixed bytes, with a number laid over the last eight.
+// The nonce of a record: twelve fixed bytes, with the record number XORed into the last eight.
 inline void writeRecordNonce(std::uint8_t* nonce, const std::uint8_t* fixed, std::uint64_t number) {
     constexpr std::size_t numberAt = 4;
     std::memcpy(nonce, fixed, numberAt);

@@ -4,9 +4,9 @@
 
 typedef struct evp_pkey_st EVP_PKEY;
 
-// For each key that it reads, libcrypto 3.0 sorts through every decoder of the context, which takes longer than checking a signature. This
-// context computes with the default provider of cryptoLibrary(), but knows only RSA and EC keys, as certificates have them.
+// libcrypto 3.0 searches all decoders of the context for each key that it reads, which takes longer than verifying a signature. This context computes
+// with the default provider of cryptoLibrary(), but has only the decoders for RSA and EC keys, as found in certificates.
 OSSL_LIB_CTX* certificateLibrary();
 
-// The context, of these two, in which a key serves without being copied first.
+// The one of these two contexts that can use the key without copying it first.
 OSSL_LIB_CTX* libraryOfKey(const EVP_PKEY* key);

@@ -7,7 +7,7 @@
 
 namespace {
 
-// std::chrono::system_clock lies in the C++ library, where 32-bit machines may count seconds in 32 bits.
+// Not std::chrono::system_clock: it is compiled into the C++ library, where 32-bit machines may count seconds in 32 bits.
 std::int64_t readClock(clockid_t clock) {
     timespec now{};
     clock_gettime(clock, &now);
@@ -19,7 +19,7 @@ std::int64_t getSteadyMilliseconds() {
     return start + readClock(CLOCK_BOOTTIME);
 }
 
-// By how many seconds somebody has set the clock ahead since the steady time began.
+// Seconds by which the clock has been set ahead since the steady time began.
 std::int64_t getShift() {
     const std::int64_t shift = ZVTClock::getDateInMilliseconds() - getSteadyMilliseconds();
     return (shift + (shift < 0 ? -500 : 500)) / 1000;  // the two are never read at the same instant
@@ -40,7 +40,7 @@ std::int64_t ZVTClock::getSteadyTime() {
 }
 
 std::int64_t ZVTClock::toSteadyTime(std::int64_t date) {
-    constexpr std::int64_t farAway = std::int64_t{1} << 62;  // "never", and what a damaged record says, must not overflow
+    constexpr std::int64_t farAway = std::int64_t{1} << 62;  // "never", and whatever a damaged record says, must not overflow
     return std::clamp(date, -farAway, farAway) - getShift();
 }
 

@@ -5,22 +5,22 @@
 
 // Two kinds of time, both in seconds since 1970 and in 64 bits on every machine.
 //
-// The time of day is for dates that somebody else has written or will read. It jumps whenever somebody sets the clock.
+// Use the time of day for dates that are exchanged with others. It jumps whenever the clock is set.
 //
-// Ages inside the process go by the steady time. It begins as the time of day, never jumps, and goes on while the machine sleeps.
+// Use the steady time for ages inside the process. It starts as the time of day, never jumps, and goes on while the machine sleeps.
 namespace ZVTClock {
 std::int64_t getDate();
 std::int64_t getDateInMilliseconds();
 std::int64_t getSteadyTime();
 
-// The same moment in the other kind of time, as the clock is set now.
+// Converts between the two, by the current setting of the clock.
 std::int64_t toSteadyTime(std::int64_t date);
 std::int64_t toDate(std::int64_t steadyTime);
 
 std::string print(std::int64_t date, const char* format);  // six numbers for printf, from the year (%d, the others %u) to the second
 }  // namespace ZVTClock
 
-// How long something dated may be kept. Whoever sets the clock ahead brings its end nearer, and nobody puts it off by setting the clock back.
+// How long dated data may be kept. Setting the clock ahead shortens the time; setting it back does not extend it.
 class ZVTKeepingTime {
 public:
     ZVTKeepingTime() = default;  // over

@@ -2,7 +2,7 @@
 
 #include <openssl/err.h>
 
-// Leaves the thread's error queue as it was: the application may use libcrypto too.
+// Restores the thread's error queue on destruction: the application may use libcrypto too.
 class ZVTErrorQueueGuard {
 public:
     ZVTErrorQueueGuard() { ERR_set_mark(); }

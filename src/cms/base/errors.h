@@ -2,7 +2,7 @@
 
 #include <array>
 
-// The numbers that the exceptions of this layer carry. Callers map them to the codes that the application sees.
+// The codes of this layer's exceptions. Callers map them to the codes that the application sees.
 namespace ZVTError {
 enum : int {
     noMemory = 571001,
@@ -44,7 +44,7 @@ enum : int {
     wrongPKCS12Password = 82313250,
 };
 
-// What the validation of a certificate chain can answer.
+// The possible results of validating a certificate chain.
 namespace Chain {
 enum : int {
     good = 0,

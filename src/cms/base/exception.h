@@ -8,7 +8,7 @@
 
 class ZVTTrace;
 
-// The base of all failures. Results that are no failures (would block, wait for a validation) do not derive from it.
+// The base of all failures. Outcomes that are not failures (would block, waiting for a validation) do not derive from it.
 class ZVTException : public std::exception {
 public:
     ZVTException(const ZVTString& file, int line, int code, const ZVTString& message, int extra = 0);

@@ -3,12 +3,11 @@
 #include <atomic>
 #include <memory>
 
-// An object that is made when it is first needed, and never destroyed: it is meant to be a static. What could not be made is tried again the next
-// time.
+// An object that is created on first use and never destroyed; meant for static variables. If creation fails, the next use tries again.
 template <class T, class Free = std::default_delete<T>>
 class ZVTKept {
 public:
-    // `make` answers a pointer of its own, or null. Of two threads that make one at the same time, both get the same.
+    // `make` returns an owning pointer, or null. If two threads create the object at the same time, both get the same one.
     template <class Make>
     const T* get(Make make) {
         if (const T* const known = d_object.load(std::memory_order_acquire)) [[likely]]

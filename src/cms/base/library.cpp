@@ -33,12 +33,12 @@ OSSL_LIB_CTX* keep(ZVTOwnedLibrary library) {
 
 OSSL_PROVIDER* defaultProvider() {
     static OSSL_PROVIDER* const provider = [] {
-        OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS, nullptr);  // this registers its exit handler, which has to run after ours
+        OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_CIPHERS, nullptr);  // this registers libcrypto's exit handler, which has to run after ours
         if (hasLibcryptoGone())
             throw std::bad_alloc();
         ZVTPresence::registerExitHandler();
         OSSL_PROVIDER* loaded = nullptr;
-        // The provider asks for some algorithms itself, there.
+        // The provider itself requests some algorithms from this context.
         keep(makeWholeLibrary({OSSL_OP_DIGEST, OSSL_OP_CIPHER, OSSL_OP_MAC, OSSL_OP_KDF, OSSL_OP_RAND}, [&](OSSL_LIB_CTX* fresh) {
             loaded = OSSL_PROVIDER_load(fresh, "default");
             if (loaded == nullptr)
@@ -50,7 +50,7 @@ OSSL_PROVIDER* defaultProvider() {
 }
 
 bool hasLibcryptoGone() {
-    return OPENSSL_init_crypto(0, nullptr) != 1;  // version 4 stays whole until the process has ended
+    return OPENSSL_init_crypto(0, nullptr) != 1;  // version 4 remains usable until the process has ended
 }
 
 OSSL_LIB_CTX* cryptoLibrary() {
@@ -72,7 +72,7 @@ void retryOldCiphers() {
     if (hasOldCiphers)
         return;
     const ZVTErrorQueueGuard guard;
-    static const int missingBefore = countMissingAlgorithms(library, kindsInUse);  // without that provider, and for good
+    static const int missingBefore = countMissingAlgorithms(library, kindsInUse);  // a constant: what is missing without that provider
     OSSL_PROVIDER* const legacy = OSSL_PROVIDER_load(library, "legacy");
     hasOldCiphers = legacy != nullptr && countMissingAlgorithms(library, kindsInUse) <= missingBefore;
     if (legacy != nullptr && !hasOldCiphers)

@@ -6,20 +6,21 @@ typedef struct evp_pkey_st EVP_PKEY;
 typedef struct ossl_lib_ctx_st OSSL_LIB_CTX;
 typedef struct ossl_provider_st OSSL_PROVIDER;
 
-// The layer's own libcrypto context, with the default and the legacy provider. It reads no configuration file, its providers are not
-// those of the application, no engine gets its keys, and it is never freed: threads may still run when the process ends.
+// The library's own libcrypto context, with the default and the legacy provider. It is independent of the application: it reads no configuration
+// file, shares no providers and gives no keys to engines. It is never freed, because threads may still run when the process ends.
 OSSL_LIB_CTX* cryptoLibrary();
-OSSL_PROVIDER* defaultProvider();  // the one that works for it
-// The legacy provider may be missing because a file could not be opened just then. Where it is not there at all, this takes a moment each time.
+OSSL_PROVIDER* defaultProvider();  // the one behind that context
+// Loads the legacy provider if that has failed before, for instance for want of a file descriptor. Where it is not installed, each call costs a
+// moment.
 void retryOldCiphers();
 
-// At the end of the process, late exit handlers find libcrypto gone. What has been set up before still works there, but nothing new can be had.
+// Late exit handlers run after libcrypto has been torn down. Existing objects still work then, but no new ones can be created.
 bool hasLibcryptoGone();
 
-// A public key out of a SubjectPublicKeyInfo. Unlike d2i_PUBKEY_ex and d2i_X509, this asks no engine first. Null when no provider reads it.
+// Reads a public key from a SubjectPublicKeyInfo. Unlike d2i_PUBKEY_ex and d2i_X509, this asks no engine first. Null if no provider can read it.
 EVP_PKEY* readPublicKey(OSSL_LIB_CTX* library, const unsigned char* der, std::size_t length);
 
-// A static object of this class adds an algorithm of our own to that context, at the time when the context is made.
+// A static object of this class adds an algorithm of our own to that context when the context is created.
 class ZVTLibraryExtension {
 public:
     static constexpr int beforeOtherObjects = 101;  // the first init_priority that is not the compiler's own

@@ -24,5 +24,5 @@ void zvt_memset(void* memory, int value, std::size_t size) {
     if (size == 0)
         return;
     std::memset(memory, value, size);
-    __asm__ __volatile__("" : : "r"(memory) : "memory");  // the compiler must take it that somebody looks
+    __asm__ __volatile__("" : : "r"(memory) : "memory");  // makes the compiler assume that the memory is read
 }

@@ -9,13 +9,13 @@ char* zvt_strdup(const char* text);
 void zvt_free(void* memory);                                 // null is fine
 void zvt_memset(void* memory, int value, std::size_t size);  // never optimised away
 
-// Makes each one as new. Unlike clear(), that gives the storage of a buffer or a vector back.
+// Resets each value to a newly constructed one. Unlike clear(), this also releases the storage of a buffer or vector.
 template <class... Value>
 void discard(Value&... values) {
     ((values = Value()), ...);
 }
 
-// For what an environment finds out once and then lives with: a first failure may have been want of memory, which passes.
+// For results that an environment computes once and keeps: the first failure may be a passing lack of memory, so try a second time.
 template <class Attempt, class Test = std::identity>
 auto zvtTryTwice(Attempt attempt, Test isGood = {}) {
     auto result = attempt();

@@ -5,8 +5,8 @@
 
 #include "cms/base/process.h"
 
-// A recursive lock; it fits std::scoped_lock. The connection lock derives from it. A child may find it held by a thread that a fork has not copied,
-// in a callback of the application: the first one that wants it gets it.
+// A recursive lock, usable with std::scoped_lock. The connection lock derives from it. A forked child may inherit it locked, by a thread that was in
+// a callback of the application and was not copied: then the first thread that wants the lock gets it.
 class ZVTMutex {
 public:
     ZVTMutex() = default;
@@ -42,7 +42,7 @@ public:
     void unlock() { unlock_nothrow(); }
 
 protected:
-    // For the holder.
+    // Only for the thread that holds the lock.
     unsigned getDepth() const { return d_depth; }
     zvtThread getHolder() const { return d_owner.load(std::memory_order_relaxed); }
 

@@ -14,7 +14,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// Where a thread tells what it is about. Only its own thread writes there, so that a call costs no more than a store.
+// Where a thread publishes its state. Only the thread itself writes here, so a call costs no more than a store.
 struct Place {
     std::atomic<ZVTPresence::Kind> kind{ZVTPresence::waiting};
     std::atomic<bool> isTaken{true};
@@ -22,7 +22,7 @@ struct Place {
     Place* next = nullptr;
 };
 
-constinit std::atomic<Place*> places{nullptr};  // they are used again, and never freed
+constinit std::atomic<Place*> places{nullptr};  // reused, never freed
 constinit std::atomic<bool> isEnding{false};
 constinit std::atomic<Clock::duration> endOfStop{Clock::duration::max()};
 constinit thread_local bool isEnder = false;
@@ -42,7 +42,7 @@ void leavePlace(Place& place) {
     place.isTaken = false;
 }
 
-// A child has none of the other threads, and its own end.
+// A forked child has none of the other threads, and is not ending even if its parent is.
 void beginChild() {
     isEnder = isEnding = false;
     for (Place* place = places.load(); place != nullptr; place = place->next) {
@@ -52,7 +52,8 @@ void beginChild() {
 }
 
 [[gnu::cold, gnu::noinline]] Place& takePlace() {
-    // The objects of a thread may call the library while they are destroyed. Keys are cleared after them, and again when they have been set anew.
+    // The destructors of thread-local objects may still call the library. pthread keys are cleared after them, and again if they have been set once
+    // more.
     static const pthread_key_t atEndOfThread = [] {
         pthread_key_t key{};
         if (pthread_key_create(&key, [](void* place) {
@@ -76,12 +77,12 @@ void beginChild() {
 }
 
 [[gnu::noinline]] Place& getPlace() {
-    __asm__ __volatile__("");  // looks anew, as zvt_errno does
+    __asm__ __volatile__("");  // reads the thread-local variable anew, see zvt_errno
     Place* const place = ownPlace;
     return place != nullptr ? *place : takePlace();
 }
 
-// Returns on the thread that ends the process alone.
+// Returns only on the thread that ends the process.
 [[gnu::cold, gnu::noinline]] void stop(Place& place, ZVTMutex* kept) {
     if (isEnder)
         return;
@@ -92,13 +93,13 @@ void beginChild() {
         std::this_thread::sleep_for(10ms);
     if (jmp_buf* const wayOut = std::exchange(place.wayOut, nullptr))
         longjmp(*wayOut, 1);
-    for (;;)  // a worker, whom nobody waits for
+    for (;;)  // a thread of the library, which nobody waits for
         pause();
 }
 
 void turnTo(Place& place, ZVTPresence::Kind kind, ZVTMutex* kept) {
     const ZVTPresence::Kind before = place.kind.load(std::memory_order_relaxed);
-    place.kind.store(kind, std::memory_order_release);  // whoever sees a thread wait may free what it has used
+    place.kind.store(kind, std::memory_order_release);  // once a thread is seen waiting, what it has used may be freed
     std::atomic_signal_fence(std::memory_order_seq_cst);
     if (kind == ZVTPresence::working && before == ZVTPresence::waiting && isEnding.load(std::memory_order_relaxed)) [[unlikely]]
         stop(place, kept);
@@ -106,19 +107,19 @@ void turnTo(Place& place, ZVTPresence::Kind kind, ZVTMutex* kept) {
 
 void stopOthers() {
     constexpr auto patience = 2s;
-    constexpr auto endOfLibcrypto = 2s;  // ample: it takes some milliseconds, but other exit handlers may come first
+    constexpr auto endOfLibcrypto = 2s;  // ample: it takes some milliseconds, but other exit handlers may run first
     if (isEnder) {
         endOfStop = (Clock::now() + endOfLibcrypto).time_since_epoch();
         return;
     }
     isEnder = true;
-    endOfStop = Clock::duration::max();  // a parent may have come this far before its fork
-    isEnding = true;                     // also for threads that have yet to come
+    endOfStop = Clock::duration::max();  // the parent may have set it before the fork
+    isEnding = true;                     // stops threads that enter later, too
     const auto isOther = [](const Place& each) { return &each != ownPlace && each.isTaken; };
     const auto deadline = Clock::now() + patience;
     if (findPlace(isOther) != nullptr) {
         do {
-            // A thread that came in just before may not be seen at once.
+            // A thread that has just entered may not be visible yet.
             std::this_thread::sleep_for(1ms);
         } while (findPlace([&](const Place& each) { return isOther(each) && each.kind == ZVTPresence::working; }) != nullptr &&
                  Clock::now() < deadline);
@@ -128,10 +129,10 @@ void stopOthers() {
 
 }  // namespace
 
-// When the process ends, the holder may stop in front of a function of the application, and never give the lock back. So whoever waits stops too, but
-// not at the first look: mostly the holder is just at work, and others may want what this thread holds itself.
+// When the process ends, the thread that holds the lock may be stopped before a call of the application, and never release it. So a thread that waits
+// for the lock has to stop too. It tries once more before that: usually the holder is just busy, and other threads may need what this thread holds.
 void ZVTMutex::awaitHolder() {
-#ifdef __SANITIZE_THREAD__  // that of GCC 12 sees no lock that is awaited by the steady clock
+#ifdef __SANITIZE_THREAD__  // GCC 12's does not see locks that are awaited by the steady clock
     using Waiting = std::chrono::system_clock;
 #else
     using Waiting = std::chrono::steady_clock;
@@ -155,9 +156,10 @@ ZVTPresence::ZVTPresence(Kind kind, ZVTMutex* kept) : d_kept(kept) {
     turnTo(place, kind, kept);
 }
 
-// A call out of a callback may have ended by its way out. A presence around the callback stops the thread here, before it goes back to its work.
+// A nested call out of a callback may have been left through its way out. The presence around the callback then stops the thread here, before it
+// resumes work.
 ZVTPresence::~ZVTPresence() {
-    Place& place = getPlace();  // a callback may have come back on another stack, and even on another thread
+    Place& place = getPlace();  // a callback may return on another stack, and even on another thread
     place.wayOut = d_before.wayOut;
     turnTo(place, d_before.kind, d_kept);
 }

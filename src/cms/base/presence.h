@@ -9,38 +9,41 @@
 
 #include "cms/base/mutex.h"
 
-// exit() has libcrypto free what other threads may still be using. So the library has an exit handler that runs before libcrypto's: from then on no
-// thread but the one that ends the process works in the library. Who comes in, or back from a wait, stops there, and the handler gives the others a
-// moment to get that far. Mostly the process is gone soon after. But a later exit handler may wait for such a thread, or for a lock of the
-// application that it holds: so after a while it leaves the library, by its way out.
+// Keeps threads out of the library while the process ends: exit() makes libcrypto free objects that other threads may still be using. The library's
+// exit handler runs before libcrypto's. From then on, only the thread that ends the process works in the library. Any other thread stops as soon as
+// it enters the library or returns from a wait, and the handler gives the threads a moment to get that far. Usually the process is gone soon after.
+// But a later exit handler may wait for a stopped thread, or for a lock of the application that it holds. So after a while, a stopped thread leaves
+// the library through its way out.
 //
-// Stopping is safe only where a thread holds no lock. So a callback that is called under a lock counts as work, and so do calls out of it.
+// A thread may stop only where it holds no lock. So a callback that is called under a lock counts as work, and so do calls of the library from inside
+// it.
 //
-// A token's driver has its own objects, which are often younger than the first use of libcrypto, and so go before it. Therefore the handler is
-// registered anew behind each driver, and the first one to run does all the work.
+// The driver of a token has its own static objects. They are often created after the first use of libcrypto, and therefore destroyed before it. So
+// the handler is registered again after each driver is loaded; the first one to run does all the work.
 class ZVTPresence {
 public:
     enum Kind : bool { waiting, working };
 
-    // Of a call. Once libcrypto has gone, it ends with a jump to `wayOut`. That passes over all destructors: they would need libcrypto to free what
-    // it has made. What they leave behind goes with the process.
+    // For a whole call of the interface. Once libcrypto is gone, a stopped call ends with a jump to `wayOut`. The jump skips all destructors, because
+    // they would need libcrypto to free their objects. The memory goes with the process.
     explicit ZVTPresence(jmp_buf& wayOut);
-    // Of a part of a call, or of a thread of the library's own. Who stops behind a wait gives back the lock that it has `kept` meanwhile.
+    // For a part of a call, or for a thread of the library. If the thread has to stop after a wait, it first releases `kept`, a lock that it has held
+    // meanwhile.
     explicit ZVTPresence(Kind kind, ZVTMutex* kept = nullptr);
     ~ZVTPresence();
     ZVTPresence(const ZVTPresence&) = delete;
     ZVTPresence& operator=(const ZVTPresence&) = delete;
 
-    // Each function of the application is called through this. When another thread ends the process, the function may be gone, or a whole interpreter
-    // behind it: this one stops here, and gives `kept` back.
+    // Calls a function of the application; every such call goes through here. When another thread ends the process, the function may no longer exist,
+    // or the interpreter behind it may be gone. So this thread stops instead of calling it, and releases `kept`.
     template <class Call>
     static auto callOut(Call&& call, ZVTMutex* kept = nullptr) {
         stopWhenEnding(kept);
         return callHook(call);
     }
-    // The same for hooks, which are called at any place, under locks too. What ends a thread there (pthread_exit, or Python at its own end) unwinds
-    // the stack, which neither libcrypto nor a half-written record survives, and whoever catches that ends the process. So the thread stays for good.
-    // Its exception has no object, which the check for null references would mind.
+    // The same for hooks, which may be called anywhere, also under locks. If the hook ends its thread (pthread_exit, or Python when it shuts down),
+    // the stack is unwound. Neither libcrypto nor a half-written record survives that, and catching the unwinding without rethrowing ends the
+    // process. So the thread stays here forever. The exception has no object, which the null sanitizer would report.
     template <class Call>
     __attribute__((no_sanitize("null"))) static auto callHook(Call&& call) {
         if (std::current_exception()) [[unlikely]]
@@ -51,24 +54,25 @@ public:
             stay();
         }
     }
-    // callOut for a function that is called under a lock, as most are. The thread counts as working meanwhile, so it never stops inside with the
-    // lock; and what the function calls may have ended by its way out.
+    // callOut for functions that are called under a lock, as most are. The thread counts as working meanwhile, so it never stops inside with the lock
+    // held. The function may call the library again, and such a call may have ended through its way out.
     template <class Call>
     static auto callApplication(Call&& call, ZVTMutex* kept = nullptr) {
         const ZVTPresence presence(working, kept);
         return callOut(call, kept);
     }
 
-    // For whoever waits for another thread, and looks up now and then: that one may be stopped, and this one stops here too. Returns when the process
-    // goes on, and on the thread that ends it.
+    // To be called now and then while waiting for another thread: when the process ends, that thread may have been stopped, so this one has to stop
+    // too. Returns if the process is not ending, and on the thread that ends it.
     static void stopWhenEnding(ZVTMutex* kept = nullptr);
 
-    static void registerExitHandler();  // after that of libcrypto, and after each driver of tokens
+    static void registerExitHandler();  // after libcrypto's, and again after each token driver
     static bool isProcessEnding();
-    static bool isEndedHere();  // by this thread, the only one that still works in the library
+    static bool isEndedHere();  // true on the thread that ends the process
 
 private:
-    // Who handles an exception may catch no such unwinding. There it is known by what it is not.
+    // Inside an exception handler, the unwinding cannot be caught like this. Here it is recognised by elimination: the call neither returned nor
+    // threw.
     template <class Call>
     static auto callInsideHandler(Call&& call) {
         struct Guard {

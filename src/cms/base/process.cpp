@@ -12,7 +12,7 @@ constinit std::atomic<std::uint32_t> forkCount{0};  // from the first ancestor d
 }  // namespace
 
 [[gnu::noinline]] int& zvt_errno() {
-    __asm__ __volatile__("");  // else the compiler would know that two calls answer the same
+    __asm__ __volatile__("");  // otherwise the compiler could merge two calls into one
     return errno;
 }
 
@@ -32,7 +32,7 @@ std::uint32_t zvt_getForkCount() {
     return forkCount.load(std::memory_order_relaxed);
 }
 
-// The number of a process comes again, after its end or in another container. The count misses copies that are made without fork().
+// Process numbers are reused, and repeat across containers. The fork count misses copies that are made without fork().
 std::uint64_t zvt_getProcessMark() {
     return std::uint64_t{zvt_getForkCount()} << 32 | static_cast<std::uint32_t>(getpid());
 }

@@ -8,30 +8,30 @@
 #include <memory>
 #include <utility>
 
-// Tells a process from its copies: what must not go on in one is kept with the mark of the process that began it. A fork gives the child a mark that
-// no process before it had in its place; it is never 0. Cheap enough for every use.
+// Identifies this process. Store the mark with any state that must not be continued by a forked copy. After a fork, the child's mark differs from
+// those of all its ancestors; it is never 0. Cheap enough to call on every use.
 std::uint64_t zvt_getProcessMark();
-// The part of it that needs no system call: it misses copies that are made without fork().
+// The part of the mark that needs no system call. It misses copies that are made without fork().
 std::uint32_t zvt_getForkCount();
 
-// errno, for functions that call the application. To a compiler a function stays on one thread, and it asks only once where that thread's errno is.
-// But a callback may come back on another thread, if the application switches between stacks.
+// errno, for functions that call the application. Compilers assume that a function stays on one thread, and compute the address of errno only once.
+// But a callback may return on another thread, if the application switches stacks.
 int& zvt_errno();
 
-// A thread, as others remember it. A fork copies only the thread that calls it, so in the child all the others are gone, whatever they were at, and
-// no thread that begins there is taken for one of them.
+// Identifies a thread. A fork copies only the calling thread, so in the child all other threads are gone, whatever they were doing. Threads that
+// start in the child are never mistaken for them.
 class zvtThread {
 public:
-    constexpr zvtThread() = default;  // nobody
-    static zvtThread current() {      // cheaper than a thread-local, which costs a look-up in a shared library
+    constexpr zvtThread() = default;  // no thread
+    static zvtThread current() {      // cheaper than a thread-local, which needs a lookup in a shared library
         pthread_t (*ask)() = pthread_self;
-        __asm__ __volatile__("" : "+r"(ask));  // anew, as for zvt_errno
+        __asm__ __volatile__("" : "+r"(ask));  // ask again on every call, see zvt_errno
         const std::uint64_t self = static_cast<std::uint64_t>(ask()) << processBits;
         return zvtThread(self == (s_copied & ~processMask) ? s_copied : self | s_process);
     }
 
     explicit operator bool() const {
-        return d_number != 0 && ((d_number & processMask) == s_process || d_number == s_copied);  // somebody who is there
+        return d_number != 0 && ((d_number & processMask) == s_process || d_number == s_copied);  // a thread that exists in this process
     }
     bool isGone() const { return d_number != 0 && !*this; }
     bool operator==(const zvtThread&) const = default;
@@ -39,7 +39,7 @@ public:
 private:
     static constexpr unsigned processBits = 16;  // addresses have 48
     static constexpr std::uint64_t processMask = (1 << processBits) - 1;
-    static std::uint64_t s_process, s_copied;  // change only while a child has one thread
+    static std::uint64_t s_process, s_copied;  // change only while a forked child has a single thread
     std::uint64_t d_number = 0;
 
     explicit zvtThread(std::uint64_t number) : d_number(number) {}
@@ -47,8 +47,8 @@ private:
     static const int s_registered;
 };
 
-// Holds what a fork does not copy: threads, and locks that one of them may hold. Each process makes a value of its own when it first needs one. The
-// value of the process before is neither used nor freed.
+// Holds what does not survive a fork: threads, and locks that other threads may hold. Each process creates its own value on first use. The value of
+// the parent process is neither used nor freed.
 template <class Value>
 class zvtPerProcess {
 public:

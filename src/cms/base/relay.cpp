@@ -9,15 +9,14 @@ std::string_view firstName(const OSSL_ALGORITHM& algorithm) {
     return names.substr(0, names.find(':'));
 }
 
-// "RSA:rsaEncryption:1.2.840.113549.1.1.1" becomes "1.2.840.113549.1.1.1:RSA:rsaEncryption". What has no identifier stays as it is.
+// "RSA:rsaEncryption:1.2.840.113549.1.1.1" becomes "1.2.840.113549.1.1.1:RSA:rsaEncryption". Names without an identifier stay as they are.
 std::string identifierFirst(std::string names) {
     const std::size_t colon = names.rfind(':');
     const std::string last = names.substr(colon + 1);
     return colon != names.npos && last.find_first_not_of("0123456789.") == last.npos ? last + ':' + names.substr(0, colon) : names;
 }
 
-// The ciphers with which the library computes. libcrypto goes through all names of a context several times in each handshake, so the others get no
-// second one.
+// The ciphers that the library uses. Only these get a second name: libcrypto walks through all names of a context several times in each handshake.
 bool hasModeOfRecords(std::string_view cipher) {
     return cipher.ends_with("-CBC") || cipher.ends_with("-GCM") || cipher.ends_with("-CCM") || cipher.ends_with("-Poly1305");
 }

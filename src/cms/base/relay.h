@@ -8,36 +8,38 @@
 #include <string>
 #include <vector>
 
-// What a provider of libcrypto offers, to be offered again in a context of this library, but with new names.
+// The algorithms of a libcrypto provider, offered again under new names in a context of this library.
 //
-// The application and the machine's configuration may make an engine the default one for "RSA" or "X25519". libcrypto looks for it by the first
-// name of a kind of key, before it looks at the context or at the provider of the key, and would hand it the keys of this library too. No engine is
-// found by an object identifier, so here that is the first name. Ciphers and digests are there a second time, under names that no engine knows.
+// This keeps the library's keys away from engines. The application or the system configuration may make an engine the default for "RSA" or "X25519".
+// libcrypto looks for an engine by the first name of a key type, before it considers the context or the provider of the key, and would hand it the
+// keys of this library too. Engines are never found by object identifier, so the identifier becomes the first name here. Ciphers and digests get a
+// second entry, under names that no engine knows.
 class ZVTOffer {
 public:
-    enum class Extent { whole, certificateKeys };  // the second: of all decoders and kinds of keys, those for the RSA and EC keys of certificates
+    enum class Extent { whole, certificateKeys };  // certificateKeys: only the decoders and key types for RSA and EC, as certificates have them
 
-    explicit ZVTOffer(OSSL_PROVIDER* provider, Extent extent = Extent::whole);  // which must stay loaded
+    explicit ZVTOffer(OSSL_PROVIDER* provider, Extent extent = Extent::whole);  // the provider must stay loaded
     const OSSL_ALGORITHM* find(int operation, int* isTransient) const;
     void* context() const { return OSSL_PROVIDER_get0_provider_ctx(d_provider); }
 
 private:
     OSSL_PROVIDER* d_provider;
     std::list<std::string> d_names;
-    std::map<int, std::vector<OSSL_ALGORITHM>> d_lists;  // by operation; the others are handed on as they are
+    std::map<int, std::vector<OSSL_ALGORITHM>> d_lists;  // by operation; operations without an entry are passed on unchanged
 
     void addAgain(int operation);
 };
 
-inline std::string ownNameOf(const char* algorithm) {  // of a cipher or digest, by its first name
+inline std::string ownNameOf(const char* algorithm) {  // of a cipher or digest, given its first name
     return std::string("zvt-") + algorithm;
 }
 
-// A provider that makes such an offer. libcrypto calls it without an object of ours, so each is a class of its own, which its name tells apart.
+// A provider that makes such an offer. libcrypto calls it without passing an object of ours, so each relay is a class of its own, told apart by its
+// name.
 template <const char* name>
 class ZVTRelay {
 public:
-    static bool load(OSSL_LIB_CTX* library, const ZVTOffer* offer) {  // which is never destroyed
+    static bool load(OSSL_LIB_CTX* library, const ZVTOffer* offer) {  // `offer` must never be destroyed
         s_offer = offer;
         return OSSL_PROVIDER_add_builtin(library, name, start) == 1 && OSSL_PROVIDER_load(library, name) != nullptr;
     }
@@ -54,5 +56,5 @@ private:
     static const OSSL_ALGORITHM* query(void*, int operation, int* isTransient) { return s_offer->find(operation, isTransient); }
 };
 
-// By convention the relay of a provider has its name behind "zvt-". Answers the name of the one that does the work.
+// By convention, the relay of a provider has that provider's name after the prefix "zvt-". Returns the name of the provider that does the work.
 const char* nameOfWorker(const OSSL_PROVIDER* provider);

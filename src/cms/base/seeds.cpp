@@ -12,14 +12,14 @@
 
 namespace {
 
-constinit std::array<std::atomic<OSSL_LIB_CTX*>, 3> libraries{};  // those of library.h, and that of the FIPS provider
-constinit std::atomic<std::uint32_t> seededAfter{0};              // so many forks
+constinit std::array<std::atomic<OSSL_LIB_CTX*>, 3> libraries{};  // the two of library.h, and the one with the FIPS provider
+constinit std::atomic<std::uint32_t> seededAfter{0};              // the fork count at the last seeding
 
 }  // namespace
 
 void zvtKeepSeeded(OSSL_LIB_CTX* library) {
     const ZVTErrorQueueGuard guard;
-    RAND_get0_primary(library);  // a child inherits it, and need not make its own
+    RAND_get0_primary(library);  // creates it now, so that forked children inherit it
     for (std::atomic<OSSL_LIB_CTX*>& place : libraries) {
         OSSL_LIB_CTX* empty = nullptr;
         if (place.compare_exchange_strong(empty, library))
@@ -27,7 +27,7 @@ void zvtKeepSeeded(OSSL_LIB_CTX* library) {
     }
 }
 
-// Threads that come at the same time all do the work. So none of them draws before it is done.
+// Threads that arrive at the same time all do the work, so that none of them draws before it is done.
 void zvtRenewSeeds() {
     const std::uint32_t forks = zvt_getForkCount();
     if (seededAfter.load(std::memory_order_acquire) == forks) [[likely]]

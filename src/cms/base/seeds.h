@@ -2,8 +2,8 @@
 
 typedef struct ossl_lib_ctx_st OSSL_LIB_CTX;
 
-// libcrypto knows a forked child by its process number, and the first process of every PID namespace has the same one: workers that are each alone in
-// theirs would draw the same numbers. So the generators of these contexts are seeded anew behind each fork, before anything is drawn from them.
-// Out of reach is the generator inside the FIPS module, from which the keys come that it makes.
-void zvtKeepSeeded(OSSL_LIB_CTX* library);  // for good: it is never freed
-void zvtRenewSeeds();                       // for whoever draws next, or has libcrypto do so. Throws while there is no seed.
+// libcrypto detects a fork by the process number. But the first process of every PID namespace has the same number, so workers that each run alone in
+// such a namespace would draw the same random numbers. Therefore the generators of these contexts are reseeded after every fork, before anything is
+// drawn from them. The generator inside the FIPS module, from which it makes its keys, cannot be reached.
+void zvtKeepSeeded(OSSL_LIB_CTX* library);  // registers a context that is never freed
+void zvtRenewSeeds();                       // call this before drawing random numbers, directly or through libcrypto; throws if no seed can be had

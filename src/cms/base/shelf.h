@@ -4,8 +4,9 @@
 #include <atomic>
 #include <memory>
 
-// Keeps objects that are dear to make from one use to the next. All threads share a shelf, but an object has one borrower at a time. There is no
-// lock, so nobody waits, and a fork leaves none held. What lies on a shelf is never freed: it is meant to be a static.
+// Keeps objects that are expensive to create for reuse. All threads share a shelf, but an object has one borrower at a time. There is no lock, so no
+// thread waits, and a fork cannot leave one locked. Objects on a shelf are never freed, so a shelf is meant to be a static variable. An object that
+// is given back to a full shelf is freed at once.
 template <class T, class Free = std::default_delete<T>>
 class ZVTShelf {
 public:
@@ -16,7 +17,7 @@ public:
     };
     using Loan = std::unique_ptr<T, GiveBack>;
 
-    // An object as its last borrower left it, or what `make` answers, which may be null.
+    // An object as its last borrower left it, or else the result of `make`, which may be null.
     template <class Make>
     Loan borrow(Make make) {
         for (std::atomic<T*>& place : d_places) {

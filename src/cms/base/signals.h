@@ -2,7 +2,7 @@
 
 #include <csignal>
 
-// Signals are the application's. A new thread has the mask of its maker, so none can reach one that was made while this object lives.
+// Signals belong to the application. A new thread inherits the signal mask of its creator, so threads created while this object lives receive none.
 class BlockedSignals {
 public:
     BlockedSignals() {

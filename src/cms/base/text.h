@@ -23,7 +23,7 @@ public:
     int compare_ignorecase(std::string_view other) const;  // ASCII letters, three-way
 };
 
-// What the library writes into. Numbers look the same in every program, also in one whose locale groups digits.
+// For all text that the library writes. Numbers look the same in every program, even if its locale groups digits.
 class ZVTTextStream : public std::stringstream {
 public:
     ZVTTextStream() { imbue(std::locale::classic()); }

@@ -20,12 +20,12 @@
 
 namespace {
 
-// Lets threads into an agent. Whoever takes it away waits for those inside, but not for itself.
+// Guards the calls to an agent. Removing the agent waits until no other thread is inside it.
 template <class Agent>
 class AgentGate {
 public:
     void set(Agent* agent) {
-        const ZVTPresence presence(ZVTPresence::waiting);  // ends without the lock
+        const ZVTPresence presence(ZVTPresence::waiting);  // destroyed after the lock is released
         std::unique_lock lock(d_mutex);
         awaitLeaving(std::exchange(d_current, agent), lock);
     }
@@ -34,10 +34,10 @@ public:
         std::unique_lock lock(d_mutex);
         if (d_current == agent)
             d_current = nullptr;
-        awaitLeaving(agent, lock);  // also when another one has replaced it meanwhile
+        awaitLeaving(agent, lock);  // waits even if another agent has replaced this one meanwhile
     }
 
-    // What the agent causes in its own thread does not come back to it.
+    // Events that the agent itself causes on this thread are not reported to it.
     template <class Call>
     void visit(Call&& call) {
         if (t_isInside)
@@ -69,7 +69,7 @@ private:
     };
     std::vector<Visitor> d_visitors;
     static thread_local bool t_isInside;
-    static thread_local Agent* t_visited;  // counted there for this thread; null again once it has taken that agent away itself
+    static thread_local Agent* t_visited;  // the agent that this thread is inside; null again once the thread itself has removed it
 
     void leave() {
         if (std::exchange(t_visited, nullptr) == nullptr)
@@ -78,7 +78,7 @@ private:
         if (std::condition_variable* const left = d_left.find())
             left->notify_all();
     }
-    // At the end of the process, who is inside may never come back.
+    // When the process ends, a thread inside the agent may never return.
     void awaitLeaving(const Agent* agent, std::unique_lock<std::mutex>& lock) {
         constexpr std::chrono::seconds longestSleep{1};
         if (t_visited == agent)
@@ -94,7 +94,7 @@ template <class Agent>
 thread_local Agent* AgentGate<Agent>::t_visited = nullptr;
 
 struct Output {
-    std::mutex mutex;  // over the next two
+    std::mutex mutex;  // guards the next two members
     ZVTTraceFile file;
     ZVTString failureText;
     AgentGate<ZVTAgent> agent;
@@ -126,7 +126,7 @@ std::string nameOf(const MaskName (&names)[N], unsigned bits) {
     return std::to_string(bits);
 }
 
-// Paths start at the source folder, wherever the library was built.
+// Strips everything before the source folder, so that paths do not depend on where the library was built.
 std::string_view shortPath(const char* file) {
     const std::string_view path = file != nullptr ? file : "";
     const std::size_t root = path.rfind("src/");
@@ -159,7 +159,7 @@ constinit ZVTTrace* ZVTTrace::s_defaultTracePtr = &defaultTrace;
 bool ZVTTrace::write(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text) {
     if (!wants(component, level))
         return false;
-    const int error = errno;  // callers trace between a failed system call and the look at its reason
+    const int error = errno;  // callers may trace between a failed system call and reading its errno
     try {
         const std::string record = makeRecord(file, line, component, level, text);
         {
@@ -187,7 +187,7 @@ bool ZVTTrace::writeYCAP(const char* file, unsigned line, unsigned component, un
             if (!agent.inert)
                 agent();
         });
-    } catch (...) {  // a failure is being reported already
+    } catch (...) {  // a failure is already being reported
     }
     return write(file, line, component, level, text);
 }
@@ -197,7 +197,7 @@ ZVTString ZVTTrace::getYCAPText() const {
     return output().failureText;
 }
 
-// The option word has no meaning to this tracer.
+// This tracer ignores the option word.
 bool ZVTTrace::turnOn(unsigned, unsigned component, unsigned level, const char* fileName, unsigned fileSize, unsigned fileCount) {
     const std::scoped_lock lock(output().mutex);
     output().file.close();
@@ -206,7 +206,7 @@ bool ZVTTrace::turnOn(unsigned, unsigned component, unsigned level, const char* 
 }
 
 bool ZVTTrace::turnOnEnv(const char* variable, unsigned option, unsigned component, unsigned level) {
-    const char* fileName = secure_getenv(variable);  // a program with the rights of another user writes no file for its caller
+    const char* fileName = secure_getenv(variable);  // a set-user-ID program must not write files chosen by its caller
     return fileName != nullptr && turnOn(option, component, level, fileName, 26214400, 2);
 }
 

@@ -17,7 +17,7 @@ constexpr unsigned library = 0x40, validationService = 0x10;
 constexpr unsigned information = 1, failure = 2, dump = 0x10, entry = 0x80000000, exit = 0x40000000;
 }  // namespace ZVTTraceMask
 
-// Writes the trace file and feeds the trace hook. Callers test `wants` before they build a text.
+// Writes the trace file and feeds the trace hook. Call `wants` before building a text.
 class ZVTTrace {
 public:
     static ZVTTrace* s_defaultTracePtr;  // never null, ready before any static initialiser runs
@@ -30,24 +30,24 @@ public:
     bool wants(unsigned component, unsigned level) const {  // on, and both masks meet
         return isOn() && (d_components.load(std::memory_order_relaxed) & component) != 0 && (d_levels.load(std::memory_order_relaxed) & level) != 0;
     }
-    // Answers whether it wrote. A silent library runs through the test of isOn() alone: code that it never needs stands apart from what each record
-    // needs.
+    // Returns whether anything was written. With tracing off, only isOn() runs; the rest is kept out of the hot code path.
     [[gnu::cold]] bool write(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);
-    // For the unexpected: keeps the text, calls the failure agent, then writes an ordinary record. Never throws, works with tracing off.
+    // Reports an unexpected failure: keeps the text, calls the failure agent, then writes an ordinary record. Never throws, and works with tracing
+    // off.
     bool writeYCAP(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);
     ZVTString getYCAPText() const;
 
-    // Answers "tracing is on afterwards". The file name is null when an agent alone listens. A file that reaches fileSize (0: no limit)
-    // gives way to the next; the newest fileCount are kept.
+    // Returns whether tracing is on afterwards. The file name is null if only an agent listens. A file that reaches fileSize (0: no limit) is
+    // rotated; the newest fileCount files are kept.
     bool turnOn(unsigned option, unsigned component, unsigned level, const char* fileName, unsigned fileSize, unsigned fileCount);
     bool turnOnEnv(const char* variable, unsigned option, unsigned component, unsigned level);
     void turnOff();
     void setFilter(unsigned component, unsigned level);
 
-    // Both return only when no other thread is inside the old agent. Null removes.
+    // Both return only when no other thread is inside the old agent. Null removes the agent.
     void setAgent(ZVTAgent* agent);
     void setYCAPAgent(ZVTInertYCAPCallBackAgent* agent);
-    // The same for an agent that goes away. Another one, which has taken its place, stays.
+    // For an agent that is about to be destroyed. If another agent has replaced it, that one stays.
     void removeAgent(const ZVTAgent* agent);
     void removeYCAPAgent(const ZVTInertYCAPCallBackAgent* agent);
 
@@ -57,7 +57,7 @@ private:
     std::atomic<unsigned> d_levels{0};
 };
 
-// Writes the entry record now and the exit record on every way out.
+// Writes the entry record now, and the exit record however the scope is left.
 class TraceFunctionGuard {
 public:
     TraceFunctionGuard(unsigned component, const char* name, const char* file = __builtin_FILE(), int line = __builtin_LINE())
@@ -77,7 +77,8 @@ private:
     const char* d_name;
 };
 
-// Trace messages of the library: a ready text, or a function that builds one. It runs behind the mask test, so a quiet library formats nothing.
+// Trace messages of the library: a ready text, or a function that builds one. The function runs only if the record is wanted, so a quiet library
+// formats nothing.
 inline void traceMessage(const char* text, unsigned level = ZVTTraceMask::information, const char* file = __builtin_FILE(),
                          int line = __builtin_LINE()) {
     ZVTTrace& tracer = *ZVTTrace::s_defaultTracePtr;
@@ -85,7 +86,7 @@ inline void traceMessage(const char* text, unsigned level = ZVTTraceMask::inform
         tracer.write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text);
 }
 
-// Out of the way of its callers, which pay for the first test alone.
+// Kept out of line, so that callers pay only for the first test.
 template <class Build>
 [[gnu::cold, gnu::noinline]] void writeBuiltMessage(Build& build, unsigned level, const char* file, int line) {
     if (!ZVTTrace::s_defaultTracePtr->wants(ZVTTraceMask::library, level))
@@ -94,7 +95,7 @@ template <class Build>
         ZVTTextStream text;
         build(text);
         ZVTTrace::s_defaultTracePtr->write(file, static_cast<unsigned>(line), ZVTTraceMask::library, level, text.str());
-    } catch (const std::bad_alloc&) {  // the record is lost, and the work goes on
+    } catch (const std::bad_alloc&) {  // the record is lost, but the work goes on
     }
 }
 

@@ -23,7 +23,7 @@ std::pair<std::uint64_t, std::uint64_t> identityOf(const struct stat& file) {
 bool ZVTTraceFile::open(const char* name, unsigned sizeLimit, unsigned count) {
     close();
     std::error_code unknown;
-    d_name = std::filesystem::absolute(name, unknown).string();  // a daemon changes its folder, and the file may have to be opened again
+    d_name = std::filesystem::absolute(name, unknown).string();  // a daemon may change its working folder before the file is opened again
     if (unknown)
         d_name = name;
     d_sizeLimit = sizeLimit;
@@ -37,7 +37,7 @@ void ZVTTraceFile::close() {
     d_file = -1;
 }
 
-// A daemon closes every descriptor that it finds, and its next client gets the number.
+// Daemons close all descriptors they find, and the number may then belong to the connection of a client.
 bool ZVTTraceFile::isStillOpen() const {
     struct stat now {};
     return d_file >= 0 && ::fstat(d_file, &now) == 0 && identityOf(now) == d_identity;
@@ -61,9 +61,9 @@ void ZVTTraceFile::write(std::string_view record) {
     }
 }
 
-// The old file is let go once the next one is there.
+// The old file is closed only when the new one is open.
 bool ZVTTraceFile::openFile(int flags) {
-    // A pipe that nobody reads is refused: waiting for a reader could take for ever.
+    // O_NONBLOCK refuses a pipe without a reader: waiting for one could take forever.
     const int file = ::open(d_name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK | flags, 0640);
     if (file < 0)
         return false;
@@ -78,15 +78,15 @@ bool ZVTTraceFile::openFile(int flags) {
     return true;
 }
 
-// What fails here leaves the file in use, and the next record tries it again.
+// If a step fails, the current file stays in use, and the next record tries again.
 void ZVTTraceFile::startNext() {
     struct stat named;
     const bool exists = ::lstat(d_name.c_str(), &named) == 0;
     if (exists && !S_ISREG(named.st_mode)) {
-        d_sizeLimit = 0;  // a device, a pipe or a link is not ours to rename or to empty
+        d_sizeLimit = 0;  // do not rename or truncate a device, a pipe or a link
         return;
     }
-    // Else it has been moved before: by us, or by another process that writes here too.
+    // Otherwise the file has been moved already, by us or by another process that writes to it.
     const bool isOwn = exists && identityOf(named) == d_identity;
     if (isOwn && d_count > 1 && !moveAway())
         return;

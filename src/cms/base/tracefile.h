@@ -5,7 +5,8 @@
 #include <string_view>
 #include <utility>
 
-// The file behind the tracer. One that has grown to its limit is renamed to "name.1", an older one to "name.2", and so on.
+// The trace file. When it reaches its size limit, it is renamed to "name.1", an older one to "name.2", and so on. If only one file is kept, it is
+// emptied instead.
 class ZVTTraceFile {
 public:
     bool open(const char* name, unsigned sizeLimit, unsigned count);  // 0: no limit; the newest `count` files are kept

@@ -66,7 +66,7 @@ int countOffered(OSSL_LIB_CTX* library, int kind) {
 
 bool hasMemory() {
     constexpr std::size_t ample = 1 << 20;
-    void* volatile const probe = std::malloc(ample);  // a compiler would else leave it out, and answer true
+    void* volatile const probe = std::malloc(ample);  // volatile: otherwise the compiler would drop the allocation and return true
     std::free(probe);
     return probe != nullptr;
 }
@@ -89,7 +89,7 @@ ZVTOwnedLibrary makeWholeLibrary(std::initializer_list<int> kinds, const std::fu
             break;
         load(library.get());
         const int missing = countMissingAlgorithms(library.get(), kinds);
-        // What is missing again, though there is memory, this libcrypto cannot make.
+        // If the same number is missing again although there is memory, this libcrypto cannot provide them.
         if (missing == 0 || (isSecondTry && missing == missingBefore && hasMemory()))
             return library;
         missingBefore = missing;

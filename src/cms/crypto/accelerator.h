@@ -7,8 +7,8 @@
 #include "cms/asn1/structures.h"
 #include "cms/base/text.h"
 
-// A device that takes work off libcrypto. It keeps nothing from one call to the next, and any call may decline, with its data untouched:
-// libcrypto then does that piece of work. So a device that goes away breaks no connection. All threads may call at once.
+// A device that takes work off libcrypto. It keeps no state between calls. Any call may decline without changing its data, and libcrypto then does
+// the work. So a device that disappears breaks no connection. All threads may call at the same time.
 class ZVTKRYAccelerator {
 public:
     enum class Cipher { AES_CBC, TDEA_CBC, AES_GCM };
@@ -27,9 +27,9 @@ public:
 
     virtual bool takes(Cipher cipher) const = 0;
     virtual bool takesDigest(int hash) const = 0;                               // hash numbers as in make_SignatureAlgorithm
-    virtual void describe(std::map<ZVTString, ZVTString>& handlers) const = 0;  // enters itself for the algorithms that it takes
+    virtual void describe(std::map<ZVTString, ZVTString>& handlers) const = 0;  // adds itself for the algorithms that it supports
 
-    // In place. Where there is a tag, it fills the end of the data. What is not authentic is declined.
+    // Works in place. The tag, if there is one, is at the end of the data. Declines data that is not authentic.
     virtual bool crypt(const CipherJob& job, std::span<unsigned char> data) const noexcept = 0;
     virtual bool digest(int hash, ZVTASNCBuffer data, std::span<unsigned char> value) const = 0;
     virtual bool random(std::span<unsigned char> bytes) const = 0;
@@ -37,7 +37,7 @@ public:
     virtual std::optional<KeyNumbers> generate(const ZVTASNDHParms& group) const = 0;
 };
 
-// A cipher with its key, as an accelerator is given it. Without an accelerator it declines everything.
+// A cipher with its key, as passed to an accelerator. Without an accelerator, it declines everything.
 class ZVTKRYAcceleratedCipher {
 public:
     ZVTKRYAcceleratedCipher() = default;

@@ -13,7 +13,7 @@
 
 namespace {
 
-// The widest loops of ChaCha20 and Poly1305 run only when the length that they are given is a multiple of this.
+// The widest loops of ChaCha20 and Poly1305 run only if the given length is a multiple of this.
 constexpr std::size_t widestStep = 1024;
 
 // The additional data of a record up to TLS 1.2: sequence number, type, version, and the length in the last two bytes.
@@ -72,7 +72,7 @@ ZVTKRYAEADContext::ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mod
       d_mode(mode),
       d_tagLength(tagLength),
       d_seals(seals) {
-    // CCM wants the lengths of nonce and tag before the key. The others take nonces of 12 bytes unasked.
+    // CCM needs the lengths of nonce and tag before the key. The others use 12-byte nonces by default.
     std::size_t ivLength = nonceLength;
     const OSSL_PARAM lengths[] = {OSSL_PARAM_size_t(OSSL_CIPHER_PARAM_AEAD_IVLEN, &ivLength),
                                   OSSL_PARAM_octet_string(OSSL_CIPHER_PARAM_AEAD_TAG, nullptr, tagLength), OSSL_PARAM_END};
@@ -86,18 +86,18 @@ inline bool ZVTKRYAEADContext::updateAtOnce(unsigned char* out, const unsigned c
     return d_functions.update(d_state.get(), out, &written, length, in, length) == 1;
 }
 
-// CCM has to see an empty text too.
+// CCM must process even an empty text.
 inline bool ZVTKRYAEADContext::update(unsigned char* out, const unsigned char* in, std::size_t length) {
     if (length == 0 && d_mode != Mode::ccm)
         return true;
-    constexpr std::size_t shortestInSteps = shortText + widestStep;  // no short record is ever cut, with its tag
+    constexpr std::size_t shortestInSteps = shortText + widestStep;  // so a short record and its tag are never cut
     if (d_mode != Mode::poly1305 || length <= shortestInSteps || length % widestStep == 0)
         return updateAtOnce(out, in, length);
     const std::size_t whole = length - length % widestStep;
     return updateAtOnce(out, in, whole) && updateAtOnce(out + whole, in + whole, length - whole);
 }
 
-// Nonce, then what is authenticated only. CCM must be told the length of the text between them.
+// Sets the nonce, and then the additional data. Between them, CCM needs the length of the text.
 bool ZVTKRYAEADContext::begin(ZVTASNCBuffer nonce, const OSSL_PARAM* parameters, std::size_t textLength, ZVTASNCBuffer aad) {
     d_fixedNonce.reset();
     return d_start(d_state.get(), nullptr, 0, nonce.getValue(), nonceLength, parameters) == 1 &&
@@ -116,7 +116,7 @@ bool ZVTKRYAEADContext::isShortRecord(std::size_t textLength, ZVTASNCBuffer aad)
            static_cast<std::size_t>(aad.end()[-2] << 8 | aad.end()[-1]) == textLength;
 }
 
-// Leaves the nonce with the provider as it is without the sequence number, unless it has that one already.
+// Stores the nonce without its sequence number in the provider, unless it is there already.
 bool ZVTKRYAEADContext::keepFixedNonce(ZVTASNCBuffer nonce, std::uint64_t sequence) {
     const FixedNonce words{loadBigEndian32(nonce.getValue()), loadBigEndian64(nonce.end() - sizeof sequence) ^ sequence};
     if (d_fixedNonce == words)
@@ -128,8 +128,8 @@ bool ZVTKRYAEADContext::keepFixedNonce(ZVTASNCBuffer nonce, std::uint64_t sequen
     return isKept;
 }
 
-// ChaCha20-Poly1305 has a way for such records that makes one-time key, text and tag in one call. It lays the sequence number over the nonce
-// by itself, and wants the length as it stands on the wire when it opens.
+// For such records, ChaCha20-Poly1305 can compute the one-time key, the text and the tag in one call. It XORs the sequence number into the nonce
+// itself. For opening, it expects the length as on the wire.
 bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
     if (!keepFixedNonce(nonce, loadBigEndian64(aad.getValue())))
         return false;
@@ -146,7 +146,7 @@ bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned
 bool ZVTKRYAEADContext::seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept {
     const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
     const bool isShort = isShortRecord(text.size(), aad), isInTwoPieces = head.getLength() != text.size();
-    if (isShort || d_mode == Mode::ccm || (isInTwoPieces && text.size() <= shortText)) {  // CCM takes one piece only
+    if (isShort || d_mode == Mode::ccm || (isInTwoPieces && text.size() <= shortText)) {  // CCM accepts only one piece
         std::copy(head.begin(), head.end(), text.data());
         head = {};
     }
@@ -162,7 +162,7 @@ bool ZVTKRYAEADContext::open(ZVTASNCBuffer nonce, std::span<unsigned char> head,
     const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
     if (isShortRecord(text.size(), aad))
         return cryptShortRecord(nonce, textAndTag, aad);
-    // CCM checks the tag while it decrypts, and counts a wrong one among libcrypto's errors. The others check it at the end.
+    // CCM checks the tag during decryption, and puts a wrong one into libcrypto's error queue. The others check it at the end.
     std::optional<ZVTErrorQueueGuard> guard;
     if (d_mode == Mode::ccm)
         guard.emplace();

@@ -10,7 +10,7 @@
 #include "cms/base/buffer.h"
 #include "cms/crypto/libcrypto.h"
 
-// The functions with which a provider of libcrypto offers one cipher.
+// The functions through which a provider of libcrypto offers one cipher.
 struct ZVTKRYCipherFunctions {
     ZVTKRYCipherFunctions() = default;
     explicit ZVTKRYCipherFunctions(const EVP_CIPHER* cipher);  // may be null
@@ -27,8 +27,8 @@ struct ZVTKRYCipherFunctions {
     OSSL_FUNC_cipher_set_ctx_params_fn* setParameters = nullptr;
 };
 
-// An authenticated cipher with its key set, for one direction. It calls the provider's functions itself: the EVP calls in front of them look
-// up parameters by name for each nonce and tag, which takes longer than a short record does.
+// An authenticated cipher with its key set, for one direction. It calls the provider's functions directly: the EVP functions look up parameters by
+// name for each nonce and tag, which takes longer than a short record.
 class ZVTKRYAEADContext {
 public:
     enum class Mode { gcm, ccm, poly1305 };
@@ -37,17 +37,17 @@ public:
     ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mode mode, ZVTASNCBuffer key, unsigned tagLength, bool seals);
     unsigned getTagLength() const { return d_tagLength; }
 
-    // The caller has checked the lengths. `head` stands for the first bytes of the text.
+    // The caller has checked the lengths. `head` replaces the first bytes of the text.
     bool seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
     bool open(ZVTASNCBuffer nonce, std::span<unsigned char> head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
 
-    // Whether `open` takes a head of that length for this text.
+    // Whether `open` accepts a head of this length for this text.
     bool takesHead(std::size_t length, std::size_t textLength) const {
         return d_mode != Mode::ccm && (textLength > shortText || (d_mode == Mode::gcm && length == textLength));
     }
 
 private:
-    // Up to this length a text is copied and then enciphered in one piece, which costs less than a second call.
+    // Texts up to this length are copied and encrypted in one piece, which costs less than a second call.
     static constexpr std::size_t shortText = 2048;
     using FixedNonce = std::pair<std::uint32_t, std::uint64_t>;  // as words: see byteorder.h
 
@@ -57,7 +57,7 @@ private:
     Mode d_mode;
     unsigned d_tagLength;
     bool d_seals;
-    std::optional<FixedNonce> d_fixedNonce;  // what the provider has kept from the last short record
+    std::optional<FixedNonce> d_fixedNonce;  // what the provider still holds from the last short record
 
     bool updateAtOnce(unsigned char* out, const unsigned char* in, std::size_t length);
     bool update(unsigned char* out, const unsigned char* in, std::size_t length);

@@ -1,4 +1,4 @@
-// Key pairs for one handshake, and the secrets agreed with them.
+// Key pairs for a single handshake, and the shared secrets computed with them.
 
 #include <openssl/core_names.h>
 #include <openssl/dh.h>
@@ -33,7 +33,7 @@ ZVTHandle<EVP_PKEY_CTX> keygenContext(EVP_PKEY* group, bool fips) {
     return keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), group, providerQuery(fips))));
 }
 
-// An odd prime and a base between 1 and p-1 is what can be asked cheaply; the derivation checks the rest.
+// Only the cheap checks: an odd prime, and a base between 1 and p-1. The derivation checks the rest.
 ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
     const Number p = toNumber(group.prime.getUnsigned()), g = toNumber(group.base.getUnsigned()), last(checkAllocated(BN_dup(p.get())));
     BN_sub_word(last.get(), 1);
@@ -53,7 +53,7 @@ ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
 
 using KeyParameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
 
-// A pair out of an accelerator's numbers. The parameters hold its group and its public value already.
+// Creates a key pair from an accelerator's numbers. The parameters already contain its group and its public value.
 ZVTHandle<EVP_PKEY> importPair(std::string_view kind, const KeyParameters& parameters, ZVTASNCBuffer privateValue, bool fips) {
     const ZVTOwned<BIGNUM, BN_clear_free> secret(BN_secure_new());  // so that the copy in the list is wiped too
     if (!secret || BN_bin2bn(privateValue.getValue(), cryptoLength(privateValue.getLength()), secret.get()) == nullptr ||
@@ -89,7 +89,7 @@ ZVTHandle<EVP_PKEY> generateOnDevice(const ZVTKRYAccelerator& device, const ZVTA
     return importPair(ZVTASNOID::VALUE_DiffieHellman, parameters, numbers->privateValue, fips);
 }
 
-// The application, or an engine of it, may have put its own generator in the place of libcrypto's, which then makes keys with it.
+// The application, or one of its engines, may have replaced libcrypto's random generator, which would then be used to generate keys.
 bool isGeneratorReplaced() {
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
@@ -102,15 +102,15 @@ ZVTHandle<EVP_PKEY> handleOf(const ZVTKRYKey& key) {
     return ZVTHandle<EVP_PKEY>(handle != nullptr && EVP_PKEY_up_ref(handle) == 1 ? handle : nullptr);
 }
 
-// Out of random bytes of our own. libcrypto adds the public value when it reads the key.
+// Generates a key from our own random bytes. libcrypto adds the public value when it reads the key.
 ZVTHandle<EVP_PKEY> generateHere(const ZVTASNECParameters& parameters) {
     const ZVTCurve& curve = *findCurve(parameters);
     ZVTBuffer value;
     do {
         value = ZVTKRYUtility::generateRandomData(curve.group != nullptr ? curve.publicLength / 2 : curve.publicLength);
-        if (curve.publicLength == 133)  // the 521 bits of P-521 do not fill their bytes
+        if (curve.publicLength == 133)  // the 521 bits of P-521 do not fill their first byte
             value.getValue()[0] &= 1;
-    } while ((value[1] & value[2] & value[3]) == 0xFF);  // all values beyond the order of one of these curves have these bits
+    } while ((value[1] & value[2] & value[3]) == 0xFF);  // every value beyond the order of one of these curves has these bits set
     return handleOf(ZVTKRYKey(ZVTKRYKey::privateKey, ZVTKRYKey::EC, ZVTKRYKey::pkcs8, encodePrivateKey(curve, value)));
 }
 
@@ -135,11 +135,11 @@ ZVTKRYPublicKeyGenAlgorithm::Elsewhere elsewhere(std::shared_ptr<const ZVTKRYAcc
     };
 }
 
-// libcrypto looks an algorithm up by its names for each new context and key, and builds the group of a curve anew. So these serve many handshakes.
-// Neither holds a secret.
+// For each new context and key, libcrypto looks up the algorithm by name, and builds the group of the curve anew. So these objects are reused by many
+// handshakes. Neither kind holds a secret.
 struct CurveShelves {
     ZVTShelf<EVP_PKEY_CTX, ZVTHandleFree> generators;
-    ZVTShelf<EVP_PKEY, ZVTHandleFree> peerKeys;  // each borrower puts its peer's value in
+    ZVTShelf<EVP_PKEY, ZVTHandleFree> peerKeys;  // each borrower stores its peer's value in it
 
     static CurveShelves& of(const ZVTCurve& curve, bool fips) {
         static constinit CurveShelves ordinary[std::size(zvtCurves)], approved[std::size(zvtCurves)];
@@ -147,7 +147,7 @@ struct CurveShelves {
     }
 };
 
-// `start`: EVP_PKEY_keygen_init or EVP_PKEY_paramgen_init. Null when no provider offers the curve.
+// `start`: EVP_PKEY_keygen_init or EVP_PKEY_paramgen_init. Returns null if no provider offers the curve.
 ZVTHandle<EVP_PKEY_CTX> curveContext(const ZVTCurve& curve, bool fips, int (*start)(EVP_PKEY_CTX*)) {
     ZVTHandle<EVP_PKEY_CTX> context = contextForKind(curve.kind, fips);
     if (!context || start(context.get()) != 1 || (curve.group != nullptr && EVP_PKEY_CTX_set_group_name(context.get(), curve.group) != 1))
@@ -179,7 +179,7 @@ ZVTKRYKey deriveSecret(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
     zvtRenewSeeds();
     const ZVTHandle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), own, providerQuery(fips)));
     checkCrypto<ZVTKRYException>(context && EVP_PKEY_derive_init(context.get()) == 1, ZVTError::badKey, cannotAgree);
-    // DH secrets lose their leading zeros, as TLS up to 1.2 wants them: the padding of libcrypto stays off.
+    // TLS up to 1.2 needs DH secrets without leading zeros, so libcrypto's padding stays off.
     ZVTBuffer secret;
     secret.setSensitiveData();
     std::size_t length = 0;
@@ -193,7 +193,7 @@ ZVTKRYKey deriveSecret(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
     return ZVTKRYKey(ZVTKRYKey::secretKey, ZVTKRYKey::unknown, ZVTKRYKey::raw, secret);
 }
 
-// libcrypto refuses what is not on the curve, but lets points in other forms pass, infinity among them.
+// libcrypto refuses values that are not on the curve, but accepts points in other forms, and the point at infinity.
 ZVTKRYKey agreeOnCurve(EVP_PKEY* own, const ZVTCurve& curve, ZVTASNCBuffer peerValue, bool fips) {
     constexpr unsigned char uncompressed = 4;
     demandSoundValue(peerValue.getLength() == curve.publicLength && (curve.group == nullptr || peerValue[0] == uncompressed));
@@ -202,7 +202,7 @@ ZVTKRYKey agreeOnCurve(EVP_PKEY* own, const ZVTCurve& curve, ZVTASNCBuffer peerV
     return deriveSecret(own, peer.get(), fips);
 }
 
-// libcrypto lets the values 0, 1 and p-1 pass, which give the secret away.
+// libcrypto accepts the values 0, 1 and p-1, which reveal the secret.
 ZVTKRYKey agreeInField(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
     BIGNUM *p = nullptr, *y = nullptr;
     const bool known = peer != nullptr && EVP_PKEY_get_bn_param(peer, OSSL_PKEY_PARAM_FFC_P, &p) == 1 &&
@@ -218,7 +218,7 @@ ZVTKRYKeyPair ZVTKRYPublicKeyGenAlgorithm::generate() {
     zvtRenewSeeds();
     EVP_PKEY* key = d_elsewhere ? d_elsewhere().release() : nullptr;
     checkCrypto<ZVTKRYException>(key != nullptr || EVP_PKEY_generate(d_context.get(), &key) == 1, ZVTError::cryptoFailed, "Key generation failed");
-    EVP_PKEY_up_ref(key);  // both halves stand on the same object
+    EVP_PKEY_up_ref(key);  // both halves share this object
     ZVTHandle<EVP_PKEY> forPublic(key), forPrivate(key);
     return {ZVTKRYKey(ZVTKRYKey::publicKey, std::move(forPublic)), ZVTKRYKey(ZVTKRYKey::privateKey, std::move(forPrivate))};
 }
@@ -250,7 +250,7 @@ Made<ZVTKRYPublicKeyGenAlgorithm> ZVTKRYAlgorithmFactory::make_ECDHE_PublicKeyGe
     auto context = CurveShelves::of(*curve, d_fips).generators.borrow([&] { return curveContext(*curve, d_fips, EVP_PKEY_keygen_init); });
     if (!context)
         return nullptr;
-    // Tokens disagree on how X25519 and X448 are written, so these stay with libcrypto.
+    // Tokens differ in how they encode X25519 and X448, so these stay with libcrypto.
     return std::make_unique<ZVTKRYPublicKeyGenAlgorithm>(std::move(context),
                                                          elsewhere(curve->group != nullptr ? d_accelerator : nullptr, parameters, d_fips));
 }
@@ -305,7 +305,7 @@ ZVTKRYKey ZVTKRYUtility::generatePublicKeySharedSecret(const ZVTKRYKey& ownPriva
     EVP_PKEY* const own = privateHandle(ownPrivate);
     if (const ZVTCurve* const curve = findCurve(own))
         return agreeOnCurve(own, *curve, peerValue, isFips(f));
-    // The group is asked of the public half: libcrypto does not wipe what it encodes.
+    // Take the group from the public half, because libcrypto does not wipe what it encodes.
     ZVTASNSubjectPublicKeyInfo peer = convertPublicKey(ZVTKRYKey(ZVTKRYKey::publicKey, handleOf(ownPrivate)));
     peer.subjectPublicKey = peerValue;
     return generatePublicKeySharedSecret(ownPrivate, ZVTKRYKey(peer), f);

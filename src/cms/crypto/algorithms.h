@@ -10,15 +10,16 @@
 class ZVTKRYAEADContext;
 class ZVTKRYAlgorithmFactory;
 
-// All objects here come out of a ZVTKRYAlgorithmFactory, ready for use. One of them serves one thread at a time.
+// A ZVTKRYAlgorithmFactory creates all objects of this file, ready for use. Each object may be used by one thread at a time.
 //
-// The hot path is seal, open, the ...InPlace pair and finish(value): contexts are set up once, with their key, and a call allocates nothing.
+// The hot path consists of seal, open, the ...InPlace pair and finish(value): contexts are set up once, with their key, and no call allocates memory.
 
-// Stream and CBC ciphers. Output is as long as the input, always: no padding, nothing held back. CBC input is whole blocks, else cryptoFailed.
+// Stream and CBC ciphers. The output always has the length of the input: there is no padding, and nothing is held back. CBC needs whole blocks;
+// otherwise it throws cryptoFailed.
 class ZVTKRYCipherAlgorithm {
 public:
-    void updateInPlace(std::span<unsigned char> data);   // state runs on from call to call
-    void processInPlace(std::span<unsigned char> data);  // starts from the IV given at making
+    void updateInPlace(std::span<unsigned char> data);   // the state continues from call to call
+    void processInPlace(std::span<unsigned char> data);  // starts from the initial IV
     ZVTBuffer update(ZVTASNCBuffer data);
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
 
@@ -28,7 +29,7 @@ protected:
 private:
     ZVTHandle<EVP_CIPHER_CTX> d_context;
     ZVTKRYAcceleratedCipher d_device;
-    ZVTBuffer d_key;  // kept for ciphers without an IV, which can only start anew from their key
+    ZVTBuffer d_key;  // kept for ciphers without an IV, which can only restart from their key
     ZVTBuffer d_iv;
     unsigned d_blockSize;
     bool d_decrypts;
@@ -46,14 +47,14 @@ public:
     ZVTKRYDecryptionAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, ZVTASNCBuffer key, ZVTASNCBuffer iv);
 };
 
-// Authenticated ciphers. Nonces have 12 bytes; the tag stands behind the text.
+// Authenticated ciphers. Nonces have 12 bytes; the tag follows the text.
 class ZVTKRYAEADEncryptionAlgorithm {
 public:
     explicit ZVTKRYAEADEncryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context);
     ~ZVTKRYAEADEncryptionAlgorithm();
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
-    // The text becomes ciphertext, the tag fills the last bytes. The first bytes of the text may still stand elsewhere, in `head`,
-    // which saves the copy.
+    // Replaces the text with ciphertext, and fills the last bytes with the tag. The first bytes of the text may be passed separately in `head`, which
+    // saves copying them.
     void seal(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, ZVTASNCBuffer head = {});
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // ciphertext, then tag
 
@@ -67,10 +68,10 @@ public:
     explicit ZVTKRYAEADDecryptionAlgorithm(std::unique_ptr<ZVTKRYAEADContext> context);
     ~ZVTKRYAEADDecryptionAlgorithm();
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
-    // False for what is forged or shorter than a tag; the text is wiped then. The first bytes of the text may go elsewhere, to `head`, which saves
-    // a copy; their ciphertext stays.
+    // Returns false if the data is forged or shorter than a tag; the text is wiped then. The first bytes of the text may be written to `head`
+    // instead, which saves copying them; their ciphertext stays.
     [[nodiscard]] bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, std::span<unsigned char> head = {}) noexcept;
-    // The head of `length` bytes at the start of `room`. Empty when it does not fit, or when the text has to be opened where it stands.
+    // The first `length` bytes of `room`, for use as the head. Empty if it does not fit, or if the text has to be opened in place.
     std::span<unsigned char> placeHead(std::span<unsigned char> room, std::size_t length, std::size_t textLength) const;
     ZVTBuffer process(ZVTASNCBuffer nonce, ZVTASNCBuffer data, ZVTASNCBuffer aad);  // throws badPadding
 
@@ -86,9 +87,9 @@ public:
     explicit ZVTKRYDigestAlgorithm(std::unique_ptr<Engine> engine);
     ~ZVTKRYDigestAlgorithm();
     unsigned getLength() const { return d_length; }
-    void init();  // forgets what was absorbed
+    void init();  // discards everything absorbed so far
     void update(ZVTASNCBuffer data);
-    ZVTBuffer finish();                 // ready for the next value, without init
+    ZVTBuffer finish();                 // then ready for the next value, without init
     void finish(unsigned char* value);  // getLength() bytes, no allocation
     ZVTBuffer process(ZVTASNCBuffer data);
 
@@ -97,7 +98,7 @@ private:
     unsigned d_length;
 };
 
-// Both hash the data themselves. RSA is PKCS#1 v1.5; DSA and ECDSA give the DER pair.
+// Both hash the data themselves. RSA uses PKCS#1 v1.5; DSA and ECDSA produce the DER pair.
 class ZVTKRYSignatureAlgorithm {
 public:
     ZVTKRYSignatureAlgorithm(const EVP_MD* digest, const ZVTKRYKey& privateKey, bool fips) : d_digest(digest), d_key(privateKey), d_fips(fips) {}
@@ -111,7 +112,7 @@ private:
 class ZVTKRYVerificationAlgorithm {
 public:
     ZVTKRYVerificationAlgorithm(const EVP_MD* digest, const ZVTKRYKey& publicKey, bool fips) : d_digest(digest), d_key(publicKey), d_fips(fips) {}
-    [[nodiscard]] bool verify(ZVTASNCBuffer data, ZVTASNCBuffer signature);  // false also when malformed; throws for an unusable key
+    [[nodiscard]] bool verify(ZVTASNCBuffer data, ZVTASNCBuffer signature);  // false also if malformed; throws for an unusable key
 
 private:
     const EVP_MD* d_digest;
@@ -121,13 +122,13 @@ private:
 
 class ZVTKRYPublicKeyGenAlgorithm {
 public:
-    using Elsewhere = std::function<ZVTHandle<EVP_PKEY>()>;  // null: libcrypto is to do it
+    using Elsewhere = std::function<ZVTHandle<EVP_PKEY>()>;  // null: use libcrypto
     ZVTKRYPublicKeyGenAlgorithm(std::shared_ptr<EVP_PKEY_CTX> context, Elsewhere elsewhere = {})
         : d_context(std::move(context)), d_elsewhere(std::move(elsewhere)) {}
     ZVTKRYKeyPair generate();
 
 private:
-    std::shared_ptr<EVP_PKEY_CTX> d_context;  // may be a loan
+    std::shared_ptr<EVP_PKEY_CTX> d_context;  // may be borrowed
     Elsewhere d_elsewhere;
 };
 class ZVTKRYPublicKeyComputeAlgorithm {
@@ -140,7 +141,7 @@ private:
     bool d_fips;
 };
 
-// Compression state runs on, and the output of each call can be decompressed at once.
+// The state of the compression continues from call to call. The output of each call can be decompressed immediately.
 class ZVTKRYCompressionAlgorithm {
 public:
     ZVTKRYCompressionAlgorithm();
@@ -155,18 +156,18 @@ class ZVTKRYDecompressionAlgorithm {
 public:
     ZVTKRYDecompressionAlgorithm();
     ~ZVTKRYDecompressionAlgorithm();
-    ZVTBuffer update(ZVTASNCBuffer data, unsigned limit);  // outOfRange above the limit, cryptoFailed for damaged data
+    ZVTBuffer update(ZVTASNCBuffer data, unsigned limit);  // throws outOfRange above the limit, cryptoFailed for damaged data
 
 private:
     struct Stream;
     std::unique_ptr<Stream> d_stream;
 };
 
-// Key encapsulation: one side gives out a public key and decapsulates once, the other encapsulates. badPeerKey for a bad value of the peer.
+// Key encapsulation: one side publishes a key and decapsulates once, the other side encapsulates. Throws badPeerKey for a bad value of the peer.
 class ZVTKRYKEMAlgorithm {
 public:
     virtual ~ZVTKRYKEMAlgorithm() = default;
-    virtual ZVTKRYKey getPublicKey() = 0;                         // makes the key pair
+    virtual ZVTKRYKey getPublicKey() = 0;                         // creates the key pair
     virtual ZVTBuffer encapsulate(const ZVTKRYKey& peerKey) = 0;  // the ciphertext for the peer
     virtual void decapsulate(ZVTASNCBuffer ciphertext) = 0;
     virtual ZVTKRYKey getSharedSecret() const = 0;

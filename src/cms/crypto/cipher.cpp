@@ -5,7 +5,7 @@
 #include "cms/crypto/algorithms.h"
 #include "cms/crypto/libcrypto.h"
 
-// Ciphers with an IV start anew from it alone; the others, all stream ciphers, need their key again.
+// Ciphers with an IV can restart from it; the others, all of them stream ciphers, need their key again.
 ZVTKRYCipherAlgorithm::ZVTKRYCipherAlgorithm(ZVTHandle<EVP_CIPHER_CTX> context, ZVTASNCBuffer key, ZVTASNCBuffer iv, bool decrypts)
     : d_context(std::move(context)),
       d_iv(iv),
@@ -28,7 +28,7 @@ void ZVTKRYCipherAlgorithm::updateInPlace(std::span<unsigned char> data) {
         throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Cipher failed");
 }
 
-// The chain of blocks is kept in libcrypto's context, so that it can take over at any record.
+// The chaining state is kept in libcrypto's context, so that libcrypto can take over at any record.
 bool ZVTKRYCipherAlgorithm::updateOnDevice(std::span<unsigned char> data) {
     unsigned char iv[EVP_MAX_IV_LENGTH], nextIV[EVP_MAX_IV_LENGTH];
     const unsigned char* const lastBlock = data.last(d_blockSize).data();
@@ -116,7 +116,7 @@ bool ZVTKRYAEADDecryptionAlgorithm::open(ZVTASNCBuffer nonce, std::span<unsigned
                          placeHead(head, head.size(), textAndTag.size() - d_tagLength).size() == head.size();
     if (isSound && (d_device.crypt(textAndTag, nonce, aad, d_tagLength) || d_context->open(nonce, head, textAndTag, aad)))
         return true;
-    zvt_memset(head.data(), 0, head.size());  // unverified plaintext stands in both
+    zvt_memset(head.data(), 0, head.size());  // both contain unverified plaintext
     zvt_memset(textAndTag.data(), 0, textAndTag.size());
     return false;
 }

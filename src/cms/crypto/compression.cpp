@@ -35,7 +35,7 @@ ZVTBuffer ZVTKRYCompressionAlgorithm::update(ZVTASNCBuffer data) {
         if (int status = deflate(&z, Z_SYNC_FLUSH); status != Z_OK && status != Z_BUF_ERROR)
             throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Compression failed");
         result.truncate(had + step - z.avail_out);
-    } while (z.avail_out == 0);  // a full buffer: there may be more
+    } while (z.avail_out == 0);  // if the buffer is full, there may be more output
     return result;
 }
 
@@ -68,7 +68,7 @@ ZVTBuffer ZVTKRYDecompressionAlgorithm::update(ZVTASNCBuffer data, unsigned limi
         if (status != Z_OK && status != Z_BUF_ERROR && status != Z_STREAM_END)
             throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Damaged compressed data");
     } while (z.avail_out == 0);
-    if (z.avail_in != 0)  // a peer that ends its stream cannot go on with it
+    if (z.avail_in != 0)  // a peer that has ended its stream must not continue it
         throwError<ZVTKRYException>(ZVTError::cryptoFailed, "Data behind the end of a compressed stream");
     return result;
 }

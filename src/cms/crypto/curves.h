@@ -6,11 +6,11 @@
 #include "cms/asn1/structures.h"
 #include "cms/crypto/handles.h"
 
-// The curves on which keys are agreed. Their keys travel as id-ecPublicKey with the curve's identifier, X25519 and X448 included.
+// The curves for key agreement. On the wire, their keys are id-ecPublicKey with the curve's identifier, even for X25519 and X448.
 struct ZVTCurve {
     std::string_view oid;
-    std::string_view kind;  // of key, by its identifier
-    const char* group;      // null when the kind is the curve
+    std::string_view kind;  // identifier of the key type
+    const char* group;      // null if the key type implies the curve
     unsigned publicLength;
     bool fips;
 };
@@ -22,10 +22,10 @@ inline constexpr ZVTCurve zvtCurves[] = {
     {ZVTASNOID::VALUE_EC_NamedCurve_x448, ZVTASNOID::VALUE_EC_NamedCurve_x448, nullptr, 56, false},
 };
 
-// Null for any other curve, and for parameters that are none.
+// Null for any other curve, and for parameters that name none.
 const ZVTCurve* findCurve(const ZVTASNECParameters& parameters);
 const ZVTCurve* findCurve(const ZVTASNAlgorithmID& algorithm);  // of a key under id-ecPublicKey
 const ZVTCurve* findCurve(EVP_PKEY* key);
 
-// The PKCS#8 form. Where the public value is left out, libcrypto makes it when it reads the key.
+// Encodes a key as PKCS#8. If the public value is omitted, libcrypto computes it when it reads the key.
 ZVTBuffer encodePrivateKey(const ZVTCurve& curve, ZVTASNCBuffer value, ZVTASNCBuffer publicValue = {});

@@ -1,5 +1,5 @@
-// The providers of libcrypto 3.0 allocate for each new digest, and twice for each HMAC. Records and key derivations make thousands of them, so
-// they run on the plain hash functions, whose state is a struct.
+// The providers of libcrypto 3.0 allocate memory for each new digest, and twice for each HMAC. Records and key derivations need thousands of them, so
+// they use the plain hash functions, whose state is a struct.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include "cms/crypto/digest.h"
@@ -30,7 +30,7 @@ using HashSHA1 = Hash<SHA_CTX, SHA1_Init, SHA1_Update, SHA1_Final, 20, 64>;
 using HashSHA256 = Hash<SHA256_CTX, SHA256_Init, SHA256_Update, SHA256_Final, 32, 64>;
 using HashSHA384 = Hash<SHA512_CTX, SHA384_Init, SHA384_Update, SHA384_Final, 48, 128>;
 
-// A digest has one starting state. An HMAC has two, with the padded key absorbed: one for the message, one for the digest of the message.
+// A digest has one initial state. An HMAC has two, which have absorbed the padded key: one for the message, and one for the message's digest.
 template <class H>
 class PlainEngine final : public Engine {
 public:
@@ -108,7 +108,7 @@ public:
         d_context.reset(mac ? EVP_MAC_CTX_new(mac.get()) : nullptr);
         char* name = const_cast<char*>(EVP_MD_get0_name(digest));
         OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, name, 0), OSSL_PARAM_construct_end()};
-        // A null key would mean "the same key as before", so an empty one needs an address too.
+        // A null key would mean "the same key as before", so even an empty key needs an address.
         const unsigned char none = 0;
         checkCrypto<ZVTKRYException>(
             d_context && EVP_MAC_init(d_context.get(), key.empty() ? &none : key.getValue(), key.getLength(), parameters) == 1,
@@ -130,7 +130,7 @@ private:
     unsigned d_length;
 };
 
-// The data is collected, so that a session of the device is held only for a moment and libcrypto can still step in at the end.
+// Collects the data, so that a session of the device is needed only for a moment, and libcrypto can still take over at the end.
 class DeviceDigest final : public Engine {
 public:
     DeviceDigest(int hash, std::shared_ptr<const ZVTKRYAccelerator> device, std::unique_ptr<Engine> spare)
@@ -155,7 +155,7 @@ private:
     ZVTBuffer d_data;
 };
 
-// Calls `use` with the Hash of that number, or not at all.
+// Calls `use` with the Hash of that number, if there is one.
 template <class Use>
 void withPlainHash(int hash, Use use) {
     switch (hash) {

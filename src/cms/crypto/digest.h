@@ -2,20 +2,21 @@
 
 #include "cms/crypto/algorithms.h"
 
-// What a digest object runs on: the hash functions of libcrypto, whose state is a plain struct that can be copied, or, under FIPS, the provider.
+// The implementation behind a digest object: libcrypto's plain hash functions, whose state is a struct that can be copied, or the provider under
+// FIPS.
 class ZVTKRYDigestAlgorithm::Engine {
 public:
     virtual ~Engine() = default;
     virtual unsigned length() const = 0;
     virtual void start() = 0;
     virtual void absorb(ZVTASNCBuffer data) = 0;
-    virtual void finish(unsigned char* value) = 0;  // and starts anew
+    virtual void finish(unsigned char* value) = 0;  // and restarts
 
-    // Hash numbers as in make_SignatureAlgorithm; null when not offered.
+    // Hash numbers as in make_SignatureAlgorithm; null if not offered.
     static std::unique_ptr<Engine> digest(int hash, bool fips, const std::shared_ptr<const ZVTKRYAccelerator>& device);
     static std::unique_ptr<Engine> hmac(int hash, ZVTASNCBuffer key, bool fips);
 
-    // One value of the plain hash functions, without an object on the heap.
+    // Computes one value with the plain hash functions, without a heap object.
     using Parts = std::initializer_list<ZVTASNCBuffer>;
     static unsigned plainLength(int hash);
     static void plainDigest(int hash, ZVTASNCBuffer data, unsigned char* value);

@@ -16,7 +16,7 @@ namespace {
 enum class Mode { cbc, stream, gcm, ccm, poly1305 };
 
 struct CipherRow {
-    int algorithm;  // the number that a key bears
+    int algorithm;  // the algorithm number of a key
     Mode mode;
     unsigned keyLength;
     const char* name;
@@ -43,14 +43,14 @@ struct FetchedCipher {
     ZVTKRYCipherFunctions functions;
 };
 
-// Null when no provider offers it.
+// Null if no provider offers it.
 const FetchedCipher* fetchCipher(const CipherRow& row, bool fips) {
     static constinit ZVTKept<FetchedCipher> fromFips[cipherCount], fromAny[cipherCount];
     return (fips ? fromFips : fromAny)[&row - ciphers].get([&]() -> std::unique_ptr<FetchedCipher> {
         const ZVTErrorQueueGuard guard;
         using Owned = ZVTOwned<EVP_CIPHER, EVP_CIPHER_free>;
         Owned cipher(EVP_CIPHER_fetch(cryptoLibrary(fips), ownNameOf(row.name).c_str(), providerQuery(fips)));
-        if (!cipher)  // one of the legacy provider
+        if (!cipher)  // it belongs to the legacy provider
             cipher.reset(EVP_CIPHER_fetch(cryptoLibrary(fips), row.name, providerQuery(fips)));
         if (!cipher)
             return nullptr;
@@ -60,7 +60,7 @@ const FetchedCipher* fetchCipher(const CipherRow& row, bool fips) {
     });
 }
 
-// The cipher for a key, null when no provider offers it; badKey when the key fits none.
+// Returns the cipher for a key, or null if no provider offers it. Throws badKey if no cipher accepts the key.
 const FetchedCipher* findCipher(int algorithm, Mode mode, const ZVTBuffer& key, bool fips) {
     for (const CipherRow& row : ciphers) {
         const bool sameMode = row.mode == mode || (mode == Mode::cbc && row.mode == Mode::stream);
@@ -70,7 +70,7 @@ const FetchedCipher* findCipher(int algorithm, Mode mode, const ZVTBuffer& key, 
     throwError<ZVTKRYException>(ZVTError::badKey, "No cipher takes this key");
 }
 
-// 3DES with two equal parts is no stronger than DES, or than two-key 3DES. The lowest bit of each byte is parity.
+// 3DES with two equal parts is only as strong as DES or two-key 3DES. The lowest bit of each byte is parity.
 bool hasEqualParts(const ZVTBuffer& key) {
     const auto equal = [&](unsigned a, unsigned b) {
         unsigned difference = 0;
@@ -91,7 +91,7 @@ Made<Algorithm> makeCipher(const ZVTKRYKey& key, ZVTASNCBuffer iv, bool fips, bo
     const EVP_CIPHER* const cipher = fetched->cipher;
     if (keyCheck && key.getAlgorithm() == ZVTKRYKey::TDEA && hasEqualParts(bytes))
         throwError<ZVTKRYException>(ZVTError::badKey, "3DES key with two equal parts");
-    // Callers whose first block is the IV itself give none.
+    // Callers whose first block is the IV itself pass none.
     const unsigned ivLength = static_cast<unsigned>(EVP_CIPHER_get_iv_length(cipher));
     const unsigned char zeros[EVP_MAX_IV_LENGTH] = {};
     if (iv.empty() || ivLength == 0)
@@ -126,7 +126,7 @@ Made<ZVTKRYDigestAlgorithm> makeDigest(std::unique_ptr<ZVTKRYDigestAlgorithm::En
     return engine ? std::make_unique<ZVTKRYDigestAlgorithm>(std::move(engine)) : nullptr;
 }
 
-// Hands the work of a cipher to the accelerator, if that takes its kind.
+// Moves the work of a cipher to the accelerator, if it supports that cipher.
 template <class Algorithm>
 Made<Algorithm> accelerated(Made<Algorithm> algorithm, const std::shared_ptr<const ZVTKRYAccelerator>& device, const ZVTKRYKey& key, Mode mode) {
     using Cipher = ZVTKRYAccelerator::Cipher;
@@ -138,7 +138,7 @@ Made<Algorithm> accelerated(Made<Algorithm> algorithm, const std::shared_ptr<con
     return algorithm;
 }
 
-// Asks for an algorithm just as its users do, and notes who answers.
+// Fetches an algorithm in the same way as its users, and records which provider answers.
 template <auto fetch, auto providerOf, auto release>
 void addHandler(std::map<ZVTString, ZVTString>& handlers, const char* shown, const char* name, bool fips) {
     if (auto* const algorithm = fetch(cryptoLibrary(fips), name, providerQuery(fips))) {
@@ -157,7 +157,7 @@ void addOtherHandlers(std::map<ZVTString, ZVTString>& handlers, bool fips) {
         addHandler<EVP_KEYMGMT_fetch, EVP_KEYMGMT_get0_provider, EVP_KEYMGMT_free>(handlers, shown, name, fips);
     if (EVP_RAND_CTX* const generator = RAND_get0_public(cryptoLibrary(fips)))
         handlers["RANDOM"] = nameOfWorker(EVP_RAND_get0_provider(EVP_RAND_CTX_get0_rand(generator)));
-    if (!fips)  // these three are then made here, out of the hashes
+    if (!fips)  // without FIPS, this layer computes these three from the hashes
         return;
     addHandler<EVP_MAC_fetch, EVP_MAC_get0_provider, EVP_MAC_free>(handlers, "HMAC", "HMAC", fips);
     for (const char* name : {"HKDF", "TLS1-PRF"})
@@ -174,7 +174,7 @@ ZVTKRYAlgorithmFactory* ZVTKRYAlgorithmFactory::attachImpl(ZVTKRYAttachInfo::Kin
         throwError<ZVTKRYException>(ZVTError::notSupported, "This kind of provider is not supported");
     }
     retryOldCiphers();
-    for (const CipherRow& row : ciphers)  // so that forked children inherit them
+    for (const CipherRow& row : ciphers)  // fetch them now, so that forked children inherit them
         fetchCipher(row, d_fips);
     return this;
 }

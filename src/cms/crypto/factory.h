@@ -19,18 +19,18 @@ struct ZVTKRYAttachInfo {
 template <class T>
 using Made = std::unique_ptr<T>;  // null: not offered
 
-// Makes algorithm objects. It is a value; once set up, all threads may share it.
+// Creates algorithm objects. A factory is a value; once set up, all threads may share it.
 class ZVTKRYAlgorithmFactory {
 public:
-    // QOR always succeeds. QORFIPS restricts this factory to the FIPS provider, and throws notSupported when there is none; so do the others.
-    ZVTKRYAlgorithmFactory* attachImpl(ZVTKRYAttachInfo::Kind kind);  // this factory, not to be freed
+    // QOR always succeeds. QORFIPS restricts this factory to the FIPS provider. Throws notSupported without that provider, and for all other kinds.
+    ZVTKRYAlgorithmFactory* attachImpl(ZVTKRYAttachInfo::Kind kind);  // returns this factory; do not free it
     void attachImpl(std::shared_ptr<const ZVTKRYAccelerator> device) { d_accelerator = std::move(device); }
     const ZVTKRYAccelerator* getAccelerator() const { return d_accelerator.get(); }  // null: none
     void setTDEAKeyCheck(bool on) { d_tdeaKeyCheck = on; }                           // refuses 3DES keys with two equal parts
     bool isFips() const { return d_fips; }
     std::map<ZVTString, ZVTString> getLastImplHandlerMap() const;  // "AES-GCM" -> "default"
 
-    // The key's algorithm number and length pick the cipher: RC4, or RC2, DES, 3DES and AES in CBC mode. badKey when no cipher fits.
+    // The key's algorithm number and length select the cipher: RC4, or RC2, DES, 3DES and AES in CBC mode. Throws badKey if no cipher fits.
     Made<ZVTKRYEncryptionAlgorithm> make_EncryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv = {}) const;
     Made<ZVTKRYDecryptionAlgorithm> make_DecryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv = {}) const;
 
@@ -41,7 +41,7 @@ public:
     Made<ZVTKRYAEADEncryptionAlgorithm> make_AESCCM_EncryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const;
     Made<ZVTKRYAEADDecryptionAlgorithm> make_AESCCM_DecryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const;
 
-    Made<ZVTKRYDigestAlgorithm> make_DigestAlgorithm(int hash) const;  // by the numbers of the signatures below
+    Made<ZVTKRYDigestAlgorithm> make_DigestAlgorithm(int hash) const;  // uses the hash numbers of the signatures below
     Made<ZVTKRYDigestAlgorithm> make_MD5_DigestAlgorithm() const;
     Made<ZVTKRYDigestAlgorithm> make_SHA1_DigestAlgorithm() const;
     Made<ZVTKRYDigestAlgorithm> make_SHA256_DigestAlgorithm() const;
@@ -57,7 +57,7 @@ public:
 
     Made<ZVTKRYPublicKeyGenAlgorithm> make_DH_PublicKeyGenAlgorithm(const ZVTASNDHParms& group) const;
     Made<ZVTKRYPublicKeyGenAlgorithm> make_ECDHE_PublicKeyGenAlgorithm(const ZVTASNECParameters& curve) const;
-    Made<ZVTKRYKEMAlgorithm> make_Kyber_KEMAlgorithm(const ZVTASNKyberParms& parms) const;  // 1024 alone; not under FIPS
+    Made<ZVTKRYKEMAlgorithm> make_Kyber_KEMAlgorithm(const ZVTASNKyberParms& parms) const;  // only 1024; not under FIPS
 
     Made<ZVTKRYCompressionAlgorithm> make_deflate_CompressionAlgorithm() const;
     Made<ZVTKRYDecompressionAlgorithm> make_deflate_DecompressionAlgorithm() const;

@@ -19,7 +19,7 @@ namespace {
 std::atomic<OSSL_LIB_CTX*> fipsLibrary{nullptr};
 std::atomic<OSSL_PROVIDER*> fipsModule{nullptr};
 
-// Of the system's configuration, only the module's own section is applied: its checksum, and the checks chosen at its installation.
+// Applies only the module's own section of the system's configuration: its checksum, and the checks chosen at its installation.
 bool configureFipsModule(OSSL_LIB_CTX* library, const std::string& file) {
     const std::string text = ".include " + file +
                              "\n[default]\nzvt = zvt_modules\n"
@@ -33,7 +33,7 @@ bool configureFipsModule(OSSL_LIB_CTX* library, const std::string& file) {
 
 constexpr char fipsRelay[] = "zvt-fips", baseRelay[] = "zvt-base";
 
-// Of the errors since a module failed, the first one tells the cause. It cannot be found behind errors of the application.
+// The first error since the module failed tells the cause. It cannot be found if the queue already held errors of the application.
 ZVTString describeFailure(const std::string& file, bool isFirstErrorOurs) {
     const ZVTString what = "The FIPS provider, set up by " + file + ", cannot be used";
     const char* details = "";
@@ -46,7 +46,7 @@ ZVTString describeFailure(const std::string& file, bool isFirstErrorOurs) {
     return what + ": " + reason + ", " + ((flags & ERR_TXT_STRING) != 0 ? details : "");
 }
 
-// The base provider computes nothing: it encodes and decodes keys.
+// The base provider does not compute anything: it encodes and decodes keys.
 OSSL_LIB_CTX* makeFipsLibrary() {
     const bool isQueueEmpty = ERR_peek_error() == 0;
     ZVTErrorQueueGuard guard;
@@ -63,12 +63,12 @@ OSSL_LIB_CTX* makeFipsLibrary() {
     });
     zvtKeepSeeded(library.get());
     fipsModule = fips;
-    working.release();  // neither is ever freed
+    working.release();  // neither is freed, ever
     return library.release();
 }
 
 OSSL_PARAM octetsParameter(const char* name, ZVTASNCBuffer bytes) {
-    static unsigned char none;  // empty values need an address too
+    static unsigned char none;  // even empty values need an address
     return OSSL_PARAM_construct_octet_string(name, bytes.empty() ? &none : const_cast<unsigned char*>(bytes.getValue()), bytes.getLength());
 }
 
@@ -109,7 +109,7 @@ bool isFipsProviderLoaded() {
 
 bool isFipsSwitchOn(const char* name) {
     ZVTErrorQueueGuard guard;
-    unsigned int isOn = 0;  // and stays so in a module that is older than the check
+    unsigned int isOn = 0;  // stays 0 if the module is older than the check
     OSSL_PARAM parameters[] = {OSSL_PARAM_construct_uint(name, &isOn), OSSL_PARAM_construct_end()};
     return OSSL_PROVIDER_get_params(fipsModule, parameters) == 1 && isOn != 0;
 }
@@ -117,7 +117,7 @@ bool isFipsSwitchOn(const char* name) {
 OSSL_LIB_CTX* cryptoLibrary(bool fips) {
     if (!fips)
         return cryptoLibrary();
-    if (!isFipsProviderLoaded())  // null would stand for the application's context
+    if (!isFipsProviderLoaded())  // null would mean the application's context
         throwError<ZVTKRYException>(ZVTError::notSupported, "The FIPS provider is not loaded");
     return fipsLibrary;
 }

@@ -8,7 +8,7 @@ typedef struct evp_cipher_ctx_st EVP_CIPHER_CTX;
 typedef struct evp_md_st EVP_MD;
 typedef struct evp_md_ctx_st EVP_MD_CTX;
 
-// Owners for the objects of libcrypto that outlive one function. The types are only named here, so that no header of ours brings in its headers.
+// Owners for libcrypto objects that outlive one function. The types are only declared here, so that our headers do not include those of libcrypto.
 struct ZVTHandleFree {
     void operator()(EVP_PKEY* object) const noexcept;
     void operator()(EVP_PKEY_CTX* object) const noexcept;

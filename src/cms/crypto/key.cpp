@@ -36,7 +36,7 @@ struct {
     {ZVTASNOID::VALUE_ML_DSA_87, ZVTKRYKey::Dilithium},
 };
 
-// libcrypto lacks the last three, and has to know them before it reads the first certificate, be that for another static object.
+// libcrypto lacks the last three algorithms. It must know them before the first certificate is read, even if a static object does that.
 [[gnu::init_priority(ZVTLibraryExtension::beforeOtherObjects)]] const ZVTLibraryExtension latticeKeys(mldsa::loadProvider);
 
 template <class Identifier>
@@ -59,15 +59,15 @@ ZVTHandle<EVP_PKEY> publicFromData(std::string_view kind, const Parameters& para
     return ZVTHandle<EVP_PKEY>(key);
 }
 
-// The general decoder of libcrypto is slow and knows neither curve keys under id-ecPublicKey nor raw DH values, so the kinds that every
-// handshake meets are built from their numbers.
+// libcrypto's general decoder is slow, and supports neither curve keys under id-ecPublicKey nor raw DH values. So the kinds of keys that every
+// handshake uses are built from their numbers.
 ZVTHandle<EVP_PKEY> decodeCurve(const ZVTCurve& curve, ZVTASNCBuffer value) {
     if (curve.group == nullptr)
         return ZVTHandle<EVP_PKEY>(EVP_PKEY_new_raw_public_key_ex(cryptoLibrary(), curve.kind.data(), nullptr, value.getValue(), value.getLength()));
     Parameters parameters(checkAllocated(OSSL_PARAM_BLD_new()));
     OSSL_PARAM_BLD_push_utf8_string(parameters.get(), OSSL_PKEY_PARAM_GROUP_NAME, curve.group, 0);
     if (OSSL_PARAM_BLD_push_octet_string(parameters.get(), OSSL_PKEY_PARAM_PUB_KEY, value.getValue(), value.getLength()) != 1)
-        return nullptr;  // else it would be a key without a value
+        return nullptr;  // otherwise it would be a key without a value
     return publicFromData(curve.kind, parameters);
 }
 
@@ -81,7 +81,7 @@ ZVTHandle<EVP_PKEY> decodeRSA(ZVTASNCBuffer value) {
     return publicFromData(ZVTASNOID::VALUE_RSA, parameters);
 }
 
-// The value of a handshake is raw and at most as long as the prime. In a certificate it is a DER INTEGER, which is longer than that.
+// In a handshake, the value is raw, and at most as long as the prime. In a certificate, it is a DER INTEGER, which is longer.
 ZVTHandle<EVP_PKEY> decodeDH(const ZVTASNAlgorithmID& algorithm, ZVTASNCBuffer value) {
     ZVTASNDHParms group;
     ZVTASNUtility::setDEREncoding(group, algorithm.parameters);
@@ -130,10 +130,10 @@ ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
     const unsigned char* at = der.getValue();
     ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> decoded(d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, static_cast<long>(der.getLength())));
     const auto make = [&] { return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr); };
-    return zvtTryTwice(make, [](const auto& key) { return !key || EVP_PKEY_get_size(key.get()) > 0; });  // without its size, it signs nothing
+    return zvtTryTwice(make, [](const auto& key) { return !key || EVP_PKEY_get_size(key.get()) > 0; });  // a key without its size cannot sign
 }
 
-// The identifier of its kind.
+// The identifier of its key type.
 std::string_view kindOf(EVP_PKEY* key) {
     const char* const name = EVP_PKEY_get0_type_name(key);
     return name != nullptr ? name : "";
@@ -153,14 +153,14 @@ ZVTBuffer numberOf(EVP_PKEY* key, const char* name) {
     return bytes;
 }
 
-// Bytes that libcrypto has allocated: they are wiped and freed also when there is no memory for the copy.
+// Takes ownership of bytes that libcrypto has allocated. They are wiped and freed even if there is no memory for the copy.
 ZVTBuffer takeBytes(unsigned char* bytes, std::size_t length) {
     const auto release = [length](unsigned char* owned) { OPENSSL_clear_free(owned, length); };
     const std::unique_ptr<unsigned char, decltype(release)> owner(bytes, release);
     return ZVTBuffer(static_cast<unsigned>(length), bytes);
 }
 
-// Into a buffer of our own: the call of libcrypto 3.0 that brings one loses it when it fails halfway. `length` is 0 when the caller does not know it.
+// Uses our own buffer, because libcrypto 3.0 leaks the one it allocates if the call fails halfway. `length` is 0 if the caller does not know it.
 ZVTBuffer publicValue(EVP_PKEY* key, std::size_t length) {
     if (length == 0)
         EVP_PKEY_get_octet_string_param(key, OSSL_PKEY_PARAM_ENCODED_PUBLIC_KEY, nullptr, 0, &length);
@@ -173,7 +173,7 @@ ZVTBuffer publicValue(EVP_PKEY* key, std::size_t length) {
     return value;
 }
 
-// Own keys in the forms in which they travel, which the decoders above read.
+// Encodes own keys in their wire formats, which the decoders above can read.
 ZVTBuffer encodePublic(EVP_PKEY* key) {
     const ZVTCurve* const curve = findCurve(key);
     const bool isDH = kindOf(key) == ZVTASNOID::VALUE_DiffieHellman;
@@ -219,14 +219,14 @@ ZVTBuffer privateValue(EVP_PKEY* key, unsigned length) {
     return value;
 }
 
-// The encoder of libcrypto would not write X25519 and X448 under id-ecPublicKey.
+// libcrypto's encoder does not write X25519 and X448 under id-ecPublicKey.
 ZVTBuffer encodePrivate(EVP_PKEY* key) {
     if (const ZVTCurve* curve = findCurve(key)) {
         if (curve->group != nullptr)
             return encodePrivateKey(*curve, privateValue(key, curve->publicLength / 2), publicValue(key, curve->publicLength));
         ZVTBuffer value;
         value.setSensitiveData();
-        value.resize(curve->publicLength);  // private values are as long
+        value.resize(curve->publicLength);  // private values have the same length
         std::size_t length = value.getLength();
         checkCrypto<ZVTKRYException>(EVP_PKEY_get_raw_private_key(key, value.getValue(), &length) == 1, ZVTError::badKey,
                                      "Key without a private value");
@@ -287,7 +287,7 @@ const ZVTCurve* findCurve(EVP_PKEY* key) {
     return nullptr;
 }
 
-// A key came as bytes or as a handle; the other form is made when somebody asks for it.
+// A key is created from bytes or from a handle; the other form is created on first use.
 struct ZVTKRYKey::State {
     int type, algorithm, format;
     mutable std::atomic<bool> hasBlob{false}, hasHandle{false};
@@ -297,8 +297,8 @@ struct ZVTKRYKey::State {
 
     State(int type_, int algorithm_, int format_) : type(type_), algorithm(algorithm_), format(format_) { blob.setSensitiveData(type != publicKey); }
 
-    // std::call_once would make a system call for each new key, and a handshake has some twenty. `make` answers false when it has failed: lack of
-    // memory passes, so the next caller tries again.
+    // std::call_once would make a system call for each new key, and a handshake has some twenty of them. `make` returns false on failure. Then the
+    // next caller tries again, because lack of memory may pass.
     template <class Make>
     void makeOnce(std::atomic<bool>& made, Make make) const {
         if (made.load(std::memory_order_acquire))
@@ -409,7 +409,7 @@ EVP_PKEY* ZVTKRYKey::getHandle() const {
             else if (state.format == pkcs8)
                 state.handle = decodePrivate(state.blob);
         } catch (const ZVTException&) {
-            // Not a key that anybody can use. Chains are decoded before anybody asks what keys they hold.
+            // The key is unusable. That is no error here, because chains are decoded before it is known which of their keys are needed.
         }
         return state.handle != nullptr;
     });
@@ -423,7 +423,7 @@ const EVP_MD_CTX* ZVTKRYKey::getSigningContext(const ZVTString& way, const std::
 ZVTBuffer ZVTKRYKey::getPublicValue() const {
     if (getFormat() != spki)
         throwError<ZVTKRYException>(ZVTError::badKey, "Not a public key");
-    if (!d_state->hasBlob) {  // a fresh key, which need not be encoded for this
+    if (!d_state->hasBlob) {  // a new key need not be encoded for this
         ZVTErrorQueueGuard guard;
         if (const ZVTCurve* const curve = findCurve(getHandle()))
             return publicValue(getHandle(), curve->publicLength);

@@ -8,7 +8,7 @@
 
 class ZVTKRYPrivateKey;
 
-// A key of any kind. It is a value: copies share the key behind it, which never changes, so all threads may use it.
+// A key of any kind. It is a value: copies share the immutable key behind it, so all threads may use it.
 class ZVTKRYKey {
 public:
     enum Type { none = 0, publicKey = 1, privateKey = 2, secretKey = 3 };
@@ -32,22 +32,22 @@ public:
     ZVTKRYKey();  // empty; assign one to clear a key
     ZVTKRYKey(int type, int algorithm, int format, ZVTASNCBuffer blob);
     explicit ZVTKRYKey(const ZVTASNSubjectPublicKeyInfo& spki);
-    explicit ZVTKRYKey(const ZVTASNx509Certificate& certificate);  // its public key, which was decoded with it
+    explicit ZVTKRYKey(const ZVTASNx509Certificate& certificate);  // its public key, decoded together with the certificate
     explicit ZVTKRYKey(const ZVTASNPrivateKeyInfo& info);
     ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle);                                          // type: publicKey or privateKey
-    ZVTKRYKey(const ZVTKRYKey& publicHalf, std::shared_ptr<const ZVTKRYPrivateKey> onToken);  // its handle is that of the public half
+    ZVTKRYKey(const ZVTKRYKey& publicHalf, std::shared_ptr<const ZVTKRYPrivateKey> onToken);  // its handle is that of the public key
 
     bool empty() const;
     int getType() const;
     int getAlgorithm() const;
     int getFormat() const;
-    const ZVTBuffer& getKeyBlob() const;  // DER or raw, as the format says; marked unless public
-    ZVTBuffer getPublicValue() const;     // of a public key, as it stands on the wire
-    int getKeySizeInBits() const;         // P-521 counts as 512; 0 for a key that libcrypto does not know
+    const ZVTBuffer& getKeyBlob() const;  // DER or raw, depending on the format; marked unless public
+    ZVTBuffer getPublicValue() const;     // of a public key, as on the wire
+    int getKeySizeInBits() const;         // P-521 counts as 512; 0 if libcrypto does not support the key
 
-    // The key as libcrypto holds it, decoded at the first call; null when it cannot be decoded. It lives as long as this key.
+    // The libcrypto object of the key, decoded on the first call; null if that fails. It lives as long as this key.
     EVP_PKEY* getHandle() const;
-    // A context that is set up for one way of signing with this key, to be copied. `prepare` makes it once for each way, and it lives as long.
+    // A context for one way of signing with this key, to be copied for each use. `prepare` creates it once for each way. It lives as long as the key.
     const EVP_MD_CTX* getSigningContext(const ZVTString& way, const std::function<ZVTHandle<EVP_MD_CTX>()>& prepare) const;
 
 private:

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the sources of this layer share of libcrypto. No public header includes this one.
+// What the sources of this layer share in their use of libcrypto. No public header includes this file.
 
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -24,7 +24,7 @@ struct ZVTFreeWith {
 template <class T, auto free>
 using ZVTOwned = std::unique_ptr<T, ZVTFreeWith<free>>;
 
-// For the makers of libcrypto that fail for lack of memory alone.
+// For libcrypto functions that fail only for lack of memory.
 template <class T>
 T* checkAllocated(T* object) {
     if (object == nullptr)
@@ -32,7 +32,7 @@ T* checkAllocated(T* object) {
     return object;
 }
 
-// What went wrong, followed by the text of libcrypto's last error.
+// A description of the failure, followed by the text of libcrypto's last error.
 ZVTString libcryptoError(const char* what);
 
 template <class E = ZVTException>
@@ -41,22 +41,22 @@ inline void checkCrypto(bool succeeded, int code, const char* what, const char* 
         throwError<E>(code, libcryptoError(what), 0, file, line);
 }
 
-// A fips factory uses nothing but the FIPS provider.
+// With fips, only the FIPS provider is used.
 inline const char* providerQuery(bool fips) {
     return fips ? "fips=yes" : nullptr;
 }
 
-// For keys of a kind, which goes by its object identifier: libcrypto offers those of other names to the application's engines first.
+// Creates a context for a kind of key, named by its object identifier: for any other name, libcrypto would ask the application's engines first.
 inline ZVTHandle<EVP_PKEY_CTX> contextForKind(std::string_view identifier, bool fips) {
     return ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), identifier.data(), providerQuery(fips)));
 }
 
-// Fetched once and kept. hash: 1 MD5, 2 SHA-1, 3 SHA-224, 4 SHA-256, 5 SHA-384, 6 SHA-512; null when not offered.
+// Fetched once and kept. hash: 1 MD5, 2 SHA-1, 3 SHA-224, 4 SHA-256, 5 SHA-384, 6 SHA-512; null if not offered.
 const EVP_MD* fetchedDigest(int hash, bool fips);
-// The same to compute with, where no engine of the application may take its place. Signatures and certificates do not know it by its name.
+// The same for computing, protected from engines of the application. Signatures and certificates do not know it by its name.
 const EVP_MD* ownDigest(int hash, bool fips);
 
-// The lengths of libcrypto are ints.
+// libcrypto uses int for lengths.
 inline int cryptoLength(std::size_t length) {
     if (length > 0x7fffffff)
         throwError<ZVTKRYException>(ZVTError::badArgument, "Data too long");

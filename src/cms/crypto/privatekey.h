@@ -4,26 +4,26 @@
 
 #include "cms/crypto/key.h"
 
-// What can be done with a private key, wherever it is kept. There are two makers: one for keys in memory, one for keys on a token.
-// With fips, what libcrypto does of the work is done by its FIPS provider. All threads may call at once.
+// The operations of a private key, wherever it is kept. There are two implementations: for keys in memory, and for keys on a token. With fips,
+// libcrypto's part of the work is done by its FIPS provider. All threads may call at the same time.
 //
-// What is wrong with the input is a ZVTKRYException. Any other exception says nothing about the input, so a peer may learn of it.
+// Wrong input always throws a ZVTKRYException. All other exceptions reveal nothing about the input, so a peer may learn of them.
 class ZVTKRYPrivateKey {
 public:
     struct Pss {
-        ZVTString hash, maskHash;  // as libcrypto calls them
+        ZVTString hash, maskHash;  // libcrypto's names
         int saltLength = 0;
     };
 
     virtual ~ZVTKRYPrivateKey() = default;
 
-    // Hashes and signs. RSA pads as PKCS#1 v1.5 unless pss is given; DSA and ECDSA answer the DER pair.
+    // Hashes and signs. RSA uses PKCS#1 v1.5 unless pss is given; DSA and ECDSA return the DER pair.
     virtual ZVTBuffer sign(const char* hash, const Pss* pss, ZVTASNCBuffer data, bool fips) const = 0;
-    virtual ZVTBuffer signUnhashed(ZVTASNCBuffer data, bool fips) const = 0;  // RSA, PKCS#1 v1.5 around the data as it stands
-    virtual ZVTBuffer decrypt(ZVTASNCBuffer data, bool fips) const = 0;       // RSA, PKCS#1 v1.5 removed
+    virtual ZVTBuffer signUnhashed(ZVTASNCBuffer data, bool fips) const = 0;  // RSA, with PKCS#1 v1.5 padding directly around the data
+    virtual ZVTBuffer decrypt(ZVTASNCBuffer data, bool fips) const = 0;       // RSA, removes PKCS#1 v1.5 padding
     virtual bool offersWholeBlock() const = 0;
-    virtual ZVTBuffer decryptWholeBlock(ZVTASNCBuffer data, bool fips) const = 0;  // RSA, the padding left for the caller to judge
-    virtual bool belongsTo(const ZVTKRYKey& publicKey, bool fips) const = 0;       // throws when it cannot tell
+    virtual ZVTBuffer decryptWholeBlock(ZVTASNCBuffer data, bool fips) const = 0;  // RSA, the caller checks the padding
+    virtual bool belongsTo(const ZVTKRYKey& publicKey, bool fips) const = 0;       // throws if it cannot tell
 
     static std::shared_ptr<const ZVTKRYPrivateKey> of(const ZVTKRYKey& key);
 };

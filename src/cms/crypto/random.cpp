@@ -10,7 +10,7 @@
 
 namespace {
 
-// Who has no factory may be working for any environment, so the strictest in the process counts.
+// A caller without a factory may work for any environment, so the strictest one in the process decides.
 bool needsFipsGenerator(ZVTKRYUtility::Factory f) {
     return f != nullptr ? f->isFips() : isFipsProviderLoaded();
 }
@@ -19,7 +19,7 @@ const ZVTKRYAccelerator* findRandomDevice(ZVTKRYUtility::Factory f) {
     return f != nullptr ? f->getAccelerator() : nullptr;
 }
 
-// RAND_bytes would ask the generator that the application, or an engine of it, may have put in the place of libcrypto's.
+// Not RAND_bytes: it would use a generator with which the application, or one of its engines, may have replaced libcrypto's.
 void drawRandom(std::span<unsigned char> bytes, bool fips) {
     ZVTErrorQueueGuard guard;
     zvtRenewSeeds();
@@ -28,14 +28,14 @@ void drawRandom(std::span<unsigned char> bytes, bool fips) {
                                  ZVTError::randomFailed, "No random bytes");
 }
 
-// libcrypto takes about as long for a kilobyte as for four bytes, and a handshake asks several times.
+// For libcrypto, a kilobyte takes about as long as four bytes, and a handshake needs random bytes several times.
 class RandomStock {
 public:
     static constexpr unsigned size = 1024;
 
     ZVTBuffer take(unsigned count) {
         const std::uint64_t process = zvt_getProcessMark();
-        if (d_left < count || process != d_process) {  // a child must not repeat its parent
+        if (d_left < count || process != d_process) {  // a forked child must not repeat its parent's bytes
             d_left = 0;
             drawRandom(d_bytes, false);
             d_left = size;
@@ -55,7 +55,7 @@ private:
 
 ZVTBuffer ZVTKRYUtility::generateRandomData(unsigned count, Factory f) {
     ZVTBuffer bytes;
-    bytes.setSensitiveData();  // most of it becomes keys
+    bytes.setSensitiveData();  // most of them become keys
     bytes.resize(count);
     const ZVTKRYAccelerator* const device = findRandomDevice(f);
     if (count != 0 && (device == nullptr || !device->random(bytes.span())))

@@ -22,7 +22,7 @@ ZVTKRYKey sealingKey(ZVTASNCBuffer bytes) {
     return ZVTKRYKey(ZVTKRYKey::secretKey, ZVTKRYKey::AES, ZVTKRYKey::raw, bytes);
 }
 
-// Never destroyed: objects that hold passwords may outlive the statics.
+// Never destroyed: objects with passwords may outlive static variables.
 const ZVTKRYKey& processKey() {
     static const ZVTKRYKey* const key = new ZVTKRYKey(sealingKey(ZVTKRYUtility::generateRandomData(32)));
     return *key;
@@ -43,7 +43,7 @@ ZVTBuffer ZVTPasswordEncryptor::getPassword() const {
     return none;
 }
 void ZVTPasswordEncryptor::clear() {
-    d_sealed.setSensitiveData();  // wiped, for tidiness: it is ciphertext
+    d_sealed.setSensitiveData();  // not necessary, because it is ciphertext, but tidy
     d_sealed = ZVTBuffer();
 }
 

@@ -2,27 +2,27 @@
 
 #include "cms/base/buffer.h"
 
-// Holds a password for as long as an object lives, enciphered under a key that this process makes for itself.
+// Holds a password during the lifetime of an object, encrypted with a key that this process generates for itself.
 class ZVTPasswordEncryptor {
 public:
     ZVTPasswordEncryptor() = default;  // holds none
     explicit ZVTPasswordEncryptor(ZVTASNCBuffer password);
     void setPassword(ZVTASNCBuffer password);  // an empty password is a password
-    ZVTBuffer getPassword() const;             // marked; empty when none is held
+    ZVTBuffer getPassword() const;             // marked; empty if there is none
     bool hasPassword() const { return !d_sealed.empty(); }
-    void clear();  // holds none, and nothing is left
+    void clear();  // removes the password and wipes its data
 
 private:
-    ZVTBuffer d_sealed;  // nonce, ciphertext, tag; empty when none is held
+    ZVTBuffer d_sealed;  // nonce, ciphertext, tag; empty if there is no password
 };
 
-// Seals what leaves the process: AES-256-GCM under SHA-256(key), with a fresh nonce in front. The same key opens it in every process.
+// Seals data that leaves the process: AES-256-GCM with SHA-256(key), preceded by a new nonce. Every process can open it with the same key.
 class ZVTMemoryEncryptor {
 public:
     ZVTMemoryEncryptor() = default;  // without a key: both calls throw badKey
     explicit ZVTMemoryEncryptor(ZVTASNCBuffer key);
     ZVTBuffer encrypt(ZVTASNCBuffer data) const;
-    ZVTBuffer decrypt(ZVTASNCBuffer data) const;  // badPadding under a wrong key
+    ZVTBuffer decrypt(ZVTASNCBuffer data) const;  // throws badPadding for a wrong key
 
 private:
     ZVTBuffer d_key;

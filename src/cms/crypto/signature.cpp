@@ -46,14 +46,14 @@ Pss readPss(const ZVTASNRSASSAPssParms& parms) {
     return pss;
 }
 
-// RSA pads as PKCS#1 v1.5 unless PSS parameters are given.
+// RSA uses PKCS#1 v1.5 unless PSS parameters are given.
 bool applyPss(const Pss* pss, EVP_PKEY_CTX* context) {
     return pss == nullptr ||
            (EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) == 1 && EVP_PKEY_CTX_set_rsa_pss_saltlen(context, pss->saltLength) == 1 &&
             EVP_PKEY_CTX_set_rsa_mgf1_md_name(context, pss->maskHash.c_str(), nullptr) == 1);
 }
 
-// For one signature: libcrypto would else finish a copy, so that more data could follow.
+// For a single signature. Otherwise libcrypto would finish a copy of the context, so that more data could follow.
 ZVTHandle<EVP_MD_CTX> contextForOne() {
     ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
     if (context)
@@ -79,12 +79,12 @@ ZVTBuffer signIn(EVP_MD_CTX* context, EVP_PKEY* key, View data) {
     signature.resize(static_cast<unsigned>(EVP_PKEY_get_size(key)));  // at most
     std::size_t length = signature.getLength();
     demandSigning(EVP_DigestSign(context, signature.getValue(), &length, data.getValue(), data.getLength()) == 1);
-    demandSigning(length <= signature.getLength());  // without memory to encode an ECDSA signature, libcrypto answers success and a length of -1
+    demandSigning(length <= signature.getLength());  // without memory to encode an ECDSA signature, libcrypto reports success and a length of -1
     signature.truncate(static_cast<unsigned>(length));
     return signature;
 }
 
-// To set a context up takes dozens of locks that all threads share; to copy one takes none.
+// Setting up a context takes dozens of locks that all threads share; copying one takes none.
 ZVTBuffer sign(const ZVTKRYKey& key, const char* digest, View data, bool fips, const Pss* pss) {
     ZVTErrorQueueGuard guard;
     EVP_PKEY* const handle = usableKey(key);
@@ -118,7 +118,7 @@ const ZVTKRYKey& rsaKey(const ZVTKRYKey& key) {
     return key;
 }
 
-// One RSA operation of libcrypto with its padding; all of them answer a result of at most the key's length.
+// Runs one RSA operation of libcrypto with its padding. The result is never longer than the key.
 template <class Initialise, class Operation>
 ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, bool fips, int failure, Initialise initialise, Operation operation) {
     ZVTErrorQueueGuard guard;
@@ -137,7 +137,7 @@ ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, bool fips, int fa
     return result;
 }
 
-// A certificate is verified in the library context in which it was read, so it is read once more.
+// A certificate is verified in the library context in which it was decoded, so decode it again.
 bool verifyUnderFips(const ZVTASNx509Certificate& certificate, EVP_PKEY* issuerKey) {
     const unsigned char* at = certificate.getDER().getValue();
     X509* again = X509_new_ex(cryptoLibrary(true), providerQuery(true));
@@ -192,7 +192,7 @@ Made<Algorithm> makeSigner(int hash, int signature, const ZVTKRYKey& key, bool f
     if (digest == nullptr || signature < 1 || signature > 3 || (hash == 1 && signature != 1))
         return nullptr;
     if (EVP_PKEY_is_a(keyForSignature(signature, key), "RSA-PSS") == 1)
-        return nullptr;  // such a key makes no other signatures
+        return nullptr;  // such a key cannot make other signatures
     return std::make_unique<Algorithm>(digest, key, fips);
 }
 }  // namespace
@@ -284,7 +284,7 @@ bool canSign(const ZVTKRYKey& privateKey, Factory f) {
     if (privateKey.getFormat() == ZVTKRYKey::token)
         return true;
     ZVTErrorQueueGuard guard;
-    try {  // without a hash named, the key brings its own, and its padding
+    try {  // if no hash is named, the key determines it, and its padding
         EVP_PKEY* const handle = usableKey(privateKey);
         return !signIn(prepareSigning(handle, nullptr, orDefault(f).isFips(), nullptr).get(), handle, View(std::string_view("test"))).empty();
     } catch (const ZVTKRYException&) {

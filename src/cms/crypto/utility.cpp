@@ -29,7 +29,7 @@ ZVTBuffer digest(HashNumber hash, View data, Factory f) {
     return value;
 }
 
-// What is derived from a key is as secret as the key.
+// Data derived from a key is as secret as the key.
 ZVTBuffer hmac(HashNumber hash, View key, View data, Factory f) {
     ZVTBuffer value;
     value.setSensitiveData();
@@ -107,7 +107,7 @@ ZVTBuffer encodeData_BASE64(View data, Factory) {
         return {};
     const std::uint64_t length = (std::uint64_t{data.getLength()} + 2) / 3 * 4;
     ZVTBuffer text;
-    text.resize(static_cast<unsigned>(cryptoLength(length)) + 1);  // a NUL is written behind it
+    text.resize(static_cast<unsigned>(cryptoLength(length)) + 1);  // a NUL is written after it
     EVP_EncodeBlock(text.getValue(), data.getValue(), static_cast<int>(data.getLength()));
     text.truncate(text.getLength() - 1);
     return text;
@@ -125,7 +125,7 @@ ZVTBuffer decodeData_BASE64(View text, Factory) {
             continue;
         if (c == '=')
             ++padding;
-        else if (padding != 0 || c == '-')  // the decoder of libcrypto takes '-' for the end
+        else if (padding != 0 || c == '-')  // libcrypto's decoder treats '-' as the end
             fail();
         characters.append(c);
     }
@@ -199,7 +199,7 @@ ZVTBuffer decryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f
     if (data.empty() || data.getLength() % blockSize != 0)
         throwError<ZVTKRYException>(ZVTError::badPadding, "Not a whole number of cipher blocks");
     ZVTBuffer text = offered(orDefault(f).make_DecryptionAlgorithm(key, iv)).update(data);
-    // All of the last block is looked at, whatever stands in it.
+    // Checks the whole last block, whatever it contains.
     const unsigned padding = text[text.getLength() - 1];
     unsigned wrong = padding == 0 || padding > blockSize;
     for (unsigned i = 1; i <= blockSize; ++i)

@@ -3,7 +3,7 @@
 #include "cms/asn1/certificate.h"
 #include "cms/crypto/factory.h"
 
-// Operations that need one call. The factory comes last and may be left out.
+// Operations that take a single call. The factory is the last argument and may be omitted.
 namespace ZVTKRYUtility {
 using Factory = const ZVTKRYAlgorithmFactory*;
 using View = ZVTASNCBuffer;
@@ -13,13 +13,13 @@ inline const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
     return f != nullptr ? *f : *getDefaultAlgorithmFactory();
 }
 bool selftestKRY(const ZVTKRYAlgorithmFactory& factory);                  // known answers; may throw
-ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);        // exactly count bytes, or throws randomFailed
-ZVTBuffer generatePublicRandomData(unsigned count, Factory f = nullptr);  // the same for less, never for keys; not marked
+ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);        // exactly count bytes; throws randomFailed otherwise
+ZVTBuffer generatePublicRandomData(unsigned count, Factory f = nullptr);  // the same, but faster and not marked; never use it for keys
 ZVTBuffer getPasswordAsBuffer(View text);                                 // a marked copy
-ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty for empty
-ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // line breaks are fine; else cryptoFailed
+ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty if there is no data
+ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // accepts line breaks; throws cryptoFailed for anything else that is wrong
 
-// Digests, empty when not offered. The forms with a key are HMACs; without data pass View(), because {} calls the plain digest.
+// Digests; empty if not offered. The forms with a key are HMACs. If there is no data, pass View(), because {} calls the plain digest.
 ZVTBuffer digestData_MD5(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA1(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA256(View data, Factory f = nullptr);
@@ -32,18 +32,19 @@ ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f = nullptr);
 ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f = nullptr);
 ZVTBuffer HKDF_Expand_HMACSHA384(View prk, View info, unsigned length, Factory f = nullptr);
 
-// Whole messages under a symmetric key: CBC with PKCS#7 padding, GCM with a 16-byte tag behind the ciphertext. badPadding for what does not open.
+// Whole messages with a symmetric key: CBC with PKCS#7 padding, GCM with a 16-byte tag after the ciphertext. Throws badPadding if the data cannot be
+// opened.
 ZVTBuffer encryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f = nullptr);
 ZVTBuffer decryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f = nullptr);
 ZVTBuffer encryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f = nullptr);
 ZVTBuffer decryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f = nullptr);
 
-// PKCS#1 v1.5 turns on the key. Encryption pads as type 2 for a public key; with a private key it pads the input as type 1, without a
-// DigestInfo, which is the signature over MD5 || SHA-1 of TLS 1.0 and 1.1. Decryption removes type 2 with a private key, type 1 with a public one.
+// PKCS#1 v1.5; the type depends on the key. Encryption with a public key uses type 2. With a private key, it pads the input as type 1 without a
+// DigestInfo, which is the signature over MD5 || SHA-1 in TLS 1.0 and 1.1. Decryption removes type 2 with a private key, type 1 with a public one.
 ZVTBuffer encryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer decryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
-ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f = nullptr);  // raw: all bytes of the block, leading zeros kept
-bool offersDecryptData_RSA(const ZVTKRYKey& key);                                 // not every token does
+ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f = nullptr);  // raw: the whole block, with leading zeros
+bool offersDecryptData_RSA(const ZVTKRYKey& key);                                 // some tokens do not
 
 ZVTBuffer signData_MD5WithRSA(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer signData_ECDSAWithSHA256(const ZVTKRYKey& key, View data, Factory f = nullptr);
@@ -61,15 +62,15 @@ ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey& key, View data, Factory 
 ZVTKRYKeyPair generateKeyPair_RSA(int bits, Factory f = nullptr);  // 512 and up; exponent 65537
 ZVTKRYKeyPair generateKeyPair_DH(int bits, Factory f = nullptr);   // group and key; slow for sizes without an RFC 7919 group
 ZVTKRYKeyPair generateKeyPair_ECDHE(const ZVTASNECParameters& curve, Factory f = nullptr);
-// Keeps its full length for curves and loses its leading zeros for DH. A bad value of the peer is always badPeerKey.
+// The secret keeps its full length for curves, and loses its leading zeros for DH. A bad value of the peer always throws badPeerKey.
 ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, const ZVTKRYKey& peer, Factory f = nullptr);
-ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, View peerValue, Factory f = nullptr);  // in the group of the own key
+ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, View peerValue, Factory f = nullptr);  // in the group of our own key
 
 ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key);
 ZVTASNPrivateKeyInfo convertPrivateKey(const ZVTKRYKey& key);
-int getZVTASNIntegerBits(const ZVTASNInteger& number);                                           // without the sign byte: 8193 is not 8192
-[[nodiscard]] bool canSign(const ZVTKRYKey& privateKey, Factory f = nullptr);                    // by a test; true for keys on a token
-[[nodiscard]] bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f = nullptr);                 // throws when it cannot tell
+int getZVTASNIntegerBits(const ZVTASNInteger& number);                            // without the sign byte: 8193 is not 8192
+[[nodiscard]] bool canSign(const ZVTKRYKey& privateKey, Factory f = nullptr);     // by a test signature; always true for keys on a token
+[[nodiscard]] bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f = nullptr);  // throws if it cannot tell
 [[nodiscard]] bool isSelfSigned(const ZVTASNx509Certificate& certificate, Factory f = nullptr);  // names and signature
 [[nodiscard]] bool isSignedBy(const ZVTASNx509Certificate& subject, const ZVTASNx509Certificate& issuer, Factory f = nullptr);
 }  // namespace ZVTKRYUtility

@@ -17,15 +17,16 @@
 #include "cms/base/text.h"
 #include "cms/trust/allowance.h"
 
-// Keeps what was fetched until its member `renewal` (a date), and drops what was not used for longest when it is full.
-// Threads that want the same thing at once share one fetch, and what it has brought be it of no use, even at a capacity of 0. The lock is free during
-// a fetch.
+// Keeps fetched values until their member `renewal` (a date). When the cache is full, it drops the least recently used one. Threads that want the
+// same value at the same time share one fetch and its result, even if the result is useless or the capacity is 0. The lock is free during a fetch.
 //
-// A fetch that was cut short, because its thread was stopped, had spent its allowance or had no memory, is no failure for the others: one of them
-// begins anew.
-// Some fetches wait without limit, for an answer that may never come. After a minute one of the others begins a second one, and all turn to that;
-// the next comes after twice as long, since the answer may only be slow, and each download slows the others down. Whichever brings something ends
-// the wait. What comes behind the answer to a later question is out of date: it neither takes that one's place nor serves anybody who came since.
+// A fetch can be cut short because its thread was stopped, had spent its allowance or ran out of memory. The other threads do not take that for a
+// failure: one of them starts a new fetch.
+//
+// Some fetches wait without limit for an answer that may never come. So after a minute, one of the waiting threads starts a second fetch, and all of
+// them wait for that one. The third comes after twice as long, because the answer may only be slow, and parallel downloads slow each other down. The
+// first fetch with a useful result ends the wait. A result that arrives after the answer to a later request is out of date: it does not replace the
+// newer one, and is not given to threads that came later.
 template <class Value>
 class ZVTFetchCache {
 public:
@@ -34,7 +35,7 @@ public:
     explicit ZVTFetchCache(std::size_t capacity, ZVTAllowance::Clock::duration patience = std::chrono::minutes(1))
         : d_capacity(capacity), d_patience(patience) {}
 
-    // Null when somebody else is fetching, and this thread may not wait for it, or no longer. `fetch` takes its own questions from the allowance.
+    // Returns null if another thread is fetching and this one may not wait for it, or no longer. `fetch` takes its own questions from the allowance.
     Shared get(const std::string& key, const std::function<Value()>& fetch, ZVTAllowance& allowance) {
         std::unique_lock lock(d_mutex);
         Clock::duration patience = d_patience;
@@ -70,13 +71,13 @@ public:
         return fetchForAll(key, fetch, *own, allowance);
     }
 
-    // Puts something better in the place of what is kept.
+    // Replaces the kept value with a better one.
     void replace(const std::string& key, const Shared& value) {
         const std::lock_guard lock(d_mutex);
         keep({key, value, ZVTKeepingTime(value->renewal), Clock::now()});
     }
 
-    // What is kept, or null. Nobody is asked, and nothing is counted.
+    // Returns the kept value, or null. Never fetches, and does not change the statistics.
     Shared peek(const std::string& key) const {
         const std::lock_guard lock(d_mutex);
         const auto found = d_index.find(key);
@@ -97,28 +98,28 @@ private:
         std::string key;
         Shared value;
         ZVTKeepingTime keepingTime;
-        Clock::time_point begin;  // of its fetch
+        Clock::time_point begin;  // of the fetch
     };
     struct Fetch {
         Fetch(Clock::duration time, Clock::time_point first) : patience(time), oldest(first) {}
         const Clock::duration patience;
-        const Clock::time_point oldest;  // a fetch that began before does not end this one
+        const Clock::time_point oldest;  // a fetch that began earlier does not end this one
         const Clock::time_point begin = Clock::now();
-        bool isOver = false;  // without the next, it was cut short
+        bool isOver = false;  // if `value` is null then, the fetch was cut short
         Shared value = nullptr;
 
         Clock::duration getTimeLeft() const { return begin + patience - Clock::now(); }
     };
     const std::size_t d_capacity;
-    const Clock::duration d_patience;  // with the first fetch
+    const Clock::duration d_patience;  // of the first fetch for a key
     mutable std::mutex d_mutex;
-    std::list<Entry> d_entries;  // the last one used comes first
+    std::list<Entry> d_entries;  // most recently used first
     std::map<std::string, typename std::list<Entry>::iterator> d_index;
-    std::map<std::string, std::shared_ptr<Fetch>> d_fetches;  // the last one for each key
+    std::map<std::string, std::shared_ptr<Fetch>> d_fetches;  // the latest one for each key
     std::condition_variable_any d_fetchEnded;
     std::uint64_t d_hits = 0, d_misses = 0, d_expired = 0;
 
-    // False: this thread may not wait, or no longer. True: the fetch is over, or it is time for another.
+    // Returns false if this thread may not wait, or no longer; true if the fetch is over, or it is time for another one.
     bool await(const Fetch& fetch, std::unique_lock<std::mutex>& lock, ZVTAllowance& allowance) {
         try {
             allowance.takeQuestion();
@@ -168,17 +169,17 @@ private:
         return d_entries.front().value;
     }
 
-    // Answers what is newest.
+    // Returns the newest value.
     Shared keep(Entry entry) {
         Shared value = entry.value;
         if (!isOn() || entry.keepingTime.isOver())
             return value;
         if (const Shared other = find(entry.key); other && d_entries.front().begin > entry.begin)
             return other;
-        erase(entry.key);  // another thread may have brought the same
+        erase(entry.key);  // another thread may have fetched the same
         if (d_entries.size() == d_capacity)
             erase(d_entries.back().key);
-        std::list<Entry> fresh = {std::move(entry)};  // joins the others when nothing can fail any more
+        std::list<Entry> fresh = {std::move(entry)};  // added to the others once nothing can fail any more
         d_index.emplace(fresh.front().key, fresh.begin());
         d_entries.splice(d_entries.begin(), fresh);
         return value;

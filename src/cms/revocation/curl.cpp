@@ -83,7 +83,7 @@ private:
         check(d_curl.curl_easy_setopt(d_handle.get(), option, value));
     }
 
-    // Both texts about proxies are set even when empty: libcurl would else take them from the process environment.
+    // Both proxy options are set even if they are empty; otherwise libcurl would take them from the environment variables.
     void setRoute() {
         set(CURLOPT_PROXY, d_settings.proxy.c_str());
         set(CURLOPT_NOPROXY, "");
@@ -97,7 +97,7 @@ private:
     void setBounds() {
         constexpr long longest = std::numeric_limits<int>::max() / 1000;  // libcurl counts milliseconds in an int
         set(CURLOPT_NOSIGNAL, 1L);
-        // Else it waits for a silent name server beyond all time-outs. Versions before 7.87 cannot do without.
+        // Otherwise libcurl waits for a silent name server beyond all time-outs. Versions before 7.87 cannot avoid that.
         d_curl.curl_easy_setopt(d_handle.get(), CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_TIMEOUT, std::min<long>(d_settings.timeout, longest));
         set(CURLOPT_CONNECTTIMEOUT, std::min<long>(d_settings.connectTimeout, longest));
@@ -136,13 +136,13 @@ private:
         const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(d_curl.curl_multi_init(), d_curl.curl_multi_cleanup);
         if (!multi || d_curl.curl_multi_add_handle(multi.get(), d_handle.get()) != CURLM_OK)
             return CURLE_OUT_OF_MEMORY;
-        // From 8.20 on, libcurl wants CURLOPT_QUICK_EXIT here too. Older versions do not know it, nor do their headers.
+        // Since 8.20, libcurl needs CURLOPT_QUICK_EXIT here too. Older versions and their headers do not know the option.
         constexpr auto quickExit = static_cast<CURLMoption>(21);
         d_curl.curl_multi_setopt(multi.get(), quickExit, 1L);
         const std::stop_callback wake(d_stop, [&] { d_curl.curl_multi_wakeup(multi.get()); });
         int running = 0, further = 0;
         const auto perform = [&] {
-            const BlockedSignals blocked;  // it may start a thread that looks up the name
+            const BlockedSignals blocked;  // libcurl may start a thread that looks up the name
             return d_curl.curl_multi_perform(multi.get(), &running) == CURLM_OK && running != 0;
         };
         while (!d_stop.stop_requested() && perform()) {
@@ -160,7 +160,7 @@ private:
         return CURL_SOCKOPT_OK;
     }
 
-    // These two end the transfer by answering less than they were given.
+    // These two abort the transfer by returning less than they were given.
     static std::size_t takeBody(char* bytes, std::size_t, std::size_t count, void* self) noexcept {
         Transfer& transfer = *static_cast<Transfer*>(self);
         ZVTBuffer& body = transfer.d_response.body;

@@ -2,12 +2,12 @@
 
 #include "cms/revocation/http.h"
 
-// HTTP as libcurl speaks it.
+// HTTP transfers through libcurl.
 class ZVTCurl {
 public:
     explicit ZVTCurl(const ZVTString& libraryName);  // throws libraryNotLoaded
     ~ZVTCurl();
-    // Throws Chain::revocationUndetermined without a whole answer.
+    // Throws Chain::revocationUndetermined unless a complete response arrives.
     ZVTHttpResponse transfer(const ZVTHttpSettings& settings, const ZVTHttpRequest& request, const std::stop_token& stop) const;
 
 private:

@@ -22,7 +22,8 @@ LDAPDataSource::LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnect
     const TraceFunctionGuard guard(ZVTTraceMask::library, "LDAPDataSource::ctor");
 }
 
-// There is one at a time. One that goes on for very long may have lost its answer, and the next begins.
+// A caller that tries directories which the others skip. There is only one at a time. If it takes very long, its answer may be lost, and another one
+// may start.
 class LDAPDataSource::Trial {
 public:
     explicit Trial(LDAPDataSource& source) : d_source(source) {}
@@ -34,7 +35,7 @@ public:
     Trial(const Trial&) = delete;
     Trial& operator=(const Trial&) = delete;
 
-    // Under the lock. False: somebody else is at it.
+    // Call this under the lock. Returns false if another caller is already trying.
     bool begin(Clock::time_point now) {
         constexpr std::chrono::minutes longest{5};
         if (d_source.d_trial != nullptr && now < d_source.d_trialTime + longest)
@@ -97,7 +98,7 @@ void LDAPDataSource::ask(std::size_t first, std::size_t end, const ZVTString& en
     }
 }
 
-// The period runs from the failure of the first server, and later failures do not make it longer.
+// The period starts when the first server fails; later failures do not extend it.
 void LDAPDataSource::note(std::size_t start, const Findings& findings, Clock::time_point begin, Clock::time_point now) {
     const std::lock_guard lock(d_mutex);
     const std::size_t none = d_servers.size(), alive = d_lastSign > begin ? std::min(findings.alive, d_lastAlive) : findings.alive;
@@ -105,9 +106,9 @@ void LDAPDataSource::note(std::size_t start, const Findings& findings, Clock::ti
         d_lastAlive = findings.alive;
         d_lastSign = now;
     }
-    constexpr int restForWork = 10;  // a whole event loop may wait with whoever asks them
+    constexpr int restForWork = 10;  // a caller may be an event loop, which holds up all its connections
     d_hope = std::max(d_hope, now + restForWork * findings.lost);
-    if (start != 0 && start != d_position)  // another thread knows something newer
+    if (start != 0 && start != d_position)  // another thread has newer information
         return;
     d_position = alive;
     if (alive == none)

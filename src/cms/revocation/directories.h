@@ -5,20 +5,22 @@
 
 #include "cms/revocation/ldap.h"
 
-// Directories that stand in for each other. Questions go to the first that is alive; those before it are left alone for the reconnection period.
-// When all have failed, there is nobody to go on with: they are left alone for as long as that took, and no longer than the period.
-// One that answers "nothing here" is alive, and the next one is asked too. So it is after a failure that is about nobody.
+// A list of directories that can stand in for each other. Requests go to the first one that is alive; the failed ones before it are skipped for the
+// reconnection period. If all of them have failed, all are skipped for as long as those failures took, but no longer than the period. A directory
+// that answers "nothing here" is alive, but the next one is asked too. The same applies after a failure that does not tell whether the directory is
+// alive.
 //
-// Those that are left alone may be back, and have what the others lack. So one caller who has got no list asks them too, but not before ten times
-// as much time has gone by as the last failure took. It is one caller, too, who tries them behind the period. The others never wait for them.
+// Skipped directories may be back, and may have lists that the others lack. So a caller that has found no list asks them too, but only after a pause
+// of ten times as long as the last failures took. Only one caller at a time does that. Likewise, only one caller tries them when the period is over.
+// The others never wait for them.
 class LDAPDataSource {
 public:
     using Clock = std::chrono::steady_clock;
     static constexpr int usualPeriod = -1;  // five minutes, or none for a single server
 
-    LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod);  // one at least; s
+    LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod);  // at least one server; the period is in seconds
 
-    // None: nobody has one. Throws directoriesFailed when nobody is alive. A question that is stopped says nothing about anybody.
+    // Returns no lists if no directory has one. Throws directoriesFailed if none is alive. A request that is stopped says nothing about any of them.
     std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}, Clock::time_point now = Clock::now());
     std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const { return d_servers.front().parseAddress(url); }
 
@@ -26,21 +28,21 @@ private:
     class Trial;
     struct Findings {
         std::vector<ZVTEncodedList> lists = {};
-        std::size_t alive;  // the first of them; their number when there is none
+        std::size_t alive;  // index of the first one; their number if there is none
         bool isAnswered = false;
-        Clock::duration lost = {};  // to those that have failed
+        Clock::duration lost = {};  // time spent on directories that have failed
     };
 
     const std::vector<ZVTDIRManager> d_servers;
     const std::chrono::seconds d_period;
-    std::mutex d_mutex;          // for the rest; free during a question
-    std::size_t d_position = 0;  // the first that was alive; their number when none was
+    std::mutex d_mutex;          // guards the members below; free during a request
+    std::size_t d_position = 0;  // index of the first one that was alive; their number if none was
     Clock::time_point d_retryTime;
-    Clock::time_point d_hope;        // those that are left alone are not asked before
-    const Trial* d_trial = nullptr;  // of whoever asks them nevertheless
-    Clock::time_point d_trialTime;   // its beginning
-    std::size_t d_lastAlive = 0;     // the first one that somebody has found alive
-    Clock::time_point d_lastSign;    // and when
+    Clock::time_point d_hope;        // the skipped ones are not asked before this time
+    const Trial* d_trial = nullptr;  // by the caller that asks them nevertheless
+    Clock::time_point d_trialTime;   // when it started
+    std::size_t d_lastAlive = 0;     // index of the first one alive, by the latest finding
+    Clock::time_point d_lastSign;    // time of that finding
 
     std::size_t getStart(Clock::time_point now, Trial& trial);
     void ask(std::size_t first, std::size_t end, const ZVTString& entry, const std::stop_token& stop, Findings& findings) const;

@@ -8,8 +8,8 @@
 
 namespace {
 
-// A program may have rights that whoever starts it lacks. Through these variables he would use them: libcurl writes into the file that the first one
-// names, libldap runs code from the folder in the second. Neither can be told not to.
+// A program may run with rights that its caller lacks, and the caller could abuse them through these variables: libcurl writes to the file that the
+// first one names, and libldap runs code from the folder in the second. Neither can be told not to.
 void refuseOrdersOfStrangers() {
     for (const char* const variable : {"SSLKEYLOGFILE", "SASL_PATH"}) {
         if (std::getenv(variable) != nullptr && secure_getenv(variable) == nullptr)

@@ -4,11 +4,11 @@
 
 #include "cms/base/text.h"
 
-// A library that is loaded when a setting needs it, so that other programs do not depend on it. It is never unloaded: such libraries leave
+// A library that is loaded when a setting needs it, so that other programs do not depend on it. It is never unloaded, because such libraries leave
 // threads and exit handlers behind. All failures throw libraryNotLoaded.
 class ZVTDriver {
 public:
-    ZVTDriver(const ZVTString& path, std::initializer_list<const char*> usualNames);  // these are tried when the path is empty
+    ZVTDriver(const ZVTString& path, std::initializer_list<const char*> usualNames);  // usualNames are tried if the path is empty
 
     template <class Function>
     Function* get(const char* name) const {
@@ -21,5 +21,5 @@ private:
     void* find(const char* name) const;
 };
 
-// In a struct that begins with `ZVTDriver driver`: a member that points to the function of its name.
+// For a struct that begins with `ZVTDriver driver`: declares a member that points to the function of the same name.
 #define ZVT_DRIVER_FUNCTION(name) decltype(::name)* const name = driver.get<decltype(::name)>(#name)

@@ -11,14 +11,14 @@ struct ZVTHttpSettings {
     std::shared_ptr<const ZVTCURLAgent> agent;  // the application's own transfers; null: libcurl's
     ZVTString libraryName;                      // empty: the system's libcurl
     int maxResponseSize = 0;                    // bytes
-    int timeout = 0, connectTimeout = 0;        // s, 0: none; the first is for the whole transfer, from the look-up of the name to redirects
+    int timeout = 0, connectTimeout = 0;        // s, 0: none; the first covers the whole transfer, from the name lookup to redirects
     int maxFollows = 0;                         // redirects
-    bool poll = true;                           // a stop wakes the transfer; else it looks for one every second
+    bool poll = true;                           // a stop wakes the transfer at once; otherwise it is noticed within a second
     ZVTString proxy;                            // host:port; empty: none
 };
 
 struct ZVTHttpRequest {
-    ZVTString server;  // who is remembered when nobody answers
+    ZVTString server;  // the name under which silence is remembered
     ZVTString url;
     ZVTString contentType = {};
     ZVTBuffer body = {};    // empty: GET
@@ -32,14 +32,14 @@ struct ZVTHttpResponse {
 
 class ZVTCurl;
 
-// Fetches revocation data. All threads may use it at once: each transfer has a state and a connection of its own.
+// Fetches revocation data. All threads may use one client at the same time: each transfer has its own state and connection.
 class ZVTHttpClient {
 public:
     explicit ZVTHttpClient(ZVTHttpSettings settings);  // throws libraryNotLoaded when libcurl is needed and cannot be loaded
 
-    // Due before each request to a server. Throws as the next when there is no use in it, or when the allowance does not reach.
+    // Call this before each request to a server. Throws like fetch() if the server has been silent lately, or if the allowance is spent.
     void prepare(const ZVTString& server, ZVTAllowance& allowance) const;
-    // The body of an answer with status 200. Everything else throws Chain::revocationUndetermined with the reason as its message.
+    // Returns the body of a response with status 200. Anything else throws Chain::revocationUndetermined, with the reason as its message.
     ZVTBuffer fetch(const ZVTHttpRequest& request, const std::stop_token& stop) const;
     std::chrono::seconds getTimeout() const { return std::chrono::seconds(d_settings.timeout); }  // of one request; 0: none
 

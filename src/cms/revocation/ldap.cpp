@@ -36,7 +36,7 @@ struct ZVTDIRManager::Functions {
     ZVT_DRIVER_FUNCTION(ldap_free_urldesc);
 };
 
-// A connection that is logged in. The socket is ours and the driver never waits on it, so that no server can hold it beyond a deadline.
+// A connection that is logged in. The socket is ours, and the driver never waits on it. So no server can hold up a thread beyond the deadline.
 class ZVTDIRManager::Session {
 public:
     Session(const Functions& functions, const ZVTDIRConnectInfo& info, const std::stop_token& stop)
@@ -49,9 +49,9 @@ public:
         logIn();
     }
 
-    // The name is the base of the search and never part of a filter. Such a search finds one entry at most.
+    // The name is only the base of the search, never part of a filter. So the search finds one entry at most.
     std::vector<ZVTEncodedList> search(const ZVTString& entry) {
-        constexpr std::size_t longestName = 64 * 1024;  // directories hang up at longer questions
+        constexpr std::size_t longestName = 64 * 1024;  // directories hang up on longer requests
         if (entry.length() > longestName)
             throwError<ZVTAboutNobody<ZVTDIRException>>(ZVTError::noDirectory, "No directory has an entry with such a long name");
         const char* wanted[] = {attributes[0].name, attributes[1].name, nullptr};
@@ -91,7 +91,7 @@ private:
     const ZVTDIRConnectInfo& d_info;
     ZVTDeadline d_deadline;
     const ZVTDirectorySocket d_socket;
-    bool d_hasBytes = false;  // of what is being waited for
+    bool d_hasBytes = false;  // of the awaited answer
     const ZVTBrokenPipeGuard d_guard;
     std::unique_ptr<LDAP, Unbind> d_handle;
 
@@ -103,14 +103,14 @@ private:
         return info;
     }
 
-    // The server is alive and has nothing for us under this name. Counting it as dead would let one peer shut all others out.
+    // The server is alive, but has nothing for us under this name. If that counted as a dead server, one peer could cut off all others from it.
     static bool isAboutTheEntry(int result) {
         return LDAP_NAME_ERROR(result) || result == LDAP_REFERRAL || result == LDAP_PARTIAL_RESULTS || result == LDAP_INSUFFICIENT_ACCESS ||
                result == LDAP_UNWILLING_TO_PERFORM;
     }
 
     void check(int result, int code = ZVTError::noDirectory) const {
-        if (result == LDAP_NO_MEMORY || result == LDAP_BUSY)  // on our side, or for a moment
+        if (result == LDAP_NO_MEMORY || result == LDAP_BUSY)  // a local problem, or a passing one
             throwError<ZVTAboutNobody<ZVTDIRException>>(code, d_ldap.ldap_err2string(result));
         if (result != LDAP_SUCCESS)
             throwError<ZVTDIRException>(code, d_ldap.ldap_err2string(result));
@@ -126,7 +126,7 @@ private:
         d_handle.reset(handle);
         check(d_ldap.ldap_set_option(handle, LDAP_OPT_PROTOCOL_VERSION, &d_info.version));
         check(d_ldap.ldap_set_option(handle, LDAP_OPT_REFERRALS, LDAP_OPT_OFF));  // the password goes to this server alone
-        check(d_ldap.ldap_set_option(handle, LDAP_OPT_RESTART, handle));          // on, as any address says; else a signal passes for a dead server
+        check(d_ldap.ldap_set_option(handle, LDAP_OPT_RESTART, handle));          // on; otherwise a signal would look like a dead server
         ber_len_t largestMessage = 64 * 1024 * 1024;
         Sockbuf* input = nullptr;
         check(d_ldap.ldap_get_option(handle, LDAP_OPT_SOCKBUF, &input));
@@ -158,8 +158,8 @@ private:
         }
     }
 
-    // Whoever has begun to answer is alive. What goes wrong behind that is about this entry, as with a list that is too long for the time or the
-    // driver.
+    // A server that has begun to answer is alive. If something goes wrong after that, it is about this entry, for example a list that is too long for
+    // the time-out or the driver.
     Message receiveFound(int id) {
         try {
             return receive(id);
@@ -196,7 +196,7 @@ private:
 
 ZVTDIRManager::ZVTDIRManager(ZVTDIRConnectInfo info)
     : d_info(std::move(info)), d_functions(std::make_shared<const Functions>(ZVTDriver(d_info.driverPath, {"libldap.so.2", "libldap-2.5.so.0"}))) {
-    // The driver sets itself up in whichever call comes first, and without a lock.
+    // The driver initialises itself during the first call, and without a lock.
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
     int version = 0;
@@ -206,7 +206,7 @@ ZVTDIRManager::ZVTDIRManager(ZVTDIRConnectInfo info)
 void ZVTDIRManager::checkConnection(const std::stop_token& stop) const {
     constexpr int longest = 10;
     ZVTDIRConnectInfo info = d_info;
-    if (info.connectTimeout == 0 && info.searchTimeout == 0)  // an init comes to an end, whatever the directory does
+    if (info.connectTimeout == 0 && info.searchTimeout == 0)  // the init of an environment must finish, whatever the directory does
         info.connectTimeout = longest;
     const Session session(*d_functions, info, stop);
 }

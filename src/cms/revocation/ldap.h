@@ -15,32 +15,32 @@ struct ZVTDIRConnectInfo {
     int version = 3;
     ZVTString user;  // empty: anonymous
     ZVTBuffer password;
-    int connectTimeout = 0, searchTimeout = 0;  // s, 0: none; the first includes the login, and the second stands in for it
+    int connectTimeout = 0, searchTimeout = 0;  // s, 0: none; the first includes the login, and defaults to the second
     bool traceFullCRL = false;
     ZVTString driverPath;                                          // empty: the system's OpenLDAP client
-    std::function<int(const ZVTString& server, int port)> onOpen;  // may be empty; all but 0 keeps the connection from being made
+    std::function<int(const ZVTString& server, int port)> onOpen;  // optional; any result but 0 prevents the connection
 };
 
-// What counts of an ldap:// address.
+// The relevant parts of an ldap:// address.
 struct ZVTDirectoryAddress {
-    ZVTString server;  // empty: whichever directory the reader knows
+    ZVTString server;  // empty: any directory that the reader knows
     int port = 0;
     ZVTString entry;
 };
 
-// One LDAP directory. Each question has a connection of its own, so all threads may ask at once. A directory that does not serve throws
-// ZVTDIRException: directoryRefusedLogin or noSuchDirectoryObject when it refuses the login, else noDirectory.
+// One LDAP directory. Each request has its own connection, so all threads may ask at the same time. Failures throw ZVTDIRException:
+// directoryRefusedLogin or noSuchDirectoryObject if the login is refused, otherwise noDirectory.
 class ZVTDIRManager {
 public:
     explicit ZVTDIRManager(ZVTDIRConnectInfo info);  // throws libraryNotLoaded when the driver cannot be loaded
 
     void checkConnection(const std::stop_token& stop = {}) const;
-    std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}) const;  // with authority lists; may be none
+    std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}) const;  // with authority lists; may be empty
 
-    std::chrono::seconds getTimeout() const;  // of a whole question; 0: none
+    std::chrono::seconds getTimeout() const;  // of a complete request; 0: none
 
     std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const;
-    ZVTDIRManager at(const ZVTDirectoryAddress& address) const;  // another server, asked in the same way
+    ZVTDIRManager at(const ZVTDirectoryAddress& address) const;  // another server with the same settings
 
 private:
     struct Functions;

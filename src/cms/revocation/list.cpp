@@ -56,7 +56,7 @@ ZVTRevocationList::ZVTRevocationList(const ZVTEncodedList& encoded, const ZVTASN
     checkExtensions();
     readDates();
     readScope();
-    sk_X509_REVOKED_sort(X509_CRL_get_REVOKED(d_list.get()));  // or the first search would, while other threads read
+    sk_X509_REVOKED_sort(X509_CRL_get_REVOKED(d_list.get()));  // otherwise the first search would sort them, while other threads read
 }
 
 void ZVTRevocationList::checkSigner(X509* issuer) const {
@@ -104,7 +104,7 @@ bool ZVTRevocationList::covers(const ZVTASNx509Certificate& certificate) const {
     if (!d_points)
         return true;
     ZVTListPlaces named = zvtGetDistributionPoints(certificate);
-    named.push_back(zvtGetIssuerEntry(certificate));  // every certificate names this one without saying so (RFC 5280, 6.3.3)
+    named.push_back(zvtGetIssuerEntry(certificate));  // implied for every certificate (RFC 5280, 6.3.3)
     return std::ranges::find_first_of(named, *d_points) != named.end();
 }
 
@@ -115,7 +115,7 @@ bool ZVTRevocationList::lists(const ZVTASNx509Certificate& certificate) const {
 void zvtGiveBackMemoryOfLists() {
 #ifdef __GLIBC__
     constexpr std::int64_t pause = 60;
-    constexpr long most = 1024 * 1024;  // KB that the program has ever held; one with gigabytes in small pieces would stand still for seconds
+    constexpr long most = 1024 * 1024;  // peak memory in KB; trimming gigabytes of small pieces would halt the program for seconds
     static constinit std::atomic<std::int64_t> next{0};
     const std::int64_t now = ZVTClock::getSteadyTime();
     std::int64_t due = next;

@@ -8,27 +8,27 @@
 
 typedef struct X509_crl_st X509_CRL;
 
-// A list as it came from the network.
+// An encoded list, as received from the network.
 struct ZVTEncodedList {
     ZVTBuffer der;
-    bool isAuthorityList = false;  // a directory has filed it as one about authorities alone
+    bool isAuthorityList = false;  // a directory has it as a list of authorities only
 };
 
-// A complete revocation list that has proven current and the issuer's own. Copies share it, and all threads may read it.
+// A complete revocation list. It has been verified as current and as signed by the issuer. Copies share the data, and all threads may read it.
 class ZVTRevocationList {
 public:
-    ZVTRevocationList(const ZVTEncodedList& encoded, const ZVTASNx509Certificate& issuer);  // throws the 575 number of what is wrong with it
+    ZVTRevocationList(const ZVTEncodedList& encoded, const ZVTASNx509Certificate& issuer);  // throws the 575... code of the defect
 
     std::int64_t getRenewal() const { return d_renewal; }  // see zvtGetRenewal
-    // Both are for certificates of that issuer.
-    bool covers(const ZVTASNx509Certificate& certificate) const;  // it would be listed, were it revoked
+    // Call both only with certificates of that issuer.
+    bool covers(const ZVTASNx509Certificate& certificate) const;  // the certificate would be in this list if it were revoked
     bool lists(const ZVTASNx509Certificate& certificate) const;   // a binary search
 
 private:
     std::shared_ptr<X509_CRL> d_list;
     std::int64_t d_renewal = 0;
     bool d_coversAuthorities = true, d_coversEndEntities = true;
-    std::optional<ZVTListPlaces> d_points;  // it is only for certificates that name one of these
+    std::optional<ZVTListPlaces> d_points;  // if set, the list is only for certificates that name one of these
 
     void checkSigner(X509* issuer) const;
     void checkExtensions() const;
@@ -36,7 +36,7 @@ private:
     void readScope();
 };
 
-// glibc keeps freed memory for the thread that had asked for it, and a long list leaves many megabytes behind, with each thread that has read one. So
-// this gives them back to the system when such a list has ended, once a minute at most. It goes over the memory of the whole program, and holds up
-// whoever wants some: nobody calls this under a lock.
+// Returns the memory of long lists to the system. glibc keeps freed memory for the thread that allocated it, so a long list leaves many megabytes
+// behind for each thread that has read one. This runs after such a list has been destroyed, once a minute at most. It walks through the memory of the
+// whole program, and blocks allocations meanwhile, so never call it under a lock.
 void zvtGiveBackMemoryOfLists();

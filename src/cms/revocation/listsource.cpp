@@ -58,7 +58,7 @@ ZVTString ZVTListSource::getStatistics() const {
     return text;
 }
 
-// A place that the settings switch off is not named. One that we merely cannot ask is, and so the certificate does not pass unchecked.
+// Leaves out places that the settings switch off. Places that merely cannot be asked are included, so that the certificate does not pass unchecked.
 ZVTListPlaces ZVTListSource::getPlaces(const ZVTASNx509Certificate& certificate) const {
     ZVTListPlaces places = zvtGetDistributionPoints(certificate);
     if (const ZVTListPlace entry = zvtGetIssuerEntry(certificate); d_settings.directories && std::ranges::count(places, entry) == 0)
@@ -77,7 +77,7 @@ bool ZVTListSource::canAsk(const ZVTListPlace& place) const {
 
 ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                                          ZVTAllowance& allowance) {
-    // Lists are verified before they are kept, so they are kept for one issuer.
+    // Lists are verified before they are kept, so an entry is valid for one issuer only.
     const std::string key = ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + place.name;
     ZVTFetchCache<Published>& cache = isOnTheWeb(place) ? d_caches.get().http : d_caches.get().ldap;
     bool isFresh = false;
@@ -89,7 +89,8 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
     if (!published)
         published = std::make_shared<const Published>(Published{.directoriesDown = isInDirectory(place)});
     std::optional<int> status = findStatus(published->lists, certificate);
-    // A wrong list must not keep the right one out until its next update. Others may need what is kept, so it goes only for something better.
+    // A list that does not match must not block the right one until its next update. But other certificates may need it, so it is replaced only by a
+    // better one.
     if (!status && !isFresh && !published->lists.empty()) {
         published = std::make_shared<const Published>(fetchHere());
         status = findStatus(published->lists, certificate);

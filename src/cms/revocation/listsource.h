@@ -8,17 +8,17 @@
 #include "cms/trust/revocation.h"
 
 struct ZVTListSettings {
-    bool useAddresses = true;                     // those that certificates name
-    bool useLDAP = true;                          // off: no list comes from a directory
+    bool useAddresses = true;                     // the addresses that certificates name
+    bool useLDAP = true;                          // off: no lists from directories
     std::optional<ZVTHttpClient> http;            // for http addresses
-    std::optional<ZVTDIRManager> namedServers;    // for the servers in ldap addresses; none: their entries are sought in the next
+    std::optional<ZVTDIRManager> namedServers;    // for the servers in ldap addresses; none: their entries are looked up in `directories`
     std::unique_ptr<LDAPDataSource> directories;  // of the settings; may be null
     std::size_t httpCacheSize = 0, ldapCacheSize = 0;
-    int ldapCacheLifetime = 0;  // s; 0: no limit of its own
+    int ldapCacheLifetime = 0;  // s; 0: no additional limit
 };
 
-// Looks a certificate up in the revocation lists of its issuer: at its distribution points, then under the issuer's name in the directories,
-// until a place has a list that covers it. Without one the answer is Chain::noListSource when directories were down or there was no way to ask, else
+// Looks up a certificate in the revocation lists of its issuer: first at its distribution points, then under the issuer's name in the directories,
+// until a list covers it. If none does, the result is Chain::noListSource if directories were down or no place could be asked, otherwise
 // Chain::noListForDistributionPoints.
 class ZVTListSource final : public ZVTRevocationSource {
 public:
@@ -30,16 +30,16 @@ public:
     ZVTString getStatistics() const;  // empty without a cache
 
 private:
-    struct Published {  // what one place has
+    struct Published {  // the lists of one place
         std::int64_t renewal = 0;
         std::vector<ZVTRevocationList> lists = {};
         bool directoriesDown = false;
     };
-    struct Caches {  // of one process: a fork does not copy the threads that fetch
+    struct Caches {  // one set per process: a fork does not copy the threads that fetch
         ZVTFetchCache<Published> http, ldap;
     };
     const ZVTListSettings d_settings;
-    mutable ZVTSilentAddressesOfProcess d_silentServers;  // of those that certificates name in ldap addresses
+    mutable ZVTSilentAddressesOfProcess d_silentServers;  // the servers that certificates name in ldap addresses
     mutable zvtPerProcess<Caches> d_caches;
 
     ZVTListPlaces getPlaces(const ZVTASNx509Certificate& certificate) const;

@@ -29,7 +29,7 @@ template <class Exception = ZVTDIRException>
 
 struct Resolution {
     const ZVTString host, port;
-    std::mutex mutex = {};  // for the rest
+    std::mutex mutex = {};  // guards the members below
     std::condition_variable_any ended = {};
     bool isOver = false;
     int error = 0;
@@ -46,7 +46,7 @@ int resolve(const Resolution& resolution, int flags, Addresses& addresses) {
     return error;
 }
 
-// Peers choose the names, and a silent name server holds a thread for half a minute.
+// Limits the number of lookup threads: peers choose the names, and a silent name server holds a thread for half a minute.
 class LeftBehind {
 public:
     LeftBehind() {
@@ -64,7 +64,8 @@ private:
     std::atomic<int>& d_count = getCount();
 
     static std::atomic<int>& getCount() {
-        static auto& counts = *new zvtPerProcess<std::atomic<int>>([] { return std::atomic<int>(0); });  // never destroyed: the threads go on
+        // Never destroyed: the threads may outlive the statics.
+        static auto& counts = *new zvtPerProcess<std::atomic<int>>([] { return std::atomic<int>(0); });
         return counts.get();
     }
 };

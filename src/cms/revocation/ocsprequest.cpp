@@ -9,7 +9,7 @@
 
 namespace {
 
-enum SigningHash { signMD5 = 1, signSHA1 = 2, signSHA256 = 4 };  // as the factory counts, like the next
+enum SigningHash { signMD5 = 1, signSHA1 = 2, signSHA256 = 4 };  // the factory's numbers, here and in the next line
 enum SigningKey { signRSA = 1, signDSA = 2, signECDSA = 3 };
 
 struct RequestSignature {
@@ -46,7 +46,7 @@ void signRequest(ZVTASNOcspRequest& request, const ZVTOcspSettings::Signer& sign
 
 }  // namespace
 
-// SHA-1 only names the issuer here, and is the one digest that every responder takes.
+// SHA-1 only identifies the issuer here. It is the one digest that every responder accepts.
 ZVTASNOcspRequestCertID zvtGetOcspCertID(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
     const ZVTErrorQueueGuard guard;
     const ZVTOwned<OCSP_CERTID, OCSP_CERTID_free> made(OCSP_cert_to_id(fetchedDigest(signSHA1, false), certificate.getX509(), issuer.getX509()));

@@ -12,7 +12,7 @@ struct ZVTListPlace {
     enum class Kind {
         address,   // a URI
         entry,     // the name of a directory entry, escaped as RFC 4514 says
-        unusable,  // another kind of name, or a list that somebody else signs or that holds some reasons only
+        unusable,  // another kind of name, or a list that has a foreign signer or covers only some reasons
     } kind;
     ZVTString name;
 
@@ -20,6 +20,6 @@ struct ZVTListPlace {
 };
 using ZVTListPlaces = std::vector<ZVTListPlace>;
 
-ZVTListPlaces zvtGetDistributionPoints(const ZVTASNx509Certificate& certificate);  // in its order
+ZVTListPlaces zvtGetDistributionPoints(const ZVTASNx509Certificate& certificate);  // in the order of the certificate
 ZVTListPlace zvtGetIssuerEntry(const ZVTASNx509Certificate& certificate);
 ZVTListPlaces zvtGetPlaces(DIST_POINT_NAME& point, const X509_NAME* issuer);

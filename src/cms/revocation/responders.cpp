@@ -15,7 +15,7 @@
 
 namespace {
 
-// The three characters of base64 that mean something else in a path.
+// Escapes the three base64 characters that have a special meaning in a path.
 ZVTString escapeForPath(const ZVTString& base64) {
     ZVTString path;
     for (const char c : base64) {
@@ -27,7 +27,8 @@ ZVTString escapeForPath(const ZVTString& base64) {
     return path;
 }
 
-// What our key may sign for a stranger: a nonce that is too short to say anything, or to hold a collision of the hash.
+// A request that we sign must not carry arbitrary data from a peer. So keep only the nonce, and only if it is too short for a message or a hash
+// collision.
 ZVTASNx509Extensions keepShortNonce(const ZVTASNx509Extensions& extensions) {
     constexpr unsigned longestNonce = 32, header = 2;
     ZVTASNx509Extensions kept;
@@ -46,7 +47,7 @@ std::int64_t getHalfOfTimeLeft(const ZVTRevocationAnswer& answer) {
     return std::max((answer.until - ZVTClock::getDate()) / 2, aMinute);
 }
 
-// Not behind the end of one that counts, and a minute away where half of its time says nothing.
+// A good response with a next update is renewed when half of its time is over, but not after its end. All others are renewed after a minute.
 std::int64_t getRenewalOfStaple(const ZVTRevocationAnswer& answer) {
     const std::int64_t now = ZVTClock::getDate();
     const bool isMadeAhead = answer.status == ZVTError::Chain::good && answer.hasNextUpdate && answer.until > now;
@@ -65,7 +66,7 @@ ZVTString identify(const ZVTASNx509Certificate& certificate, const ZVTASNx509Cer
 
 }  // namespace
 
-// Counts a question while it lives, during which the lock is free.
+// Counts a request for as long as this object lives. The lock is free meanwhile.
 class ZVTOcspClient::StapleQuestion {
 public:
     bool isAnswered = false;  // by a responder
@@ -140,7 +141,7 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
     Common& common = d_common.get();
     std::unique_lock lock(common.mutex);
     Staple& staple = common.staples[key];
-    // A peer refuses a nonce that is not its own.
+    // Peers refuse a nonce that is not their own.
     const auto getLast = [&] { return staple.keepingTime.isOver() || (isForPeerAlone && withNonce) ? noResponse() : staple.last; };
     const auto isRenewal = [&] { return (isInLoop || (common.answers.isOn() && !isForPeerAlone)) && !staple.keepingTime.isOver(); };
     const Clock::time_point now = Clock::now();
@@ -171,7 +172,7 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
         return response;
     }
     const ZVTKeepingTime keepingTime(response.until);
-    if (keepingTime.isOver()) {  // or there is none
+    if (keepingTime.isOver()) {  // or there was no good response
         if (isRenewal())
             staple.pause = ZVTKeepingTime(ZVTClock::getDate() + getHalfOfTimeLeft(staple.last));
         return getLast();

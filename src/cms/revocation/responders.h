@@ -13,11 +13,11 @@ struct ZVTOcspSettings {
     struct Signer {
         ZVTKRYKey key;
         ZVTASNx509Certificate certificate;
-        bool withMD5 = false;  // an RSA key only; else SHA-1
+        bool withMD5 = false;  // only with an RSA key; otherwise SHA-1
     };
 
     ZVTString url;                               // the responder for all certificates; empty: none
-    bool useAIA = false, checkAIAFirst = false;  // the responders that a certificate names; before that one
+    bool useAIA = false, checkAIAFirst = false;  // also ask the responders that a certificate names; ask them before `url`
     bool usePost = true, getViaHeader = false;
     bool generateNonce = false, checkNonce = false;
     int nonceSize = 0;  // 0: the usual one
@@ -26,27 +26,27 @@ struct ZVTOcspSettings {
     ZVTKRYAlgorithmFactory factory;
 };
 
-// Asks OCSP responders, one after the other until one knows the certificate.
+// Asks OCSP responders one after the other, until one of them knows the certificate.
 class ZVTOcspClient final : public ZVTRevocationSource {
 public:
     ZVTOcspClient(ZVTOcspSettings settings, ZVTHttpSettings http);
 
     bool isNamedFor(const ZVTASNx509Certificate& certificate) const override;
     ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) override;
-    // Whether the cache has an answer that says "revoked" and is no older. Nobody is asked.
+    // Whether the cache has a "revoked" answer that is at least as recent as `from`. Sends no request.
     bool remembersRevocation(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, std::int64_t from) const;
 
     struct Response : ZVTRevocationAnswer {
-        ZVTBuffer der = {};        // as the responder has signed it
-        std::int64_t renewal = 0;  // when a new one is to be fetched
+        ZVTBuffer der = {};        // as signed by the responder
+        std::int64_t renewal = 0;  // when to fetch a new one
     };
-    // For a staple of an own certificate. What a peer wants in the request makes the response one for that peer alone, which the cache does not see.
-    // While a responder keeps somebody waiting for longer than the allowance's patience, all others get the last good response, or none.
-    // One whose next update is due is given to nobody: peers do not forgive that. So with a cache, or in a loop, a new one is sought from half of the
-    // time on that the last one had left when it came.
+    // Returns a staple for one of our own certificates. If the peer's request has extensions, the response is made for that peer alone, and bypasses
+    // the cache. While a responder keeps one request waiting for longer than the allowance's patience, all other callers get the last good response,
+    // or none. A response is never used after its next update is due, because peers refuse it then. So with a cache, or in an event loop, renewal
+    // starts when half of the time has passed that the response had left on arrival.
     //
-    // In a loop, the thread that asks keeps everybody waiting. So it asks for all peers at once, while the last response needs no renewal not at
-    // all, and otherwise for a thirtieth of its time at most.
+    // In an event loop, a request blocks all connections. So one request serves all peers. None is sent while the last response needs no renewal, and
+    // requests take up a thirtieth of the loop's time at most.
     Response getStaple(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& peersExtensions,
                        ZVTAllowance& allowance, bool isInLoop = false);
 
@@ -58,25 +58,25 @@ private:
     static Response noResponse() { return {{ZVTError::Chain::revocationUndetermined, 0}}; }
 
     struct Staple {
-        Response last;  // a good one, without the wishes of a peer; it counts for its keeping time
+        Response last;  // the last good one that was made without a peer's extensions; usable during its keeping time
         ZVTKeepingTime keepingTime, renewal;
-        ZVTKeepingTime pause;    // nobody asks before while the last one counts, since a renewal has failed
-        unsigned questions = 0;  // under way, and put since the last answer: older ones may be lost
+        ZVTKeepingTime pause;    // a renewal has failed: no new request before this time while `last` is usable
+        unsigned questions = 0;  // requests under way that were sent after the last answer; older ones may be lost
         unsigned answers = 0;    // from responders
         Clock::time_point waitingSince;
-        Clock::duration longestWait{};  // for one answer; then it counts as lost, and the next question is put
-        Clock::time_point rest;         // nobody asks before: a responder was silent, or a loop has worked enough for now
+        Clock::duration longestWait{};  // for one answer; after that it counts as lost, and the next request is sent
+        Clock::time_point rest;         // no request before this time: a responder was silent, or a loop has worked enough for now
     };
     class StapleQuestion;
-    // What the threads that ask have in common. A fork copies none of them, and so their questions must not go on in the child.
+    // Shared by the threads that send requests. A fork does not copy those threads, so the child must not wait for their requests.
     struct Common {
         explicit Common(std::size_t cacheSize) : answers(cacheSize) {}
         ZVTFetchCache<Response> answers;
-        std::mutex mutex;                     // for the next
-        std::map<ZVTString, Staple> staples;  // there are as many as own certificates
+        std::mutex mutex;                     // guards the next member
+        std::map<ZVTString, Staple> staples;  // one for each own certificate
     };
     const ZVTOcspSettings d_settings;
-    const ZVTHttpClient d_http, d_hastyHttp;  // the second asks for own staples: a handshake can do without
+    const ZVTHttpClient d_http, d_hastyHttp;  // the second is for own staples, with a short time-out: a handshake can do without them
     mutable zvtPerProcess<Common> d_common;
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;

@@ -16,7 +16,7 @@ ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& a
     return ZVTString(ZVTKRYUtility::digestData_SHA256(issuer.getDER())) + address;
 }
 
-// What was silent long ago may only have lost that one answer.
+// Silence is forgotten after a while: perhaps only a single answer was lost.
 bool ZVTSilentAddresses::isSilent(const Entry& entry) const {
     constexpr std::chrono::minutes memory{5};
     return entry.isSilent && d_now() < entry.end + memory;
@@ -73,7 +73,7 @@ void ZVTSilentAddresses::Attempt::noteSilence(Entry& entry, Clock::time_point no
     entry.isSilent = true;
 }
 
-// Peers can name any number of silent addresses. Who is forgotten is merely asked again.
+// Peers can name any number of silent addresses, so their number is limited. An address that is forgotten is simply asked again.
 void ZVTSilentAddresses::forgetSomebody() {
     constexpr std::size_t most = 256;
     auto first = d_entries.end();

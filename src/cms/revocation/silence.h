@@ -9,7 +9,7 @@
 #include "cms/base/exception.h"
 #include "cms/base/process.h"
 
-// Thrown beside the usual classes when nobody has answered for a whole time-out.
+// Mixed into the usual exceptions if there was no answer during a whole time-out.
 struct ZVTSilence {
     virtual ~ZVTSilence() = default;
 };
@@ -18,7 +18,7 @@ struct ZVTSilent final : Exception, ZVTSilence {
     using Exception::Exception;
 };
 
-// Thrown beside them when the failure does not tell whether whoever was asked is alive: it is about one question, or was on our side.
+// Mixed in if the failure does not tell whether the server is alive: it concerns only one request, or the cause is on our side.
 struct ZVTInconclusive {
     virtual ~ZVTInconclusive() = default;
 };
@@ -27,31 +27,31 @@ struct ZVTAboutNobody : Exception, ZVTInconclusive {
     using Exception::Exception;
 };
 
-// For how long a question can go without an answer: whatever lies beyond that was a pause of this process. Without a time-out (0), the system gives a
-// lost machine up (zvtNoticeLostMachine).
+// The longest time that a request can go without an answer. Anything beyond that was a pause of this process. Without a time-out (0), the system
+// detects the loss of the other machine (zvtNoticeLostMachine).
 inline std::chrono::seconds zvtGetLongestSilence(std::chrono::seconds timeout) {
     return timeout.count() != 0 ? timeout : std::chrono::seconds(70);
 }
 
-// The system gives a silent name server up by itself, usually after ten seconds. So this long without a name is a silence too.
+// The system gives up on a silent name server by itself, usually after ten seconds. So a lookup that fails after this time counts as silence too.
 constexpr std::chrono::seconds zvtLongestLookUp{4};
 
-// One address may answer for several issuers, and be silent about one of them alone. So it has a name for each.
+// An address may answer for several issuers, and be silent about only one of them. So it has a separate name for each issuer.
 ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& address);
 
-// Knows the addresses that were silent. One answer can get lost, so one caller asks again at once, and the others go on without the address until
-// that one knows more. If it hears nothing either, the address is left alone for as long as that took, and then the next one tries. All threads may
-// use it at once.
+// Remembers addresses that were silent. A single answer can get lost, so after the first silence, one caller asks again at once, and the others go on
+// without the address until the result is known. If there is still no answer, the address is skipped for as long as that attempt took. Then the next
+// caller tries. All threads may use one object at the same time.
 class ZVTSilentAddresses {
 public:
     using Clock = std::chrono::steady_clock;
 
     explicit ZVTSilentAddresses(Clock::time_point (*now)() = &Clock::now) : d_now(now) {}
 
-    void demandHope(const ZVTString& address);  // throws Chain::revocationUndetermined when it would be left alone
+    void demandHope(const ZVTString& address);  // throws Chain::revocationUndetermined if the address is being skipped
 
-    // Runs a question to the address. Only silence counts against it, unless somebody else has had an answer meanwhile. A question that was stopped
-    // says nothing. The time-out is that of the whole question, or 0.
+    // Sends a request to the address. Only silence counts against it, and only if no other caller has had an answer meanwhile. A request that was
+    // stopped says nothing. The time-out is for the whole request; 0: none.
     template <class Question>
     auto ask(const ZVTString& address, std::chrono::seconds timeout, const std::stop_token& stop, Question&& question) {
         Attempt attempt(*this, address, timeout);
@@ -72,15 +72,15 @@ private:
     enum class Outcome { unknown, answered, silent };
     struct Entry {
         unsigned questions = 0;         // under way
-        bool isSilent = false;          // it goes on to be so until somebody gets an answer, or nobody has asked for long
-        bool isTried = false;           // one of the questions was put although it is silent
-        Clock::time_point end = {};     // of the time in which a silent one is left alone
-        Clock::time_point answer = {};  // the last one
+        bool isSilent = false;          // until there is an answer, or no request for a long time
+        bool isTried = false;           // one request under way tries the silent address again; others are refused
+        Clock::time_point end = {};     // a silent address is skipped until then
+        Clock::time_point answer = {};  // time of the last one
     };
     using Entries = std::map<ZVTString, Entry>;
     class Attempt {
     public:
-        Attempt(ZVTSilentAddresses& addresses, const ZVTString& address, std::chrono::seconds timeout);  // throws as demandHope does
+        Attempt(ZVTSilentAddresses& addresses, const ZVTString& address, std::chrono::seconds timeout);  // throws like demandHope
         ~Attempt();
         Attempt(const Attempt&) = delete;
         Attempt& operator=(const Attempt&) = delete;
@@ -98,14 +98,14 @@ private:
 
     Clock::time_point (*const d_now)();
     std::mutex d_mutex;
-    Entries d_entries;  // those that are silent or being asked; by digest, since peers choose addresses of any length
+    Entries d_entries;  // silent addresses, and those being asked; by digest, since peers choose addresses of any length
 
     bool isSilent(const Entry& entry) const;
     void demandHope(const Entry& entry) const;
     void forgetSomebody();
 };
 
-// A fork copies no thread that asks, and so the child knows nobody.
+// A fork does not copy the threads that are asking, so the child starts with an empty list.
 class ZVTSilentAddressesOfProcess {
 public:
     ZVTSilentAddresses& get() { return d_addresses.get(); }

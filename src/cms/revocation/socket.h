@@ -10,18 +10,18 @@ struct addrinfo;
 
 class ZVTDeadline {
 public:
-    explicit ZVTDeadline(int seconds);  // from now; 0: never
-    int getMillisecondsLeft() const;    // as poll takes them
+    explicit ZVTDeadline(int seconds);  // from now on; 0: never
+    int getMillisecondsLeft() const;    // in the form that poll expects
 
 private:
     std::optional<std::chrono::steady_clock::time_point> d_end;
 };
 
-// Has the system find out that the other machine has gone, be there a time-out or not. That takes a little longer than the minute after which others
-// ask anew (ZVTFetchCache), so that they are not refused for a lost answer when the machine is back.
+// Makes the system notice that the other machine is gone, even without a time-out. This takes a little longer than the minute after which other
+// threads ask again (ZVTFetchCache). So they are not refused because of a lost answer when the machine is back.
 void zvtNoticeLostMachine(int fd);
 
-// A TCP connection to a directory that does not block, and whose waits end with a deadline or a stop. Failures throw noDirectory.
+// A non-blocking TCP connection to a directory. Every wait ends at a deadline or on a stop. Failures throw noDirectory.
 class ZVTDirectorySocket {
 public:
     ZVTDirectorySocket(const ZVTString& host, int port, const ZVTDeadline& deadline, std::stop_token stop);
@@ -31,12 +31,12 @@ public:
 
     int duplicate() const;  // a descriptor that the caller closes
     void waitForInput(const ZVTDeadline& deadline) const;
-    bool hasBytes() const;  // and not merely an end
+    bool hasBytes() const;  // and not merely the end of the stream
 
 private:
     int d_fd = -1;
     std::stop_token d_stop;
-    bool d_hasFailedHere = false;  // for want of descriptors or memory
+    bool d_hasFailedHere = false;  // for lack of descriptors or memory
 
     bool tryAddress(const addrinfo& address, const ZVTDeadline& deadline);
     bool waitFor(short events, const ZVTDeadline& deadline) const;

@@ -8,7 +8,7 @@
 typedef struct X509_algor_st X509_ALGOR;
 typedef struct asn1_string_st ASN1_INTEGER;
 
-// What the readers of files hand to the store, in file order.
+// What the file readers pass to the store, in file order.
 struct ZVTDataStore::Contents {
     struct Attributes {
         ZVTString label;
@@ -25,17 +25,18 @@ struct ZVTDataStore::Contents {
     std::vector<Blob> blobs;
 };
 
-// The whole file, marked sensitive. fileNotFound when it is missing or unreadable, fileIO when reading fails.
+// Returns the whole file, marked sensitive. Throws fileNotFound if it is missing or unreadable, fileIO if reading fails.
 ZVTBuffer zvtReadKeyFile(const ZVTString& fileName);
 
-// For what a password did not open: throws badFormat when libcrypto lacks the cipher. Old ones are in its legacy provider, which may be missing.
+// Call this if a password has not worked: throws badFormat if libcrypto lacks the cipher. Old ciphers are in its legacy provider, which may be
+// missing.
 void zvtDemandCipher(const X509_ALGOR* scheme);  // null passes
 
-// Whoever writes a key file chooses how long its password is worked on, once for each key and more. All of that together has an end.
+// A key file determines how much work its password takes, for each key and more. This class limits the total.
 class ZVTPasswordWork {
 public:
-    void begin(const X509_ALGOR* scheme);                            // throws badFormat when it would take too long; null passes
-    void begin(std::initializer_list<const ASN1_INTEGER*> factors);  // so many rounds
+    void begin(const X509_ALGOR* scheme);                            // throws badFormat if it would take too long; accepts null
+    void begin(std::initializer_list<const ASN1_INTEGER*> factors);  // the number of rounds is the product
 
 private:
     std::uint64_t d_rounds = 0;

@@ -18,12 +18,12 @@ ZVTString commonName(const ZVTASNx509Certificate& certificate) {
     return ZVTASNUtility::parseRFC2253String(ZVTASNUtility::getRFC2253String(certificate.subject()), "CN=");
 }
 
-// A certificate whose key nobody knows belongs to no private key.
+// If the type of a certificate's key is unknown, no private key belongs to it.
 bool belongTogether(const ZVTKRYKey& publicKey, const ZVTKRYKey& privateKey) {
     return publicKey.getHandle() != nullptr && ZVTKRYUtility::checkKeyPair({publicKey, privateKey});
 }
 
-// The same for both halves of a pair, and for hardly any others. Empty where it cannot be had.
+// A fingerprint: both halves of a pair have the same one, and hardly any others. Empty if there is none.
 ZVTBuffer getMark(const ZVTKRYKey& key) {
     const ZVTErrorQueueGuard guard;
     ZVTBuffer mark;
@@ -38,7 +38,7 @@ ZVTBuffer getMark(const ZVTKRYKey& key) {
     return mark;
 }
 
-// A store may have thousands of keys: not each of them is tried with each certificate.
+// A store may contain thousands of keys, so not every key is compared with every certificate.
 template <class Keys>
 class KeySearch {
 public:
@@ -46,7 +46,7 @@ public:
         for (std::size_t i = 0; i < keys.size(); ++i)
             d_places.emplace(getMark(keys[i].key), i);
     }
-    // The first one that belongs to the certificate.
+    // Finds the first key that belongs to the certificate.
     std::optional<std::size_t> find(const ZVTKRYKey& publicKey) const {
         const ZVTBuffer mark = getMark(publicKey);
         const auto all = std::pair(d_places.begin(), d_places.end());
@@ -61,16 +61,16 @@ public:
 
 private:
     const Keys& d_keys;
-    std::multimap<ZVTBuffer, std::size_t> d_places;  // by their marks, equal ones in the order of the file
+    std::multimap<ZVTBuffer, std::size_t> d_places;  // by their marks; keys with equal marks are in file order
 };
 }  // namespace
 
-// Most old files need one of the ciphers that may have been missing before.
+// Most old files need one of the ciphers that may have been missing earlier.
 ZVTDataStore::ZVTDataStore() {
     retryOldCiphers();
 }
 
-// A key belongs to the certificate with its public key, wherever both stand.
+// A key belongs to the certificate with the same public key, wherever they are in the file.
 void ZVTDataStore::take(Contents&& contents) {
     std::vector<bool> used(contents.keys.size());
     bool hasDefault = false;
@@ -98,7 +98,7 @@ void ZVTDataStore::take(Contents&& contents) {
             item.trusted = source.trusted.value_or(true);
             d_certItems.push_back(item);
         } else {
-            // An own certificate is an anchor only when it is meant to be one.
+            // Our own certificate becomes a trust anchor only if that is intended.
             item.trusted = source.trusted ? *source.trusted : ZVTKRYUtility::isSelfSigned(item.certificate);
             hasDefault |= item.isDefault;
             d_keyCertItems.push_back(item);

@@ -20,19 +20,19 @@ struct ZVTKeyCertItem : ZVTStoreItem {
     ZVTKRYKey privateKey;
 };
 
-// Keys and certificates out of one file. A store is read whole at construction and never changes afterwards, so it needs no lock.
+// Keys and certificates from one file. A store is read completely by its constructor and never changes afterwards, so it needs no lock.
 class ZVTDataStore {
 public:
     virtual ~ZVTDataStore() = default;
     virtual ZVTString getClassName() const = 0;
     const std::vector<ZVTCertItem>& getCertItems() const { return d_certItems; }           // certificates without a key, in file order
     const std::vector<ZVTKeyCertItem>& getKeyCertItems() const { return d_keyCertItems; }  // in file order
-    // What a keyring holds besides keys and certificates: DH or DSA parameters, pre-shared keys. The identifiers are ZVTASNOID::VALUE_ZVT_...
+    // Other contents of a keyring: DH or DSA parameters, and pre-shared keys. The identifiers are ZVTASNOID::VALUE_ZVT_...
     std::optional<ZVTBuffer> getExtensionBlob(const ZVTString& label, std::string_view oid) const;
 
 protected:
     ZVTDataStore();
-    struct Contents;  // what a file holds, before keys and certificates have found each other
+    struct Contents;  // the contents of a file, before keys are matched with certificates
     void take(Contents&& contents);
 
 private:
@@ -46,7 +46,7 @@ private:
     std::vector<Blob> d_blobs;
 };
 
-// A PEM keyring, as "openssl pkcs12 -in keys.p12 -out keys.pem" writes it. With strong set, a private key in the clear is refused.
+// A PEM keyring, as written by "openssl pkcs12 -in keys.p12 -out keys.pem". With strong set, unencrypted private keys are refused.
 class ZVTDBDataStore final : public ZVTDataStore {
 public:
     ZVTDBDataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password, bool strong = false);
@@ -54,7 +54,7 @@ public:
     ZVTString getClassName() const override { return "ZVTDBDataStore"; }
 };
 
-// With strong set, a private key in the clear is refused.
+// With strong set, unencrypted private keys are refused.
 class ZVTP12DataStore final : public ZVTDataStore {
 public:
     ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password, bool strong = false);
@@ -62,8 +62,8 @@ public:
 };
 
 namespace ZVTUtility {
-// The password stands on the first line. The file must belong to the caller or to root, and be closed to others, else unsafeFile.
+// The first line contains the password. Throws unsafeFile unless the file belongs to the caller or to root, and only they and its group can read it.
 ZVTPasswordEncryptor readStashFile(const ZVTString& fileName);
-// The certificatePolicies extension of the item labelled so.
+// Returns the certificatePolicies extension of the item with that label.
 std::optional<ZVTASNx509Extension> FindInitialPolicyCert(const ZVTDataStore& store, const ZVTString& policySet);
 }  // namespace ZVTUtility

@@ -11,7 +11,7 @@
 namespace {
 constexpr unsigned longestFile = 64u << 20;  // a key file is far smaller; a device would never end
 
-// The want of a descriptor says nothing about the file.
+// A lack of descriptors says nothing about the file.
 [[noreturn]] void throwFileError(int code, const ZVTString& text) {
     const int error = errno;
     if (error == EMFILE || error == ENFILE || error == ENOMEM)
@@ -62,7 +62,7 @@ ZVTBuffer zvtReadKeyFile(const ZVTString& fileName) {
     return File(fileName).read();
 }
 
-// Owner and mode are those of the opened file: another one may stand under its name a moment later.
+// Checks owner and mode of the opened file, because the name may refer to another file a moment later.
 ZVTPasswordEncryptor ZVTUtility::readStashFile(const ZVTString& fileName) {
     const File file(fileName);
     const struct stat status = file.status();

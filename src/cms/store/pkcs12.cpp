@@ -19,7 +19,7 @@ void freeSafes(STACK_OF(PKCS7) * safes) {
 using Bags = ZVTOwned<STACK_OF(PKCS12_SAFEBAG), freeBags>;
 using Safes = ZVTOwned<STACK_OF(PKCS7), freeSafes>;
 
-// What i2d functions give, as a marked buffer.
+// Returns the output of an i2d function as a marked buffer.
 template <class T, class Encode>
 ZVTBuffer encoded(const T* object, Encode encode) {
     unsigned char* bytes = nullptr;
@@ -43,9 +43,9 @@ auto unpack(const X509_ALGOR* algorithm, const ASN1_ITEM* kind) {
     return std::unique_ptr<Parameters, decltype(release)>(static_cast<Parameters*>(ASN1_TYPE_unpack_sequence(kind, algorithm->parameter)), release);
 }
 
-// Without a password old programs used a null one, others an empty one; the two give different keys.
+// Without a password, some old programs used a null one, others an empty one. The two give different keys.
 struct Password {
-    ZVTBuffer text;  // with a NUL behind it
+    ZVTBuffer text;  // followed by a NUL
     bool absent = false;
 
     explicit Password(const ZVTPasswordEncryptor& password) : text(password.getPassword()) { text.append(static_cast<unsigned char>(0)); }
@@ -60,10 +60,10 @@ public:
     static Contents read(ZVTASNCBuffer file, const ZVTPasswordEncryptor& secret, bool strong) {
         ZVTErrorQueueGuard guard;
         ZVTOwned<BIO, BIO_free> input(BIO_new_mem_buf(file.getValue(), cryptoLength(file.getLength())));
-        // Made with our context, so that files with old ciphers open too.
+        // Created in our context, so that files with old ciphers can be opened too.
         PKCS12* made = PKCS12_init_ex(NID_pkcs7_data, cryptoLibrary(), nullptr);
         const bool decoded = !file.empty() && d2i_PKCS12_bio(input.get(), &made) != nullptr;
-        const ZVTOwned<PKCS12, PKCS12_free> p12(made);  // some failures leave the object, others free it and leave null
+        const ZVTOwned<PKCS12, PKCS12_free> p12(made);  // after some failures the object still exists; others free it and return null
         checkCrypto<ZVTDBException>(decoded, ZVTError::badFormat, "Not a PKCS#12 file");
 
         Password password(secret);
@@ -91,7 +91,7 @@ public:
                 bags.reset(PKCS12_unpack_p7data(safe));
                 checkCrypto<ZVTDBException>(bags != nullptr, ZVTError::badFormat, "Damaged PKCS#12 file");
             } else if (PKCS7_type_is_encrypted(safe)) {
-                // A damaged file may have left it out.
+                // A damaged file may lack it.
                 const X509_ALGOR* const scheme = safe->d.encrypted != nullptr ? safe->d.encrypted->enc_data->algorithm : nullptr;
                 work.begin(scheme);
                 bags.reset(PKCS12_unpack_p7encdata(safe, password.value(), password.length()));
@@ -174,14 +174,14 @@ void zvtDemandCipher(const X509_ALGOR* scheme) {
     throwError<ZVTDBException>(ZVTError::badFormat, ZVTString("libcrypto, or its legacy provider, lacks the cipher of this key file: ") + name);
 }
 
-// What cannot be read here, libcrypto refuses too.
+// libcrypto also refuses whatever cannot be decoded here.
 void ZVTPasswordWork::begin(const X509_ALGOR* scheme) {
     if (scheme == nullptr || scheme->parameter == nullptr)
         return;
     const int kind = OBJ_obj2nid(scheme->algorithm);
     if (kind != NID_pbes2 && kind != NID_pbmac1)
         return derive(scheme);
-    if (const auto parts = unpack<PBE2PARAM>(scheme, ASN1_ITEM_rptr(PBE2PARAM)))  // both begin alike
+    if (const auto parts = unpack<PBE2PARAM>(scheme, ASN1_ITEM_rptr(PBE2PARAM)))  // both start the same way
         derive(parts->keyfunc);
 }
 

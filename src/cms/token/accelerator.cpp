@@ -1,4 +1,4 @@
-// Ciphers, digests, random bytes and the keys of one handshake, made on a token.
+// Uses a token for ciphers, digests, random bytes and the ephemeral keys of handshakes.
 
 #include <algorithm>
 #include <functional>
@@ -33,7 +33,7 @@ CK_MECHANISM_TYPE mechanismOf(int hash) {
     return std::ranges::find(tokenHashes, hash, &ZVTPKCS11Hash::number)->mechanism;
 }
 
-// An object that is on the token for one operation.
+// An object that exists on the token for one operation only.
 struct PassingObject {
     const ZVTPKCS11Session& session;
     CK_OBJECT_HANDLE handle = CK_INVALID_HANDLE;
@@ -65,7 +65,7 @@ void cryptIn(const ZVTPKCS11Session& session, const ZVTKRYAccelerator::CipherJob
     const auto initialise = job.decrypts ? session->C_DecryptInit : session->C_EncryptInit;
     PassingObject key{session};
     const auto begin = [&] {
-        key.handle = CK_INVALID_HANDLE;  // it ends with its session, and the number may be another's key by now
+        key.handle = CK_INVALID_HANDLE;  // the object is gone with its session, and its handle may belong to another key by now
         const CK_RV result = session->C_CreateObject(session.handle(), description, std::size(description), &key.handle);
         return result == CKR_OK ? initialise(session.handle(), &mechanism, key.handle) : result;
     };
@@ -79,7 +79,7 @@ void cryptIn(const ZVTPKCS11Session& session, const ZVTKRYAccelerator::CipherJob
     copyResult(result, job.decrypts ? text : whole, data);
 }
 
-// The pair serves one handshake. It is read out, and the secret is agreed by libcrypto, which checks the peer's value.
+// The key pair serves one handshake. It is read out of the token, and libcrypto computes the shared secret, because it checks the peer's value.
 KeyNumbers generateIn(const ZVTPKCS11Session& session, CK_MECHANISM_TYPE type, std::vector<CK_ATTRIBUTE> group, CK_ATTRIBUTE_TYPE publicValue) {
     CK_MECHANISM mechanism{type, nullptr, 0};
     group.push_back(flagAttribute(CKA_TOKEN, false));

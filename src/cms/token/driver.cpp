@@ -31,11 +31,11 @@ CK_RV askForFunctions(const ZVTPKCS11Driver::Library& library, const CK_FUNCTION
     return given != nullptr ? result : CKR_GENERAL_ERROR;
 }
 
-// A driver stays in memory for good: many leave threads or exit handlers behind. Each is asked for its functions once, since p11-kit makes a new
-// instance of itself every time: what is known of logins and refused PINs would go with each.
+// A driver is never unloaded, because many drivers leave threads or exit handlers behind. Each one is asked for its functions only once: p11-kit
+// creates a new instance of itself every time, and with each one, all knowledge of logins and refused PINs would be lost.
 ZVTPKCS11Driver::Library& loadDriver(const ZVTString& path) {
     using Library = ZVTPKCS11Driver::Library;
-    static std::atomic<Library*> libraries{nullptr};  // only ever grows, so a child finds it whole
+    static std::atomic<Library*> libraries{nullptr};  // only grows, so a forked child finds it intact
 
     void* const handle = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
     if (handle == nullptr)
@@ -100,7 +100,7 @@ void ZVTPKCS11Driver::demandRunningProcess() {
         throwError<ZVTPKCS11Exception>(ZVTError::noToken, "The process is ending");
 }
 
-// PKCS#11 wants each process to do this for itself, also a child whose parent has done it.
+// PKCS#11 requires every process to initialise the driver itself, even a child whose parent has done so.
 void ZVTPKCS11Driver::initialise() const {
     demandRunningProcess();
     KnownDrivers& known = knownDrivers();
@@ -113,7 +113,7 @@ void ZVTPKCS11Driver::initialise() const {
     if (result != CKR_CRYPTOKI_ALREADY_INITIALIZED)
         checkDriver(result, "C_Initialize");
     const auto [driver, isFirstTime] = known.areShared.try_emplace(functions(), false);
-    if (isFirstTime == (result == CKR_CRYPTOKI_ALREADY_INITIALIZED))  // else somebody has finalised it since
+    if (isFirstTime == (result == CKR_CRYPTOKI_ALREADY_INITIALIZED))  // initialised by another user of the driver before, or finalised since
         driver->second = true;
     d_isShared = driver->second;
     d_process = process;
@@ -138,8 +138,8 @@ std::vector<CK_SLOT_ID> ZVTPKCS11Driver::getSlots() const {
     return slots;
 }
 
-// p11-kit's way to a daemon stays dead when the daemon has ended, or was not there at first, until somebody finalises it. That may be done only to an
-// instance that nobody else can have. So a new one takes its place, as soon as it finds slots. Other drivers have no second instance.
+// If p11-kit's daemon has ended, or was not there at first, the connection to it stays dead until the instance is finalised. But only an instance
+// that has no other users may be finalised. So a new instance replaces the old one as soon as it finds slots. Other drivers have no second instance.
 bool ZVTPKCS11Driver::reconnect() const {
     KnownDrivers& known = knownDrivers();
     const std::scoped_lock guard(known.lock);

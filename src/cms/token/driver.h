@@ -1,6 +1,6 @@
 #pragma once
 
-// The lowest part of the way to a token. Only the sources of this folder include it, and with it the declarations of PKCS#11.
+// The lowest layer of the access to tokens. Only the sources of this folder include it, and with it the declarations of PKCS#11.
 
 #include <p11-kit/pkcs11.h>
 
@@ -11,11 +11,11 @@
 #include "cms/base/exception.h"
 #include "cms/base/process.h"
 
-// A driver, loaded and initialised. It is one for the whole process, and others in it may use it too. So nobody here finalises it, and when
-// somebody else has done so, it counts like a token that was pulled.
+// A loaded and initialised driver. There is one for the whole process, and other code may use it too. So this library never finalises it, except
+// for a new instance that has found no slots. If other code has done that, it is treated like a token that was unplugged.
 class ZVTPKCS11Driver {
 public:
-    // What the process knows of a driver. All who load it share this, children too.
+    // What the process knows about a driver. Shared by all users of the driver, and by forked children.
     struct Library {
         void* const handle;
         const CK_C_GetFunctionList getFunctions;
@@ -24,37 +24,38 @@ public:
         const CK_FUNCTION_LIST* spare = nullptr;  // for the next attempt to reach a lost daemon
     };
 
-    explicit ZVTPKCS11Driver(const ZVTString& path);  // driverNotLoaded for what is no driver
+    explicit ZVTPKCS11Driver(const ZVTString& path);  // throws driverNotLoaded if the file is no driver
     ZVTPKCS11Driver(const ZVTPKCS11Driver&) = delete;
     ZVTPKCS11Driver& operator=(const ZVTPKCS11Driver&) = delete;
 
-    // At the end of the process a driver's objects may go before those that use it. From then on there is no token.
+    // When the process ends, the objects of a driver may be destroyed before those that use it. From then on, this throws noToken.
     static void demandRunningProcess();
 
     const Library* library() const { return &d_library; }
-    const CK_FUNCTION_LIST* functions() const { return d_library.functions; }  // others after the driver has lost its token's daemon
-    void initialise() const;                                                   // again, where that is needed
+    const CK_FUNCTION_LIST* functions() const { return d_library.functions; }  // changes if the driver has lost its token's daemon
+    void initialise() const;                                                   // repeated where necessary
     bool isShared() const { return d_isShared; }
-    // Some drivers make their objects only when they are first used for something. So the exit handler goes behind these too, once for each.
+    // Some drivers create their static objects only when they are first used for something. So the exit handler is registered again after each kind
+    // of use, once per driver.
     enum class Use { initialisation, login, key };
     void noteUse(Use use) const;
-    std::vector<CK_SLOT_ID> getSlots() const;  // empty ones too
+    std::vector<CK_SLOT_ID> getSlots() const;  // including empty ones
 
 private:
     Library& d_library;
-    mutable std::uint64_t d_process = 0;           // the one that has initialised it
-    mutable std::atomic<bool> d_isShared = false;  // somebody else initialises it too, and may finalise it
+    mutable std::uint64_t d_process = 0;           // the process that has initialised it
+    mutable std::atomic<bool> d_isShared = false;  // other code initialises the driver too, and may finalise it
 
     bool reconnect() const;
 };
 
 bool meansTokenIsGone(CK_RV result);
-bool isAboutPin(CK_RV result);    // which the token has refused
-bool isAboutToken(CK_RV result);  // or the way to it, which may be well again in a moment
+bool isAboutPin(CK_RV result);    // the token has refused it
+bool isAboutToken(CK_RV result);  // or the connection to it; the problem may soon be over
 // Throws a ZVTPKCS11Exception unless the call has succeeded.
 void checkDriver(CK_RV result, const char* call, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-// The texts of PKCS#11 fill their fields with blanks. Some drivers end them with a NUL all the same.
+// PKCS#11 pads its text fields with blanks. Nevertheless, some drivers end them with a NUL.
 template <std::size_t size>
 ZVTString unpadded(const unsigned char (&field)[size]) {
     std::string text(field, field + size);
@@ -63,9 +64,9 @@ ZVTString unpadded(const unsigned char (&field)[size]) {
     return text;
 }
 
-// Templates and input only point to what the caller holds. The driver does not write there, though its declarations allow it.
+// Templates and input point to memory of the caller. The driver does not write there, although its declarations would allow it.
 inline CK_BYTE* driverInput(ZVTASNCBuffer bytes) {
-    static CK_BYTE none;  // drivers refuse a null pointer, also for no bytes
+    static CK_BYTE none;  // drivers refuse a null pointer, even for no bytes
     return bytes.empty() ? &none : const_cast<CK_BYTE*>(bytes.getValue());
 }
 inline CK_ATTRIBUTE bytesAttribute(CK_ATTRIBUTE_TYPE type, ZVTASNCBuffer bytes) {

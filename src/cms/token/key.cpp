@@ -1,4 +1,4 @@
-// Private keys that never leave their token. Data is hashed here and only the digest is sent, which is what every token can sign.
+// Private keys that never leave their token. Data is hashed here, and only the digest is sent, because that is what every token can sign.
 
 #include "cms/token/key.h"
 
@@ -56,7 +56,7 @@ ZVTBuffer encodeDigestInfo(const ZVTPKCS11Hash& hash, ZVTASNCBuffer digest) {
     return ZVTASNUtility::getDEREncoding(info);
 }
 
-// A token answers the two numbers side by side, in equal lengths.
+// A token returns the two numbers one after the other, in equal lengths.
 ZVTBuffer encodeECDSASignature(ZVTASNCBuffer numbers) {
     const unsigned half = numbers.getLength() / 2;
     ECDSASignature signature;
@@ -65,7 +65,7 @@ ZVTBuffer encodeECDSASignature(ZVTASNCBuffer numbers) {
     return ZVTASNUtility::getDEREncoding(signature);
 }
 
-// Certificates for RSA-PSS alone may also demand a hash and a salt.
+// Certificates that are only for RSA-PSS may also prescribe a hash and a salt.
 std::optional<ZVTKRYPrivateKey::Pss> demandedPss(const ZVTKRYKey& publicKey) {
     if (EVP_PKEY_is_a(publicKey.getHandle(), "RSA-PSS") != 1)
         return {};
@@ -95,7 +95,7 @@ public:
     bool offersWholeBlock() const override { return d_token->getOptions().rsaSafeGuard && d_token->askFor(CKM_RSA_X_509, CKF_DECRYPT); }
     ZVTBuffer decryptWholeBlock(ZVTASNCBuffer data, bool) const override { return widened(decryptWith(CKM_RSA_X_509, data)); }
 
-    // The numbers of the key are hidden, but its signatures tell.
+    // The private key cannot be read, but its signatures show whether it belongs to the public one.
     bool belongsTo(const ZVTKRYKey& publicKey, bool fips) const override {
         return signsFor(publicKey, fips, [&](CK_MECHANISM mechanism, ZVTASNCBuffer input) { return signWith(mechanism, input); });
     }
@@ -142,7 +142,8 @@ private:
 
     ZVTBuffer padded(const ZVTBuffer& signature) const { return d_isRSA ? ZVTBuffer(ZVTASNCBuffer(widened(signature))) : signature; }
 
-    // Drivers have many names for bad padding. Once the token has seen the input, every failure is the same one and takes the same way.
+    // Drivers report bad padding with many different codes. Once the token has seen the input, all failures must look the same and take the same
+    // path.
     ZVTBuffer decryptWith(CK_MECHANISM_TYPE type, ZVTASNCBuffer data) const {
         const ZVTBuffer input = widened(data);
         const ZVTPKCS11Session session(d_token->getSessions(), ZVTPKCS11Session::Login::needed);
@@ -154,7 +155,7 @@ private:
         return clear;
     }
 
-    // Peers and drivers may leave out leading zeros.
+    // Peers and drivers may omit leading zeros.
     ZVTBuffer widened(ZVTASNCBuffer number) const {
         if (number.getLength() > d_length)
             throwError<ZVTKRYException>(ZVTError::badPadding, "Longer than the RSA key");
@@ -169,7 +170,7 @@ private:
         return session.begin([&] { return beginOnce(session, initialise, mechanism); });
     }
 
-    // A session remembers the handle. A new login, or a key that was replaced, may have made it void.
+    // The session remembers the handle of the key. A new login or a replaced key may have made it invalid.
     CK_RV beginOnce(const ZVTPKCS11Session& session, CK_C_SignInit initialise, CK_MECHANISM mechanism) const {
         const ZVTBuffer& name = d_publicKey.getKeyBlob();
         if (const auto known = session.knownKeys().find(name); known != session.knownKeys().end()) {
@@ -184,7 +185,7 @@ private:
         return initialise(session.handle(), &mechanism, object);
     }
 
-    // Several keys may bear one identifier.
+    // Several keys may have the same identifier.
     std::pair<CK_OBJECT_HANDLE, bool> findKey(const ZVTPKCS11Session& session) const {
         const CK_ATTRIBUTE name = d_name.id.empty() ? bytesAttribute(CKA_LABEL, d_name.label) : bytesAttribute(CKA_ID, d_name.id);
         std::vector<CK_OBJECT_HANDLE> found =
@@ -199,7 +200,7 @@ private:
         return {fitting != found.end() ? *fitting : found.front(), isCertain};
     }
 
-    // True also when it cannot be told. But a token that is in trouble may tell in a moment.
+    // Also returns true if this cannot be determined. If a passing problem of the token is the reason, isCertain becomes false.
     bool signsForPublicKey(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE object, bool& isCertain) const {
         CK_RV result = CKR_OK;
         try {

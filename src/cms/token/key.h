@@ -5,5 +5,5 @@
 
 CK_ATTRIBUTE tokenKeyType(int algorithm);  // of a template, for ZVTKRYKey::RSA or EC
 
-// The private key of this name that fits the public one. It stays on the token. Empty for other kinds than RSA and EC.
+// Returns the private key that has this name and belongs to the public key. It stays on the token. Empty unless it is an RSA or EC key.
 ZVTKRYKey makeTokenKey(std::shared_ptr<const ZVTPKCS11Token> token, const ZVTPKCS11ObjectName& name, const ZVTKRYKey& publicKey);

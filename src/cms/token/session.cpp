@@ -44,7 +44,7 @@ std::shared_ptr<ZVTPKCS11SessionPool> ZVTPKCS11SessionPool::forTokenIn(CK_SLOT_I
     std::weak_ptr<ZVTPKCS11SessionPool>& entry = known.pools[{driver->library(), slot, identityOf(token)}];
     std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
     for (auto each = known.pools.begin(); !pool && each != known.pools.end(); ++each) {
-        // Two tokens may look the same. One that is no longer where it was has moved.
+        // Two tokens may look the same. One that is no longer in its old place must be the one that has moved here.
         const auto& [library, place, identity] = each->first;
         const std::shared_ptr<ZVTPKCS11SessionPool> other = each->second.lock();
         if (other && library == driver->library() && identity == identityOf(token) && !other->isIn(place, *driver->functions()))
@@ -59,11 +59,11 @@ std::shared_ptr<ZVTPKCS11SessionPool> ZVTPKCS11SessionPool::forTokenIn(CK_SLOT_I
 ZVTPKCS11SessionPool::ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driver, CK_SLOT_ID slot, const CK_TOKEN_INFO& token)
     : d_driver(std::move(driver)), d_identity(identityOf(token)), d_firstSlot(slot), d_tokenFlags(token.flags) {}
 
-// The login ends with the last session of the process. Logging out would also end that of the application.
+// The login ends with the last session of the process. An explicit logout would also log out the application.
 ZVTPKCS11SessionPool::~ZVTPKCS11SessionPool() {
     Pool* const own = d_pool.find();
     while (own != nullptr && !own->idle.empty()) {
-        if (!ZVTPresence::isProcessEnding() && isAlive(own->idle.front()))  // the driver's objects may have gone
+        if (!ZVTPresence::isProcessEnding() && isAlive(own->idle.front()))  // the driver's objects may be gone
             own->idle.front().functions->C_CloseSession(own->idle.front().handle);
         own->idle.pop_front();
     }
@@ -88,7 +88,7 @@ ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool, 
     const auto start = std::chrono::steady_clock::now();
     std::unique_lock lock(pool.lock);
     while (pool.idle.empty()) {
-        // Some drivers keep only half a card when they are asked for it while it slips in. So a busy server looks no more than once a second.
+        // Some drivers read only half of a card if they are asked for it while it is being inserted. So a busy server looks once a second at most.
         constexpr unsigned quickSearches = 3;
         const bool isTooSoon = isForKey && pool.vainSearches >= quickSearches && start < pool.searchedInVain + std::chrono::seconds(1);
         if (isTooSoon || pool.searchedInVain > start)
@@ -103,7 +103,7 @@ ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool, 
         pool.vainSearches = 0;
         session.functions = d_driver->functions();
         const CK_RV result = session.functions->C_OpenSession(session.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session.handle);
-        if (result == CKR_SESSION_COUNT && pool.lent != 0) {  // cards have few sessions
+        if (result == CKR_SESSION_COUNT && pool.lent != 0) {  // cards allow only a few sessions
             pool.givenBack.wait(lock);
             continue;
         }
@@ -125,14 +125,14 @@ void ZVTPKCS11SessionPool::giveBack(Pool& pool, Sessions& session) noexcept {
     pool.givenBack.notify_all();
 }
 
-// Whoever finalises a driver and initialises it again may get the handles of our dead sessions. An unfinished digest tells which ones are still
-// ours. It takes two calls for each use, so only a driver that has another user pays for it.
+// If other code finalises the driver and initialises it again, it may get the handles of our dead sessions. An unfinished digest shows which sessions
+// are still ours. This takes two calls for each use, so it is done only if the driver has other users.
 void ZVTPKCS11SessionPool::mark(Open& session) const {
     CK_MECHANISM digest{CKM_SHA256, nullptr, 0};
     session.isMarked = d_driver->isShared() && session.functions->C_DigestInit(session.handle, &digest) == CKR_OK;
 }
 
-// Sessions die when their token is pulled. Also notes whether the user is logged in.
+// A session dies when its token is unplugged. Also notes whether the user is logged in.
 bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
     if (std::exchange(session.isMarked, false)) {
         CK_BYTE digest[32];
@@ -140,14 +140,14 @@ bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
         if (session.functions->C_DigestFinal(session.handle, digest, &length) == CKR_OPERATION_NOT_INITIALIZED)
             return false;
     }
-    // Some drivers look at their reader only when they are asked for the slot, and answer the rest from memory.
+    // Some drivers check their reader only when they are asked for the slot, and answer everything else from memory.
     constexpr CK_FLAGS removable = CKF_REMOVABLE_DEVICE, present = CKF_TOKEN_PRESENT;
     CK_SLOT_INFO slot{};
     CK_SESSION_INFO state{};
     const bool isThere = session.functions->C_GetSlotInfo(session.slot, &slot) == CKR_OK && (slot.flags & (removable | present)) != removable;
     const bool isKnown = session.functions->C_GetSessionInfo(session.handle, &state) == CKR_OK;
     if (isKnown && state.slotID != session.slot)
-        return false;  // the handle is somebody else's by now
+        return false;  // the handle now belongs to other code
     if (!isThere || !isKnown) {
         session.functions->C_CloseSession(session.handle);
         return false;
@@ -161,14 +161,14 @@ bool ZVTPKCS11SessionPool::isIn(CK_SLOT_ID slot, const CK_FUNCTION_LIST& functio
     return functions.C_GetTokenInfo(slot, &token) == CKR_OK && identityOf(token) == d_identity;
 }
 
-// 0 when it does not say.
+// Returns 0 if the token does not answer.
 CK_FLAGS ZVTPKCS11SessionPool::flagsOf(const Open& session) {
     CK_TOKEN_INFO token{};
     return session.functions->C_GetTokenInfo(session.slot, &token) == CKR_OK ? token.flags : 0;
 }
 
 CK_SLOT_ID ZVTPKCS11SessionPool::findSlot() const {
-    const std::vector<CK_SLOT_ID> slots = d_driver->getSlots();  // first, as this also makes a driver find its readers again
+    const std::vector<CK_SLOT_ID> slots = d_driver->getSlots();  // first, because this also makes a driver find its readers again
     const CK_FUNCTION_LIST& functions = *d_driver->functions();
     if (isIn(d_firstSlot, functions))
         return d_firstSlot;
@@ -201,16 +201,17 @@ ZVTPKCS11LoginTurn::~ZVTPKCS11LoginTurn() {
     munmap(d_shared, sizeof *d_shared);  // the mutexes may still serve other processes
 }
 
-// Another process may have ended in the middle of its login, or hang there: when a token is switched off, some drivers wait for it for long, or for
-// ever. So once a PIN has proven to be good, the others pass by. But they have turns of their own there: the PIN may have been changed since.
+// Another process may have ended during its login, or may hang in it: when a token is switched off, some drivers wait for it for a long time, or
+// forever. So once a PIN has been proven good, the others wait for such a process only a few seconds, and then go ahead. They still take turns with
+// each other, because the PIN may have been changed since.
 void ZVTPKCS11LoginTurn::lock() {
-    constexpr std::chrono::seconds longestLogin{60}, courtesy{5};  // somebody may type the PIN on the reader's keypad
+    constexpr std::chrono::seconds longestLogin{60}, courtesy{5};  // the user may have to type the PIN on the reader's keypad
     const auto start = std::chrono::steady_clock::now();
     const auto await = [&](auto attempt) {
         while (!attempt()) {
             if (std::chrono::steady_clock::now() >= start + longestLogin)
                 throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "Another login does not end");
-            ZVTPKCS11Driver::demandRunningProcess();  // the turn may come when the driver has gone
+            ZVTPKCS11Driver::demandRunningProcess();  // the driver may be gone before the turn comes
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
     };
@@ -239,7 +240,7 @@ void ZVTPKCS11LoginTurn::prove(std::uint32_t pin) {
     trust();
 }
 
-// Nobody tells when a token is well again, and a try costs it little. So the pauses stay short.
+// No token reports that it works again, and trying costs it little. So the pauses stay short.
 void ZVTPKCS11LoginTurn::doubt(std::uint32_t pin, bool isOwnTrouble) {
     constexpr int shortestPause = 1000, longestPause = 8000;  // a token that is waking up needs some time
     if (!isOwnTrouble || !isProven(pin)) {
@@ -260,7 +261,7 @@ void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin)
     {
         Pool& pool = d_pool.get();
         const std::scoped_lock lock(pool.lock);
-        pool.vainSearches = 0;  // somebody has just seen the token
+        pool.vainSearches = 0;  // the token has just been seen
         pool.searchedInVain = {};
     }
     const ZVTBuffer clear = pin.getPassword();
@@ -273,14 +274,14 @@ void ZVTPKCS11SessionPool::login(const ZVTPasswordEncryptor& pin, bool keepsPin)
     const bool isKnown = known != nullptr && equalInConstantTime(known->text.getPassword(), clear);
     const bool isRefused = known != nullptr && d_turn.isRefused(known->number);
     const CK_RV result = sendPin(open, clear);
-    if (result == CKR_USER_ALREADY_LOGGED_IN) {  // it has not looked at the PIN
+    if (result == CKR_USER_ALREADY_LOGGED_IN) {  // the token has not checked the PIN
         if (!isKnown && known != nullptr && d_turn.isProven(known->number))
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token is logged in with another PIN");
         if (isKnown && isRefused && !clear.empty() && (flagsOf(open) & failedTries) != 0)
             throwError<ZVTPKCS11Exception>(ZVTError::pinRefused, "The token has refused this PIN since it was logged in");
     } else {
         if (isKnown && !clear.empty() && isAboutPin(result))
-            d_turn.refuse(known->number);  // nobody else needs to try it
+            d_turn.refuse(known->number);  // no other thread or process needs to try it
         checkDriver(result, "C_Login");
     }
     if (!isKnown || isRefused) {
@@ -323,8 +324,8 @@ void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
         checkDriver(result, "C_Login");
 }
 
-// Tokens lock, so a PIN is given up when one of them has refused it, in this process or another, and the last try is left to people. A failure that
-// does not speak of the PIN may have cost a try all the same: then the others are left to them too.
+// Tokens lock after too many wrong PINs. So a PIN is given up when the token has refused it, in this process or another one, and the last try is left
+// to people. A failure that does not mention the PIN may have cost a try too. In that case, all remaining tries are left to people.
 CK_RV ZVTPKCS11SessionPool::repeatPin(const Open& session, const Pin& pin) {
     if (d_turn.isRefused(pin.number))
         return CKR_PIN_INCORRECT;
@@ -335,7 +336,7 @@ CK_RV ZVTPKCS11SessionPool::repeatPin(const Open& session, const Pin& pin) {
     if ((flags & failedTries) != 0 && d_turn.isDoubted(pin.number))
         throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The last login has failed, and may have cost the token a try: " + getLabel());
     const CK_RV result = sendPin(session, clear);
-    if (result == CKR_USER_PIN_NOT_INITIALIZED)  // it had one: the driver has seen only half of the token so far
+    if (result == CKR_USER_PIN_NOT_INITIALIZED)  // the token had one, so the driver has read only half of it so far
         return CKR_TOKEN_NOT_PRESENT;
     if (result == CKR_OK)
         d_turn.prove(pin.number);
@@ -343,16 +344,16 @@ CK_RV ZVTPKCS11SessionPool::repeatPin(const Open& session, const Pin& pin) {
         d_turn.trust();
     else if (isAboutPin(result))
         d_turn.refuse(pin.number);
-    else if (!meansTokenIsGone(result) && isIn(session.slot, *session.functions))  // else it has gone during the login
+    else if (!meansTokenIsGone(result) && isIn(session.slot, *session.functions))  // otherwise it was unplugged during the login
         d_turn.doubt(pin.number, isAboutToken(result));
     return result;
 }
 
-// Without a PIN, a reader with a keypad asks for it. Any other would count a failed try, so it is not asked.
+// Without a PIN, a reader with a keypad asks the user for it. Any other reader would count a failed try, so it is not called.
 CK_RV ZVTPKCS11SessionPool::sendPin(const Open& session, ZVTASNCBuffer pin) const {
     if (pin.empty() && (d_tokenFlags & CKF_PROTECTED_AUTHENTICATION_PATH) == 0)
         return CKR_PIN_LEN_RANGE;
-    if (!isIn(session.slot, *session.functions))  // the handle of a dead session may have been given out again, for the token that has taken the slot
+    if (!isIn(session.slot, *session.functions))  // the session may be dead, and its handle reused for another token in the slot
         return CKR_TOKEN_NOT_PRESENT;
     const CK_RV result = session.functions->C_Login(session.handle, CKU_USER, pin.empty() ? nullptr : driverInput(pin), pin.getLength());
     d_driver->noteUse(ZVTPKCS11Driver::Use::login);
@@ -366,7 +367,7 @@ ZVTPKCS11Session::ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login) : ZV
         pool.restoreLogin(d_open.front());
 }
 
-// The new one comes first, since the login ends with the last session. But some tokens have room for one alone.
+// Opens the new session first, because the login ends with the last one. But some tokens have room for only one.
 void ZVTPKCS11Session::replace() const {
     ZVTPKCS11SessionPool::Open& open = d_open.front();
     const auto openInto = [&](CK_SESSION_HANDLE& session) {
@@ -419,7 +420,7 @@ ZVTBuffer ZVTPKCS11Session::read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type
     return bytes;
 }
 
-// An output that is too short would leave the operation open, so there is room for the longest signature, digest or tag beyond the input.
+// If the output is too short, the operation stays open. So there is room for the longest signature, digest or tag in addition to the input.
 CK_RV ZVTPKCS11Session::finish(CK_C_Sign operation, ZVTASNCBuffer input, ZVTBuffer& output) const {
     constexpr unsigned longestSignature = 2048;
     output.resize(input.getLength() + longestSignature);

@@ -13,13 +13,13 @@
 #include "cms/crypto/secrets.h"
 #include "cms/token/driver.h"
 
-// What finds an object again. Its handle would not: a token that has been away gives out new ones.
+// Identifies an object permanently. Its handle does not: a token that has been away assigns new ones.
 struct ZVTPKCS11ObjectName {
     ZVTBuffer id, label;
 };
 
-// Lets the threads of a process log in to a token one by one, and those of its children too: the token counts all their failures together, and locks.
-// So it lies in memory that a fork shares. All but the first two functions are for the holder.
+// Lets threads log in to a token one at a time, including those of forked children: the token counts all their failures together, and locks. So the
+// state lies in memory that a fork shares. Call all functions below unlock() only while holding the turn.
 class ZVTPKCS11LoginTurn {
 public:
     ZVTPKCS11LoginTurn();
@@ -30,17 +30,17 @@ public:
     void lock();
     void unlock();
 
-    // A PIN bears its number wherever it is kept, in the children and after a reload too.
+    // Every PIN has a number, which stays the same in forked children and after a reload.
     std::uint32_t numberPin() { return ++d_shared->newest; }
     bool isRefused(std::uint32_t pin) const { return pin <= d_shared->refused; }
     void refuse(std::uint32_t pin) { d_shared->refused = std::max(d_shared->refused.load(), pin); }
-    bool isProven(std::uint32_t pin) const { return pin == d_shared->proven && !isRefused(pin); }  // some process has logged in with it
+    bool isProven(std::uint32_t pin) const { return pin == d_shared->proven && !isRefused(pin); }  // a process has logged in with it
     void prove(std::uint32_t pin);
-    // Of a failure that does not speak of the PIN. When the PIN is proven, and the token speaks of a trouble of its own, it is tried again until it
-    // answers. Any other failure may have been a refusal all the same, so there is only one more try.
+    // Call this after a failure that does not mention the PIN. If the PIN is proven, and the token reports a problem of its own, the PIN is tried
+    // again until the token answers. Any other failure may still have been a refusal, so there is only one more try.
     void doubt(std::uint32_t pin, bool isOwnTrouble);
     bool isDoubted(std::uint32_t pin) const { return pin == d_shared->doubted; }
-    bool mayTry() const;  // false in the pause after such a failure
+    bool mayTry() const;  // false during the pause after such a failure
     void trust() { d_shared->doubted = d_shared->suspected = 0; }
 
 private:
@@ -52,16 +52,16 @@ private:
     };
     Shared* const d_shared;
     zvtPerProcess<std::mutex> d_threads{[] { return std::mutex(); }};
-    pthread_mutex_t* d_held = nullptr;  // for the holder
+    pthread_mutex_t* d_held = nullptr;  // the one that the current holder has locked
 };
 
-// The sessions with one token, and its login. A login holds for the whole process, so all environments share this object.
+// The sessions of one token, and its login. A login applies to the whole process, so all environments share this object.
 //
-// A token is known by its label and serial number, not by its slot: when it comes back it is found wherever it is, and another token in its
-// place is never sent its PIN.
+// A token is identified by its label and serial number, not by its slot. So it is found wherever it is plugged in again, and another token in its
+// slot is never sent its PIN.
 class ZVTPKCS11SessionPool {
 public:
-    static std::shared_ptr<ZVTPKCS11SessionPool> forTokenIn(CK_SLOT_ID slot, const std::shared_ptr<ZVTPKCS11Driver>& driver);  // noToken: none
+    static std::shared_ptr<ZVTPKCS11SessionPool> forTokenIn(CK_SLOT_ID slot, const std::shared_ptr<ZVTPKCS11Driver>& driver);  // throws noToken
     ZVTPKCS11SessionPool(std::shared_ptr<ZVTPKCS11Driver> driver, CK_SLOT_ID slot, const CK_TOKEN_INFO& token);
     ~ZVTPKCS11SessionPool();
 
@@ -77,22 +77,22 @@ private:
         CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
         CK_SLOT_ID slot = 0;
         bool wasUsed = false, isLoggedIn = false, isMarked = false;
-        std::map<ZVTBuffer, CK_OBJECT_HANDLE> keys;  // by their public halves. Handles are worth nothing once their session has died
+        std::map<ZVTBuffer, CK_OBJECT_HANDLE> keys;  // by their public halves; the handles end with the session
     };
-    using Sessions = std::list<Open>;  // a session moves from list to list, so giving it back cannot fail
+    using Sessions = std::list<Open>;  // sessions move between lists, so giving one back cannot fail
 
     const std::shared_ptr<ZVTPKCS11Driver> d_driver;
     const Identity d_identity;
     const CK_SLOT_ID d_firstSlot;
     const CK_FLAGS d_tokenFlags;
 
-    // A child opens sessions of its own. Those of its parent are none of its business, not even to be closed.
+    // A forked child opens its own sessions. It must not touch those of its parent, not even to close them.
     struct Pool {
         std::mutex lock;
         std::condition_variable givenBack;
         Sessions idle;
         unsigned lent = 0;
-        std::chrono::steady_clock::time_point searchedInVain;  // when the last such search began
+        std::chrono::steady_clock::time_point searchedInVain;  // start of the last search that failed
         unsigned vainSearches = 0;                             // in a row
     };
     std::atomic<bool> d_hasUsedKey{false};
@@ -103,7 +103,7 @@ private:
         std::uint32_t number = 0;
     };
     ZVTPKCS11LoginTurn d_turn;
-    std::atomic<const Pin*> d_pin{nullptr};  // replaced as a whole, so that a child never finds half of it
+    std::atomic<const Pin*> d_pin{nullptr};  // replaced as a whole, so that a forked child never finds half of it
 
     Sessions take(Pool& pool, bool isForKey);
     static void giveBack(Pool& pool, Sessions& session) noexcept;
@@ -124,7 +124,7 @@ private:
 class ZVTPKCS11Session {
 public:
     enum class Login { unneeded, needed };
-    ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login);  // noToken without the token, loginNeeded when nobody has given its PIN
+    ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login);  // throws noToken without the token, loginNeeded if no PIN is known
     ~ZVTPKCS11Session() {
         d_pool.mark(d_open.front());
         ZVTPKCS11SessionPool::giveBack(d_own, d_open);
@@ -138,9 +138,9 @@ public:
     std::map<ZVTBuffer, CK_OBJECT_HANDLE>& knownKeys() const { return d_open.front().keys; }
 
     std::vector<CK_OBJECT_HANDLE> find(std::vector<CK_ATTRIBUTE> wanted) const;
-    ZVTBuffer read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const;  // marked sensitive; empty when the object has none, or hides it
-    // Calls what begins an operation. One that was begun before and never ended, for lack of memory or of the way to the token, is in the way until
-    // its session is closed. So there may be a new one behind this call, and it makes the call again.
+    ZVTBuffer read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const;  // marked sensitive; empty if the object has none, or hides it
+    // Starts an operation with `call`. An earlier operation that was never finished, for lack of memory or of the connection to the token, blocks the
+    // session until it is closed. In that case, this opens a new session and repeats the call.
     template <class Call>
     CK_RV begin(Call call) const {
         const CK_RV result = call();
@@ -149,7 +149,7 @@ public:
         replace();
         return call();
     }
-    // The one call of an operation that has been begun: C_Sign, C_Decrypt and their like. The session is free for another afterwards.
+    // Completes an operation that has been started: with C_Sign, C_Decrypt or the like. After that, the session is free for another one.
     CK_RV finish(CK_C_Sign operation, ZVTASNCBuffer input, ZVTBuffer& output) const;
 
 private:

@@ -8,7 +8,7 @@
 
 namespace {
 
-// PKCS#11 joins a certificate and its key by their identifier. Where a tool has set none, the label has to do.
+// PKCS#11 links a certificate to its key by their identifier. If the tool that wrote them has set none, compare the labels.
 bool belongTogether(const ZVTPKCS11ObjectName& certificate, const ZVTPKCS11ObjectName& key) {
     if (!certificate.id.empty() && !key.id.empty())
         return certificate.id == key.id;
@@ -19,7 +19,7 @@ ZVTPKCS11ObjectName readName(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE o
     return {session.read(object, CKA_ID), session.read(object, CKA_LABEL)};
 }
 
-// One damaged certificate does not spoil the token.
+// A damaged certificate is skipped, so that the rest of the token stays usable.
 bool readCertificate(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE object, ZVTStoreItem& item) {
     try {
         item.certificate = ZVTASNx509Certificate(session.read(object, CKA_VALUE));

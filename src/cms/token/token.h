@@ -11,13 +11,13 @@
 class ZVTPKCS11Driver;
 class ZVTPKCS11SessionPool;
 
-// Hardware modules and smart cards, reached through their PKCS#11 drivers. All threads may share these objects. What fails throws a
-// ZVTPKCS11Exception: noToken without a token, loginNeeded without a login, pinRefused for a refused PIN.
+// Hardware modules and smart cards, accessed through their PKCS#11 drivers. All threads may share these objects. Failures throw a ZVTPKCS11Exception:
+// noToken without a token, loginNeeded without a login, pinRefused for a refused PIN.
 
 struct ZVTPKCS11Options {
-    bool rsaSafeGuard = true;  // RSA is decrypted raw where the token can, so that it never judges a peer's padding
-    bool mechDirect = false;   // mechanisms are used without asking whether the token has them
-    bool forceCache = false;   // the token is asked once about each mechanism, not before each use
+    bool rsaSafeGuard = true;  // decrypts RSA raw if the token can, so that it never checks a peer's padding
+    bool mechDirect = false;   // uses mechanisms without asking whether the token has them
+    bool forceCache = false;   // asks the token once about each mechanism, not before each use
 };
 
 class ZVTPKCS11Token : public std::enable_shared_from_this<ZVTPKCS11Token> {
@@ -26,7 +26,7 @@ public:
         std::vector<ZVTCertItem> certificates;  // those without a key
         std::vector<ZVTKeyCertItem> keys;       // RSA and EC keys that have a certificate
     };
-    enum class Pin { keep, forget };  // a PIN that is kept, enciphered, logs in again when the token has been away
+    enum class Pin { keep, forget };  // keep: stores the PIN encrypted, to log in again when the token has been away
 
     ZVTPKCS11Token(std::shared_ptr<ZVTPKCS11SessionPool> sessions, ZVTPKCS11Options options) : d_sessions(std::move(sessions)), d_options(options) {}
 
@@ -35,21 +35,21 @@ public:
     void login(const ZVTPasswordEncryptor& pin, Pin afterwards) const;
     Items getItems() const;
 
-    // For the keys and the accelerator of this folder
+    // For the keys and the accelerator in this folder
     ZVTPKCS11SessionPool& getSessions() const { return *d_sessions; }
     const ZVTPKCS11Options& getOptions() const { return d_options; }
     bool offers(unsigned long mechanism, unsigned long purpose) const;  // false also while the token is away
-    bool askFor(unsigned long mechanism, unsigned long purpose) const;  // throws then, for whom no answer is no "no"
+    bool askFor(unsigned long mechanism, unsigned long purpose) const;  // throws in that case, for callers that need a reliable "no"
     bool offersRandom() const;
 
 private:
     const std::shared_ptr<ZVTPKCS11SessionPool> d_sessions;
     const ZVTPKCS11Options d_options;
     mutable ZVTMutex d_lock;
-    mutable std::map<unsigned long, unsigned long> d_purposes;  // of the mechanisms that were asked about, with forceCache
+    mutable std::map<unsigned long, unsigned long> d_purposes;  // of the mechanisms asked about so far, with forceCache
 };
 
-// A driver as one environment uses it. Tokens that it has handed out stay logged in for as long as it lives.
+// A driver as one environment uses it. The tokens that it has returned stay logged in for as long as it lives.
 class ZVTPKCS11Manager {
 public:
     using SlotId = unsigned long;
@@ -57,11 +57,11 @@ public:
         ZVTString version, library, manufacturer;
     };
 
-    static std::unique_ptr<ZVTPKCS11Manager> connectPKCS11(const ZVTString& path, ZVTPKCS11Options options = {});  // driverNotLoaded: no driver
+    static std::unique_ptr<ZVTPKCS11Manager> connectPKCS11(const ZVTString& path, ZVTPKCS11Options options = {});  // throws driverNotLoaded
     ZVTPKCS11Manager(std::shared_ptr<ZVTPKCS11Driver> driver, ZVTPKCS11Options options) : d_driver(std::move(driver)), d_options(options) {}
 
     Description describe() const;
-    std::vector<SlotId> getSlots() const;  // as they are now, empty ones too
+    std::vector<SlotId> getSlots() const;  // the current ones, including empty ones
     std::shared_ptr<ZVTPKCS11Token> getToken(SlotId slot);
 
 private:
@@ -74,5 +74,5 @@ private:
 struct ZVTPKCS11Work {
     bool ciphers = false, digests = false, random = false, keyGeneration = false;
 };
-// Sends such work to the first of the tokens that has the mechanism.
+// Sends these kinds of work to the first token that has the mechanism.
 std::shared_ptr<const ZVTKRYAccelerator> makeTokenAccelerator(std::vector<std::shared_ptr<ZVTPKCS11Token>> tokens, ZVTPKCS11Work work);

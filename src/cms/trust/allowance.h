@@ -4,39 +4,40 @@
 #include <functional>
 #include <stop_token>
 
-// What one judgement of a chain may still spend on others: time, and questions to responders, lists and directories. It is made where the
-// judgement begins, and handed down to whoever asks.
+// The time and the requests to responders, lists and directories that may still be spent on judging one chain. Created at the start of the judgement,
+// and passed down to the code that sends the requests.
 //
-// The time is looked at before each question. One that has begun keeps its own time-out, since other judgements may wait for its answer.
+// The time is checked before each request. A request that has started keeps its own time-out, because other judgements may wait for its answer.
 class ZVTAllowance {
 public:
     using Clock = std::chrono::steady_clock;
     static constexpr unsigned mostPlaces = 8;  // for each certificate
 
-    explicit ZVTAllowance(Clock::duration time = {}, unsigned places = mostPlaces)  // a time of 0 is no limit
+    explicit ZVTAllowance(Clock::duration time = {}, unsigned places = mostPlaces)  // a time of 0 means no limit
         : d_places(places), d_end(time == Clock::duration() ? Clock::time_point::max() : Clock::now() + time) {}
     ZVTAllowance(const ZVTAllowance&) = delete;
     ZVTAllowance& operator=(const ZVTAllowance&) = delete;
     virtual ~ZVTAllowance() = default;
 
     void beginCertificate() { d_taken = 0; }
-    // Due before each question. Throws Chain::revocationUndetermined when it may not be put, which counts as no answer.
+    // Call this before each request. Throws Chain::revocationUndetermined if the request is not allowed, which counts as no answer.
     void takeQuestion();
-    // Somebody else was to put it, and has not, or has lost its answer. The second is nobody's fault, and so the time is given back too.
+    // Call this if another thread was to send the request, but has not, or has lost its answer. A lost answer is nobody's fault, so the lost time is
+    // returned as well.
     void returnQuestion(Clock::duration lostTime = {}) {
         --d_taken;
         if (d_end != Clock::time_point::max())
             d_end += lostTime;
     }
-    unsigned getRefusals() const { return d_refusals; }  // a question that was not put says nothing about whom it was meant for
+    unsigned getRefusals() const { return d_refusals; }  // a request that was not sent says nothing about the server
 
-    // Ends the question that is under way, and refuses all later ones. Any thread may do that.
+    // Ends the current request, and refuses all later ones. Any thread may do that.
     std::stop_source& getStop() { return d_stop; }
     bool isStopped() const { return d_stop.stop_requested(); }
 
-    // How long to wait for the answer to somebody else's question.
+    // How long to wait for the answer to another thread's request.
     virtual Clock::duration getPatience() const { return std::chrono::hours(24); }
-    // Runs what may have to wait for others.
+    // Runs code that may have to wait for others.
     virtual void run(const std::function<void()>& questions) { questions(); }
 
 private:

@@ -13,7 +13,7 @@ constexpr std::string_view nameConstraintsOID = "2.5.29.30";
 
 using Constraints = ZVTOwned<NAME_CONSTRAINTS, NAME_CONSTRAINTS_free>;
 
-// Takes one value off the front; null when it is damaged.
+// Removes one value from the front; null if it is damaged.
 Constraints readConstraints(ZVTASNCBuffer& rest) {
     const unsigned char* at = rest.getValue();
     Constraints constraints(
@@ -35,7 +35,7 @@ ZVTASNx500Name nameOf(X509_NAME* name) {
 
 enum class Place { notSpokenOf, outside, inside };
 
-// Only the subtrees of a name's own kind speak of it.
+// Only subtrees of a name's own kind apply to it.
 template <class Holds>
 Place find(const STACK_OF(GENERAL_SUBTREE) * subtrees, int kind, Holds holds) {
     Place place = Place::notSpokenOf;
@@ -65,7 +65,7 @@ bool isEqual(std::string_view a, std::string_view b) {
     return ZVTString(a).compare_ignorecase(b) == 0;
 }
 
-// A domain holds itself and all names below it; with a dot in front, only those below. The empty one holds all.
+// A domain includes itself and all names below it; with a leading dot, only those below. An empty domain includes everything.
 bool isWithin(std::string_view host, std::string_view domain) {
     if (host.size() < domain.size())
         return false;
@@ -74,7 +74,7 @@ bool isWithin(std::string_view host, std::string_view domain) {
     return endsAtLabel && isEqual(host.substr(front), domain);
 }
 
-// In URIs and mailboxes a domain without a dot in front is one host.
+// In URIs and mailboxes, a domain without a leading dot is a single host.
 bool isHostOrBelow(std::string_view host, std::string_view domain) {
     return domain.starts_with('.') ? isWithin(host, domain) : isEqual(host, domain);
 }

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::int64_t secondsOfADay = 86400, lifeWithoutNextUpdate = 7 * secondsOfADay, allowedSkew = 5 * 60;
 
-// Not through time_t, which may end in 2038.
+// Avoids time_t, which may end in 2038.
 std::optional<std::int64_t> secondsOf(const ASN1_TIME* time) {
     std::tm epoch{}, date{};
     epoch.tm_year = 70;  // counted from 1900

@@ -4,21 +4,21 @@
 
 typedef struct asn1_string_st ASN1_TIME;
 
-// The time in which an OCSP answer or a revocation list counts. Without a next update that is seven days: a revoked peer would else show the
-// last good one for ever. The clocks of two machines may differ by five minutes.
+// The time during which an OCSP answer or a revocation list is valid. If it names no next update, that is seven days: otherwise a revoked peer could
+// present its last good answer forever. The clocks of two machines may differ by five minutes.
 class ZVTFreshness {
 public:
-    ZVTFreshness(const ASN1_TIME* thisUpdate, const ASN1_TIME* nextUpdate);  // dates that make no sense have ended
+    ZVTFreshness(const ASN1_TIME* thisUpdate, const ASN1_TIME* nextUpdate);  // invalid dates count as expired
 
     bool hasBegun() const;
     bool hasEnded() const;
-    std::int64_t getFrom() const { return d_from; }  // seconds since the epoch, as the next
+    std::int64_t getFrom() const { return d_from; }  // seconds since the epoch, like the next
     std::int64_t getUntil() const { return d_until; }
 
 private:
     std::int64_t d_from = 0, d_until = 0;
 };
 
-// When an answer or a list that counts and has just been fetched is to be fetched again. No verdict rests on it for longer. That is the end of its
-// freshness; or a moment away, where that has come, or where its signer names no next update, since newer information may be there at any time.
+// When to renew a valid answer or list that has just been fetched. No verdict may be based on it for longer. That is the end of its validity; or
+// soon, if that time has come, or if its signer names no next update, because newer information may be available at any time.
 std::int64_t zvtGetRenewal(std::int64_t end, bool isNextUpdate);

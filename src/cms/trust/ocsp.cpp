@@ -27,8 +27,8 @@ void freeSigners(STACK_OF(X509) * stack) {
 }
 using Signers = ZVTOwned<STACK_OF(X509), freeSigners>;
 
-// libcrypto reads the certificates of an answer in the application's library context, which may not know keys of ML-DSA, or leave a key to an engine.
-// Ours does not.
+// libcrypto decodes the certificates of an answer in the application's library context, which may not support ML-DSA keys, or may leave a key to an
+// engine. Our context does neither.
 std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     std::vector<Certificate> known;
     for (int i = 0; i < sk_X509_num(enclosed); ++i) {
@@ -41,7 +41,7 @@ std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     return known;
 }
 
-// libcrypto also verifies them in the thread's default library context, and openssl.cnf may have left the application's without digests.
+// libcrypto also verifies them in the thread's default library context, and openssl.cnf may have left the application's context without digests.
 class OwnLibrary {
 public:
     OwnLibrary() : d_before(OSSL_LIB_CTX_set0_default(cryptoLibrary())) {}
@@ -53,7 +53,8 @@ private:
     OSSL_LIB_CTX* const d_before;
 };
 
-// The signer is the issuer, or a certificate that it signed for this purpose. Nobody else's roots count, so the issuer stands alone in the store.
+// The signer must be the issuer, or have a certificate from the issuer for this purpose. No other roots are accepted, so the store contains only the
+// issuer.
 bool isSignedFor(OCSP_BASICRESP* response, X509* issuer) {
     const ZVTOwned<X509_STORE, X509_STORE_free> store(X509_STORE_new());
     const Signers signers(sk_X509_new_null());
@@ -64,7 +65,7 @@ bool isSignedFor(OCSP_BASICRESP* response, X509* issuer) {
            OCSP_basic_verify(response, signers.get(), store.get(), 0) == 1;
 }
 
-// Nobody can verify an answer any more when the certificate that signed it has ended. Only the issuer need not stand in the answer itself.
+// An answer cannot be verified after the certificate that signed it has expired. Only the issuer's certificate may be missing from the answer.
 std::int64_t getEndOfSigner(OCSP_BASICRESP* response, X509* issuer) {
     const Signers issuers(sk_X509_new_null());
     if (!issuers || sk_X509_push(issuers.get(), issuer) <= 0)
@@ -74,7 +75,7 @@ std::int64_t getEndOfSigner(OCSP_BASICRESP* response, X509* issuer) {
     return signer != nullptr ? ZVTFreshness(X509_get0_notBefore(signer), X509_get0_notAfter(signer)).getUntil() : 0;
 }
 
-// Whoever has stolen a key that may sign answers could else call that very key good. Only an issuer speaks for its own key.
+// A thief of a key that may sign answers could use it to call that same key good. So only an issuer may vouch for its own key.
 bool vouchesForItself(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
     if (ASN1_STRING_cmp(X509_get0_pubkey_bitstr(certificate), X509_get0_pubkey_bitstr(issuer)) == 0)
         return false;
@@ -84,7 +85,7 @@ bool vouchesForItself(OCSP_BASICRESP* response, X509* certificate, X509* issuer)
     return OCSP_basic_verify(response, itself.get(), nullptr, OCSP_NOINTERN | OCSP_NOVERIFY) == 1;
 }
 
-// An answer names certificates by digests; SHA-1 is usual.
+// An answer identifies certificates by digests, usually SHA-1.
 std::vector<OCSP_SINGLERESP*> findAnswers(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
     std::vector<OCSP_SINGLERESP*> answers;
     for (int hash : {2, 4}) {
@@ -108,7 +109,7 @@ int checkNonce(OCSP_BASICRESP* response, const ZVTASNx509Extensions* sent, bool 
     return returned == ZVTASNCBuffer(own->extnValue) ? 0 : ZVTError::Chain::ocspWrongNonce;
 }
 
-// The nonce is the only one that we act on.
+// The nonce is the only extension that this library processes.
 bool hasUnknownCriticalExtension(OCSP_BASICRESP* response, OCSP_SINGLERESP* answer) {
     for (int at = -1; (at = OCSP_BASICRESP_get_ext_by_critical(response, 1, at)) >= 0;) {
         if (OBJ_obj2nid(X509_EXTENSION_get_object(OCSP_BASICRESP_get_ext(response, at))) != NID_id_pkix_OCSP_Nonce)
@@ -122,7 +123,7 @@ ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
     const int status = OCSP_single_get0_status(answer, nullptr, nullptr, &thisUpdate, &nextUpdate);
     const ZVTFreshness dates(thisUpdate, nextUpdate);
     const bool current = dates.hasBegun() && !dates.hasEnded();
-    const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // by our rule, not by its own words
+    const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // by our rule, not by its own dates
     if (status == V_OCSP_CERTSTATUS_REVOKED)
         return {current || hasAged ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked, dates.getUntil(), nextUpdate != nullptr,
                 dates.getFrom()};
@@ -131,7 +132,7 @@ ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
     return {ZVTError::Chain::revocationUndetermined};
 }
 
-// Of several answers about one certificate "revoked" counts, and otherwise the first.
+// If there are several answers about one certificate, "revoked" wins; otherwise the first one is used.
 OCSP_SINGLERESP* chooseAnswer(const std::vector<OCSP_SINGLERESP*>& answers) {
     const auto revoked = std::ranges::find(answers, ZVTError::Chain::revoked, [](OCSP_SINGLERESP* each) { return readAnswer(each).status; });
     return revoked != answers.end() ? *revoked : answers.empty() ? nullptr : answers.front();
@@ -144,7 +145,7 @@ std::vector<ZVTString> zvtGetResponderAddresses(const ZVTASNx509Certificate& cer
         return {};
     ZVTASNSequenceOf<ZVTASNAccessDescription> descriptions;
     ZVTASNCBuffer value = extension->extnValue;
-    descriptions.read(value);  // what stands before a damaged entry still counts
+    descriptions.read(value);  // entries before a damaged one still count
     std::vector<ZVTString> addresses;
     for (const ZVTASNAccessDescription& description : descriptions) {
         if (description.accessMethod == ZVTASNOID::VALUE_PKIX_AD_OCSP)
@@ -187,6 +188,6 @@ ZVTRevocationAnswer ZVTASNOcspResponse::getAnswer(const ZVTASNx509Certificate& c
     ZVTRevocationAnswer verdict = readAnswer(answer);
     verdict.until = std::min(verdict.until, getEndOfSigner(response.get(), issuer.getX509()));
     if (verdict.status == ZVTError::Chain::good && hasUnknownCriticalExtension(response.get(), answer))
-        return {ZVTError::Chain::unknownCriticalExtension};  // it may limit the "good"; a "revoked" stands in any case
+        return {ZVTError::Chain::unknownCriticalExtension};  // it may restrict a "good"; a "revoked" is valid in any case
     return verdict;
 }

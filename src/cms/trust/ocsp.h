@@ -4,7 +4,7 @@
 #include "cms/crypto/factory.h"
 #include "cms/trust/revocation.h"
 
-// The responders that a certificate names, in its order. A place that is no URI has an empty text.
+// The responders named in a certificate, in its order. An entry that is no URI has an empty text.
 std::vector<ZVTString> zvtGetResponderAddresses(const ZVTASNx509Certificate& certificate);
 
 class ZVTASNOcspRequestCertID : public ZVTASNSequence {
@@ -59,7 +59,7 @@ public:
 
     bool generateNonce = false;  // not encoded, like the next
     int nonceSize = 8;
-    ZVTASNx509Extensions generateRequestExtensions(const ZVTKRYAlgorithmFactory* f = nullptr) const;  // empty, or one nonce
+    ZVTASNx509Extensions generateRequestExtensions(const ZVTKRYAlgorithmFactory* f = nullptr) const;  // empty, or a single nonce
 
 protected:
     Fields fields() const override { return {&tbsRequest, &optionalSignature}; }
@@ -79,7 +79,8 @@ public:
     ZVTASNEnumerated responseStatus;
     ZVTASNExplicit<ZVTASNOcspResponseBytes, 2, 0> responseBytes = OPTIONAL;
 
-    // sent: the extensions of the request, when one was made. requireNonce: a nonce among them must come back; staples are made in advance, without.
+    // sent: the extensions of the request, if there was one. requireNonce: the answer must contain the request's nonce. Staples have none, because
+    // they are created in advance.
     [[nodiscard]] ZVTRevocationAnswer getAnswer(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                                                 const ZVTASNx509Extensions* sent, bool requireNonce) const;
 

@@ -49,19 +49,19 @@ struct {
     {X509_V_ERR_INVALID_POLICY_EXTENSION, ZVTError::Chain::badPolicies},
     {X509_V_ERR_NO_EXPLICIT_POLICY, ZVTError::Chain::policiesNotAcceptable},
     {X509_V_ERR_EC_KEY_EXPLICIT_PARAMS, ZVTError::Chain::incorrectCurve},
-    // These are for PKIX alone.
+    // Only for PKIX.
     {X509_V_ERR_SIGNATURE_ALGORITHM_INCONSISTENCY, ZVTError::Chain::signatureAlgorithmsDiffer},
     {X509_V_ERR_EXTENSIONS_REQUIRE_VERSION_3, ZVTError::Chain::versionExcludesExtensions},
     {X509_V_ERR_PATHLEN_INVALID_FOR_NON_CA, ZVTError::Chain::pathLengthWithoutAuthority},
     {X509_V_ERR_PATHLEN_WITHOUT_KU_KEY_CERT_SIGN, ZVTError::Chain::keyMayNotSign},
     {X509_V_ERR_KU_KEY_CERT_SIGN_INVALID_FOR_NON_CA, ZVTError::Chain::issuerIsNoAuthority},
     {X509_V_ERR_ISSUER_NAME_EMPTY, ZVTError::Chain::emptyAuthorityName},
-    {X509_V_ERR_SUBJECT_NAME_EMPTY, ZVTError::Chain::noSubjectAltName},  // which has to stand in for it
+    {X509_V_ERR_SUBJECT_NAME_EMPTY, ZVTError::Chain::noSubjectAltName},  // it has to replace the subject name
     {X509_V_ERR_EMPTY_SUBJECT_ALT_NAME, ZVTError::Chain::noSubjectAltName},
     {X509_V_ERR_EMPTY_SUBJECT_SAN_NOT_CRITICAL, ZVTError::Chain::noSubjectAltName},
 };
 
-// A CA mark with a key usage that forbids signing is one fault to us, and two to libcrypto, which names the missing CA first.
+// A CA mark with a key usage that forbids signing is a single fault to us. libcrypto sees two, and reports the missing CA first.
 bool mayNotSign(X509* issuer) {
     return issuer != nullptr && (X509_get_extension_flags(issuer) & EXFLAG_CA) != 0 && (X509_get_key_usage(issuer) & KU_KEY_CERT_SIGN) == 0;
 }
@@ -128,8 +128,8 @@ void addPolicy(X509_VERIFY_PARAM* parameters, const ZVTString& dotted) {
     }
 }
 
-// Policies restrict a path when the application named some, or when an authority demands one. "Any" must be spelled out: to libcrypto, no
-// policy is the empty set.
+// Policies restrict a path if the application has named some, or if an authority requires one. "Any" must be stated explicitly: to libcrypto, no
+// policy means the empty set.
 void setPolicies(X509_VERIFY_PARAM* parameters, ZVTASNCBuffer initialPolicy) {
     constexpr const char* anyPolicy = "2.5.29.32.0";
     ZVTASNSequenceOf<ZVTASNPolicyInformation> policies;
@@ -167,7 +167,7 @@ int getSignatureHash(X509* certificate) {
     return hash;
 }
 
-// Older than MD5, and so weak that no setting and no version of the protocol takes them.
+// These are older than MD5, and so weak that no setting and no protocol version accepts them.
 bool isForerunnerOfMD5(int hash) {
     return hash == NID_md2 || hash == NID_md4;
 }
@@ -177,7 +177,7 @@ bool hasNonCritical(X509* certificate, int extension) {
     return at >= 0 && X509_EXTENSION_get_critical(X509_get_ext(certificate, at)) == 0;
 }
 
-// libcrypto says in its errors that memory ran out, but often blames the chain. Empties the queue.
+// libcrypto records a lack of memory in its error queue, but often blames the chain. Empties the queue.
 bool hasRunOutOfMemory() {
     bool hasRunOut = false;
     while (const unsigned long error = ERR_get_error())
@@ -195,7 +195,8 @@ int exDataIndex() {
     return index;
 }
 
-// libcrypto follows the first issuer that fits and never turns back. So a search is a row of attempts, each without a dead end of the one before.
+// libcrypto follows the first issuer that fits, and never goes back. So a search is a series of attempts, and each one omits a dead end of the
+// previous one.
 class Search {
     static constexpr unsigned fewPolicies = 30, mostPolicies = 1000;
 
@@ -207,7 +208,7 @@ public:
         d_others.add(validator.intermediates.get());
     }
 
-    // Of several failures the first one that reached an anchor is told: it says most about what to mend.
+    // If several attempts fail, the result is the first failure that reached an anchor, because it tells most about what to repair.
     ZVTCertificatePath run() {
         attempt();
         ZVTCertificatePath best = d_path;
@@ -219,8 +220,8 @@ public:
         return best;
     }
 
-    // For an own certificate: as long as an issuer ends before it does, another path may last longer. Each attempt leaves an issuer out, so they end.
-    // Peers may trust the first path's anchor alone, so another anchor has to last longer.
+    // For our own certificate: as long as one of its issuers expires before it does, another path may last longer. Each attempt omits an issuer, so
+    // the search ends. Peers may trust only the first path's anchor, so another anchor is chosen only if it lasts longer.
     ZVTCertificatePath runToLast() {
         ZVTCertificatePath best = run();
         if (best.fault)
@@ -252,8 +253,8 @@ private:
     const bool d_judging, d_strict;
     Candidates d_anchors, d_others;
     ZVTCertificatePath d_path;       // of the latest attempt
-    unsigned d_policyCount = 0;      // of the same, below its anchor
-    std::exception_ptr d_exception;  // must not fly through libcrypto
+    unsigned d_policyCount = 0;      // of the latest attempt, below its anchor
+    std::exception_ptr d_exception;  // must not pass through libcrypto
 
     const ZVTASNx509Certificate& ours(const X509* certificate) const {
         const ZVTASNx509Certificate* found = d_anchors.find(certificate);
@@ -278,16 +279,16 @@ private:
         if (checksPolicies())
             setPolicies(X509_STORE_CTX_get0_param(context.get()), d_validator.initialPolicy);
 
-        const bool isQueueOurs = ERR_peek_error() == 0;  // else there are errors of the application, which stay
+        const bool isQueueOurs = ERR_peek_error() == 0;  // otherwise the queue contains errors of the application, which must stay
         const int result = X509_verify_cert(context.get());
         const int lastError = X509_STORE_CTX_get_error(context.get());
         if (d_exception)
             std::rethrow_exception(d_exception);
-        if (lastError == X509_V_ERR_OUT_OF_MEM && d_policyCount > fewPolicies)  // it says so, too, when their combinations are too many
+        if (lastError == X509_V_ERR_OUT_OF_MEM && d_policyCount > fewPolicies)  // also reported if the combinations of policies are too many
             d_path.fault = {ZVTError::Chain::badPolicies, d_endEntity};
         else if (lastError == X509_V_ERR_OUT_OF_MEM || (result != 1 && isQueueOurs && hasRunOutOfMemory()))
             throw std::bad_alloc();
-        if (result != 1 && !d_path.fault)  // it stopped without asking; its last error may be one that was let pass
+        if (result != 1 && !d_path.fault)  // it stopped without calling back; its last error may be one that was accepted
             d_path.fault = {statusOf(X509_V_ERR_UNSPECIFIED, nullptr), d_endEntity};
 
         const STACK_OF(X509)* const chain = X509_STORE_CTX_get0_chain(context.get());
@@ -309,7 +310,8 @@ private:
         }
     }
 
-    // Policies are checked last, and cost the square of their number. Before that, libcrypto shows each certificate whose signature is good.
+    // Policies are checked last, in a time that grows with the square of their number. Before that, libcrypto reports each certificate with a good
+    // signature.
     bool hasBearablePolicies(X509* certificate) {
         if (!checksPolicies() || d_anchors.find(certificate) != nullptr)
             return true;
@@ -320,17 +322,17 @@ private:
         return false;
     }
 
-    // What somebody can accept must not hide a forged signature behind it. Anything else ends the attempt, before a stranger's keys and names
-    // cost time.
+    // A finding that can be accepted must not hide a forged signature behind it. Anything else ends the attempt, before the keys and names of a
+    // stranger take time.
     bool mayGoOn(X509_STORE_CTX* context) {
         const int error = X509_STORE_CTX_get_error(context);
         X509* const certificate = X509_STORE_CTX_get_current_cert(context);
         if (error == X509_V_ERR_CA_BCONS_NOT_CRITICAL && d_validator.allowNonCriticalBasicConstraints)
             return true;
         if (error == X509_V_ERR_MISSING_AUTHORITY_KEY_IDENTIFIER || error == X509_V_ERR_MISSING_SUBJECT_KEY_IDENTIFIER)
-            return true;  // `openssl x509 -req` adds none, and the path has been found without
+            return true;  // `openssl x509 -req` adds none, and the path has been found without them
         if (error == X509_V_ERR_CA_CERT_MISSING_KEY_USAGE && d_anchors.find(certificate) != nullptr)
-            return true;  // ordinary roots have none, and it is the application that gave this one its purpose
+            return true;  // ordinary roots have none, and the application itself has made this one an anchor
         if (error == X509_V_ERR_CERT_SIGNATURE_FAILURE && isSignedAfterAll(context))
             return true;
         const ZVTCertificatePath::Finding finding{statusOf(error, certificate), ours(certificate)};
@@ -340,18 +342,18 @@ private:
             return true;
         }
         if (!d_judging && isDate(finding.status))
-            return true;  // dates still decide between several issuers that would do, so that the same path comes out
+            return true;  // dates still influence the choice between several suitable issuers, so that the same path results
         d_path.fault = finding;
         return false;
     }
 
-    // Here memory can also run out without an error, and a good signature is checked in vain.
+    // Memory can also run out here without an error. Then a good signature appears to be wrong, so check it again.
     bool isSignedAfterAll(X509_STORE_CTX* context) const {
         const X509* const issuer = sk_X509_value(X509_STORE_CTX_get0_chain(context), X509_STORE_CTX_get_error_depth(context) + 1);
         return issuer != nullptr && ZVTKRYUtility::isSignedBy(ours(X509_STORE_CTX_get_current_cert(context)), ours(issuer));
     }
 
-    // What libcrypto does not ask of a member of the path.
+    // Checks that libcrypto does not make for a member of the path.
     int checkOwnRules(std::size_t depth) const {
         X509* const certificate = d_path.certificates[depth].getX509();
         const bool isAnchor = depth + 1 == d_path.certificates.size();
@@ -360,12 +362,12 @@ private:
         const ZVTKRYAlgorithmFactory* const fips = d_validator.fipsFactory;
         if (!isAnchor && fips != nullptr && !ZVTKRYUtility::isSignedBy(d_path.certificates[depth], d_path.certificates[depth + 1], fips))
             return ZVTError::Chain::badSignature;
-        // libcrypto 4 no longer asks for this mark, nor for that of basic constraints.
+        // libcrypto 4 no longer checks this mark, nor that of basic constraints.
         if (d_strict && X509_NAME_entry_count(X509_get_subject_name(certificate)) == 0 && hasNonCritical(certificate, NID_subject_alt_name))
             return ZVTError::Chain::noSubjectAltName;
         if (depth == 0)
             return 0;
-        if (d_validator.strictBasicConstraints && X509_check_ca(certificate) != 1)  // else a root of version 1, or without a CA mark, would do
+        if (d_validator.strictBasicConstraints && X509_check_ca(certificate) != 1)  // otherwise roots of version 1 or without CA mark would pass
             return ZVTError::Chain::issuerIsNoAuthority;
         if (d_strict && !d_validator.allowNonCriticalBasicConstraints && hasNonCritical(certificate, NID_basic_constraints))
             return ZVTError::Chain::basicConstraintsNotCritical;
@@ -389,7 +391,7 @@ private:
         return X509_subject_name_cmp(one.getX509(), other.getX509()) == 0;
     }
 
-    // No path lasts longer than its end entity. Whether that has begun is the same on all of them.
+    // No path lasts longer than its end entity. Whether the end entity is valid yet is the same for all paths.
     static Life getLife(const ZVTASNCertificateContainer& path, const ZVTASNx509Certificate& anchor) {
         Life all{true, getLife(path.front()).until, haveSameName(path.back(), anchor)};
         for (std::size_t depth = 1; depth < path.size(); ++depth) {
@@ -400,7 +402,7 @@ private:
         return all;
     }
 
-    // The first to end before the end entity does, or else another anchor than this one.
+    // Blames the certificate that expires first, or if that is the end entity, an anchor other than this one.
     bool blameIssuer(const ZVTASNx509Certificate& anchor) {
         const ZVTASNCertificateContainer& path = d_path.certificates;
         const auto first = std::ranges::min_element(path, {}, [](const auto& certificate) { return getLife(certificate).until; });
@@ -410,8 +412,8 @@ private:
         return true;
     }
 
-    // Takes away the last issuer on the way to the fault in whose place another one could stand. A fault found in the end entity, a name
-    // that is not permitted say, may stem from any of them.
+    // Removes the last issuer on the way to the fault that could be replaced by another one. A fault in the end entity, such as a name that is not
+    // permitted, may be caused by any of the issuers.
     bool dropDeadEnd() {
         const ZVTASNCertificateContainer& path = d_path.certificates;
         const auto blamed = static_cast<std::size_t>(std::ranges::find(path, d_path.fault->certificate) - path.begin());

@@ -12,30 +12,30 @@
 struct ZVTRevocationAnswer {
     static constexpr std::int64_t noEnd = std::numeric_limits<std::int64_t>::max();
 
-    int status = ZVTError::Chain::revocationUndetermined;  // good, revoked, or the number that tells why it is unknown
-    std::int64_t until = noEnd;                            // of good and revoked: seconds since the epoch; no verdict rests on it for longer
-    bool hasNextUpdate = true;                             // else newer information is there at any time (RFC 6960, 4.2.2.1)
-    std::int64_t from = 0;                                 // the moment that an OCSP answer is about
+    int status = ZVTError::Chain::revocationUndetermined;  // good, revoked, or the code that tells why it is unknown
+    std::int64_t until = noEnd;  // of good and revoked: seconds since the epoch; no verdict may be based on the answer for longer
+    bool hasNextUpdate = true;   // otherwise newer information may be available at any time (RFC 6960, 4.2.2.1)
+    std::int64_t from = 0;       // the time to which an OCSP answer refers
 
     bool isKnown() const { return status == ZVTError::Chain::good || status == ZVTError::Chain::revoked; }
 };
 
-// Somebody to ask whether a certificate has been revoked. All threads may ask at once, and a question may wait for the network.
+// A source of revocation information. All threads may ask at the same time, and a request may wait for the network.
 class ZVTRevocationSource {
 public:
     virtual ~ZVTRevocationSource() = default;
-    virtual bool isNamedFor(const ZVTASNx509Certificate& certificate) const = 0;  // by the certificate or by the settings
-    // The issuer's signature on the certificate has been verified.
+    virtual bool isNamedFor(const ZVTASNx509Certificate& certificate) const = 0;  // in the certificate or in the settings
+    // The caller must have verified the issuer's signature on the certificate.
     virtual ZVTRevocationAnswer ask(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, ZVTAllowance& allowance) = 0;
 };
 
-// The questions of one validation. None is put twice, however many validators have it.
+// The revocation requests of one validation. None is sent twice, even if several validators need it.
 class ZVTRevocationQuestions {
 public:
     explicit ZVTRevocationQuestions(ZVTAllowance& allowance) : d_allowance(allowance) {}
-    int ask(ZVTRevocationSource& source, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer);  // the status
+    int ask(ZVTRevocationSource& source, const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer);  // returns the status
 
-    std::int64_t getUntil() const;  // the end of the answer that ends first
+    std::int64_t getUntil() const;  // the earliest end of all answers
     bool areAllAnswered() const;
 
 private:

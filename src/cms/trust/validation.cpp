@@ -12,12 +12,12 @@
 
 namespace {
 
-// For people, who may read it long after the certificate has gone.
+// For people, who may read it long after the certificate is gone.
 ZVTString subjectOf(const ZVTASNx509Certificate& certificate) {
     constexpr std::size_t longest = 1000;
     const ZVTString text = ZVTASNUtility::getRFC2253String(certificate.subject());
     std::size_t end = std::min(text.size(), longest);
-    while (end > 0 && end < text.size() && (text[end] & 0xC0) == 0x80)  // inside a character of UTF-8
+    while (end > 0 && end < text.size() && (text[end] & 0xC0) == 0x80)  // do not split a UTF-8 character
         --end;
     return text.substr(0, end);
 }
@@ -37,13 +37,13 @@ bool fitsRole(const ZVTValidator& validator, const ZVTASNx509Certificate& certif
     });
 }
 
-// Of two findings about revocation the one that counts. A missing list comes last, because the application may accept that.
+// Returns the more serious of two findings about revocation. A missing list is the least serious one, because the application may accept it.
 int graver(int first, int second) {
     const bool yields = first == 0 || first == ZVTError::Chain::noListForDistributionPoints || second == ZVTError::Chain::revoked;
     return second != 0 && yields ? second : first;
 }
 
-// When time alone could change a verdict on these certificates.
+// The next time at which a verdict on these certificates could change merely because time has passed.
 std::int64_t getNextDate(const ZVTASNCertificateContainer& certificates) {
     const std::int64_t now = ZVTVariantTime::now().getSeconds();
     std::int64_t next = ZVTRevocationAnswer::noEnd;
@@ -58,7 +58,7 @@ std::int64_t getNextDate(const ZVTASNCertificateContainer& certificates) {
     return next;
 }
 
-// Answers 0 or a 575 number, and stores the path with its anchor first.
+// Returns 0 or a 575... code, and stores the path with its anchor first.
 template <class Find>
 int takeFirstPath(const std::vector<ZVTValidator>& validators, ZVTASNCertificateContainer& chain, Find find) {
     int first = 0;
@@ -74,7 +74,7 @@ int takeFirstPath(const std::vector<ZVTValidator>& validators, ZVTASNCertificate
     return first != 0 ? first : ZVTError::Chain::noValidator;
 }
 
-// Readers take a value up to the next "[", so a subject must not bring its own.
+// Readers take a value up to the next "[", so a subject must not contain one.
 void writeLog(ZVTValidator& validator, int status, const ZVTString& subject) {
     ZVTString entry = "[Error=]" + (status == 0 ? ZVTString("0") : ZVTUtility::getErrorString(status));
     entry += validator.unknownRevocation ? "[Info=]undetermined[Subject=]" : "[Info=][Subject=]";
@@ -87,7 +87,7 @@ void writeLog(ZVTValidator& validator, int status, const ZVTString& subject) {
     validator.log.push_back(entry + "[");
 }
 
-// One judgement of one validator, in the order in which its findings count.
+// One validator's judgement of a chain. The checks run in order of precedence.
 class Judgement {
 public:
     Judgement(ZVTValidator& validator, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers,
@@ -105,12 +105,12 @@ public:
         if (status == 0)
             status = checkRevocation();
         if (status == ZVTError::Chain::noListForDistributionPoints && d_path.reservation)
-            status = ZVTError::Chain::noListSource;  // an application that accepts one of the two must not get the other with it
+            status = ZVTError::Chain::noListSource;  // an application that accepts one of the two must not accept the other with it
         if (status == 0)
-            status = fromPath(d_path.reservation);  // the application may accept it, so it must not stand before anything else
+            status = fromPath(d_path.reservation);  // the application may accept it, so it must come after everything else
         if (status == 0) {
             for (const ZVTASNx509Certificate& certificate : d_path.certificates)
-                certificate.remember();  // the peer is likely to come again
+                certificate.remember();  // the peer will probably come again
         }
         writeLog(d_validator, status, d_validator.validationFailSubject.empty() ? subjectOf(d_endEntity) : d_validator.validationFailSubject);
         return status;
@@ -135,7 +135,7 @@ private:
         return std::ranges::count(d_validator.KnownOCSPRevocationResponses, certificate) != 0;
     }
 
-    // Where nobody insists on a status, a staple that gave none is a warning for the application.
+    // If no status is required, a staple without one only causes a warning to the application.
     int warnOfUndeterminedStaples() {
         for (const ZVTASNx509Certificate& certificate : d_validator.undeterminedStaples) {
             d_validator.unknownRevocation = true;
@@ -144,8 +144,8 @@ private:
         return 0;
     }
 
-    // From the anchor down, which stands last and for which nobody vouches: the addresses in a certificate are only called once its issuer has
-    // passed.
+    // Starts below the anchor, which is last, and for which nobody vouches. The addresses in a certificate are used only after its issuer has passed
+    // the check.
     int checkRevocation() {
         if (!d_validator.responders && !d_validator.lists)
             return warnOfUndeterminedStaples();
@@ -162,7 +162,7 @@ private:
         return status;
     }
 
-    // Nothing when no source is named for the certificate. A good staple takes the place of the responders, not of the lists.
+    // Returns nothing if no source is named for the certificate. A good staple replaces the responders, but not the lists.
     std::optional<int> askSources(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer) {
         std::optional<int> status;
         const auto ask = [&](ZVTRevocationSource* source) {
@@ -244,7 +244,7 @@ int ZVTVALManager::validate(const ZVTASNx509Certificate& endEntity, const ZVTASN
     std::int64_t nextDate = ZVTRevocationAnswer::noEnd;
     int first = 0;
     for (ZVTValidator& validator : getValidators()) {
-        d_life.isAboutTheChain = false;  // should the judgement throw
+        d_life.isAboutTheChain = false;  // in case the judgement throws
         Judgement judgement(validator, endEntity, helpers, questions);
         const int status = judgement.judge();
         nextDate = std::min(nextDate, getNextDate(judgement.getPath().certificates));

@@ -8,86 +8,86 @@
 
 class ZVTKRYAlgorithmFactory;
 
-// What a validation has found, for people to read: subjects are cut to a length that a line may have.
+// The findings of a validation, for people to read. Subjects are shortened to a length that fits into a line.
 struct ZVTFindings {
     bool unknownRevocation = false;
     ZVTString unknownRevocationSubject, unknownRevocationSubjectNoAIA, validationFailSubject;
 };
 
-// One way to judge a path, with what it is asked to check and what its last validation found.
+// One way of judging a path: its settings, and the findings of its last validation.
 struct ZVTValidator : ZVTFindings {
     enum class Kind { X509, PKIX } kind = Kind::X509;               // PKIX adds the strictness of RFC 5280
     std::shared_ptr<const ZVTASNCertificateContainer> trustPoints;  // self-signed anchors; null: none
     std::shared_ptr<const ZVTASNCertificateContainer> intermediates;
 
-    // what is asked of a path
+    // settings for the path
     bool peerIsClient = false;
     bool checkExtendedKeyUsage = false, extendedKeyUsageCritical = false;
     bool strictBasicConstraints = false;
     bool allowNonCriticalBasicConstraints = false, allowNonCriticalNameConstraints = false, allowNonCriticalInhibitAnyPolicy = false;  // PKIX only
     bool ignorePKIXPolicy = false;
     ZVTBuffer initialPolicy;                                 // certificatePolicies value, empty: any policy
-    int maxChainAttempts = 1;                                // so many paths are tried, and one at least
-    std::shared_ptr<ZVTRevocationSource> responders, lists;  // asked in this order; null: not at all
-    const ZVTKRYAlgorithmFactory* fipsFactory = nullptr;     // in FIPS mode: the signatures of a path must pass there too
+    int maxChainAttempts = 1;                                // number of paths to try, at least one
+    std::shared_ptr<ZVTRevocationSource> responders, lists;  // asked in this order; null: not used
+    const ZVTKRYAlgorithmFactory* fipsFactory = nullptr;     // in FIPS mode: the signatures of a path must also pass with this
 
-    // what staples have said about the chain that is judged next
+    // results of staples for the next chain
     ZVTASNCertificateContainer KnownOCSPRevocationResponses;  // a staple vouched for these
-    ZVTASNCertificateContainer undeterminedStaples;           // these came with one that says nothing
+    ZVTASNCertificateContainer undeterminedStaples;           // these had a staple without a result
 
     std::vector<ZVTString> log;  // of the last validation: "[Error=]0[Info=][Subject=]CN=a["
-    void reset();                // forgets staples and findings
+    void reset();                // discards staples and findings
     bool hasStaples() const { return !KnownOCSPRevocationResponses.empty() || !undeterminedStaples.empty(); }
     bool hasFindings() const;
 };
 
-// For how long the outcome of a validation may be used again.
+// How long the result of a validation may be reused.
 struct ZVTVerdictLife {
-    std::int64_t until = 0;  // seconds since the epoch: the end of the first certificate, OCSP answer or list that it rested on
-    // False when the chain was not judged by itself: a source gave no usable answer, a staple took the place of one, or validate threw.
+    std::int64_t until = 0;  // seconds since the epoch: the earliest end of the certificates, OCSP answers and lists involved
+    // False if the result does not depend on the chain alone: a source gave no usable answer, a staple replaced one, or validate threw an exception.
     bool isAboutTheChain = false;
 };
 
-// All that must be known of a validation to use its outcome again. It holds no certificates, which take many times the room of their bytes.
+// Everything that is needed to reuse the result of a validation. It holds no certificate objects, which take many times the memory of their bytes.
 struct ZVTKeptValidation {
     std::vector<ZVTFindings> findings;  // one for each validator
-    ZVTBuffer path;                     // DER, the end entity first; empty when the chain was refused
+    ZVTBuffer path;                     // DER, the end entity first; empty if the chain was refused
 };
 
-// The validators of a context, or of one connection. All connections share those of the context until they have something to note in them: most
-// servers never check a chain.
+// The validators of a context, or of one connection. Connections share those of the context until they have to record something in them: most servers
+// never check a chain.
 class ZVTVALManager {
 public:
     explicit ZVTVALManager(std::vector<ZVTValidator> validators);
-    std::unique_ptr<ZVTVALManager> create() const;  // for one connection, with the validators as they were given
-    // In the order they are asked. The first form makes them this manager's own, so one that threads share must not be asked for it.
+    std::unique_ptr<ZVTVALManager> create() const;  // for one connection, with the original validators
+    // In the order in which they are asked. The first form creates this manager's own copies, so do not call it on a manager that threads share.
     std::vector<ZVTValidator>& getValidators();
     const std::vector<ZVTValidator>& getValidators() const { return d_own.empty() ? *d_given : d_own; }
     void reset();             // every validator
-    bool hasStaples() const;  // whether staples have said anything since
+    bool hasStaples() const;  // whether there are results of staples since reset
 
-    // 0 or a 575 number. helpers are the further certificates that the peer sent, in its order. The first validator that answers 0
-    // settles it, a revoked certificate ends the walk, otherwise the first validator's number stands.
+    // Returns 0 or a 575... code. helpers are the other certificates from the peer, in its order. The first validator that returns 0 decides, and a
+    // revoked certificate ends the search. Otherwise the result is the first validator's code.
     [[nodiscard]] int validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers, ZVTAllowance& allowance);
     [[nodiscard]] int validate(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer* helpers = nullptr);
     const ZVTVerdictLife& getVerdictLife() const { return d_life; }  // of the last validate
-    // The path, with the trust anchor first and the certificate itself last. Dates, critical extensions and revocation are not looked at.
+    // Builds the path, with the trust anchor first and the certificate itself last. Does not check dates, critical extensions and revocation.
     [[nodiscard]] int buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
                                  const ZVTASNCertificateContainer* helpers = nullptr) const;
-    // The same for an own certificate, whose path is chosen once: where an issuer was renewed, or cross-signed, the path that lasts longest.
+    // The same for our own certificate, whose path is chosen once: if an issuer was renewed or cross-signed, the path that lasts longest.
     [[nodiscard]] int buildOwnChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain) const;
-    // The path that validate takes, the end entity first; empty when there is no sound one. Purpose and revocation are not looked at. The answer
-    // is kept: asking again, or after validate, costs nothing.
+    // The path that validate uses, with the end entity first; empty if there is no valid one. Does not check purpose and revocation. The result is
+    // kept, so calling this again, or after validate, costs nothing.
     const ZVTASNCertificateContainer& getPath(const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers);
 
-    // The outcome of the last validate, and the way back: as if this manager had judged these certificates itself.
+    // Save and restore the result of the last validate, as if this manager had judged the certificates itself.
     ZVTKeptValidation keep() const;
     void adopt(const ZVTKeptValidation& kept, const ZVTASNx509Certificate& endEntity, const ZVTASNCertificateContainer& helpers);
 
-    // For an idle connection. Lets go of the kept path, and of own validators that have nothing to tell.
+    // For an idle connection: frees the kept path, and own validators without findings.
     void shrink();
 
-    // Records a refusal that was decided elsewhere as the first validator's finding. The certificate may be absent.
+    // Records a refusal that was decided elsewhere as a finding of the first validator. The certificate may be absent.
     void noteRefusal(int status, const ZVTASNx509Certificate& certificate);
 
 private:
@@ -96,7 +96,7 @@ private:
         ZVTASNCertificateContainer helpers, path;
     };
     std::shared_ptr<const std::vector<ZVTValidator>> d_given;
-    std::vector<ZVTValidator> d_own;  // empty, or a copy of those with staples and findings
+    std::vector<ZVTValidator> d_own;  // empty, or a copy with staples and findings
     KnownPath d_known;
     ZVTVerdictLife d_life;
 };

@@ -2,14 +2,14 @@
 
 #include "codec/tls/hello.h"
 
-// The messages of a recorded handshake, for all versions that frame them alike. Frame is the codec of one message.
+// The messages of a recorded handshake, for all versions with the same framing. Frame is the codec of one message.
 //
-// Decoding never fails: a record that starts with a hello in SSLv2 format has that as its first child, and bytes that are no message end
-// the list as one opaque child.
+// Decoding never fails. If a record starts with a hello in SSLv2 format, that is its first child. Bytes that are no message end the list as one
+// opaque child.
 template <class Frame>
 class HandshakeTranscript : public zvtsslDissector_Composite {
 public:
-    static constexpr unsigned maxMessages = 100;  // what follows them is left out
+    static constexpr unsigned maxMessages = 100;  // further messages are omitted
 
     void decode(zvtsslData& data) override {
         clear();

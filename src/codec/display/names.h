@@ -34,10 +34,10 @@ enum class NameTable {
     count
 };
 
-ZVTString nameOf(std::span<const ValueName> table, unsigned value);  // the table is sorted; "unknown" when the value is not in it
+ZVTString nameOf(std::span<const ValueName> table, unsigned value);  // the table must be sorted; "unknown" if it lacks the value
 ZVTString nameOf(NameTable table, unsigned value);
 
-// The texts of all elements, joined with ",".
+// Joins the texts of all elements with ",".
 template <class Elements, class TextOf>
 ZVTString joinNames(const Elements& elements, TextOf textOf) {
     ZVTString text;

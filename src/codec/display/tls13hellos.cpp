@@ -4,15 +4,15 @@
 #include "codec/display/tls13transcript.h"
 #include "codec/tls/hellorandom.h"
 
-// Each hello prints as a header line, its fields, the count of its extensions, and for each extension a line with its name and one with
-// what it holds.
+// Each hello is printed as a header line, its fields, the number of its extensions, and for each extension a line with its name and one with its
+// content.
 
 namespace {
 
 using ContentLines = std::vector<ZVTString>;
 using ContentRule = ContentLines (*)(TLSV13SingleExtension& extension);
 
-// ---- What an extension holds ----
+// ---- The content of extensions ----
 
 ZVTString captured(const zvtsslDissector& value) {
     ZVTTextStream text;
@@ -25,7 +25,7 @@ ZVTString joined(ZVTString line, const Elements& elements, TextOf textOf) {
     for (const auto& element : elements)
         line += textOf(element) + ",";
     if (!line.empty())
-        line.pop_back();  // the last comma, or the blank at the end of a line that got no element
+        line.pop_back();  // the last comma, or the blank at the end of a line without elements
     return line;
 }
 
@@ -43,7 +43,7 @@ ZVTString shareText(const TLSV13Extension_KeyShare_Entry& share) {
     return share.group.getTypeString() + " : " + captured(share.key_exchange);
 }
 
-// An extension that is one list: the type of its codec, the list, and the text of an element.
+// An extension that consists of one list: the type of its codec, the list, and the text of an element.
 template <class Extension, auto List, auto& TextOf = nameOfElement>
 ContentLines listRule(TLSV13SingleExtension& extension) {
     return {joined("", typed<Extension>(extension).*List, TextOf)};
@@ -61,7 +61,7 @@ ContentLines offeredKeys(TLSV13SingleExtension& extension) {
     using PreSharedKey = TLSV13Extension_PreSharedKey_ClientHello;
     const auto offer = typed<PreSharedKey>(extension);
     const auto identityText = [](const PreSharedKey::PskIdentity& psk) {
-        ZVTTextStream text;  // one stream for both, since the dump decides the case of the number
+        ZVTTextStream text;  // one stream for both, because the dump determines the case of the number
         psk.identity.display(text, -1, " ");
         psk.obfuscated_ticket_age.display(text << " : ", -1, " ");
         return text.str();
@@ -113,7 +113,7 @@ struct RuleRow {
     ContentRule rule;
 };
 
-// A message's own rules come first, then those of all messages. Other types print as hexadecimal digits.
+// A message's own rules come first, then the common ones. Other types are printed as hexadecimal digits.
 constexpr RuleRow commonRules[] = {
     {ExtensionType::serverName, serverNames},      {ExtensionType::supportedGroups, groups}, {ExtensionType::ecPointFormats, pointFormatsRule},
     {ExtensionType::signatureAlgorithms, schemes}, {ExtensionType::alpn, protocols},         {ExtensionType::supportedVersions, selectedVersion},
@@ -140,7 +140,7 @@ ContentRule findContentRule(std::span<const RuleRow> ownRules, unsigned type) {
 
 // ---- The frame of a hello ----
 
-// The visited message, when it is a handshake message of one of the types; else null.
+// Returns the visited message if it is a handshake message of one of the types, otherwise null.
 const TLSV13Handshake* handshakeOf(const zvtsslDissector& node, std::initializer_list<unsigned> types) {
     if (!node.isKindOf("TLSV13Handshake"))
         return nullptr;
@@ -159,7 +159,7 @@ Hello decodeBody(const TLSV13Handshake& message) {
 struct HelloField {
     const char* name;
     const zvtsslDissector& field;
-    std::optional<ZVTString> meaning;  // one more line
+    std::optional<ZVTString> meaning;  // an additional line
     bool gap;                          // an empty line follows
 };
 
@@ -228,7 +228,7 @@ void tlsv13clienthellodisplayer::visit(const zvtsslDissector& node) {
     text.extensions(hello.extensions.list, clientHelloRules, true);
 }
 
-// The random decides what kind of message it is, so nothing is printed before the body is read.
+// The random determines the kind of message, so nothing is printed before the body has been decoded.
 void tlsv13serverhellodisplayer::visit(const zvtsslDissector& node) {
     const TLSV13Handshake* message = handshakeOf(node, {HandshakeType::serverHello, HandshakeType::draftHelloRetryRequest});
     if (message == nullptr)

@@ -1,7 +1,7 @@
 #include "codec/tls13/messages.h"
 
-// How the messages of TLS 1.3 print into traces and transcripts: a line for each field with its name, then the field. The names are part
-// of the text that applications read, blanks at their ends included.
+// Prints the messages of TLS 1.3 into traces and transcripts: a line with the name of each field, then the field. The names are part of the text that
+// applications parse, including blanks at their ends.
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "cms/base/trace.h"
 #include "codec/tls13/messages.h"
 
-// The names of TLS 1.3 numbers. What has the same name in the older versions stands with those, in names.cpp.
+// The names of TLS 1.3 numbers. Those that are the same in older versions are in names.cpp.
 
 namespace {
 

@@ -20,7 +20,7 @@ void walk(const TLSV13HandshakeTransscriptDissector& transcript, std::ostream& o
     transcript.accept(displayer);
 }
 
-// A message either starts a walk, which prints every hello of its kind in the whole transcript, or prints itself and then its body.
+// A message either starts a visitor, which prints every hello of its kind in the whole transcript, or prints itself and then its body.
 struct Row {
     unsigned type;
     void (*walk)(const TLSV13HandshakeTransscriptDissector&, std::ostream&, int, const ZVTString&);
@@ -30,7 +30,7 @@ struct Row {
 
 constexpr const char* decrypted = " [DecryptedHandshake]";
 
-// Types that are not here print nothing.
+// Other types print nothing.
 constexpr Row rows[] = {
     {HandshakeType::helloRequest, nullptr, "", printNoBody},
     {HandshakeType::clientHello, walk<tlsv13clienthellodisplayer>, "", nullptr},

@@ -8,11 +8,11 @@
 class TLSV13HandshakeTransscriptDissector : public HandshakeTranscript<TLSV13Handshake> {
 public:
     ZVT_KINDS("TLSV13HandshakeTransscriptDissector", "zvtsslDissector_Composite")
-    // Throws when a whole message has a bad body; what was written before stays.
+    // Throws if a complete message has an invalid body; the output so far stays.
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// Three visitors that print one kind of hello each, in full, wherever the walk through a transcript meets one.
+// Three visitors, each of which prints all hellos of one kind in a transcript in full.
 class TLSV13HelloDisplayer : public zvtsslDissectorSnoop {
 public:
     TLSV13HelloDisplayer(std::ostream& out, int indentation, const ZVTString& armourLabel) : os(out), indent(indentation), label(armourLabel) {}
@@ -29,7 +29,7 @@ public:
     void visit(const zvtsslDissector& node) override;
 };
 
-class tlsv13serverhellodisplayer : public TLSV13HelloDisplayer {  // a HelloRetryRequest too
+class tlsv13serverhellodisplayer : public TLSV13HelloDisplayer {  // also for a HelloRetryRequest
 public:
     using TLSV13HelloDisplayer::TLSV13HelloDisplayer;
     void visit(const zvtsslDissector& node) override;

@@ -1,7 +1,7 @@
 #include "codec/display/transcript.h"
 
 namespace {
-// Writes the lines of one hello. The message lends its indentation, which the lines of the extensions go on from.
+// Writes the lines of one hello. The lines of its extensions continue with the message's indentation.
 class HelloWriter {
 public:
     HelloWriter(const SSLV3Handshake& message, std::ostream& out, int indent, const ZVTString& label)
@@ -100,7 +100,7 @@ void displayBody(const SSLV3Handshake& message, Body body, std::ostream& out, in
     body.display(out, indent, label);
 }
 
-// The message does not say which kind it is: the first layout that fits is taken. A PSK hint fits none, and is shown as bytes.
+// The message does not contain its kind, so the first layout that fits is used. A PSK hint fits none, and is shown as bytes.
 void displayServerKeyExchange(const SSLV3Handshake& message, std::ostream& out, int indent, const ZVTString& label) {
     for (const int kind : {SSLV3ServerKeyExchange::ECDH, SSLV3ServerKeyExchange::DH, SSLV3ServerKeyExchange::RSA}) {
         SSLV3ServerKeyExchange body(kind);
@@ -218,7 +218,7 @@ std::ostream& SSLV3HandshakeTransscriptDissector::display(std::ostream& out, int
                 header();
                 displayBody(*message, TLSV10Finished(), out, indent, label);
                 break;
-            default:  // all others are left out
+            default:  // others are omitted
                 break;
         }
     }

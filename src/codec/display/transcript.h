@@ -8,12 +8,12 @@
 class SSLV3HandshakeTransscriptDissector : public HandshakeTranscript<SSLV3Handshake> {
 public:
     ZVT_KINDS("SSLV3HandshakeTransscriptDissector", "zvtsslDissector_Composite")
-    // Throws when a whole message has a bad body; what was written before stays.
+    // Throws if a complete message has an invalid body; the output so far stays.
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// Two visitors that print the hellos of one kind in full. The walk goes through the whole transcript each time one is met, so with two
-// hellos of a kind both are printed at both places.
+// Two visitors that print the hellos of one kind in full. For each hello found, they visit the whole transcript, so if there are two of a kind, both
+// are printed in both places.
 class clienthellodisplayer : public zvtsslDissectorSnoop {
 public:
     clienthellodisplayer(std::ostream& stream, int indentation, const ZVTString& armour) : out(stream), indent(indentation), label(armour) {}

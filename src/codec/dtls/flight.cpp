@@ -9,7 +9,7 @@ bool DTLSV10HandshakeReadProcessor::agreesWith(const DTLSV10HandshakeFragment& f
     return !d_started || (d_type == fragment.msg_type.get() && d_length == fragment.length.get());
 }
 
-// A piece costs far more memory than one byte, so there are only so many. What continues the start always finds room.
+// A piece takes far more memory than one byte, so their number is limited. A piece that continues the start is always stored.
 void DTLSV10HandshakeReadProcessor::storePiece(unsigned offset, ZVTASNCBuffer bytes) {
     constexpr std::size_t mostPieces = 256;
     const auto behind = d_pieces.upper_bound(offset);
@@ -27,14 +27,14 @@ void DTLSV10HandshakeReadProcessor::store(const DTLSV10HandshakeFragment& fragme
     const ZVTASNCBuffer bytes = fragment.body.value;
     const unsigned total = fragment.length.get();
     const unsigned begin = fragment.fragment_offset.get();
-    const unsigned end = begin + bytes.getLength();  // both have 24 bits
+    const unsigned end = begin + bytes.getLength();  // cannot overflow: both have 24 bits
     if (end > total || (bytes.empty() && total != 0) || !agreesWith(fragment))
         return;
     d_started = true;
     d_type = fragment.msg_type.get();
     d_length = total;
 
-    // Keep only what fills a gap.
+    // Keep only the parts that fill gaps.
     auto next = d_pieces.upper_bound(begin);
     unsigned from = begin;
     if (next != d_pieces.begin()) {
@@ -96,7 +96,7 @@ ZVTFastBuffer DTLSV10HandshakeWriteProcessor::nextFragment() {
 namespace {
 using namespace HandshakeType;
 
-// Which messages make up which flight. A ClientHello with a cookie is of flight 3, a ChangeCipherSpec of that of the Finished.
+// Which messages belong to which flight. A ClientHello with a cookie belongs to flight 3, a ChangeCipherSpec to the flight of the Finished.
 struct FlightRow {
     bool fromServer;
     unsigned flight;

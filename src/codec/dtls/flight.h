@@ -4,21 +4,22 @@
 
 #include "codec/dtls/messages.h"
 
-// How DTLS handshake messages travel: cut into fragments, put together again, and grouped into flights that are repeated as a whole.
+// The transport of DTLS handshake messages: split into fragments, reassembled, and grouped into flights that are repeated as a whole.
 
-// Collects the fragments of the one message that is expected next. Once complete, the inherited fields hold it.
+// Collects the fragments of the next expected message. When it is complete, the inherited fields contain it.
 //
-// Fragments may come in any order, overlap and repeat: a peer cuts a repeated flight anew. What is stored never exceeds the message.
+// Fragments may arrive in any order, overlap and repeat, because a peer may split a repeated flight differently. The stored data never exceeds the
+// message.
 class DTLSV10HandshakeReadProcessor : public DTLSV10Handshake {
 public:
     void setExpectedMessageSeq(unsigned sequence) { d_expectedMessageSeq = sequence; }
-    void store(const DTLSV10HandshakeFragment& fragment);             // one of the expected message
-    bool agreesWith(const DTLSV10HandshakeFragment& fragment) const;  // in type and length, with those that are stored
-    bool reassemble();                                                // false while something is missing
+    void store(const DTLSV10HandshakeFragment& fragment);             // a fragment of the expected message
+    bool agreesWith(const DTLSV10HandshakeFragment& fragment) const;  // whether type and length match the stored fragments
+    bool reassemble();                                                // false if something is missing
 
 private:
     unsigned d_expectedMessageSeq = 0;
-    bool d_started = false;  // the next three come from the first fragment; others must agree
+    bool d_started = false;  // the first fragment sets the next three members; others must match
     unsigned d_type = 0, d_length = 0;
     unsigned d_stored = 0;                       // bytes in all pieces
     std::map<unsigned, ZVTFastBuffer> d_pieces;  // by offset, without overlap
@@ -26,14 +27,14 @@ private:
     void storePiece(unsigned offset, ZVTASNCBuffer bytes);
 };
 
-// Holds one message to send and hands it out fragment by fragment: decode it, then call nextFragment until isDone.
+// Holds one message to send, and returns it in fragments: decode it, then call nextFragment until isDone.
 class DTLSV10HandshakeWriteProcessor : public DTLSV10Handshake {
 public:
     explicit DTLSV10HandshakeWriteProcessor(unsigned recordPayload) { setRecordFragmentSize(recordPayload); }
 
-    void setRecordFragmentSize(unsigned recordPayload);  // each fragment carries at least one byte, however small that is
+    void setRecordFragmentSize(unsigned recordPayload);  // each fragment carries at least one byte, even if this is too small
     void decode(zvtsslData& data) override;
-    ZVTFastBuffer nextFragment();  // with its header: the text of one record
+    ZVTFastBuffer nextFragment();  // including its header: the text of one record
     bool isDone() const { return d_isDone; }
 
 private:
@@ -42,18 +43,18 @@ private:
     bool d_isDone = false;
 };
 
-// The flights that one side sends: 1, 3 and 5 for the client, 2, 4 and 6 for the server. Collects the current one and keeps the one before.
+// The flights of one side: 1, 3 and 5 for the client, 2, 4 and 6 for the server. Collects the current flight, and keeps the previous one.
 class DTLSV10HandshakeFlight {
 public:
     explicit DTLSV10HandshakeFlight(bool isServer) : d_isServer(isServer), d_flight(isServer ? 2 : 1) {}
 
-    // The flight that a DTLSV10Handshake or a DTLSV10ChangeCipherSpec belongs to; ERROR_NO_FLIGHT when it is none of this side.
+    // The flight of a DTLSV10Handshake or a DTLSV10ChangeCipherSpec; throws ERROR_NO_FLIGHT if it belongs to none of this side.
     unsigned flightOfMessage(const zvtsslDissector& message) const;
-    void addMessage(const zvtsslDissector& message);  // keeps a copy when it belongs to the current flight
-    bool isReadyToSend() const;                       // the current flight is whole
+    void addMessage(const zvtsslDissector& message);  // keeps a copy if it belongs to the current flight
+    bool isReadyToSend() const;                       // the current flight is complete
 
     unsigned getFlight() const { return d_flight; }
-    void setFlight(unsigned flight);  // ERROR_VALUE for a number of the other side
+    void setFlight(unsigned flight);  // throws ERROR_VALUE for a number of the other side
     void nextFlight();
 
     unsigned previousCount() const { return static_cast<unsigned>(d_previous.size()); }

@@ -2,10 +2,10 @@
 
 #include "codec/tls/handshake.h"
 
-// The handshake messages of DTLS 1.0 and 1.2. Flights, reassembly and the cutting into fragments: flight.h.
+// The handshake messages of DTLS 1.0 and 1.2. For flights, fragments and reassembly, see flight.h.
 
-// Holds the version as the engine counts it, (1,0) and (1,2), beside its complement on the wire, FE FF and FE FD. What SSLVersion compares
-// and names is the wire form, so the newer version is the smaller one.
+// Contains the version as used in the engine, (1,0) and (1,2), and its complement on the wire, FE FF and FE FD. SSLVersion compares and names the
+// wire form, in which the newer version is smaller.
 class DTLSVersion : public SSLVersion {
 public:
     ZVT_KINDS("DTLSVersion", "SSLVersion")
@@ -51,7 +51,7 @@ public:
     };
 
     hs_msg_type msg_type;
-    zvtsslDissector_24Bits length;  // of the whole message
+    zvtsslDissector_24Bits length;  // of the complete message
     zvtsslDissector_16Bits message_seq;
     zvtsslDissector_24Bits fragment_offset;
     zvtsslDissector_24Bits fragment_length;
@@ -60,12 +60,12 @@ public:
         list(&DTLSV10HandshakeFragment::msg_type, &DTLSV10HandshakeFragment::length, &DTLSV10HandshakeFragment::message_seq,
              &DTLSV10HandshakeFragment::fragment_offset, &DTLSV10HandshakeFragment::fragment_length, &DTLSV10HandshakeFragment::body);
 
-    void decode(zvtsslData& data) override;  // leaves the position in front when it fails
-    void encode(zvtsslData& data) override;  // fragment_length follows from the body, all else is written as it stands
+    void decode(zvtsslData& data) override;  // if it fails, the position does not change
+    void encode(zvtsslData& data) override;  // computes fragment_length from the body; writes the other fields unchanged
     ZVTString getTypeString() const { return nameOf(NameTable::dtlsHandshakeTypes, msg_type.get()); }
 };
 
-class DTLSV10Handshake : public DTLSV10HandshakeFragment {  // a whole message
+class DTLSV10Handshake : public DTLSV10HandshakeFragment {  // a complete message
 public:
     ZVT_KINDS("DTLSV10Handshake", "DTLSV10HandshakeFragment", "zvtsslDissector_Composite")
     DTLSV10Handshake() = default;
@@ -99,7 +99,7 @@ public:
         list(&DTLSV10ClientHello::client_version, &DTLSV10ClientHello::random, &DTLSV10ClientHello::session_id, &DTLSV10ClientHello::cookie,
              &DTLSV10ClientHello::cipher_suites, &DTLSV10ClientHello::compression_methods, &DTLSV10ClientHello::extensions);
 
-    // Replaces the content of the stream with what a cookie is computed over: the same whatever cookie and extensions the hello carries.
+    // Replaces the content of the stream with the input for the cookie's computation, which does not depend on the hello's cookie and extensions.
     void encodeForCookie(zvtsslData& data);
 };
 

@@ -3,12 +3,12 @@
 #include <bitset>
 #include <cstdint>
 
-// Tells new record numbers from repeated and outdated ones.
+// Distinguishes new record numbers from repeated and outdated ones.
 class zvtsslSlidingWindow {
 public:
     static constexpr unsigned size = 64;
 
-    bool update(std::uint64_t number);  // true: new, and marked now
+    bool update(std::uint64_t number);  // true: new, and marked from now on
 
 private:
     std::uint64_t d_top = 0;    // the highest number accepted

@@ -10,7 +10,7 @@
 #include "cms/base/trace.h"
 
 namespace {
-// The sum cannot wrap: both parts have 32 bits.
+// The sum cannot overflow, because both parts have 32 bits.
 bool isInside(unsigned offset, unsigned count, unsigned length) {
     return std::uint64_t(offset) + count <= length;
 }
@@ -24,7 +24,7 @@ bool isInside(unsigned offset, unsigned count, unsigned length) {
 }  // namespace
 
 unsigned zvtsslData::advance(unsigned count) {
-    // Stops at the top instead of wrapping back into the buffer.
+    // Stops at the maximum instead of wrapping around into the buffer.
     d_position = static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t(d_position) + count, std::numeric_limits<std::uint32_t>::max()));
     return count;
 }
@@ -130,9 +130,9 @@ std::ostream& zvtsslData::display(std::ostream& out, int indent, const ZVTString
 }
 
 unsigned char zvtsslData::constantTimeByteDiffers(unsigned char a, unsigned char b) {
-    // The way through an atomic keeps the compiler from turning the loop around this into one that ends at the first difference.
+    // The atomic keeps the compiler from changing the surrounding loop into one that stops at the first difference.
     std::atomic<unsigned> difference{0};
     difference.fetch_add(static_cast<unsigned>(a ^ b), std::memory_order_relaxed);
-    // For 1 to 255 the subtraction borrows; its sign bits are the mask.
+    // For 1 to 255, the subtraction borrows; its sign bits form the mask.
     return static_cast<unsigned char>((0U - difference.fetch_add(0, std::memory_order_relaxed)) >> 8);
 }

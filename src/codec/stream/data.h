@@ -6,10 +6,10 @@
 #include "cms/base/buffer.h"
 #include "cms/base/text.h"
 
-// The stream that every codec reads from and writes to: a position over one buffer.
+// The stream that all codecs read from and write to: a buffer with a position.
 //
-// Reads check their range, so bytes of a peer can be read without a test of one's own. The position itself may be set anywhere; beyond
-// the end nothing remains.
+// Reads check their range, so data of a peer can be read without additional tests. The position can be set to any value; beyond the end, nothing
+// remains.
 class zvtsslData {
 public:
     zvtsslData() = default;
@@ -24,24 +24,24 @@ public:
     void rewind() { d_position = 0; }
     unsigned advance(unsigned count);
 
-    // Reading at the position. What does not remain throws a ZVTException.
+    // Reading at the position. Throws a ZVTException if too little remains.
     ZVTFastBuffer read(unsigned count);
     ZVTFastBuffer readRest() { return read(getRemaining()); }
     void readInto(ZVTFastBuffer& destination, unsigned count);                                 // replaces its content and keeps its storage
     void readBytes(ZVTFastBuffer& destination, unsigned count);                                // appends
-    const unsigned char* getBoundsCheckedPointer(unsigned count, bool noThrow = false) const;  // null when too few remain and noThrow is set
+    const unsigned char* getBoundsCheckedPointer(unsigned count, bool noThrow = false) const;  // null if too few remain and noThrow is set
 
-    // Writing at the position: replaces what stands there and grows past the end.
+    // Writing at the position: overwrites what is there, and extends the buffer if necessary.
     unsigned write(const void* bytes, unsigned count);
     unsigned write(ZVTASNCBuffer bytes) { return write(bytes.getValue(), bytes.getLength()); }
     unsigned write(const ZVTFastBuffer& bytes);
-    // A hint that saves a fresh stream from growing step by step.
+    // A hint, so that a new stream does not have to grow step by step.
     void expect(unsigned count) {
         if (d_buffer.empty())
             d_buffer.reserve(count);
     }
 
-    // The whole content. Appending leaves the position alone, all others set it to 0.
+    // The whole content. Appending does not change the position; all others set it to 0.
     void append(unsigned count, const void* bytes) { d_buffer.append(count, bytes); }
     void append(ZVTASNCBuffer bytes) { d_buffer.append(bytes); }
     void append(const ZVTFastBuffer& bytes) { d_buffer.append(bytes); }
@@ -50,17 +50,17 @@ public:
     void crop(unsigned drop);
     void clear();
     const ZVTFastBuffer& getBuffer() const { return d_buffer; }
-    ZVTFastBuffer takeBuffer();  // moves the content out
+    ZVTFastBuffer takeBuffer();  // moves the content out of the stream
 
     void setSensitiveData() { d_buffer.setSensitiveData(); }
     bool isSensitiveData() const { return d_buffer.isSensitiveData(); }
 
-    // A hexadecimal dump, 16 bytes to a line. The label stands in an armour around it, unless it is " ". Leaves the stream's upper-case
-    // flag set: numbers printed after a dump are upper-case.
+    // A hexadecimal dump, 16 bytes per line. The label is printed as a frame around it, unless it is " ". Leaves the stream's upper-case flag set, so
+    // numbers printed after a dump are in upper case.
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const { return display(out, indent, label, d_buffer); }
     static std::ostream& display(std::ostream& out, int indent, const ZVTString& label, ZVTASNCBuffer bytes);
 
-    // 0xFF when the two differ, else 0, without a branch on either.
+    // Returns 0xFF if the two differ, otherwise 0, without branching on either.
     static unsigned char constantTimeByteDiffers(unsigned char a, unsigned char b);
 
 private:
@@ -68,7 +68,7 @@ private:
     ZVTFastBuffer d_buffer;
 };
 
-// Lets codecs read the elements inside a buffer of theirs without a copy: the bytes move into a stream and return on every way out.
+// Lets codecs read the elements inside one of their buffers without a copy: the bytes move into a stream, and always return at its end.
 class zvtsslInnerData : public zvtsslData {
 public:
     explicit zvtsslInnerData(ZVTFastBuffer& bytes) : zvtsslData(std::move(bytes)), d_home(bytes) {}

@@ -13,9 +13,9 @@
 #include "codec/exceptions.h"
 #include "codec/stream/data.h"
 
-// The framework of all message codecs: integer fields, byte strings, and messages that name their fields once.
+// The framework of all message codecs: integer fields, byte strings, and messages that list their fields once.
 //
-// A message is a class with public members and one list of them, in the order of the wire:
+// A message is a class with public members, and one list of them in wire order:
 //
 //     class Example : public Message<Example> {
 //     public:
@@ -25,12 +25,12 @@
 //         static constexpr auto fields = list(&Example::type, &Example::body);
 //     };
 //
-// Decoding, encoding, size, text form and the walk of a visitor follow from that list. Codecs are ordinary values. Decode into a fresh
-// object: what a message leaves out keeps its old value.
+// Decoding, encoding, size, text form and visiting are derived from that list. Codecs are ordinary values. Decode into a new object: fields that a
+// message omits keep their old values.
 
 class zvtsslDissectorSnoop;
 
-// What isKindOf answers for, the class's own name first. Constant data and not the C++ inheritance, since the two differ in places.
+// The names that isKindOf accepts, starting with the class's own. This is constant data, because it differs from the C++ inheritance in places.
 #define ZVT_KINDS(...)                                             \
     std::span<const std::string_view> kinds() const override {     \
         static constexpr std::string_view names[] = {__VA_ARGS__}; \
@@ -42,30 +42,30 @@ public:
     virtual ~zvtsslDissector() = default;
 
     virtual void decode(zvtsslData& data) = 0;  // throws zvtsslDissectorException
-    virtual void encode(zvtsslData& data) = 0;  // the same; may bring lengths and raw bytes of the object up to date
-    virtual unsigned size() const = 0;          // of the content, without a length prefix of its own
+    virtual void encode(zvtsslData& data) = 0;  // the same; may update lengths and raw bytes of the object
+    virtual unsigned size() const = 0;          // of the content, without its length prefix
 
     virtual std::span<const std::string_view> kinds() const { return {}; }
     bool isKindOf(std::string_view name) const;
     ZVTString getClassName() const;
 
-    // Text for traces. A negative indent prints none; the label stands around dumps, " " means no armour.
+    // Text for traces. A negative indent prints none; the label is printed as a frame around dumps, " " means no frame.
     virtual std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const;
     virtual void accept(zvtsslDissectorSnoop& visitor) const;
 
-    // The indentation is remembered: later lines of the same object may print it again.
+    // The object stores the indentation, because its later lines may use it again.
     ZVTString indentString(std::ostream& out, int count) const;
     ZVTString getIndentString() const { return ZVTString(indentation, ' '); }
     std::ostream& printIndent(std::ostream& out) const { return out << getIndentString(); }
     ZVTString indentLines(std::istream& in) const;
 
-    void assign(zvtsslDissector& source);  // encodes the source and decodes this object from it, for unlike types
+    void assign(zvtsslDissector& source);  // encodes the source and decodes this object from it, for conversions between different types
 
 protected:
     mutable unsigned indentation = 0;
 };
 
-// Is handed every field, and every composite before its children.
+// Visits every field, and every composite before its children.
 class zvtsslDissectorSnoop {
 public:
     virtual ~zvtsslDissectorSnoop() = default;
@@ -74,7 +74,7 @@ public:
 
 ZVTString toHex(std::string_view bytes);  // upper-case digits, no separators
 
-// Puts fill, width and number base back at the end. The upper-case flag stays as it is: a dump turns it on for the lines after it.
+// Restores fill, width and number base at the end. Does not restore the upper-case flag: a dump sets it for the following lines.
 class StreamStateGuard {
 public:
     explicit StreamStateGuard(std::ostream& out) : d_out(out), d_fill(out.fill()), d_width(out.width()), d_base(out.flags() & std::ios::basefield) {}
@@ -93,18 +93,18 @@ private:
     std::ios::fmtflags d_base;
 };
 
-// Hexadecimal digits, padded with "0", in the case that the stream has.
+// Prints hexadecimal digits, padded with "0", in the case that is set in the stream.
 void printHex(std::ostream& out, unsigned value, int digits);
 
 // ---- Numbers on the wire, big-endian ----
 
-// Room for an encoding that is only needed for a moment: most fit.
+// Initial size for short-lived encodings; most fit.
 constexpr unsigned usualEncodingLength = 512;
 
-// The one writer of all lengths: what does not fit its prefix throws ERROR_SIZE, and nothing is written.
+// Writes all length prefixes. If a length does not fit its prefix, throws ERROR_SIZE, and writes nothing.
 void writeLength(zvtsslData& data, unsigned prefixBytes, std::size_t length);
 
-inline unsigned peekNumber(const zvtsslData& data, unsigned bytes) {  // throws ERROR_SHORT when too few remain
+inline unsigned peekNumber(const zvtsslData& data, unsigned bytes) {  // throws ERROR_SHORT if too few remain
     if (data.getRemaining() < bytes)
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, "more data is required");
     const unsigned char* in = data.getBoundsCheckedPointer(bytes);
@@ -159,7 +159,7 @@ using zvtsslDissector_16Bits = UIntField<2>;
 using zvtsslDissector_24Bits = UIntField<3>;
 using zvtsslDissector_32Bits = UIntField<4>;
 
-// Three 32-bit words, the first one highest.
+// Three 32-bit words, the most significant first.
 class zvtsslDissector_96Bits : public zvtsslDissector {
 public:
     ZVT_KINDS("zvtsslDissector_96Bits")
@@ -179,7 +179,7 @@ private:
 
 // ---- Byte strings ----
 
-// Bytes without a length of their own: as many as `expectedLength` says, or, with `takeRest`, all that remain.
+// Bytes without a length prefix: as many as `expectedLength` says or, with `takeRest`, all that remain.
 class zvtsslDissector_Opaque : public zvtsslDissector {
 public:
     zvtsslDissector_Opaque() = default;
@@ -190,8 +190,8 @@ public:
     bool takeRest = true;
     ZVTFastBuffer value;
 
-    void setExpectedLength(unsigned count);  // exact mode
-    void setValue(ZVTFastBuffer bytes);      // sets the expected length too, and leaves the mode alone
+    void setExpectedLength(unsigned count);  // also selects the exact mode
+    void setValue(ZVTFastBuffer bytes);      // also sets the expected length, but does not change the mode
     void setValue(ZVTASNCBuffer bytes) { setValue(ZVTFastBuffer(bytes)); }
     const ZVTFastBuffer& getValue() const { return value; }
 
@@ -203,7 +203,7 @@ public:
 
 std::ostream& displayBytes(const zvtsslDissector& field, std::ostream& out, int indent, const ZVTString& label, unsigned length, ZVTASNCBuffer bytes);
 
-// Bytes behind a length of 1 to 3 bytes. A setter keeps `length` and `value` in step; a value put in place without it is refused by encode.
+// Bytes after a length prefix of 1 to 3 bytes. Setters keep `length` and `value` consistent; encode refuses a value that was changed without them.
 template <unsigned PrefixBytes>
 class LengthVector : public zvtsslDissector {
 public:
@@ -224,7 +224,7 @@ public:
 
     void decode(zvtsslData& data) override {
         length = peekNumber(data, PrefixBytes);
-        if (data.getRemaining() - PrefixBytes < length)  // the position stays in front of the prefix
+        if (data.getRemaining() - PrefixBytes < length)  // the position stays before the prefix
             throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, "more data is required");
         data.advance(PrefixBytes);
         data.readInto(value, length);
@@ -269,7 +269,7 @@ protected:
     [[noreturn]] static void throwOutOfRange() { throw std::out_of_range("vector::_M_range_check"); }
 };
 
-// A composite whose children are the members in T::fields.
+// A composite whose children are the members listed in T::fields.
 template <class T, class Base = zvtsslDissector_Composite>
 class Message : public Base {
 public:
@@ -300,9 +300,9 @@ private:
     }
 };
 
-// A list that owns its elements and reads them until the input is used up. It has no length of its own.
+// A list that owns its elements and decodes them until the end of the input. It has no length prefix.
 //
-// T may be the base of a family; a copy of the list then holds plain T with the same bytes.
+// T may be the base class of a family. A copy of the list then contains objects of T itself, with the same bytes.
 template <class T>
 class OwnedList : public zvtsslDissector_Composite {
 public:
@@ -345,7 +345,7 @@ public:
     }
     void clear() { d_children.clear(); }
 
-    // A failure passes on and leaves the elements before it in the list.
+    // If an element fails, the exception is passed on, and the list keeps the elements before it.
     void decode(zvtsslData& data) override {
         clear();
         while (data.getRemaining() != 0) {
@@ -354,7 +354,7 @@ public:
             d_children.push_back(std::move(child));
         }
     }
-    // Appends at the END of the stream and leaves the position alone: give it a fresh stream.
+    // Appends at the END of the stream, and does not change the position: pass a new stream.
     void encode(zvtsslData& data) override {
         zvtsslData encoded;
         encoded.expect(usualEncodingLength);
@@ -377,7 +377,7 @@ private:
 
 // ---- Lists of small elements by value ----
 
-// Replaces the elements by those that stand in the bytes. A failure leaves those before it.
+// Replaces the elements by those decoded from the bytes. If one fails, those before it are kept.
 template <class Element>
 void decodeElements(ZVTFastBuffer& bytes, std::vector<Element>& elements) {
     elements.clear();
@@ -399,7 +399,7 @@ ZVTFastBuffer encodeElements(std::vector<Element>& elements) {
     return out.takeBuffer();
 }
 
-// The same behind a length of 1 to 3 bytes.
+// The same after a length prefix of 1 to 3 bytes.
 template <unsigned PrefixBytes, class Element>
 void decodeList(zvtsslData& data, std::vector<Element>& elements) {
     LengthVector<PrefixBytes> bytes;

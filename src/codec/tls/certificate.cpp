@@ -4,7 +4,7 @@
 #include "codec/display/names.h"
 
 namespace {
-// What a reader of a trace wants to know about a certificate.
+// Prints the parts of a certificate that are useful in a trace.
 void describe(const ZVTASNx509Certificate& certificate, std::ostream& out) {
     const ZVTASNTBSCertificate& body = certificate.tbsCertificate();
     out << "Version ";
@@ -86,7 +86,7 @@ void TLSV10CertificateStatus::OCSPResponseList::decode(zvtsslData& data) {
         } catch (const zvtsslDissectorException&) {
         }
     }
-    // Not a list that fills the input. Either bare responses do, or it is the list after all, with something behind or wrong inside.
+    // This is not a list that fills the input. So it is either a sequence of bare responses, or a list that is malformed or followed by other data.
     data.setPosition(start);
     try {
         OwnedList::decode(data);

@@ -2,25 +2,25 @@
 
 #include "codec/stream/fields.h"
 
-// The Certificate message up to TLS 1.2, the runs of entries it is made of, and CertificateStatus.
+// The Certificate message up to TLS 1.2, its lists of entries, and CertificateStatus.
 
-// One certificate in DER behind its length. Nothing is checked but the length.
+// One certificate in DER after its length. Only the length is checked.
 class SSLV3ASN1Cert : public zvtsslDissector_Length3ByteVector {
 public:
     ZVT_KINDS("SSLV3ASN1Cert", "zvtsslDissector_Length3ByteVector")
-    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;  // throws when it is no certificate
+    std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;  // throws if it is no certificate
 };
 
-// The same text for bytes that stand elsewhere.
+// The same text for bytes from elsewhere.
 std::ostream& displayCertificate(std::ostream& out, int indent, const ZVTString& label, ZVTASNCBuffer der);
 
-// A certificate chain as the library keeps it: entries up to the end of the input, the sender's own first.
+// A certificate chain in the library's format: entries up to the end of the input, the sender's own first.
 class SSLV3ASN1CertificateList : public OwnedList<SSLV3ASN1Cert> {
 public:
     ZVT_KINDS("SSLV3ASN1CertificateList", "zvtsslDissector_Composite")
 };
 
-// The message body: the chain behind its total length. Encode writes the list.
+// The message body: the chain after its total length. encode writes the list.
 class SSLV3Certificate : public zvtsslDissector_Length3ByteVector {
 public:
     ZVT_KINDS("SSLV3Certificate", "zvtsslDissector_Length3ByteVector")
@@ -32,21 +32,21 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// One OCSP response (type 1), or one for each certificate of the chain, some of them empty (type 2).
+// One OCSP response (type 1), or one for each certificate of the chain, some of which may be empty (type 2).
 class TLSV10CertificateStatus : public zvtsslDissector_Composite {
 public:
     class OCSPResponseList : public OwnedList<zvtsslDissector_Length3ByteVector> {
     public:
         ZVT_KINDS("OCSPResponseList", "zvtsslDissector_Composite")
-        void decode(zvtsslData& data) override;  // with or without a length of the whole list: both are on the way
-        void encode(zvtsslData& data) override;  // with it
+        void decode(zvtsslData& data) override;  // with or without a total length: peers send both
+        void encode(zvtsslData& data) override;  // with a total length
     };
 
     zvtsslDissector_8Bits status_type;
     zvtsslDissector_Length3ByteVector response;
     OCSPResponseList responses;
 
-    void decode(zvtsslData& data) override;  // ERROR_VALUE for another type, with the position in front of it
+    void decode(zvtsslData& data) override;  // throws ERROR_VALUE for another type; the position is then before it
     void encode(zvtsslData& data) override;
     unsigned count() const override { return selected() != nullptr ? 2 : 1; }
     using zvtsslDissector_Composite::at;

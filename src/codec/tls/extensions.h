@@ -4,10 +4,10 @@
 #include "codec/numbers.h"
 #include "codec/stream/fields.h"
 
-// The extensions of the hellos up to TLS 1.2: the block that carries them, and one codec for each of those with an inner structure.
+// The extensions of the hellos up to TLS 1.2: the block that contains them, and one codec for each that has an inner structure.
 //
-// A block holds generic entries in the order of the wire, unknown and repeated types among them. A typed codec reads an entry through
-// `assign`, or straight from a stream that stands on the extension's type.
+// A block holds generic entries in wire order, including unknown and repeated types. A typed codec reads an entry through `assign`, or directly from
+// a stream positioned at the extension's type.
 
 class SSLV3SingleExtension : public Message<SSLV3SingleExtension> {
 public:
@@ -27,7 +27,7 @@ public:
     ZVT_KINDS("SSLV3ExtensionList", "zvtsslDissector_Composite")
 };
 
-// The block at the end of a hello. `list` is what counts: it is filled by a decode, and encode writes it, or nothing when it is empty.
+// The block at the end of a hello. `list` is the relevant member: decode fills it, and encode writes it, or nothing if it is empty.
 class SSLV3HelloExtensions : public zvtsslDissector_Length2ByteVector {
 public:
     ZVT_KINDS("SSLV3HelloExtensions", "zvtsslDissector_Length2ByteVector")
@@ -38,7 +38,7 @@ public:
     void encode(zvtsslData& data) override;
 };
 
-// An extension of one type. T brings `decodeBody` and `encodeBody`, which see the extension's data alone.
+// An extension of one type. T provides `decodeBody` and `encodeBody`, which process only the extension's data.
 template <class T, unsigned Type, class Base = SSLV3SingleExtension>
 class TypedExtension : public Base {
 public:
@@ -60,7 +60,7 @@ public:
     }
 };
 
-// An extension whose data are one list behind a length. T names the vector of elements with `elements()`.
+// An extension whose data is a single list with a length prefix. T's `elements()` returns the vector of elements.
 template <class T, unsigned Type, unsigned LengthBytes, class Base = SSLV3SingleExtension>
 class ListExtension : public TypedExtension<T, Type, Base> {
 public:
@@ -79,7 +79,7 @@ public:
         zvtsslDissector_Length2ByteVector host_name;
         static constexpr auto fields = list(&ServerName::name_type, &ServerName::host_name);
     };
-    // Encode writes the host names; the entries show what was received.
+    // encode writes the host names; the entries show what was received.
     class ServerNameList : public OwnedList<ServerName> {
     public:
         ZVT_KINDS("ServerName", "zvtsslDissector_Composite")
@@ -177,15 +177,15 @@ public:
 
     CSR_CertificateStatusRequest request;
 
-    void decodeBody(zvtsslData& body);  // a body that is empty acknowledges
+    void decodeBody(zvtsslData& body);  // an empty body is an acknowledgement
     void encodeBody(zvtsslData& body) { request.encode(body); }
 };
 
 class CertificateStatusRequestItemV2 : public Message<CertificateStatusRequestItemV2> {
 public:
     ZVT_KINDS("CertificateStatusRequestItemV2", "zvtsslDissector_Composite")
-    zvtsslDissector_8Bits status_type;      // 1 ocsp, 2 ocsp_multi; always written as 2
-    zvtsslDissector_16Bits request_length;  // written as it stands: 4 plus the bytes of both vectors
+    zvtsslDissector_8Bits status_type;      // 1 ocsp, 2 ocsp_multi; always encoded as 2
+    zvtsslDissector_16Bits request_length;  // encoded unchanged: 4 plus the bytes of both vectors
     zvtsslDissector_Length2ByteVector responder_id_list;
     zvtsslDissector_Length2ByteVector request_extensions;
     static constexpr auto fields = list(&CertificateStatusRequestItemV2::status_type, &CertificateStatusRequestItemV2::request_length,
@@ -238,8 +238,8 @@ public:
 class SSLV3Extension_PADDING : public BodyExtension<SSLV3Extension_PADDING, ExtensionType::padding> {
 public:
     ZVT_KINDS("SSLV3Extension_PADDING", "SSLV3SingleExtension", "zvtsslDissector_Composite")
-    SSLV3Extension_PADDING() = default;                     // to decode into
-    explicit SSLV3Extension_PADDING(unsigned helloLength);  // fills up to 512 bytes; ERROR_VALUE "not needed" outside 256 to 512
+    SSLV3Extension_PADDING() = default;                     // for decoding
+    explicit SSLV3Extension_PADDING(unsigned helloLength);  // pads to 512 bytes; throws ERROR_VALUE "not needed" outside 256 to 512
 
     void decodeBody(zvtsslData& data);
 };
@@ -254,17 +254,17 @@ public:
 
 // ---- Trusted CAs ----
 
-// Two forms are on the way. Ours has no length of the list and a 2-byte length before each hash; ordinary clients send the published one,
-// with the list's length and bare hashes. Both are read, ours is written.
+// Peers use two forms. Ours has no total length, and a 2-byte length before each hash. Ordinary clients send the standard form, with a total length
+// and bare hashes. decode accepts both; encode writes ours.
 class SSLV3Extension_TCA : public TypedExtension<SSLV3Extension_TCA, ExtensionType::trustedCaKeys> {
 public:
     ZVT_KINDS("SSLV3Extension_TCA", "SSLV3SingleExtension", "zvtsslDissector_Composite")
 
-    // One CA, identified by the field that the kind selects: 0 none, 1 hash of its key, 2 its name in DER, 3 hash of its certificate.
+    // One CA, identified by the field for its kind: 0 none, 1 hash of its key, 2 its name in DER, 3 hash of its certificate.
     class TrustedAuthority : public zvtsslDissector_Composite {
     public:
         TrustedAuthority() = default;
-        explicit TrustedAuthority(unsigned kind);  // ERROR_VALUE above 3
+        explicit TrustedAuthority(unsigned kind);  // throws ERROR_VALUE above 3
 
         std::uint32_t identifierKind = 0;
         zvtsslDissector_8Bits identifier_type;

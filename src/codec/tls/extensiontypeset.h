@@ -2,7 +2,7 @@
 
 #include <bitset>
 
-// The types that occur in a block of extensions. A hello has room for 16,000 of them: too many to search the list once for each.
+// The extension types in a block. A hello can contain 16,000 of them, which is too many to search the list once for each.
 class ExtensionTypeSet {
 public:
     bool contains(unsigned type) const { return d_types.test(type); }

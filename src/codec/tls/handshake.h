@@ -5,7 +5,7 @@
 #include "codec/tls/keyexchange.h"
 #include "codec/tls/ticket.h"
 
-// The frame of every handshake message up to TLS 1.2, and all of the messages.
+// The framing of every handshake message up to TLS 1.2. Includes the headers of all these messages.
 
 class SSLV3Handshake : public Message<SSLV3Handshake> {
 public:
@@ -32,10 +32,11 @@ public:
     class hs_body hs_body;
     static constexpr auto fields = list(&SSLV3Handshake::hs_msg_type, &SSLV3Handshake::length, &SSLV3Handshake::hs_body);
 
-    void setBody(ZVTFastBuffer body);  // and the length
+    void setBody(ZVTFastBuffer body);  // and sets the length
 
-    // ERROR_NEEDMORE when it is short: the position is back in front, and the same object decodes again once more bytes are there.
+    // Throws ERROR_NEEDMORE if the message is incomplete. The position is then back at its start, so that the same object can decode again when more
+    // bytes have arrived.
     void decode(zvtsslData& data) override;
-    void encode(zvtsslData& data) override;  // the length follows from the body
+    void encode(zvtsslData& data) override;  // computes the length from the body
     virtual ZVTString getTypeString() const { return nameOf(NameTable::handshakeTypes, hs_msg_type.get()); }
 };

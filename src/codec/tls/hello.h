@@ -3,9 +3,9 @@
 #include "codec/tls/extensions.h"
 #include "codec/tls/records.h"
 
-// The hellos up to TLS 1.2 and the fields they are made of, and the ClientHello in SSLv2 format.
+// The hellos up to TLS 1.2, their fields, and the ClientHello in SSLv2 format.
 //
-// Nothing is judged here: versions, lengths of session ids and values of lists are the engines' to check.
+// These codecs check no values: the engines check versions, lengths of session ids and contents of lists.
 
 class SSLV3Random : public Message<SSLV3Random> {
 public:
@@ -28,7 +28,7 @@ public:
     ZVTString getTypeString() const { return getTypeString(get()); }
 };
 
-// Encode writes the raw bytes; the list is what a decode found in them.
+// encode writes the raw bytes; the list contains what decode has found in them.
 class SSLV3CipherSuites : public zvtsslDissector_Length2ByteVector {
 public:
     ZVT_KINDS("SSLV3CipherSuites", "zvtsslDissector_Length2ByteVector")
@@ -91,7 +91,7 @@ public:
     ZVTString getTypeString() const { return nameOf(NameTable::cipherKinds, get()); }
 };
 
-// Encode writes the raw bytes; the list is what a decode found in them.
+// encode writes the raw bytes; the list contains what decode has found in them.
 class SSLV2CipherSpecs : public zvtsslDissector_Opaque {
 public:
     ZVT_KINDS("SSLV2CipherSpecs", "zvtsslDissector_Opaque")
@@ -104,7 +104,7 @@ private:
     std::vector<SSLV2SingleCipherSpec> d_specs;
 };
 
-// The message behind the SSLv2 record header. The three lengths are written as they stand: set them with the values.
+// The message after the SSLv2 record header. The three lengths are encoded unchanged: set them together with the values.
 class SSLV2ClientHello : public zvtsslDissector_Composite {
 public:
     ZVT_KINDS("SSLV2ClientHello", "zvtsslDissector_Composite")

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Both must be the same in all libraries that are to recognise each other.
+// These must be equal in all libraries that are to recognise each other.
 constexpr std::string_view markerKey = "zvt8q";
 constexpr unsigned char markerTag = 0x2D;
 
@@ -26,7 +26,7 @@ CryptoMASH::Value CryptoMASH::valueOf(ZVTASNCBuffer bytes) {
     return value;
 }
 
-// One link of the chain: the value is the key of a hash over the marker.
+// One link of the chain: the value is the key for a hash of the marker.
 CryptoMASH::Value CryptoMASH::next(const Value& value) const {
     const ZVTBuffer hash = ZVTKRYUtility::digestData_SHA256(ZVTASNCBuffer(value.data(), valueLength), ZVTASNCBuffer(markerKey), d_factory);
     return valueOf(ZVTASNCBuffer(hash).sub(0, valueLength));
@@ -43,8 +43,8 @@ bool CryptoMASH::isValueMarked(ZVTASNCBuffer bytes) {
     return testMark(value[0], value[1]);
 }
 
-// Walks the chain until a link shows the tag; the answer is the value that stands eight links before it. To wait for a link that shows a
-// given check byte too would take 256 times as long, so the link chooses that byte: it is as random as the one that it replaces.
+// Follows the chain until a link shows the tag, and returns the value eight links before it. Waiting for a link that also matches a given check byte
+// would take 256 times as long. So the link determines that byte, which is as random as the one it replaces.
 ZVTFastBuffer CryptoMASH::markValue(ZVTASNCBuffer bytes) {
     Value value = valueOf(bytes);
     std::array<Value, chainLength> window;
@@ -66,7 +66,7 @@ ZVTFastBuffer CryptoMASH::unmarkValue(ZVTASNCBuffer bytes) {
     return ZVTFastBuffer(valueLength, value.data());
 }
 
-// Takes the check byte from the random and answers the part that carries the mark.
+// Removes the check byte from the random, and returns the part that carries the mark.
 ZVTASNCBuffer CryptoMASH::prepare(ZVTASNCBuffer random) {
     if (random.getLength() < valueLength)
         throwError<ZVTSSLException>(Code::badParameter);

@@ -7,7 +7,7 @@
 #include "codec/stream/fields.h"
 #include "codec/tls/records.h"
 
-// Key exchange, signatures and Finished up to TLS 1.2. Bytes only: nothing is computed or verified here.
+// Key exchange, signatures and Finished up to TLS 1.2. These codecs process bytes only: they compute and verify nothing.
 
 // ---- ServerKeyExchange ----
 
@@ -37,7 +37,7 @@ public:
     DHParamDissector dh_g;
     static constexpr auto fields = list(&DHParams::dh_p, &DHParams::dh_g);
 
-    ZVTASNDHParms getDHParams() const;  // throws when a number is missing, like the next
+    ZVTASNDHParms getDHParams() const;  // throws if a number is missing, like the next
     void setDHParams(const ZVTASNDHParms& parms);
 };
 
@@ -48,7 +48,7 @@ public:
     DHParamDissector dh_Ys;
     static constexpr auto fields = list(&ServerRSADHParams::dh_params, &ServerRSADHParams::dh_Ys);
 
-    // Group and public value as one key, whose subjectPublicKey holds the bytes of the wire.
+    // Group and public value as one key, whose subjectPublicKey holds the wire format.
     ZVTASNSubjectPublicKeyInfo getPublicKeyInfo() const;
     void setDHParams(const ZVTASNSubjectPublicKeyInfo& key);
 };
@@ -112,12 +112,12 @@ public:
     ZVT_KINDS("SignatureData", "zvtsslDissector_Opaque")
 };
 
-// The message says nowhere which kind it is: the caller names it. The signature is all that follows the parameters, in the form that the
-// protocol version gives it.
+// The message does not contain its kind, so the caller specifies it. The signature is everything after the parameters, in the form of the protocol
+// version.
 class SSLV3ServerKeyExchange : public zvtsslDissector_Composite {
 public:
     ZVT_KINDS("SSLV3ServerKeyExchange", "zvtsslDissector_Composite")
-    enum Kind { RSA = 0, DH = 1, ECDH = 3 };  // any other: all bytes go to `params`
+    enum Kind { RSA = 0, DH = 1, ECDH = 3 };  // for all others, `params` gets all bytes
 
     explicit SSLV3ServerKeyExchange(int kind);
 

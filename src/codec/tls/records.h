@@ -4,7 +4,7 @@
 #include "codec/numbers.h"
 #include "codec/stream/fields.h"
 
-// The protocol version, and the small bodies of records that are no handshake messages.
+// The protocol version, and the small bodies of records that contain no handshake messages.
 
 class SSLV3ContentType : public zvtsslDissector_8Bits {
 public:
@@ -16,7 +16,7 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// A number of two digits on one line and its name on the next, as all named 8-bit fields print.
+// Prints a number of two digits on one line and its name on the next, like all named 8-bit fields.
 std::ostream& displayNamed(const zvtsslDissector& field, std::ostream& out, int indent, unsigned value, const ZVTString& name);
 
 class SSLVersion : public zvtsslDissector {
@@ -32,17 +32,17 @@ public:
         major.set(majorByte);
         minor.set(minorByte);
     }
-    unsigned getValue() const { return major.get() << 8 | minor.get(); }  // as on the wire: for DTLS the newer one is smaller
+    unsigned getValue() const { return major.get() << 8 | minor.get(); }  // as on the wire: for DTLS, the newer version is smaller
     bool operator<(const SSLVersion& other) const { return getValue() < other.getValue(); }
     virtual ZVTString getTypeString() const { return nameOf(NameTable::versions, getValue()); }
 
-    void decode(zvtsslData& data) override;  // ERROR_NEEDMORE when it is short
+    void decode(zvtsslData& data) override;  // throws ERROR_NEEDMORE if it is incomplete
     void encode(zvtsslData& data) override;
     unsigned size() const override { return 2; }
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// ---- Bodies. Each is decoded from a stream that holds one fragment and nothing else. ----
+// ---- Bodies. Each one is decoded from a stream that contains only one fragment. ----
 
 class SSLV3ChangeCipherSpec : public Message<SSLV3ChangeCipherSpec> {
 public:

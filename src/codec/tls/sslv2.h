@@ -3,9 +3,9 @@
 #include "codec/numbers.h"
 #include "codec/tls/hello.h"
 
-// The messages of SSL 2.0 behind the CLIENT-HELLO, which stands in hello.h. Each fills one record.
+// The messages of SSL 2.0 after the CLIENT-HELLO, which is in hello.h. Each one fills a record.
 
-// SSL 2.0 names all lengths first and has the bytes follow. T::parts pairs each length with its bytes; encode sets the lengths.
+// SSL 2.0 messages start with all lengths, followed by the bytes. T::parts pairs each length with its bytes; encode sets the lengths.
 template <class T>
 class SSLV2Message : public Message<T> {
 public:

@@ -63,7 +63,7 @@ void SSLV3Handshake_NP::encode(zvtsslData& data) {
     constexpr unsigned block = 32, lengthBytes = 2;
     const unsigned used = selected_protocol.length + lengthBytes;
     ZVTFastBuffer zeros;
-    zeros.resize(block - used % block);  // a full block rather than none
+    zeros.resize(block - used % block);  // adds a whole block rather than nothing
     padding.setValue(std::move(zeros));
     msg_type.set(HandshakeType::nextProtocol);
     msg_length.set(used + padding.length);

@@ -4,7 +4,7 @@
 
 // Session tickets up to TLS 1.2, and the NextProtocol message.
 
-// What a client reads. It keeps the whole body and sends that back.
+// The client's view: it stores the whole body, and sends it back.
 class TLSV10NewSessionTicket : public Message<TLSV10NewSessionTicket> {
 public:
     ZVT_KINDS("TLSV10NewSessionTicket", "zvtsslDissector_Composite")
@@ -13,9 +13,9 @@ public:
     static constexpr auto fields = list(&TLSV10NewSessionTicket::lifetime_hint, &TLSV10NewSessionTicket::ticket);
 };
 
-// The same message with the inside of our own tickets. Sealing and opening are the work of its heirs.
+// The same message with the contents of our own tickets. Derived classes seal and open them.
 //
-// Our clients send the whole message body back, which starts with 00; others send the ticket alone, which `myticket` reads by itself.
+// Our clients send back the whole message body, which starts with 00. Other clients send only the ticket, which `myticket` decodes by itself.
 class zvtNewSessionTicket : public Message<zvtNewSessionTicket> {
 public:
     ZVT_KINDS("zvtNewSessionTicket", "zvtsslDissector_Composite")
@@ -29,10 +29,10 @@ public:
         zvtsslDissector_Length1ByteVector mac;
         static constexpr auto fields = list(&myticket::key_name, &myticket::version, &myticket::iv, &myticket::encrypted_state, &myticket::mac);
 
-        void decode(zvtsslData& data) override;  // ERROR_VALUE for another version
+        void decode(zvtsslData& data) override;  // throws ERROR_VALUE for another version
         void encode(zvtsslData& data) override;
-        void encodeForMac(zvtsslData& data);  // replaces the content of the stream with all but the MAC
-        void setKeyName(ZVTASNCBuffer name);  // cut, or filled with zero bytes, to 15
+        void encodeForMac(zvtsslData& data);  // replaces the content of the stream with everything except the MAC
+        void setKeyName(ZVTASNCBuffer name);  // truncated or padded with zero bytes to 15
         bool matchesKeyName(ZVTASNCBuffer name) const;
     };
 
@@ -42,10 +42,10 @@ public:
     static constexpr auto fields = list(&zvtNewSessionTicket::lifetime_hint, &zvtNewSessionTicket::ticket_length);
 
     void decode(zvtsslData& data) override;
-    void encode(zvtsslData& data) override;  // the ticket goes to the END of the stream: give it a fresh one
+    void encode(zvtsslData& data) override;  // appends the ticket at the END of the stream: pass a new one
 };
 
-// A whole handshake message of type 67, header included: the protocol that a client chose, filled up to a multiple of 32 bytes.
+// A complete handshake message of type 67, including its header: the protocol that a client has chosen, padded to a multiple of 32 bytes.
 class SSLV3Handshake_NP : public Message<SSLV3Handshake_NP> {
 public:
     ZVT_KINDS("SSLV3Handshake_NP", "zvtsslDissector_Composite")
@@ -57,5 +57,5 @@ public:
         list(&SSLV3Handshake_NP::msg_type, &SSLV3Handshake_NP::msg_length, &SSLV3Handshake_NP::selected_protocol, &SSLV3Handshake_NP::padding);
 
     void decode(zvtsslData& data) override;
-    void encode(zvtsslData& data) override;  // sets all but the protocol
+    void encode(zvtsslData& data) override;  // sets everything except the protocol
 };

@@ -10,10 +10,10 @@
 #include "codec/tls/handshake.h"
 #include "codec/tls/records.h"
 
-// The hello extensions of TLS 1.3: the block that carries them, and one typed codec for each.
+// The hello extensions of TLS 1.3: the block that contains them, and one typed codec for each.
 //
-// A decoded block holds generic entries in the order of the wire, unknown and repeated types among them. `assign` turns an entry into its
-// typed codec, which checks the type, and a typed codec into an entry.
+// A decoded block holds generic entries in wire order, including unknown and repeated types. `assign` converts an entry to its typed codec, which
+// checks the type, and a typed codec to an entry.
 
 // ---- Versions ----
 
@@ -25,7 +25,7 @@ public:
     ZVTString getTypeString() const override { return getTypeString(getValue()); }
 };
 
-// Goes out as TLS 1.2, whatever it was set to.
+// Always encoded as TLS 1.2, whatever its value.
 class TLSV13LegacyProtocolVersion : public TLSV13Version {
 public:
     ZVT_KINDS("TLSV13LegacyProtocolVersion", "TLSV13Version", "SSLVersion")
@@ -38,7 +38,7 @@ public:
 
 // ---- The block of a message ----
 
-// One extension of any type, and the base of the typed ones. The type is 65535 until it is known.
+// One extension of any type, and the base class of the typed ones. The type is 65535 until it is known.
 class TLSV13SingleExtension : public SSLV3SingleExtension {
 public:
     ZVT_KINDS("TLSV13SingleExtension", "SSLV3SingleExtension", "zvtsslDissector_Composite")
@@ -51,13 +51,13 @@ public:
 class TLSV13ExtensionList : public OwnedList<TLSV13SingleExtension> {
 public:
     ZVT_KINDS("TLSV13ExtensionList", "SSLV3ExtensionList", "zvtsslDissector_Composite")
-    void addEncoded(ZVTASNCBuffer extensions);   // whole extensions, as they stand on the wire
-    TLSV13SingleExtension* find(unsigned type);  // the first of its type, or null
+    void addEncoded(ZVTASNCBuffer extensions);   // complete extensions in wire format
+    TLSV13SingleExtension* find(unsigned type);  // the first one of this type, or null
 };
 
-// The list is what users read and fill. `length` and `value` are its bytes as last decoded or encoded.
+// Use `list` to read and write. `length` and `value` are its bytes as last decoded or encoded.
 //
-// A message that ends before the block leaves the object as it was; encoding always writes the length, 00 00 for an empty list.
+// If a message ends before the block, decode does not change the object. encode always writes the length, 00 00 for an empty list.
 class TLSV13HelloExtensions : public zvtsslDissector_Length2ByteVector {
 public:
     ZVT_KINDS("TLSV13HelloExtensions", "zvtsslDissector_Length2ByteVector")
@@ -69,7 +69,7 @@ public:
 
 // ---- The frame of the typed extensions ----
 
-// Elements behind one length, by value.
+// Elements after one length prefix, stored by value.
 template <unsigned PrefixBytes, class Element>
 class PrefixedList : public std::vector<Element> {
 public:
@@ -79,7 +79,7 @@ public:
     void encode(zvtsslData& data) { encodeList<PrefixBytes>(data, *this); }
 };
 
-// A structure inside an extension: it has fields, but neither a name nor a text form of its own.
+// A structure inside an extension: it has fields, but no name and no text form of its own.
 template <class T>
 class TLSV13Element : public Message<T> {
 public:
@@ -87,7 +87,7 @@ public:
     std::ostream& display(std::ostream& out, int, const ZVTString&) const override { return this->printIndent(out); }
 };
 
-// Entry and exit records of an operation that many classes share, under the name of the object's class.
+// Entry and exit trace records for an operation that many classes share, with the name of the object's class.
 class CodecTrace {
 public:
     CodecTrace(const zvtsslDissector& object, const char* operation, const char* file = __builtin_FILE(), int line = __builtin_LINE());
@@ -97,7 +97,7 @@ private:
     std::optional<TraceFunctionGuard> d_guard;
 };
 
-// An extension whose body is the members in T::body, one after the other. Bytes behind them are not looked at.
+// An extension whose body consists of the members in T::body. Any bytes after them are ignored.
 template <class T, unsigned Type>
 class TLSV13Extension : public TypedExtension<T, Type, TLSV13SingleExtension> {
 public:
@@ -212,8 +212,8 @@ public:
     static constexpr auto body = list(&TLSV13Extension_KeyShare_HelloRetryRequest::selected_group);
 };
 
-// Our own, between two libraries in the post-quantum mode: a public key in the ClientHello, a ciphertext in the HelloRetryRequest. To all
-// others the type is one of the values that are there to be ignored.
+// Our own extension between two libraries in the post-quantum mode: a public key in the ClientHello, a ciphertext in the HelloRetryRequest. For all
+// other peers, the type is one of the reserved values that must be ignored.
 class TLSV13Extension_PQCKeyShare : public TLSV13Extension<TLSV13Extension_PQCKeyShare, ExtensionType::pqcKeyShare> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_PQCKeyShare")
@@ -237,7 +237,7 @@ public:
     static constexpr auto body = list(&TLSV13Extension_PSKKeyExchangeMode::modes);
 };
 
-// Binder k belongs to identity k. The codec does not compare their counts.
+// Binder k belongs to identity k. The codec does not check that their numbers match.
 class TLSV13Extension_PreSharedKey_ClientHello : public TLSV13Extension<TLSV13Extension_PreSharedKey_ClientHello, ExtensionType::preSharedKey> {
 public:
     class PskIdentity : public TLSV13Element<PskIdentity> {
@@ -287,7 +287,7 @@ public:
 class TLSV13Extension_PostHandshakeAuth : public TLSV13Extension<TLSV13Extension_PostHandshakeAuth, ExtensionType::postHandshakeAuth> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_PostHandshakeAuth")
-    zvtsslDissector_Opaque content;  // empty, unless a peer sent something
+    zvtsslDissector_Opaque content;  // empty, unless the peer has sent something
     static constexpr auto body = list(&TLSV13Extension_PostHandshakeAuth::content);
     void decodeBody(zvtsslData& data);
 };
@@ -319,7 +319,7 @@ public:
     static constexpr auto body = list(&TLSV13Extension_OIDFilters::filters);
 };
 
-// The stapled answer beside a certificate. An empty body leaves `status` as it was.
+// The stapled answer for a certificate. An empty body does not change `status`.
 class TLSV13Extension_StatusRequest_CertificateEntry
     : public TLSV13Extension<TLSV13Extension_StatusRequest_CertificateEntry, ExtensionType::statusRequest> {
 public:
@@ -329,7 +329,7 @@ public:
     void decodeBody(zvtsslData& data);
 };
 
-// server_name has the codec of the older versions, and its table of type names.
+// server_name uses the codec of the older versions, and its table of type names.
 class TLSV13Extension_SNI : public SSLV3Extension_SNI {
 public:
     ZVT_KINDS("TLSV13Extension_SNI", "SSLV3Extension_SNI", "SSLV3SingleExtension", "zvtsslDissector_Composite")

@@ -2,7 +2,7 @@
 
 #include "codec/tls13/extensions.h"
 
-// The handshake messages of TLS 1.3. A message codec reads and writes the body alone; TLSV13Handshake is the frame around it.
+// The handshake messages of TLS 1.3. Their codecs read and write only the body; TLSV13Handshake is the framing around it.
 
 // ---- Records ----
 
@@ -38,7 +38,7 @@ public:
     ZVTString getTypeString() const { return getTypeString(get()); }
 };
 
-// Encode writes the raw bytes; the list is what a decode found in them.
+// encode writes the raw bytes; the list contains what decode has found in them.
 class TLSV13CipherSuites : public zvtsslDissector_Length2ByteVector {
 public:
     ZVT_KINDS("TLSV13CipherSuites", "zvtsslDissector_Length2ByteVector")
@@ -77,11 +77,11 @@ public:
     static constexpr auto fields =
         list(&TLSV13ServerHello::legacy_version, &TLSV13ServerHello::random, &TLSV13ServerHello::legacy_session_id_echo,
              &TLSV13ServerHello::cipher_suite, &TLSV13ServerHello::legacy_compression_method, &TLSV13ServerHello::extensions);
-    bool isHelloRetryRequest() const;  // by the random, the only difference on the wire
+    bool isHelloRetryRequest() const;  // checks the random, the only difference on the wire
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// Always goes out with the random that marks it. Decoding takes any random: ask isHelloRetryRequest.
+// Always encoded with the random that identifies it. decode accepts any random: check isHelloRetryRequest.
 class TLSV13HelloRetryRequest : public TLSV13ServerHello {
 public:
     ZVT_KINDS("TLSV13HelloRetryRequest", "zvtsslDissector_Composite")
@@ -118,7 +118,7 @@ public:
     public:
         ZVT_KINDS("CertificateEntryList", "zvtsslDissector_Composite")
     };
-    // The list is what users read and fill; `length` and `value` are its bytes as last decoded or encoded.
+    // Use the list to read and write; `length` and `value` are its bytes as last decoded or encoded.
     class CertificateEntries : public zvtsslDissector_Length3ByteVector {
     public:
         ZVT_KINDS("CertificateEntries", "zvtsslDissector_Length3ByteVector")
@@ -145,8 +145,8 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// The forms of the post-quantum mode: two whole messages in a row, the post-quantum one first. Nothing in the bytes tells them from the
-// plain forms, so the caller chooses by the connection's setting.
+// The forms for the post-quantum mode: two complete messages in a row, the post-quantum one first. The bytes do not show which form is used, so the
+// caller chooses it by the connection's setting.
 class TLSV13PQCCertificate : public Message<TLSV13PQCCertificate> {
 public:
     ZVT_KINDS("TLSV13PQCCertificate", "zvtsslDissector_Composite")
@@ -191,7 +191,7 @@ public:
 class TLSV13KeyUpdate : public Message<TLSV13KeyUpdate> {
 public:
     ZVT_KINDS("TLSV13KeyUpdate", "zvtsslDissector_Composite")
-    zvtsslDissector_8Bits request_update;  // 1 asks the peer to renew its keys too
+    zvtsslDissector_8Bits request_update;  // 1 asks the peer to renew its keys as well
     static constexpr auto fields = list(&TLSV13KeyUpdate::request_update);
     static ZVTString getTypeString(int value);
     ZVTString getTypeString() const { return getTypeString(static_cast<int>(request_update.get())); }

@@ -7,7 +7,7 @@
 #include "cms/asn1/structures.h"
 #include "state/environment.h"
 
-// Which algorithms a handshake may use, and the parameters of the own side.
+// Which algorithms a handshake may use, and this side's own parameters.
 struct AlgorithmSettings {
     ZVTSigAlgList sigAlgList, sigAlgAllowedList;                           // (245, 284)
     ZVTTLSV13SignatureSchemeList sigSchemes, sigSchemesAllowed;            // (2001, 2002)

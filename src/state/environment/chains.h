@@ -2,7 +2,7 @@
 
 #include "state/environment.h"
 
-// How the peer's chain is judged, and by whom.
+// How the peer's chain is judged, and whether by the library or the application.
 struct ChainSettings {
     std::uint32_t clientAuthType = ZVT_CLIENT_AUTH_FULL;          // (401)
     std::uint32_t serverAuthType = ZVT_SERVER_AUTH_FULL;          // (410)

@@ -8,7 +8,7 @@ struct HelloSettings {
     bool fallbackScsvClient = false;        // (496)
     bool fallbackScsvServer = false;        // (495)
     bool tlsv13MiddleboxMode = true;        // (4034)
-    // The digits behind the keyword ZVT_CLIENTHELLOVERSIONTOLERANCE of 246; "302" offers version 3.2 whatever is enabled.
+    // The digits after the keyword ZVT_CLIENTHELLOVERSIONTOLERANCE of 246; "302" offers version 3.2 regardless of the enabled versions.
     ZVTString clientHelloVersionOverride;
     bool clientDeflateEnable = false;              // (444, 469)
     bool serverDeflateEnable = false;              // (470, inverse of 445)

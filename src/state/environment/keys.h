@@ -4,7 +4,7 @@
 #include "cms/crypto/secrets.h"
 #include "state/environment.h"
 
-// Key stores and tokens, and the cryptography beneath.
+// Key stores, tokens, and the underlying cryptography.
 struct KeySettings {
     ZVTString keyringFile, keyringStashFile;  // (201, 204)
     ZVTBuffer keyringData;                    // a key store given in memory, PEM; marked sensitive (272)

@@ -6,7 +6,7 @@
 #include "state/environment.h"
 
 struct LDAPServerEntry {
-    static constexpr std::string_view namedByCertificates = "URI";  // in place of a server
+    static constexpr std::string_view namedByCertificates = "URI";  // used instead of a server name
 
     ZVTString server, user, driverPath;
     ZVTBuffer password;
@@ -31,7 +31,7 @@ private:
     std::vector<LDAPServerEntry> d_entries;
 };
 
-// Whom to ask whether a certificate is revoked, and how.
+// Which sources to ask whether a certificate is revoked, and how.
 struct RevocationSettings {
     bool ocspEnable = false;                   // (426)
     ZVTString ocspUrl, ocspProxyServerName;    // (221, 223)

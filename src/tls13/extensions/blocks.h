@@ -2,7 +2,7 @@
 
 #include "tls13/extensions/processors.h"
 
-// The extension blocks of the messages. What they send and read stands in the table; each one decides what has to fit together.
+// The extension blocks of the messages. The table lists what they send and read; each block checks which extensions must go together.
 
 class tls13ClientHelloExtns : public tls13HandshakeExtnProcessor {
 public:
@@ -10,10 +10,10 @@ public:
         : tls13HandshakeExtnProcessor(processor, engine, place) {}
     void decode(TLSV13ExtensionList& list) override;
     void encode(TLSV13ExtensionList& list) override;
-    // Before anything else of a received hello. Sets the version, or throws Code::fallbackSignal: the older engine is to take over.
+    // Call this first for a received hello. Sets the version, or throws Code::fallbackSignal: then the older engine takes over.
     virtual void decodeSupportedVersions(TLSV13ExtensionList& list);
 
-    bool isRetryNeeded() const;  // server: no share was acceptable, so it has to ask for another one
+    bool isRetryNeeded() const;  // server: no share was acceptable, so it must request another one
 
 protected:
     static constexpr const char* onlyClientsEncode = "Only clients can encode a client_hello extn.";
@@ -22,16 +22,16 @@ protected:
     // Client
     void appendEnding(TLSV13ExtensionList& list);  // padding and ticket
     // Server
-    void decodeOffers(TLSV13ExtensionList& list);                   // all but the key exchange
-    void decodeKeys(TLSV13ExtensionList& list, bool mayUseTicket);  // chooses the certificate, then takes ticket and share
+    void decodeOffers(TLSV13ExtensionList& list);                   // everything except the key exchange
+    void decodeKeys(TLSV13ExtensionList& list, bool mayUseTicket);  // chooses the certificate, then processes ticket and share
 
 private:
     void appendPadding(TLSV13ExtensionList& list, unsigned following);
-    void chooseKey();  // one whose signatures the client accepts
+    void chooseKey();  // chooses a key whose signatures the client accepts
     bool isKeyAccepted(bool demandsCurve) const;
 };
 
-class tls13ClientHelloRetryExtns : public tls13ClientHelloExtns {  // of the second ClientHello
+class tls13ClientHelloRetryExtns : public tls13ClientHelloExtns {  // for the second ClientHello
 public:
     tls13ClientHelloRetryExtns(tls13ProtocolProcessor* processor, SSLHandle* engine)
         : tls13ClientHelloExtns(processor, engine, ExtnPlace::secondClientHello) {}
@@ -41,7 +41,7 @@ public:
 
 private:
     bool mayVanish(unsigned type) const;
-    void repeat(TLSV13ExtensionList& list, unsigned type);  // as the first hello had it, if it did
+    void repeat(TLSV13ExtensionList& list, unsigned type);  // as in the first hello, if it was there
     void demandSameTypes(TLSV13ExtensionList& list);
     void demandSame(TLSV13ExtensionList& list, unsigned type);
 };
@@ -58,15 +58,15 @@ class tls13ServerHelloExtns : public tls13HandshakeExtnProcessor {
 public:
     tls13ServerHelloExtns(tls13ProtocolProcessor* processor, SSLHandle* engine, ExtnPlace place = ExtnPlace::serverHello)
         : tls13HandshakeExtnProcessor(processor, engine, place) {}
-    void decode(TLSV13ExtensionList& list) override;  // throws Code::fallbackSignal when the server chose an older version
+    void decode(TLSV13ExtensionList& list) override;  // throws Code::fallbackSignal if the server has chosen an older version
     void encode(TLSV13ExtensionList& list) override;
 
 protected:
     void decodeVersion(TLSV13ExtensionList& list, const char* notOffered);
-    bool decodeAnswer(TLSV13SingleExtension& extension);  // false: not one that a ServerHello has
+    bool decodeAnswer(TLSV13SingleExtension& extension);  // false: a ServerHello cannot have this extension
 };
 
-class tls13ServerHelloRetryExtns : public tls13ServerHelloExtns {  // of the ServerHello behind a HelloRetryRequest
+class tls13ServerHelloRetryExtns : public tls13ServerHelloExtns {  // for the ServerHello after a HelloRetryRequest
 public:
     tls13ServerHelloRetryExtns(tls13ProtocolProcessor* processor, SSLHandle* engine)
         : tls13ServerHelloExtns(processor, engine, ExtnPlace::secondServerHello) {}
@@ -89,15 +89,15 @@ public:
     void encode(TLSV13ExtensionList& list) override;
 };
 
-// One for each entry. The OCSP answer is about that certificate, not about the connection, so no row of the table serves it.
+// One object for each entry. The OCSP answer is about that certificate, not about the connection, so no row of the table processes it.
 class tls13CertificateEntryExtns : public tls13ProcessorBase {
 public:
     using tls13ProcessorBase::tls13ProcessorBase;
     void decode(TLSV13ExtensionList& list);
     void encode(TLSV13ExtensionList& list);
 
-    void setStatusWanted() { d_isStatusWanted = true; }    // before encode: this entry may carry an OCSP answer
-    void setEntry(StapleCheck& staples, unsigned index) {  // before decode: who judges the answers for this chain, and the entry's place in it
+    void setStatusWanted() { d_isStatusWanted = true; }    // call this before encode: this entry may contain an OCSP answer
+    void setEntry(StapleCheck& staples, unsigned index) {  // call before decode: the checker for this chain's answers, and the entry's place in it
         d_statusRequest.staples = &staples;
         d_statusRequest.entry = index;
     }

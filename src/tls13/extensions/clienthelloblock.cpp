@@ -1,4 +1,4 @@
-// The extensions of the first ClientHello, and what both ClientHellos share.
+// The extensions of the first ClientHello, and the parts common to both ClientHellos.
 
 #include <algorithm>
 
@@ -46,7 +46,7 @@ void tls13ClientHelloExtns::appendPadding(TLSV13ExtensionList& list, unsigned fo
     engine.paddingLength = helloLengthUnset;
 }
 
-// pre_shared_key comes last: its binders cover all that stands in front of them, the padding too.
+// pre_shared_key must be last: its binders cover everything before them, including the padding.
 void tls13ClientHelloExtns::appendEnding(TLSV13ExtensionList& list) {
     TLSV13ExtensionList ticket;
     if (append(list, ExtensionType::pskKeyExchangeModes) && !engine.session->newSession)
@@ -71,8 +71,8 @@ void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     engine.version = {3, 4};
 }
 
-// The key is chosen by the client's schemes, a ticket counts for the certificate of that key, and the shared secret goes with the ticket's suite:
-// hence the passes.
+// The client's schemes determine the key, a ticket is valid only for the certificate of that key, and the shared secret depends on the ticket's
+// suite. Therefore there are several passes.
 void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decode");
     demandServer(onlyServersDecode);
@@ -113,7 +113,7 @@ void tls13ClientHelloExtns::decodeKeys(TLSV13ExtensionList& list, bool mayUseTic
     refuse(Alert::missingExtension, Code::badMessage);
 }
 
-// Does the client accept signatures of the key just loaded? A certificate that is signed with a broken hash is passed over.
+// Whether the client accepts signatures of the key just loaded. Certificates signed with a broken hash are skipped.
 bool tls13ClientHelloExtns::isKeyAccepted(bool demandsCurve) const {
     std::uint32_t hash = 0, type = 0, bits = 0;
     bool isSHA3 = false;

@@ -1,5 +1,5 @@
-// The extensions of the second ClientHello, which follows a HelloRetryRequest. It repeats the first one, but for the key share, and for what depends
-// on it.
+// The extensions of the second ClientHello, which follows a HelloRetryRequest. It repeats the first one, except for the key share and everything that
+// depends on it.
 
 #include <algorithm>
 
@@ -18,7 +18,7 @@ ExtensionTypeSet getTypes(TLSV13ExtensionList& list) {
     return types;
 }
 
-// A nonce in the request extensions may be a fresh one.
+// The nonce in the request extensions may have changed.
 bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
     if (a.extension_data.length == 0 || b.extension_data.length == 0)
         return a.extension_data.length == b.extension_data.length;
@@ -31,7 +31,8 @@ bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
 
 }  // namespace
 
-// The HelloRetryRequest has answered a post-quantum share. Otherwise the server does not know it, and expects it again like all the rest.
+// If the HelloRetryRequest has answered a post-quantum share, it may be omitted. Otherwise the server does not know this extension, and expects it
+// again, like all others.
 bool tls13ClientHelloRetryExtns::mayVanish(unsigned type) const {
     if (type == ExtensionType::pqcKeyShare)
         return engine.connection->settings.pqcDemoNegotiated;
@@ -50,7 +51,7 @@ void tls13ClientHelloRetryExtns::encode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloRetryExtns::encode");
     demandClient(onlyClientsEncode);
     list.clear();
-    for (const bool isOlder : {false, true}) {  // for older servers behind all others
+    for (const bool isOlder : {false, true}) {  // extensions for older servers come after all others
         for (const tls13ExtnRow& row : getExtnTable()) {
             if (row.isForOlderServers != isOlder || mayVanish(row.type))
                 continue;

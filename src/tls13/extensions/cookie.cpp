@@ -1,4 +1,4 @@
-// The cookie of a HelloRetryRequest. A server that takes part in the post-quantum mode marks it.
+// The cookie of a HelloRetryRequest. A server in the post-quantum mode marks it.
 
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"

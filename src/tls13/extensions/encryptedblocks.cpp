@@ -8,7 +8,7 @@
 // ---- EncryptedExtensions ----
 
 namespace {
-// Early data would be at home here, and to most the type of the post-quantum share means nothing.
+// Early data would be allowed here, and for most peers the type of the post-quantum share has no meaning.
 bool isOfOtherMessages(unsigned type) {
     const tls13ExtnRow* const row = findExtnRow(type);
     return row != nullptr && !row->isForOlderServers && type != ExtensionType::earlyData && type != ExtensionType::pqcKeyShare;

@@ -1,6 +1,6 @@
-// supported_groups and key_share: on which curve both sides agree, and their halves of the key exchange.
+// supported_groups and key_share: the choice of the group, and both halves of the key exchange.
 //
-// A client sends one share, for its first group. A server that cannot use it asks for another one in a HelloRetryRequest.
+// A client sends one share, for its first group. If the server cannot use it, it requests another one with a HelloRetryRequest.
 
 #include <algorithm>
 #include <set>
@@ -61,16 +61,16 @@ void tls13EncryptedExtensionsSupportedGroups::encode(TLSV13SingleExtension& exte
         write(extension, preferred);
 }
 
-// For the application to see. It changes nothing in this handshake.
+// Only for the application. It does not affect this handshake.
 void tls13EncryptedExtensionsSupportedGroups::decode(TLSV13SingleExtension& extension) {
     const auto preferred = read<TLSV13Extension_Supported_Groups>(extension);
     owner.d_peerSupportedGroups.setNamedGroupListValues<Group>(preferred.groups);
     present = true;
 }
 
-// ---- key_share of the ClientHellos, as a client sends them ----
+// ---- key_share of the ClientHellos: client ----
 
-// In the post-quantum mode the shares of the second hellos travel sealed under the first secret.
+// In the post-quantum mode, the shares of the second hellos are encrypted with the first secret.
 void tls13ClientHelloKeyShare::offerShare(TLSV13SingleExtension& extension, std::uint32_t group, bool isSealed) {
     owner.d_keyExchange.generateKeyPair(group);
     ZVTBuffer value = owner.d_keyExchange.getParameters();
@@ -100,13 +100,13 @@ void tls13ClientHelloKeyShare::encode(TLSV13SingleExtension& extension) {
 
 void tls13ClientHelloRetryKeyShare::encode(TLSV13SingleExtension& extension) {
     const std::uint32_t group = owner.getHellos().serverKeyShare.group.get();
-    if (group != 0)  // else the server has asked for its cookie alone, and the share stays
+    if (group != 0)  // otherwise the server has only asked for its cookie, and the share is kept
         offerShare(extension, group, settings().pqcDemoNegotiated);
 }
 
-// ---- key_share of the ClientHellos, as a server takes them ----
+// ---- key_share of the ClientHellos: server ----
 
-// One share for a group, all for groups that the client lists, and in the order of that list.
+// There must be only one share per group, only for groups that the client lists, and in the order of that list.
 void tls13ClientHelloKeyShare::checkShares(const Shares& shares) const {
     std::set<std::uint32_t> seen;
     const std::vector<Group>& peerGroups = owner.getHellos().peerGroups;
@@ -135,7 +135,7 @@ void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     checkShares(offer.client_shares);
     const std::vector<std::uint32_t> allowed = getValues(environment().algorithms->supportedGroupsAllowed);
     const auto found = std::ranges::find_if(offer.client_shares, [&](const auto& share) { return contains(allowed, share.group.get()); });
-    const bool mustBeSealed = settings().pqcDemoNegotiated;  // which only a share of the second hello can be
+    const bool mustBeSealed = settings().pqcDemoNegotiated;  // only a share of the second hello can be sealed
     if (found != offer.client_shares.end() && !mustBeSealed) {
         acceptShare(*found, false);
     } else {
@@ -167,7 +167,7 @@ void tls13ClientHelloRetryKeyShare::decode(TLSV13SingleExtension& extension) {
     present = true;
 }
 
-// ---- key_share of the HelloRetryRequest: the group that the second ClientHello has to bring ----
+// ---- key_share of the HelloRetryRequest: the group required in the second ClientHello ----
 
 void tls13HelloRetryRequestKeyShare::encode(TLSV13SingleExtension& extension) {
     if (owner.getHellos().clientHello.extensions.list.find(ExtensionType::keyShare) == nullptr)

@@ -1,4 +1,4 @@
-// server_name and application_layer_protocol_negotiation: which host a client wants, and which protocol both speak above TLS.
+// server_name and application_layer_protocol_negotiation: the host that a client wants, and the protocol on top of TLS.
 
 #include <algorithm>
 #include <set>
@@ -22,7 +22,7 @@ void tls13ClientHelloServerNameIndicator::encode(TLSV13SingleExtension& extensio
     write(extension, offer);
 }
 
-// Loads every key once, to see that it can be used. Which one answers is chosen when the client's signature schemes are known.
+// Loads every key once, to check that it is usable. The choice between them is made when the client's signature schemes are known.
 void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const std::vector<ZVTConstString>& labels) {
     owner.d_serverNameMatched = true;
     engine.session->serverNameAcknowledged = engine.agreedServerName = ZVTBuffer(ZVTASNCBuffer(std::string_view(name)));
@@ -86,7 +86,7 @@ void tls13EncryptedExtensionsServerNameIndicator::decode(TLSV13SingleExtension& 
 
 // ---- application_layer_protocol_negotiation ----
 
-// Only the first name of the answer counts.
+// Only the first name of the answer is used.
 void tls13EncryptedExtensionsALPN::decode(TLSV13SingleExtension& extension) {
     if (!engine.alpnRequested) {
         traceMessage("ALPN Extension not requested");

@@ -1,4 +1,4 @@
-// A client says that it may be asked for its certificate after the handshake.
+// With this extension, a client allows requests for its certificate after the handshake.
 
 #include "tls13/extensions/processors.h"
 

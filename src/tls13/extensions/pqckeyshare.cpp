@@ -7,7 +7,7 @@
 
 namespace {
 
-// False when the KEM finds the peer's value malformed.
+// Returns false if the KEM finds the peer's value malformed.
 template <class Step>
 bool isTakenByKEM(Step step) {
     try {

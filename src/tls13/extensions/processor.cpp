@@ -27,7 +27,7 @@ void tls13ExtnProcessor::writeWhole(TLSV13SingleExtension& extension, const ZVTB
 
 namespace {
 
-// A few refusals have words of their own.
+// A few refusals have special texts.
 struct Wording {
     ExtnPlace place;
     unsigned type;

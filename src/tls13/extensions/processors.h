@@ -5,15 +5,15 @@
 
 class StapleCheck;
 
-// Who serves the extensions: one class for each of them and kind of message.
+// The processors of the extensions: one class for each extension and kind of message.
 
 // ---- Versions ----
 
-std::vector<TLSV13Version> getEnabledVersions(const SSLHandle& engine);  // TLS 1.3 to 1.0, as far as they are switched on
+std::vector<TLSV13Version> getEnabledVersions(const SSLHandle& engine);  // the enabled ones from TLS 1.3 to 1.0
 
 class tls13ClientHelloSupportedVersions : public tls13ExtnProcessor {
 public:
-    // `decode` throws Code::fallbackSignal when the client speaks an older version only.
+    // `decode` throws Code::fallbackSignal if the client supports only older versions.
     TLS13_EXTENSION_PROCESSOR(tls13ClientHelloSupportedVersions, clientHello)
 };
 
@@ -31,13 +31,13 @@ public:
 
 class tls13EncryptedExtensionsSupportedGroups : public tls13ExtnProcessor {
 public:
-    // Sent only when the group in use is not the server's first choice.
+    // Sent only if the current group is not the server's first choice.
     TLS13_EXTENSION_PROCESSOR(tls13EncryptedExtensionsSupportedGroups, encryptedExtensions)
 };
 
 class tls13ClientHelloKeyShare : public tls13ExtnProcessor {
 public:
-    // `decode` comes after that of supported_groups. It takes no share when only a retry helps.
+    // `decode` runs after that of supported_groups. It accepts no share if a retry is necessary.
     TLS13_EXTENSION_PROCESSOR(tls13ClientHelloKeyShare, clientHello)
 
 protected:
@@ -45,10 +45,10 @@ protected:
 
     void checkShares(const Shares& shares) const;
     void offerShare(TLSV13SingleExtension& extension, std::uint32_t group, bool isSealed);
-    void acceptShare(const TLSV13Extension_KeyShare_Entry& share, bool isSealed);  // makes the shared secret
+    void acceptShare(const TLSV13Extension_KeyShare_Entry& share, bool isSealed);  // computes the shared secret
 };
 
-class tls13ClientHelloRetryKeyShare : public tls13ClientHelloKeyShare {  // one share, for the group that the server has asked for
+class tls13ClientHelloRetryKeyShare : public tls13ClientHelloKeyShare {  // one share, for the group that the server has requested
 public:
     using tls13ClientHelloKeyShare::tls13ClientHelloKeyShare;
     static constexpr ExtnPlace places[] = {secondClientHello};
@@ -84,7 +84,8 @@ public:
     TLS13_EXTENSION_PLACES(tls13CertificateRequestCertificateAuthorities, certificateRequest)
     void encode(TLSV13SingleExtension& extension);
 
-    // Client: the application may have a say, also when the server names nobody. It is asked once, however often the extension comes.
+    // Client: lets the application choose a certificate, even if the server names no authorities. It is asked only once, however often the extension
+    // occurs.
     void chooseCertificate(TLSV13ExtensionList& request);
 };
 
@@ -92,7 +93,7 @@ public:
 
 class tls13ClientHelloServerNameIndicator : public tls13ExtnProcessor {
 public:
-    // A known name brings the keys of that host.
+    // If the name is known, loads the keys of that host.
     TLS13_EXTENSION_PROCESSOR(tls13ClientHelloServerNameIndicator, clientHello)
 
 private:
@@ -108,7 +109,7 @@ public:
     void encode(TLSV13SingleExtension& extension);
 };
 
-class tls13EncryptedExtensionsALPN : public tls13SharedAnswer<TLSExtnMethod::ALPN> {  // in the ClientHello it is as ever
+class tls13EncryptedExtensionsALPN : public tls13SharedAnswer<TLSExtnMethod::ALPN> {  // the ClientHello uses the older versions' extension
 public:
     using tls13SharedAnswer::tls13SharedAnswer;
     static constexpr TraceNames traceNames = {"tls13EncryptedExtensionsALPN::decode", "tls13EncryptedExtensionsALPN::encode"};
@@ -124,12 +125,12 @@ public:
 
 class tls13ClientHelloPreSharedKey : public tls13ExtnProcessor {
 public:
-    // `encode` offers the first ticket, and installs its secrets in a new crypto processor. The binder follows when the hello is complete.
-    // `decode` resumes with the first identity that passes every test. When none does, the handshake goes on in full, and the connection is as it
-    // was.
+    // `encode` offers the first ticket, and installs its secrets in a new crypto processor. The binder is added when the hello is complete. `decode`
+    // resumes with the first identity that passes all tests. If there is none, the handshake continues as a full one, and the connection is
+    // unchanged.
     TLS13_EXTENSION_PROCESSOR(tls13ClientHelloPreSharedKey, clientHello)
 
-    void forgetFirstHello();  // server: a second hello starts from where the first one did
+    void forgetFirstHello();  // server: so that a second hello starts from the same state as the first
 
 private:
     bool findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const;
@@ -141,7 +142,7 @@ class tls13ServerHelloPreSharedKey : public tls13ExtnProcessor {
 public:
     TLS13_EXTENSION_PROCESSOR(tls13ServerHelloPreSharedKey, serverHello)
 
-    void noteDeclinedTicket();  // client: the server did not resume
+    void noteDeclinedTicket();  // client: call this if the server has not resumed the session
 };
 
 // ---- Cookie, padding, authentication after the handshake ----
@@ -151,7 +152,7 @@ public:
     TLS13_EXTENSION_PROCESSOR(tls13Cookie, helloRetryRequest)
 };
 
-class tls13CookieEcho : public tls13ExtnProcessor {  // which the server does not look at
+class tls13CookieEcho : public tls13ExtnProcessor {  // the server does not check it
 public:
     TLS13_EXTENSION_PLACES(tls13CookieEcho, secondClientHello)
     void encode(TLSV13SingleExtension& extension);
@@ -159,7 +160,7 @@ public:
 
 class tls13Padding : public tls13ExtnProcessor {
 public:
-    // As long as the handle's `paddingLength` demands.
+    // As long as `paddingLength` in the handle requires.
     TLS13_EXTENSION_PROCESSOR(tls13Padding, clientHello)
 };
 
@@ -200,6 +201,6 @@ public:
     void decode(TLSV13SingleExtension& extension);
     void encode(TLSV13SingleExtension& extension);
 
-    StapleCheck* staples = nullptr;  // decode needs it
-    unsigned entry = 0;              // which certificate of the peer's chain the answer speaks about
+    StapleCheck* staples = nullptr;  // required by decode
+    unsigned entry = 0;              // the certificate of the peer's chain to which the answer refers
 };

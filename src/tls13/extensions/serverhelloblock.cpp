@@ -1,4 +1,4 @@
-// The extensions of ServerHello and HelloRetryRequest: what the server has chosen from the ClientHello.
+// The extensions of ServerHello and HelloRetryRequest: the server's choices from the ClientHello.
 
 #include "cms/base/trace.h"
 #include "codec/codes.h"
@@ -72,7 +72,7 @@ void tls13ServerHelloRetryExtns::decode(TLSV13ExtensionList& list) {
         refuse(Alert::missingExtension, Code::badMessage);
     if (!engine.session->newSession && !isAccepted(ExtensionType::preSharedKey)) {
         tls13ServerHelloPreSharedKey(&owner, &engine).noteDeclinedTicket();
-        owner.createCryptoProcessor(engine.negotiatedCipher);  // the present one has the ticket's secrets
+        owner.createCryptoProcessor(engine.negotiatedCipher);  // the current one contains the ticket's secrets
     }
 }
 
@@ -92,7 +92,7 @@ void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13HelloRetryRequestExtns::decode");
     demandClient("Servers should not decode hello_retry_requests.");
     const bool isShareOffered = owner.getHellos().clientHello.extensions.list.find(ExtensionType::keyShare) != nullptr;
-    readAll(list, ExtensionType::cookie);  // its mark begins the post-quantum mode
+    readAll(list, ExtensionType::cookie);  // its mark starts the post-quantum mode
     readAll(list, ExtensionType::pqcKeyShare);
     if (engine.connection->settings.pqcDemoNegotiated && !isAccepted(ExtensionType::pqcKeyShare))
         refuse(Alert::missingExtension, Code::badMessage);
@@ -107,7 +107,7 @@ void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
             refuse(Alert::unsupportedExtension, Code::badMessage);
         }
     }
-    // A cookie is reason enough to ask. In the post-quantum mode the share has to come again all the same, sealed.
+    // A cookie is a sufficient reason for a HelloRetryRequest. But in the post-quantum mode, the share must be sent again in any case, sealed.
     const bool isShareDue = isShareOffered && (engine.connection->settings.pqcDemoNegotiated || !isAccepted(ExtensionType::cookie));
     if (!isAccepted(ExtensionType::supportedVersions) || (isShareDue && !isAccepted(ExtensionType::keyShare)))
         refuse(Alert::missingExtension, Code::badMessage);

@@ -6,7 +6,7 @@
 #include "tls13/extensions/processor.h"
 #include "tls13/records/alertprocessor.h"
 
-// Extensions that older versions have too, served by the class that they have there (extension/methods.h).
+// Extensions that also exist in older versions, handled by their classes for those versions (extension/methods.h).
 
 template <class Method>
 class tls13SharedMethod : public Method {
@@ -23,7 +23,7 @@ private:
     }
 };
 
-// Offered to all servers alike. The answer waits for EncryptedExtensions.
+// Offered to all servers. The answer comes in EncryptedExtensions.
 template <class Method>
 class tls13SharedOffer : public tls13ExtnProcessor {
 public:
@@ -56,7 +56,7 @@ public:
     }
 };
 
-// Offered to servers that choose an older version.
+// Offered in case the server chooses an older version.
 template <class Method>
 class tls13OlderOffer : public tls13ExtnProcessor {
 public:
@@ -71,7 +71,7 @@ private:
     ZVTBuffer makeRequest() { return tls13SharedMethod<Method>(owner, engine).getExtensionRequest(); }
 };
 
-// The tickets of TLS 1.3 say nothing to an older server, which is asked for one of its own.
+// An older server cannot use TLS 1.3 tickets, so it is asked for one of its own.
 template <>
 inline ZVTBuffer tls13OlderOffer<TLSExtnMethod::ST>::makeRequest() {
     if (!environment().sessions->sessionTicketEnable)

@@ -1,4 +1,4 @@
-// signature_algorithms, signature_algorithms_cert and certificate_authorities: which signatures and which certificates a side accepts.
+// signature_algorithms, signature_algorithms_cert and certificate_authorities: the signatures and certificates that a side accepts.
 
 #include <algorithm>
 
@@ -19,7 +19,7 @@ bool contains(const Schemes& schemes, std::uint32_t code) {
     return std::ranges::any_of(schemes, [code](const Scheme& scheme) { return scheme.get() == code; });
 }
 
-// The same extension serves TLS 1.2, whose pairs have the form of a scheme. Those that the list lacks stand behind it.
+// TLS 1.2 uses the same extension, and its pairs have the form of schemes. Those missing from the list are added at its end.
 void addOlderPairs(const SSLHandle& engine, Schemes& schemes) {
     if ((engine.enabledProtocols & ProtocolMask::TLSV12) == 0)
         return;
@@ -32,7 +32,7 @@ void addOlderPairs(const SSLHandle& engine, Schemes& schemes) {
     }
 }
 
-// What this side accepts of the peer's list, in the peer's order.
+// The schemes of the peer's list that this side accepts, in the peer's order.
 Schemes filter(const Schemes& received, const ZVTTLSV13SignatureSchemeList& accepted) {
     Schemes own, common;
     accepted.getSigSchemeListValues(own);
@@ -51,7 +51,7 @@ void tls13ClientHelloSignatureSchemes::encode(TLSV13SingleExtension& extension) 
         throwError<ZVTSSLException>(Code::wrongState, "Signature scheme list from api was empty");
     addOlderPairs(engine, offer.schemes);
     engine.offeredSignatureAlgorithms.clear();
-    for (const Scheme& scheme : offer.schemes)  // for a server that answers with TLS 1.2
+    for (const Scheme& scheme : offer.schemes)  // for a server that chooses TLS 1.2
         engine.offeredSignatureAlgorithms.emplace_back(scheme.get() >> 8, scheme.get() & 0xFF);
     write(extension, offer);
 }
@@ -63,7 +63,8 @@ void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) 
     owner.d_peerSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesAllowed);
     if (owner.d_peerSignatureSchemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
-    // It speaks for certificates too, until signature_algorithms_cert is read. They may be signed as either list of this side has it.
+    // It also applies to certificates, unless signature_algorithms_cert follows. Certificates may be signed with schemes from either list of this
+    // side.
     owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesCertAllowed);
     std::ranges::copy(owner.d_peerSignatureSchemes, std::back_inserter(owner.d_peerCertSignatureSchemes));
     present = true;
@@ -94,7 +95,7 @@ void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension
     const ZVTBuffer names = environment().hellos->certReqDnListEnable ? engine.context->caNameList : ZVTBuffer();
     traceMessage(
         [&](std::ostream& out) { out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n'; });
-    // The extensions of a message share 65535 bytes. As in the list itself, a name that does not fit is left out.
+    // The extensions of a message share 65535 bytes. As in the list itself, names that do not fit are omitted.
     constexpr unsigned longestList = 64000, lengthSize = 2;
     unsigned length = 0;
     TLSV13Extension_CertificateAuthorities request;

@@ -1,4 +1,4 @@
-// status_request: one side asks for an OCSP answer about the other's certificate, which comes beside the certificate.
+// status_request: one side requests an OCSP answer about the other's certificate, which is sent together with the certificate.
 
 #include "certificate/staples.h"
 #include "cms/base/trace.h"
@@ -15,7 +15,7 @@ void tls13ClientHelloStatusRequest::encode(TLSV13SingleExtension& extension) {
         writeWhole(extension, tls13SharedMethod<TLSExtnMethod::CSR>(owner, engine).getExtensionRequest());
 }
 
-// Clients may refuse anything but an empty body (RFC 8446, 4.4.2.1).
+// Clients may refuse everything except an empty body (RFC 8446, 4.4.2.1).
 void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extension) {
     if (!environment().hellos->certStatusRequestEnable)
         return;
@@ -33,7 +33,7 @@ void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
         traceMessage("CSR Not valid");
         refuse(Alert::decodeError, Code::badMessage);
     }
-    // A client keeps those of its own request, to check the server's answer.
+    // A client keeps the extensions of its own request, to check the server's answer.
     ZVTBuffer& extensions = engine.isServer ? engine.statusRequestExtensions : owner.d_requestedStatusExtensions;
     extensions = request->request.request_extensions.getValue();
     if (!TLSExtnMethod::areOCSPRequestExtensions(extensions)) {

@@ -39,7 +39,7 @@ constexpr bool isSentIn(ExtnPlace place) {
     return false;
 }
 
-// Each processor says in which messages it serves. The second hellos are like the first ones, where nobody serves them alone.
+// Each processor declares its messages. The second hellos use the processors of the first ones, unless they have their own.
 template <class... Processors>
 constexpr tls13ExtnRow row(unsigned type, InSecondHello inSecondHello, const char* limit) {
     tls13ExtnRow made{type, inSecondHello, limit};
@@ -85,7 +85,7 @@ constexpr tls13ExtnRow table[] = {
     row<tls13ClientHelloPQCKeyShare, tls13HelloRetryPQCKeyShare>(pqcKeyShare, stays, "one pqcKeyShare"),
     row<tls13ClientHelloPSKKeyExchangeMode>(pskKeyExchangeModes, mayVanish, "one pskKeyExchangeMode"),
     row<tls13Padding>(padding, mayVanish, "one padding"),
-    // Neither sent nor read here
+    // Neither sent nor processed by this library
     {earlyData, mayVanish},
     {signedCertificateTimestamp},
     {oidFilters},

@@ -5,14 +5,14 @@
 
 #include "codec/tls13/extensions.h"
 
-// All extensions of TLS 1.3, one row for each. The blocks of the messages send, read and compare by this table.
+// All extensions of TLS 1.3, one row for each. The blocks of the messages use this table to send, read and compare them.
 
 class SSLHandle;
 class tls13ProtocolProcessor;
 
 enum class ExtnPlace : std::uint8_t {
     clientHello,
-    secondClientHello,  // behind a HelloRetryRequest
+    secondClientHello,  // after a HelloRetryRequest
     helloRetryRequest,
     serverHello,
     secondServerHello,
@@ -21,16 +21,16 @@ enum class ExtnPlace : std::uint8_t {
     count,
 };
 
-// What becomes of an extension in the second ClientHello.
+// How an extension changes in the second ClientHello.
 enum class InSecondHello : std::uint8_t {
-    stays,  // it comes again, and nobody looks at more than its type. So it is with types that are not in the table.
+    stays,  // must be repeated, but only its type is compared. This also applies to types that are not in the table.
     same,
     changes,
-    mayVanish,  // it goes with the ticket or with the length of the hello: tls13ClientHelloExtns::appendEnding sends these, behind all others
+    mayVanish,  // depends on the ticket or the length of the hello: sent by tls13ClientHelloExtns::appendEnding, after all others
 };
 
 struct tls13ExtnRow {
-    // Answers whether there was something: an extension to send, or one that has been accepted.
+    // Returns true if there is an extension to send, or if one has been accepted.
     using Step = bool (*)(tls13ProtocolProcessor& owner, SSLHandle& engine, TLSV13SingleExtension& extension);
     struct Steps {
         Step encode = nullptr, decode = nullptr;  // null: not in this message
@@ -38,13 +38,13 @@ struct tls13ExtnRow {
 
     unsigned type;
     InSecondHello inSecondHello = InSecondHello::stays;
-    const char* limit = "";          // a second one is refused as more than this
-    bool isForOlderServers = false;  // in the hello for those that choose another version
+    const char* limit = "";          // error text for a second extension of this type
+    bool isForOlderServers = false;  // sent in the hello in case the server chooses an older version
     std::array<Steps, static_cast<std::size_t>(ExtnPlace::count)> steps{};
 
     constexpr Steps& at(ExtnPlace place) { return steps[static_cast<std::size_t>(place)]; }
     constexpr const Steps& at(ExtnPlace place) const { return steps[static_cast<std::size_t>(place)]; }
 };
 
-std::span<const tls13ExtnRow> getExtnTable();    // in the order of the wire
-const tls13ExtnRow* findExtnRow(unsigned type);  // or null
+std::span<const tls13ExtnRow> getExtnTable();    // in wire order
+const tls13ExtnRow* findExtnRow(unsigned type);  // null if there is none

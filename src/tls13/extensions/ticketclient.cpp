@@ -1,4 +1,4 @@
-// psk_key_exchange_modes and pre_shared_key on a client: it offers the first ticket of its session, and gives up one that the server declines.
+// psk_key_exchange_modes and pre_shared_key on a client: it offers the first ticket of its session, and drops one that the server declines.
 
 #include <algorithm>
 
@@ -18,12 +18,12 @@ namespace {
 void storeTickets(const SSLHandle& engine, TLSV13ClientSideNewSessionTicket& store) {
     ZvtSSLSession& session = *engine.session;
     session.ticket = store.entries.empty() ? SSLSessionData::secret() : store.encode();
-    ZvtSSLSession cached = session;  // it may have been forgotten, or replaced, since the hello found it
+    ZvtSSLSession cached = session;  // it may have been removed or replaced since the hello found it
     if (engine.context->sidCacheManager->Peek(cached) && cached.sessionId == session.sessionId)
         engine.context->sidCacheManager->Replace(session);
 }
 
-// A session may have changed its suite, and with it the hash, since a ticket came. Such tickets are of no use any more.
+// The session's suite, and with it the hash, may have changed since a ticket was received. Such tickets are useless.
 TLSV13ClientSideNewSessionTicket takeStore(const SSLHandle& engine) {
     const ZvtSSLSession& session = *engine.session;
     TLSV13ClientSideNewSessionTicket store;
@@ -46,7 +46,8 @@ void dropFirstTicket(const SSLHandle& engine) {
     storeTickets(engine, store);
 }
 
-// Milliseconds since the ticket came. It may have come to an earlier process, by a clock that has been set back since: then it is new, not very old.
+// Milliseconds since the ticket was received. An earlier process may have received it, before the clock was set back. Then it counts as new, not as
+// very old.
 std::uint32_t getAge(const hsSessionTicket& entry) {
     std::uint32_t seconds, milliseconds;
     zvt_getMilliSecTime(seconds, milliseconds);
@@ -56,8 +57,8 @@ std::uint32_t getAge(const hsSessionTicket& entry) {
 
 }  // namespace
 
-// Without a ticket too: many servers issue none to a client that does not say how it would use them. One that could not find its session again asks
-// for none: a ticket that it leaves unread when it closes can cost its last data.
+// Sent even without a ticket, because many servers issue none to clients that do not state how they would use them. A client that could not find its
+// session again does not send it: if it closes before reading a ticket, its last data may be lost.
 void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension) {
     const bool canResume = !engine.session->isPrivate && engine.context->sidCacheManager->hasRoomForTickets();
     if (!environment().sessions->newSessionTicketEnable || !canResume)
@@ -88,7 +89,7 @@ void tls13ClientHelloPreSharedKey::encode(TLSV13SingleExtension& extension) {
     auto& identity = offer.identities.emplace_back();
     identity.identity.setValue(ticket.ticket.getValue());
     identity.obfuscated_ticket_age.set(getAge(entry) + ticket.ticket_age_add.get());
-    // The binder covers the lengths too, so the hello has its final size before the binder is known.
+    // The binder also covers the lengths, so the hello must have its final size before the binder is computed.
     constexpr char placeholder = 0x61;
     offer.binders.emplace_back().binder.setValue(ZVTASNCBuffer(std::string_view(std::string(entry.resumptionSecret.length, placeholder))));
     write(extension, offer);
@@ -113,9 +114,9 @@ void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
     const auto hold = engine.context->sidCacheManager->hold(session);
     if (session.tls13TicketSession && !environment().sessions->ticketNoReuse)
         dropFirstTicket(engine);
-    // The other tickets stay in the cache, with the certificate of the server that issued them. This server may be another one.
+    // The other tickets stay in the cache, with the certificate of the server that has issued them. This may be another server.
     session.forgetResumption(engine.peerCertificateBefore);
     session.ticketSession = false;
     session.sessionId.clear();
-    session.serverNameAcknowledged.clear();  // it has agreed to nothing yet
+    session.serverNameAcknowledged.clear();  // this server has not agreed to anything yet
 }

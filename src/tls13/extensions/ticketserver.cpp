@@ -1,7 +1,7 @@
-// psk_key_exchange_modes and pre_shared_key on a server: a ticket brings back the session that it was issued for.
+// psk_key_exchange_modes and pre_shared_key on a server: a ticket restores the session for which it was issued.
 //
-// Whoever saw a ticket on the wire can send it again, but only its owner can bind it to a hello. Until a binder has proven that, everything happens
-// on a session of its own.
+// Anybody who has seen a ticket on the wire can send it again, but only its owner can compute a binder for a new hello. So until a binder has been
+// verified, all changes are made to a separate session.
 
 #include <algorithm>
 
@@ -18,7 +18,7 @@
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"
 
-// A client has a few tickets for us. Each one tried can be a question to the application's cache, and a stranger can make up a thousand.
+// A client has only a few tickets for us. Each try may call the application's cache, and an attacker can invent a thousand tickets.
 constexpr std::size_t mostTriedTickets = 8;
 
 void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension) {
@@ -30,7 +30,7 @@ void tls13ClientHelloPSKKeyExchangeMode::decode(TLSV13SingleExtension& extension
     present = true;
 }
 
-// With forward secrecy a ticket names a session in the cache, otherwise it is one.
+// With forward secrecy, a ticket names a session in the cache; otherwise it contains the session.
 bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const {
     if (!environment().sessions->ticketForwardSecrecy)
         return decodeSessionRecord(ticket.sessionData.getValue(), found);
@@ -60,7 +60,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
         found.rehash();
         found.majorVersion = 3;
     }
-    const auto hold = engine.context->sidCacheManager->hold(found);  // two connections must not use up the same ticket
+    const auto hold = engine.context->sidCacheManager->hold(found);  // so that two connections cannot use the same ticket
     if (!findSession(ticket, found) || !mayResumeFromTicket(engine, found) || !isSuiteOffered(found))
         return false;
     TLSV13MasterSecrets secrets;
@@ -76,7 +76,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
         schedule.makeEarlySecrets(schedule.makeTicketPSK(clientNonce, secret));
         return owner.d_cryptoProcessor->binderVerify(owner.getHellos().receivedClientHello, index, true);
     };
-    ZVTBuffer wholeNonce;  // what an older server under the same key has shown its client
+    ZVTBuffer wholeNonce;  // the nonce that an older server with the same key has sent to its client
     ticket.ticketNonce.getBytes(wholeNonce);
     if (!isBoundWith(ticket.getClientNonce()) && !isBoundWith(wholeNonce)) {
         traceMessage("binderVerify failed");
@@ -85,7 +85,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
     traceMessage("binderVerify good");
 
     found.newSession = false;
-    if (server.sessions->ticketNoReuse) {  // the secret is gone for all connections
+    if (server.sessions->ticketNoReuse) {  // removes the secret for all connections
         found.masterSecret = secrets.encode();
         if (server.sessions->ticketForwardSecrecy)
             engine.context->sidCacheManager->Replace(found);
@@ -110,7 +110,7 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
                 return;
         } catch (const std::bad_alloc&) {
             throw;
-        } catch (const std::exception& failure) {  // as good as no ticket
+        } catch (const std::exception& failure) {  // treated as if there were no ticket
             const auto* const signal = dynamic_cast<const ZVTSSLException*>(&failure);
             if (signal != nullptr && signal->getError() == Code::alertQueued)
                 throw;
@@ -118,7 +118,7 @@ void tls13ClientHelloPreSharedKey::decode(TLSV13SingleExtension& extension) {
             traceMessage(failure.what(), ZVTTraceMask::failure);
         }
     }
-    owner.d_cryptoProcessor = processorBefore;  // of the suite that was chosen, without a ticket's secrets
+    owner.d_cryptoProcessor = processorBefore;  // has the chosen suite, without a ticket's secrets
 }
 
 void tls13ClientHelloPreSharedKey::forgetFirstHello() {

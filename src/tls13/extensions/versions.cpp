@@ -1,4 +1,4 @@
-// supported_versions: a client names what it speaks, a server confirms TLS 1.3.
+// supported_versions: a client lists its versions, a server confirms TLS 1.3.
 
 #include <algorithm>
 
@@ -40,7 +40,7 @@ void tls13ClientHelloSupportedVersions::decode(TLSV13SingleExtension& extension)
     const auto isOwn = [&](const TLSV13Version& version) {
         return std::ranges::any_of(own, [&](const TLSV13Version& other) { return other.getValue() == version.getValue(); });
     };
-    // TLS 1.3 wins wherever it stands: a client that has offered it takes any other answer for an attack.
+    // TLS 1.3 is chosen wherever it is in the list: a client that has offered it treats any other answer as an attack.
     auto found = std::ranges::find_if(offer.versions,
                                       [&](const TLSV13Version& version) { return version.getValue() == WireVersion::TLS13 && isOwn(version); });
     if (found == offer.versions.end())

@@ -1,5 +1,5 @@
-// The binders of a ClientHello tie its tickets to this very handshake. They are the last bytes of the message, and cover all that stands in front
-// of them, as it stands on the wire.
+// The binders of a ClientHello tie its tickets to this handshake. They are the last bytes of the message, and cover everything before them, exactly
+// as on the wire.
 
 #include <algorithm>
 
@@ -23,7 +23,7 @@ struct Binder {
 struct OfferedBinders {
     unsigned identities = 0;
     std::vector<Binder> binders;
-    unsigned start = 0;  // of the whole field in the message body, its length included
+    unsigned start = 0;  // start of the whole field in the message body, including its length
 
     explicit OfferedBinders(TLSV13Handshake& message);
     void demandPairs() const;
@@ -33,7 +33,7 @@ void skipVector(zvtsslData& data, unsigned prefixBytes) {
     data.advance(prefixBytes + peekNumber(data, prefixBytes));
 }
 
-// Goes to the last extension of a hello, and copies nothing on the way.
+// Moves to the last extension of a hello, without copying anything.
 void seekLastExtension(zvtsslData& hello) {
     constexpr unsigned versionAndRandom = 2 + 32, extensionType = 2;
     hello.advance(versionAndRandom);

@@ -26,7 +26,7 @@ void writeHeader(std::uint8_t* out, std::uint8_t type, unsigned length) {
     std::ranges::copy(header, out);
 }
 
-// What was opened into the application's buffer is not for the application after all.
+// Moves back data that was decrypted into the application's buffer, but is not for the application.
 void takeBack(std::span<std::uint8_t> head, std::span<std::uint8_t> body) {
     if (head.empty())
         return;
@@ -63,7 +63,7 @@ void tls13CryptoProcessor::deriveStage(int level) {
     }
 }
 
-// `server`: whose secret the direction uses.
+// `server`: use the server's secret for this direction.
 void tls13CryptoProcessor::installKeys(bool write, bool server) {
     keySchedule.updateTrafficKeys(write, server);
     if (write) {
@@ -113,7 +113,7 @@ void tls13CryptoProcessor::encrypt(std::uint8_t type, ZVTASNCBuffer content, std
             ++sequence;
         return;
     }
-    // The inner plaintext: content, its type, and zero bytes that hide the length.
+    // The inner plaintext: content, its type, and zero bytes to hide the length.
     unsigned innerLength = length + 1;
     if (d_writeKeyLevel == application)
         innerLength = std::max(innerLength, static_cast<unsigned>(std::max(0, d_engine->connection->environment->records->paddingProtectMaxSize)));
@@ -135,7 +135,7 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
         SSLV3ChangeCipherSpec().decode(data);
         return true;
     }
-    // Some peers send an alert in the clear although handshake keys are due.
+    // Some peers send an unprotected alert when handshake keys should be used.
     const bool isClearAlert = d_readKeyLevel == handshake && record.type == ContentType::alert && sequence == 0;
     if (d_readKeyLevel == clear || isClearAlert) {
         ++sequence;
@@ -146,7 +146,7 @@ bool tls13CryptoProcessor::decrypt(tls13PlainRecord& record, std::uint64_t& sequ
     const int limit = d_engine->connection->environment->records->paddingCheckProtectMaxSize;
     const bool isPaddingSecret = d_readKeyLevel == application && limit > 0 && length != 0 && length - 1 <= static_cast<unsigned>(limit);
 
-    // Nearly always the last byte is the type of application data, and all in front of it is content.
+    // Nearly always, the last byte is the type of application data, and everything before it is content.
     const std::span<std::uint8_t> head = d_cipher.placeHead(room, isPaddingSecret || length == 0 ? 0 : length - 1);
     if (!d_cipher.Decrypt(body, sequence, record.type, head))
         return false;

@@ -10,7 +10,7 @@
 
 namespace {
 
-// A missing algorithm has a code of its own.
+// There is a separate code for missing algorithms.
 [[noreturn]] void rethrow(const ZVTException& failure, const ZVTString& text = {}) {
     const bool isMissing = failure.getError() == ZVTError::notOffered || failure.getError() == ZVTError::notSupported;
     throwError<ZVTSSLException>(isMissing ? Code::unsupported : Code::internal, text);

@@ -9,17 +9,17 @@ class tls13CryptoProcessor;
 
 // The (EC)DHE half of the key exchange: one key pair of one group at a time.
 //
-// Code::unsupported means that the crypto provider lacks the group, Code::internal everything else, a bad value of the peer among it.
+// Throws Code::unsupported if the crypto provider lacks the group, and Code::internal for all other failures, including a bad value of the peer.
 class tls13CryptoEphemeralKeyExchange {
 public:
     static constexpr std::uint32_t noGroup = 0xFFFF;
 
     explicit tls13CryptoEphemeralKeyExchange(SSLHandle* engine);
 
-    void generateKeyPair(std::uint32_t group);                                                    // replaces the one held: once per hello
-    void makeSharedSecret(ZVTASNCBuffer peerKeyExchange, tls13CryptoProcessor& cryptoProcessor);  // into its key schedule
-    ZVTBuffer getParameters() const;                                                              // the own key_exchange value
-    void forgetKeyPair() { d_keyPair = {}; }                                                      // the group stays
+    void generateKeyPair(std::uint32_t group);                                                    // replaces the current one: call it once per hello
+    void makeSharedSecret(ZVTASNCBuffer peerKeyExchange, tls13CryptoProcessor& cryptoProcessor);  // stores it in the key schedule
+    ZVTBuffer getParameters() const;                                                              // this side's key_exchange value
+    void forgetKeyPair() { d_keyPair = {}; }                                                      // keeps the group
     std::uint32_t getNamedGroup() const;
 
 private:

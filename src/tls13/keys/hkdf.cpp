@@ -22,7 +22,7 @@ tls13CryptoHKDF::tls13CryptoHKDF(std::uint32_t hashKind, ZVTBuffer pseudorandomK
 
 tls13CryptoHKDF tls13CryptoHKDF::extract(std::uint32_t hashKind, ZVTASNCBuffer salt, ZVTASNCBuffer input, const ZVTKRYAlgorithmFactory* factory) {
     demandHash(hashKind);
-    // HMAC fills its key up with zero bytes, so that an empty salt is the same as one of hash length full of them.
+    // HMAC pads its key with zero bytes, so an empty salt is equivalent to one of hash length filled with zeros.
     ZVTBuffer key = hashKind == tls13CipherSuite::SHA384 ? ZVTKRYUtility::HKDF_Extract_HMACSHA384(salt, input, factory)
                                                          : ZVTKRYUtility::HKDF_Extract_HMACSHA256(salt, input, factory);
     return {hashKind, std::move(key), factory};

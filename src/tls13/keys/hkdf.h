@@ -4,7 +4,7 @@
 
 #include "tls13/keys/suite.h"
 
-// HKDF with the labels of TLS 1.3, over one pseudorandom key. Everything it gives is marked sensitive.
+// HKDF with the labels of TLS 1.3, for one pseudorandom key. All results are marked sensitive.
 class tls13CryptoHKDF {
 public:
     // Both throw Code::wrongState "bad cipher" unless the hash is one of tls13CipherSuite::HashKind.
@@ -19,7 +19,7 @@ public:
     ZVTBuffer expandLabel(std::string_view label, ZVTASNCBuffer context = {}) const { return expandLabel(label, context, getHashLength()); }
     ZVTBuffer deriveSecret(std::string_view label, ZVTASNCBuffer messages = {}) const;
 
-    static ZVTBuffer hkdfLabel(std::string_view label, ZVTASNCBuffer context, unsigned length);  // "tls13 " goes in front of the label
+    static ZVTBuffer hkdfLabel(std::string_view label, ZVTASNCBuffer context, unsigned length);  // adds the prefix "tls13 " to the label
 
 private:
     std::uint32_t d_hashKind;

@@ -22,7 +22,7 @@ tls13CryptoKeySchedule::tls13CryptoKeySchedule(const tls13CipherSuite& suite, co
 
 tls13CryptoHKDF tls13CryptoKeySchedule::extract(ZVTASNCBuffer salt, ZVTASNCBuffer input) const {
     ZVTBuffer zeros;
-    if (input.empty()) {  // what is not there counts as a secret of zero bytes
+    if (input.empty()) {  // a missing secret is replaced by zero bytes
         zeros.resize(d_suite.hashLength);
         input = zeros;
     }
@@ -74,7 +74,7 @@ void tls13CryptoKeySchedule::makeMasterSecretsPhase2() {
 
 void tls13CryptoKeySchedule::forgetHandshakeSecrets() {
     discard(clientHandshakeTrafficSecret, serverHandshakeTrafficSecret);
-    discard(readKey, readIV, writeKey, writeIV);  // the ciphers have them
+    discard(readKey, readIV, writeKey, writeIV);  // the ciphers have copies
 }
 
 void tls13CryptoKeySchedule::updateTrafficSecret(bool server) {

@@ -3,25 +3,25 @@
 #include "tls13/keys/hkdf.h"
 #include "tls13/keys/transcript.h"
 
-// The secrets of a TLS 1.3 connection, from the early secret to the traffic keys. Each stage fills its fields, and empties those that only it needed:
-// with the transcript, they would give back every key made from them.
+// The secrets of a TLS 1.3 connection, from the early secret to the traffic keys. Each stage fills its fields, and clears those that only it needed:
+// together with the transcript, they would reveal every key derived from them.
 //
-// Stages run in this order: makeEarlySecrets (only with a ticket; otherwise the next one does it), makeHandshakeSecrets, makeMasterSecrets,
-// makeMasterSecretsPhase2. All failures are Code::wrongState and leave the fields of the stage as they were.
+// The stages run in this order: makeEarlySecrets (only with a ticket; otherwise the next one includes it), makeHandshakeSecrets, makeMasterSecrets,
+// makeMasterSecretsPhase2. All failures throw Code::wrongState, and leave the fields of the stage unchanged.
 class tls13CryptoKeySchedule {
 public:
-    enum class Stage { none, early, handshake, application, complete };  // the one that has run last
+    enum class Stage { none, early, handshake, application, complete };  // the last one that has run
 
-    // All three outlive the schedule.
+    // All three must outlive the schedule.
     tls13CryptoKeySchedule(const tls13CipherSuite& suite, const tls13Transcript& transcript, const ZVTKRYAlgorithmFactory* factory);
 
-    // Early stage. The binder key exists with a pre-shared key alone.
+    // Early stage. The binder key exists only with a pre-shared key.
     ZVTBuffer earlyDerivedSecret, resumptionBinderKey;
     // Handshake stage
     ZVTBuffer handshakeDerivedSecret, clientHandshakeTrafficSecret, serverHandshakeTrafficSecret;
     // Master stage
     ZVTBuffer masterSecret, clientApplicationTrafficSecret, serverApplicationTrafficSecret, resumptionMasterSecret;
-    // Keys in force
+    // Current keys
     ZVTBuffer readKey, readIV, writeKey, writeIV;
 
     ZVTBuffer sharedSecret;  // of the (EC)DHE exchange
@@ -30,10 +30,10 @@ public:
     void makeEarlySecrets(ZVTASNCBuffer preSharedKey = {});
     void makeHandshakeSecrets();
     void makeMasterSecrets();
-    void makeMasterSecretsPhase2();  // the resumption secret, once the client's Finished is in the transcript; throws when run twice
-    void forgetHandshakeSecrets();   // once both Finished are through; key updates, tickets and later authentication need the others
+    void makeMasterSecretsPhase2();  // derives the resumption secret; call it when the client's Finished is in the transcript; throws if called twice
+    void forgetHandshakeSecrets();   // call it after both Finished; key updates, tickets and later authentication need the other secrets
     void updateTrafficSecret(bool server);
-    void updateTrafficKeys(bool write, bool server);  // from the newest secret of that side
+    void updateTrafficKeys(bool write, bool server);  // from the latest secret of that side
     ZVTBuffer makeTicketPSK(ZVTASNCBuffer nonce, ZVTASNCBuffer resumptionSecret) const;
 
 private:

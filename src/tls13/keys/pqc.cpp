@@ -13,7 +13,7 @@ namespace {
 
 constexpr int parameterSet = 1024;
 constexpr unsigned ivLength = 12, keyLength = 32;
-constexpr std::string_view associatedData = "zvt8 key sharing";  // both ends need the same 16 bytes; it is no secret
+constexpr std::string_view associatedData = "zvt8 key sharing";  // both sides need the same 16 bytes; they are not secret
 
 [[noreturn]] void refuseSequence() {
     throwError<ZVTSSLException>(Code::wrongState, "bad sequence of calls");
@@ -75,11 +75,11 @@ void tls13CryptoPQCKeySchedule::makeHandshakeSecrets() {
     const auto extract = [&](ZVTASNCBuffer salt, ZVTASNCBuffer input) {
         return tls13CryptoHKDF::extract(crypto.cipherSuite.hashKind, salt, input, crypto.algorithmFactory);
     };
-    // The early secret is always that of a handshake without a ticket: the client cannot know yet whether the server will take its own.
+    // Always uses the early secret of a handshake without a ticket: the client cannot know yet whether the server will accept its ticket.
     ZVTBuffer noTicket;
     noTicket.resize(crypto.cipherSuite.hashLength);
     const tls13CryptoHKDF secret = extract(extract({}, noTicket).deriveSecret("derived"), sharedSecret);
-    // Both sides hash what stands in front of the second ClientHello; the server has recorded that already.
+    // Both sides hash everything before the second ClientHello, which the server has already recorded.
     const ZVTFastBuffer messages = d_owner->getRecordProcessor()->transcript.getBinderHSTraffic(d_engine->isServer);
     clientSecret = secret.deriveSecret("c hs yrlpqc", messages);
     serverSecret = secret.deriveSecret("s hs yrlpqc", messages);

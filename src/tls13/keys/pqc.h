@@ -7,26 +7,26 @@
 class SSLHandle;
 class tls13ProtocolProcessor;
 
-// The post-quantum mode of this library. A KEM runs in the first exchange of hellos, and its secret seals the key shares of the second one:
-// whoever wants the keys of the connection has to break both the lattice and the curve.
+// The post-quantum mode of this library. The first exchange of hellos runs a KEM, and its secret encrypts the key shares of the second exchange. So
+// an attacker has to break both the lattice and the curve to get the connection's keys.
 //
 //     ClientHello        marked random, public key of the KEM   ->
 //                                                               <-  HelloRetryRequest  marked cookie, ciphertext
 //     ClientHello        sealed key share                       ->
 //                                                               <-  ServerHello        marked random, sealed key share
 //
-// A peer that does not know the marks sees an ordinary handshake.
+// To a peer that does not know the marks, this is an ordinary handshake.
 
 class tls13KyberCrypto {
 public:
     explicit tls13KyberCrypto(const ZVTKRYAlgorithmFactory* factory);
 
-    ZVTBuffer ciphertext;  // of the last encapsulate
+    ZVTBuffer ciphertext;  // result of the last encapsulate
 
-    ZVTBuffer generateKeyPair();                    // client; answers the public key. ZVTError::invalidPointer under FIPS, which lacks the KEM
+    ZVTBuffer generateKeyPair();                    // client; returns the public key. Throws ZVTError::invalidPointer under FIPS, which lacks the KEM
     void encapsulate(ZVTASNCBuffer peerPublicKey);  // server
     void decapsulate(ZVTASNCBuffer received);       // client
-    ZVTBuffer getSharedSecret() const;              // Code::wrongState "bad sequence of calls" when there is none
+    ZVTBuffer getSharedSecret() const;              // throws Code::wrongState "bad sequence of calls" if there is none
 
 private:
     const ZVTKRYAlgorithmFactory* d_factory;
@@ -42,9 +42,9 @@ public:
     ZVTBuffer sharedSecret;  // of the KEM
     ZVTBuffer clientSecret, serverSecret;
 
-    void makeHandshakeSecrets();  // Code::wrongState without a shared secret
+    void makeHandshakeSecrets();  // throws Code::wrongState without a shared secret
     ZVTBuffer seal(ZVTASNCBuffer keyExchange);
-    ZVTBuffer open(ZVTASNCBuffer sealedKeyExchange);  // Code::cryptoFailed "bad data" for what does not open
+    ZVTBuffer open(ZVTASNCBuffer sealedKeyExchange);  // throws Code::cryptoFailed "bad data" if it cannot be opened
 
 private:
     tls13ProtocolProcessor* d_owner;

@@ -1,4 +1,4 @@
-// What Finished and CertificateVerify messages bear.
+// The contents of Finished and CertificateVerify messages.
 
 #include <algorithm>
 
@@ -20,7 +20,7 @@ ZVTBuffer tls13CryptoProcessor::binderFinishedKey() const {
     return finishedKey(keySchedule.resumptionBinderKey);
 }
 
-// `server`: whose Finished.
+// `server`: the server's Finished, otherwise the client's.
 ZVTBuffer tls13CryptoProcessor::finishedValue(bool server) const {
     const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
     const ZVTBuffer& secret = server                            ? keySchedule.serverHandshakeTrafficSecret
@@ -39,7 +39,7 @@ ZVTBuffer tls13CryptoProcessor::finishedVerifyDecode() const {
     return finishedValue(!d_engine->isServer);
 }
 
-// `server`: whose signature.
+// `server`: the server's signature, otherwise the client's.
 ZVTBuffer tls13CryptoProcessor::certificateVerifyContent(bool server, ZVTASNCBuffer besides) const {
     const tls13Transcript& transcript = d_owner->getRecordProcessor()->transcript;
     constexpr unsigned spaces = 64;

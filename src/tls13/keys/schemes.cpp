@@ -16,10 +16,10 @@ using namespace ZVTASNOID;
 
 struct Scheme {
     std::uint16_t code;
-    // The key of a CertificateVerify. Empty: this scheme signs certificates alone.
+    // The key of a CertificateVerify. Empty if the scheme is only for signatures on certificates.
     std::string_view key;
     int exactBits, minimumBits;
-    // The signature on a certificate; the second form counts where SHA-3 is allowed. RSA-PSS ones also demand a hash and a length of the salt.
+    // The signature on a certificate; the second form is used if SHA-3 is allowed. RSA-PSS signatures also require a hash and a salt length.
     std::string_view signature, signatureSHA3;
     std::string_view hash;
     int saltLength;
@@ -64,7 +64,7 @@ PSSParameters getPSSParameters(const ZVTASNAlgorithmID& algorithm) {
     return found;
 }
 
-// A key for RSA-PSS alone may demand a hash and a minimal salt.
+// A key that is only for RSA-PSS may require a hash and a minimum salt length.
 bool isAllowedByKey(const Scheme& scheme, const ZVTASNAlgorithmID& key) {
     if (!(key.algorithm == VALUE_RSASSAPSSSignature) || ZVTASNCBuffer(key.parameters).empty())
         return true;
@@ -72,7 +72,7 @@ bool isAllowedByKey(const Scheme& scheme, const ZVTASNAlgorithmID& key) {
     return pss.hash == scheme.hash && pss.maskHash == scheme.hash && pss.saltLength <= scheme.saltLength;
 }
 
-// An issuer that the chain lacks may have a key of any kind.
+// An issuer that is missing from the chain may have any kind of key.
 bool mayIssuerHaveKey(std::string_view kind, const ZVTASNx509Certificate& certificate, const SSLCertificateList& chain) {
     bool isKnown = false;
     for (unsigned i = 0; i < chain.count(); ++i) {

@@ -16,7 +16,7 @@ namespace {
 
 namespace Utility = ZVTKRYUtility;
 
-// ECDSA rows have the two operations, RSA-PSS rows the hash and the length of the salt.
+// ECDSA rows contain the two operations, RSA-PSS rows the hash and the salt length.
 struct SigningScheme {
     std::uint16_t code;
     ZVTBuffer (*sign)(const ZVTKRYKey&, ZVTASNCBuffer, Utility::Factory);
@@ -45,7 +45,7 @@ ZVTBuffer sign(const SigningScheme& scheme, ZVTKeyRecord& own, ZVTASNCBuffer dat
     const ZVTKRYKey key = own.GetPrivateKey();
     if (scheme.sign != nullptr)
         return scheme.sign(key, data, factory);
-    // A faulty RSA signature can give the key away, so it never leaves unchecked.
+    // A faulty RSA signature can reveal the key, so each one is verified before it is sent.
     const ZVTASNRSASSAPssParms parameters(scheme.pssHash, scheme.saltLength);
     const ZVTKRYKey publicKey = own.GetPublicKey();
     for (int attempt = 0; attempt < 2; ++attempt) {

@@ -20,9 +20,9 @@ constexpr Row rows[] = {
     {0x1305, Suite::AES128CCM8, Suite::SHA256, 32, 16, 12, 8},
 };
 
-// 2 to the power 24.5 full records are safe under one AES-GCM key. The updates come early enough for the peer to answer them.
+// One AES-GCM key can safely protect 2 to the power 24.5 full records. The updates start early enough for the peer to answer them.
 constexpr std::uint64_t gcmExhaustion = 23726566, gcmReadUpdate = gcmExhaustion - 16384, gcmWriteUpdate = gcmExhaustion - 32768;
-// Out of reach for every connection.
+// No connection reaches these.
 constexpr std::uint64_t farExhaustion = 0xFFFFFFFFFFFFFFFF, farReadUpdate = 0xFFFFFFFF7FFFBFFF, farWriteUpdate = 0xFFFFFFFF07FF7FFF;
 
 [[noreturn]] void throwNoHash() {

@@ -30,7 +30,7 @@ void traceBytes(const ZVTFastBuffer& bytes) {
                 TLSV13HandshakeTransscriptDissector messages;
                 messages.decode(data);
                 messages.display(out, 1, " ");
-            } catch (const std::exception&) {  // the message stays recorded, whatever its text form makes of it
+            } catch (const std::exception&) {  // the message is recorded even if its text form fails
             }
         },
         ZVTTraceMask::dump);
@@ -39,7 +39,7 @@ void traceBytes(const ZVTFastBuffer& bytes) {
 }  // namespace
 
 bool tls13Transcript::isHelloRetryRequest(ZVTASNCBuffer message) {
-    constexpr unsigned randomAt = headerLength + 2;  // behind the version
+    constexpr unsigned randomAt = headerLength + 2;  // after the version
     return message[0] == serverHello && message.getLength() >= randomAt + helloRetryRequestRandom.getLength() &&
            message.sub(randomAt, helloRetryRequestRandom.getLength()) == ZVTASNCBuffer(helloRetryRequestRandom);
 }
@@ -57,7 +57,7 @@ void tls13Transcript::add(TLSV13Handshake& message) {
     const auto type = static_cast<std::uint8_t>(message.hs_msg_type.get());
     Entry entry{type, isHelloRetryRequest(encoded.getBuffer()), type == newSessionTicket || type == keyUpdate, encoded.takeBuffer()};
     Entries& entries = d_postHandshake ? d_postHandshakeMessages : d_handshakeMessages;
-    // Only the first answer to a hello can ask for another one. Later ones are refused by whoever reads them, and must not touch the keys.
+    // Only the first answer to a hello can be a HelloRetryRequest. Later ones are refused when they are processed, and must not affect the keys.
     if (entry.isRetry && !d_postHandshake && find(d_handshakeMessages, serverHello, 1) == d_handshakeMessages.size()) {
         zvtsslData body(message.hs_body.value);
         TLSV13HelloRetryRequest retry;
@@ -98,7 +98,7 @@ void tls13Transcript::reset() {
     d_finishedSeen = d_postHandshake = false;
 }
 
-// The oldest that can be spared goes first. Only their number can push out others: the bytes of those have limits of their own.
+// Removes the oldest spare messages first. Other messages are removed only because of their number: there are separate limits for their bytes.
 void tls13Transcript::shrink(Entries& entries) {
     const auto hasTooManyBytes = [&] {
         std::size_t bytes = 0;
@@ -190,7 +190,7 @@ struct tls13Transcript::Exchange {
     }
 };
 
-// The last Certificate, the request that bears its context, and the CertificateVerify behind it.
+// Finds the last Certificate, the request with the same context, and the CertificateVerify after it.
 tls13Transcript::Exchange tls13Transcript::findExchange() const {
     Exchange exchange;
     for (const Entry& entry : d_postHandshakeMessages) {
@@ -229,7 +229,7 @@ ZVTFastBuffer tls13Transcript::getClientFinishedVerify() const {
     if (!d_postHandshake)
         return join(d_handshakeMessages, find(d_handshakeMessages, certificateVerify, 2) + 1);
     const Exchange exchange = findExchange();
-    // The client's own Finished is the newest message of the handshake. Later exchanges cover it, itself it does not.
+    // The client's own Finished is the newest message of the handshake. Later exchanges cover it, but it does not cover itself.
     ZVTFastBuffer all = join(d_handshakeMessages, d_handshakeMessages.size() - (exchange.request != nullptr ? 0 : 1));
     exchange.appendTo(all, true);
     return all;

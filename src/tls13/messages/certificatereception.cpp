@@ -18,7 +18,7 @@
 #include "tls13/keys/schemes.h"
 #include "tls13/messages/certificates.h"
 
-// Inside the handshake the context is empty. Afterwards it names the request that is answered, and each request is answered once.
+// During the handshake, the context is empty. Afterwards it identifies the request, and each request may be answered only once.
 void tls13Certificate::checkContext(ZVTASNCBuffer context) {
     if (!engine.isServer || !owner.getFlightProcessor()->isPostHandshakeRunOpen()) {
         if (!context.empty())
@@ -84,7 +84,7 @@ void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) 
         refuse(Alert::badCertificate, code);
 }
 
-// Whoever signs in TLS 1.3 needs a certificate for digital signatures, whatever the suite.
+// In TLS 1.3, a peer that signs needs a certificate for digital signatures, whatever the suite.
 void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) {
     if (!engine.connection->environment->chains->strictEeKeyUsageCheck)
         return;
@@ -110,7 +110,7 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
         checkSignatures(complete, findPeerPath(engine, chain));
 }
 
-// The lists of schemes may speak of the peer's own certificate alone. A broken hash is refused wherever the path rests on it.
+// The lists of schemes may apply only to the peer's own certificate. A broken hash is refused wherever the path depends on it.
 void tls13Certificate::checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path) {
     const EnvironmentHandle& environment = *engine.connection->environment;
     std::vector<std::uint32_t> schemes;
@@ -135,8 +135,8 @@ void tls13Certificate::decode(TLSV13Handshake& message) {
     take(certificate);
 }
 
-// After the handshake, the session speaks of the peer's former certificate until the new one is proven. Other threads may make tickets of it while a
-// responder is asked about the new one.
+// After the handshake, the session refers to the peer's previous certificate until the new one has been proven. While a responder is asked about the
+// new one, other threads may issue tickets for the session.
 void tls13Certificate::take(TLSV13Certificate& certificate) {
     owner.d_unprovenPeerCertificate.clear();
     traceMessage([&](std::ostream& out) { certificate.display(out, 0, " "); }, ZVTTraceMask::dump);

@@ -9,7 +9,7 @@
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/messageprocessor.h"
 
-// A request after the handshake bears a number of its own, by which the answer is known.
+// A request after the handshake contains a unique number, which identifies its answer.
 void tls13CertificateRequest::encodeContext(zvtsslDissector_Length1ByteVector& context) {
     SecureSocHandle& soc = *engine.connection;
     if (!soc.settings.postHandshakeAuthEnable || !soc.postHandshakeCertRequestActive)

@@ -3,17 +3,17 @@
 #include "certificate/list.h"
 #include "tls13/messages/messageprocessor.h"
 
-// Certificate and CertificateVerify. In the post-quantum mode each holds two whole messages, and two chains vouch for the same peer.
+// Certificate and CertificateVerify. In the post-quantum mode, each contains two complete messages, and two chains certify the same peer.
 
 enum class HybridKey { classical, postQuantum };  // in the order of their labels
 
 bool hasHybridKeys(const SSLHandle& engine);
-int selectHybridKey(SSLHandle& engine, HybridKey which);  // makes it the own key; 0, or the code of the selection
+int selectHybridKey(SSLHandle& engine, HybridKey which);  // makes it the own key; returns 0, or the code of the selection
 
 class tls13Certificate : public tls13HandshakeMessageProcessor {
 public:
     using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
-    // Events of a chain check pass on from here, and the same message is decoded once more.
+    // Events of a chain check are passed on, and the same message is decoded again.
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -52,8 +52,8 @@ public:
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
-    // With the present own key and that of the peer, over the transcript and what is given besides. A key of ML-DSA serves in the place of
-    // the post-quantum one only.
+    // These use the current own key and that of the peer, for the transcript and any additional data. An ML-DSA key is allowed only in the place of
+    // the post-quantum key.
     void prove(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
     bool isProven(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
 

@@ -1,4 +1,4 @@
-// The proof that a peer holds the key of its certificate.
+// The proof that a peer owns the key of its certificate.
 
 #include <algorithm>
 

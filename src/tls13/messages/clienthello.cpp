@@ -28,8 +28,8 @@ void tls13ClientHello::findSession() {
     traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
 }
 
-// An older session is offered by its ID, in case the server speaks no TLS 1.3. Otherwise random bytes make the handshake look like a resumption of
-// TLS 1.2 to boxes on the way that would stop anything else.
+// An older session is offered by its ID, in case the server does not support TLS 1.3. Otherwise the ID is random, so that the handshake looks like a
+// TLS 1.2 resumption to network devices that would block anything else.
 ZVTBuffer tls13ClientHello::makeSessionId() {
     const ZvtSSLSession& session = *engine.session;
     const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
@@ -43,7 +43,7 @@ void tls13ClientHello::encodeSuites(TLSV13ClientHello& hello) {
     ZVTBuffer suites = ssl_GetV3SpecialCipherSuite(engine);
     suites.append(ssl_GetV3CipherSuite(engine));
     hello.cipher_suites.setValue(std::move(suites));
-    engine.eccSuitesAllowed = ssl_GetHaveECCCipherSuite(engine);  // the older extensions ask for it
+    engine.eccSuitesAllowed = ssl_GetHaveECCCipherSuite(engine);  // needed by the older extensions
 }
 
 void tls13ClientHello::notePaddingLength(TLSV13ClientHello& hello) {
@@ -67,10 +67,10 @@ void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello
 void tls13ClientHello::encode(TLSV13Handshake& message) {
     clearHelloResults(engine);
     engine.helloVersion = {3, 4};
-    // With two labels and no other choice, a client shows its classical key to any server, and its sessions are those of that key.
+    // With two labels and no other choice, a client uses its classical key for every server, and its sessions belong to that key.
     const SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoEnable && hasHybridKeys(engine) && settings.keyLabel.empty())
-        selectHybridKey(engine, HybridKey::classical);  // a failure counts only when a certificate is asked for
+        selectHybridKey(engine, HybridKey::classical);  // a failure matters only if a certificate is requested
     findSession();
 
     TLSV13ClientHello& hello = owner.getHellos().clientHello = {};
@@ -139,7 +139,7 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
     TLSV13ClientHello& hello = owner.getHellos().clientHello;
     if (hello.extensions.list.empty())
         throwError<ZVTSSLException>(Code::fallbackSignal, "fallback");
-    d_extensions.decodeSupportedVersions(hello.extensions.list);  // the older engine takes over from here when TLS 1.3 is not offered
+    d_extensions.decodeSupportedVersions(hello.extensions.list);  // if TLS 1.3 is not offered, the older engine takes over from here
     if (!isWhole)
         refuse(Alert::decodeError, Code::badPeer);
     checkVersion(hello);
@@ -149,7 +149,7 @@ void tls13ClientHello::decode(TLSV13Handshake& message) {
     settings.pqcDemoNegotiated = settings.pqcDemoEnable && owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random);
     d_extensions.decode(hello.extensions.list);
     if (!hello.legacy_session_id.getValue().empty())
-        owner.setSendCCS(true);  // the client pretends to resume an older session, and so does this side
+        owner.setSendCCS(true);  // the client pretends to resume an older session, so this side does the same
     if (d_extensions.isRetryNeeded())
         throwError<ZVTSSLException>(Code::retrySignal, "helloretryrequest");
 }

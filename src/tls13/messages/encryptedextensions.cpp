@@ -1,4 +1,4 @@
-// The answers of a server that its hello need not carry in the clear.
+// The server's answers that need not be sent in the clear with its hello.
 
 #include "codec/numbers.h"
 #include "tls13/extensions/blocks.h"

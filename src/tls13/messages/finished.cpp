@@ -1,4 +1,4 @@
-// Finished. The peer's turns what it has claimed into what is known of it.
+// Finished. When the peer's has been verified, its claims are accepted as proven.
 
 #include "certificate/agents.h"
 #include "codec/codes.h"
@@ -8,7 +8,7 @@
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/messageprocessor.h"
 
-// The tickets issued so far stand for the peer as it was then. They may name the session by its ID, so a new certificate makes another session.
+// The tickets issued so far belong to the peer's previous identity. They may name the session by its ID, so a new certificate needs a new session.
 static void partFromEarlierTickets(SSLHandle& engine) {
     ZvtSSLSession& session = *engine.session;
     session.masterSecret.clear();

@@ -3,11 +3,11 @@
 #include "tls13/extensions/blocks.h"
 #include "tls13/messages/messageprocessor.h"
 
-// The hellos. A client's ClientHello may be answered by a HelloRetryRequest, which looks like a ServerHello but for its random; then a second pair
-// of hellos follows, with rules of its own.
+// The hellos. The answer to a ClientHello may be a HelloRetryRequest, which differs from a ServerHello only in its random. A second pair of hellos
+// follows then, with its own rules.
 //
-// Signals thrown here, which the sequencer takes up: Code::fallbackSignal when the peer does not speak TLS 1.3, Code::retrySignal when a
-// HelloRetryRequest is due or has come.
+// Signals thrown here, and caught by the sequencer: Code::fallbackSignal if the peer does not support TLS 1.3, Code::retrySignal if a
+// HelloRetryRequest has to be sent or has been received.
 
 class tls13ClientHello : public tls13HandshakeMessageProcessor {
 public:
@@ -19,8 +19,8 @@ public:
 protected:
     void encodeSuites(TLSV13ClientHello& hello);
     void notePaddingLength(TLSV13ClientHello& hello);
-    void finish(TLSV13Handshake& message, TLSV13ClientHello& hello);  // with the binders, which cover all the rest
-    [[nodiscard]] bool readHello(TLSV13Handshake& message);           // false: bytes stand behind it
+    void finish(TLSV13Handshake& message, TLSV13ClientHello& hello);  // adds the binders, which cover everything else
+    [[nodiscard]] bool readHello(TLSV13Handshake& message);           // false: there are bytes after it
     void chooseSuite(const TLSV13ClientHello& hello);
     void checkCompression(const TLSV13ClientHello& hello);
     void checkVersion(const TLSV13ClientHello& hello);
@@ -51,9 +51,9 @@ public:
     void encode(TLSV13Handshake& message) override;
 
 protected:
-    void encodeEcho(TLSV13ServerHello& hello);  // what answers the ClientHello: session ID, suite, compression
+    void encodeEcho(TLSV13ServerHello& hello);  // the answers to the ClientHello: session ID, suite, compression
     void checkMark(const TLSV13ServerHello& hello);
-    void checkEcho(const TLSV13ServerHello& hello);  // the same, but for the suite
+    void checkEcho(const TLSV13ServerHello& hello);  // the same, except for the suite
     void demandKnownSuite(std::uint32_t suite);
     void noteSuite(std::uint32_t suite);
     void finishKeyExchange();
@@ -65,7 +65,7 @@ private:
     void takeSuite(std::uint32_t suite);
 };
 
-class tls13ServerHelloRetry : public tls13ServerHello {  // the one behind a HelloRetryRequest
+class tls13ServerHelloRetry : public tls13ServerHello {  // the one after a HelloRetryRequest
 public:
     tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* engine)
         : tls13ServerHello(processor, engine), d_extensions(processor, engine) {}

@@ -6,8 +6,8 @@
 #include "tls13/processorbase.h"
 #include "tls13/protocolprocessor.h"
 
-// One object reads or builds one handshake message: `decode` checks a message of the peer and applies it to the connection, `encode` fills an
-// empty one with its type and body. Refusals go through the alert processor, which throws.
+// Reads or builds one handshake message: `decode` checks a message from the peer and applies it to the connection, `encode` fills an empty one with
+// its type and body. Refusals go through the alert processor, which throws.
 class tls13HandshakeMessageProcessor : public tls13ProcessorBase {
 public:
     using tls13ProcessorBase::tls13ProcessorBase;
@@ -16,10 +16,10 @@ public:
     virtual void encode(TLSV13Handshake& message) = 0;
 
 protected:
-    void demandType(const TLSV13Handshake& message, unsigned type) const;  // unexpected_message for another one
+    void demandType(const TLSV13Handshake& message, unsigned type) const;  // sends unexpected_message for any other type
 };
 
-// The body of a message as its codec, and back. Bytes behind the last field are as wrong as missing ones.
+// Convert the body of a message to its codec, and back. Extra bytes after the last field are as wrong as missing ones.
 template <class Body>
 void readBody(TLSV13Handshake& message, Body& body) {
     zvtsslInnerData data(message.hs_body.value);
@@ -37,7 +37,7 @@ void writeBody(TLSV13Handshake& message, unsigned type, Body& body) {
 
 // ---- The messages without fields of their own ----
 
-class tls13BadMessage : public tls13HandshakeMessageProcessor {  // everything that this engine does not know
+class tls13BadMessage : public tls13HandshakeMessageProcessor {  // for every message that this engine does not know
 public:
     using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
@@ -72,14 +72,14 @@ private:
     void announcePeerCertificate();
 };
 
-// A server issues tickets, a client keeps them in its session.
+// A server issues tickets, a client stores them in its session.
 class tls13NewSessionTicket : public tls13HandshakeMessageProcessor {
 public:
     using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
-    // Leaves it empty when tickets are switched off, or when a key of the application expired at this very moment: the next ticket gets a new one.
-    // Likewise for a resumed session that has left the cache, when tickets only name it. Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE for a session
-    // that no ticket can hold.
+    // Leaves the message empty if tickets are switched off, or if a key set by the application has just expired: the next ticket uses a new one. The
+    // same applies to a resumed session that is no longer in the cache, if tickets only name it. Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE if the
+    // session does not fit into a ticket.
     void encode(TLSV13Handshake& message) override;
 
 private:

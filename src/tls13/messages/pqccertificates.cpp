@@ -1,5 +1,5 @@
-// Certificate and CertificateVerify in the post-quantum mode. A side with two key labels sends each message twice in one: first for its
-// post-quantum key, then for its classical one. Any other side sends the plain messages, and each direction goes by its own Certificate.
+// Certificate and CertificateVerify in the post-quantum mode. A side with two key labels sends each message twice in one: first for its post-quantum
+// key, then for its classical one. All others send the plain messages. In each direction, the Certificate determines the form.
 
 #include <algorithm>
 #include <utility>
@@ -16,14 +16,14 @@
 
 namespace {
 
-// The serial number is the hash of the other certificate: its very bytes, or the positive number that they spell.
+// Whether the serial number is the hash of the other certificate: either its exact bytes, or the positive number that they represent.
 bool namesBySerialNumber(const ZVTASNx509Certificate& naming, const ZVTASNx509Certificate& named) {
     const ZVTBuffer digest = ZVTKRYUtility::digestData_SHA256(named.getDER());
     const ZVTASNCBuffer serialNumber = naming.tbsCertificate().serialNumber.getValue();
     return serialNumber == ZVTASNCBuffer(digest) || serialNumber == ZVTASNCBuffer(ZVTASNInteger::fromUnsigned(digest).getValue());
 }
 
-// Both certificates speak for the same holder, and the issuer of one of them has seen the other.
+// Whether both certificates belong to the same holder, and the issuer of one of them has seen the other.
 bool areBound(const ZVTASNx509Certificate& a, const ZVTASNx509Certificate& b) {
     using ZVTASNUtility::getRFC2253String;
     return getRFC2253String(a.subject()) == getRFC2253String(b.subject()) && getRFC2253String(a.issuer()) == getRFC2253String(b.issuer()) &&
@@ -38,7 +38,7 @@ bool hasEmptyPart(TLSV13PQCCertificate& both) {
     return both.PQCcertificate.certificate_entries.list.empty() || both.certificate.certificate_entries.list.empty();
 }
 
-// The callback of a client may have chosen another key, or none.
+// A client's callback may have chosen another key, or none.
 bool isPairChosen(const SSLHandle& engine) {
     if (engine.isServer || engine.connection->environment->chains->clientCertCallback == nullptr)
         return true;
@@ -47,13 +47,13 @@ bool isPairChosen(const SSLHandle& engine) {
                                                     [&](std::string_view label) { return label == std::string_view(chosen->label); });
 }
 
-// Two classical keys prove no more than one. The application must not take the ML-DSA signature of the other direction for this side's.
+// Two classical keys prove no more than one. The application must not mistake the ML-DSA signature of the other direction for this side's.
 void noteKindOfPair(SSLHandle& engine, const ZVTKRYKey& postQuantumKey) {
     if (postQuantumKey.getAlgorithm() != ZVTKRYKey::Dilithium)
         engine.connection->settings.pqcDemoCertFallback = true;
 }
 
-// The classical signature covers the post-quantum one, as though that were one more message of the transcript.
+// The classical signature also covers the post-quantum one, as if that were another message of the transcript.
 ZVTBuffer asTranscriptEntry(TLSV13CertificateVerify& part) {
     TLSV13Handshake message;
     writeBody(message, HandshakeType::messageHash, part);
@@ -70,7 +70,7 @@ bool hasHybridKeys(const SSLHandle& engine) {
 
 int selectHybridKey(SSLHandle& engine, HybridKey which) {
     const ZVTString label(std::string_view(engine.connection->settings.keyLabelList[static_cast<std::size_t>(which)]));
-    const int code = cms_setSSLKey(label, KeyRole::server, engine);  // in the role of a client, a missing key would be no failure
+    const int code = cms_setSSLKey(label, KeyRole::server, engine);  // for a client, a missing key would be no failure
     if (code != 0)
         traceMessage("bad label?", ZVTTraceMask::failure);
     return code;
@@ -92,8 +92,8 @@ void tls13PQCCertificate::encode(TLSV13Handshake& message) {
         TLSV13PQCCertificate both;
         encodePart(HybridKey::postQuantum, both.PQCcertificate);
         ZVTKeyRecord* const postQuantumKey = engine.localKeyRecord;
-        encodePart(HybridKey::classical, both.certificate);  // this key stays in use
-        if (!hasEmptyPart(both)) {                           // a client holds back a chain that the server would not accept
+        encodePart(HybridKey::classical, both.certificate);  // this key remains the current one
+        if (!hasEmptyPart(both)) {                           // a client omits a chain that the server would not accept
             owner.d_ownPqcKeyRecord = postQuantumKey;
             noteKindOfPair(engine, postQuantumKey->privateKey);
             traceMessage([&](std::ostream& out) { both.display(out, 0, " "); }, ZVTTraceMask::dump);
@@ -121,7 +121,7 @@ void tls13PQCCertificate::decode(TLSV13Handshake& message) {
     if (hasEmptyPart(both) || !(context == ZVTASNCBuffer(both.PQCcertificate.certificate_request_context.getValue())))
         refuse(Alert::illegalParameter, Code::badMessage);
     plain.checkContext(context);
-    // An event of the second chain's check brings this message here again. The first chain keeps its verdict then.
+    // If an event interrupts the check of the second chain, this message is processed again. The first chain then keeps its verdict.
     if (!owner.d_peerPqcPublicKey) {
         plain.take(both.PQCcertificate);
         owner.d_peerPqcPublicKey = engine.peerPublicKey;
@@ -148,7 +148,7 @@ void tls13PQCCertificateVerify::encode(TLSV13Handshake& message) {
     writeBody(message, HandshakeType::certificateVerify, both);
 }
 
-// Each half is held against the key of its own certificate and no other, so that one stolen key is not enough.
+// Each half is verified with the key of its own certificate, so that one stolen key is not sufficient.
 void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
     tls13CertificateVerify plain(&owner, &engine);
     if (!owner.d_peerPqcPublicKey) {
@@ -159,7 +159,7 @@ void tls13PQCCertificateVerify::decode(TLSV13Handshake& message) {
     TLSV13PQCCertificateVerify both;
     readBody(message, both);
 
-    std::optional<ZVTKRYKey> other = std::exchange(owner.d_peerPqcPublicKey, std::nullopt);  // a later Certificate begins anew
+    std::optional<ZVTKRYKey> other = std::exchange(owner.d_peerPqcPublicKey, std::nullopt);  // a later Certificate starts anew
     engine.peerPublicKey.swap(other);
     const bool isFirstGood = plain.isProven(both.PQCverifyData, HybridKey::postQuantum);
     traceMessage(isFirstGood ? " PQC hash did     match" : " PQC hash did not match", ZVTTraceMask::failure);

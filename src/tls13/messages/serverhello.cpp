@@ -46,14 +46,14 @@ void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
 void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
     if (hello.isHelloRetryRequest())
         throwError<ZVTSSLException>(Code::retrySignal, "Received a helloretryrequest not a serverhello");
-    // A server that knows TLS 1.3 and yet agrees to less says so here: somebody on the way has changed the hello.
+    // A server that supports TLS 1.3, but agrees to less, says so here: an attacker has changed the hello.
     constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
     const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(helloRandomLength - markLength, markLength);
     if (ending == downgradeSentinelTLSV12 || ending == downgradeSentinelTLSV11)
         refuse(Alert::illegalParameter, Code::badMessage);
 }
 
-// The mode begins with the HelloRetryRequest or not at all. A mark without it tells of a server that would have taken part.
+// The mode starts with the HelloRetryRequest or not at all. A mark without it means that the server would have supported the mode.
 void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
     SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoNegotiated && !owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random))
@@ -78,7 +78,7 @@ void tls13ServerHello::demandKnownSuite(std::uint32_t suite) {
     refuse(Alert::illegalParameter, Code::badMessage);
 }
 
-// The extensions have told by now whether the session is resumed. Its secrets fit every suite with the same hash.
+// The extensions have already shown whether the session is resumed. Its secrets can be used with every suite that has the same hash.
 void tls13ServerHello::takeSuite(std::uint32_t suite) {
     demandKnownSuite(suite);
     if (engine.session->newSession)
@@ -101,7 +101,7 @@ void tls13ServerHello::decode(TLSV13Handshake& message) {
     readBody(message, hello);
     checkRandom(hello);
     checkMark(hello);
-    d_extensions.decode(hello.extensions.list);  // the older engine takes over from here when the server did not choose TLS 1.3
+    d_extensions.decode(hello.extensions.list);  // if the server has not chosen TLS 1.3, the older engine takes over from here
     checkEcho(hello);
     takeSuite(hello.cipher_suite.get());
     if (hello.legacy_version.getValue() != WireVersion::TLS12)
@@ -121,7 +121,7 @@ void tls13HelloRetryRequest::decode(TLSV13Handshake& message) {
     checkEcho(request);
     const std::uint32_t suite = request.cipher_suite.get();
     demandKnownSuite(suite);
-    owner.createCryptoProcessor(suite);  // a ticket that fits the suite installs its secrets when the second hello is built
+    owner.createCryptoProcessor(suite);  // a ticket that matches the suite installs its secrets when the second hello is built
     noteSuite(suite);
     if (request.legacy_version.getValue() != WireVersion::TLS12)
         refuse(Alert::illegalParameter, Code::badMessage);

@@ -1,4 +1,4 @@
-// Session tickets: a server issues them, a client keeps them.
+// Session tickets: a server issues them, a client stores them.
 
 #include "cms/base/clock.h"
 #include "codec/codes.h"
@@ -25,8 +25,8 @@ void demandTicketSize(unsigned length) {
 
 // ---- Server ----
 
-// With forward secrecy all connections of a session share one list of secrets, and the cache has the one that counts: this connection's copy may
-// hold secrets that have been used up. Answers false for a resumed session that has left the cache, which no ticket may bring back.
+// With forward secrecy, all connections of a session share one list of secrets. The cache has the valid one: this connection's copy may contain
+// secrets that have been used. Returns false for a resumed session that is no longer in the cache, because no ticket may restore it.
 bool tls13NewSessionTicket::refreshSecrets() {
     ZvtSSLSession& session = *engine.session;
     if (session.masterSecret.empty())  // this is its first ticket
@@ -41,7 +41,7 @@ bool tls13NewSessionTicket::refreshSecrets() {
     return true;
 }
 
-// The secret behind the new ticket goes into the session, so that the session brings it back.
+// Stores the secret for the new ticket in the session, from where a resumption gets it.
 void tls13NewSessionTicket::addSecret(const zvtsslDissector_96Bits& nonce) {
     const EnvironmentHandle& environment = *engine.connection->environment;
     TLSV13MasterSecrets secrets(static_cast<unsigned>(environment.sessions->sessionTicketNumber) + 1);
@@ -50,7 +50,8 @@ void tls13NewSessionTicket::addSecret(const zvtsslDissector_96Bits& nonce) {
     engine.session->masterSecret = secrets.encode();
 }
 
-// With forward secrecy the session stays here and the ticket only names it. Otherwise the ticket is the session. Empty: there is to be no ticket.
+// With forward secrecy, the session stays here, and the ticket only names it. Otherwise the ticket contains the session. Empty: no ticket is to be
+// issued.
 ZVTBuffer tls13NewSessionTicket::describeSession(const zvtsslDissector_96Bits& nonce) {
     EnvironmentHandle& environment = *engine.connection->environment;
     ZvtSSLSession& session = *engine.session;
@@ -124,8 +125,8 @@ void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
 
 // ---- Client ----
 
-// Other connections use up the session's tickets and bring new ones, so the cache has the store that counts. Answers false for a session that has
-// left the cache, which no ticket may bring back.
+// Other connections use the session's tickets and add new ones, so the store in the cache is the valid one. Returns false for a session that is no
+// longer in the cache, because no ticket may restore it.
 static bool refreshTickets(const SSLHandle& engine) {
     ZvtSSLSession& session = *engine.session;
     if (!session.tls13TicketSession)  // this is its first ticket
@@ -165,7 +166,7 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
         traceMessage("ticket ignored as not enabled");
         return;
     }
-    // The first one names the session. Each further one would be a question to the application, and a server can send thousands.
+    // The first ticket names the session. Each further one would cause a call of the application's cache, and a server can send thousands.
     if (engine.session->tls13TicketSession && !engine.context->sidCacheManager->hasRoomForTickets()) {
         traceMessage("ticket ignored as the cache keeps none");
         return;

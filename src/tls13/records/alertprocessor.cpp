@@ -35,7 +35,7 @@ void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
     traceAlert(received);
     if (!d_engine->noteReceivedAlert(received))
         return;
-    if (received.isClosing()) {  // of that direction alone: the application may still have an answer to write
+    if (received.isClosing()) {  // closes only that direction: the application may still have to write an answer
         d_engine->knownSocket = SocketUse::ofThisProcess(d_engine->connection->fd);
         d_error = Code::Engine::peerClosed;
     } else if (isAllowed) {
@@ -58,7 +58,7 @@ void tls13AlertProcessor::encode(const SSLV3Alert& alert) {
 
 void tls13AlertProcessor::encode(unsigned description, int errorCode) {
     const bool isWarning = description == Alert::closeNotify || description == Alert::userCanceled;
-    if (d_engine->closedForSending && !d_engine->isOver()) {  // no alert may follow the close_notify, but the application hears the reason
+    if (d_engine->closedForSending && !d_engine->isOver()) {  // no alert may follow the close_notify, but the application learns the reason
         d_engine->hasFailed = true;
         d_error = errorCode;
         throwError<ZVTSSLException>(Code::alertEnded, "alert", d_error);

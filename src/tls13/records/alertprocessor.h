@@ -7,17 +7,17 @@
 class SSLHandle;
 class tls13ProtocolProcessor;
 
-// Every alert of a TLS 1.3 connection passes through here. Sending or receiving one ends the operation, by a ZVTSSLException:
-// Code::alertQueued when this side's alert is queued, Code::alertEnded when the peer's ended the connection. What the application is told then is
-// getError(). A warning is noted and read past: what comes behind it decides.
+// Handles every alert of a TLS 1.3 connection. Sending or receiving one ends the operation with a ZVTSSLException: Code::alertQueued when this side's
+// alert has been queued, Code::alertEnded when the peer's has ended the connection. getError() then returns the code for the application. A warning
+// is recorded and skipped: the data after it decides.
 class tls13AlertProcessor {
 public:
     tls13AlertProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_engine(engine), d_owner(owner) {}
 
-    void decode(ZVTASNCBuffer fragment);                            // of an alert record
-    void decode(const SSLV3Alert& alert);                           // one that was received
+    void decode(ZVTASNCBuffer fragment);                            // the content of an alert record
+    void decode(const SSLV3Alert& alert);                           // a received alert
     [[noreturn]] void encode(const SSLV3Alert& alert);              // queues it
-    [[noreturn]] void encode(unsigned description, int errorCode);  // the refusal of every other processor
+    [[noreturn]] void encode(unsigned description, int errorCode);  // used by all other processors for refusals
 
     bool isSendAllowed() const;
     int getError() const { return d_error; }

@@ -10,7 +10,7 @@
 namespace {
 enum Request : unsigned { updateNotRequested = 0, updateRequested = 1 };
 
-// True while the peer cannot have the newest record yet.
+// True if the peer cannot have received the latest record yet.
 bool isNewestWaiting(const OutputQueue& output) {
     return output.blockedFragments.size() > (output.writerInside ? 1U : 0U);
 }
@@ -18,7 +18,7 @@ bool isNewestWaiting(const OutputQueue& output) {
 
 void tls13KeyUpdateProcessor::encode() {
     TLSV13KeyUpdate message;
-    message.request_update.set(d_engine->isClosedByPeer() ? updateNotRequested : updateRequested);  // behind its goodbye, the peer says no more
+    message.request_update.set(d_engine->isClosedByPeer() ? updateNotRequested : updateRequested);  // the peer sends nothing after its close_notify
     encode(message);
 }
 
@@ -41,7 +41,7 @@ void tls13KeyUpdateProcessor::decode(const TLSV13KeyUpdate& message) {
     records->keyUpdate(false);
     if (request == updateNotRequested || d_engine->sentAlert)  // nothing may follow this side's close_notify
         return;
-    // A KeyUpdate that waits behind everything else answers this request too. A peer that asks and never reads cannot fill the memory.
+    // A KeyUpdate at the end of the queue also answers this request. So a peer that sends requests without reading cannot fill the memory.
     if (d_hasUpdated && records->getWriteSequenceNumber() == 0 && isNewestWaiting(d_engine->output))
         return;
     TLSV13KeyUpdate answer;

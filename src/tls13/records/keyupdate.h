@@ -5,17 +5,17 @@
 class SSLHandle;
 class tls13ProtocolProcessor;
 
-// Sends and answers KeyUpdate messages once the handshake is over.
+// Sends and answers KeyUpdate messages after the handshake.
 class tls13KeyUpdateProcessor {
 public:
     tls13KeyUpdateProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_engine(engine), d_owner(owner) {}
 
-    void decode(const TLSV13KeyUpdate& message);  // moves the read key; an answer is queued and sent, and a blocked socket leaves it queued
-    void encode(TLSV13KeyUpdate& message);        // queues it and moves the write key behind it; the caller flushes
-    void encode();                                // one that asks the peer for its own update
+    void decode(const TLSV13KeyUpdate& message);  // changes the read key; queues and sends an answer, which stays queued if the socket blocks
+    void encode(TLSV13KeyUpdate& message);        // queues it, and then changes the write key; the caller flushes
+    void encode();                                // also asks the peer to update its key
 
 private:
     SSLHandle* d_engine;
     tls13ProtocolProcessor* d_owner;
-    bool d_hasUpdated = false;  // this side has sent one
+    bool d_hasUpdated = false;  // this side has sent an update
 };

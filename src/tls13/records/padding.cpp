@@ -2,12 +2,12 @@
 
 namespace {
 
-// Keeps the compiler from seeing that a mask is all ones or all zeros, and so from branching on it.
+// Hides from the compiler that a mask is all ones or all zeros, so that it does not generate a branch.
 inline std::uint32_t hide(std::uint32_t value) {
     asm volatile("" : "+r"(value));
     return value;
 }
-inline std::uint32_t maskIfZero(std::uint32_t value) {  // of 31 bits
+inline std::uint32_t maskIfZero(std::uint32_t value) {  // value has 31 bits
     return hide(0U - ((value - 1) >> 31));
 }
 inline std::uint32_t select(std::uint32_t mask, std::uint32_t whenSet, std::uint32_t whenClear) {

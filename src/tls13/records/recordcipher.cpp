@@ -13,7 +13,7 @@ std::unique_ptr<T> demand(std::unique_ptr<T> made) {
     return made;
 }
 
-// Both makers of a cipher, by kind.
+// Creates a cipher of the suite's kind, for either direction.
 template <class T, auto GCM, auto ChaCha20, auto CCM>
 std::unique_ptr<T> make(const tls13CipherSuite& suite, ZVTASNCBuffer key, const ZVTKRYAlgorithmFactory& factory) {
     const int algorithm = suite.cipherKind == tls13CipherSuite::ChaCha20Poly1305 ? ZVTKRYKey::ChaCha20 : ZVTKRYKey::AES;

@@ -6,20 +6,20 @@
 
 #include "tls13/keys/suite.h"
 
-// Seals and opens the records of both directions in place. Each direction keeps one cipher context with its key set; no record allocates.
+// Seals and opens the records of both directions in place. Each direction has one cipher context with its key set; no record allocates memory.
 class tls13KRY {
 public:
     void initEncrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVTASNCBuffer iv, const ZVTKRYAlgorithmFactory& factory);
     void initDecrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVTASNCBuffer iv, const ZVTKRYAlgorithmFactory& factory);
 
-    // `textAndTag`: the inner plaintext, then room for the tag. `header`: the five bytes in front of it on the wire. ZVTError::invalidPointer without
-    // a key.
-    // `head`: the first bytes of the plaintext, where they have not been copied there.
+    // `textAndTag`: the inner plaintext, followed by room for the tag. `header`: the five bytes before it on the wire. Throws
+    // ZVTError::invalidPointer without a key. `head`: the first bytes of the plaintext, if they have not been copied there.
     void Encrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, ZVTASNCBuffer header, ZVTASNCBuffer head = {});
-    // False for what is forged or shorter than a tag; the text is wiped then. The version of the header counts as 3.3, whatever came.
+    // Returns false if the record is forged or shorter than a tag; the text is wiped then. The version in the header is assumed to be 3.3, whatever
+    // was received.
     [[nodiscard]] bool Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType,
                                std::span<std::uint8_t> head = {});
-    // Where the first `length` bytes of a plaintext can go in `room`, as the `head` of Decrypt. Empty: nowhere.
+    // Where `room` can hold the first `length` bytes of a plaintext, as the `head` of Decrypt. Empty if it cannot.
     std::span<std::uint8_t> placeHead(std::span<std::uint8_t> room, std::size_t length) const;
 
 private:

@@ -27,7 +27,7 @@ struct TransferTexts {
 };
 constexpr TransferTexts readTexts{"incomplete read", "Read IO Error"}, writeTexts{"incomplete write", "Write IO Error"};
 
-// Everything but a closed or broken socket means that the call can be repeated.
+// Unless the socket is closed or broken, the call can be repeated.
 bool hasMoved(int result, const TransferTexts& texts) {
     if (result > 0)
         return true;
@@ -39,7 +39,7 @@ bool hasMoved(int result, const TransferTexts& texts) {
     return false;
 }
 
-// Of a protected record the header alone.
+// For a protected record, traces only the header.
 void traceSealed(ZVTASNCBuffer record) {
     traceMessage(
         [&](std::ostream& out) {
@@ -61,7 +61,7 @@ bool tls13RecordProcessor::readBytes(std::uint8_t* bytes, std::uint32_t length) 
     return hasMoved(S_Read(*d_engine, bytes, static_cast<int>(length), Waiting::never), readTexts);
 }
 
-// Most bytes that the body of the next record may have.
+// The most bytes that the body of the next record may have.
 std::uint32_t tls13RecordProcessor::getReadLimit() const {
     const tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
     return crypto.getReadKeyLevel() == tls13CryptoProcessor::clear ? maxPlaintext : maxPlaintext + 1 + crypto.cipherSuite.tagLength;
@@ -93,7 +93,7 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::readRecord() {
     return tls13PlainRecord{header[0], {shp.recordData, length}};
 }
 
-// Its type alone tells early data from other records. Behind a HelloRetryRequest there is no key yet to try on them.
+// Early data can be recognised only by its type. After a HelloRetryRequest, there is no key yet to try on it.
 bool tls13RecordProcessor::passOver(const tls13PlainRecord& record) {
     const std::size_t size = d_engine->recordHeader.size() + record.content.size();
     if (record.type != ContentType::applicationData || size > d_earlyDataLeft)
@@ -105,7 +105,7 @@ bool tls13RecordProcessor::passOver(const tls13PlainRecord& record) {
 
 bool tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t> room) {
     tls13CryptoProcessor& crypto = *d_owner->d_cryptoProcessor;
-    // How much a key may protect is for its writer to mind. Here the number alone may not come again.
+    // The writer is responsible for how much a key may protect. Here, only the sequence number must not repeat.
     if (d_readSequence == std::numeric_limits<std::uint64_t>::max())
         throwError<ZVTSSLException>(Code::sequenceExhausted, "Sequence number exhaustion.");
     const bool isUpdateDue = !d_readKeyUpdateDue && crypto.cipherSuite.isReadUpdateLimit(d_readSequence);
@@ -120,7 +120,7 @@ bool tls13RecordProcessor::open(tls13PlainRecord& record, std::span<std::uint8_t
         d_earlyDataLeft = 0;
     if (isUpdateDue && !d_engine->sentAlert) {
         d_readKeyUpdateDue = true;
-        d_owner->d_keyUpdateProcessor->encode();  // the peer's answer brings its next key
+        d_owner->d_keyUpdateProcessor->encode();  // the peer's answer will change its key
         flushAnswers();
     }
     return true;
@@ -130,7 +130,7 @@ void tls13RecordProcessor::refuseForgery() {
     traceMessage("record does not open", ZVTTraceMask::failure);
     try {
         d_owner->getAlertProcessor()->encode(Alert::badRecordMac, Code::Engine::badMac);
-    } catch (const ZVTSSLException&) {  // how every alert ends
+    } catch (const ZVTSSLException&) {  // every alert ends this way
     }
     tryFlush();
     throwRecord(Code::Engine::badMac, "record does not open", Alert::badRecordMac);
@@ -176,7 +176,7 @@ void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content)
 void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
     if (message.empty() || message[0] != HandshakeType::keyUpdate)
         throwUnexpected(Code::internal, "");
-    callCipherReset(*d_engine);  // what the callback writes belongs in front of the message
+    callCipherReset(*d_engine);  // data written by the callback must precede the message
     seal(ContentType::handshake, message);
     renewKey(true);
 }

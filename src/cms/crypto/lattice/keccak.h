@@ -4,7 +4,7 @@
 
 #include "cms/base/buffer.h"
 
-// The functions of FIPS 202, as the two lattice standards use them. The input is its parts in a row; all output is marked sensitive.
+// The functions of FIPS 202 that the two lattice standards use. The input is the concatenation of its parts; all output is marked sensitive.
 namespace lattice {
 
 using Bytes = ZVTASNCBuffer;
@@ -20,15 +20,15 @@ ZVTBuffer sha3_512(Parts input);
 ZVTBuffer shake128(Parts input, unsigned length);
 ZVTBuffer shake256(Parts input, unsigned length);
 
-// Output without end, for samplers that throw some of it away. libcrypto 3.0 squeezes only once, so a stream that runs dry starts
-// again and takes more: choose the first length so that this is rare.
+// Unlimited output, for samplers that discard some of it. libcrypto 3.0 can squeeze only once, so a stream that runs out starts again with more
+// output: choose the initial length so that this is rare.
 class Stream {
 public:
     using Function = ZVTBuffer (*)(Parts, unsigned);
 
     Stream(Function function, Parts input, unsigned firstLength);
 
-    // The next one to four bytes, the lowest first.
+    // Returns the next one to four bytes as a number, the lowest first.
     unsigned squeeze(unsigned count) {
         if (d_position + count > d_output.getLength())
             d_output = d_function({d_input}, 2 * d_output.getLength());

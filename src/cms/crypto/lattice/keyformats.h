@@ -4,7 +4,7 @@
 
 #include "cms/crypto/lattice/mldsa.h"
 
-// ML-DSA keys as certificates and key files hold them (RFC 9881). None for a key of another kind, and for one that is damaged.
+// ML-DSA keys in the formats of certificates and key files (RFC 9881). Returns none for other kinds of keys, and for damaged ones.
 namespace mldsa {
 
 std::optional<PublicKey> readSubjectPublicKeyInfo(ZVTASNCBuffer der);

@@ -1,4 +1,4 @@
-// Names and the numbers of algorithms are those of FIPS 204.
+// Names and algorithm numbers are those of FIPS 204.
 
 #include "cms/crypto/lattice/mldsa.h"
 
@@ -90,7 +90,7 @@ ZVTBuffer PrivateKey::encode() const {
         {rho, d_K, d_publicKey.d_tr, range.bitPack(inverseNTT(d_s1)), range.bitPack(inverseNTT(d_s2)), rangeOfT0.bitPack(inverseNTT(d_t0))});
 }
 
-// Algorithm 25. tr and t0 follow from the rest: they are computed anew and compared.
+// Algorithm 25. tr and t0 follow from the other parts, so they are computed and compared.
 std::optional<PrivateKey> PrivateKey::decode(const Parameters& set, Bytes bytes) {
     if (bytes.getLength() != set.privateKeyLength)
         return std::nullopt;
@@ -107,7 +107,7 @@ std::optional<PrivateKey> PrivateKey::decode(const Parameters& set, Bytes bytes)
     return key;
 }
 
-// Algorithm 7. It takes four or five attempts on average, and their number says nothing about the key.
+// Algorithm 7. It takes four or five attempts on average. Their number reveals nothing about the key.
 ZVTBuffer PrivateKey::sign(Bytes message, Bytes rnd) const {
     const Parameters& set = d_publicKey.d_set;
     const ZVTBuffer mu = d_publicKey.representative(message);
@@ -118,7 +118,7 @@ ZVTBuffer PrivateKey::sign(Bytes message, Bytes rnd) const {
     }
 }
 
-// One turn of its loop. None when the signature would give something of the key away, or would not verify.
+// One iteration of its loop. None if the signature would reveal something about the key, or would not verify.
 std::optional<ZVTBuffer> PrivateKey::signWithMask(Bytes mu, const Vector& y) const {
     const Parameters& set = d_publicKey.d_set;
     const Vector w = inverseNTT(product(d_publicKey.d_A, NTT(y)));

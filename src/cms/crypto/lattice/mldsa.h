@@ -5,8 +5,8 @@
 #include "cms/asn1/oid.h"
 #include "cms/crypto/lattice/ring.h"
 
-// ML-DSA of FIPS 204, formerly Dilithium: the pure form, with an empty context. All randomness comes from the caller. Keys never change,
-// so threads may share them.
+// ML-DSA of FIPS 204, formerly Dilithium: the pure form, with an empty context. The caller provides all randomness. Keys are immutable, so threads
+// may share them.
 namespace mldsa {
 
 inline constexpr unsigned seedLength = 32, randomLength = 32;
@@ -34,15 +34,15 @@ inline constexpr Parameters parameterSets[] = {
 
 class PublicKey {
 public:
-    static std::optional<PublicKey> decode(const Parameters& set, ZVTASNCBuffer bytes);  // none for a wrong length
+    static std::optional<PublicKey> decode(const Parameters& set, ZVTASNCBuffer bytes);  // none if the length is wrong
     const Parameters& parameters() const { return d_set; }
     const ZVTBuffer& encoding() const { return d_encoding; }
-    [[nodiscard]] bool verify(ZVTASNCBuffer message, ZVTASNCBuffer signature) const;  // false also when malformed
+    [[nodiscard]] bool verify(ZVTASNCBuffer message, ZVTASNCBuffer signature) const;  // false also if malformed
 
 private:
     friend class PrivateKey;
     Parameters d_set{};
-    Matrix d_A;          // like the next, in the form of the NTT
+    Matrix d_A;          // in NTT form, like the next
     Vector d_shiftedT1;  // t1 * 2^d
     ZVTBuffer d_encoding, d_tr;
 
@@ -53,8 +53,8 @@ private:
 
 class PrivateKey {
 public:
-    static std::optional<PrivateKey> fromSeed(const Parameters& set, ZVTASNCBuffer seed);  // none for a wrong length
-    static std::optional<PrivateKey> decode(const Parameters& set, ZVTASNCBuffer bytes);   // the expanded form; none unless its parts agree
+    static std::optional<PrivateKey> fromSeed(const Parameters& set, ZVTASNCBuffer seed);  // none if the length is wrong
+    static std::optional<PrivateKey> decode(const Parameters& set, ZVTASNCBuffer bytes);   // the expanded form; none if its parts do not match
     ZVTBuffer encode() const;
     const PublicKey& publicKey() const { return d_publicKey; }
     ZVTBuffer sign(ZVTASNCBuffer message, ZVTASNCBuffer rnd) const;
@@ -62,7 +62,7 @@ public:
 private:
     PublicKey d_publicKey;
     ZVTBuffer d_K;
-    Vector d_s1, d_s2, d_t0;  // in the form of the NTT
+    Vector d_s1, d_s2, d_t0;  // in NTT form
 
     PrivateKey(const Parameters& set, ZVTASNCBuffer rho, ZVTASNCBuffer K, const Vector& s1, const Vector& s2);
     std::optional<ZVTBuffer> signWithMask(ZVTASNCBuffer mu, const Vector& y) const;

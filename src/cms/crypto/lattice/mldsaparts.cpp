@@ -13,7 +13,7 @@ Range rangeOfZ(const Parameters& set) {
     return {set.gamma1 - 1, set.gamma1};
 }
 
-// Algorithm 20: the places of all ones, then for each polynomial where its places end.
+// Algorithm 20: the positions of all ones, then the end of each polynomial's positions.
 ZVTBuffer hintBitPack(const Parameters& set, const Vector& h) {
     ZVTBuffer y;
     y.resize(set.omega + set.k);
@@ -47,7 +47,7 @@ std::optional<Vector> hintBitUnpack(const Parameters& set, Bytes y) {
     return h;
 }
 
-// Algorithm 30. All that it handles is public.
+// Algorithm 30. It processes only public data.
 Poly rejNTTPoly(Parts seed) {
     constexpr unsigned candidateMask = std::bit_ceil(q) - 1;
     Stream stream(shake128, seed, 5 * shake128Block);
@@ -60,7 +60,7 @@ Poly rejNTTPoly(Parts seed) {
     return a;
 }
 
-// Algorithms 31 and 15. That a half byte is thrown away says nothing about those that are kept.
+// Algorithms 31 and 15. Discarding a half byte reveals nothing about those that are kept.
 Poly rejBoundedPoly(const Parameters& set, Parts seed) {
     const unsigned values = 2 * set.eta + 1, limit = 16 / values * values;
     const auto remainder = [values](unsigned b) { return b - (values & ~maskIfLess(b, values)) - (values & ~maskIfLess(b, 2 * values)); };
@@ -91,7 +91,7 @@ public:
     const std::uint32_t alpha, steps;
 
 private:
-    // A division may take a time that depends on r. The product gives the same quotient for all dividends below 2^28.
+    // The time of a division may depend on r. The multiplication gives the same quotient for all dividends below 2^28.
     static constexpr unsigned shift = 48;
     const std::uint32_t d_reciprocal;
 };
@@ -132,7 +132,7 @@ ZVTBuffer w1Encode(const Parameters& set, const Vector& w1) {
 
 // ---- Sampling ----
 
-// The challenge of an attempt that is given up never becomes public, so c[j] is reached by going over all places.
+// The challenge of an abandoned attempt must stay secret, so c[j] is accessed by going over all positions.
 Poly sampleInBall(const Parameters& set, Bytes seed) {
     Stream stream(shake256, {seed}, shake256Block);
     std::uint64_t signs = stream.squeeze(4);

@@ -1,7 +1,7 @@
 #pragma once
 
-// The auxiliary functions of ML-DSA: section 7 of FIPS 204, with its names and the numbers of its algorithms. A negative coefficient
-// stands as its remainder modulo q.
+// The auxiliary functions of ML-DSA: section 7 of FIPS 204, with its names and algorithm numbers. A negative coefficient is represented by its
+// remainder modulo q.
 
 #include "cms/crypto/lattice/mldsa.h"
 
@@ -14,13 +14,13 @@ inline constexpr unsigned d = 13;  // the bits of t that the public key drops
 
 // ---- Encodings ----
 
-// Algorithms 17 and 19, for coefficients from -a to b. What is unpacked may lie below -a unless a + b + 1 is a power of two.
+// Algorithms 17 and 19, for coefficients from -a to b. Unpacked values may be below -a, unless a + b + 1 is a power of two.
 struct Range {
     unsigned a, b;
 
     unsigned bits() const;
     ZVTBuffer bitPack(const Vector& v) const;
-    Vector bitUnpack(Bytes& rest, unsigned count) const;  // takes count polynomials off the front
+    Vector bitUnpack(Bytes& rest, unsigned count) const;  // removes `count` polynomials from the front
 };
 
 struct Signature {
@@ -28,7 +28,7 @@ struct Signature {
     Vector z, h;
 };
 ZVTBuffer sigEncode(const Parameters& set, const Signature& signature);  // algorithm 26; at most omega hints
-std::optional<Signature> sigDecode(const Parameters& set, Bytes bytes);  // algorithm 27; a signature has one encoding only
+std::optional<Signature> sigDecode(const Parameters& set, Bytes bytes);  // algorithm 27; a signature has exactly one valid encoding
 ZVTBuffer w1Encode(const Parameters& set, const Vector& w1);             // algorithm 28
 
 // ---- Sampling ----
@@ -45,9 +45,9 @@ Vector lowBits(const Parameters& set, const Vector& r);                    // al
 Vector makeHint(const Parameters& set, const Vector& z, const Vector& r);  // algorithm 39
 Vector useHint(const Parameters& set, const Vector& h, const Vector& r);   // algorithm 40; for public values only
 unsigned countOnes(const Vector& h);
-bool isNormBelow(const Vector& v, unsigned bound);  // of the infinity norm; does not show which coefficient is too large
+bool isNormBelow(const Vector& v, unsigned bound);  // compares the infinity norm, without revealing which coefficient is too large
 
-// ---- Products in the form of the NTT ----
+// ---- Products in NTT form ----
 
 Vector product(const Poly& c, const Vector& v);    // algorithm 47
 Vector product(const Matrix& M, const Vector& v);  // algorithm 48

@@ -1,4 +1,4 @@
-// Names and the numbers of algorithms are those of FIPS 203.
+// Names and algorithm numbers are those of FIPS 203.
 
 #include "cms/crypto/lattice/mlkem.h"
 
@@ -19,7 +19,7 @@ constexpr unsigned halfLength = 32;  // of each seed, and of the shared secret
 // ---- Compression (section 4.2.1) ----
 
 Vector compress(const Vector& v, unsigned d) {
-    // A division may take a time that depends on x. This product gives the same quotient for all dividends below 2^28.
+    // The time of a division may depend on x. This multiplication gives the same quotient for all dividends below 2^28.
     constexpr unsigned shift = 40;
     constexpr std::uint64_t reciprocal = (std::uint64_t{1} << shift) / q + 1;
     return each(v, [d](std::uint32_t x) { return ((x << d) + q / 2) * reciprocal >> shift & ((1U << d) - 1); });
@@ -31,7 +31,7 @@ Vector decompress(const Vector& v, unsigned d) {
 
 // ---- Sampling ----
 
-// Algorithm 7. All that it handles is public.
+// Algorithm 7. It processes only public data.
 Poly sampleNTT(Bytes rho, unsigned j, unsigned i) {
     Stream stream(shake128, {rho, Octets(j, i)}, 3 * shake128Block);
     Poly a;
@@ -51,7 +51,7 @@ Matrix expandA(Bytes rho) {
     return vectorOf(k, [&](unsigned i) { return vectorOf(k, [&](unsigned j) { return sampleNTT(rho, j, i); }); });
 }
 
-// Algorithm 8 over the PRF, with the counter N that the standard keeps beside it.
+// Algorithm 8 over the PRF, with the standard's separate counter N.
 class Noise {
 public:
     explicit Noise(Bytes seed) : d_seed(seed) {}
@@ -70,7 +70,7 @@ private:
     unsigned d_N = 0;
 };
 
-// ---- Products in the form of the NTT ----
+// ---- Products in NTT form ----
 
 // The pairs of coefficients are polynomials modulo X^2 - gamma. The gammas are the zetas of the last layer, each with both signs.
 constexpr auto gammasTimesR = [] {
@@ -112,7 +112,7 @@ Vector transposedProduct(const Matrix& A, const Vector& v) {
 PublicKey::PublicKey(Matrix A, Vector t, Bytes rho)
     : d_A(std::move(A)), d_t(std::move(t)), d_encoding(Bytes(joined({pack(d_t, bitsOfQ), rho}))), d_hash(sha3_256({d_encoding})) {}
 
-// With the checks of section 7.2.
+// Includes the checks of section 7.2.
 std::optional<PublicKey> PublicKey::decode(Bytes bytes) {
     if (bytes.getLength() != publicKeyLength)
         return std::nullopt;
@@ -173,7 +173,7 @@ std::optional<ZVTBuffer> PrivateKey::decapsulate(Bytes ciphertext) const {
     Encapsulation again = d_publicKey.encapsulate(decrypt(ciphertext));
     const ZVTBuffer rejection = shake256({d_z, ciphertext}, halfLength);
     const auto difference = static_cast<unsigned char>(CRYPTO_memcmp(ciphertext.getValue(), again.ciphertext.getValue(), ciphertextLength));
-    const volatile std::uint32_t isGenuine = maskIfEqual(difference, 0);  // volatile, so that no compiler makes a branch of it
+    const volatile std::uint32_t isGenuine = maskIfEqual(difference, 0);  // volatile, so that the compiler does not turn it into a branch
     unsigned char* const K = again.sharedSecret.getValue();
     for (unsigned i = 0; i < halfLength; ++i)
         K[i] = static_cast<unsigned char>((K[i] & isGenuine) | (rejection[i] & ~isGenuine));

@@ -4,7 +4,7 @@
 
 #include "cms/crypto/lattice/ring.h"
 
-// ML-KEM-1024 of FIPS 203, formerly Kyber. All randomness comes from the caller.
+// ML-KEM-1024 of FIPS 203, formerly Kyber. The caller provides all randomness.
 namespace mlkem {
 
 inline constexpr unsigned seedLength = 64;    // d, then z
@@ -24,13 +24,13 @@ struct Encapsulation {
 
 class PublicKey {
 public:
-    static std::optional<PublicKey> decode(ZVTASNCBuffer bytes);  // none for a wrong length or a coefficient that is not below q
+    static std::optional<PublicKey> decode(ZVTASNCBuffer bytes);  // none if the length is wrong, or a coefficient is not below q
     const ZVTBuffer& encoding() const { return d_encoding; }
     Encapsulation encapsulate(ZVTASNCBuffer m) const;
 
 private:
     friend class PrivateKey;
-    Matrix d_A;  // like t, in the form of the NTT
+    Matrix d_A;  // in NTT form, like t
     Vector d_t;
     ZVTBuffer d_encoding, d_hash;
 
@@ -44,12 +44,12 @@ public:
     explicit PrivateKey(ZVTASNCBuffer seed);
     const PublicKey& publicKey() const { return d_publicKey; }
 
-    // None for a wrong length. A ciphertext that was tampered with gives a secret that nobody else knows, and no sign of it.
+    // None if the length is wrong. A modified ciphertext gives a secret that nobody else knows, without any indication.
     std::optional<ZVTBuffer> decapsulate(ZVTASNCBuffer ciphertext) const;
 
 private:
     PublicKey d_publicKey;
-    Vector d_s;  // in the form of the NTT
+    Vector d_s;  // in NTT form
     ZVTBuffer d_z;
 
     ZVTBuffer decrypt(ZVTASNCBuffer ciphertext) const;

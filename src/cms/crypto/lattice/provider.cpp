@@ -1,4 +1,4 @@
-// The functions that libcrypto asks of a provider; see provider-decoder(7), provider-keymgmt(7) and provider-signature(7).
+// The functions that libcrypto expects of a provider; see provider-decoder(7), provider-keymgmt(7) and provider-signature(7).
 
 #include "cms/crypto/lattice/provider.h"
 
@@ -20,7 +20,7 @@
 namespace mldsa {
 namespace {
 
-// No exception may pass through the frames of libcrypto.
+// Exceptions must not pass through libcrypto's stack frames.
 template <class Work>
 int succeeds(Work work) noexcept {
     try {
@@ -44,7 +44,7 @@ struct Key {
     const PublicKey& publicKey() const { return privateKey() != nullptr ? privateKey()->publicKey() : *std::get_if<PublicKey>(&value); }
 };
 
-// A decoder hands its key over as the address of its owner.
+// A decoder passes its key as the address of the key's owner.
 Key* loadKey(std::unique_ptr<Key>* owner, std::size_t) {
     return owner->release();
 }
@@ -99,7 +99,7 @@ ZVTBuffer readInput(const Core& core, OSSL_CORE_BIO* input) {
     return der;
 }
 
-// To find no key is no failure: libcrypto then asks the next decoder.
+// Finding no key is no failure: libcrypto then tries the next decoder.
 template <auto readKey>
 int decodeKey(Core* core, OSSL_CORE_BIO* input, int, OSSL_CALLBACK* deliver, void* receiver, OSSL_PASSPHRASE_CALLBACK*, void*) {
     return succeeds([&] {
@@ -130,7 +130,7 @@ void freeOperation(Operation* operation) {
     std::default_delete<Operation>()(operation);
 }
 
-// ML-DSA signs the data itself, so whoever names a digest means another signature.
+// ML-DSA signs the data itself, so a caller that specifies a digest wants a different signature.
 int startOperation(Operation* operation, const char* digest, const Key* key, const OSSL_PARAM[]) {
     operation->key = key;
     return key != nullptr && (digest == nullptr || *digest == '\0');
@@ -160,7 +160,7 @@ int verifyData(Operation* operation, const unsigned char* signature, std::size_t
 
 // ---- The provider ----
 
-// The tables of libcrypto end with an empty row.
+// libcrypto's tables end with an empty row.
 template <class Row>
 class Table {
 public:
@@ -178,25 +178,25 @@ Table<OSSL_DISPATCH> decoderFunctions() {
             entry(OSSL_FUNC_DECODER_DECODE, decodeKey<readKey>)};
 }
 
-// A key of ML-DSA and its signatures have one identifier. Answers the names under which libcrypto will ask for them. The identifier comes first, as
-// no engine goes by it.
+// An ML-DSA key and its signatures have the same identifier. Returns the names by which libcrypto will request them. The identifier comes first,
+// because no engine uses it.
 std::string introduce(const Parameters& set) {
     const std::string oid(set.oid);
     int number = OBJ_txt2nid(oid.c_str());
     if (number == NID_undef) {
         number = OBJ_create(oid.c_str(), set.name, set.name);
-        if (number == NID_undef && OBJ_sn2nid(set.name) == NID_undef)  // nobody else has taken the name
+        if (number == NID_undef && OBJ_sn2nid(set.name) == NID_undef)  // no other code has registered the name
             throw std::bad_alloc();
     }
     if (number != NID_undef && OBJ_find_sigid_algs(number, nullptr, nullptr) != 1 && OBJ_add_sigid(number, NID_undef, number) != 1)
         throw std::bad_alloc();
-    const char* const knownName = number != NID_undef ? OBJ_nid2sn(number) : nullptr;  // null also when memory lacked to enter it everywhere
+    const char* const knownName = number != NID_undef ? OBJ_nid2sn(number) : nullptr;  // null also if memory ran out while it was being registered
     return oid + ':' + set.name + ':' + (knownName != nullptr ? knownName : set.name);
 }
 
 const OSSL_ALGORITHM* findAlgorithms(Core*, int operation, int* mayNotBeKept);
 
-// Each parameter set is an algorithm of its own to libcrypto. A key knows its set, so all three have the same functions.
+// To libcrypto, each parameter set is an algorithm of its own. A key knows its set, so all three share the same functions.
 struct Provider {
     const Table<OSSL_DISPATCH> functions = {entry(OSSL_FUNC_PROVIDER_QUERY_OPERATION, findAlgorithms)};
     const Table<OSSL_DISPATCH> keyFunctions = {
@@ -265,7 +265,7 @@ int startProvider(const OSSL_CORE_HANDLE*, const OSSL_DISPATCH* services, const 
 }  // namespace
 
 void loadProvider(OSSL_LIB_CTX* library) {
-    Provider::instance();  // made here, where an exception may pass
+    Provider::instance();  // created here, where an exception is allowed
     if (OSSL_PROVIDER_add_builtin(library, "zvt", startProvider) != 1 || OSSL_PROVIDER_load(library, "zvt") == nullptr)
         throw std::bad_alloc();
 }

@@ -4,11 +4,11 @@
 
 namespace mldsa {
 
-// Teaches a context of libcrypto to decode ML-DSA keys, and to sign and verify with them. They are then keys like any other: key files,
-// certificate paths and revocation need no second set of rules.
+// Enables a libcrypto context to decode ML-DSA keys, and to sign and verify with them. They can then be used like any other keys, so that key files,
+// certificate paths and revocation need no special code.
 //
-// libcrypto finds the signature of a certificate in its table of object identifiers, of which a process has only one. So the three
-// identifiers become known to the application too, by their usual names; the algorithm does not.
+// libcrypto finds the signature algorithm of a certificate in its table of object identifiers, and a process has only one such table. So the
+// application sees the three identifiers too, under their usual names, but not the algorithm.
 void loadProvider(OSSL_LIB_CTX* library);
 
 }  // namespace mldsa

@@ -1,9 +1,9 @@
 #pragma once
 
-// The ring Z_q[X] / (X^256 + 1), in which both ML-KEM and ML-DSA compute, each with its own q.
+// The ring Z_q[X] / (X^256 + 1), used by both ML-KEM and ML-DSA, each with its own q.
 //
-// A coefficient always lies in [0, q), so what is built on this reads like the standards. Nothing here branches on a coefficient, uses
-// one as an index or divides one: choices are made with masks.
+// Coefficients are always in [0, q), so that code based on this reads like the standards. No code here branches on a coefficient, uses one as an
+// index or divides one: choices are made with masks.
 
 #include <array>
 #include <cstdint>
@@ -38,14 +38,14 @@ struct Field {
     }
     static constexpr Word add(Word a, Word b) { return subtract(static_cast<Word>(a + b), q); }
 
-    // a * b / R, after Montgomery: m * q has the same low word as a * b, so their difference is that of the high words.
+    // a * b / R, by Montgomery's method: m * q has the same low word as a * b, so their difference is that of the high words.
     static constexpr Word multiplyOverR(Word a, Word b) {
         const auto m = static_cast<Word>(static_cast<Word>(Wide{a} * b) * Wide{inverseOfQ});
         return subtract(static_cast<Word>(Wide{a} * b >> wordBits), static_cast<Word>(Wide{m} * q >> wordBits));
     }
     static constexpr Word timesR(Word a) { return multiplyOverR(a, squareOfR); }
 
-    // For tables: it branches on the exponent.
+    // Only for tables: it branches on the exponent.
     static constexpr Word power(Word base, unsigned exponent) {
         Word result = 1;
         for (; exponent != 0; exponent /= 2, base = multiplyOverR(base, timesR(base))) {
@@ -58,7 +58,7 @@ struct Field {
 private:
     static constexpr int wordBits = std::numeric_limits<Word>::digits;
     static constexpr Word squareOfR = ((Wide{1} << wordBits) % q) * ((Wide{1} << wordBits) % q) % q;
-    static constexpr Word inverseOfQ = [] {  // modulo R; each step of Newton's doubles the bits that are right
+    static constexpr Word inverseOfQ = [] {  // modulo R; each Newton step doubles the number of correct bits
         Wide inverse = 1;
         for (int rightBits = 1; rightBits < wordBits; rightBits *= 2)
             inverse *= 2 - inverse * q;
@@ -66,7 +66,7 @@ private:
     }();
 };
 
-// Many hold secrets, so all wipe themselves.
+// Many polynomials are secret, so all of them wipe themselves.
 template <class F>
 struct Polynomial : std::array<typename F::Word, n> {
     Polynomial() : std::array<typename F::Word, n>{} {}
@@ -77,7 +77,7 @@ struct Polynomial : std::array<typename F::Word, n> {
 template <class F>
 using Vector = std::vector<Polynomial<F>>;
 
-// A function of one coefficient, applied to each.
+// Applies a function to each coefficient.
 template <class F, class Function>
 Polynomial<F> each(Polynomial<F> f, Function function) {
     for (auto& coefficient : f)
@@ -143,7 +143,7 @@ inline constexpr auto zetasTimesR = [] {
     return zetas;
 }();
 
-// The length of a layer is a template argument because the compiler then does its butterflies side by side.
+// The length of a layer is a template argument, so that the compiler can vectorise the butterflies.
 template <class F, unsigned length = n / 2>
 void forwardLayers(Polynomial<F>& f) {
     constexpr unsigned blocks = n / (2 * length);
@@ -218,7 +218,7 @@ ZVTBuffer pack(const Vector<F>& v, unsigned d) {
     return bytes;
 }
 
-// As many polynomials as the bytes hold. Where d bits can say q or more, the caller has to look.
+// Reads as many polynomials as the bytes contain. If d bits can represent q or more, the caller has to check the values.
 template <class F>
 Vector<F> unpack(Bytes bytes, unsigned d) {
     Vector<F> v(bytes.getLength() / packedLength(d));
@@ -237,14 +237,14 @@ Vector<F> unpack(Bytes bytes, unsigned d) {
     return v;
 }
 
-// Takes the next field off the front of an encoding.
+// Removes the next field from the front of an encoding.
 inline Bytes take(Bytes& rest, unsigned length) {
     const Bytes field = rest.sub(0, length);
     rest = rest.sub(length, rest.getLength() - length);
     return field;
 }
 
-// One or two small numbers as part of a hash's input.
+// One or two small numbers as a part of a hash's input.
 template <class... Number>
 class Octets {
 public:
