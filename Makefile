@@ -1,10 +1,10 @@
-# A short front for the CMake presets. Everything lands in build/.
+# A short front end for the CMake presets. All output goes to build/.
 PREFIX ?= /usr/local
 
-# A build needs nothing that only tests use. Where googletest is there, `make` and `make test` still share one configuration.
+# A build does not need packages that only the tests use. If googletest is installed, `make` and `make test` still share one configuration.
 has_googletest := $(if $(wildcard /usr/src/googletest/CMakeLists.txt),ON,OFF)
 
-# What was compiled in one copy of this folder need not be compiled again in another.
+# With these settings, ccache reuses files that were compiled in another copy of this folder.
 export CCACHE_BASEDIR := $(CURDIR)
 export CCACHE_NOHASHDIR := 1
 

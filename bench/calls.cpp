@@ -2,11 +2,11 @@
 
 #include "zvtssl.h"
 
-// What every call of the interface costs before it does anything: the look-up of the handle and the frame around the call.
+// Measures what every call of the interface costs before it does anything: the look-up of the handle and the frame around the call.
 
 namespace {
 
-// An operation that does not exist, so nothing but the frame runs.
+// Requests an operation that does not exist, so that only the frame runs.
 void emptyCall(benchmark::State& state) {
     void* environment = nullptr;
     zvt_environment_open(&environment);
@@ -16,7 +16,7 @@ void emptyCall(benchmark::State& state) {
 }
 BENCHMARK(emptyCall)->Threads(1)->Threads(2)->Threads(4)->Threads(8)->UseRealTime();
 
-// All threads on one handle.
+// All threads use one handle.
 void emptyCallOnOneHandle(benchmark::State& state) {
     static void* const environment = [] {
         void* handle = nullptr;

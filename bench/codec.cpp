@@ -3,7 +3,7 @@
 #include "codec/tls13/captures.h"
 #include "codec/tls13/messages.h"
 
-// What one hello costs: the 323 bytes of a ClientHello that OpenSSL sends.
+// Measures the cost of one hello: a ClientHello of OpenSSL, with 323 bytes.
 
 namespace {
 

@@ -1,10 +1,10 @@
-// The shared library is made of the folders of src/ alone; CMake wants one source file of its own.
+// The shared library consists of the folders of src/, but CMake requires a source file of its own.
 
 #include <unwind.h>
 
-// When they are optimised as a whole, GCC gives functions that only clean up the personality of C, which comes from libgcc_s. A program that was
-// linked with -static-libstdc++ and -static-libgcc has an unwinder of its own, and aborts where the two meet. So here these functions get that of
-// C++, which comes from wherever the exceptions do.
+// When GCC optimises the library as a whole, it gives functions that only clean up the personality routine of C, from libgcc_s. A program linked with
+// -static-libstdc++ and -static-libgcc has its own unwinder, and aborts when that unwinder meets this routine. So this file replaces it with the
+// routine of C++, which comes from the same place as the exceptions.
 extern "C" {
 
 using Personality = _Unwind_Reason_Code(int, _Unwind_Action, _Unwind_Exception_Class, _Unwind_Exception*, _Unwind_Context*);

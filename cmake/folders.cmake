@@ -1,18 +1,17 @@
-# The folders of src/. Each uses itself and those before it in this list.
+# The folders of src/. Each may use only itself and those before it in this list.
 set(ZVT_FOLDERS cms codec catalogue session state certificate record engine extension handshake tls13 dtls sslv2 validation context attribute api)
 
-# These ask the system about files and the time, which it answers in 64 bits on a 32-bit machine only when a file is compiled for that from its first
-# line on. Not all files can be: libldap, for one, is handed times of the old size. So the headers of these show none of the types that change.
+# These files ask the system about files and the time. On a 32-bit machine, they get 64-bit answers only if the whole file is compiled for that. Some
+# other files cannot be: libldap, for example, expects times of the old size. So the headers of these files contain none of the types that change.
 set(zvt_asking_the_system cms/base/clock cms/base/tracefile cms/store/file state/socketuse)
 list(TRANSFORM zvt_asking_the_system REPLACE ".+" "${PROJECT_SOURCE_DIR}/src/\\0.cpp")
 set_source_files_properties(${zvt_asking_the_system} PROPERTIES COMPILE_DEFINITIONS "_FILE_OFFSET_BITS=64;_TIME_BITS=64")
 
-# The files of one folder are compiled as one. That takes a third of the time and lets the optimiser see across them; in return, their private names
-# must differ.
+# The files of a folder are compiled as one. That takes a third of the time and allows optimisation across files, but their private names must differ.
 function(zvt_compile_by_folder target)
     set_target_properties(${target} PROPERTIES UNITY_BUILD ${ZVT_UNITY} UNITY_BUILD_MODE GROUP)
     get_target_property(sources ${target} SOURCES)
-    # The first sets a switch of libcrypto's headers, the second opens five enumerations.
+    # The first file sets a macro for libcrypto's headers, the second makes the names of five enumerations visible.
     list(FILTER sources EXCLUDE REGEX "/(cms/crypto/digest|handshake/ciphersuites)\\.cpp$")
     list(REMOVE_ITEM sources ${zvt_asking_the_system})
     foreach(source IN LISTS sources)
@@ -22,13 +21,13 @@ function(zvt_compile_by_folder target)
             set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${folder})
         endif()
     endforeach()
-    # gcc takes a file that is included for a header, and warns of private types in it.
+    # gcc regards an included file as a header, and warns of private types in it.
     target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
 endfunction()
 
-# A short record passes through hundreds of small functions, and their calls take as long as their work. So gcc may put more of them where they are
-# called, and optimises a target with this property as a whole when it is linked. The other targets get the ordinary code, which the folders have too:
-# that saves its time.
+# A short record passes through hundreds of small functions, whose calls take as long as their work. So gcc may inline more of them, and a target with
+# this property is optimised as a whole when it is linked. The other targets use the ordinary code, which the folders also contain, and so are linked
+# faster.
 define_property(TARGET PROPERTY ZVT_OPTIMISED_AS_A_WHOLE)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_BUILD_TYPE STREQUAL "Release")
     set(zvt_whole -flto=auto -ffat-lto-objects)
@@ -42,7 +41,7 @@ foreach(folder IN LISTS ZVT_FOLDERS)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
     add_library(zvt_${folder} STATIC ${sources})
     zvt_compile_by_folder(zvt_${folder})
-    # A short record makes dozens of calls into the C library. All are bound at the start anyway, so they need no stubs.
+    # A short record needs dozens of calls into the C library. All are bound when the library is loaded, so they need no stubs.
     target_compile_options(zvt_${folder} PRIVATE $<$<CONFIG:Release>:-fno-plt> ${zvt_whole})
     if(folder MATCHES "^(state|record|engine|tls13|dtls|api)$")
         target_compile_options(zvt_${folder} PRIVATE ${zvt_records})
@@ -51,7 +50,7 @@ foreach(folder IN LISTS ZVT_FOLDERS)
     list(APPEND zvt_folder_targets zvt_${folder})
     set(below zvt_${folder})
 
-    # The whole folder is linked without those that follow it, so a call against the order stops the build.
+    # Each folder is also linked without the folders after it, so that a call against the order breaks the build.
     if(ZVT_TESTS AND NOT ZVT_SANITIZE)
         add_library(${folder}_alone MODULE ${PROJECT_SOURCE_DIR}/cmake/anchor.cpp)
         target_link_libraries(${folder}_alone PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,zvt_${folder}>")

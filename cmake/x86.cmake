@@ -8,7 +8,7 @@ set(CMAKE_CXX_FLAGS_INIT -m32)
 set(CMAKE_LIBRARY_ARCHITECTURE i386-linux-gnu)
 set(ENV{PKG_CONFIG_LIBDIR} /usr/lib/i386-linux-gnu/pkgconfig:/usr/share/pkgconfig)
 
-# Some kernels run no 32-bit programs. The tests then go through an emulator.
+# Some kernels cannot run 32-bit programs. The tests then use an emulator.
 execute_process(COMMAND /lib/i386-linux-gnu/ld-linux.so.2 --version RESULT_VARIABLE result OUTPUT_QUIET ERROR_QUIET)
 if(NOT result EQUAL 0)
     set(CMAKE_CROSSCOMPILING_EMULATOR /usr/bin/qemu-i386)

@@ -44,7 +44,7 @@ int speaks_datagrams(const struct settings* settings) {
     return settings->protocols != NULL && strstr(settings->protocols, "dtls") != NULL;
 }
 
-/* Every version is set, on or off: a fresh environment has old ones on and new ones off. */
+/* Sets every version explicitly, because by default old versions are on and new ones off. */
 static int set_protocols(void* env, const char* list) {
     static const struct {
         const char* name;
@@ -83,14 +83,14 @@ static int set_protocols(void* env, const char* list) {
     return code;
 }
 
-/* What a fresh environment leaves out. */
+/* Enables checks that a new environment may not make. */
 static int set_checks(void* env) {
     static const struct {
         int attribute, value;
     } checks[] = {
-        {ZVT_SERVER_AUTH_TYPE, ZVT_SERVER_AUTH_FULL},      /* whatever the variable of that name says */
-        {ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE, ZVT_TRUE},  /* a certificate for mail is none for TLS */
-        {ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK, ZVT_TRUE}, /* the peer stays the one whose name was compared */
+        {ZVT_SERVER_AUTH_TYPE, ZVT_SERVER_AUTH_FULL},      /* overrides the environment variable of that name */
+        {ZVT_VALIDATE_EXTENDEDKEYUSAGE_ENABLE, ZVT_TRUE},  /* rejects certificates for other purposes, such as mail */
+        {ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK, ZVT_TRUE}, /* a renegotiation must not change the peer whose name was checked */
     };
     int code = 0;
     for (size_t i = 0; i < sizeof checks / sizeof *checks && code == 0; i++)
@@ -114,7 +114,7 @@ static int set_attribute(void* env, const char* text) {
     return ZVT_INVALID_PARAMETER;
 }
 
-/* Only suites whose recorded traffic stays secret if the server's key is lost one day. The library's own list has others first. */
+/* Only suites whose recorded traffic stays secret even if the server's key is lost later. The library's default list starts with others. */
 static const char suites[] =
     "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256,"
     "TLS_ECDHE_ECDSA_WITH_AES_256_GCM_SHA384,TLS_ECDHE_RSA_WITH_AES_256_GCM_SHA384,"
@@ -150,11 +150,11 @@ void* open_environment(const struct settings* settings, int sessionType) {
     }
     if (code == 0)
         code = zvt_attribute_set_enum(env, ZVT_SESSION_TYPE, sessionType);
-    if (code == 0 && wants_ssl2(settings)) /* it has no cipher until one is named: triple DES, then RC4 */
+    if (code == 0 && wants_ssl2(settings)) /* SSL 2.0 has no cipher until one is set: triple DES, then RC4 */
         code = zvt_attribute_set_buffer(env, ZVT_V2_CIPHER_SPECS, "71", 0);
-    if (code == 0 && !wants_ssl2(settings)) /* lets sessions be resumed, without a cache on the server */
+    if (code == 0 && !wants_ssl2(settings)) /* allows resumption without a cache on the server */
         code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, ZVT_TRUE);
-    if (code == 0 && strstr(protocols, "ssl") == NULL) /* many servers want this of a client, but it rules out SSL 2.0 and 3.0 */
+    if (code == 0 && strstr(protocols, "ssl") == NULL) /* many servers require it of a client, but it excludes SSL 2.0 and 3.0 */
         code = zvt_attribute_set_enum(env, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, ZVT_TRUE);
     if (code == 0)
         code = zvt_attribute_set_buffer(env, ZVT_TLSV12_CIPHER_SPECS_EX, suites, 0);
@@ -164,7 +164,7 @@ void* open_environment(const struct settings* settings, int sessionType) {
         code = use_datagrams(env);
     if (code == 0)
         code = set_checks(env);
-    if (code == 0 && strstr(protocols, "ssl") == NULL) /* the last machines that speak SSL have shorter keys */
+    if (code == 0 && strstr(protocols, "ssl") == NULL) /* the remaining machines that use SSL have shorter keys */
         code = zvt_attribute_set_numeric_value(env, ZVT_MIN_RSA_KEY_SIZE, 2048);
     if (code == 0) {
         place = "--protocols";
@@ -191,7 +191,7 @@ void* open_environment(const struct settings* settings, int sessionType) {
     return NULL;
 }
 
-/* This thread has nothing else to do, so it just asks again. A loop with many connections waits for ZVT_VALIDATION_DONE_CALLBACK. */
+/* This thread has nothing else to do, so it polls. An event loop with many connections waits for ZVT_VALIDATION_DONE_CALLBACK instead. */
 int waited_for_verdict(int code) {
     if (code == ZVT_EVENT_WANT_VALIDATE)
         poll(NULL, 0, 1);
@@ -230,7 +230,7 @@ int report_handshake(void* soc, int code) {
         fprintf(stderr, "This side refused, with alert %d. RFC 8446, section 6, names them.\n", sent);
     if (reason != 0 && reason != code)
         report("certificate", reason);
-    if (reason != 0 && *text_of(soc, ZVT_VALIDATIONFAIL_SUBJECT) != '\0') /* it may be that of an authority */
+    if (reason != 0 && *text_of(soc, ZVT_VALIDATIONFAIL_SUBJECT) != '\0') /* the certificate may be that of an authority */
         fprintf(stderr, "That is about the certificate of %s.\n", text_of(soc, ZVT_VALIDATIONFAIL_SUBJECT));
     return reason != 0 ? reason : code;
 }
@@ -267,7 +267,7 @@ int speaks_ssl2(void* soc) {
 int is_clean_close(void* soc, int code) {
     enum { closeNotify = 1 }; /* level "warning", description 0 */
     int alert = 0;
-    if (speaks_ssl2(soc)) /* it has no goodbye, so nobody can tell an end from a cut */
+    if (speaks_ssl2(soc)) /* SSL 2.0 has no closing alert, so nobody can tell a complete stream from a truncated one */
         return code == ZVT_ERROR_IO;
     return code == ZVT_ERROR_SOCKET_CLOSED && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &alert) == 0 && alert == closeNotify;
 }
@@ -281,9 +281,9 @@ void describe(void* soc, char* line, int size) {
     snprintf(version, sizeof version, "%s", text_of(soc, ZVT_CONNECT_SEC_TYPE));
     snprintf(suite, sizeof suite, "%s", text_of(soc, ZVT_CONNECT_CIPHER_SPEC_EX));
     snprintf(group, sizeof group, "%s", text_of(soc, ZVT_TLS_EXTN_SUPPORTED_GROUP_USED));
-    name = strrchr(group, '_'); /* ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519; TLS 1.3 alone tells it */
+    name = strrchr(group, '_'); /* for example ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519; empty before TLS 1.3 */
     zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first);
-    zvt_attribute_get_enum(soc, ZVT_PQCDEMO_NEGOTIATED, &postQuantum); /* to offer the mode is not to get it */
+    zvt_attribute_get_enum(soc, ZVT_PQCDEMO_NEGOTIATED, &postQuantum); /* the peer may have declined the mode */
     if (zvt_attribute_get_cert_info(soc, ZVT_CERT_INFO_PEER, &items, &count) == 0 && items != NULL) {
         peer = "with a certificate that has no subject";
         for (int i = 0; i < count; i++)

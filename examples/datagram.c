@@ -12,8 +12,8 @@ static int is_passing(int error) {
     return error == EAGAIN || error == EINTR || error == ENOBUFS;
 }
 
-/* The way to the peer may be gone for a moment. The library sends again what a handshake has lost, and a connection outlives all that its
- * application can bear. */
+/* The route to the peer may be missing for a moment. The library repeats lost handshake messages, and the connection survives as long as its
+ * application tolerates lost datagrams. */
 static int is_lost(int error) {
     return error == ENETUNREACH || error == EHOSTUNREACH || error == ENETDOWN || error == EPERM;
 }
@@ -23,8 +23,8 @@ static int read_datagram(void* soc, int fd, char* buffer, int length, void* user
     (void)soc, (void)userData;
     if (count > 0)
         return (int)count;
-    /* Anybody can send an empty datagram, and 0 would tell the library that the peer has closed. EMSGSIZE is a router's report on an
-     * earlier write: that datagram is lost, and the next one of its size is refused when it is written. */
+    /* Anyone can send an empty datagram, but a result of 0 would tell the library that the peer has closed. EMSGSIZE is a router's report on an
+     * earlier write: that datagram is lost, and the next write of its size will be refused. */
     return count == 0 || errno == EMSGSIZE || is_lost(errno) || is_passing(errno) ? ZVT_IO_WOULD_BLOCK : -1;
 }
 
@@ -33,18 +33,18 @@ static int write_datagram(void* soc, int fd, char* buffer, int length, void* use
     (void)soc, (void)userData;
     if (count >= 0)
         return (int)count;
-    if (is_lost(errno)) /* as if further on; a blocked write would be tried without a pause until the way is back */
+    if (is_lost(errno)) /* like a loss further on; after "would block", the write would be repeated without a pause until the route is back */
         return length;
     return errno == EMSGSIZE ? ZVT_IO_DATAGRAM_TOO_LARGE : is_passing(errno) ? ZVT_IO_WOULD_BLOCK : -1;
 }
 
 int use_datagrams(void* env) {
-    enum { pathMtu = 1232 }; /* what every IPv6 path carries, and nearly every other */
+    enum { pathMtu = 1232 }; /* fits every IPv6 path, and nearly every other */
     DtlsIoCallbackRecord callbacks = {ZVT_DTLS_IO_VERSION, read_datagram, write_datagram};
     int code = zvt_attribute_set_callback(env, ZVT_DTLS_IO_CALLBACK, &callbacks);
     if (code == 0)
         code = zvt_attribute_set_numeric_value(env, ZVT_DTLS_PMTU, pathMtu);
-    if (code == 0) /* the handshake comes back whenever nothing has arrived */
+    if (code == 0) /* the handshake returns whenever no datagram has arrived */
         code = zvt_attribute_set_enum(env, ZVT_USE_IO_EVENTS_HANDSHAKE, ZVT_TRUE);
     return code;
 }
@@ -56,7 +56,7 @@ int open_datagram_listener(int port) {
     address.sin_family = AF_INET;
     address.sin_port = htons((unsigned short)port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    if (port != 0) /* the sockets of all clients share the port; one that the system chooses shall be nobody else's */
+    if (port != 0) /* the sockets of all clients share a given port, but a port chosen by the system must not be in use */
         setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     if (fd >= 0 && bind(fd, (struct sockaddr*)&address, sizeof address) != 0) {
@@ -67,8 +67,8 @@ int open_datagram_listener(int port) {
     return fd;
 }
 
-/* The listener itself becomes the client's socket, with all that waits in it, and a new one takes its place. Hellos of other clients that are
- * among them get no good answer, and are sent again. */
+/* The listener itself becomes the client's socket, together with its unread datagrams, and a new listener takes its place. Hellos of other clients
+ * among these datagrams get no proper answer, and are sent again. */
 int accept_datagram_client(int* listener) {
     enum { handshakeRecord = 22, messageTypeAt = 13, clientHello = 1 };
     unsigned char start[messageTypeAt + 1];
@@ -80,7 +80,7 @@ int accept_datagram_client(int* listener) {
     if (count < 0)
         return -1;
     if (count < (ssize_t)sizeof start || start[0] != handshakeRecord || start[messageTypeAt] != clientHello) {
-        recv(fd, start, sizeof start, 0); /* a straggler of a connection that is over, for instance */
+        recv(fd, start, sizeof start, 0); /* for example a late datagram of a closed connection */
         errno = EAGAIN;
         return -1;
     }

@@ -2,18 +2,18 @@
 #ifndef EXAMPLES_DATAGRAM_H
 #define EXAMPLES_DATAGRAM_H
 
-/* The library sends again what got lost, but only while it is called. So no wait for a datagram is longer than this. */
+/* The library repeats lost messages, but only while it is being called. So no wait for a datagram is longer than this. */
 enum { datagramWaitMilliseconds = 200 };
 
-/* Gives an environment the two callbacks. ZVT_FD of each connection is then a connected UDP socket, which does not block or has an SO_RCVTIMEO:
- * else one lost datagram would stop the handshake for good. Answers the library's code. */
+/* Sets the two callbacks of an environment. ZVT_FD of each connection must then be a connected UDP socket that is non-blocking or has an SO_RCVTIMEO:
+ * otherwise one lost datagram would stop the handshake for ever. Returns the library's code. */
 int use_datagrams(void* env);
 
-/* A socket of this machine that waits for clients; -1 after a failure. Port 0: any. */
+/* Opens a socket on this machine that waits for clients; port 0 means any port. Returns -1 after a failure. */
 int open_datagram_listener(int port);
 
-/* Like accept(): a socket that is connected to the next client, with its hello still unread; -1 and errno EAGAIN when none has come. The listener
- * is another descriptor afterwards, so one thread at a time may call this. */
+/* Like accept(): returns a socket that is connected to the next client, with its hello still unread, or -1 with errno EAGAIN if there is none.
+ * Replaces the listener's descriptor, so only one thread at a time may call this. */
 int accept_datagram_client(int* listener);
 
 #endif

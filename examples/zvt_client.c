@@ -4,8 +4,8 @@
  *
  *     echo hello | zvt_client localhost 4433 --ca root.pem
  *
- * The socket is non-blocking: TLS may have to read before it can write, so a program that serves two sides must never get stuck in
- * one call. The library answers an event in place of waiting, and one poll() waits for everything.
+ * The socket is non-blocking: TLS may have to read before it can write, so a program that serves two sides must never block in one
+ * call. The library returns an event instead of waiting, and one poll() waits for everything.
  */
 #include <arpa/inet.h>
 #include <errno.h>
@@ -47,7 +47,7 @@ static int connect_to(const char* host, const char* port) {
     struct addrinfo hints = {0}, *found = NULL;
     int fd = -1, on = 1, error;
     hints.ai_socktype = speaksDatagrams ? SOCK_DGRAM : SOCK_STREAM;
-    hints.ai_family = speaksDatagrams && strcmp(host, "localhost") == 0 ? AF_INET : AF_UNSPEC; /* UDP cannot try one after the other */
+    hints.ai_family = speaksDatagrams && strcmp(host, "localhost") == 0 ? AF_INET : AF_UNSPEC; /* UDP does not show which address works */
     error = getaddrinfo(host, port, &hints, &found);
     if (error != 0) {
         fprintf(stderr, "%s: %s\n", host, gai_strerror(error));
@@ -65,7 +65,7 @@ static int connect_to(const char* host, const char* port) {
     freeaddrinfo(found);
     if (fd < 0)
         fprintf(stderr, "%s port %s: %s\n", host, port, strerror(errno));
-    else if (!speaksDatagrams) /* a short write behind another would wait until that is acknowledged, which may take 40 ms */
+    else if (!speaksDatagrams) /* otherwise a short write waits until the previous one is acknowledged, which may take 40 ms */
         setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     return fd;
 }
@@ -74,7 +74,7 @@ static void stop_blocking(int fd) {
     fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) | O_NONBLOCK);
 }
 
-/* What the alert of a server that has refused may mean; null: there was none. */
+/* Advice for the fatal alert of a server; null if there was none. */
 static const char* advice_for_alert(int alert) {
     switch (alert) {
         case -1:
@@ -103,7 +103,7 @@ static const char* advice_for_alert(int alert) {
     }
 }
 
-/* What a person can look at after a failure. Without a connection, soc is null. */
+/* Prints advice after a failure. If there is no connection, soc is null. */
 static void advise(void* soc, int code) {
     static const char chain[] =
         "Either the root of the server's chain is not in the file given with --ca, or the server fails to send the certificates between.\n"
@@ -140,7 +140,7 @@ static void advise(void* soc, int code) {
     fprintf(stderr, "%s\n", text != NULL ? text : "--trace FILE writes down what happened.");
 }
 
-/* The library has checked the certificate's chain. Whose certificate it is, the application has to ask. */
+/* The library has checked the certificate's chain. The application has to check the name in the certificate. */
 static int is_server_named(void* soc, const char* name) {
     if (strcmp(text_of(soc, ZVT_HOST_MATCHED_ID), name) == 0)
         return 1;
@@ -154,7 +154,7 @@ static int handshake(void* soc, int fd, const char* name) {
     int code, isLate = 0;
     while (is_event(code = shake_hands(soc))) {
         wait_for(fd, code);
-        if (!isLate && (isLate = steady_seconds() - start >= silenceSeconds)) /* it may still come: a person can end the program */
+        if (!isLate && (isLate = steady_seconds() - start >= silenceSeconds)) /* it may still succeed, and the user can end the program */
             fprintf(stderr, "Still no handshake after %d seconds. Is this the right port, and does the server speak %s?\n", silenceSeconds,
                     speaksDatagrams ? "DTLS there, over a path that loses none of its datagrams" : "TLS there");
     }
@@ -180,11 +180,11 @@ static int end_sending(void* soc, int fd) {
     return zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN);
 }
 
-/* Why a connection that stood has ended. */
+/* Reports why an established connection has ended. */
 static void explain_end(void* soc, int code) {
     const int alert = alert_of(soc);
     report("transfer", code);
-    if (alert >= 0) /* in TLS 1.3, a server judges the client when that has finished already */
+    if (alert >= 0) /* in TLS 1.3, a server checks the client's certificate after the client's handshake has finished */
         fprintf(stderr, "The server refused to go on, with alert %d. RFC 8446, section 6, names them.\n", alert);
     if (code == ZVT_ERROR_SOCKET_CLOSED && alert < 0)
         fprintf(stderr, "The server closed without a goodbye. Many do so behind a whole answer, but an answer that was cut off looks the same.\n");
@@ -192,12 +192,12 @@ static void explain_end(void* soc, int code) {
         advise(soc, code);
 }
 
-/* Carries data both ways until the server closes. Answers whether everything arrived. It reads on while a write is blocked: the server
- * may be waiting to get rid of its answer. */
+/* Transfers data in both directions until the server closes, and returns whether everything has arrived. Continues to read while a write is blocked,
+ * because the server may be blocked by its own answer. */
 static int transfer(void* soc, int fd, int input) {
     char data[16384];
     int count = 0, most = 0, is_input_over = 0;
-    int sending = 0; /* the event that the last write or the shutdown has answered */
+    int sending = 0; /* the event that the last write or shutdown has returned */
     int code = zvt_attribute_get_numeric_value(soc, ZVT_MTU, &most);
     if (most > (int)sizeof data)
         most = (int)sizeof data;
@@ -211,19 +211,19 @@ static int transfer(void* soc, int fd, int input) {
             if (!print(data, count))
                 return 0;
         }
-        if (!is_event(code) && code != ZVT_WOULD_BLOCK) /* DTLS answers the second */
+        if (!is_event(code) && code != ZVT_WOULD_BLOCK) /* DTLS returns ZVT_WOULD_BLOCK */
             break;
         if (code == ZVT_EVENT_IO_WANT_WRITE || sending == ZVT_EVENT_IO_WANT_WRITE)
             entries[0].events |= POLLOUT;
         if (poll(entries, 2, speaksDatagrams && is_input_over ? farewellMilliseconds : -1) == 0)
-            return 1; /* a goodbye in a datagram may get lost */
+            return 1; /* the closing alert may get lost in DTLS */
 
         code = 0;
         if (entries[1].revents != 0) {
             ssize_t got = read(input, data, (size_t)most);
-            is_input_over = got <= 0; /* nothing more to say; before TLS 1.3, some servers end their answer then */
+            is_input_over = got <= 0; /* end of input; before TLS 1.3, some servers break off their answer now */
             code = is_input_over ? end_sending(soc, fd) : zvt_secure_soc_write(soc, data, (int)got, &count);
-        } else if (sending != 0) { /* the library has the data: a write of nothing goes on with them */
+        } else if (sending != 0) { /* the library has the data: an empty write continues with them */
             code = is_input_over ? end_sending(soc, fd) : zvt_secure_soc_write(soc, NULL, 0, &count);
         }
         sending = is_event(code) ? code : 0;
@@ -233,13 +233,13 @@ static int transfer(void* soc, int fd, int input) {
     if (is_clean_close(soc, code))
         return 1;
     while (zvt_secure_soc_read(soc, data, sizeof data, &count) == 0 && print(data, count)) {
-        /* when a write has failed, the server's last words may still be there */
+        /* after a failed write, the server's last data may still be there */
     }
     explain_end(soc, code);
     return 0;
 }
 
-/* --reconnect shows whether sessions are resumed. When they are not, it is mostly the server's choice. */
+/* For --reconnect: says if the session was not resumed, which is mostly the server's choice. */
 static void explain_new_session(void* soc) {
     int first = ZVT_SID_NOT_FIRST;
     zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first);
@@ -256,17 +256,17 @@ static int talk(void* env, const char* host, const char* port, const char* name,
     void* soc = NULL;
     if (fd < 0)
         return 0;
-    if (!mayBeSsl2) /* whose handshake needs a socket that waits */
+    if (!mayBeSsl2) /* SSL 2.0 needs a blocking socket for its handshake */
         stop_blocking(fd);
 
     code = zvt_secure_soc_open(env, &soc);
     if (code == 0)
         code = zvt_attribute_set_numeric_value(soc, ZVT_FD, fd);
-    if (code == 0 && !isAddress && !mayBeSsl2) /* the server may have certificates for several names; SSL 2.0 cannot ask */
+    if (code == 0 && !isAddress && !mayBeSsl2) /* the server may choose its certificate by this name, which SSL 2.0 cannot send */
         code = zvt_attribute_set_buffer(soc, ZVT_SSL_EXTN_SERVERNAME_REQUEST, name, (int)strlen(name) + 1);
     if (code == 0)
         code = zvt_attribute_set_buffer(soc, ZVT_HOST_URI_REFID, name, 0);
-    if (code == 0) /* sessions are kept under this name: one for each server whose name was checked */
+    if (code == 0) /* sessions are cached under this ID: use a separate one for each server whose name is checked */
         code = zvt_attribute_set_buffer(soc, ZVT_PEER_ID, "server", 0);
     if (code != 0)
         report("connection", code);
@@ -282,7 +282,7 @@ static int talk(void* env, const char* host, const char* port, const char* name,
     return good;
 }
 
-/* Standard input can be read once. Whoever connects several times sends a copy of it. */
+/* Standard input can be read only once, so --reconnect sends a copy of it. */
 static int copy_input(void) {
     FILE* copy = tmpfile();
     char data[16384];

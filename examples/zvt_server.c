@@ -1,5 +1,5 @@
 /*
- * A TLS server on this machine, which answers with what it was sent or, with --reply http, with a small page.
+ * A TLS server on this machine, which sends back what it receives or, with --reply http, a small page.
  *
  *     zvt_server --port 4433 --keyring server.p12 --password secret --reply http
  *
@@ -27,8 +27,8 @@ enum { maxThreads = 256, strangerSeconds = 2, handshakeSeconds = 10, exchangeSec
 static void* env;
 static int listener, speaksHttp, speaksDatagrams, asksForCertificate;
 
-/* What each thread is serving. The main thread shuts a socket down when its time is up, which ends the call that waits for it. Otherwise a few
- * slow clients would keep all threads for themselves. SO_RCVTIMEO is not enough: it starts anew with every byte that trickles in. */
+/* The client of each thread. After the deadline, the main thread shuts the socket down, which ends the call that waits for it. Otherwise a few slow
+ * clients could occupy all threads. SO_RCVTIMEO is not enough: it starts again with every byte. */
 struct client {
     int fd; /* -1: none */
     time_t deadline;
@@ -49,12 +49,12 @@ static void allow_seconds(struct client* client, int seconds) {
     pthread_mutex_unlock(&lock);
 }
 
-/* A datagram socket waits only for a moment, and nothing tells it that the client has gone. */
+/* A call on a datagram socket waits only for a moment, and cannot notice that the client has gone. */
 static int may_wait_for(const struct client* client) {
     return speaksDatagrams && !isStopping && steady_seconds() < client->deadline;
 }
 
-/* The address of a first datagram may be forged. The transcript begins once the client has proved that it receives there. */
+/* The address of the first datagram may be forged. The transcript is empty until the client has proved that it receives datagrams there. */
 static int is_stranger(void* soc) {
     const char* transcript;
     int length = 0;
@@ -75,11 +75,11 @@ static int receive(void* soc, const struct client* client, char* data, int size,
     int code;
     do
         code = zvt_secure_soc_read(soc, data, size, count);
-    while (waited_for_verdict(code) || (code == ZVT_WOULD_BLOCK && may_wait_for(client))); /* a renegotiation brings a chain */
+    while (waited_for_verdict(code) || (code == ZVT_WOULD_BLOCK && may_wait_for(client))); /* a renegotiation may need the check of another chain */
     return code;
 }
 
-/* A write of DTLS is one datagram, and takes no more than ZVT_MTU. */
+/* Each write in DTLS sends one datagram, of at most ZVT_MTU bytes. */
 static int send_all(void* soc, const char* data, int length) {
     int most = length, written = 0;
     int code = speaksDatagrams ? zvt_attribute_get_numeric_value(soc, ZVT_MTU, &most) : 0;
@@ -97,7 +97,7 @@ static void echo(void* soc, struct client* client) {
         report("transfer", code);
 }
 
-/* Any request will do: it ends with an empty line. */
+/* Accepts any request: it ends with an empty line. */
 static void answer_request(void* soc, const struct client* client, const char* description) {
     char request[16384], page[2048];
     int length = 0, count = 0, code;
@@ -123,7 +123,7 @@ static void answer_request(void* soc, const struct client* client, const char* d
         report("answer", code);
 }
 
-/* close() cuts a connection off when there is unread data, and the client may then lose our last bytes. So take what still comes. */
+/* close() resets a connection that has unread data, and the client may then lose our last bytes. So the rest is read first. */
 static void await_end(int fd) {
     char data[4096];
     shutdown(fd, SHUT_WR);
@@ -131,7 +131,7 @@ static void await_end(int fd) {
     }
 }
 
-/* What a person can look at when a client could not be served; null: the report has said it. */
+/* Advice after a failed handshake with a client; null if the report says enough. */
 static const char* advice_for_client(void* soc, int code) {
     enum { handshakeFailure = 40, noApplicationProtocol = 120 };
     const int sent = sent_alert_of(soc);
@@ -185,7 +185,7 @@ static void serve(struct client* client) {
         else
             echo(soc, client);
         allow_seconds(client, farewellSeconds);
-        zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN); /* says goodbye; too late when the connection has failed */
+        zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN); /* sends the closing alert, unless the connection has failed */
         if (!speaksDatagrams)
             await_end(client->fd);
     } else if (!isStopping) {
@@ -202,7 +202,7 @@ static int accept_client(void) {
     int fd, on = 1;
     if (!speaksDatagrams) {
         fd = accept(listener, NULL, NULL);
-        if (fd >= 0) /* else the first answer may wait until the tickets before it are acknowledged */
+        if (fd >= 0) /* otherwise the first answer may wait until the tickets before it are acknowledged */
             setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         return fd;
     }
@@ -233,7 +233,7 @@ static void* work(void* slot) {
             return NULL;
         if (fd < 0 && errno != EINTR && errno != ECONNABORTED && errno != EAGAIN) {
             perror("accept");
-            sleep(1); /* out of descriptors, for instance: that may pass */
+            sleep(1); /* for example out of descriptors, which may pass */
         }
     }
 }
@@ -279,7 +279,7 @@ static void run(int threads) {
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
-    pthread_sigmask(SIG_BLOCK, &signals, NULL); /* the threads inherit this: the signals wait for sigtimedwait */
+    pthread_sigmask(SIG_BLOCK, &signals, NULL); /* the threads inherit this mask, so that only sigtimedwait gets the signals */
     for (int i = 0; i < threads; i++) {
         clients[i].fd = -1;
         if (pthread_create(&workers[i], NULL, work, &clients[i]) != 0) {
@@ -292,7 +292,7 @@ static void run(int threads) {
 
     pthread_mutex_lock(&lock);
     isStopping = 1;
-    if (!speaksDatagrams) /* that one wakes up by itself, and may just be changing hands */
+    if (!speaksDatagrams) /* a datagram listener wakes up by itself, and may be replaced at this moment */
         shutdown(listener, SHUT_RDWR);
     pthread_mutex_unlock(&lock);
     cut_off_clients(threads);
@@ -300,7 +300,7 @@ static void run(int threads) {
         pthread_join(workers[i], NULL);
 }
 
-/* Is one of the algorithms of the own certificate Ed25519 or Ed448? */
+/* Does the own certificate have a key or a signature of Ed25519 or Ed448? */
 static int has_edwards_algorithm(void) {
     static const char edwards[] = "1.3.101.";
     cms_cert_data_elem_t* items = NULL;
@@ -315,7 +315,7 @@ static int has_edwards_algorithm(void) {
     return 0;
 }
 
-/* Then it was an authority of its chain that has ended. */
+/* If it is, the expired certificate in the chain is that of an authority. */
 static int is_own_certificate_current(void) {
     const time_t now = time(NULL);
     struct tm utc;
@@ -334,7 +334,7 @@ static int is_own_certificate_current(void) {
     return begun && !ended;
 }
 
-/* Init succeeds without a usable key, or with an expired certificate, and every handshake would fail as if the client were at fault. */
+/* Init succeeds even without a usable key, or with an expired certificate. Every handshake would then fail as if the client were at fault. */
 static int has_usable_key(const struct settings* settings) {
     void* soc = NULL;
     int code = zvt_secure_soc_open(env, &soc), reason = 0;
@@ -343,12 +343,12 @@ static int has_usable_key(const struct settings* settings) {
         reason = zvt_get_last_validation_error(soc);
         zvt_secure_soc_close(&soc);
     }
-    if (code == 0 && settings->attributeCount == 0 && has_edwards_algorithm()) { /* which that check lets pass */
+    if (code == 0 && settings->attributeCount == 0 && has_edwards_algorithm()) { /* accepted by the check above */
         fprintf(stderr, "%s: the library serves no key of Ed25519 or Ed448, nor one that such an authority has signed: take RSA 2048 or P-256.\n",
                 settings->keyring);
         return 0;
     }
-    /* Without --label, --attribute can name keys in other ways. */
+    /* Without --label, --attribute may select the key in another way. */
     if (code == 0 || (code == ZVT_ERROR_BAD_KEYFILE_LABEL && settings->attributeCount > 0 && settings->label == NULL))
         return 1;
     report(settings->keyring, code);
@@ -376,7 +376,7 @@ static const char usage[] =
     "           [--client-auth none|request|require] [--reply echo|http] [--attribute KIND:ID=VALUE]... [--threads N] [--trace FILE]\n"
     "           [--post-quantum on|off]\n";
 
-/* The session type that asks for as much of the client. 0: there is no such word. */
+/* Returns the session type for a value of --client-auth, or 0 if the value is unknown. */
 static int session_type(const char* clientAuth) {
     if (strcmp(clientAuth, "none") == 0)
         return ZVT_SERVER_SESSION;

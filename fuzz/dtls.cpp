@@ -18,7 +18,7 @@ void checkBody(unsigned type, ZVTASNCBuffer body) {
     }
 }
 
-// A message that was put together is cut again, into small fragments, and must come out as it was.
+// Cuts a reassembled message into small fragments again, which must give the same message.
 void checkFragments(DTLSV10HandshakeReadProcessor& reader, unsigned sequence) {
     const ZVTFastBuffer whole = encodedBy(reader);
     zvtsslData in(whole);
@@ -40,7 +40,7 @@ void checkFragments(DTLSV10HandshakeReadProcessor& reader, unsigned sequence) {
 
 }  // namespace
 
-// The input is a run of records, as datagrams carry them. Their handshake fragments are put together as a receiver does it.
+// The input is a sequence of records, as in datagrams. Their handshake fragments are reassembled as a receiver does it.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* bytes, std::size_t size) {
     DTLSV10HandshakeReadProcessor reader;
     unsigned expected = 0;

@@ -6,8 +6,8 @@
 
 #include "codec/stream/fields.h"
 
-// What all targets ask of a codec: it takes any bytes or refuses them with an exception of ours, and what it took, it writes in a form that
-// it reads and writes again without a change.
+// What all targets require of a codec: it accepts the input, or refuses it with an exception of the library. What it has accepted, it encodes in a
+// form that it can decode and encode again without a change.
 
 template <class Codec>
 ZVTFastBuffer encodedBy(Codec& codec) {
@@ -16,7 +16,7 @@ ZVTFastBuffer encodedBy(Codec& codec) {
     return out.takeBuffer();
 }
 
-// `fresh` makes an empty codec behind a pointer. Answers the one that took the input; null when it was refused.
+// `fresh` returns a pointer to a new, empty codec. Returns the codec that has accepted the input, or null.
 template <class Make>
 auto checkCodec(ZVTASNCBuffer input, Make fresh) -> decltype(fresh()) {
     auto first = fresh();

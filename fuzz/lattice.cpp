@@ -28,7 +28,7 @@ void readCiphertext(const mldsa::Parameters&, Bytes bytes) {
     demand(kemKey().decapsulate(bytes).has_value() == (bytes.getLength() == mlkem::ciphertextLength));
 }
 
-// Good values of one parameter set.
+// Valid values of one parameter set.
 struct Samples {
     const ZVTBuffer seed = lattice::secretBytes(mldsa::seedLength);
     const mldsa::PrivateKey key;
@@ -60,7 +60,8 @@ void readKeyInfo(const mldsa::Parameters& set, Bytes bytes) {
     (void)mldsa::readPrivateKeyInfo(bytes);
 }
 
-// Chance would hardly find the right lengths. So the input is also a list of changes to a good value: two bytes of place, one of bits.
+// Random input would hardly ever have the right length. So the input is also used as a list of changes to a valid value: two bytes for the position,
+// one for the bits to flip.
 ZVTBuffer changed(ZVTBuffer good, Bytes changes) {
     for (unsigned at = 0; at + 3 <= changes.getLength(); at += 3) {
         const unsigned place = static_cast<unsigned>(changes[at] << 8 | changes[at + 1]) % good.getLength();
@@ -70,7 +71,7 @@ ZVTBuffer changed(ZVTBuffer good, Bytes changes) {
 }
 }  // namespace
 
-// The first byte picks the parameter set, the second the decoder.
+// The first byte selects the parameter set, the second the decoder.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* bytes, std::size_t size) {
     if (size < 2)
         return 0;

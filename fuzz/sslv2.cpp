@@ -2,7 +2,7 @@
 //
 //     one byte that chooses role and cipher kind | all that the peer sends, with the text of protected records in the clear
 //
-// What is left when a connection has ended goes to the next one, in which a client offers its session.
+// Input that is left after the end of a connection goes to the next one, in which a client offers its session.
 
 #include <openssl/pem.h>
 
@@ -44,7 +44,7 @@ std::string u16(std::size_t number) {
     return {static_cast<char>(number >> 8), static_cast<char>(number)};
 }
 
-// A full handshake with a client certificate, and data; from a server also a resumed one. Here any MAC and any signature is good.
+// A full handshake with a client certificate, and data; from a server also a resumed one. Any MAC and any signature is valid here.
 std::string makeHonestPeer(unsigned char choice) {
     const Kind& kind = kinds[choice & kindBits];
     const std::string nonce(16, 'R'), certificate = ownCertificate(), rsaBlock(256, '\x01');
@@ -67,7 +67,7 @@ std::string makeHonestPeer(unsigned char choice) {
     return bare(full) + verify + sealed("\x07\x01" + nonce) + finished + data + bare(resumed) + verify + finished + data;
 }
 
-// Answers how many handshakes came to their end.
+// Returns the number of completed handshakes.
 int run(unsigned char choice, std::string input) {
     constexpr int mostConnections = 3;
     const int later = (choice & withLaterVersions) != 0;

@@ -37,7 +37,7 @@ constexpr Row bodies[] = {
     {22, check<TLSV10CertificateStatus>},
 };
 
-// trusted_ca_keys is read in two forms and written in one, so a few bytes can mean either.
+// trusted_ca_keys is decoded from two forms but encoded in one, so some encodings are ambiguous.
 void readTrustedAuthorities(ZVTASNCBuffer input) {
     try {
         zvtsslData in(input);
@@ -89,7 +89,7 @@ void checkMessages(ZVTASNCBuffer input) {
 
 }  // namespace
 
-// The input is a run of records, and once more a hello in SSLv2 format.
+// The input is a sequence of records, and is also read as a hello in SSLv2 format.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* bytes, std::size_t size) {
     const ZVTASNCBuffer input(bytes, static_cast<unsigned>(size));
     check<SSLV2ClientHello>(input);

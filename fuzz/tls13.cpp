@@ -3,7 +3,7 @@
 #include "codec/display/tls13transcript.h"
 #include "fuzzing.h"
 
-// The input is a run of handshake messages.
+// The input is a sequence of handshake messages.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* bytes, std::size_t size) {
     const ZVTASNCBuffer input(bytes, static_cast<unsigned>(size));
     zvtsslData messages(input);

@@ -18,14 +18,14 @@ if(NOT count EQUAL 32)
     message(FATAL_ERROR "${count} symbols in place of 30 functions and 2 data objects")
 endif()
 
-# A call of an own export that the dynamic linker binds may reach another copy of the library.
+# If the dynamic linker binds a call of an own export, the call may reach another copy of the library.
 execute_process(COMMAND ${READELF} --relocs --wide ${LIBRARY} OUTPUT_VARIABLE relocations COMMAND_ERROR_IS_FATAL ANY)
 string(REGEX MATCHALL " zvt_[a-z_]+" replaceable "${relocations}")
 if(replaceable)
     message(FATAL_ERROR "own exports that others can replace:${replaceable}")
 endif()
 
-# On a 32-bit machine the old forms of these end at 2 GB, at large numbers of files and in 2038.
+# On a 32-bit machine, the old forms of these functions fail beyond 2 GB, with large file numbers and after 2038.
 if(POINTER_SIZE EQUAL 4)
     execute_process(COMMAND ${NM} --dynamic --undefined-only ${LIBRARY} OUTPUT_VARIABLE table COMMAND_ERROR_IS_FATAL ANY)
     string(REGEX MATCHALL " (open|creat|fopen|stat|fstat|lstat|lseek|time|gettimeofday|clock_gettime|gmtime|gmtime_r|mktime|timegm)@" old "${table}")

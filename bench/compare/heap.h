@@ -5,6 +5,6 @@
 // Counts what this process, its libraries included, takes from the heap.
 struct Heap {
     std::uint64_t allocations = 0;  // calls so far; a reallocation counts as one
-    std::int64_t bytes = 0;         // in use, as the allocator rounds them
+    std::int64_t bytes = 0;         // in use, as rounded by the allocator
 };
 Heap readHeap();

@@ -7,26 +7,26 @@
 #include "support/pki.h"
 #include "wire.h"
 
-// DTLS, with a cookie exchange, goes through the same wire: all that waits there is read as one datagram.
+// DTLS, with a cookie exchange, uses the same wire: all waiting bytes are read as one datagram.
 enum class Version { TLS12, TLS13, DTLS12 };
 constexpr int pathMtu = 1400;
 
-// The last two, for this library alone, go through a HelloRetryRequest.
+// The last two are only for this library, and include a HelloRetryRequest.
 enum class Exchange { direct, retried, postQuantum };
 
-// Who shows another certificate in each handshake. Clients show none otherwise.
+// Which side shows another certificate in each handshake. In all other tasks, clients show none.
 enum class Strangers { none, servers, clients };
 
-// What both libraries are asked to do, with settings as equal as they allow: one suite, one group, no server name,
-// the extended master secret in TLS 1.2, and a client that checks the server's chain. The server sends its own certificate, not the root.
+// The task for both libraries, with settings as equal as they allow: one suite, one group, no server name, the extended master secret in TLS 1.2, and
+// a client that checks the server's chain. The server sends its own certificate, not the root.
 struct Task {
     Version version;
     pki::KeyKind key;
     std::string suite;     // as the standard writes it: TLS_AES_128_GCM_SHA256
-    bool resumes = false;  // every handshake but the first takes up the session before it: by session ID in TLS 1.2, by ticket in TLS 1.3
+    bool resumes = false;  // every handshake except the first resumes the session before it: by session ID in TLS 1.2, by ticket in TLS 1.3
     Exchange exchange = Exchange::direct;
     Strangers strangers = Strangers::none;
-    bool cachesVerdicts = false;  // this library alone: the client checks a chain once
+    bool cachesVerdicts = false;  // only for this library: the client checks a chain once
 };
 
 // Both ends of one connection, driven in turn by the calling thread. Failures throw std::runtime_error.
@@ -35,7 +35,7 @@ public:
     virtual ~Connection() = default;
     virtual void shakeHands() = 0;
     virtual void send(bool fromServer, const char* bytes, int length) = 0;
-    virtual void receive(bool atServer, char* buffer, int length) = 0;  // all of it
+    virtual void receive(bool atServer, char* buffer, int length) = 0;  // reads all of it
     virtual bool isResumed() const = 0;
 };
 
@@ -47,10 +47,10 @@ public:
 
 struct Identities {
     pki::Identity root, server;
-    std::vector<pki::Identity> strangers;  // far more than a library keeps decoded
+    std::vector<pki::Identity> strangers;  // far more than a library caches in decoded form
 };
 
-// The environments of one side. Where there are several, each connection meets the next one.
+// The environments of one side. If there are several, each connection uses the next one.
 template <class Environment>
 class Side {
 public:

@@ -1,4 +1,4 @@
-// OpenSSL's libssl, as its manual pages show it.
+// OpenSSL's libssl, used as its manual pages describe.
 
 #include <openssl/err.h>
 #include <openssl/ssl.h>
@@ -90,11 +90,11 @@ Context makeClient(const Task& task, const pki::Identity& root, const pki::Ident
     return context;
 }
 
-// The cheapest cookie there is: always the same.
+// The cheapest cookie is always the same one.
 void askForCookies(SSL_CTX* context) {
     constexpr unsigned cookieLength = 32;
     SSL_CTX_set_options(context, SSL_OP_COOKIE_EXCHANGE);
-    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);  // this library keeps no sessions of DTLS
+    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);  // like the other library, which keeps no DTLS sessions
     SSL_CTX_set_cookie_generate_cb(context, [](SSL*, unsigned char* cookie, unsigned* length) {
         std::memset(cookie, 'c', *length = cookieLength);
         return 1;
@@ -129,7 +129,7 @@ public:
         if (d_session != nullptr)
             d_session->reset(SSL_get1_session(d_client.get()));
         for (SSL* socket : {d_client.get(), d_server.get()})
-            SSL_set_shutdown(socket, SSL_SENT_SHUTDOWN | SSL_RECEIVED_SHUTDOWN);  // else the session is not to be resumed
+            SSL_set_shutdown(socket, SSL_SENT_SHUTDOWN | SSL_RECEIVED_SHUTDOWN);  // otherwise the session cannot be resumed
     }
     LibsslConnection(const LibsslConnection&) = delete;
     LibsslConnection& operator=(const LibsslConnection&) = delete;

@@ -24,7 +24,7 @@ const Identities& identitiesOf(pki::KeyKind key) {
     static const auto make = [](pki::KeyKind kind) {
         const pki::Identity root = pki::makeAuthority("Root", {.key = kind});
         Identities identities{root, pki::makeLeaf("localhost", root, {.key = kind}), {}};
-        // RSA keys take long to make, and no library knows a key again in another certificate.
+        // RSA keys take long to generate, and no library recognises a key in another certificate.
         const pki::Options options{.key = kind, .existingKey = kind == pki::KeyKind::RSA ? identities.server.key : nullptr};
         for (int i = 0; i < strangerCount; ++i)
             identities.strangers.push_back(pki::makeLeaf("host" + std::to_string(i), root, options));
@@ -39,7 +39,7 @@ struct Contestants {
     explicit Contestants(const Task& task) : zvt(makeZVT(task, identitiesOf(task.key))), libssl(makeLibssl(task, identitiesOf(task.key))) {}
 };
 
-// From nothing to the first byte of the server, which also brings the client its tickets.
+// Runs a handshake, and transfers the server's first byte, with which the client also reads its tickets.
 std::unique_ptr<Connection> establish(Library& library, Wire& wire) {
     wire.clear();
     std::unique_ptr<Connection> connection = library.connect(wire);
@@ -71,14 +71,14 @@ void compareHandshakes(const std::string& title, const Task& task) {
         return [&] { establish(library, wire); };
     };
     std::vector<Work> works{work(*contestants.zvt), work(*contestants.libssl)};
-    const bool hasBound = !task.resumes || task.version == Version::TLS13;  // a session ID of TLS 1.2 needs no key exchange
+    const bool hasBound = !task.resumes || task.version == Version::TLS13;  // resumption by session ID needs no key exchange
     if (hasBound)
         works.push_back(publicKeyWork(task, identitiesOf(task.key)));
     const std::vector<double> seconds = measure(works);
     print(title, 1 / seconds[0], 1 / seconds[1], seconds[1] / seconds[0], hasBound ? 1 / seconds[2] : 0);
 }
 
-// All threads share the two environments. In place of the bare primitives stands the rate of one thread, times the cores.
+// All threads share the two environments. The column of the bare primitives shows the rate of one thread, multiplied by the number of cores.
 void compareOnAllCores(const std::string& title, const Task& task) {
     const Contestants contestants(task);
     const auto rate = [](Library& library, unsigned threads) {
@@ -89,7 +89,7 @@ void compareOnAllCores(const std::string& title, const Task& task) {
     print(title, zvt, libssl, zvt / libssl, cores * alone);
 }
 
-// libssl has no such mode, so it stands beside our own ordinary handshake with as many round trips.
+// libssl has no such mode, so this compares it with our own ordinary handshake with as many round trips.
 void comparePostQuantum(const std::string& title) {
     const auto make = [](Exchange exchange) {
         return makeZVT({Version::TLS13, pki::KeyKind::P256, "TLS_AES_256_GCM_SHA384", false, exchange}, identitiesOf(pki::KeyKind::P256));

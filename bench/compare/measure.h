@@ -8,7 +8,7 @@
 #include <limits>
 #include <vector>
 
-// Processor time of this thread, so that other programs disturb little.
+// Processor time of this thread, which other programs hardly affect.
 inline double processorSeconds() {
     timespec now{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
@@ -17,7 +17,7 @@ inline double processorSeconds() {
 
 using Work = std::function<void()>;
 
-// Seconds that one call of each work takes: the best of several rounds, in which they take turns.
+// Returns the seconds that one call of each work takes: the best of several rounds, in which the works take turns.
 inline std::vector<double> measure(const std::vector<Work>& works) {
     constexpr int rounds = 15;
     constexpr double slice = 0.03;
@@ -27,7 +27,7 @@ inline std::vector<double> measure(const std::vector<Work>& works) {
             int calls = 0;
             const double start = processorSeconds();
             double now = start;
-            for (int batch = 1; now - start < slice; batch *= 2) {  // asking for the time is not free
+            for (int batch = 1; now - start < slice; batch *= 2) {  // reading the clock takes time too
                 for (int call = 0; call < batch; ++call)
                     works[i]();
                 calls += batch;
@@ -39,7 +39,7 @@ inline std::vector<double> measure(const std::vector<Work>& works) {
     return best;
 }
 
-// Calls in a second by the clock on the wall, of so many threads together: the best of several rounds. Other programs do disturb this one.
+// Returns the calls per second of real time, for all threads together: the best of several rounds. Other programs do affect this figure.
 inline double measureRate(unsigned threads, const std::function<Work()>& makeWork) {
     using Clock = std::chrono::steady_clock;
     constexpr int rounds = 3;

@@ -71,7 +71,7 @@ void agree(EVP_PKEY* own, EVP_PKEY* peer) {
           EVP_PKEY_derive(context.get(), secret.data(), &length) == 1);
 }
 
-// In the process's default context, which knows every algorithm at once.
+// Loads the key in the default context of the process, which finds every algorithm without delay.
 std::shared_ptr<EVP_PKEY> reload(const pki::Identity& identity) {
     const std::string pem = identity.keyPEM();
     const Owned<BIO, BIO_free_all> in(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));

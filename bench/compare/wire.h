@@ -5,13 +5,13 @@
 
 constexpr int longestTransfer = 1024 * 1024;
 
-// A connection in memory: what one end writes waits for the other. Both libraries send through the same one.
+// A connection in memory: the bytes that one end writes wait for the other. Both libraries use the same kind.
 class Pipe {
 public:
     Pipe() { d_bytes.reserve(2 * longestTransfer); }  // so that no transfer allocates
 
     void write(const char* bytes, std::size_t length) { d_bytes.insert(d_bytes.end(), bytes, bytes + length); }
-    std::size_t read(char* buffer, std::size_t length) {  // 0 when nothing waits
+    std::size_t read(char* buffer, std::size_t length) {  // 0 if no bytes are waiting
         const std::size_t taken = std::min(length, d_bytes.size() - d_begin);
         std::memcpy(buffer, d_bytes.data() + d_begin, taken);
         d_begin += taken;

@@ -17,8 +17,8 @@ Settings only(int version, Settings more = {}) {
     return more;
 }
 
-// The low bits of an input's first byte choose a row, the high ones the rest. No row has a MAC inside a CBC record: the library
-// compares that one itself, so it would fail.
+// The low bits of an input's first byte select a row, the high bits the other settings. No row has a MAC inside a CBC record, because the library
+// compares such a MAC itself, and it would never match.
 const Settings versions[] = {
     {{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_PROTOCOL_TLSV13, 1}},
     only(ZVT_PROTOCOL_TLSV13, {{ZVT_TLS_EXTN_SEND_EMPTY_KEY_SHARE, 1}, {ZVT_TLSV13_MIDDLEBOXMODE, 1}}),
@@ -39,7 +39,7 @@ constexpr std::pair<char, int> commands[] = {{'T', ZVT_SOC_SEND_TICKET},
                                              {'N', ZVT_SOC_RENEGOTIATE_NEW},
                                              {'S', ZVT_SOC_SHUTDOWN}};
 
-// Each input gets its own, so that none depends on the sessions of another.
+// Each input gets its own environment, so that it does not depend on the sessions of another input.
 class Environment {
 public:
     Environment(Role role, unsigned char choice, const std::string& keyring) {
@@ -72,7 +72,7 @@ private:
     }
 };
 
-// Reads and obeys for as long as there are data.
+// Reads data and carries out the commands in them, until no data are left.
 void serve(MemoryEnd& end) {
     for (std::string data; end.read(data) == 0; data.clear()) {
         for (const auto& [letter, operation] : commands) {
@@ -113,7 +113,7 @@ void FuzzedApplication::run(std::string_view input) const {
     }
 }
 
-// A full handshake with every command behind it, then a resumed one.
+// Records a full handshake followed by every command, and then a resumed handshake.
 std::string FuzzedApplication::recordHonestPeer(unsigned char choice) const {
     constexpr int rounds = 4;  // enough for a handshake
     const Environment ownSide(d_role, choice, d_keyring), peerSide(d_role == server ? client : server, choice, d_keyring);
@@ -131,7 +131,7 @@ std::string FuzzedApplication::recordHonestPeer(unsigned char choice) const {
                 step(peer);
             }
         };
-        std::set<const MemoryEnd*> connected;  // one more init would begin another handshake
+        std::set<const MemoryEnd*> connected;  // another init would start another handshake
         exchange([&](MemoryEnd& end) {
             if (!connected.contains(&end) && end.handshake() == 0)
                 connected.insert(&end);
@@ -139,7 +139,7 @@ std::string FuzzedApplication::recordHonestPeer(unsigned char choice) const {
         for (const char letter : script) {
             require(peer.write({&letter, 1}), "honest peer");
             exchange(serve);
-            if (letter == 'R') {  // the peer takes its turn too
+            if (letter == 'R') {  // the peer renegotiates too
                 peer.operate(ZVT_SOC_RENEGOTIATE);
                 exchange(serve);
             }

@@ -10,14 +10,14 @@
 //
 //     one byte that chooses the settings | all that the peer sends, with the text of protected records in the clear
 //
-// What is left when a connection has ended goes to the next one, which may resume the session. The first letter of the peer's application data
-// tells the application what to do: renegotiate, ask for a certificate, shut down and so on.
+// Input that is left after the end of a connection goes to the next one, which may resume the session. The first letter of the peer's application
+// data tells the application what to do: renegotiate, ask for a certificate, shut down and so on.
 class FuzzedApplication {
 public:
     enum Role { client, server };
 
-    // Records what an honest peer sends under each choice of settings into the folder, as the fuzzer's first inputs. The keys are kept beside
-    // it: inputs hold certificates, and mean the same in the next run.
+    // Records what an honest peer sends with each choice of settings, and writes it to the folder as the fuzzer's first inputs. The keys are stored
+    // beside the folder: inputs contain certificates, and must mean the same in the next run.
     FuzzedApplication(Role role, const std::filesystem::path& corpus);
 
     void run(std::string_view input) const;

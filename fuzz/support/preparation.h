@@ -9,7 +9,7 @@
 #include "support/pki.h"
 #include "zvtssl.h"
 
-// For calls that no input can make fail.
+// For calls that must succeed with any input.
 inline void require(int code, const char* what) {
     if (code == 0)
         return;
@@ -17,7 +17,7 @@ inline void require(int code, const char* what) {
     std::abort();
 }
 
-// A key with the label "own" and its authority, made when the file is not there yet.
+// Loads a keyring with the key "own" and its authority, or creates it if the file does not exist.
 inline std::string loadKeyring(const std::filesystem::path& file) {
     if (!std::filesystem::exists(file)) {
         const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});

@@ -1,5 +1,5 @@
-// Takes the place of src/cms/crypto/aeadcontext.cpp, which calls libcrypto's providers directly: the linker cannot step in there. As in
-// transparentcrypto.cpp, texts stay as they are and every tag holds.
+// Replaces src/cms/crypto/aeadcontext.cpp, which calls libcrypto's providers directly, where the linker cannot replace functions. As in
+// transparentcrypto.cpp, texts are not encrypted and every tag is valid.
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
-// No fuzzer finds a valid MAC or signature, so it would never get past the change of keys. In the fuzz programs, and nowhere else, the linker puts
-// these functions in the place of libcrypto's: ciphers change nothing, every proof holds, and chance always says the same. The library's own code
-// is the one that is shipped.
+// No fuzzer finds a valid MAC or signature, so it would never get past the change of keys. In the fuzz programs, and nowhere else, the linker
+// replaces functions of libcrypto with these: ciphers leave the text as it is, every MAC and signature is valid, and random bytes are always the
+// same. The library's own code is the code that is shipped.
 
 #include <openssl/evp.h>
 

@@ -60,7 +60,7 @@ TEST(Connection, CloseWaitsForThreadsInsideTheSocketOrACallback) {
             if (isInSocket)
                 freed.emplace(*held);
             inside = true;
-            for (int i = 0; !leave && i < 20000; ++i)  // a close that waits for this thread must not do so for ever
+            for (int i = 0; !leave && i < 20000; ++i)  // limited, so that a close that waits for this thread cannot hang the test
                 std::this_thread::sleep_for(1ms);
         });
         while (!inside)
@@ -76,7 +76,7 @@ TEST(Connection, CloseWaitsForThreadsInsideTheSocketOrACallback) {
 
 namespace {
 
-// The one path of the interface to each engine operation, with what comes out of it.
+// What an engine operation returns, and the public code and the connection state that must follow.
 struct Outcome {
     int engine;
     int publicCode;
@@ -112,7 +112,7 @@ TEST(Connection, ContinuesTheHandshakeAfterAnEvent) {
     }
 }
 
-// The connection lock is free while a handshake waits for the socket, and both would use the same buffers.
+// The connection lock is free while a handshake waits for the socket, and a transfer would use the same buffers.
 TEST(Connection, NobodyElseTransfersDuringAHandshake) {
     OpenEnvironment environment;
     OpenConnection connection(environment);

@@ -24,7 +24,7 @@ bool isRandomRefused = false;
 
 }  // namespace
 
-// Stands before libcrypto's, which fails like this where a sandbox refuses random bytes.
+// Replaces libcrypto's function, which fails like this if a sandbox refuses random bytes.
 extern "C" __attribute__((visibility("default"))) int EVP_RAND_generate(EVP_RAND_CTX* generator, unsigned char* bytes, std::size_t length,
                                                                         unsigned strength, int fresh, const unsigned char* input,
                                                                         std::size_t inputLength) {
@@ -160,7 +160,7 @@ TEST(Environment, DelayedCloseWaitsForTheLastConnection) {
         settings.environmentCloseCallback = [](void* environment) {
             ++closeCalls;
             void* again = environment;
-            EXPECT_EQ(zvt_environment_close(&again), 0);  // the handle still counts, and does no harm
+            EXPECT_EQ(zvt_environment_close(&again), 0);  // the handle is still known, and a second close does no harm
             throw 1;
         };
     };
@@ -251,9 +251,9 @@ TEST(Environment, SessionsCanBeForgotten) {
 TEST(EnvironmentVariables, ConfigureNewEnvironments) {
     const std::pair<const char*, const char*> variables[] = {
         {"ZVT_V3_SESSION_TIMEOUT", "77"},
-        {"ZVT_OCSP_NONCE_SIZE", "8"},     // too small to be taken
+        {"ZVT_OCSP_NONCE_SIZE", "8"},     // too small to be accepted
         {"ZVT_TRNG_SETTING", "-1"},       // the same
-        {"ZVT_V3_SIDCACHE_SIZE", "60k"},  // no number, nor is the next one: neither sets 0
+        {"ZVT_V3_SIDCACHE_SIZE", "60k"},  // not a number, like the next value: neither sets 0
         {"ZVT_V2_SESSION_TIMEOUT", "99999999999"},
         {"ZVT_LDAP_PORT", "1389"},
         {"ZVT_LDAP_SERVER_PORT", "636"},

@@ -1,4 +1,5 @@
-// TLS 1.3: the client has said goodbye and has its answer. What does it find behind it when the server closes without a word?
+// TLS 1.3: the client has sent its closing alert and has its answer. These tests check what it finds after the answer if the server closes without a
+// closing alert.
 
 #include <fcntl.h>
 
@@ -58,7 +59,7 @@ TEST_F(Farewells, AreSaidOnce) {
     EXPECT_EQ(recv(client.fd, &byte, 1, MSG_DONTWAIT), -1);
 }
 
-// The data of the application's functions may be gone by then.
+// The data of the application's functions may be gone by then, so the close does not call them.
 TEST_F(Farewells, LeaveTheApplicationsFunctionsAlone) {
     IoCallbackRecord transport{nullptr, writeElsewhere, nullptr, nullptr, nullptr};
     EXPECT_OK(zvt_attribute_set_callback(server.handle, ZVT_IO_CALLBACK, &transport));
@@ -74,7 +75,7 @@ TEST_F(Farewells, HideNoPartOfAWrite) {
     int written = 0;
     EXPECT_EQ(zvt_secure_soc_write(server.handle, tooMuch.data(), static_cast<int>(tooMuch.size()), &written), ZVT_WOULD_BLOCK);
     char data[10000];
-    EXPECT_OK(zvt_secure_soc_read(client.handle, data, sizeof data, &written));  // there is room again
+    EXPECT_OK(zvt_secure_soc_read(client.handle, data, sizeof data, &written));  // makes room in the socket
     EXPECT_OK(zvt_secure_soc_close(&server.handle));
     EXPECT_FALSE(findsCleanEnd());
 }
@@ -91,7 +92,7 @@ TEST_F(Farewells, HideNoWriteThatHasNotBegun) {
     EXPECT_EQ(zvt_secure_soc_misc(server.handle, ZVT_SOC_RENEGOTIATE), ZVT_WOULD_BLOCK);
     int written = 0;
     EXPECT_EQ(zvt_secure_soc_write(server.handle, "more", 4, &written), ZVT_WOULD_BLOCK);
-    EXPECT_EQ(dup2(usual, server.fd), server.fd);  // there is room again
+    EXPECT_EQ(dup2(usual, server.fd), server.fd);  // there is room in the socket again
     EXPECT_OK(zvt_secure_soc_misc(server.handle, ZVT_SOC_RENEGOTIATE));
     EXPECT_OK(zvt_secure_soc_close(&server.handle));
     for (const int fd : {usual, full, far})
@@ -99,7 +100,7 @@ TEST_F(Farewells, HideNoWriteThatHasNotBegun) {
     EXPECT_FALSE(findsCleanEnd());
 }
 
-// Programs that close the descriptor first, while others open theirs.
+// Some programs close the descriptor first, while other threads open new ones.
 TEST_F(Farewells, DoNotReachWhoHasTheNumberNow) {
     exchange();
     const auto [near, far] = socketPair();
@@ -112,7 +113,7 @@ TEST_F(Farewells, DoNotReachWhoHasTheNumberNow) {
     EXPECT_FALSE(findsCleanEnd());
 }
 
-// Others connect anew, get the same number, and go on with the handle.
+// Other programs connect again, get the same descriptor number, and continue to use the handle.
 TEST_F(Farewells, AreNoGreeting) {
     exchange();
     const auto [near, far] = socketPair();
@@ -132,7 +133,7 @@ TEST_F(Farewells, WaitForNobody) {
     EXPECT_OK(zvt_secure_soc_close(&server.handle));
 }
 
-// Who begins anew on the same stream has come to an end before, and the client may wait to hear that.
+// If the server starts again on the same stream, its first connection has ended, and the client may wait for the closing alert.
 TEST_F(Farewells, GoBeforeAnotherHandshake) {
     exchange();
     std::thread peer([&] { EXPECT_OK(server.handshake()); });
@@ -143,7 +144,8 @@ TEST_F(Farewells, GoBeforeAnotherHandshake) {
     EXPECT_EQ(server.read(5), "again");
 }
 
-// The client has read no ticket. If it closed its socket over them, the system would break off, and the server might lose the request.
+// The client has read no ticket. If it closed its socket with unread tickets, the system would reset the connection, and the server might lose the
+// request.
 TEST_F(Farewells, TakeTicketsOutOfTheSocketAndNothingElse) {
     const Settings tickets = onlyTLS13({{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}});
     const Environment issuing(ZVT_SERVER_SESSION, TestKeys::get().serverKeys, tickets);

@@ -1,4 +1,4 @@
-// A peer that has said goodbye may still read. What the library has taken before arrives, all of it, or the calls say that it does not.
+// A peer that has sent its closing alert may still read. All data that the library has accepted arrive, or the calls report that they do not.
 
 #include <unistd.h>
 
@@ -26,7 +26,7 @@ struct Goodbyes : ::testing::TestWithParam<WireKind> {
     static SSLHandle& engineOf(const WireEnd& end) { return *HandleRegistry::instance().connection(end.handle)->sslHandle; }
     static void onOtherThread(const std::function<void()>& work) { std::thread(work).join(); }
     void sayGoodbye() {
-        if (kind.isTLS13) {  // before, the library has answered the client's
+        if (kind.isTLS13) {  // before TLS 1.3, the library has already answered the client's alert
             EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
         }
     }
@@ -65,7 +65,7 @@ TEST_P(OlderGoodbyes, TheAnswerStillArrives) {
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
 }
 
-// There they end one direction alone, and an answer may be as long as it likes.
+// In TLS 1.3, a closing alert ends only one direction, and an answer may be of any length.
 struct NewestGoodbyes : Goodbyes {};
 INSTANTIATE_TEST_SUITE_P(All, NewestGoodbyes, ::testing::ValuesIn(tls13Kinds), ::testing::PrintToStringParamName());
 
@@ -83,10 +83,10 @@ TEST_P(NewestGoodbyes, TheWholeAnswerCanFollow) {
     wire.down.room = Pipe::unlimited;
     EXPECT_OK(server.write(kind.events == Events::off ? answer : ""));
     EXPECT_EQ(server.run(ZVT_SOC_REQUEST_CERTIFICATE), ZVT_ERROR_SOCKET_CLOSED);
-    EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));  // long answers need new keys
+    EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));  // a long answer may need new keys
     EXPECT_OK(server.write(answer));
     EXPECT_PRED1(isWait, client.read());
-    EXPECT_TRUE(wire.up.bytes.empty());  // nothing follows the client's goodbye
+    EXPECT_TRUE(wire.up.bytes.empty());  // nothing follows the client's closing alert
     EXPECT_TRUE(client.received == answer + answer) << client.received.size();
     client.received.clear();
 
@@ -99,7 +99,7 @@ TEST_P(NewestGoodbyes, TheWholeAnswerCanFollow) {
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
 }
 
-// Only the application knows where its functions lead.
+// Only the application knows whether its functions still lead to the same peer.
 TEST_P(NewestGoodbyes, AnOldOneDoesNotOpenTheNextConnection) {
     EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
@@ -175,7 +175,7 @@ TEST_P(RepeatedWrites, AGoodbyeFromAnotherThreadComesBehindTheWhole) {
     expectWholeAnswer();
 }
 
-// A program with a blocking descriptor does nothing else in its loop, which must not keep the processor busy.
+// A program with a blocking descriptor repeats the call in a loop, which must not keep the processor busy.
 TEST_P(RepeatedWrites, OneThatIsGivenUpHoldsNoGoodbyeForEver) {
     int blocking[2] = {};
     ASSERT_EQ(pipe(blocking), 0);
@@ -190,8 +190,8 @@ TEST_P(RepeatedWrites, OneThatIsGivenUpHoldsNoGoodbyeForEver) {
         code = server.run(ZVT_SOC_SHUTDOWN);
     EXPECT_EQ(code, ZVT_ERROR_IO);
     EXPECT_LT(calls, 1000);
-    EXPECT_PRED1(isWait, client.read());  // a part is not the whole, and has no clean end
-    EXPECT_OK(server.write(answer));      // that thread was only slow
+    EXPECT_PRED1(isWait, client.read());  // an incomplete answer gets no clean end
+    EXPECT_OK(server.write(answer));      // the writing thread was only slow
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
     expectWholeAnswer();
     close(blocking[0]);
@@ -208,7 +208,7 @@ TEST_P(RepeatedWrites, NoGoodbyeHidesThatOneHasFailedHalfWay) {
     EXPECT_PRED1(isWait, client.read());
 }
 
-// In TLS 1.3, a new key may have filled the socket before.
+// In TLS 1.3, a new key may have filled the socket before the write.
 TEST_P(RepeatedWrites, NoGoodbyeHidesThatOneHasNotBegun) {
     if (!kind.isTLS13)
         return;
@@ -235,7 +235,7 @@ INSTANTIATE_TEST_SUITE_P(Older, InterruptedHandshakes, ::testing::ValuesIn(older
 
 TEST_P(InterruptedHandshakes, DataThatCannotLeaveAnyMoreAreNoSuccess) {
     if (kind.events == Events::off)
-        return;  // nothing is kept for the end of the handshake
+        return;  // without events, no data are kept for the end of the handshake
     EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
     EXPECT_EQ(server.read(), ZVT_EVENT_IO_WANT_READ);
     EXPECT_EQ(server.write(answer), ZVT_EVENT_IO_WANT_WRITE);
@@ -249,7 +249,7 @@ TEST_P(InterruptedHandshakes, DataThatCannotLeaveAnyMoreAreNoSuccess) {
     EXPECT_PRED1(isWait, client.read());  // no clean end either
 }
 
-// The client's last flight stands in front of its goodbye, and the server takes both in one read.
+// The client's last flight comes before its closing alert, and the server reads both at once.
 TEST_P(InterruptedHandshakes, DataKeptForTheEndOfTheHandshakeGoBeforeTheGoodbye) {
     if (kind.events == Events::off)
         return;

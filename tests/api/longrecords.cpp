@@ -1,4 +1,4 @@
-// A record may be opened straight into the application's buffer. Nothing but its verified content may stay there.
+// A record may be opened directly in the application's buffer. Nothing but its verified content may remain there.
 
 #include <list>
 
@@ -73,7 +73,7 @@ TEST_P(LongRecords, PaddingIsNotDelivered) {
     EXPECT_TRUE(holdsNothingBehind(text.size()));
 }
 
-// Records arrive in bits between renegotiations and key updates, and every call brings another buffer.
+// Records arrive in pieces, between renegotiations and key updates, and every call has another buffer.
 TEST_P(LongRecords, GoToTheBufferOfTheCallThatCompletesThem) {
     constexpr std::size_t lengths[] = {1, 2047, 2048, 2049, 3072, 3073, 4096, 8999}, fence = 32;
     std::mt19937 chance(1);

@@ -1,4 +1,4 @@
-// An operation that is interrupted answers its event until it is done, then 0, and is done once.
+// An interrupted operation returns its event until it is done, and then 0. It is done only once.
 
 #include "api/wire.h"
 
@@ -60,7 +60,7 @@ TEST_P(Operations, AnotherOneRunsBehindABlockedOne) {
 
 // ---- Beside a thread that writes ----
 
-// On a thread of its own, inside the next socket call that writes.
+// Runs the work on another thread, during the next socket call that writes.
 void besideAWrite(Pipe& pipe, const std::function<void()>& work) {
     pipe.onWrite = [work] { std::thread(work).join(); };
 }
@@ -70,7 +70,7 @@ TEST_P(Operations, GoBehindTheRecordThatIsUnderWay) {
         SCOPED_TRACE(operation);
         besideAWrite(wire.down, [&] { EXPECT_EQ(server.run(operation), kind.blockedWrite()); });
         EXPECT_OK(server.write("one,"));
-        // Another write is inside, but the operation's own message has left.
+        // Another write is under way, but the operation's own message has been sent.
         besideAWrite(wire.down, [&] { EXPECT_OK(server.run(operation)); });
         EXPECT_OK(server.write("two."));
         EXPECT_FALSE(wire.down.onWrite);
@@ -82,7 +82,7 @@ TEST_P(Operations, GoBehindTheRecordThatIsUnderWay) {
 
 TEST_P(Operations, ThatSendNothingNeedNoTurn) {
     besideAWrite(wire.up, [&] {
-        EXPECT_EQ(client.run(ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION);  // the client names no peer
+        EXPECT_EQ(client.run(ZVT_SOC_IS_SESSION_CACHED), ZVT_INVALID_SESSION);  // the client has set no peer ID
         EXPECT_OK(client.run(ZVT_SOC_INVALIDATE_SESSION));
         EXPECT_EQ(client.write("a second writer"), ZVT_INVALID_HANDLE);
     });
@@ -102,7 +102,7 @@ TEST_P(Operations, AShutdownComesBehindTheWholeWrite) {
 
 TEST_P(Operations, AShutdownLetsABlockedWriteEndFirst) {
     if (kind.events != Events::off)
-        return;  // nothing is repeated then
+        return;  // with events, no write is repeated
     const std::string data(50000, 'd');
     wire.up.room = 20000;
     besideAWrite(wire.up, [&] { EXPECT_EQ(client.run(ZVT_SOC_SHUTDOWN), ZVT_WOULD_BLOCK); });
@@ -164,7 +164,7 @@ TEST_P(Renegotiations, TheirOwnCallbacksWaitForNothing) {
     EXPECT_FALSE(wire.down.onRead);
     wire.settle();
     EXPECT_EQ(server.received, kind.events == Events::off ? "" : "x");
-    EXPECT_OK(zvt_secure_soc_init(client.handle));  // finishes the operation, too
+    EXPECT_OK(zvt_secure_soc_init(client.handle));  // also finishes the operation
     EXPECT_TRUE(wire.up.bytes.empty());
 }
 
@@ -188,7 +188,7 @@ TEST_P(Renegotiations, SurviveTheEndOfTheSessionThatTheyResume) {
     wire.settle();
     EXPECT_EQ(server.received, "data");
 
-    // The next one has nothing to resume: the server shows its certificate again.
+    // The next renegotiation has no session to resume, so the server sends its certificate again.
     EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), kind.blockedRead());
     server.read();
     EXPECT_GT(wire.down.bytes.size(), 500U);

@@ -45,7 +45,7 @@ TEST(Reentry, AWriteInsideTheReadersOwnAnswerWouldBlock) {
     EXPECT_EQ(wire.server.received, "data");
 }
 
-// Why a callback has failed stands in the errno of the thread that it comes back on.
+// The reason for a callback's failure is in the errno of the thread on which the callback returns.
 TEST(Reentry, ACallbackMayComeBackOnAnotherThread) {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "Its runtime keeps the calls of each thread apart.";

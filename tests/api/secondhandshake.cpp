@@ -37,7 +37,7 @@ TEST_F(SecondHandshake, BeginsBehindACleanEndIfBothWantIt) {
     EXPECT_EQ(wire.server.received, "again");
 }
 
-// Only the switch for handshakes lets one go on that was blocked. That for transfers changes nothing here, in no version.
+// Only the events for handshakes allow a blocked handshake to continue. The events for transfers change nothing here, in any version.
 TEST(FirstHandshake, EndsWhereNothingMovesUnlessItHasEvents) {
     for (const WireKind& kind : {olderKinds[0], olderKinds[1], tls13Kinds[0], tls13Kinds[1]}) {
         SCOPED_TRACE(kind);
@@ -46,7 +46,7 @@ TEST(FirstHandshake, EndsWhereNothingMovesUnlessItHasEvents) {
         up.readsWait = down.readsWait = false;
         full.room = 20;
         const WireEnd client(wire.clientSide, down, up), server(wire.serverSide, up, down), stuck(wire.clientSide, down, full);
-        EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);  // nothing has come, and nothing is lost
+        EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);  // nothing has arrived, so nothing is lost
         EXPECT_EQ(zvt_secure_soc_init(client.handle), ZVT_WOULD_BLOCK);
         EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);
         EXPECT_FALSE(down.bytes.empty());

@@ -12,10 +12,10 @@ std::string numberedBytes(std::size_t from, std::size_t count) {
     return bytes;
 }
 
-// An application that knows nothing but what the header says. Its reading and its writing half may run on two threads.
+// An application that relies only on what the header says. Its reading half and its writing half may run on two threads.
 class Application {
 public:
-    std::size_t offered = 0, reported = 0;  // bytes given to a write, and those that it has called written
+    std::size_t offered = 0, reported = 0;  // bytes passed to writes, and bytes that these have reported as written
     int operationsDone = 0;
     int readEnd = 0, writeEnd = 0;  // the codes that ended the halves
     bool hasShutDown = false;
@@ -26,7 +26,7 @@ public:
             d_operations.insert(d_operations.end(), {ZVT_SOC_SEND_TICKET, ZVT_SOC_REQUEST_CERTIFICATE, ZVT_SOC_REQUEST_CERTIFICATE});
     }
 
-    // Both answer whether there is more to do.
+    // Both return whether there is more to do.
     bool readOn() {
         if (readEnd != 0)
             return false;
@@ -56,7 +56,7 @@ private:
     std::size_t d_quota;
     std::vector<int> d_operations{ZVT_SOC_RENEGOTIATE, ZVT_SOC_RENEGOTIATE_NEW};
     int d_operation = 0;       // to be repeated
-    std::string d_unfinished;  // the bytes of a write that has not answered 0 yet
+    std::string d_unfinished;  // the bytes of a write that has not returned 0 yet
 
     int operate() {
         const int code = d_end.run(d_operation);
@@ -97,7 +97,7 @@ struct Shuffle : ::testing::TestWithParam<WireKind> {
         schedule(std::vector<Half>{[&] { return server.readOn(); }, [&] { return server.writeOn(); }, [&] { return client.readOn(); },
                                    [&] { return client.writeOn(); }});
 
-        // A hello that crosses the server's closing alert ends its reading, and with that it gives up what the client has sent behind it.
+        // If a client's hello crosses the server's closing alert, the server stops reading, and loses what the client has sent after the hello.
         const bool isCrossed = !GetParam().isTLS13 && server.readEnd == ZVT_ERROR_BAD_MESSAGE && server.reported == server.offered;
         expectArrival(server, client, wire.client.received, true);
         expectArrival(client, server, wire.server.received, !isCrossed);
@@ -108,12 +108,12 @@ struct Shuffle : ::testing::TestWithParam<WireKind> {
     int operationsDone = 0;
 
 private:
-    // Only a write that the peer's closing alert has ended may have arrived without being reported.
+    // A write may arrive without being reported only if the peer's closing alert has ended it.
     static void expectArrival(const Application& sender, const Application& receiver, const std::string& received, bool isReadToTheEnd) {
         EXPECT_TRUE(received == numberedBytes(0, received.size()));
         EXPECT_LE(received.size(), sender.offered);
         if (isReadToTheEnd) {
-            // The writing half may have met the closing alert first, in a handshake that it drove.
+            // The writing half may have received the closing alert first, in a handshake that it was running.
             EXPECT_EQ(receiver.readEnd == ZVT_INVALID_STATE ? receiver.writeEnd : receiver.readEnd, ZVT_ERROR_SOCKET_CLOSED);
             EXPECT_GE(received.size(), sender.reported);
         }
@@ -136,7 +136,7 @@ TEST_P(Shuffle, OnOneThread) {
             }
         });
     }
-    // With threads, the scheduler decides how far one end comes before the other shuts down.
+    // Not checked with threads, because there the scheduler decides how much one end does before the other shuts down.
     EXPECT_GT(operationsDone, 2 * rounds);
 }
 

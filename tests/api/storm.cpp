@@ -7,8 +7,8 @@
 #include "api/interface.h"
 #include "tls13/protocol.h"
 
-// Many threads open, use and close whatever they find, other threads' handles and dead ones among it. Every answer must be one that the
-// interface documents; the sanitizers look after the rest.
+// Many threads open, use and close any handles, including those of other threads and closed ones. Every result must be one that the interface
+// documents; the sanitizers find the other faults.
 
 namespace {
 
@@ -28,7 +28,7 @@ bool isDocumented(int code) {
     return std::ranges::find(codes, code) != std::end(codes);
 }
 
-// Lends the connection a protocol that frees the lock while it "waits for the socket", as the real ones do.
+// Gives the connection a protocol that frees the lock while it "waits for the socket", as the real protocols do.
 void connect(void* soc) {
     const auto connection = HandleRegistry::instance().connection(soc);
     if (!connection)
@@ -43,14 +43,14 @@ void connect(void* soc) {
             connection->lock->relockAfterIO(self);
             if (!connection->sslHandle)
                 return -21;
-            return ++reads % 4 != 0 ? 1 : -10012;  // a failure takes the engine away
+            return ++reads % 4 != 0 ? 1 : -10012;  // a failure removes the engine
         };
         engine->protocolManager->useProtocol(protocol);
         engine->session = std::make_unique<ZvtSSLSession>(false, ZVTBuffer(16, "0123456789abcdef"));
         connection->sslHandle = engine;
         connection->state = 2;
     } catch (const ZVTException&) {
-        // Another thread closed it meanwhile.
+        // Another thread has closed the connection.
     }
 }
 
@@ -125,7 +125,7 @@ TEST(Storm, AnyCallOnAnyHandleAtAnyTime) {
             }
         });
     }
-    // Half way, the environment goes while all others are still at it.
+    // Closes the environment half way, while all other threads still use it.
     std::this_thread::sleep_for(duration / 2);
     void* handle = environment.handle;
     EXPECT_EQ(zvt_environment_close(&handle), 0);

@@ -65,7 +65,7 @@ TEST(TraceControl, TellsWhatAKeyringPassesOver) {
     EXPECT_EQ(trace.find("c2VjcmV0"), trace.npos);
 }
 
-// Whoever looks for a race reads in the trace whether others could use the connection during a socket call.
+// The trace shows whether other threads could use the connection during a socket call. That helps to find races.
 TEST(TraceControl, TellsWhetherTheLockIsFreeDuringSocketCalls) {
     const pki::Folder folder;
     const std::string file = folder.path("trace");
@@ -75,7 +75,7 @@ TEST(TraceControl, TellsWhetherTheLockIsFreeDuringSocketCalls) {
         EXPECT_EQ(zvt_start_trace(file.c_str(), ~0u, ~0u), ZVT_TRACE_STARTED);
         EXPECT_EQ(end->handshake(), ZVT_EVENT_IO_WANT_READ);
         EXPECT_EQ(zvt_stop_trace(), ZVT_TRACE_STOPPED);
-        end.reset();  // before its environment goes
+        end.reset();  // must close before its environment
         const std::string trace = contentOf(file);
         std::filesystem::remove(file);
         return trace;
@@ -98,7 +98,7 @@ TEST(TraceControl, TellsWhetherTheLockIsFreeDuringSocketCalls) {
     }
 }
 
-// A person with a connection that fails finds the reason in the trace, whatever versions are on.
+// The trace shows why a connection has failed, whatever versions are on.
 TEST(TraceControl, TellsWhyAHandshakeHasFailed) {
     const pki::Folder folder;
     const std::string file = folder.path("trace");

@@ -15,7 +15,7 @@ struct Row {
     bool kept = true;
 };
 
-// Through both roads that read data, and the one that writes it.
+// Checks both calls that read data, and the one that writes them.
 void check(const OpenEnvironment& environment, const Row& row, int zeroOnWrite) {
     char buffer[8];
     for (int call = 0; call < 3; ++call) {
@@ -134,7 +134,7 @@ TEST(Transfer, ArgumentsAreTestedInOrder) {
     connection.get().sslHandle->closedForSending = true;
     protocol.send = [](const std::uint8_t*, int) { return 0; };
     EXPECT_EQ(zvt_secure_soc_write(connection.handle, buffer, 1, &count), ZVT_ERROR_SSL_CLOSED);
-    EXPECT_EQ(zvt_secure_soc_write(connection.handle, nullptr, 0, &count), 0);  // finishes an earlier one
+    EXPECT_EQ(zvt_secure_soc_write(connection.handle, nullptr, 0, &count), 0);  // finishes an earlier write
 }
 
 TEST(Transfer, PeekLeavesTheData) {
@@ -144,7 +144,7 @@ TEST(Transfer, PeekLeavesTheData) {
     SSLHandle& engine = *connection.get().sslHandle;
     engine.state = 4;
     engine.recordHeader[0] = 23;
-    // As the engine does: a record is opened in place, and delivery moves the pointer on.
+    // Like the engine: a record is opened in place, and delivery moves the pointer on.
     protocol.receive = [&](std::uint8_t* buffer, int size) {
         if (engine.recordLength == 0) {
             engine.readBuffer.assign(4, "data");

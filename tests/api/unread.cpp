@@ -1,4 +1,4 @@
-// A peer that asks and asks, and reads none of the answers, fills its own socket and not our memory.
+// A peer that sends requests and reads none of the answers fills its own socket, not our memory.
 
 #include "api/wire.h"
 #include "state/connection.h"
@@ -12,7 +12,7 @@ SecureSocHandle& connectionOf(const WireEnd& end) {
     return *HandleRegistry::instance().connection(end.handle);
 }
 
-// The server forgets its requests, so that it may send any number of them.
+// Clears the list of open requests, so that the server may send any number of them.
 int requestCertificate(WireEnd& server) {
     connectionOf(server).pendingCertRequestContexts.clear();
     return server.run(ZVT_SOC_REQUEST_CERTIFICATE);

@@ -12,7 +12,7 @@
 
 #include "tls13/messages/ends.h"
 
-// Two ends of the library, joined in memory by a transport whose every answer the test decides.
+// Two ends of the library, joined in memory by a transport whose results the test decides.
 
 // One direction. The test changes the public members while no other thread uses it.
 class Pipe {
@@ -20,14 +20,14 @@ public:
     static constexpr std::size_t unlimited = std::numeric_limits<std::size_t>::max();
 
     std::string bytes;                   // written and not yet read
-    std::size_t room = unlimited;        // how many more it takes before it blocks
-    int fullErrno = EAGAIN;              // how it fails then
-    int emptyErrno = EAGAIN;             // how a read fails that gets nothing
+    std::size_t room = unlimited;        // how many more bytes it accepts before it blocks
+    int fullErrno = EAGAIN;              // of a write that finds no room
+    int emptyErrno = EAGAIN;             // of a read that finds no bytes
     bool readsWait = true;               // like a blocking socket
     std::optional<std::mt19937> chance;  // blocks and cuts short at random
-    std::function<void()> onWrite;       // runs once, inside the next call
+    std::function<void()> onWrite;       // runs once, during the next write
     std::function<void()> onRead;
-    std::function<void()> onArrival;  // runs once, inside the next write, when its bytes are there
+    std::function<void()> onArrival;  // runs once, during the next write, after its bytes have arrived
 
     int write(const char* data, int length) {
         runOnce(onWrite);
@@ -48,7 +48,7 @@ public:
             return errno = emptyErrno, -1;
         return static_cast<int>(count);
     }
-    // Of the records that wait to be read.
+    // The types of the records that wait to be read.
     std::vector<int> recordTypes() const {
         constexpr std::size_t header = 5;
         const auto at = [&](std::size_t index) { return static_cast<std::uint8_t>(bytes.at(index)); };
@@ -130,7 +130,7 @@ public:
 
     int write(std::string_view data) { return zvt_secure_soc_write(handle, data.data(), static_cast<int>(data.size()), &written); }
     int run(int operation) { return zvt_secure_soc_misc(handle, operation); }
-    int read() {  // until there is no more; answers why
+    int read() {  // until there are no more data; returns the reason
         char buffer[4000];
         int code = 0, count = 0;
         while ((code = zvt_secure_soc_read(handle, buffer, sizeof buffer, &count)) == 0)
@@ -156,7 +156,7 @@ enum class Events { off, transfers, handshakes };
 struct WireKind {
     bool isTLS13;
     Events events;
-    const char* suite = nullptr;  // null: the default ones
+    const char* suite = nullptr;  // null: the default suites
 
     int blockedWrite() const { return events == Events::off ? ZVT_WOULD_BLOCK : ZVT_EVENT_IO_WANT_WRITE; }
     int blockedRead() const { return events == Events::off ? ZVT_WOULD_BLOCK : ZVT_EVENT_IO_WANT_READ; }
@@ -180,7 +180,7 @@ struct WireKind {
 constexpr WireKind olderKinds[] = {{false, Events::off}, {false, Events::transfers}, {false, Events::handshakes}};
 constexpr WireKind tls13Kinds[] = {{true, Events::off}, {true, Events::transfers}, {true, Events::handshakes}};
 
-// Connected, with nothing under way; from then on no call waits.
+// Two connected ends with nothing under way. After the constructor, no call waits.
 struct Wire {
     Environment serverSide, clientSide;
     Pipe up, down;
@@ -197,7 +197,7 @@ struct Wire {
         settle();
     }
 
-    // Both ends read until nothing moves any more.
+    // Both ends read until no bytes are left.
     void settle() {
         do {
             ASSERT_PRED1(isWait, server.read());

@@ -1,4 +1,4 @@
-// What a write answers is what has become of its bytes.
+// The result of a write says what has happened to its bytes.
 
 #include "api/wire.h"
 #include "codec/numbers.h"
@@ -47,10 +47,10 @@ TEST_P(Writes, ABlockedOneArrivesOnce) {
     EXPECT_EQ(server.received, "one,two");
 }
 
-// One entry for each would make the queue slow: whenever its first one leaves, all the others move up.
+// One queue entry for each write would be slow: whenever the first entry leaves, all others move up.
 TEST_P(Writes, ManyShortOnesBehindABlockedOneWaitInFewPieces) {
     if (kind.events == Events::off)
-        return;  // nothing is taken behind a blocked write
+        return;  // without events, no data are accepted after a blocked write
     std::string sent;
     wire.up.room = 10;
     for (int i = 0; i < 3000; ++i) {
@@ -90,7 +90,7 @@ TEST_P(Writes, AnAnswerDoesNotMoveTheBytesThatAreLeaving) {
     EXPECT_EQ(server.received, "one,two");
 }
 
-// The peer takes the request, answers and closes, and a reader meets the end, all before the socket call has returned.
+// The peer reads the request, answers and closes, and a reader finds the end, all before the socket call returns.
 TEST_P(Writes, WhatTheTransportHasTakenIsDone) {
     wire.up.onArrival = [&] {
         EXPECT_PRED1(isWait, server.read());
@@ -101,7 +101,7 @@ TEST_P(Writes, WhatTheTransportHasTakenIsDone) {
     EXPECT_OK(client.write("request"));
     EXPECT_EQ(client.written, 7);
     EXPECT_EQ(server.received + client.received, "requestanswer");
-    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));  // the reader has answered the peer's
+    EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));  // before TLS 1.3, the reader has already answered the peer's alert
 }
 
 TEST_P(Writes, AShutdownThatThePeerAnswersAtOnceIsDone) {
@@ -114,7 +114,7 @@ TEST_P(Writes, AShutdownThatThePeerAnswersAtOnceIsDone) {
     EXPECT_FALSE(wire.up.onArrival);
 }
 
-// Programs end their waits by a signal: even those that have set what a blocked descriptor does.
+// Programs use signals to end a waiting call, even if they have set a function that waits for blocked descriptors.
 TEST_P(Writes, ASignalEndsACallThatWaits) {
     const auto waitOn = [](void*, int, int, time_t, int, int) {
         ADD_FAILURE() << "waits on";
@@ -133,7 +133,7 @@ TEST_P(Writes, ASignalEndsACallThatWaits) {
 
 TEST_P(Writes, OneBehindTheAnswerToAClosingAlertDoesNotHideTheClose) {
     if (kind.isTLS13)
-        return;  // there a read answers nothing
+        return;  // in TLS 1.3, a read does not answer the alert
     EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
     wire.down.onWrite = [&] { std::thread([&] { EXPECT_EQ(server.write("too late"), ZVT_ERROR_SSL_CLOSED); }).join(); };
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
@@ -154,7 +154,7 @@ TEST(OlderWrites, ATimeOutIsAFailureOfTheTransport) {
 
 // ---- During a renegotiation ----
 
-// Other implementations take no data between a side's hello and its Finished.
+// Other implementations accept no data between a side's hello and its Finished.
 struct HeldWrites : Writes {
     int dataRecordsIn(const Pipe& pipe) const { return static_cast<int>(std::ranges::count(pipe.recordTypes(), ContentType::applicationData)); }
     std::string_view repeated(std::string_view data) const { return kind.events == Events::off ? data : ""; }
@@ -193,10 +193,10 @@ TEST_P(HeldWrites, NeedNoReadsWhereTheyAreRepeated) {
     }
 }
 
-// That thread waits for the descriptor, and would not hear of data that have been taken from there.
+// The reading thread waits for the descriptor, and would not learn of data that a write has taken from it.
 TEST_P(HeldWrites, LeaveTheDataToAThreadThatReads) {
     if (kind.events == Events::off)
-        return;  // a write waits for that thread then
+        return;  // without events, a write waits for the reading thread
     std::thread([&] { client.read(); }).join();
     EXPECT_OK(server.write("in flight"));
     EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), ZVT_EVENT_IO_WANT_READ);
@@ -208,10 +208,10 @@ TEST_P(HeldWrites, LeaveTheDataToAThreadThatReads) {
     EXPECT_OK(client.write(""));
 }
 
-// An event loop may write several pieces before it reads, and reads only when the descriptor has something.
+// An event loop may write several pieces before it reads, and reads only if the descriptor has data.
 TEST_P(HeldWrites, OfNewDataLeaveThePeersWhereTheyAre) {
     if (kind.events == Events::off)
-        return;  // such a write ends the handshake itself
+        return;  // without events, a write finishes the handshake itself
     EXPECT_OK(server.write("in flight"));
     EXPECT_EQ(client.run(ZVT_SOC_RENEGOTIATE), ZVT_EVENT_IO_WANT_READ);
     for (int piece = 0; piece < 3; ++piece)
@@ -223,7 +223,7 @@ TEST_P(HeldWrites, OfNewDataLeaveThePeersWhereTheyAre) {
     EXPECT_EQ(server.received + client.received, "upupupin flight");
 }
 
-// Java's clients send on behind their hello, and take data there. Ours has to be told that it has sent none.
+// Java's clients continue to send after their hello, and accept data there. To do the same, our client must believe that it has sent no hello.
 TEST_P(HeldWrites, PassWhereTheClientSendsOnItself) {
     SSLHandle& engine = *HandleRegistry::instance().connection(client.handle)->sslHandle;
     for (const int operation : {ZVT_SOC_RENEGOTIATE, ZVT_SOC_RENEGOTIATE_NEW}) {
@@ -245,7 +245,7 @@ TEST_P(HeldWrites, PassWhereTheClientSendsOnItself) {
 
 TEST_P(HeldWrites, ALongOneGoesOnBehindAHandshakeThatBeginsInItsMiddle) {
     if (kind.events != Events::off)
-        return;  // a write is one record then
+        return;  // with events, a write is one record
     const std::string data(50000, 'd');
     EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE_NEW) == kind.blockedRead() ? 0 : 1);
     wire.settle();
@@ -262,7 +262,7 @@ TEST_P(HeldWrites, ALongOneGoesOnBehindAHandshakeThatBeginsInItsMiddle) {
     EXPECT_TRUE(server.received == data);
 }
 
-// One thread, descriptors that wait, and a server that asks for a new handshake and sends on.
+// One thread, blocking descriptors, and a server that asks for a new handshake and continues to send.
 struct BlockingWrites : ::testing::Test {
     Wire wire{{false, Events::off}};
     WireEnd &server = wire.server, &client = wire.client;
@@ -273,7 +273,7 @@ struct BlockingWrites : ::testing::Test {
         EXPECT_OK(call(end.handle, data.data(), static_cast<int>(data.size()), &count));
         return data.substr(0, static_cast<std::size_t>(count));
     }
-    // The client has sent its hello, and `waiting` stands in front of the server's.
+    // Then the client has sent its hello, and the text `waiting` comes before the server's hello.
     void beginHandshake(std::string_view waiting) {
         EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));
         EXPECT_OK(server.write("first"));
@@ -297,7 +297,7 @@ TEST_F(BlockingWrites, DriveTheHandshakeAndKeepWhatThePeerSends) {
     EXPECT_EQ(take(client), "third");
 }
 
-// A program asks before it waits for descriptors, of which it may have many.
+// A program asks for waiting bytes before it waits for its descriptors, which may be many.
 TEST_F(BlockingWrites, HoldUpNoQuestionForWaitingBytes) {
     beginHandshake("second");
     EXPECT_EQ(take(client), "second");
@@ -349,7 +349,7 @@ TEST_F(BlockingWrites, LeaveTheHandshakeToAReaderThatIsInside) {
     reader.join();
 }
 
-// Whoever of the two drives the handshake, and whoever waits for the other.
+// Either thread may run the handshake while the other one waits for it.
 TEST_F(BlockingWrites, EndWithAClose) {
     beginHandshake("unread");
     void* const handle = client.handle;
@@ -372,7 +372,7 @@ TEST_F(BlockingWrites, EndWithAClose) {
         thread->join();
 }
 
-// What has come before the end is read after it.
+// Data that have come before the end can still be read.
 TEST_F(BlockingWrites, ThatMeetTheEndLeaveItToTheReads) {
     beginHandshake("last words");
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
@@ -383,7 +383,7 @@ TEST_F(BlockingWrites, ThatMeetTheEndLeaveItToTheReads) {
 
 TEST_F(BlockingWrites, ThatMeetARefusalLeaveTheReadsWhatCameBefore) {
     beginHandshake("last words");
-    wire.up.bytes.back() ^= 1;  // of the client's hello
+    wire.up.bytes.back() ^= 1;  // in the client's hello
     EXPECT_EQ(server.read(), ZVT_ERROR_BAD_MAC);
     EXPECT_EQ(client.write("request"), ZVT_ERROR_SOCKET_CLOSED);
     EXPECT_EQ(client.write("request"), ZVT_INVALID_STATE);
@@ -439,7 +439,7 @@ struct Tls13Writes : ::testing::Test {
     Wire wire{{true, Events::handshakes}};
     WireEnd &server = wire.server, &client = wire.client;
 
-    // The server has read the client's answer but for the last byte, which is given back.
+    // The server has read the client's answer except for the last byte, which this returns.
     char stopInsideAuthentication() {
         EXPECT_OK(server.run(ZVT_SOC_REQUEST_CERTIFICATE));
         client.read();

@@ -6,7 +6,7 @@
 
 #include "api/interface.h"
 
-// What a buffer attribute answers: the code, and the bytes unless the pointer is null.
+// The result of reading a buffer attribute: the code, and the bytes unless the pointer is null.
 struct Read {
     int code = 0;
     std::optional<std::string> bytes;
@@ -29,11 +29,11 @@ inline Read refused(int code) {
     return {code, std::nullopt};
 }
 
-// Exactly these bytes. An empty value is a null pointer.
+// Sets exactly these bytes. An empty value becomes a null pointer.
 inline int set(void* handle, int id, const std::string& value) {
     return zvt_attribute_set_buffer(handle, id, value.empty() ? nullptr : value.data(), static_cast<int>(value.size()));
 }
-// A text as applications give it: the library measures it.
+// Sets a text as applications do: the library finds out its length.
 inline int setText(void* handle, int id, const char* value) {
     return zvt_attribute_set_buffer(handle, id, value, 0);
 }

@@ -78,7 +78,7 @@ TEST(UserData, OutlivesItsReplacement) {
     EXPECT_EQ(read(soc.handle, ZVT_USER_DATA), nothing);
     EXPECT_EQ(set(soc.handle, ZVT_USER_DATA, "a\0b"s), 0);
     EXPECT_EQ(read(soc.handle, ZVT_USER_DATA), text("a\0b"s));
-    const std::shared_ptr<ZVTBuffer> inUse = soc.get().userData;  // as an I/O callback that runs holds it
+    const std::shared_ptr<ZVTBuffer> inUse = soc.get().userData;  // a running I/O callback holds it like this
     EXPECT_EQ(set(soc.handle, ZVT_USER_DATA, ""), 0);
     EXPECT_EQ(inUse->getLength(), 3u);
     EXPECT_EQ(read(soc.handle, ZVT_USER_DATA), nothing);
@@ -135,8 +135,8 @@ void hook(void*, const char* record, int length) {
     hookText.append(record, static_cast<std::size_t>(length));
     const char* label = nullptr;
     int labelLength = 0;
-    zvt_attribute_get_buffer(askedByHook, ZVT_KEYRING_LABEL, &label, &labelLength);  // also while another getter is at work
-    throw 1;                                                                         // goes no further
+    zvt_attribute_get_buffer(askedByHook, ZVT_KEYRING_LABEL, &label, &labelLength);  // works even during another getter
+    throw 1;                                                                         // ends in the library
 }
 
 // Everything that a trace may not show, next to what it does show.

@@ -132,7 +132,7 @@ TEST(Agents, TellTheApplicationOfUnexpectedFailures) {
     zvt_stop_trace();
 }
 
-// Tells a length first and fills the buffer at the second call; request3 says how.
+// Returns a length first, and fills the buffer in the second call. `how` chooses the behaviour.
 int fetch(void*, const char*, const char*, int, const char* how, const char*, char* buffer, int* length, int* resultCode) {
     if (std::strcmp(how, "throw") == 0)
         throw 1;

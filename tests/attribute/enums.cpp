@@ -81,7 +81,7 @@ TEST(Choices, KeepTheirValueAlone) {
         {ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_OFF, ZVT_FIPS_MODE_PROCESSING_ON, 1},
         {ZVT_QOR_FIPS_MODE_PROCESSING, 0, ZVT_QOR_FIPS_MODE_PROCESSING_OFF, 1},
         {ZVT_BASE_CRYPTO_LIBRARY, ZVT_BASE_CRYPTO_SYSTEM_DEFAULT, ZVT_BASE_CRYPTO_QOR, 549},
-        // Inverses of other switches, which take any number
+        // Inverses of other switches, which accept any number
         {ZVT_OCSP_RETRIEVE_VIA_GET, 0, 1, -1},
         {ZVT_NO_RENEGOTIATION, 1, 0, -1},
         {ZVT_DEFLATE_DISABLE, 1, 0, -1},
@@ -234,7 +234,7 @@ TEST(SecurityModes, PostQuantumModeSpeaksTLS13Alone) {
     const OpenEnvironment env(false);
     setEnum(env.handle, ZVT_PROTOCOL_TLSV12, 1);
     EXPECT_EQ(setEnum(env.handle, ZVT_PQCDEMO_ENABLE, 1), 0);
-    EXPECT_EQ(maskOf(env), 0x23u);  // the oldest two stay as they were
+    EXPECT_EQ(maskOf(env), 0x23u);  // the two oldest versions stay as they were
     EXPECT_EQ(read(env.handle, ZVT_TLSV13_CIPHER_SPECS_EX), text("TLS_AES_256_GCM_SHA384"));
     EXPECT_EQ(enumOf(env.handle, ZVT_PQCDEMO_ENABLE), 1);
 }

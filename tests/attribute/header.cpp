@@ -1,4 +1,4 @@
-// The public header says of every attribute which handle takes it, its range and its default. Here its own text is held against the library.
+// The public header says for every attribute which handles accept it, its range and its default. These tests compare that text with the library.
 
 #include <gtest/gtest.h>
 
@@ -22,7 +22,7 @@ struct Line {
         const int hundred = id < 1000 ? id / 100 : id / 1000;
         return hundred == 2 ? Kind::buffer : hundred == 3 ? Kind::number : Kind::choice;
     }
-    // The whole match and its groups; empty when the comment does not say so.
+    // Returns the whole match and its groups, or nothing if the comment does not match.
     std::vector<std::string> find(const std::regex& pattern) const {
         std::smatch match;
         std::regex_search(comment, match, pattern);
@@ -71,14 +71,14 @@ bool isReadable(void* handle, const Line& line) {
     return get(handle, line).code != ZVT_ATTRIBUTE_INVALID_ID;
 }
 
-// A setter that refuses the value is there all the same.
+// A setter that refuses this value exists all the same.
 bool isSettable(void* handle, const Line& line) {
     if (line.kind() == Kind::buffer)
         return setText(handle, line.id, "NONE") != ZVT_ATTRIBUTE_INVALID_ID;
     return (line.kind() == Kind::number ? zvt_attribute_set_numeric_value : zvt_attribute_set_enum)(handle, line.id, 0) != ZVT_ATTRIBUTE_INVALID_ID;
 }
 
-// An environment that nothing has touched, not even the variables of this process, and a new connection.
+// An environment with only default settings, unaffected by the variables of this process, and a new connection.
 struct FreshHandles {
     OpenEnvironment environment{false}, initialised;
     OpenConnection connection{initialised};

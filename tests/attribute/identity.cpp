@@ -32,7 +32,7 @@ TEST(HostNames, MatchOneStarInTheFirstLabel) {
         {"*.*.example.com", "a.b.example.com", false},
         {"*.*.example.com", "a.*.example.com", true},
         {"*", "example", false},
-        {"*.uni.example", "rector@cs.uni.example", false},  // a person is no host
+        {"*.uni.example", "rector@cs.uni.example", false},  // a mail address is not a host name
         {"r*.uni.example", "rector@cs.uni.example", false},
         {"*.uni.example", "cn=Rector,o=cs.uni.example", false},
         {"*.uni.example", "the rector of cs.uni.example", false},
@@ -56,7 +56,7 @@ TEST(HostNames, MatchOneStarInTheFirstLabel) {
 TEST(DistinguishedNames, JoinTheValuesOfOneType) {
     struct {
         const char *name, *joined;
-    } constexpr rows[] = {{"CN=a+CN=b,O=x", "a + b"}, {"CN=a,O=x,CN=b", "b, a"}, {"O=x", ""}};  // the text form runs backwards
+    } constexpr rows[] = {{"CN=a+CN=b,O=x", "a + b"}, {"CN=a,O=x,CN=b", "b, a"}, {"O=x", ""}};  // the text form has the reverse order
     for (const auto& row : rows)
         EXPECT_EQ(getDNString(ZVTASNUtility::parseRFC2253Name(row.name), ZVTASNOID::VALUE_CommonName), row.joined);
 }
@@ -66,7 +66,7 @@ TEST(DistinguishedNames, StandForIdentitiesToo) {
     entry.directoryName = ZVTASNUtility::parseRFC2253Name("CN=Me,O=x");
     entry.select(3);
     ZVTString matched;
-    EXPECT_NE(matchSanId(entry, "host.example.com", matched), 0);  // no such name, and no failure either
+    EXPECT_NE(matchSanId(entry, "host.example.com", matched), 0);  // there is no such name, but that is not a failure
     EXPECT_NE(matchSanId(entry, "CN=you,O=x", matched), 0);
     EXPECT_EQ(matchSanId(entry, "cn=me, O=x", matched), 0);
     EXPECT_EQ(matched, "cn=me, O=x");
@@ -106,7 +106,7 @@ TEST(MatchedIdentity, ComesFromTheCertificatesNames) {
     } const rows[] = {
         {"x", "DNS:*.b.c", {"x.y.z", "a.b.c"}, text("a.b.c")},
         {"x", "DNS:*.b.c", {"x.a.b.c"}, text("")},
-        {"a.b.c", "DNS:other", {"a.b.c"}, text("")},  // the common name does not count then
+        {"a.b.c", "DNS:other", {"a.b.c"}, text("")},  // the common name does not count beside alternative names
         {"a.b.c", "", {"A.B.C"}, text("A.B.C")},
         {"a.b.c", "", {}, text("")},
         {"x", "IP:10.0.0.1", {"a.b.c", "10.0.0.1"}, text("10.0.0.1")},
@@ -114,7 +114,7 @@ TEST(MatchedIdentity, ComesFromTheCertificatesNames) {
         {"x", "URI:alpha:h.b.c", {"beta:h.b.c"}, text("beta:h.b.c")},
         {"x", "email:me@b.c", {"ME@b.c"}, text("ME@b.c")},
         {"x", "RID:1.2.3.4.5", {"1.2.3.4.5"}, text("1.2.3.4.5")},
-        {"x", "RID:1.2.3.4", {"1.2.3.4"}, text("")},  // an address is matched by an address, or by its very text
+        {"x", "RID:1.2.3.4", {"1.2.3.4"}, text("")},  // an address matches only an address, or exactly the same text
         {"x", "DNS:*.0.0.1", {"10.0.0.1"}, text("")},
         {"*.0.0.1", "", {"10.0.0.1"}, text("")},
         {"x", "URI:x:db8::1", {"2001:db8::1"}, text("")},
@@ -136,7 +136,7 @@ TEST(MatchedIdentity, ComesFromAPin) {
     EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), ZVT_INVALID_STATE);
     EXPECT_EQ(setText(soc, ZVT_HOST_PIN_URI_REFID, "friend"), 0);
     EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), 0);
-    EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), ZVT_INVALID_STATE);  // each one uses the identity up
+    EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), ZVT_INVALID_STATE);  // each call uses up the identity
     EXPECT_EQ(peer.match({}), text("friend"));
     EXPECT_EQ(read(soc, ZVT_PEER_CERT_CHAIN), text(peer.chain));
 }
@@ -170,7 +170,7 @@ TEST(ServerNames, MapToKeyLabels) {
     EXPECT_TRUE(settings.serverNameKeyMap.isEmpty());
 }
 
-// The lists of an environment are those of its connections, until one of these sets something of its own.
+// Connections use the lists of their environment until they set their own.
 TEST(ServerNames, OfOneConnectionAreNotThoseOfOthers) {
     const OpenEnvironment env;
     SecureSocSettings& common = env.get().connectionSettings;

@@ -24,7 +24,7 @@ TEST(BufferFrame, TakesExactlyTheCountedBytes) {
     EXPECT_EQ(zvt_attribute_get_buffer(nullptr, ZVT_KEYRING_FILE, &buffer, &length), ZVT_INVALID_HANDLE);
 }
 
-// Each text has a place of its own, and none changes when another is read.
+// Each text is stored separately, and none changes when another is read.
 TEST(PlainTexts, ComeBackAsTheyWere) {
     constexpr int ids[] = {ZVT_KEYRING_FILE,
                            ZVT_KEYRING_STASH_FILE,
@@ -70,7 +70,7 @@ TEST(PlainTexts, EmptyValuesClear) {
     }
     setText(env.handle, ZVT_OCSP_URL, "http://ocsp");
     EXPECT_EQ(setText(env.handle, ZVT_OCSP_URL, ""), 0);
-    EXPECT_EQ(read(env.handle, ZVT_OCSP_URL), text("http://ocsp"));  // but this one stays
+    EXPECT_EQ(read(env.handle, ZVT_OCSP_URL), text("http://ocsp"));  // this value cannot be cleared
     EXPECT_EQ(read(env.handle, ZVT_LIBCURLNAME), text(""));
     for (const int id : {ZVT_MSCNG_PIN, ZVT_KEYRING_LABEL_EX, ZVT_FILTER_BY_EXTENDEDKEYUSAGE, ZVT_SSL_EXTN_SESSIONTICKET_NAME})
         EXPECT_EQ(setText(env.handle, id, ""), ZVT_ATTRIBUTE_INVALID_LENGTH) << id;
@@ -100,7 +100,7 @@ TEST(Keyring, PasswordGoesIntoTheCallersBuffer) {
         EXPECT_EQ(buffer, place);
         return std::pair(code, length);
     };
-    EXPECT_EQ(copy(storage, 7), std::pair(0, 7));  // no password: all stays
+    EXPECT_EQ(copy(storage, 7), std::pair(0, 7));  // no password: nothing changes
     setText(env.handle, ZVT_KEYRING_PW, "secret");
     EXPECT_EQ(copy(nullptr, 0), std::pair(0, 6));
     EXPECT_EQ(copy(storage, 5), std::pair(ZVT_ATTRIBUTE_INSUFFICIENT_BUFFER_SIZE, 6));

@@ -73,7 +73,7 @@ TEST(CipherLists, OfConnectionsObeyFipsMode) {
     EXPECT_EQ(setText(soc.handle, ZVT_TLSV10_CIPHER_SPECS, "none"), 0);
 }
 
-// What these answer can be given back to the attribute that they are about.
+// The values of these attributes must be accepted by the attributes that they describe.
 TEST(AllowedNames, AreAllAccepted) {
     struct {
         int allowed, list;

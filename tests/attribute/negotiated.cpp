@@ -1,4 +1,4 @@
-// What a connection tells after a handshake with a real peer.
+// What a connection reports after a handshake with a real peer.
 
 #include <algorithm>
 #include <locale>

@@ -38,7 +38,7 @@ TEST(Numbers, TicketsFitIntoAMessage) {
 
 TEST(Numbers, DirectoryServersAreAddedOneByOne) {
     const OpenEnvironment env(false);
-    EXPECT_EQ(setNumber(env.handle, ZVT_LDAP_SERVER_INDEX, 2), ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE);  // the first one has no name yet
+    EXPECT_EQ(setNumber(env.handle, ZVT_LDAP_SERVER_INDEX, 2), ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE);  // the first server has no name yet
     EXPECT_EQ(env.get().revocation->ldapServers.getIndex(), 1);
     setText(env.handle, ZVT_LDAP_SERVER, "first");
     setText(env.handle, ZVT_LDAP_USER, "me");

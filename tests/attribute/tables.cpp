@@ -1,4 +1,4 @@
-// Every row of the attribute tables: which handles take it, what it starts with, what it accepts, and that it writes no other attribute.
+// Checks every row of the attribute tables: which handles accept it, its first value, the values it accepts, and that it changes no other attribute.
 
 #include <gtest/gtest.h>
 
@@ -67,7 +67,7 @@ constexpr Accepted buffers[] = {
     {"2014", none, both},
     {"207 208 212 224 234 235 239 244 247 252 256 260 277 280 2007 2009 2012 2013", none, connection},
     {"200 217 248 282 283", connection, connection},
-    {"246", environment, both},  // the getter answers 0 for everything
+    {"246", environment, both},  // the getter returns 0 in all cases
 };
 
 struct Accessors {
@@ -253,7 +253,7 @@ TEST(Attributes, SwitchesStartAndAnswerAsTheirRowsSay) {
     }
 }
 
-// A row that names its neighbour's member would show here.
+// A row that refers to another row's member would fail here.
 TEST(Attributes, NoSwitchMovesAnother) {
     const std::set<std::set<int>> sameFlag = {{444, 469}, {442, 446}, {445, 470}};
     std::map<int, int> initial;

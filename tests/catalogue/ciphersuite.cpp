@@ -188,8 +188,8 @@ TEST(CipherSuite, Selection) {
         ZVTASNCBuffer offer;
         int selected;
     } cases[] = {
-        {tls12, 3, 3, offer("\x00\x35\x00\x2F"), 0x2F},  // the own order decides
-        {tls12, 3, 3, offer("\x00\x35\x00"), 0x35},      // half an entry is not read
+        {tls12, 3, 3, offer("\x00\x35\x00\x2F"), 0x2F},  // this side's order decides
+        {tls12, 3, 3, offer("\x00\x35\x00"), 0x35},      // an incomplete entry is ignored
         {tls12, 3, 3, offer("\x00\xFF\x56\x00"), -1},
         {tls12, 3, 3, {}, -1},
         {tls12 | dtls12, 3, 3, offer("\x00\x2F"), 0x2F},
@@ -231,7 +231,7 @@ TEST(CipherSuite, AServerPassesOverWhatItsKeyCannotServe) {
         EXPECT_EQ(suites.selectV3Cipher(tls13, 3, 4, everything, expected.key), expected.tls13);
         EXPECT_EQ(suites.selectV3Cipher(dtls12, 1, 2, everything, expected.key), expected.dtls12);
     }
-    // The filter for RSA keys leaves ECDSA in the DTLS lists; the key alone keeps it from being chosen.
+    // The filter for RSA keys leaves ECDSA suites in the DTLS lists. Only the key prevents their choice.
     CipherSuite narrowed;
     narrowed.pruneOffECWithDSACipherSpecs();
     const auto ecdheOnly = offer("\xC0\x2B\xC0\x2F");

@@ -148,7 +148,7 @@ TEST(SignatureSchemes, EachKindOfListHasItsRule) {
         bool offered, forCertificates, accepted;
     } cases[] = {
         {"", false, true, false},
-        {"RSA_PKCS1_SHA256", false, true, true},  // TLS 1.3 signs no handshake with PKCS #1
+        {"RSA_PKCS1_SHA256", false, true, true},  // TLS 1.3 never signs a handshake with PKCS #1
         {"RSA_PKCS1_SHA256,ECDSA_SHA1", true, true, true},
         {"ED25519", false, false, false},
         {"RSA_PSS_RSAE_SHA256,RSA_PSS_RSAE_SHA256", false, false, false},
@@ -201,7 +201,7 @@ TEST(Groups, RemovingFromASharedListLosesNothingElse) {
     for (std::thread& thread : threads)
         thread.join();
     EXPECT_EQ(codes(list), (Codes{24, 25, 29, 30, 257, 259}));
-    list.remove(30);  // X25519 goes with X448
+    list.remove(30);  // removes both X448 and X25519
     EXPECT_EQ(codes(list), (Codes{24, 25, 257, 259}));
 }
 

@@ -1,4 +1,4 @@
-// Lists of certificates and the questions that are put to them.
+// Lists of certificates, and the questions about them.
 
 #include <gtest/gtest.h>
 
@@ -71,7 +71,7 @@ TEST(CertificateTesters, KeyUsage) {
 
 TEST(CertificateTesters, Tls13RefusesOldSignatures) {
     const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}),
-                        old = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}, &root);  // no root, for all its names
+                        old = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}, &root);  // no root, despite its names
     const ZVTBuffer chain = chainOf({pki::makeLeaf("a", old, {.hash = "SHA256"}), old});
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chain, true, false)());
     EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chain, true, true)()) << "the issuer counts too";

@@ -1,4 +1,4 @@
-// What the settings promise about a chain, in whole handshakes of each version.
+// Tests what the settings promise about a chain, in whole handshakes of each version.
 
 #include <openssl/core_names.h>
 #include <openssl/ec.h>
@@ -23,7 +23,7 @@ const pki::Identity& rsaRoot() {
     static const pki::Identity identity = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});
     return identity;
 }
-// All share one key, which takes long to make.
+// All servers share one key, because a new one takes long to make.
 pki::Identity makeServer(const pki::Identity& issuer, Extensions extensions = {}, const std::string& name = "localhost") {
     static const auto key = pki::makeAuthority("Key", {.key = pki::KeyKind::RSA}).key;
     return pki::makeLeaf(name, issuer, {.extensions = std::move(extensions), .existingKey = key});
@@ -163,7 +163,7 @@ TEST_P(JudgedChain, NoVersionEscapesTheSignatureList) {
     EXPECT_EQ(Meeting(clients, makeServers(makeServer(rsaRoot()))).code, 0);
 }
 
-// The peer chooses the version, so an older one does not let pass what TLS 1.2 refuses.
+// The peer chooses the version, so an older version must not allow what TLS 1.2 refuses.
 TEST(SignatureWithMD5, BelowTheRootIsRefusedWhereTLS12IsOn) {
     const pki::Identity weak = pki::makeAuthority("Weak", {.key = pki::KeyKind::RSA, .hash = "MD5"}, &rsaRoot()),
                         old = pki::makeAuthority("Old", {.key = pki::KeyKind::RSA, .hash = "MD5"}),
@@ -190,7 +190,7 @@ TEST(SignatureWithMD5, BelowTheRootIsRefusedWhereTLS12IsOn) {
     }
 }
 
-// The padding of a signature belongs to the issuer's key, whatever key the certificate is for.
+// The padding of a signature depends on the issuer's key, not on the key in the certificate.
 TEST(SignatureWithPSS, FitsCertificatesOfAnyKey) {
     const pki::Identity pssRoot = pki::makeAuthority("PSS Root", {.key = pki::KeyKind::RSAPSS});
     for (const pki::KeyKind kind : {pki::KeyKind::RSA, pki::KeyKind::RSAPSS, pki::KeyKind::P256}) {
@@ -264,7 +264,7 @@ TEST_P(JudgedChain, AConstrainedAuthoritySpeaksForItsOwnNamesAlone) {
             ASSERT_EQ(meeting.code, 0);
             ASSERT_EQ(getEnum(meeting.client.handle, ZVT_SID_FIRST), resumes ? ZVT_SID_NOT_FIRST : ZVT_SID_IS_FIRST);
             EXPECT_EQ(meeting.text(ZVT_HOST_MATCHED_ID), row.matches ? row.identity : "") << resumes;
-            ASSERT_OK(meeting.server.write("x"));  // tickets come before it
+            ASSERT_OK(meeting.server.write("x"));  // arrives after the tickets
             meeting.client.read(1);
         }
     }
@@ -291,7 +291,8 @@ TEST_P(JudgedChain, TheConstraintsHoldInsideTheValidationCallback) {
     EXPECT_EQ(matched, "");
 }
 
-// The chain is chosen once, and shown until the end of the own certificate. All programs of a house would else be refused from the same second on.
+// The chain is chosen once, and shown until the own certificate expires. So it needs the issuer that lasts longest: otherwise all servers with this
+// issuer would be refused from the same second on.
 TEST_P(JudgedChain, ARenewedIssuerTakesOver) {
     constexpr int twoDays = 2 * 86400;
     const pki::Identity old = pki::makeAuthority("Middle", {.toDays = 1}, &rsaRoot()),
@@ -311,7 +312,7 @@ TEST_P(JudgedChain, ARenewedIssuerTakesOver) {
 
 // ---- An application that judges after the library, and a library that does not judge ----
 
-// The setters see the role of the environment, which is another one by then.
+// The setters check the role of the environment, which the connection changes later.
 void letAllPass(void* environment, std::uint32_t mode, int laterRole) {
     CertValidationCallbackRecord record{[](unsigned char*, int) { return 1; }, mode, ZVT_VALIDATION_CHAIN_RECEIVED};
     EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_CERT_VALIDATION_CALLBACK, &record));
@@ -330,7 +331,7 @@ TEST(Judging, AfterALibraryThatDoesNotEndsBeforeAByteIsSent) {
         {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION_WITH_CL_AUTH, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_CONFLICTING_VALIDATION_SETTING},
         {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_CONFLICTING_VALIDATION_SETTING},
         {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION_WITH_CL_AUTH, ZVT_VALIDATION_BY_APPLICATION, ZVT_EVENT_IO_WANT_READ},
-        {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_EVENT_IO_WANT_READ},  // asks nobody for a chain
+        {ZVT_CLIENT_SESSION, ZVT_SERVER_SESSION, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_EVENT_IO_WANT_READ},  // a server that asks for no chain
         {ZVT_SERVER_SESSION, ZVT_CLIENT_SESSION, ZVT_VALIDATION_AFTER_LIBRARY, ZVT_CONFLICTING_VALIDATION_SETTING},
         {ZVT_SERVER_SESSION, ZVT_CLIENT_SESSION, ZVT_VALIDATION_BY_APPLICATION, ZVT_EVENT_IO_WANT_READ},
     };
@@ -366,7 +367,7 @@ TEST(Judging, ThatHasNobodyAlsoEndsWhereTheRoleChangesLater) {
     EXPECT_EQ(Meeting(clients, servers, named).serverCode, ZVT_CONFLICTING_VALIDATION_SETTING);
 }
 
-// Over UDP a client would wait for minutes for the answer to its hello.
+// Over UDP, a client would otherwise wait for minutes for the answer to its hello.
 TEST(OwnCertificate, AServerWithoutOneSaysSo) {
     const std::string trust = pki::keyring({}, {rsaRoot()});
     const auto meet = [&](auto client, auto server, int version) {
@@ -390,7 +391,7 @@ TEST(OwnCertificate, AServerWithoutOneSaysSo) {
     meet(std::make_unique<DatagramEnd>(), std::make_unique<DatagramEnd>(), ZVT_PROTOCOL_DTLSV12);
 }
 
-// No version before TLS 1.3 signs with such a key.
+// Before TLS 1.3, no version can sign with such a key.
 TEST(OwnCertificate, AKeyForPSSAloneIsNamedAsTheFault) {
     const auto makeKeyring = [](pki::KeyKind kind) {
         return pki::keyring({{pki::makeLeaf("localhost", rsaRoot(), {.key = kind}), "own"}}, {rsaRoot()});
@@ -428,8 +429,8 @@ TEST(OwnCertificate, WithoutParametersNoSuiteWithDHEIsChosen) {
     EXPECT_EQ(meeting.text(ZVT_CONNECT_CIPHER_SPEC_EX), rsa);
 }
 
-// A peer with one list for all signatures takes certificates that either list of this side has, one with a list for certificates only those of that
-// kind. What proves the own key is bound by the list for own signatures either way.
+// If the peer has one list for all signatures, either list of this side may allow the signature on the certificate. If the peer has a separate list
+// for certificates, only this side's list for certificates counts. In both cases, the list for own signatures limits the proof of the own key.
 TEST(OwnCertificate, TheListsOfTLS13BindWhatTheyAreNamedFor) {
     const std::string keyring = pki::keyring({{makeServer(rsaRoot()), "own"}}, {rsaRoot()});  // signed with PKCS #1
     const std::string pss = "ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA256", pss384 = "ZVT_TLS_SIG_SCHEME_RSA_PSS_RSAE_SHA384",
@@ -462,7 +463,7 @@ TEST(OwnCertificate, TheListsOfTLS13BindWhatTheyAreNamedFor) {
     }
 }
 
-// A resumption shows no key. So it must not settle which kind is shown when the client begins a new session on that connection.
+// A resumption shows no certificate. So it must not decide which kind of key is used if the client begins a new session on that connection.
 TEST(OwnCertificate, OfTheSecondKindIsStillThereBehindAResumption) {
     const std::string suite = "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256";
     const pki::Identity ecdsa = pki::makeLeaf("localhost", rsaRoot());
@@ -483,7 +484,7 @@ TEST(OwnCertificate, OfTheSecondKindIsStillThereBehindAResumption) {
     reading.join();
 }
 
-// Most older roots signed themselves over SHA-1.
+// Most older roots have signed themselves with SHA-1.
 TEST(OwnCertificate, MayLeadToARootWithAnOldSelfSignature) {
     const pki::Identity root = pki::makeAuthority("Old Root", {.key = pki::KeyKind::RSA, .hash = "SHA1"}),
                         below = pki::makeAuthority("Old Root", {.key = pki::KeyKind::RSA, .hash = "SHA1"}, &root);  // has the root's name
@@ -498,7 +499,7 @@ TEST(OwnCertificate, MayLeadToARootWithAnOldSelfSignature) {
     }
 }
 
-// On the day on which a root ends, clients that know another one under the same key go on.
+// After a root has expired, clients that know another root with the same key still accept the chain.
 TEST(OwnCertificate, OutlivesARootOfItsOwnChain) {
     const auto key = rsaRoot().key;
     const pki::Identity ended = pki::makeAuthority("Moved Root", {.fromDays = -10, .toDays = -1, .existingKey = key}),
@@ -513,7 +514,7 @@ TEST(OwnCertificate, OutlivesARootOfItsOwnChain) {
     }
 }
 
-// What is wrong with a key is told alike, whether a client's name or a setting has chosen it.
+// The fault of a key is reported in the same way, whether the client's server name or a setting has chosen the key.
 TEST(OwnCertificate, ThatCannotBeUsedIsNamedAsTheFault) {
     const pki::Identity good = makeServer(rsaRoot()),
                         ended = pki::makeLeaf("localhost", rsaRoot(), {.fromDays = -10, .toDays = -1, .existingKey = good.key});
@@ -537,7 +538,7 @@ TEST(OwnCertificate, ThatCannotBeUsedIsNamedAsTheFault) {
     }
 }
 
-// TLS 1.3 has no scheme for such a curve. Only clients with this library take one of the same length for it.
+// TLS 1.3 has no scheme for such a curve. Only clients with this library accept the scheme for a curve of the same length.
 TEST(OwnCertificate, OnAnotherCurveIsTheLastChoice) {
     const pki::Identity other = pki::makeLeaf("localhost", rsaRoot(), {.existingKey = {EVP_EC_gen("brainpoolP256r1"), EVP_PKEY_free}});
     const std::string keyring = pki::keyring({{other, "other"}, {makeServer(rsaRoot()), "usual"}}, {rsaRoot()});
@@ -550,7 +551,7 @@ TEST(OwnCertificate, OnAnotherCurveIsTheLastChoice) {
     }
 }
 
-// Its size alone decides: no time is spent on it.
+// The size of the key alone decides, so that no time is spent on it.
 TEST(Judging, AnAbsurdlyLongKeyIsARefusedCertificate) {
     std::string modulus(1200, '\xFF');
     const std::unique_ptr<BIGNUM, decltype(&BN_free)> n(BN_bin2bn(reinterpret_cast<const unsigned char*>(modulus.data()), 1200, nullptr), BN_free);

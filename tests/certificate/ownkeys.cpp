@@ -42,7 +42,7 @@ struct KeyRecords : testing::Test {
     std::unique_ptr<ZVTKeyRecord> complete(const pki::Identity& identity, const ZVTVALManager& manager) const {
         auto record = std::make_unique<ZVTKeyRecord>(itemOf(identity, identity), "label");
         record->init_dataStore(&manager, &factory);
-        record->validationManager = nullptr;  // it ends with the caller's line
+        record->validationManager = nullptr;  // the manager may be a temporary object of the caller
         return record;
     }
 };
@@ -138,7 +138,7 @@ TEST_F(OwnKey, ExpiryIsReported) {
     Site site(pki::keyring({{soon, "soon"}, {expired, "expired"}}, {root}), true);
     site.connection->certExpiryCallback = [](void*, const char* label) {
         expiredCalls += std::string(label) == "expired";
-        throw 1;  // of no concern to the library
+        throw 1;  // must not affect the library
     };
     site.connection->certPendingExpiryCallback = [](void*, const char*, int days) { pendingDays = days; };
     site.connection->certPendingExpiryDays = 30;
@@ -167,7 +167,7 @@ TEST_F(OwnKey, PasswordsBelongToUsableKeys) {
 TEST_F(OwnKey, AnotherCertificateEndsAResumption) {
     Site site(keyring, true, "secret");
     SSLLocalCertificateChangedTester changed(site.handle());
-    EXPECT_FALSE(changed()) << "there was none, there is none";
+    EXPECT_FALSE(changed()) << "still no certificate, so no change";
     cms_setSSLKey("good", KeyRole::server, site.handle());
     EXPECT_TRUE(changed());
     EXPECT_FALSE(changed());
@@ -212,7 +212,7 @@ TEST_F(OwnKey, TheApplicationChoosesTheClientsKey) {
     const ZVTBuffer names = nameOf(root);
     ASSERT_EQ(cms_setSSLKey("good", KeyRole::client, site.handle()), 0);
     EXPECT_EQ(cms_processServerIssuersList(site.handle(), names), 0);
-    EXPECT_NE(site.handle().localKeyRecord, nullptr) << "nobody asks, nothing changes";
+    EXPECT_NE(site.handle().localKeyRecord, nullptr) << "without a callback, the key stays";
 
     site.environment->chains->clientCertCallback = chooseKey;
     const struct {

@@ -1,4 +1,4 @@
-// The verdict on a peer's chain, by every way on which it is reached.
+// Checks the verdict on a peer's chain, on every path that leads to one.
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ namespace {
 
 constexpr int badChain = -35, outOfDate = -25, byApplication = -2;
 
-// What the application was shown, and what it answers.
+// What the application was shown, and what it returns.
 int shownStatus, applicationAnswer;
 ZVTBuffer shownChain;
 
@@ -92,7 +92,7 @@ TEST_F(PeerChain, MalformedInputDoesNotPass) {
     EXPECT_EQ(verdict(bad), 0);
     site.connection->lastValidationError = 0;
     EXPECT_THROW(readPeerChain(site.handle(), hex("0000023000")), ZVTException);
-    EXPECT_EQ(site.connection->lastValidationError, 0) << "nobody has judged it";
+    EXPECT_EQ(site.connection->lastValidationError, 0) << "the chain has not been judged";
 }
 
 TEST_F(PeerChain, TheApplicationHasTheLastWord) {
@@ -101,10 +101,10 @@ TEST_F(PeerChain, TheApplicationHasTheLastWord) {
     EXPECT_EQ(verdict(good), 0);
     EXPECT_TRUE(shownChain == good);
     EXPECT_EQ(shownStatus, 0);
-    EXPECT_EQ(verdict(critical), 0) << "this one it may accept";
+    EXPECT_EQ(verdict(critical), 0) << "the application may accept this fault";
     EXPECT_EQ(shownStatus, 575019);
     shownStatus = -1;
-    EXPECT_EQ(verdict(bad), badChain) << "this one not";
+    EXPECT_EQ(verdict(bad), badChain) << "the application is not asked about this fault";
     EXPECT_EQ(shownStatus, -1);
 
     askApplication(ZVT_VALIDATION_AFTER_LIBRARY, ZVT_VALIDATION_CHAIN_BUILT, 1);
@@ -116,7 +116,7 @@ TEST_F(PeerChain, TheApplicationHasTheLastWord) {
     askApplication(ZVT_VALIDATION_AFTER_LIBRARY, 0, 0);
     EXPECT_EQ(verdict(critical), 0);
     askApplication(ZVT_VALIDATION_AFTER_LIBRARY, 0, 1);
-    EXPECT_EQ(verdict(good), byApplication) << "it is asked even when it has not said what it wants to see";
+    EXPECT_EQ(verdict(good), byApplication) << "the application is asked even if it has not chosen a form of the chain";
     EXPECT_TRUE(shownChain == good);
 }
 
@@ -126,7 +126,7 @@ TEST_F(PeerChain, TheApplicationMayJudgeAlone) {
     EXPECT_TRUE(shownChain == bad);
     EXPECT_EQ(shownStatus, ZVT_VALIDATION_BY_APPLICATION);
     site.handle().peerCertificateChain = bad;
-    EXPECT_EQ(validateKeptPeerChain(site.handle()), 0) << "it has judged already";
+    EXPECT_EQ(validateKeptPeerChain(site.handle()), 0) << "the application has already judged the chain";
     applicationAnswer = 1;
     EXPECT_EQ(verdict(good), byApplication);
     site.environment->chains->certValidationCallback.validateCertificate = [](unsigned char*, int) -> int { throw 1; };
@@ -171,7 +171,7 @@ struct AwaitedChains : PeerChain {
         site.context().chainChecks.get().queue = std::make_shared<ZVTValQueue>();
         site.connection->settings.useValidationEvents = true;
     }
-    // The event that a call ends with, or its verdict.
+    // Returns the event that interrupts the call, or its verdict.
     int step(const ZVTBuffer& chain, PeerChainRules rules = PeerChainRules::TLS13) {
         try {
             return verdict(chain, rules);
@@ -184,7 +184,7 @@ struct AwaitedChains : PeerChain {
 TEST_F(AwaitedChains, AVerdictCountsForItsOwnChainAndOnce) {
     EXPECT_EQ(step(good), 552);
     EXPECT_EQ(step(good), 553);
-    EXPECT_EQ(step(bad), 552) << "an accepted chain does not open the door for the next one";
+    EXPECT_EQ(step(bad), 552) << "an accepted chain says nothing about the next one";
     EXPECT_EQ(step(bad), badChain);
     for (int time = 0; time < 2; ++time) {
         EXPECT_EQ(step(good), 552);

@@ -14,7 +14,7 @@
 #include "support/bytes.h"
 #include "support/pki.h"
 
-// The chain as a peer sends it, without a total.
+// The chain as a peer sends it, without the total length.
 ZVTBuffer chainOf(std::initializer_list<pki::Identity> identities);
 
 // An environment with a keyring, and one connection with its engine. Nothing is sent.

@@ -48,7 +48,7 @@ public:
     int shakeHands() {
         const int code = zvt_secure_soc_init(d_connection);
         if (code != 0)
-            shutdown(d_socket, SHUT_RDWR);  // nobody waits for an end that has given up
+            shutdown(d_socket, SHUT_RDWR);  // the other end must not wait for one that has given up
         return code;
     }
     int getValidationError() const { return zvt_get_last_validation_error(d_connection); }

@@ -1,4 +1,4 @@
-// What a context finds in key stores, and what it makes of bad ones.
+// Tests what a context finds in key stores, and how it treats bad ones.
 
 #include "cms/base/errors.h"
 #include "place.h"
@@ -38,7 +38,7 @@ TEST(KeyStores, PKCS12FileGivesKeyChainAndAnchors) {
     }
 }
 
-// The first server that everybody sets up.
+// The first server that most people set up.
 TEST(KeyStores, SelfSignedServerTrustsItself) {
     Place place(pki::pkcs12({{pki::makeAuthority("localhost"), "web"}}, {}, "secret"), "secret");
     const ZVTKeyRecord* const key = place.build().GetKeyByLabel("", true);
@@ -127,7 +127,7 @@ TEST(KeyStores, DatesAreReportedAndLoseNothing) {
     EXPECT_FALSE(key->getIsMyCertValid());
 }
 
-// Machines without a battery start in a year long past, and set their clock when the environment is there.
+// Machines without a battery start with a date long past, and set their clock after the environment has been initialised.
 TEST(KeyStores, TrustFollowsTheClock) {
     const pki::Options dates{.fromDays = 5, .toDays = 10};
     const pki::Identity authority = pki::makeAuthority("Later", dates), peer = pki::makeLeaf("peer", authority, dates);
@@ -184,7 +184,7 @@ TEST(KeyStores, SharedKeysAndGroupsMustBeLongEnough) {
 
     Place place("Bag Attributes\n    friendlyName: mine\n" + cases[0].block);
     place.build();
-    EXPECT_TRUE(place.environment->algorithms->preSharedKey.empty());  // another label
+    EXPECT_TRUE(place.environment->algorithms->preSharedKey.empty());  // the key has another label
     place.environment->algorithms->preSharedKeyLabel = "mine";
     place.build();
     EXPECT_EQ(place.environment->algorithms->preSharedKey, text("0123456789abcdef"));
@@ -197,7 +197,7 @@ TEST(KeyStores, GroupsAreFoundOrMade) {
     small.build();
     ASSERT_TRUE(small.environment->algorithms->dhParams);
     EXPECT_EQ(small.environment->algorithms->dhParams->prime.getNumber(), 7);
-    small.environment->algorithms->dhParamsMinimumBits = 2048;  // what stands there before is kept
+    small.environment->algorithms->dhParamsMinimumBits = 2048;  // the group that is already there is kept
     EXPECT_EQ(small.errorOfBuild(), 0);
 
     Place fresh(pki::keyring({}, {root()}));

@@ -6,7 +6,7 @@
 
 namespace {
 
-// In a process of its own, which has not fetched any cipher yet.
+// Runs in a new process, which has not fetched any cipher yet.
 TEST(ProviderLimits, NameTheSuitesOfMissingCiphers) {
 #if defined(ZVT_EMULATED)
     GTEST_SKIP() << "the emulator starts no further program of its kind";

@@ -1,4 +1,4 @@
-// Which own key answers to which question.
+// Tests which own key is chosen for which request.
 
 #include "place.h"
 
@@ -45,7 +45,7 @@ TEST(KeySelection, Purpose) {
     } const cases[] = {
         {usages({"serverAuth"}), 0},          {usages({"1.3.6.1.5.5.7.3.1", "1.2.3.4"}), 0},
         {usages({"anyExtendedKeyUsage"}), 1},                                             // that purpose itself, not any
-        {usages({"clientAuth"}), 2},          {usages({"serverAuth", "clientAuth"}), 2},  // nobody has both, so the last one
+        {usages({"clientAuth"}), 2},          {usages({"serverAuth", "clientAuth"}), 2},  // no key has both, so the last one
         {usages({"ServerAuth"}), 2},          {usages({}), 2},
     };
     for (const auto& row : cases) {

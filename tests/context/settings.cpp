@@ -19,7 +19,7 @@ const std::string& trustStore() {
     return store;
 }
 
-bool hasRightsOfItsOwn = false;  // this program
+bool hasRightsOfItsOwn = false;  // whether this program has rights that its user lacks
 
 struct Setting {
     const char* what;
@@ -60,13 +60,13 @@ TEST(ContextSettings, WhatIsNotThereIsRefused) {
     };
     for (const Setting& row : cases) {
         Place place(trustStore());
-        place.environment->revocation->ldapServers.current().port = 1;  // nobody listens there
+        place.environment->revocation->ldapServers.current().port = 1;  // no server listens there
         row.change(*place.environment);
         EXPECT_EQ(place.errorOfBuild(), row.result) << row.what;
     }
 }
 
-// What libcurl and libldap do at the word of a variable, they would do with rights that whoever has started the program lacks.
+// Some environment variables make libcurl and libldap act. In a program with rights that its user lacks, they would act with these rights.
 TEST(ContextSettings, DriversTakeNoOrdersWithTheRightsOfOthers) {
     constexpr Setting drivers[] = {
         {"libcurl", [](EnvironmentHandle& e) { e.revocation->ocspEnable = true; }, 0},
@@ -110,7 +110,7 @@ TEST(ContextSettings, RevocationThatCannotBeAskedRefusesPeers) {
     const pki::Identity peer = pki::makeLeaf("peer", root(), {.extensions = {{"extendedKeyUsage", "clientAuth"}}});
     for (const Setting& row : cases) {
         Place place(trustStore());
-        place.environment->revocation->ldapServers.current().port = 1;  // nobody listens there
+        place.environment->revocation->ldapServers.current().port = 1;  // no server listens there
         row.change(*place.environment);
         EXPECT_EQ(place.build().valManager->create()->validate(toCertificate(peer)), row.result) << row.what;
     }
@@ -176,7 +176,7 @@ TEST(ContextAgents, ProviderCallbacksAnswerOrAreCaught) {
 
 }  // namespace
 
-// Stands before that of the C library.
+// Replaces the C library's function.
 extern "C" char* secure_getenv(const char* name) noexcept {
     return hasRightsOfItsOwn ? nullptr : std::getenv(name);
 }

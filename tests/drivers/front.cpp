@@ -21,7 +21,8 @@ std::atomic<bool> hasSeenReader{true};
 CK_FUNCTION_LIST* behind;
 CK_FUNCTION_LIST front;
 
-// Real drivers have such objects, and make some only in the first login or signature. A call inside them or behind their end crashes.
+// Real drivers have such objects, and create some only in the first login or signature. The process crashes if a call uses them after their end, or
+// still uses them then.
 struct Object {
     static inline std::atomic<bool> isGone{false};
     static inline std::atomic<int> calls{0};
@@ -194,8 +195,8 @@ CK_RV counted(Arguments... arguments) {
     return result;
 }
 
-// A list of functions with a connection of its own to the daemon. One that was cut is dead until it is finalised, and one that has found no daemon
-// sees no slots.
+// A list of functions with its own connection to the daemon, as with p11-kit. After this connection is cut, the calls fail until the list is
+// finalised. Without a daemon, there are no slots.
 template <int number>
 class Line {
 public:

@@ -1,4 +1,4 @@
-// A network that lies, and peers that do.
+// A network that forges datagrams, and peers that lie.
 
 #include <algorithm>
 
@@ -9,7 +9,7 @@ namespace {
 
 const std::string fatalAlert = "\x02\x28";
 
-// A record of any kind under the write keys of a side.
+// Returns a record of any type, sealed with the write keys of a side.
 std::string seal(Side& side, std::uint8_t type, const std::string& text) {
     Direction& direction = side.engine().write;
     const std::uint64_t number = direction.sequence++;
@@ -73,7 +73,7 @@ TEST(Forgeries, ChangeNothingOnAnEstablishedConnection) {
     }
 }
 
-// No MAC covers the padding. Whoever may change it unnoticed can have the receiver decipher blocks for him.
+// No MAC covers the padding. If an attacker could change it unnoticed, the receiver would help to decrypt other blocks.
 TEST(Forgeries, InThePaddingCountWhateverIsSetForTLS) {
     const Settings lenient = {{ZVT_STRICTCHECK_CBCPADBYTES, 0}, {ZVT_USER_ENVPTR, "ZVT_PADDINGMAX_ON"}};
     Link link({.client = dtls12 + suite("TLS_RSA_WITH_AES_128_CBC_SHA") + lenient + withEvents});
@@ -147,7 +147,7 @@ TEST(Forgeries, TheLimitOfAKeyEndsTheConnection) {
     EXPECT_EQ(link.server.code, ZVT_ERROR_BYTECOUNT_EXHAUSTED);
 }
 
-// Each row changes the flight that holds a message. The messages are numbered anew, so that the receiver sees no gap.
+// Each row changes the flight that holds a message. The messages get new numbers, so that the receiver sees no gap.
 TEST(Liars, EveryMessageComesOnceAndInItsPlace) {
     using namespace HandshakeType;
     enum Change { leaveOut, repeat, spoil, empty };
@@ -166,7 +166,7 @@ TEST(Liars, EveryMessageComesOnceAndInItsPlace) {
         {true, clientKeyExchange, leaveOut, ZVT_ERROR_BAD_MESSAGE},
         {true, clientKeyExchange, repeat, ZVT_ERROR_BAD_MESSAGE},
         {true, certificateVerify, spoil, ZVT_ERROR_BAD_PEER},
-        {true, certificateVerify, leaveOut, ZVT_ERROR_IO},  // is waited for in vain
+        {true, certificateVerify, leaveOut, ZVT_ERROR_IO},  // the server waits for it in vain
         {true, clientHello, empty, ZVT_ERROR_BAD_PEER},
         {false, helloVerifyRequest, empty, ZVT_ERROR_BAD_PEER},
     };
@@ -207,7 +207,7 @@ TEST(Liars, EveryMessageComesOnceAndInItsPlace) {
     }
 }
 
-// The signature itself is right: it passes where the server has asked for its pair.
+// The signature itself is correct: the server accepts it if it has asked for this pair of algorithms.
 TEST(Liars, AProofNeedsAPairThatWasAskedFor) {
     const Settings uncut = dtls12 + ephemeral + withEvents + Settings{{ZVT_DTLS_PMTU, 16000}};
     const std::string sha256 = "ZVT_TLS_SIGALG_RSA_WITH_SHA256";

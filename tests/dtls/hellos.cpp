@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t cookieAt = 12 + 2 + 32 + 1 + 1;  // in a hello that is whole, and names no session
+constexpr std::size_t cookieAt = 12 + 2 + 32 + 1 + 1;  // in an unfragmented hello without a session ID
 
 TEST(Cookies, AWrongOneGetsANewRequestAndNothingElse) {
     Link link;
@@ -52,7 +52,7 @@ TEST(Cookies, WhatCameBeforeIsForgotten) {
     EXPECT_TRUE(link.connect());
 }
 
-// A client that begins anew on its port may still get what the server has answered to the one before.
+// A new client on the same port may still receive the server's answer to the former client.
 TEST(Cookies, AClientForgetsWhatCameBeforeTheRequest) {
     Link former, link;
     former.turns(3);
@@ -77,7 +77,7 @@ TEST(Cookies, OutliveOneChangeOfTheSecret) {
     EXPECT_FALSE(maker.verifyCookie(hello));
 }
 
-// The test gives the server its cookie, and takes it out of the server's transcript: to the client it is one that asks for none.
+// The test gives the server its cookie, and removes the cookie from the server's transcript. To the client, the server seems to ask for none.
 TEST(Cookies, AServerMayDoWithout) {
     for (const Settings& version : {dtls10, dtls12 + ephemeral}) {
         Link link({.client = version + withEvents});
@@ -141,13 +141,13 @@ TEST(Versions, OneWithoutCiphersIsNotOffered) {
     EXPECT_EQ(getEnum(link.client.handle, ZVT_PROTOCOL_USED), ZVT_PROTOCOL_USED_DTLSV10);
 }
 
-// Suite B leaves DTLS 1.0 no cipher, and a list of signatures switches TLS 1.2 on.
+// Suite B leaves no cipher for DTLS 1.0, and a list of signatures switches TLS 1.2 on.
 TEST(Versions, TLSNeverStandsInForDTLS) {
     const Settings settings = {{ZVT_SSL_SUITEB_MODE_PROCESSING, 1}, {ZVT_SSL_EXTN_SIGALG_SELECT_ALL, 1}};
     EXPECT_EQ(Side(ZVT_CLIENT_SESSION, Keyrings::get().trust, dtls10 + settings).handshake(), ZVT_ERROR_NO_CIPHERS);
 }
 
-// Neither Finished would be good if the Certificate stood in a transcript once for each call.
+// If every repeated call added the Certificate to the transcript again, no Finished would be correct.
 TEST(Handshake, GoesOnAfterValidationEvents) {
     const Settings queued = {{ZVT_VALIDATION_STATUS_CACHE_SIZE, 4}, {ZVT_USE_VALIDATION_EVENTS, 1}};
     Link link({.client = LinkSetup().client + queued, .serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, .clientKeys = Keyrings::get().small});
@@ -210,7 +210,7 @@ TEST(Hellos, TheTranscriptCanBeReadAsText) {
         const std::string text(buffer, static_cast<std::size_t>(length));
         const std::size_t serverHello = text.find("<server_hello>");
         EXPECT_NE(text.find("<finished>", serverHello), std::string::npos) << text;
-        EXPECT_LT(text.find("_with_aes_"), serverHello) << "the client's suites stand behind its cookie";
+        EXPECT_LT(text.find("_with_aes_"), serverHello) << "the client's suites follow its cookie";
         EXPECT_EQ(text.find("Indecipherable"), std::string::npos);
     }
 }

@@ -112,7 +112,7 @@ public:
         EXPECT_OK(zvt_attribute_get_numeric_value(handle, id, &value));
         return value;
     }
-    // For a peer that has the keys and misuses them.
+    // For tests in which a peer has the keys and misuses them.
     DTLSHandle& engine() const { return static_cast<DTLSHandle&>(*static_cast<SecureSocHandle*>(handle)->sslHandle); }
 };
 
@@ -126,7 +126,7 @@ class Link {
 public:
     TestClock clock;
     Side client, server;
-    // Gets what one end has sent in one step, and answers what arrives.
+    // Gets what one end has sent in one step, and returns what arrives.
     std::function<Datagrams(Side& from, Datagrams sent)> network = [](Side&, Datagrams sent) { return sent; };
 
     explicit Link(const LinkSetup& setup = {})
@@ -141,11 +141,11 @@ public:
         side.step();
         carry(side);
     }
-    void turns(int count) {  // the client's first; the clock stands
+    void turns(int count) {  // the client begins; the clock does not move
         for (int i = 0; i < count; ++i)
             turn(i % 2 == 0 ? client : server);
     }
-    // Until neither end waits any more. The library gives up long before this loop does.
+    // Runs until neither end is waiting. The library gives up long before this loop does.
     void settle() {
         for (int rounds = 0; rounds < 4000 && (client.isWaiting() || server.isWaiting()); ++rounds) {
             turns(2);
@@ -158,7 +158,7 @@ public:
             return ::testing::AssertionSuccess();
         return ::testing::AssertionFailure() << "client " << zvt_strerror(client.code) << ", server " << zvt_strerror(server.code);
     }
-    // One datagram each way, past the network.
+    // Sends one datagram each way, without `network`.
     void expectEcho() {
         for (Side* from : {&client, &server}) {
             Side& to = peerOf(*from);

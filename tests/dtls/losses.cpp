@@ -35,7 +35,7 @@ private:
     std::map<Side*, Datagrams> d_late;
     std::map<Side*, std::vector<unsigned>> d_fates;
 
-    // Each of ten fates once, then anew. With dice, a run of bad luck could outlast the handshake's patience.
+    // Each of ten fates occurs once before any of them repeats. With independent choices, a series of losses could outlast the handshake.
     unsigned drawFate(std::vector<unsigned>& left) {
         if (left.empty()) {
             left = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
@@ -47,7 +47,7 @@ private:
     }
 };
 
-// The whole handshake of one end in one call: whenever it finds nothing to read, time passes and the other end has its turn.
+// Runs the whole handshake of one end in one call. Whenever this end finds nothing to read, time passes and the other end has its turn.
 void shakeHandsBlocking(Link& link, Side& blocking) {
     blocking.whenIdle = [&] {
         link.carry(blocking);
@@ -146,7 +146,7 @@ TEST(Losses, RecordsMayComeBackwardsOrAllMessagesInOne) {
                 datagram += record.encode();
             return sent.empty() ? Datagrams() : Datagrams{datagram};
         };
-        link.turns(7);  // so nothing is repeated
+        link.turns(7);  // no time passes, so nothing is repeated
         EXPECT_OK(link.client.code);
         EXPECT_OK(link.server.code);
     }

@@ -1,4 +1,4 @@
-// What the callbacks answer, and what the application hears of it.
+// Tests what the results of the callbacks mean for the application.
 
 #include <algorithm>
 #include <future>
@@ -87,7 +87,7 @@ TEST(Transport, WritesThatWaitedForAPathThatHasNarrowed) {
         for (int i = 0; i < waiting; ++i)
             ASSERT_EQ(link.client.write(std::string(1400, 'x')), ZVT_EVENT_IO_WANT_WRITE);
         link.client.whenWriting = [](int length) { return length <= 1300 ? length : ZVT_IO_DATAGRAM_TOO_LARGE; };
-        EXPECT_OK(link.client.write("small"));  // told to repeat it, the application would have it arrive twice
+        EXPECT_OK(link.client.write("small"));  // if the application had to repeat this write, it would arrive twice
         EXPECT_EQ(link.client.number(ZVT_DTLS_PMTU), 1232);
         link.turns(2);
         EXPECT_EQ(link.server.received, Datagrams{"small"});
@@ -95,7 +95,7 @@ TEST(Transport, WritesThatWaitedForAPathThatHasNarrowed) {
 }
 
 TEST(Transport, APathWithoutRoomIsAnError) {
-    for (const int pmtu : {25, 60}) {  // none for a hello; none for a Finished
+    for (const int pmtu : {25, 60}) {  // no room for a hello; no room for a Finished
         Link link({.client = withPMTU(pmtu), .server = LinkSetup().server});
         link.turns(5);
         EXPECT_EQ(link.client.code, ZVT_ERROR_IO) << pmtu;

@@ -13,18 +13,18 @@
 #include "state/lock.h"
 #include "support/questions.h"
 
-// An honest end against one that a test controls, in one thread. The honest end never blocks. The other one does, and whenever it waits for bytes the
-// honest end takes a turn; when that brings none, both wait for each other and the stream has ended.
+// An honest end against an end that the test controls, in one thread. The honest end never blocks. The other end does: whenever it waits for bytes,
+// the honest end takes a turn. If that brings no bytes, both ends wait for each other, and the stream ends.
 class Duel : Sockets {
 public:
     Line honest, other;
     std::function<void()> afterTurn = [] {};
     std::function<void()> beforeFirstRead;  // the other end has its engine by then
     int honestCode = ZVT_EVENT_IO_WANT_READ;
-    bool isEstablished = false;  // the honest init has answered 0: further turns are reads
-    std::string heard;           // by those
+    bool isEstablished = false;  // the honest init has returned 0, and further turns are reads
+    std::string heard;           // by these reads
 
-    // The environments are changed for good.
+    // Changes the environments permanently.
     Duel(const Site& honestSite, const Site& otherSite) : honest(honestSite, ends[0]), other(otherSite, ends[1]) {
         honestSite.get().useIoEvents = honestSite.get().useIoEventsHandshake = true;
         EXPECT_EQ(fcntl(ends[0], F_SETFL, O_NONBLOCK), 0);
@@ -32,7 +32,7 @@ public:
         current() = this;
     }
 
-    int shakeHands() {  // what the honest init answers at last
+    int shakeHands() {  // returns the final result of the honest init
         zvt_secure_soc_init(other.handle);
         if (!isEstablished)
             takeTurn();
@@ -56,7 +56,7 @@ public:
         sealRecord(other.engine(), bytes, recordType);
         EXPECT_GT(writeBlockedFragments(other.engine()), 0);
     }
-    // Puts another protocol object in the place of the other end's own.
+    // Replaces the other end's protocol object.
     template <class Protocol, class... Arguments>
     void speakAs(Arguments... arguments) {
         SSLProtocolManager& manager = *other.engine().protocolManager;
@@ -96,7 +96,7 @@ inline const pki::Identity& rsaIdentity(const std::string& name) {
     return made.at(name);
 }
 
-// No call on the connection does anything any more.
+// Checks that no call on the connection has any effect.
 inline void expectEnded(void* soc) {
     char bytes[4] = {};
     int count = 0;

@@ -1,4 +1,4 @@
-// What has failed stays failed, and what was closed is left alone.
+// A failed connection stays failed, and a closed one is no longer used.
 
 #include "engine/line.h"
 #include "state/environment/chains.h"
@@ -10,7 +10,7 @@ TEST(Endings, ARefusedServerIsNotHeardAgain) {
     const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {}, pki::makeAuthority("Other Root"));
     Pair pair(server, client);
     EXPECT_EQ(pair.clientCode, ZVT_ERROR_BAD_CERT);
-    // The rest of the server's flight still waits in the socket. An application that reads on must not finish the handshake by that.
+    // The rest of the server's flight is still in the socket. Further reads must not finish the handshake.
     EXPECT_EQ(pair.client.receive(), "(5)");
 }
 
@@ -29,7 +29,7 @@ int countWrites(int fd, char* bytes, int length, void*) {
     return static_cast<int>(write(fd, bytes, static_cast<std::size_t>(length)));
 }
 
-// The application closes the connection from within its callback. Its descriptor may belong to another connection when the callback returns.
+// The application closes the connection in its callback. The descriptor may belong to another connection when the callback returns.
 TEST(Endings, NothingIsWrittenAfterACloseInACallback) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, {{pki::makeLeaf("localhost", root()), "web"}});
     const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
@@ -43,7 +43,7 @@ TEST(Endings, NothingIsWrittenAfterACloseInACallback) {
     other.join();
     EXPECT_TRUE(isClosed);
     EXPECT_EQ(writesAfterClose, 0);
-    EXPECT_TRUE(engineOfClosed.expired()) << "it holds keys";
+    EXPECT_TRUE(engineOfClosed.expired()) << "the engine holds keys";
     clientLine.handle = nullptr;
 }
 

@@ -1,4 +1,4 @@
-// A peer controls neither our time nor our memory, and an unusual but honest one is served. The bytes on the wire are the test's own.
+// A peer must not use up our time or memory, but an unusual honest peer must be served. The tests make the bytes on the wire themselves.
 
 #include "engine/line.h"
 #include "handshake/versions.h"
@@ -157,7 +157,7 @@ TEST(Floods, RenegotiationsDoNotDeepenTheStack) {
     EXPECT_EQ(measure(2), measure(6));
 }
 
-// Beside TLS 1.3: its version, the group P-256 with no share, RSA-PSS.
+// Extensions that make a server ask for another hello in TLS 1.3: the group P-256 without a share, and RSA-PSS.
 const std::string askingForRetry = fromHex("000A000400020017003300020000000D000400020804");
 
 TEST(Hellos, FaultsDrawTheRightAlert) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// Sessions as the library made them before they were bound to the certificate that was really sent: applications and clients keep such for a day. The
-// certificates are valid until 2109, and the tickets are sealed under the key "kkk..." with the name "nnn...".
+// Sessions made by the library before it bound them to the certificate that was really sent. Applications and clients keep such sessions for a day.
+// The certificates are valid until 2109, and the tickets are sealed under the key "kkk..." with the name "nnn...".
 
 namespace formerSessions {
 

@@ -1,4 +1,4 @@
-// A connection bears the name of a peer only when that peer has proved it. Here clients try to pass for somebody whose certificate and session
+// A connection has the name of a peer only after that peer has proved it. In these tests, clients pretend to be someone whose certificate and session
 // they have seen on the wire.
 
 #include "codec/tls/handshake.h"
@@ -13,7 +13,7 @@ const pki::Identity& victim() {
     return identity;
 }
 
-// What the application reads, and in whose name.
+// Returns what the application reads, after the name of the peer at that time.
 std::string receiveWithName(Line& line) {
     const std::string words = line.receive();
     if (words[0] == '(')
@@ -22,7 +22,7 @@ std::string receiveWithName(Line& line) {
     return (peer.empty() ? "nobody: " : peer == ZVTBuffer(text(victim().der())) ? "victim: " : "somebody: ") + words;
 }
 
-// A client that sends what it likes over an established connection.
+// A client that can send anything over an established connection.
 class Intruder {
 public:
     explicit Intruder(Line& line)
@@ -112,7 +112,7 @@ TEST_F(Impostor, CertificateOfSomebodyElse) {
     EXPECT_EQ(receiveWithName(pair.server), "(410)");
 }
 
-// An SSLv3 client may start over in the middle of a handshake. What it has shown until then is forgotten.
+// An SSLv3 client may start over in the middle of a handshake. Then the server must forget what the client has shown before.
 TEST(ImpostorSSLv3, StartsOverWithAnUnprovedCertificate) {
     const Site site(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::SSLV3, {{pki::makeLeaf("localhost", root(), {.key = pki::KeyKind::RSA}), "web"}});
     const Sockets sockets;
@@ -145,7 +145,7 @@ TEST(ImpostorSSLv3, StartsOverWithAnUnprovedCertificate) {
         hello.encode(body);
         return makeMessage(1, body.getBuffer());
     };
-    constexpr unsigned idLengthAt = 1 + 38;  // behind record type, header, version and random
+    constexpr unsigned idLengthAt = 1 + 38;  // after record type, header, version and random
 
     send(makeHello({}));
     const ZVTBuffer flight = receive();
@@ -153,7 +153,7 @@ TEST(ImpostorSSLv3, StartsOverWithAnUnprovedCertificate) {
     const ZVTBuffer id(ZVTASNCBuffer(flight).sub(idLengthAt + 1, flight[idLengthAt]));
     ASSERT_EQ(id.getLength(), 32u);
 
-    ZVTBuffer enciphered(256, std::string(256, '1').data());  // no premaster secret, which the server must not show
+    ZVTBuffer enciphered(256, std::string(256, '1').data());  // not a premaster secret, but the server must not reveal that
     send(makeCertificate(victim()));
     send(makeMessage(16, enciphered));
     send(makeHello(id));

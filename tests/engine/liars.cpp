@@ -1,5 +1,5 @@
-// A peer that shows the certificate of "victim" and then, at one message of the handshake, lies. Whatever it does, every question about the peer
-// keeps the answer that it had before the handshake, at each turn and afterwards.
+// A peer that shows the certificate of "victim", and then lies in one message of the handshake. At each turn and afterwards, all questions about the
+// peer must have the same answers as before the handshake.
 
 #include "engine/duel.h"
 
@@ -17,7 +17,7 @@ struct Plan {
     bool hasLied = false;
 };
 
-// Its transcript holds what it has really sent, so its Finished fits what the other side has seen.
+// The liar's transcript contains what it has really sent, so its Finished matches what the other side has seen.
 template <class Version>
 class Liar : public Version {
 public:
@@ -80,7 +80,7 @@ protected:
     void prepare(Duel& duel, Plan& plan) const {
         duel.honest.connection().settings.hostUriRefIds.change() = {"victim", "liar"};
         duel.other.connection().settings.cipherSuite[CipherProtocol::TLSV12] = {signedRsaSuite};
-        duel.other.connection().settings.keyLabel = kind == Kind::resumed ? "victim" : "liar";  // a session is that of the key which was shown
+        duel.other.connection().settings.keyLabel = kind == Kind::resumed ? "victim" : "liar";  // a session belongs to the key that was shown
         (isLiarServer ? duel.honest : duel.other).connection().peerId = ZVTBuffer(text("round " + std::to_string(rounds)));
         duel.beforeFirstRead = [&duel, &plan] {
             if (GetParam().protocol == ProtocolMask::SSLV3)
@@ -99,7 +99,7 @@ protected:
         duel.takeTurn();
     }
 
-    // What the honest end tells at last.
+    // Returns what the honest end reports in the end.
     Answers run(Lie lie, std::uint8_t type) {
         SCOPED_TRACE("lie " + std::to_string(static_cast<int>(lie)) + " at message " + std::to_string(type));
         ++rounds;

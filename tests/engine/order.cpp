@@ -1,4 +1,4 @@
-// Which message may come when. What is out of order ends the handshake with unexpected_message, before anybody has looked at it.
+// Which message may come when. A message out of order ends the handshake with unexpected_message, before its content is read.
 
 #include <gtest/gtest.h>
 
@@ -18,7 +18,7 @@ using namespace HandshakeType;
 using Type = std::uint8_t;
 constexpr Type none = 0;
 
-// Takes whatever gets past the order checks.
+// Accepts every message that passes the order checks.
 template <class Version>
 class Taker : public Version {
 public:
@@ -168,7 +168,7 @@ TEST(MessageOrder, Server) {
         {RSA, asked, clientKeyExchange, certificateVerify, taken},
         {RSA, asked, clientKeyExchange, certificate, refused},
         {RSA, required, clientHello, clientKeyExchange, "40"},
-        // Such a suite has no CertificateVerify: a certificate would be taken on trust.
+        // Such a suite has no CertificateVerify, so nothing would prove that the certificate is the sender's own.
         {PSK, nothing, clientHello, certificate, refused},
         {PSK, asked, clientHello, certificate, refused},
         {PSK, asked, clientHello, clientKeyExchange, taken},
@@ -220,7 +220,7 @@ TEST(MessageOrder, EndOfTheHandshake) {
     }
 }
 
-// By a warning an SSLv3 client says that it has no certificate. It must not excuse one that has shown a certificate from proving it.
+// An SSLv3 client sends a warning if it has no certificate. This must not excuse a client that has shown a certificate from proving it.
 TEST(MessageOrder, NoCertificateAlert) {
     const struct {
         std::uint8_t minorVersion;
@@ -245,7 +245,7 @@ TEST(MessageOrder, NoCertificateAlert) {
     }
 }
 
-// SSLv3 has no such message. Left in the input, it would be looked at again and again.
+// SSLv3 has no such message. If it stayed in the input, it would be read again and again.
 TEST(MessageOrder, NextProtocolInSSLv3) {
     End server(true, {3, 0});
     server.shp->state = 3;

@@ -1,4 +1,5 @@
-// A resumption gives what was proven, for as long as it holds. Here peers come back with sessions that have ended, or that are somebody else's.
+// A resumption gives only what was proved, for as long as that is valid. In these tests, peers return with sessions that have ended, or that belong
+// to someone else.
 
 #include <condition_variable>
 #include <future>
@@ -69,7 +70,7 @@ struct Visit {
         return code;
     }
 
-    // Words in both directions: tickets arrive, and what either side has begun is completed. The client may begin with an operation.
+    // Transfers data in both directions, so that tickets arrive and unfinished operations are completed. The client may begin with an operation.
     void talk(int operation = 0) {
         std::thread other([&] {
             EXPECT_EQ(server.read(1), "a");
@@ -95,7 +96,7 @@ struct Visit {
     }
 };
 
-// Whom the server has before it.
+// The client's certificate, as the server knows it.
 ZVTString peerOf(const Visit& visit) {
     return ZVTString(ZVTASNCBuffer(engineOf(visit.server).session->peerCertificate));
 }
@@ -109,7 +110,7 @@ struct World {
         return Visit(server, client, ofServer, ofClient).finish();
     }
     ZVTSIDCacheManager& clientCache() const { return *inside(client).securityContext->sidCacheManager; }
-    // The client takes up this session again, whatever has happened to it since.
+    // The client will offer this session next time, whatever has happened to it since.
     void offer(ZvtSSLSession session) const {
         session.newSession = false;
         clientCache().Replace(session);
@@ -163,7 +164,7 @@ TEST_P(EveryResumption, KeepsTheEndThatTheFullHandshakeSet) {
     ASSERT_EQ(first.finish(), "full");
     const std::int64_t ends[] = {engineOf(first.server).session->expiryTime, engineOf(first.client).session->expiryTime};
     inside(brief.server).sessions->sslv3SessionTimeout = inside(brief.client).sessions->sslv3SessionTimeout =
-        2 * timeout;  // as good as a later clock
+        2 * timeout;  // same effect as a later clock
     Visit second(brief.server, brief.client);
     ASSERT_EQ(second.finish(), "resumed");
     EXPECT_EQ(engineOf(second.server).session->expiryTime, ends[0]);
@@ -173,12 +174,12 @@ TEST_P(EveryResumption, KeepsTheEndThatTheFullHandshakeSet) {
 }
 
 TEST_P(EveryResumption, EndsWithItsTime) {
-    inside(world.server).sessions->sslv3SessionTimeout = -1;  // over as soon as it begins
+    inside(world.server).sessions->sslv3SessionTimeout = -1;  // sessions expire at once
     ASSERT_EQ(world.visit(), "full");
     EXPECT_EQ(world.visit(), "full");
 }
 
-// A session that leaves the process takes the date of its end along, and that proves little once the clock has been set back.
+// A session that leaves the process contains the date of its end, which proves little after the clock has been set back.
 TEST_P(EveryResumption, EndsWithItsAgeThoughTheClockWasSetBack) {
     const ClockStandIn clock;
     World brief(*GetParam().settings + Settings{{ZVT_V3_SESSION_TIMEOUT, 250}});
@@ -243,7 +244,7 @@ TEST_P(EveryResumption, OutlivesNoTicketKey) {
     EXPECT_EQ(world.visit(), GetParam().needsServerCache ? "resumed" : "full");
 }
 
-// Whoever answers the client's hello, in the place of its server.
+// Answers the client's hello in place of its server, and then cuts the connection.
 void answerHello(
     const Environment& client, std::string_view answer, const std::function<void()>& meanwhile = [] {}) {
     const auto [near, far] = socketPair();
@@ -270,7 +271,7 @@ TEST_P(EveryResumption, EndsWithARefusalAndWithNothingLess) {
     EXPECT_EQ(world.visit(), "resumed");
 }
 
-// A server, or a box on the way, that cannot stand resumptions need not say so.
+// A server or a middlebox that cannot cope with resumptions may just stay silent.
 TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
     const World patient(*GetParam().settings + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const auto cutOff = [](const World& at) { answerHello(at.client, ""); };
@@ -287,7 +288,7 @@ TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
     const std::pair<const World&, std::function<void(const World&)>> cases[] = {{world, cutOff}, {patient, waitInVain}};
     for (const auto& [at, fail] : cases) {
         ASSERT_EQ(at.visit(), "full");
-        for (int i = 0; i < 2; ++i) {  // no two in a row
+        for (int i = 0; i < 2; ++i) {  // not two in a row
             fail(at);
             EXPECT_EQ(at.visit(), "resumed");
         }
@@ -296,7 +297,7 @@ TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
         EXPECT_EQ(at.visit(), "full");
         EXPECT_EQ(at.visit(), "resumed");
     }
-    for (int i = 0; i < 3; ++i)  // of several connections, the application has kept another
+    for (int i = 0; i < 3; ++i)  // the application may begin several connections and keep only one of them
         wait(patient, 0);
     EXPECT_EQ(patient.visit(), "resumed");
 }
@@ -334,13 +335,13 @@ TEST_P(EveryResumption, BringsNoUserBackAsAnother) {
         EXPECT_EQ(visit.finish(), row.kind);
         EXPECT_EQ(peerOf(visit), user.empty() ? "" : person(user).der());
     }
-    // Where nobody asks, there is nothing to choose.
+    // If the server asks for no certificate, there is nothing to choose.
     const Environment undemanding(ZVT_SERVER_SESSION, keysOf("two.example"), *GetParam().settings);
     for (const char* const kind : {"full", "resumed"})
         EXPECT_EQ(Visit(undemanding, client).finish(), kind);
 }
 
-// A connection may change its user: whoever comes back with a ticket is the one who stood there when it was issued.
+// A connection may change its user. A ticket belongs to the user at the time when it was issued.
 TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
     if (GetParam().settings != &bySealedTicket && GetParam().settings != &byNamingTicket)
         return;  // only TLS 1.3 lets a server ask later
@@ -352,7 +353,7 @@ TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
         std::string next, kind;
     } rows[] = {
         {"a ticket for bob that nobody has read", false, false, "alice", "resumed"},
-        {"a ticket for bob", false, true, "bob", "full"},  // it looks like the next one
+        {"a ticket for bob", false, true, "bob", "full"},  // to the client, it looks like the next one
         {"a ticket for alice that comes behind bob's answer", true, true, "bob", "full"},
         {"the same, and alice returns", true, true, "alice", "resumed"},
     };
@@ -418,7 +419,7 @@ std::int64_t soon() {
     return ZVTClock::getSteadyTime() + 200;
 }
 
-// The same tickets, with another end.
+// Return the same tickets with another end.
 ZVTBuffer prolongOlder(TicketKeys& keys, const ZVTBuffer& body) {
     ZvtSSLSession session(true);
     zvtsslData in{ZVTASNCBuffer(body)}, out;
@@ -478,7 +479,7 @@ TEST_P(EveryResumption, TakesUpSessionsOfAFormerVersion) {
         EXPECT_EQ(offer(hex(former.ticket)), "resumed");
 }
 
-// What a connection demands of a session decides whether it is taken up again, and nothing else: no visit fails.
+// The demands of a connection only decide whether it resumes a session: no visit fails.
 TEST_P(EveryResumption, IsWhatBothSidesDemand) {
     const Settings cbc{{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256"}}, none;
     const Settings gcm{{ZVT_TLSV12_CIPHER_SPECS_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256"}};
@@ -590,7 +591,8 @@ TEST(OlderResumption, KeepsTheRenewedTicket) {
     }
 }
 
-// With default settings a client opens in SSL 2.0's format. The session belongs to its own key all the same, which nobody asks for here.
+// With default settings, a client begins in SSLv2 format. The session still belongs to the client's own key, although this server does not ask for
+// it.
 TEST(OlderResumption, FollowsAHelloInSSLv2Format) {
     const Environment server(ZVT_SERVER_SESSION, pki::keyring({{pki::makeLeaf("one.example", root(), {.key = pki::KeyKind::RSA}), "own"}}, {root()})),
         client(ZVT_CLIENT_SESSION, keysOf("alice"));
@@ -610,7 +612,7 @@ TEST(OlderResumption, CountsInTheFiguresOfBothCaches) {
     }
 }
 
-// The client's record of the session is changed; to the client it looks as if the server had changed its mind.
+// The test changes the client's record of the session. To the client, the server seems to resume it on other terms.
 TEST(OlderResumption, IsRefusedOnOtherTerms) {
     const Settings withEms{{ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE, 1}, {ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_SERVER_ENABLE, 1}};
     const std::pair<void (*)(ZvtSSLSession&), int> cases[] = {
@@ -684,7 +686,7 @@ TEST(TicketResumption, ALateTicketBringsBackNoForgottenSession) {
     EXPECT_EQ(world.visit(), "full");
 }
 
-// Two users share an environment and the name of their peer, so the session of the one takes the place of the other's.
+// Two users share an environment and the ID of their peer, so one user's session replaces the other's.
 TEST(TicketResumption, ALateTicketBringsNoUserBackAsTheNext) {
     for (const Settings* way : {&bySealedTicket, &byNamingTicket}) {
         const Environment server(ZVT_SERVER_SESSION_WITH_CL_AUTH, keysOf("one.example"), *way);
@@ -743,7 +745,7 @@ TEST(TicketResumption, RevivesNoUsedTicket) {
     EXPECT_EQ(world.visit(), "full");
 }
 
-// The cache of a server's application. Where two look-ups are due, each waits for the other, and for another thread that sets a ticket key.
+// The cache of a server's application. If two look-ups are due, each waits for the other, and for another thread that sets a ticket key.
 class SharedStore {
 public:
     void* environment = nullptr;
@@ -767,7 +769,7 @@ private:
         d_arrival.notify_all();
         if (!d_arrival.wait_for(lock, patience, [&] { return due == 0; }))
             hasWaitedInVain = true;
-        // It may have to wait until this look-up is over.
+        // The setter may have to wait until this look-up is over.
         const std::future<int>& setter = d_setters.emplace_back(std::async(std::launch::async, [this] {
             return Setting{ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, 200}.apply(environment) +
                    Setting{ZVT_SSL_EXTN_SESSIONTICKET_KEY, std::string(64, 'k')}.apply(environment);
@@ -804,7 +806,7 @@ private:
     }
 };
 
-// Several processes may share it, and none of them would see the second cut.
+// Several processes may share the cache, and none of them would see the second cut.
 TEST(OlderResumption, FromTheApplicationsCacheEndsWithTheFirstCut) {
     SharedStore store;
     SidCacheCallbackRecordEx callbacks = store.callbacks();

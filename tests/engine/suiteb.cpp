@@ -1,4 +1,4 @@
-// Suite B binds the keys that are shown, and the curve of the key exchange. A client need not show any.
+// Suite B restricts the keys of certificates, and the curve of the key exchange. A client need not show a certificate.
 
 #include "engine/duel.h"
 #include "state/environment/algorithms.h"
@@ -18,7 +18,7 @@ TEST(SuiteB, JudgesOnlyAKeyThatTheClientHas) {
     }
 }
 
-// Takes the curve that it likes best, whatever the client has named.
+// Chooses its favourite curve, whatever the client has offered.
 class HeadstrongServer : public TLSV12Protocol {
 public:
     using TLSV12Protocol::TLSV12Protocol;

@@ -1,4 +1,4 @@
-// Peers that do more than lie at one message: they start over, bring what they have seen on the wire, or answer what nobody has offered.
+// Peers that do more than lie in one message: they start over, repeat what they have seen on the wire, or answer what was not offered.
 
 #include "certificate/agents.h"
 #include "engine/duel.h"
@@ -60,7 +60,7 @@ TEST(Tricks, AHelloRequestBringsNoOtherServer) {
     elsewhere.honest.connection().peerId = ZVTBuffer(text("shared"));
     ASSERT_EQ(elsewhere.shakeHands(), 0);
 
-    client.get().useIoEventsHandshake = false;  // or the request is ignored
+    client.get().useIoEventsHandshake = false;  // otherwise the request is ignored
     duel.say(ContentType::handshake, hex("00000000"));
     duel.say(ContentType::applicationData, text("words"));
     EXPECT_EQ(duel.honest.receive(), "words");
@@ -142,7 +142,7 @@ public:
     }
 };
 
-// Or whoever holds a session could renew it for ever without the key, also after a logout.
+// Otherwise anyone with the session could renew it for ever without the key, even after a logout.
 TEST(Tricks, ANewSessionInheritsNoCertificate) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("victim"));
@@ -158,7 +158,7 @@ TEST(Tricks, ANewSessionInheritsNoCertificate) {
     }
 }
 
-// The second connection asks for no certificate by itself: it knows the client from the resumed session.
+// The second connection does not ask for a certificate by itself, because it knows the client from the resumed session.
 TEST(Tricks, AKnownClientIsAskedForItsCertificateAgain) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("known"));
@@ -233,13 +233,13 @@ TEST(Tricks, ARunningResumptionIsNoNewSessionToAClient) {
     const Answers before(duel.honest.handle);
     ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), ZVT_EVENT_IO_WANT_READ);
     ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
-    duel.isEstablished = false;  // init takes the operation up
+    duel.isEstablished = false;  // init continues the operation
     duel.other.receive();
     EXPECT_TRUE(duel.isEstablished);
     EXPECT_NE(Answers(duel.honest.handle).sessionId, before.sessionId);
 }
 
-// ---- What honest ends are told ----
+// ---- What honest ends report ----
 
 void* asking = nullptr;
 Answers inCallback;
@@ -286,7 +286,7 @@ TEST(Reports, ARenegotiationRenewsTheSessionId) {
     EXPECT_EQ(Answers(duel.honest.handle), after);
 }
 
-// Sends data in the place of its ChangeCipherSpec.
+// Sends data in place of its ChangeCipherSpec.
 class Talker : public TLSV12Protocol {
 public:
     using TLSV12Protocol::TLSV12Protocol;
@@ -302,7 +302,7 @@ TEST(Reports, ARenegotiationIsNotDoneWithoutTheFinished) {
     ASSERT_EQ(duel.shakeHands(), 0);
     duel.speakAs<Talker>();
     ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE_NEW), ZVT_EVENT_IO_WANT_READ);
-    duel.isEstablished = false;  // init takes the handshake up
+    duel.isEstablished = false;  // init continues the handshake
     duel.other.receive();
     duel.takeTurn();
     EXPECT_FALSE(duel.isEstablished);
@@ -328,7 +328,8 @@ TEST(Offers, AProtectedConnectionTakesNoBareHello) {
     EXPECT_EQ(duel.getAlertSent(), Alert::handshakeFailure);
 }
 
-// An RSA premaster secret bears the version that its own hello has offered. A renegotiation may offer another one than the hello before it.
+// An RSA premaster secret contains the version offered by the hello of the same handshake. A renegotiation may offer another version than the hello
+// before it.
 TEST(Offers, EveryHelloCountsForItsOwnSecret) {
     const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV11, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV11 | ProtocolMask::TLSV12, {});
@@ -338,7 +339,7 @@ TEST(Offers, EveryHelloCountsForItsOwnSecret) {
     EXPECT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
 }
 
-// A server that meddles with its own state before it sends a message.
+// A server that changes its own state before it sends a message.
 class Meddler : public TLSV12Protocol {
 public:
     using Change = void (*)(SSLHandle&);

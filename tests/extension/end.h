@@ -21,7 +21,7 @@ struct Keys {
     std::string keyring() const;
 };
 
-// One end of a connection with its extensions; nobody reads what it sends.
+// One end of a connection with its extensions. What it sends is not read.
 class End {
 public:
     explicit End(bool isServer, std::uint32_t protocol = ProtocolMask::TLSV12);
@@ -37,13 +37,13 @@ public:
     ZvtSSLSession& session() { return *engine->session; }
     SecureSocSettings& settings() { return connection->settings; }
 
-    // Blocks as hexadecimal digits. `refused` says with which alert and code a call has ended; "" when it has not.
+    // Extension blocks are hexadecimal digits. `refused` returns the alert and the code with which a call has failed, or "" if it has not.
     std::string request();
     std::string answer(std::string_view hello);
     void accept(std::string_view reply) { protocol->parseReplyExtensions(hex(reply)); }
     std::string refused(const std::function<void()>& call);
 
-    void startHandshake();                                // what a new hello clears
+    void startHandshake();                                // clears what a new hello clears
     void giveMessage(unsigned type, ZVTASNCBuffer body);  // as if it had just been read
     std::string takeSentMessage();                        // in digits, as the transcript has it or will have it
 

@@ -1,4 +1,4 @@
-// The blocks of the hellos as a whole.
+// Tests the extension blocks of the hellos as a whole.
 
 #include "state/environment/hellos.h"
 #include "end.h"
@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view renegotiationInfo = "FF01000100";
 
-// Accepted by OpenSSL and GnuTLS: the secure signature pairs are what makes it work.
+// OpenSSL and GnuTLS accept this hello because of its secure signature pairs.
 TEST(ClientBlock, DefaultHello) {
     End client(false);
     EXPECT_EQ(client.request(),
@@ -160,7 +160,7 @@ TEST(ServerBlock, PruningTakesOneTypeOut) {
               "00170000");
 }
 
-// ---- A client's look at the answer ----
+// ---- How a client checks the answer ----
 
 TEST(ClientCheck, RefusesWhatItDidNotAskFor) {
     const struct {
@@ -180,7 +180,7 @@ TEST(ClientCheck, RefusesWhatItDidNotAskFor) {
     }
 }
 
-// One kind of staple is no answer to the other.
+// A request for one kind of staple cannot be answered with the other kind.
 TEST(ClientCheck, TakesTheStapleThatItAskedFor) {
     for (const bool asksForAll : {false, true}) {
         End client(false);
@@ -206,7 +206,7 @@ TEST(ClientCheck, CriticalRepliesMustCome) {
         std::string_view refused;
     } tests[] = {
         {[](End& client) { client.settings().emsClientEnable = client.settings().emsCritical = true; }, "40 449"},
-        {[](End& client) { client.settings().etmClientEnable = client.settings().etmCritical = true; }, ""},  // the suite has no use for it
+        {[](End& client) { client.settings().etmClientEnable = client.settings().etmCritical = true; }, ""},  // this suite does not need it
         {[](End& client) {
              client.settings().etmClientEnable = client.settings().etmCritical = true;
              client.shp().pendingCipherSpec.Cipher_Type = CipherSpec::block;

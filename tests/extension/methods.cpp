@@ -132,7 +132,7 @@ TEST(ServerName, ChoosesTheKeyAndIsRemembered) {
               block("00000000"));
 }
 
-// The list of labels is empty here: the ordinary key answers.
+// The list of labels is empty in this test, so the ordinary key is used.
 TEST(ServerName, HelloWithoutOneGetsTheOrdinaryKey) {
     End server(true);
     serveHosts(server);

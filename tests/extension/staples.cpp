@@ -1,4 +1,4 @@
-// OCSP answers that travel with the Certificate.
+// OCSP responses that are sent with the Certificate.
 
 #include <openssl/crypto.h>
 
@@ -17,14 +17,14 @@ const std::string undetermined = "42 -10015";  // a chain is refused that has no
 std::string digitsOf(const std::string& bytes) {
     return digits(text(bytes));
 }
-std::string withLength(const std::string& bytes) {  // three bytes in front
+std::string withLength(const std::string& bytes) {  // with three bytes in front
     const auto length = static_cast<std::uint32_t>(bytes.size() / 2);
     const unsigned char prefix[] = {static_cast<unsigned char>(length >> 16), static_cast<unsigned char>(length >> 8),
                                     static_cast<unsigned char>(length)};
     return digits({prefix, 3}) + bytes;
 }
 
-// A client to which the key "one" was shown, and an answer was promised.
+// A client that has received the certificate "one", and the promise of an answer.
 class Staples : public testing::Test {
 protected:
     const Keys& keys = Keys::get();
@@ -44,7 +44,7 @@ protected:
         for (ZVTValidator& validator : client.connection->d_valManagerPtr->getValidators())
             validator.responders = deadResponder();  // so that the answer matters
     }
-    // "" or alert and code; a code that is answered stands alone
+    // Returns "", or alert and code; a code that the call returns stands alone.
     std::string receive(const std::string& body) {
         client.giveMessage(certificateStatus, hex(body));
         int result = 0;
@@ -87,7 +87,7 @@ TEST_F(Staples, AnswersAreJudged) {
         EXPECT_EQ(receive(test.body), test.refused) << test.what;
 }
 
-// "Unauthorized" says nothing, and then the chain cannot pass a client that wants to know.
+// "Unauthorized" gives no status. A client that needs one must then refuse the chain.
 TEST_F(Staples, WithoutAStatusTheChainDecides) {
     EXPECT_EQ(receive("01"
                       "000005"
@@ -107,7 +107,7 @@ TEST_F(Staples, RootMayBeLeftOut) {
     EXPECT_EQ(receive("02" + withLength(answer({}))), "");
 }
 
-// A revoked server could make an "issuer" of the right name, and let its key speak for the certificate.
+// A revoked server could make an "issuer" with the right name, and use its key to sign an answer about the certificate.
 TEST_F(Staples, OnlyTheIssuerAnswers) {
     const pki::Identity impostor = pki::makeAuthority("Test Root");
     show({keys.one, impostor});
@@ -115,7 +115,7 @@ TEST_F(Staples, OnlyTheIssuerAnswers) {
     EXPECT_EQ(receive("01" + answer({})), "");
 }
 
-// The signature on a certificate does not name its key: others under which it verifies can be made for it.
+// The signature on a certificate does not identify the issuer's key: an attacker can make other keys that verify it.
 TEST_F(Staples, AKeyThatFitsTheSignatureIsNotTheIssuer) {
     if (OPENSSL_version_major() >= 4)
         GTEST_SKIP() << "libcrypto 4 signs with no key on a curve of its own";

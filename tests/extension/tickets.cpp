@@ -24,7 +24,7 @@ protected:
         client.accept(server.answer(client.request()));
     }
     ZVTBuffer getDigest();
-    // The ticket on its way: as the client stores it.
+    // The server sends a ticket, and the client stores it.
     void issue() {
         ASSERT_GT(server.protocol->SendNewSessionTicket(), 0);
         const std::string message = server.takeSentMessage();
@@ -32,7 +32,7 @@ protected:
         client.giveMessage(newSessionTicket, hex(message.substr(8)));
         ASSERT_EQ(client.protocol->RcvNewSessionTicket(), 0);
     }
-    // A later connection to the same server.
+    // Begins a later connection to the same server. Returns the client's extensions.
     std::string comeBack() {
         client.session().newSession = false;
         server.engine->session = std::make_unique<ZvtSSLSession>(true);
@@ -48,7 +48,7 @@ ZVTBuffer Tickets::getDigest() {
 
 TEST_F(Tickets, BringTheSessionBack) {
     issue();
-    EXPECT_FALSE(client.session().sessionId.empty()) << "its echo tells that the ticket was taken";
+    EXPECT_FALSE(client.session().sessionId.empty()) << "the server's echo of it shows that the ticket was accepted";
     EXPECT_NEAR(static_cast<double>(client.session().expiryTime), static_cast<double>(ZVTClock::getSteadyTime() + 300), 2);
     EXPECT_EQ(server.answer(comeBack()).find("00230000"), 4u);
     EXPECT_FALSE(server.session().newSession);
@@ -57,7 +57,7 @@ TEST_F(Tickets, BringTheSessionBack) {
     EXPECT_TRUE(server.shp().isServerTicketRequested());
 }
 
-// The session in the ticket must not undo what stood before the ticket in the hello.
+// The session in the ticket must not undo what the extensions before the ticket have set.
 TEST_F(Tickets, AreOpenedBeforeOtherExtensions) {
     issue();
     const std::string hello = comeBack();

@@ -1,5 +1,6 @@
-# Installs the library from BUILD into FOLDER, builds the example programs with what an application finds there, and lets them talk to each other.
-# SOURCE is the project's folder, COMPILER a list with the flags of the build, CXX_COMPILER the same for C++, LIBRARIES where libraries belong under a prefix.
+# Installs the library from BUILD into FOLDER, builds the example programs against the installed library, and lets them talk to each other.
+# SOURCE is the project's folder, COMPILER a list with the flags of the build, CXX_COMPILER the same for C++, LIBRARIES the folder for libraries under
+# a prefix.
 cmake_minimum_required(VERSION 3.24)
 file(REMOVE_RECURSE ${FOLDER})
 set(prefix ${FOLDER}/prefix)
@@ -14,7 +15,7 @@ function(run)
     set(output "${output}" PARENT_SCOPE)
 endfunction()
 
-# Runs the demonstration with the programs of a folder, through the emulator where there is one.
+# Runs the demonstration with the programs of a folder, through the emulator if there is one.
 function(demonstrate programs)
     if(EMULATOR)
         foreach(program zvt_server zvt_client)

@@ -1,4 +1,4 @@
-/* A program that uses the data of a library has a copy of it. The library still tells where it lies itself, and not where the copy does. */
+/* A program that uses the data of a library has its own copy of them. The library must still report its own place, not that of the copy. */
 #include <stdio.h>
 #include <zvtssl.h>
 

@@ -1,4 +1,5 @@
-// A program with a C++ runtime of its own, as people link one for containers. What fails in the library is thrown through both, and it goes on.
+// A program with its own C++ runtime, as people link one for containers. An exception from a failure in the library passes through both, and the
+// program continues.
 #include <zvtssl.h>
 
 #include <stdexcept>

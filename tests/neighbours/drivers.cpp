@@ -1,4 +1,4 @@
-// A PKCS#11 driver is one for the whole process: other components use it too, finalise it, and forget that somebody else is left.
+// There is only one PKCS#11 driver for the whole process. Other components use it too, and may finalise it although the library still needs it.
 
 #include <dlfcn.h>
 #include <p11-kit/pkcs11.h>
@@ -35,7 +35,7 @@ TEST_F(SharedDriver, aServerGoesOnWhenSomebodyHasFinalisedIt) {
     EXPECT_OK(serve(server));
 }
 
-// The numbers of its sessions are then those that the library has known as its own.
+// The neighbour's sessions then have numbers that the library knows as its own.
 TEST_F(SharedDriver, aNeighbourThatBeginsAnewHasItsSessionsForItself) {
     CK_C_INITIALIZE_ARGS locks{};
     locks.flags = CKF_OS_LOCKING_OK;
@@ -80,7 +80,7 @@ TEST_F(SharedDriver, aForkedChildOpensSessionsOfItsOwn) {
     EXPECT_EQ(front->sessions, before);
 }
 
-// They would lock it otherwise: it counts all their tries together.
+// Otherwise the children would lock the token, which counts all their tries together.
 TEST_F(SharedDriver, forkedChildrenSendAChangedPinOnce) {
     const Environment server = serverOf("p256");
     pullToken();
@@ -105,7 +105,7 @@ TEST_F(SharedDriver, forkedChildrenSendAChangedPinOnce) {
     EXPECT_EQ(logins, 1);
 }
 
-// It has the turn then, which parent and children take one by one.
+// The child has the turn at that time, which parent and children take one by one.
 TEST_F(SharedDriver, aChildThatDiesInItsLoginHoldsUpNobody) {
     void* list = nullptr;
     std::size_t length = 0;
@@ -132,11 +132,11 @@ TEST_F(SharedDriver, aChildThatDiesInItsLoginHoldsUpNobody) {
     EXPECT_OK(serve(server));
 }
 
-// The functions of GnuTLS that it takes to have it work with a token.
+// The functions of GnuTLS that are needed to make it use a token.
 class Gnutls {
 public:
     explicit Gnutls(void* library) : d_library(library) {
-        EXPECT_EQ(call<int(unsigned, const char*)>("gnutls_pkcs11_init")(0, nullptr), 0);  // 0: no module but those that are named
+        EXPECT_EQ(call<int(unsigned, const char*)>("gnutls_pkcs11_init")(0, nullptr), 0);  // 0: only modules that are named
         EXPECT_EQ(call<int(const char*, const char*)>("gnutls_pkcs11_add_provider")(ZVT_FRONT_DRIVER, nullptr), 0);
     }
     ~Gnutls() { call<void()>("gnutls_pkcs11_deinit")(); }
@@ -165,7 +165,7 @@ TEST_F(SharedDriver, gnutlsAndTheLibraryLeaveItToEachOther) {
     {
         const Environment server = serverOf("p256");
         EXPECT_OK(serve(server));
-        gnutls.reset();  // it was the first, so it finalises the driver
+        gnutls.reset();  // GnuTLS was the first, so it finalises the driver
         EXPECT_OK(serve(server));
         gnutls.emplace(library);
         EXPECT_EQ(gnutls->askForToken(), 0);

@@ -1,4 +1,4 @@
-// Beside engines and random methods, which the application, its other libraries and openssl.cnf set for the whole process.
+// The library beside engines and random methods that the application, its other libraries and openssl.cnf set for the whole process.
 
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/bn.h>
@@ -58,7 +58,7 @@ int claimDigest(ENGINE*, const EVP_MD** digest, const int** kinds, int) {
     return 1;
 }
 
-// Claims all that, and can do nothing with it.
+// Claims all these algorithms, but can do nothing with them.
 class GreedyEngine {
 public:
     enum Appetite { keys, algorithms };
@@ -136,7 +136,7 @@ int answerOneByte(unsigned char* bytes, int count) {
     return 1;
 }
 
-// Puts a generator in the place of libcrypto's whose every byte is the same.
+// Replaces libcrypto's random generator with one whose bytes are all the same.
 class DullGenerator {
 public:
     DullGenerator() { EXPECT_EQ(RAND_set_rand_method(&s_method), 1); }

@@ -1,4 +1,4 @@
-// A token, its driver or its daemon fails for a moment. When that is over, so is the failure, for all processes that use the token.
+// A token, its driver or its daemon fails for a moment. After that, all processes that use the token must work again.
 
 #include <dlfcn.h>
 #include <p11-kit/pkcs11.h>
@@ -48,7 +48,7 @@ protected:
         return true;
     }
 
-    // Works in a child, which has no login at first, and ends with what the work answers.
+    // Runs the work in a child, which has no login at first, and ends with the result of the work.
     template <class Work>
     static pid_t start(Work work) {
         const pid_t child = fork();
@@ -69,7 +69,7 @@ protected:
     std::atomic<int>* logins = nullptr;  // of this process and its children
 };
 
-// The application has logged in by itself, so at first nobody knows whether the PIN is right.
+// The application has logged in by itself, so at first no process knows whether the PIN is right.
 TEST_F(Outage, thatIsLongEndsNoWorkerWhosePinAnotherHasProven) {
     CK_FUNCTION_LIST* driver = nullptr;
     CK_SLOT_ID slot = 0;
@@ -114,10 +114,10 @@ TEST_F(Outage, ofAChangedPinCostsOneTryForAllGenerationsOfWorkers) {
     ::close(gate[0]);
     EXPECT_EQ(*logins, 1);
 
-    // This process is still logged in, so the token looks at no PIN here.
+    // This process is still logged in, so the token does not check the PIN here.
     front->shownFlags = CKF_USER_PIN_COUNT_LOW;
     EXPECT_EQ(codeOfInit(authority.trust, loggedIn()), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
-    front->shownFlags = 0;  // somebody has set it right
+    front->shownFlags = 0;  // somebody has reset it
     const Environment repaired(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + way);
     *logins = 0;
     EXPECT_EQ(await(start([&] { return serve(repaired); })), 0);
@@ -156,8 +156,8 @@ TEST_F(Outage, afterWhichTheTokenIsInAnotherSlotKeepsItsEnvironmentsTogether) {
     EXPECT_EQ(*logins, 1);
 }
 
-// As with a token that was switched off, for whose answer its driver waits. The others pass by, but one by one: the PIN may have been changed
-// meanwhile.
+// This happens with a token that was switched off, if its driver waits for its answer. The other processes do not wait for this login, but they still
+// log in one by one: the PIN may have been changed meanwhile.
 TEST_F(Outage, inWhichOneLoginHangsLeavesTheOthersTheirTurns) {
     static int sessions = 0;
     static int hung[2];
@@ -210,7 +210,7 @@ TEST_F(Outage, inTheMiddleOfAnOperationSpoilsOneHandshake) {
     }
 }
 
-// Such a key lives in its session. When that is replaced, the number of the key may be that of another connection's.
+// Such a key exists only in its session. After the session has been replaced, the number of the key may belong to another connection's key.
 TEST_F(Outage, ofACipherNeverLeavesARecordToAnothersKey) {
     const Environment server(ZVT_SERVER_SESSION, authority.rsaServer,
                              driverOnly() + way + Settings{{ZVT_PKCS11_ACCELERATOR_MODE, ZVT_PKCS11_SYMMETRIC_CIPHER_ON}});
@@ -222,7 +222,7 @@ TEST_F(Outage, ofACipherNeverLeavesARecordToAnothersKey) {
     EXPECT_EQ(front->voidKeys, 0);
 }
 
-// Two keys bear this name, and trial signatures tell them apart.
+// Two keys have this name, and trial signatures distinguish them.
 TEST_F(Outage, duringTheChoiceOfAKeyLeavesNoWrongOneBehind) {
     const Environment server(ZVT_SERVER_SESSION, authority.trust, withKey("b-ec2") + way);
     pullToken();
@@ -234,7 +234,7 @@ TEST_F(Outage, duringTheChoiceOfAKeyLeavesNoWrongOneBehind) {
         EXPECT_OK(serve(server));
 }
 
-// A copy of the driver is another one.
+// A copy of the driver's file is another driver.
 class DaemonOutage : public Outage {
 protected:
     const pki::Folder folder;

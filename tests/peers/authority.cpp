@@ -10,7 +10,7 @@ Listener::Listener() : d_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     socklen_t length = sizeof address;
     EXPECT_EQ(bind(d_fd, reinterpret_cast<sockaddr*>(&address), length), 0);
     EXPECT_EQ(listen(d_fd, 64), 0);
-    limitWaits(d_fd);  // a peer that never comes fails the test in place of holding it up
+    limitWaits(d_fd);  // a peer that never comes must fail the test, not hold it up
     getsockname(d_fd, reinterpret_cast<sockaddr*>(&address), &length);
     d_port = ntohs(address.sin_port);
 }

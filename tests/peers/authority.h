@@ -3,7 +3,7 @@
 #include "support/endpoint.h"
 #include "support/process.h"
 
-// One authority with servers' and clients' keys, made once for all tests, as files for the peers and as keyrings for the library.
+// One authority, with keys for servers and clients, made once for all tests: as files for the peers and as keyrings for the library.
 struct Authority {
     pki::Identity root = pki::makeAuthority("Test Root", {.key = pki::KeyKind::RSA});
     pki::Identity rsa = pki::makeLeaf("localhost", root, {.key = pki::KeyKind::RSA});
@@ -27,7 +27,7 @@ struct Authority {
     }
 };
 
-// A listening socket of our own, for peers that connect to the library.
+// A listening socket of the tests, for peers that connect to the library.
 class Listener {
 public:
     Listener();

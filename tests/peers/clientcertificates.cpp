@@ -53,7 +53,7 @@ TEST_P(ClientCertificate, shownToOpenssl) {
     Connection connection(environment, connectTo(server.port()));
     int code = connection.handshake();
     if (code == 0 && !row.accepted)
-        code = connection.readCode();  // a TLS 1.3 server judges the certificate when the client has finished
+        code = connection.readCode();  // a TLS 1.3 server checks the certificate after the client has finished
     EXPECT_EQ(code == 0, row.accepted) << code << "\n" << server.output();
     if (row.accepted && code == 0)
         talkBackwards(connection);
@@ -89,7 +89,8 @@ INSTANTIATE_TEST_SUITE_P(Versions, ClientCertificate, ::testing::ValuesIn(cases)
                                         : "stranger");
 });
 
-// A server asks for a kind of certificate that the client has not got. It only asks, so both can do without, and the client may come back.
+// A server asks for a kind of certificate that the client does not have. The certificate is optional, so the handshake succeeds without it, and the
+// client may return.
 TEST(ClientWithoutTheKindAskedFor, goesOnWithoutCertificate) {
     const Authority& authority = Authority::get();
     for (const Version* const version : {&TLS12, &TLS13}) {

@@ -1,4 +1,4 @@
-// A server with 8 threads and 1,000 open connections. Most of its peers misbehave; the others get their answers all the same.
+// A server with 8 threads and 1,000 open connections. Most of its peers misbehave, but the others must still get their answers.
 
 #include <fcntl.h>
 #include <poll.h>
@@ -21,7 +21,7 @@ Manner mannerOf(int number) {
     return static_cast<Manner>(number % mannerCount);
 }
 
-// One thread of the server: it waits for all of its connections at once, and each one is served as far as its bytes go.
+// One thread of the server: it waits for all of its connections at once, and serves each one as far as the received bytes allow.
 void serve(const Environment& environment, const std::vector<int>& descriptors, std::atomic<int>& answered) {
     struct Guest {
         std::unique_ptr<Connection> connection;
@@ -33,7 +33,7 @@ void serve(const Environment& environment, const std::vector<int>& descriptors, 
         guests[i].connection = std::make_unique<Connection>(environment, descriptors[i]);
         waiting.push_back({descriptors[i], POLLIN, 0});
     }
-    const auto step = [&](Guest& guest) {  // false: this one is over
+    const auto step = [&](Guest& guest) {  // false: this connection is over
         if (!guest.isIn) {
             const int code = guest.connection->handshake();
             guest.isIn = code == 0;

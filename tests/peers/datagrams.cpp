@@ -39,7 +39,7 @@ const DatagramCase datagramCases[] = {
 constexpr int smallMtu = 256;
 
 using Clock = std::chrono::steady_clock;
-Clock::time_point endOfPatience;  // the library would send its flights to a silent peer for minutes
+Clock::time_point endOfPatience;  // the library would repeat its flights to a silent peer for minutes
 
 int readFromSocket(void*, int fd, char* buffer, int length, void*) {
     if (Clock::now() > endOfPatience) {
@@ -57,7 +57,7 @@ sockaddr_in loopbackPort(int port) {
     return {.sin_family = AF_INET, .sin_port = htons(static_cast<std::uint16_t>(port)), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
 }
 
-// Answers the socket and its port.
+// Returns the socket and its port.
 std::pair<int, int> bindAnyPort() {
     const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_in address = loopbackPort(0);
@@ -67,7 +67,7 @@ std::pair<int, int> bindAnyPort() {
     return {fd, ntohs(address.sin_port)};
 }
 
-// Nobody accepts on UDP, so only the kernel's table tells that a server is there.
+// UDP has no accept, so only the kernel's table shows that a server is there.
 bool isPortTaken(int port) {
     std::ostringstream wanted, table;
     wanted << ':' << std::uppercase << std::hex << port << " 00000000";
@@ -110,7 +110,7 @@ protected:
     }
     Arguments gnutlsOptions() const {
         const std::string versions = std::string(row.peer != only10 ? ":+VERS-DTLS1.2" : "") + (row.peer != only12 ? ":+VERS-DTLS1.0" : "");
-        // GnuTLS gives up on a flight of its own that has more than some thirty records. What it receives is cut small all the same.
+        // GnuTLS gives up if one of its own flights has more than some thirty records. What it receives is still cut into small pieces.
         return {"--udp",
                 "--mtu",
                 row.largeChain ? std::to_string(2 * smallMtu) : mtu,

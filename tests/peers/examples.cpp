@@ -1,4 +1,4 @@
-// The programs that a newcomer copies: the client in the README, and the examples.
+// The programs that newcomers copy: the client in the README, and the examples.
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -11,9 +11,9 @@
 extern "C" {
 #include "datagram.h"
 
-int greet(int fd, const char* host);  // compiled from the README as it stands there
+int greet(int fd, const char* host);  // compiled from the text of the README
 
-std::atomic<int> routeError{0};  // what the system says while there is no way to the peer
+std::atomic<int> routeError{0};  // the system's error while there is no route to the peer
 ssize_t sendOverRoute(int fd, const void* bytes, std::size_t length, int flags) {
     return routeError != 0 ? (errno = routeError, -1) : send(fd, bytes, length, flags);
 }
@@ -27,12 +27,12 @@ struct WorkingFolder {
     ~WorkingFolder() { std::filesystem::current_path(before); }
 };
 
-// Its connection to a server on this machine.
+// The README's client, connected to a server on this machine.
 class ReadmeClient : public ::testing::Test {
 protected:
     const Authority& authority = Authority::get();
 
-    // What the client answers; `serve` accepts it.
+    // Returns the client's result; `serve` accepts the connection.
     int greet(const std::function<void(const Listener&)>& serve) {
         const pki::Folder folder;
         folder.write("root.pem", authority.root.certificatePEM());
@@ -50,7 +50,7 @@ protected:
     }
 };
 
-// Whoever closes a socket with unread data in it resets the connection, and the other side may never see what was sent last.
+// Closing a socket with unread data resets the connection, and the other side may never see what was sent last.
 TEST_F(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS13));
     const int answer = greet([&](const Listener& listener) {
@@ -62,12 +62,12 @@ TEST_F(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));  // time for a client to close too early
         EXPECT_OK(server.write("and more"));
         EXPECT_EQ(server.read(6), "hello\n");
-        EXPECT_EQ(server.readCode(), ZVT_ERROR_SOCKET_CLOSED);  // it has said goodbye
+        EXPECT_EQ(server.readCode(), ZVT_ERROR_SOCKET_CLOSED);  // the client has sent its closing alert
     });
     EXPECT_EQ(answer, 0);
 }
 
-// In TLS 1.3 the refusal comes when the client is writing already, and it may find the socket closed.
+// In TLS 1.3, the refusal comes when the client is already writing, and it may find the socket closed.
 TEST_F(ReadmeClient, tellsThatAServerWantsACertificate) {
     for (const Version& version : {TLS12, TLS13, TLS13, TLS13, TLS13}) {
         const Environment environment(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority.rsaServer, speak(version));
@@ -136,7 +136,7 @@ TEST(ExampleClient, tellsWhatItKnows) {
         EXPECT_OK(server.write("whole page\n"));
         EXPECT_TRUE(client.waitFor("whole page"));
     }
-    EXPECT_EQ(client.wait(), 1) << "nobody can tell this end from a cut";
+    EXPECT_EQ(client.wait(), 1) << "this end looks like a cut connection";
     const std::string told = client.output();
     EXPECT_NE(told.find("peer with a certificate that has no subject"), std::string::npos) << told;
     EXPECT_NE(told.find("closed without a goodbye"), std::string::npos) << told;
@@ -179,9 +179,9 @@ TEST(ExampleClient, refusesAShortKeyAlsoWithoutTls13) {
     EXPECT_NE(client.output().find("INCORRECT_KEYSIZE"), std::string::npos) << client.output();
 }
 
-// Whoever connects several times sends a copy of the input, and not just as much of it as there was room for.
+// With --reconnect, the client sends a copy of its input each time. It must not send only the part for which there was room.
 TEST(ExampleClient, sendsNoPartOfItsInput) {
-    const std::string smallFiles = "trap '' XFSZ; ulimit -f 8; head -c 100000 /dev/zero | ";  // the disk is full, as far as the client can tell
+    const std::string smallFiles = "trap '' XFSZ; ulimit -f 8; head -c 100000 /dev/zero | ";  // to the client, the disk is full
     const std::string command =
         ZVT_EXAMPLE_CLIENT " localhost " + std::to_string(freePort()) + " --ca " + Authority::get().rootFile + " --reconnect 1";
     Process client({"sh", "-c", smallFiles + command});
@@ -196,7 +196,7 @@ TEST(Demonstration, tellsThatItsPortIsTaken) {
     EXPECT_NE(demo.output().find("in use"), std::string::npos) << demo.output();
 }
 
-// Its clients would be the first to find out.
+// Otherwise only its clients would notice.
 TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
     const Authority& authority = Authority::get();
     const pki::Identity expired = pki::makeLeaf("localhost", authority.root, {.fromDays = -3, .toDays = -2});
@@ -210,7 +210,7 @@ TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
     }
 }
 
-// Its clients may know another one.
+// Its clients may know another root.
 TEST(ExampleServer, listensThoughItsRootHasEnded) {
     const pki::Identity root = pki::makeAuthority("Ended", {.fromDays = -3, .toDays = -2});
     const pki::Folder folder;
@@ -219,7 +219,7 @@ TEST(ExampleServer, listensThoughItsRootHasEnded) {
     EXPECT_TRUE(server.waitFor("listening on")) << server.output();
 }
 
-// Settings of --attribute, such as those of a token, don't make up for it.
+// Settings with --attribute, such as those of a token, do not replace the missing key.
 TEST(ExampleServer, doesNotListenWithoutTheKeyOfItsLabel) {
     const pki::Folder folder;
     const std::string file = folder.write("own.pem", Authority::get().rsaServer);

@@ -27,7 +27,7 @@ TEST(FipsMode, needsTheProviderAndExcludesThePostQuantumMode) {
     EXPECT_EQ(codeOfInit(Authority::get().trust, fipsOn + Settings{{ZVT_PQCDEMO_ENABLE, 1}}), ZVT_ERROR_FIPS_NOT_SUPPORTED);
 }
 
-// In a process of its own, which has not loaded the provider yet.
+// Runs in a new process, which has not loaded the provider yet.
 TEST(FipsMode, tellsWhyItIsRefusedAndForgetsIt) {
 #if defined(ZVT_EMULATED)
     GTEST_SKIP() << "the emulator starts no further program of its kind";
@@ -68,7 +68,7 @@ TEST_F(FipsProvider, servesEverythingInItsEnvironmentAndNothingElsewhere) {
     EXPECT_EQ(getText(ordinary.handle, ZVT_FACTORY_IMPL_MAP).find("fips"), std::string::npos);
 }
 
-// It takes no RSA key below 1024 bits, which the ordinary provider does.
+// The FIPS provider accepts no RSA key below 1024 bits, but the ordinary provider does.
 TEST_F(FipsProvider, judgesTheSignaturesOfAChain) {
     const pki::Identity root =
         pki::makeAuthority("Weak Root", {.existingKey = {EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", std::size_t{768}), EVP_PKEY_free}});
@@ -83,7 +83,8 @@ TEST_F(FipsProvider, judgesTheSignaturesOfAChain) {
     EXPECT_EQ(ZVTVALManager({validator}).validate(leaf), ZVTError::Chain::badSignature);
 }
 
-// A module may say whether a block was padded well, or show it by its time. So the library judges by itself, and the module never sees the padding.
+// A module could reveal by its result or its time whether a block was padded correctly. So the library checks the padding itself, and the module
+// never sees it.
 TEST_F(FipsProvider, leavesThePaddingOfKeyExchangesToTheLibrary) {
     ZVTKRYAlgorithmFactory factory;
     factory.attachImpl(ZVTKRYAttachInfo::QORFIPS);
@@ -97,7 +98,7 @@ TEST_F(FipsProvider, leavesThePaddingOfKeyExchangesToTheLibrary) {
     EXPECT_EQ(ZVTKRYUtility::decryptData_RSA(pair.getPrivateKey(), sent, &factory).getLength(), 256u) << "badly padded";
 }
 
-// The peers would rather have ChaCha20, and the connection names it first, after its environment has been set up.
+// The peers prefer ChaCha20, and the connection puts it first after its environment has been set up.
 TEST_F(FipsProvider, isAskedForNothingThatItLacks) {
     const struct {
         const Version& version;
@@ -130,7 +131,7 @@ TEST_F(FipsProvider, isAskedForNothingThatItLacks) {
     }
 }
 
-// The approved lists begin with suites that a strictly installed module declines, and such a module wants the extended master secret.
+// The approved lists begin with suites that a strictly installed module refuses. Such a module also requires the extended master secret.
 TEST_F(FipsProvider, reachesServersHoweverItWasInstalled) {
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust,
                                   {{ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_ON}, {ZVT_PROTOCOL_TLSV12, 1}});

@@ -1,4 +1,4 @@
-// The GnuTLS tools: ordinary suites, and the old ones that other tools no longer have.
+// The GnuTLS tools: ordinary suites, and old ones that other tools no longer have.
 
 #include <openssl/evp.h>
 #include <openssl/pem.h>
@@ -13,7 +13,7 @@ struct Case {
     const char* name;
     const Version& version;
     const char* suite;
-    const char* priority;  // behind the version
+    const char* priority;  // added after the version
     Settings settings = {};
 };
 std::vector<Case> cases() {

@@ -1,5 +1,5 @@
-// New handshakes while megabytes go both ways. OpenSSL's library is the peer, since its tool cannot be told to renegotiate without a pause. It ends
-// the connection when data come between a hello and the Finished.
+// New handshakes while megabytes are transferred in both directions. OpenSSL's library is the peer, because its tool cannot be told to renegotiate
+// without a pause. It ends the connection if data come between a hello and the Finished.
 
 #include <openssl/err.h>
 #include <openssl/ssl.h>
@@ -27,7 +27,7 @@ const std::string& text() {
     return instance;
 }
 
-// One end of the transfer: how far both directions have come, and what the next piece is.
+// One end of the transfer: the progress of both directions, and the next piece.
 struct Progress {
     std::atomic<std::size_t> sent{0}, received{0};
 
@@ -93,7 +93,7 @@ private:
     Progress d_progress;
     std::string d_unsent;
     std::unique_ptr<SSL_CTX, Releaser<SSL_CTX_free>> d_context{SSL_CTX_new(TLS_method())};
-    // OpenSSL cannot go on with a handshake while a write of data is stuck in a socket. In memory none is.
+    // OpenSSL cannot continue a handshake while a write of data is blocked by a socket. In memory, no write blocks.
     BIO* const d_input = BIO_new(BIO_s_mem());
     BIO* const d_output = BIO_new(BIO_s_mem());
     std::unique_ptr<SSL, Releaser<SSL_free>> d_ssl;
@@ -142,7 +142,7 @@ private:
     }
 };
 
-// ---- The library's end, as applications of three kinds ----
+// ---- The library's end, with three kinds of applications ----
 
 class Application {
 public:
@@ -181,7 +181,7 @@ public:
                 waitFor(d_connection.fd, d_unfinished && d_lastWrite == ZVT_EVENT_IO_WANT_WRITE);
         }
     }
-    void runWithRepeatedWrites() {  // reads only when a write is done
+    void runWithRepeatedWrites() {  // reads only after a write is complete
         d_repeatsWrites = true;
         runWithEvents();
     }
@@ -262,10 +262,10 @@ TEST_P(MidTransfer, everyByteArrivesOnce) {
     (application.*style.run)();
     if (HasFailure())
         ::shutdown(own, SHUT_RDWR);
-    // A handshake that has begun behind the last data is finished by reads.
+    // Reads finish a handshake that has begun after the last data.
     EXPECT_EQ(waitAndRepeat(connection, [&] { return connection.readCode(); }), ZVT_ERROR_SOCKET_CLOSED);
     thread.join();
-    const bool isRequestDropped = !isServer && isBegunByPeer && style.name == std::string("HandshakeEvents");  // as the header has it
+    const bool isRequestDropped = !isServer && isBegunByPeer && style.name == std::string("HandshakeEvents");  // as the header says
     EXPECT_EQ(peer.countHandshakes() > 1, !isRequestDropped);
 }
 

@@ -1,10 +1,10 @@
-// To the openssl and GnuTLS tools, a side in the post-quantum mode is an ordinary one.
+// To the openssl and GnuTLS tools, an end in post-quantum mode is an ordinary one.
 
 #include "peers/programs.h"
 
 namespace {
 
-// The parameter: whether the client's first key share is of no use, so that a HelloRetryRequest is needed.
+// The parameter: whether the client's first key share cannot be used, so that a HelloRetryRequest is needed.
 class PostQuantumAlone : public ::testing::TestWithParam<bool> {
 protected:
     const Authority& authority = Authority::get();

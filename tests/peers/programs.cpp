@@ -60,7 +60,7 @@ int waitAndRepeat(const Connection& connection, const std::function<int()>& call
             return code;
         pollfd ready{connection.fd, static_cast<short>(code == ZVT_EVENT_IO_WANT_READ ? POLLIN : POLLOUT), 0};
         if (poll(&ready, 1, patience() * 1000) <= 0)
-            return code;  // nobody waits for ever
+            return code;  // no test waits for ever
     }
 }
 
@@ -72,7 +72,7 @@ std::pair<int, int> shakeHands(Connection& client, Connection& server) {
     const auto run = [](Connection& end) {
         const int code = waitAndRepeat(end, [&] { return end.handshake(); });
         if (code != 0)
-            ::shutdown(end.fd, SHUT_RDWR);  // nobody waits for an end that has given up
+            ::shutdown(end.fd, SHUT_RDWR);  // the other end must not wait for one that has given up
         return code;
     };
     int serverCode = -1;

@@ -6,14 +6,14 @@
 #include "peers/authority.h"
 #include "support/setting.h"
 
-// The openssl and GnuTLS tools as peers, and the versions that both sides can be held to.
+// The openssl and GnuTLS tools as peers, and the versions to which both sides can be limited.
 
 using Arguments = std::vector<std::string>;
 
 struct Version {
     const char* name;
-    int enable, suites, used;  // our attributes, and what ZVT_PROTOCOL_USED answers
-    Arguments openssl;         // what holds each tool to this version, whatever its security level is
+    int enable, suites, used;  // our attributes, and the result of ZVT_PROTOCOL_USED
+    Arguments openssl;         // limits each tool to this version, whatever its security level is
     std::string gnutls;
 };
 inline const Version TLS10{
@@ -23,7 +23,7 @@ inline const Version TLS11{
 inline const Version TLS12{"TLS12", ZVT_PROTOCOL_TLSV12, ZVT_TLSV12_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV12, {"-tls1_2"}, "+VERS-TLS1.2"};
 inline const Version TLS13{"TLS13", ZVT_PROTOCOL_TLSV13, ZVT_TLSV13_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV13, {"-tls1_3"}, "+VERS-TLS1.3"};
 
-Settings speak(const Version& version);  // it alone
+Settings speak(const Version& version);  // only this version
 
 // `openssl s_server`. `-rev` makes it answer each line backwards.
 class OpensslServer : public Process {
@@ -36,7 +36,7 @@ private:
     int d_port;
 };
 
-// `openssl s_client`. It trusts the test authority alone, and gives up when the server is of another one.
+// `openssl s_client`. It trusts only the test authority, and gives up if the server has another one.
 class OpensslClient : public Process {
 public:
     OpensslClient(const Version& version, const Listener& listener, const Arguments& more = {});
@@ -56,18 +56,18 @@ public:
     GnutlsClient(const std::string& priority, const Listener& listener, const Arguments& more = {});
 };
 
-// A line both ways with a server in `-rev` mode.
+// Exchanges a line with a server in `-rev` mode.
 void talkBackwards(Connection& connection);
-// A line both ways with a client that shows what it gets.
+// Exchanges a line with a client that prints what it receives.
 void talk(Connection& connection, Process& client);
 
 // With `-msg` the openssl tool shows the bytes of every message.
 bool waitForAlert(Process& openssl, int level, int description);
 
-// An application whose descriptor does not block: waits as an event asks, and calls again.
+// An application with a non-blocking descriptor: waits for the event, and repeats the call.
 int waitAndRepeat(const Connection& connection, const std::function<int()>& call);
 inline const Settings eventDriven = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
 void makeNonBlocking(int fd);
 
-// Both ends are ours. Answers the codes of the handshake: client, server.
+// Both ends are ours. Returns the codes of the handshake: client, server.
 std::pair<int, int> shakeHands(Connection& client, Connection& server);

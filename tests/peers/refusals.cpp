@@ -1,4 +1,4 @@
-// A server that refuses the sessions which it has issued. OpenSSL does so where it asks for certificates and the application has set no session
+// A server that refuses the sessions that it has issued. OpenSSL does so if it asks for certificates and the application has not set a session
 // context.
 
 #include <openssl/ssl.h>
@@ -21,7 +21,7 @@ public:
             SSL_CTX_set_options(settings, SSL_OP_NO_TICKET);
     }
 
-    // With a word to the client, which brings its tickets.
+    // Sends a word to the client, which also brings the tickets.
     void serve(int fd) const {
         const std::unique_ptr<SSL, decltype(&SSL_free)> connection(SSL_new(d_settings.get()), SSL_free);
         SSL_set_fd(connection.get(), fd);
@@ -70,7 +70,7 @@ TEST(RefusedSession, ShutsNoClientOut) {
     }
 }
 
-// Only CBC suites have a use for it.
+// Only CBC suites need it.
 TEST(DemandedEncryptThenMac, ReachesServersOfEverySuite) {
     for (const char* const suite : {"ECDHE-RSA-AES128-GCM-SHA256", "ECDHE-RSA-AES128-SHA256"}) {
         SCOPED_TRACE(suite);

@@ -1,4 +1,4 @@
-// New handshakes on a running connection, begun by either side, with data before and after.
+// New handshakes on an established connection, started by either side, with data before and after.
 
 #include <thread>
 
@@ -6,10 +6,10 @@
 
 namespace {
 
-// Finished messages that the tool has sent and received, as `-msg` shows them: two for each handshake.
+// Finished messages that the tool has sent and received, as `-msg` shows them: two in each handshake.
 const std::string finishedMessage = ", Finished";
 
-// Reading drives our side of the handshake; only when it is over, the peer may send its line: it would drop what stands behind the command.
+// Reading runs our side of the handshake. The peer may send its line only after that, because it would drop anything after the command.
 void expectLineAfterHandshake(Connection& connection, Process& peer, int finished) {
     std::thread sender([&] {
         EXPECT_TRUE(peer.waitForCount(finishedMessage, finished));
@@ -79,7 +79,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, Renegotiation, ::testing::ValuesIn(cases), []
     return std::string(test.param.version.name) + (begun == Begun::byPeer ? "_byPeer" : begun == Begun::byUs ? "_byUs" : "_byUsAnew");
 });
 
-// A server that wants none says so, and the connection goes on.
+// A server that allows no renegotiation says so, and the connection continues.
 TEST(RenegotiationRefused, byWarning) {
     const Authority& authority = Authority::get();
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS12) + Settings{{ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION, 0}});

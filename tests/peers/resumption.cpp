@@ -1,4 +1,4 @@
-// Sessions taken up again: by session ID and by ticket, in both roles, after a restart, and through an application's own cache.
+// Resumed sessions: by session ID and by ticket, in both roles, after a restart, and through an application's own cache.
 
 #include <map>
 
@@ -40,7 +40,7 @@ TEST_P(Resumption, asClient) {
     }
 }
 
-// s_client keeps its session in a file; the second server is a new environment that knows nothing but the ticket key.
+// s_client keeps its session in a file. The second server is a new environment that has only the ticket key.
 TEST_P(Resumption, asServer) {
     Settings settings = speak(row.version);
     if (byTicket)
@@ -113,7 +113,7 @@ struct Store {
     }
 };
 
-// Two servers of one application share its store, as two processes behind one address would.
+// Two servers of one application share its store, like two processes behind one address.
 TEST(ApplicationCache, servesAnotherServer) {
     const Authority& authority = Authority::get();
     Store store;
@@ -142,7 +142,7 @@ TEST(ApplicationCache, servesAnotherServer) {
         EXPECT_EQ(getEnum(soc, ZVT_SID_FIRST), round == 0 ? ZVT_SID_IS_FIRST : ZVT_SID_NOT_FIRST);
         EXPECT_OK(zvt_secure_soc_close(&soc));
         ::close(fd);
-        client.wait();  // it writes its session at the end
+        client.wait();  // the client writes its session at the end
         EXPECT_OK(zvt_environment_close(&environment));
     }
     EXPECT_EQ(store.records.size(), 1U);

@@ -1,4 +1,4 @@
-// With every trace level on, nothing that has to stay secret may stand in the trace file.
+// Even with every trace level on, the trace file must contain no secrets.
 
 #include <openssl/bn.h>
 #include <openssl/core_names.h>
@@ -21,8 +21,8 @@ std::string hexDigits(const std::string& bytes) {
     return text;
 }
 
-// The trace without what dumps put between the digits, in small letters: offsets end in a colon or stand before the bytes, so each line is cut to its
-// digits.
+// The trace in small letters, without what dumps put between the digits. Offsets end in a colon or stand before the bytes, so each line is reduced to
+// its digits.
 std::string compact(const std::string& trace) {
     std::string text;
     for (const char byte : trace) {

@@ -10,13 +10,13 @@ const Settings alone = speak(TLS13), older = alone + Settings{{ZVT_PROTOCOL_TLSV
 const Settings finiteField =
     alone + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS, std::string("ZVT_TLS_SUPPORTED_GROUP_FFDHE2048,ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}};
 
-// ---- What the openssl tool can be told to do, on either side ----
+// ---- Options of the openssl tool, on either side ----
 
 struct Scenario {
     const char* name;
     Arguments arguments;
     Settings settings = alone;
-    const char* group = "ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519";  // that both sides end up with
+    const char* group = "ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519";  // the group that both sides must agree on
 };
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario) {
     return out << scenario.name;
@@ -139,7 +139,7 @@ TEST_P(CertificateKind, isShown) {
 INSTANTIATE_TEST_SUITE_P(Keys, CertificateKind, ::testing::Values("RSA", "RSAPSS", "RSAPSSWithSHA384", "P256", "P384", "P521"),
                          [](const auto& test) { return test.param; });
 
-// A side that knows TLS 1.3 alone tells an older peer what is wrong.
+// A side that supports only TLS 1.3 tells an older peer the reason.
 TEST(OlderPeer, hearsWhy) {
     const Environment environment(ZVT_SERVER_SESSION, Authority::get().rsaServer, alone);
     const Listener listener;
@@ -149,7 +149,7 @@ TEST(OlderPeer, hearsWhy) {
     EXPECT_TRUE(waitForAlert(client, 2, 70)) << client.output();
 }
 
-// It keeps nothing between the hellos, and asks for a cookie alone.
+// This server keeps nothing between the hellos, and only asks for a cookie.
 TEST(StatelessServer, isAnswered) {
     OpensslServer server(TLS13, {"-stateless"});
     const Environment environment(ZVT_CLIENT_SESSION, Authority::get().trust, alone);
@@ -165,7 +165,7 @@ class Afterwards : public ::testing::Test {
 protected:
     const Authority& authority = Authority::get();
 
-    // The first letter of what s_server reads at once is a command. It has been carried out when the message shows up.
+    // s_server takes the first letter of a line as a command. The command has been carried out when the message appears.
     static void command(Process& server, const char* letter, const std::string& message, int number) {
         server.send(std::string(letter) + "\n");
         ASSERT_TRUE(server.waitForCount(", " + message, number)) << server.output();
@@ -200,7 +200,7 @@ TEST_F(Afterwards, clientShowsCertificate) {
         command(server, "c", "CertificateRequest", i + 2);  // the first one was part of the handshake
         server.send("known\n");
         EXPECT_EQ(connection.read(6), "known\n") << server.output();
-        const std::string mark = "certificate " + std::to_string(i) + " is out\n";  // s_server asks again only once it has come
+        const std::string mark = "certificate " + std::to_string(i) + " is out\n";  // s_server asks again only after the certificate has arrived
         EXPECT_OK(connection.write(mark));
         EXPECT_TRUE(server.waitFor(mark)) << server.output();
     }
@@ -217,7 +217,7 @@ TEST_F(Afterwards, serverAsksForCertificate) {
     for (int i = 0; i < 6; ++i) {  // answered requests make room for others
         ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
         EXPECT_OK(connection.write("who are you?\n"));
-        ASSERT_TRUE(client.waitForCount("who are you?\n", i + 1));  // and so it has seen the request
+        ASSERT_TRUE(client.waitForCount("who are you?\n", i + 1));  // so the client has seen the request
         client.send("it is me\n");
         ASSERT_EQ(connection.read(9), "it is me\n") << client.output();
         EXPECT_FALSE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
@@ -242,7 +242,7 @@ TEST_F(Afterwards, gnutlsRenewsKeysAndShowsCertificate) {
     EXPECT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_RENEGOTIATE));
     ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
     talk(connection, client);
-    talk(connection, client);  // what it says by now comes behind its certificate
+    talk(connection, client);  // the client's next line comes after its certificate
     EXPECT_FALSE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
     EXPECT_OK(connection.shutdown());
 }
@@ -260,7 +260,7 @@ TEST_F(Afterwards, gnutlsServerRenewsKeysAndAsks) {
     EXPECT_OK(connection.shutdown());
 }
 
-// With its input from a pipe, it says goodbye behind the request, and waits.
+// With its input from a pipe, gnutls-cli sends its closing alert after the request, and waits.
 TEST_F(Afterwards, gnutlsGetsAWholeAnswerBehindItsGoodbye) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, alone);
     const Listener listener;

@@ -1,4 +1,4 @@
-// What becomes of TLS 1.3 tickets when something has changed since: suite, version, key, server.
+// What happens to TLS 1.3 tickets after a change of suite, version, key or server.
 
 #include <memory>
 
@@ -17,7 +17,7 @@ protected:
 
     static bool isResumed(const Connection& connection) { return getEnum(connection.handle, ZVT_SID_FIRST) == ZVT_SID_NOT_FIRST; }
 
-    // One connection of our client. Was it resumed?
+    // Runs one connection of our client. Returns whether it was resumed.
     static bool visit(const Environment& environment, int port, const Settings& settings = {}) {
         Connection connection(environment, connectTo(port), settings + Settings{peerId});
         EXPECT_OK(connection.handshake());
@@ -25,7 +25,7 @@ protected:
         EXPECT_OK(connection.shutdown());
         return isResumed(connection);
     }
-    // One visit of the openssl tool to our server.
+    // Runs one connection of the openssl tool to our server.
     bool receive(const Environment& environment, const Arguments& arguments, const Version& version = TLS13) const {
         const Listener listener;
         OpensslClient client(version, listener, arguments);
@@ -47,7 +47,7 @@ TEST_F(TicketsTLS13, clientChangesItsSuites) {
     EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_128_GCM_SHA256")));
     EXPECT_TRUE(visit(environment, server.port(), prefer("TLS_CHACHA20_POLY1305_SHA256,TLS_AES_128_GCM_SHA256")));
     EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")));
-    // Whether a server that has declined a ticket issues another at once is its own affair.
+    // A server that has declined a ticket may issue another one at once, or later.
     int fullHandshakes = 0;
     while (fullHandshakes < 5 && !visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")))
         ++fullHandshakes;
@@ -61,7 +61,7 @@ TEST_F(TicketsTLS13, clientMeetsARetry) {
     EXPECT_TRUE(visit(environment, server.port()));
 }
 
-// Behind one name stand servers of either version, and each has its own keys.
+// Servers of either version share one name, and each has its own keys.
 TEST_F(TicketsTLS13, clientMeetsOtherServers) {
     const OpensslServer newer(TLS13, {"-rev"}), other(TLS13, {"-rev"}), older(TLS12, {"-rev"});
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13 + Settings{{ZVT_PROTOCOL_TLSV12, 1}});
@@ -70,14 +70,14 @@ TEST_F(TicketsTLS13, clientMeetsOtherServers) {
     EXPECT_TRUE(visit(environment, older.port()));
     EXPECT_FALSE(visit(environment, newer.port()));
     EXPECT_TRUE(visit(environment, newer.port()));
-    int declined = 0;  // tickets that one server knows and the other does not
+    int declined = 0;  // tickets that one server knows and the other one does not
     while (declined < 5 && !visit(environment, other.port()))
         ++declined;
     EXPECT_GE(declined, 1);
     EXPECT_LE(declined, 3);
 }
 
-// The hosts of one address may share their ticket key. Each has its own certificate to show.
+// The hosts at one address may share their ticket key, but each host has its own certificate.
 TEST_F(TicketsTLS13, clientChangesTheHost) {
     const OpensslServer server(TLS13, {"-rev"});
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13);
@@ -95,7 +95,7 @@ TEST_F(TicketsTLS13, serverMeetsOtherSuites) {
     EXPECT_TRUE(receive(environment, {"-sess_in", file}));
 }
 
-// The client drops its ticket when the request for another share names a suite with another hash.
+// The client drops its ticket if the request for another share names a suite with another hash.
 TEST_F(TicketsTLS13, serverAsksForARetry) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer,
                                   tls13 + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}});
@@ -104,7 +104,7 @@ TEST_F(TicketsTLS13, serverAsksForARetry) {
     EXPECT_FALSE(receive(environment, {"-sess_in", file, "-groups", "P-256:X25519", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}));
 }
 
-// Other software has served this name before, and its tickets allow early data.
+// Other software has used this name before, and its tickets allow early data.
 TEST_F(TicketsTLS13, serverPassesOverEarlyData) {
     OpensslServer other(TLS13, {"-early_data"});
     ASSERT_TRUE(other.waitFor("ACCEPT"));
@@ -132,7 +132,7 @@ TEST_F(TicketsTLS13, serverLosesItsKey) {
     EXPECT_TRUE(receive(*environment, {"-sess_in", file}));
 }
 
-// A key that the application has set ends one day, and the server goes on with its own.
+// A key that the application has set expires one day, and the server continues with its own keys.
 TEST_F(TicketsTLS13, serverOutlivesItsKey) {
     const Environment environment(
         ZVT_SERVER_SESSION, authority.rsaServer,
@@ -142,7 +142,7 @@ TEST_F(TicketsTLS13, serverOutlivesItsKey) {
     EXPECT_TRUE(receive(environment, {"-sess_in", file}));
 }
 
-// Tickets sealed under the key before are still good, older ones are not.
+// Tickets under the previous key are still valid, older ones are not.
 TEST_F(TicketsTLS13, serverRotatesItsKey) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, tls13 + Settings{{ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, 1}});
     const std::string later = authority.folder.path("later.pem");

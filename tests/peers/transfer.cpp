@@ -16,7 +16,7 @@ const Authority& authority() {
     return Authority::get();
 }
 
-// A stream of bytes that both ends can make: the value at a place depends on the place alone.
+// A stream of bytes that both ends can generate: each value depends only on its position.
 class Stream {
 public:
     Stream() {
@@ -35,7 +35,7 @@ const Stream& stream() {
     static const Stream instance;
     return instance;
 }
-// The tail of the buffer repeats nothing, so pieces end at the period.
+// The bytes after the period do not repeat its beginning, so pieces end at the period.
 std::size_t pieceAt(std::size_t position, std::size_t wanted, std::size_t total) {
     return std::min({wanted, total - position, Stream::period - position % Stream::period});
 }
@@ -68,7 +68,7 @@ void receiveAll(Connection& connection, std::size_t total, unsigned seed, std::s
     }
 }
 
-// Both directions at once, each end with a thread for either.
+// Transfers in both directions at once. Each end has one thread for each direction.
 void exchange(Connection& client, Connection& server, std::size_t total, std::size_t largest, bool renewsKeys = false) {
     std::thread threads[] = {
         std::thread([&] { sendAll(client, total, 1, largest, renewsKeys); }),
@@ -101,7 +101,7 @@ TEST(Transfer, arrivesWhole) {
     }
 }
 
-// Both ends ask for new keys behind every write, while the other direction is busy.
+// Both ends ask for new keys after every write, while the other direction is busy.
 TEST(Transfer, survivesNewKeys) {
     const Environment clients(ZVT_CLIENT_SESSION, authority().trust, speak(TLS13)), servers(ZVT_SERVER_SESSION, authority().rsaServer, speak(TLS13));
     const auto [one, other] = socketPair();
@@ -116,7 +116,7 @@ TEST_P(Transfers, withOpenssl) {
     const Version& version = *GetParam();
     const Environment environment(ZVT_SERVER_SESSION, authority().rsaServer, speak(version));
     const Listener listener;
-    // The tool sends its input and shows what it gets, so the stream goes through it twice.
+    // The tool sends its input and shows what it receives, so the stream passes through it twice.
     std::string text;
     for (int i = 0; text.size() < 8 << 20; ++i)
         text += std::to_string(i) + "\n";
@@ -132,7 +132,7 @@ TEST_P(Transfers, withOpenssl) {
 // ---- Descriptors that take and give one byte at a time, and block before each one ----
 
 struct Trickle {
-    // Each direction of each descriptor blocks every other time, whatever the others do.
+    // Each direction of each descriptor blocks every other time, independently of the others.
     static bool mayMove(int fd, bool forWrite) {
         static thread_local std::map<std::pair<int, bool>, bool> moved;
         bool& last = moved[{fd, forWrite}];
@@ -168,7 +168,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, Transfers, ::testing::Values(&TLS12, &TLS13),
 
 class Interrupted : public ::testing::TestWithParam<const Version*> {
 protected:
-    // While the descriptors of both ends block all the time.
+    // Transfers a text while the descriptors of both ends block all the time.
     static void transfer(Connection& from, Connection& to, const std::string& text) {
         constexpr int mostTurns = 10000;
         int count = 0;
@@ -186,7 +186,7 @@ protected:
     }
 };
 
-// A full handshake, then one that resumes it, then data: the descriptor blocks before every single byte.
+// A full handshake, then a resumed one, then data: the descriptor blocks before every single byte.
 TEST_P(Interrupted, atEveryByte) {
     const Version& version = *GetParam();
     const Settings settings = speak(version) + eventDriven + Settings{{ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}};

@@ -1,4 +1,4 @@
-// A close that waits without limit makes the threads inside leave, whatever they are waiting for.
+// A close that waits without limit makes all threads leave the connection, whatever they are waiting for.
 
 #include <fcntl.h>
 
@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The peer is never silent for long, and never gets anywhere. It gives up in the end, or a close that does not get through would hold the test.
+// The peer is never silent for long, and never makes progress. It gives up in the end, because a close that does not succeed would hang the test.
 struct Peer {
     static constexpr int mostCalls = 20000;
     std::binary_semaphore hasBegun{0};
@@ -95,7 +95,7 @@ TEST(AWaitForTheDescriptor, EndsWithTheConnection) {
     int code = 0;
     std::thread inside([&, handle = connection.handle] { code = zvt_secure_soc_init(handle); });
     char first;
-    EXPECT_EQ(read(far, &first, 1), 1);  // the hello has left, and its answer is awaited
+    EXPECT_EQ(read(far, &first, 1), 1);  // the hello has been sent, and its answer is awaited
     EXPECT_OK(zvt_secure_soc_close(&connection.handle));
     inside.join();
     EXPECT_EQ(code, ZVT_INVALID_HANDLE);

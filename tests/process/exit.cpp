@@ -1,4 +1,4 @@
-// A process that ends while its threads are inside the library.
+// A process that ends while its threads are in the library.
 
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -18,14 +18,14 @@
 
 namespace {
 
-// Registered before anything has used libcrypto, so it runs after the exit handlers of both libraries.
+// Registered before any use of libcrypto, so it runs after the exit handlers of both libraries.
 std::function<void()> farewell;
 [[maybe_unused]] const int registered = std::atexit([] {
     if (farewell)
         farewell();
 });
 
-// The status of a child that ends after `work`. It leaves its threads where they are.
+// Returns the status of a child that ends after `work`, and leaves its threads where they are.
 int endAfter(const std::function<void()>& work) {
     const bool hadFailed = ::testing::Test::HasFailure();
     const pid_t child = fork();
@@ -41,12 +41,12 @@ int endAfter(const std::function<void()>& work) {
     return status;
 }
 
-// Nobody closes it.
+// The environment is never closed.
 const Environment& makeEnvironment(int role) {
     return *new Environment(role, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV13));
 }
 
-// GoogleTest does not outlive exit(), and these threads may, so they use nothing of it.
+// These threads may outlive GoogleTest, which does not survive exit(). So they use nothing of it.
 int shakeHandsOnce(const Environment& end, int fd) {
     void* soc = nullptr;
     int code = zvt_secure_soc_open(end.handle, &soc);
@@ -80,17 +80,17 @@ TEST(Exit, duringHandshakesIsClean) {
                           std::thread([] { shakeHandsToTheEnd(client, server, handshakes); }).detach();
                       while (handshakes < 4 * pairs + run)
                           std::this_thread::yield();
-                      farewell = [] { std::_Exit(0); };  // on a slow machine, what these threads leave behind would count as leaks
+                      farewell = [] { std::_Exit(0); };  // on a slow machine, memory that these threads still hold would count as a leak
                   }),
                   0);
     }
 }
 
-// A thread may wait for a lock whose holder is just at work, and others may want what it holds itself meanwhile.
+// A thread may wait for a lock whose holder is still at work. Other threads may need a lock that the waiting thread holds itself.
 TEST(Exit, leavesNoLockWithWhoWaitsForAThreadAtWork) {
     EXPECT_EQ(endAfter([] {
                   makeEnvironment(ZVT_SERVER_SESSION);
-                  static ZVTMutex& awaited = *new ZVTMutex;  // the threads outlive the objects of the program
+                  static ZVTMutex& awaited = *new ZVTMutex;  // the threads outlive the program's global objects
                   static std::mutex heldMeanwhile;
                   static std::atomic<int> begun{0};
                   std::thread([] {
@@ -114,7 +114,7 @@ TEST(Exit, leavesNoLockWithWhoWaitsForAThreadAtWork) {
               0);
 }
 
-// Threads that will never come back count as gone.
+// Threads that will never return count as gone.
 TEST(Exit, aLateHandlerCanCloseWhatOthersWaitIn) {
     EXPECT_EQ(endAfter([] {
                   static void *soc = nullptr, *env = nullptr;
@@ -137,7 +137,7 @@ TEST(Exit, aLateHandlerCanCloseWhatOthersWaitIn) {
               0);
 }
 
-// Without session protection a thread keeps the connection while it waits for the peer.
+// Without session protection, a thread keeps the connection while it waits for the peer.
 TEST(Exit, aLateHandlerCanWakeWhoKeepsAConnection) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -160,7 +160,7 @@ TEST(Exit, aLateHandlerCanWakeWhoKeepsAConnection) {
                   });
                   while (!isAsking)
                       std::this_thread::yield();
-                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // mostly it stands before the connection then
+                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // by then, it usually waits for the connection
                   farewell = [] {
                       ::shutdown(ends.second, SHUT_RDWR);
                       waiter.join();
@@ -172,7 +172,7 @@ TEST(Exit, aLateHandlerCanWakeWhoKeepsAConnection) {
               0);
 }
 
-// As one does that asks somebody else about the peer's certificate, over a connection of its own.
+// For example, a callback that asks another server about the peer's certificate, over its own connection.
 TEST(Exit, aCallbackThatWaitsInTheLibraryEndsTheCallAroundIt) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair(), otherEnds = socketPair();
@@ -203,7 +203,7 @@ TEST(Exit, aCallbackThatWaitsInTheLibraryEndsTheCallAroundIt) {
               0);
 }
 
-// As the destructor of a global object does that owns its threads.
+// For example, the destructor of a global object that owns these threads.
 TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -232,13 +232,13 @@ TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
                       ::shutdown(ends.first, SHUT_RDWR);
                       reader.join();
                       asker.join();
-                      std::_Exit(0);  // what these threads have asked of libcrypto behind its end would count as leaks
+                      std::_Exit(0);  // memory that these threads have taken from libcrypto after its end would count as a leak
                   };
               }),
               0);
 }
 
-// They would use libcrypto, which has gone by then.
+// Otherwise these threads would use libcrypto, which has gone by then.
 TEST(Exit, othersLeaveWhileALateHandlerWaits) {
     EXPECT_EQ(endAfter([] {
                   constexpr int pairs = 4;
@@ -261,7 +261,7 @@ TEST(Exit, othersLeaveWhileALateHandlerWaits) {
               0);
 }
 
-// A close waits for a reader, who will not come back to wake it.
+// A close waits for a reader that will never return to wake it.
 TEST(Exit, aLateHandlerCanJoinACloseThatWaits) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -295,7 +295,7 @@ TEST(Exit, aLateHandlerCanJoinACloseThatWaits) {
               0);
 }
 
-// The callback of one call lets another call begin on a stack of its own, and goes on before that has ended.
+// The callback of one call starts another call on a separate stack, and continues before that call has ended.
 TEST(Exit, eachCallLeavesOnItsOwnStack) {
     EXPECT_EQ(endAfter([] {
                   static std::atomic<bool> isInside{false}, isOver{false};
@@ -308,8 +308,8 @@ TEST(Exit, eachCallLeavesOnItsOwnStack) {
                           std::_Exit(4);
                       return zvt_secure_soc_init(soc);
                   };
-                  // Static, so that its stack lies below that of the thread: when a call begins above another, the thread sanitizer forgets the
-                  // other's way out.
+                  // Static, so that its stack is below that of the thread: if a call begins above another one, the thread sanitizer forgets how the
+                  // other one returns.
                   static Coroutine second([] {
                       shakeHands([](int, char*, int, void*) {
                           second.pause();
@@ -340,7 +340,7 @@ TEST(Exit, eachCallLeavesOnItsOwnStack) {
 
 // ---- Beside a token's driver ----
 
-// Its objects are made after the library has met libcrypto, so they are the first to go.
+// The driver's objects are made after the library has used libcrypto, so they are destroyed first.
 class ExitWithToken : public TokenTest {
 protected:
     void SetUp() override {
@@ -370,7 +370,7 @@ TEST_F(ExitWithToken, duringHandshakesIsClean) {
     }
 }
 
-// Where the token has enciphered the records, libcrypto does so for the last of them.
+// If the token has encrypted the records, libcrypto encrypts the last of them.
 TEST_F(ExitWithToken, aLateHandlerCanSayGoodbyeAndCloseAll) {
     for (const int mode : {ZVT_PKCS11_SYMMETRIC_CIPHER_OFF, ZVT_PKCS11_SYMMETRIC_CIPHER_ON}) {
         EXPECT_EQ(
@@ -395,7 +395,7 @@ TEST_F(ExitWithToken, aLateHandlerCanSayGoodbyeAndCloseAll) {
     }
 }
 
-// Parent and children log in one by one. The turn may come when the driver has gone.
+// Parent and children log in one by one. A process may get its turn after its driver has gone.
 TEST_F(ExitWithToken, whileAnotherProcessLogsInLeavesTheDriverAlone) {
     EXPECT_EQ(endAfter([] {
                   static const Environment &server = makeServer(), &client = makeClient();
@@ -413,7 +413,7 @@ TEST_F(ExitWithToken, whileAnotherProcessLogsInLeavesTheDriverAlone) {
                       ::close(ends.first);
                       controls.visitor = [] {
                           char end = 0;
-                          if (controls.sessions != sessions && ::send(ends.second, "", 1, MSG_NOSIGNAL) == 1)  // it has its turn
+                          if (controls.sessions != sessions && ::send(ends.second, "", 1, MSG_NOSIGNAL) == 1)  // it has the turn
                               ::recv(ends.second, &end, 1, 0);
                       };
                       connect(client, server);
@@ -431,7 +431,7 @@ TEST_F(ExitWithToken, whileAnotherProcessLogsInLeavesTheDriverAlone) {
                   std::this_thread::sleep_for(std::chrono::milliseconds(20));  // for the wait to begin
                   farewell = [] {
                       hasDriverGone = true;
-                      ::close(ends.first);  // the other login ends
+                      ::close(ends.first);  // ends the other login
                       std::this_thread::sleep_for(std::chrono::milliseconds(200));
                       std::_Exit(0);
                   };
@@ -439,7 +439,7 @@ TEST_F(ExitWithToken, whileAnotherProcessLogsInLeavesTheDriverAlone) {
               0);
 }
 
-// ---- Behind the end of libcrypto ----
+// ---- After the end of libcrypto ----
 
 TEST(Exit, aLateHandlerIsToldThatNoHandshakeCanBegin) {
     for (const int version : {ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {
@@ -468,10 +468,11 @@ TEST(Exit, aLateHandlerCanCloseATracedEnvironment) {
               0);
 }
 
-// An object that is older than libcrypto's exit handler may be the first to use the library. That is a copy here, as nobody has used it.
+// An object that is older than libcrypto's exit handler may be the first to use the library. Here, that is a copy of the library, which nothing has
+// used yet.
 TEST(Exit, aLateHandlerIsToldThatNoEnvironmentCanBegin) {
     EXPECT_EQ(endAfter([] {
-                  keyringOfBothEnds();  // is made with libcrypto
+                  keyringOfBothEnds();  // uses libcrypto, so it is made before
                   static void* const library = dlopen(ZVT_LIBRARY, RTLD_NOW);
                   ASSERT_NE(library, nullptr) << dlerror();
                   farewell = [] {
@@ -488,9 +489,9 @@ TEST(Exit, aLateHandlerIsToldThatNoEnvironmentCanBegin) {
               0);
 }
 
-// ---- Beside threads that never come back ----
+// ---- Beside threads that never return ----
 
-// Java does so with the threads that come back to it while it ends.
+// Java freezes threads that return to it while it ends.
 std::atomic<bool> isFrozen{false};
 void freeze() {
     if (isFrozen.exchange(true))
@@ -499,7 +500,7 @@ void freeze() {
         ::pause();
 }
 
-// Runs `call` on a thread that freezes in it. No other does.
+// Runs `call` on a thread that freezes in it. No other thread freezes.
 void freezeIn(void (*call)()) {
     std::thread(call).detach();
     while (!isFrozen)
@@ -532,7 +533,8 @@ TEST(Exit, aLateHandlerCanCloseWhatAFrozenThreadHolds) {
               0);
 }
 
-// An application's cache is asked under the lock of the session. Another thread may wait for that lock, and a handler for this thread.
+// The library asks an application's cache while it holds the lock of the session. Another thread may wait for that lock, and an exit handler for that
+// thread.
 TEST(Exit, aLateHandlerCanForgetASessionThatAFrozenThreadHolds) {
     EXPECT_EQ(endAfter([] {
                   static void* environment = nullptr;
@@ -551,7 +553,7 @@ TEST(Exit, aLateHandlerCanForgetASessionThatAFrozenThreadHolds) {
                   freezeIn([] { forget(); });
                   static int code = 0;
                   static std::thread& other = *new std::thread([] { code = forget(); });
-                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // mostly it waits then
+                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // by then, it usually waits
                   farewell = [] {
                       other.join();
                       std::_Exit(code == ZVT_INVALID_HANDLE && forget() == ZVT_INVALID_SESSION ? 0 : 2);
@@ -560,7 +562,7 @@ TEST(Exit, aLateHandlerCanForgetASessionThatAFrozenThreadHolds) {
               0);
 }
 
-// A goodbye would wait for what is under way, and programs repeat it for as long as it asks for that.
+// A closing alert would wait for what is under way, and programs repeat the call for as long as it asks for that.
 TEST(Exit, aLateHandlerDoesNotWaitForAFrozenWriter) {
     static Connection *near = nullptr, *far = nullptr;
     void (*const writers[])() = {[] { zvt_secure_soc_misc(near->handle, ZVT_SOC_RENEGOTIATE); },
@@ -625,7 +627,7 @@ TEST(Exit, aLateHandlerDoesNotWaitForAFrozenWriterOfDatagrams) {
               0);
 }
 
-// The peer would take a part for the whole.
+// The peer would mistake an incomplete write for the whole.
 TEST(Exit, aLateHandlerSaysNoGoodbyeBehindHalfAWrite) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -663,7 +665,7 @@ TEST(Exit, aLateHandlerCanCloseTheEnvironmentOfAFrozenHook) {
     }
 }
 
-// Python ends its daemon threads in this way, shortly before exit(). The other functions of the application are tried in moments.cpp.
+// Python ends its daemon threads in this way, shortly before exit(). moments.cpp tests the other functions of the application.
 TEST(Exit, threadsThatEndInAHookStayThere) {
     for (const int id : {ZVT_TRACE_HOOK, ZVT_YCAP_CALLBACK, ZVT_ENVIRONMENT_CLOSE_CALLBACK}) {
         EXPECT_EQ(endAfter([&] {
@@ -683,7 +685,7 @@ TEST(Exit, threadsThatEndInAHookStayThere) {
                       }).detach();
                       while (!isInside)
                           std::this_thread::yield();
-                      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // for the stack to be unwound
+                      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // time for the stack to be unwound
                       farewell = [] { std::_Exit(0); };
                   }),
                   0);

@@ -9,7 +9,7 @@
 
 namespace {
 
-thread_local long allocationsLeft = -1;  // before the one that fails; negative: none will
+thread_local long allocationsLeft = -1;  // the number of allocations before the one that fails; negative: none fails
 thread_local long bytesInUse = 0;
 thread_local std::string_view watchedSecret;
 thread_local int findCount = 0;
@@ -38,7 +38,7 @@ void freeObject(void* memory) noexcept {
     release(memory);
 }
 
-// libcrypto takes other functions only before its first allocation.
+// libcrypto accepts other functions only before its first allocation.
 [[maybe_unused]] const int isLibcryptoIncluded =
     CRYPTO_set_mem_functions([](std::size_t size, const char*, int) { return allocate(size); },
                              [](void* memory, std::size_t size, const char*, int) { return isFailureDue() ? nullptr : std::realloc(memory, size); },
@@ -71,7 +71,7 @@ long getBytesInUse() {
     return bytesInUse;
 }
 
-// Sanitizers bring all these forms along, so none can be left to fall back on another.
+// Sanitizers replace all these forms, so none of them may rely on another one.
 void* operator new(std::size_t size) {
     if (void* const memory = allocateObject(size))
         return memory;

@@ -2,7 +2,8 @@
 
 #include <string_view>
 
-// Lets one allocation of this thread fail: the one with the given number, counted from 0 while the object lives. Those of libcrypto count too.
+// Makes one allocation of this thread fail: the one with the given number, counted from 0 while the object exists. Allocations of libcrypto count
+// too.
 class FailingAllocation {
 public:
     explicit FailingAllocation(long number);
@@ -13,7 +14,8 @@ public:
     bool hasFailed() const;
 };
 
-// Looks for a secret in the memory that this thread gives back while the object lives, by `delete` or through libcrypto. The secret outlives it.
+// Searches for a secret in the memory that this thread frees while the object exists, by `delete` or through libcrypto. The secret must outlive the
+// object.
 class ReleaseWatch {
 public:
     explicit ReleaseWatch(std::string_view secret);
@@ -24,5 +26,5 @@ public:
     int countFinds() const;
 };
 
-// What this thread has taken with `new` and not given back. libcrypto's memory is not in it: that differs from version to version.
+// Memory that this thread has taken with `new` and not freed. libcrypto's memory is not included, because it differs from version to version.
 long getBytesInUse();

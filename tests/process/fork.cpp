@@ -1,4 +1,4 @@
-// A process that forks while its threads are inside the library. The child has none of them, and goes on alone.
+// A process that forks while its threads are in the library. The child has none of these threads, and continues alone.
 
 #include <sys/wait.h>
 
@@ -50,7 +50,7 @@ TEST(Fork, givesTheChildWhatOthersWereIn) {
     held = Held::reader;  // the connection is free meanwhile
     std::thread reader([&] { client.readCode(); });
     hasEntered.acquire();
-    held = Held::judge;  // who holds the connection
+    held = Held::judge;  // this thread holds the connection
     std::thread otherPeer([&] { otherServer.handshake(); });
     std::thread judge([&] { otherClient.handshake(); });
     hasEntered.acquire();
@@ -80,7 +80,7 @@ int forkAndAccept(unsigned char*, int) {
     return 0;
 }
 
-// The thread that forks holds the connection there. In memory, both processes can go on.
+// The thread that forks holds the connection in its callback. In memory, both processes can continue.
 TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -100,7 +100,7 @@ TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
     EXPECT_EQ(status, 0);
 }
 
-// A server that forks for each client closes what the others have in hand.
+// A server that forks for each client closes the other clients' connections in the child.
 TEST(Fork, startsNoWorkersForAClose) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -111,7 +111,7 @@ TEST(Fork, startsNoWorkersForAClose) {
     EXPECT_OK(client.open(calling.handle));
     EXPECT_OK(server.open(serving.handle));
     EXPECT_EQ(shakeHandsInMemory(client, server), ZVT_EVENT_WANT_VALIDATE);
-    const auto countThreads = [] {  // an emulator has some of its own
+    const auto countThreads = [] {  // an emulator has some threads of its own
         const std::filesystem::directory_iterator threads("/proc/self/task");
         return std::distance(begin(threads), end(threads));
     };
@@ -123,8 +123,8 @@ TEST(Fork, startsNoWorkersForAClose) {
               "0 0");
 }
 
-// The client has said goodbye, and both processes close their copies without a word. Only who writes behind the fork goes on with the connection: two
-// records with one number would give its keys away.
+// The client has sent its closing alert, and both processes close their copies without one. Only the process that writes after the fork continues
+// with the connection: two records with the same number would reveal its keys.
 TEST(Fork, leavesTheGoodbyeToWhoGoesOn) {
     enum Writer { nobody, parent, child };
     for (const Writer writer : {nobody, parent, child}) {

@@ -1,4 +1,5 @@
-// What a peer leaves behind in an environment and in a connection. It may show one certificate after the other, and need not own any of them.
+// The memory that a peer uses up in an environment and in a connection. The peer may show one certificate after another, and need not own any of
+// them.
 
 #include <algorithm>
 #include <string>
@@ -32,7 +33,7 @@ protected:
     int validate(const std::string& chain) const {
         return zvt_validate_certificate_chain(judge.handle, chain.data(), static_cast<int>(chain.size()));
     }
-    // What each chain but the first leaves, which has filled what is there once.
+    // The memory left by each chain except the first, which fills what is filled only once.
     long countBytesLeft(const std::vector<std::string>& chains, bool isGood) const {
         long before = 0;
         for (const std::string& chain : chains) {

@@ -1,4 +1,4 @@
-// A server may hold many thousands of connections that say nothing. What their handshakes and their traffic needed must be gone by then.
+// A server may have many thousands of silent connections. The memory for their handshakes and their traffic must have been freed.
 
 #include <vector>
 
@@ -46,7 +46,7 @@ long countBytesOfAnEnd(const Settings& settings) {
         EXPECT_OK(shakeHandsInMemory(link.client, link.server));
         carryTraffic(link.client, link.server);
         carryTraffic(link.server, link.client);
-        if (&link == &links.front())  // it has filled what the thread and the environments keep
+        if (&link == &links.front())  // the first link fills what the thread and the environments keep
             before = getBytesInUse();
     }
     return (getBytesInUse() - before) / (2 * linkCount);
@@ -63,11 +63,11 @@ TEST_P(AnIdleEnd, keepsLittle) {
 INSTANTIATE_TEST_SUITE_P(Versions, AnIdleEnd, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
 
 TEST(AnIdleEndOfDTLS, keepsLittle) {
-    constexpr long lastFlight = 1024;  // a server may be asked for it again
+    constexpr long lastFlight = 1024;  // the server keeps it, because it may have to repeat it
     EXPECT_LE(countBytesOfAnEnd<DatagramEnd>(inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}}), mostBytes + lastFlight);
 }
 
-// What it may be and whom it may meet stands in the environment.
+// The names that an end has or accepts are stored in the environment.
 TEST(AnEndWithManyNames, keepsLittle) {
     Settings names;
     for (int i = 0; i < 1000; ++i) {
@@ -86,7 +86,7 @@ TEST(AnEndWithManyNames, keepsLittle) {
     EXPECT_LE(getBytesInUse() - before, 32 * 1024);
 }
 
-// Its address may be that of anybody.
+// The address of such a client may be forged.
 TEST(AStrangerToDTLS, costsLittleBeforeItsCookieIsBack) {
     const Settings settings = inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}};
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);

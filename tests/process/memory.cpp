@@ -1,4 +1,4 @@
-// Each allocation fails in turn. The application gets a code, and can still close what it has opened.
+// Each allocation fails in turn. The application must get a code, and must still be able to close what it has opened.
 
 #include <openssl/provider.h>
 
@@ -17,7 +17,7 @@
 
 namespace {
 
-// The whole life of two connections. The first code that is not 0.
+// The whole life of two connections. Returns the first code that is not 0.
 int converse(const Environment& clientSide, const Environment& serverSide, MemoryEnd& client, MemoryEnd& server, std::string& received) {
     int code = 0;
     const auto went = [&](int result) { return (code = result) == 0; };
@@ -37,7 +37,7 @@ TEST_P(WithoutMemory, aConnectionAnswersWithACode) {
     const Settings settings = speaking(GetParam(), {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
     long refusals = 0;
-    for (long number = -1;; ++number) {  // -1: what is made once for a process is made undisturbed
+    for (long number = -1;; ++number) {  // -1: first run without a failure, for what is made once in a process
         MemoryEnd client, server;
         for (std::string* wire : {&client.input, &client.output, &server.input, &server.output})
             wire->reserve(roomOnTheWire);
@@ -63,7 +63,7 @@ TEST_P(WithoutMemory, aConnectionAnswersWithACode) {
 
 INSTANTIATE_TEST_SUITE_P(Versions, WithoutMemory, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
 
-// Behind its goodbye the peer may wait for the rest of an answer, and would not notice what is missing.
+// After its closing alert, the peer may wait for the rest of an answer, and would not notice that a part is missing.
 TEST(AWriteWithoutMemory, isTheLastOne) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -74,7 +74,7 @@ TEST(AWriteWithoutMemory, isTheLastOne) {
     EXPECT_OK(client.operate(ZVT_SOC_SHUTDOWN));
     client.deliverTo(server);
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
-    const std::string answer(15'000, 'a');  // no buffer of the handshake has room for it
+    const std::string answer(15'000, 'a');  // too long for the buffers of the handshake
     {
         const FailingAllocation failure(0);
         EXPECT_EQ(server.write(answer), ZVT_INSUFFICIENT_STORAGE);
@@ -87,7 +87,7 @@ TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
     using namespace ZVTKRYUtility;
     const ZVTKRYKeyPair pair = generateKeyPair_ECDHE(ZVTASNECParameters(ZVTASNOID::VALUE_EC_NamedCurve_secp256r1));
     const ZVTASNCBuffer data(std::string_view("data"));
-    for (long number = -1;; ++number) {  // -1: what is made once for a key is made undisturbed
+    for (long number = -1;; ++number) {  // -1: first run without a failure, for what is made once for a key
         ZVTBuffer signature;
         bool hasFailed = false;
         try {
@@ -104,8 +104,8 @@ TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
     }
 }
 
-// libcrypto would do without the algorithms for which there was no memory, for as long as the process lives. It also leaves some memory behind then,
-// so a child tries this.
+// libcrypto would lack algorithms for which there was no memory, for as long as the process exists. It also loses some memory then, so this test uses
+// a child.
 TEST(AlgorithmsWithoutMemory, areAllThereOrNone) {
     const auto tryAll = []() -> std::string {
         const std::initializer_list<int> kinds = {OSSL_OP_KEYEXCH, OSSL_OP_SIGNATURE};
@@ -129,7 +129,7 @@ TEST(AlgorithmsWithoutMemory, areAllThereOrNone) {
     EXPECT_EQ(answerOfChild(tryAll), "sound");
 }
 
-// A handshake waits for that chain, which the quick worker has to hand on, since its responder must be asked.
+// A handshake waits for this chain. The quick worker has to hand it on, because its responder must be asked.
 TEST(AChainWithoutMemory, getsAVerdictAllTheSame) {
     const pki::Identity root = pki::makeAuthority("Root");
     const pki::Options named = {.extensions = {{"authorityInfoAccess", "OCSP;URI:http://127.0.0.1:" + std::to_string(freePort())}}};
@@ -141,7 +141,7 @@ TEST(AChainWithoutMemory, getsAVerdictAllTheSame) {
                  {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}, {ZVT_OCSP_ENABLE, 1}}));
     ZVTContext& context = *HandleRegistry::instance().environment(clientSide.handle)->securityContext;
     const ZVTValService service(context.chainChecks.get().queue, 0);
-    for (long number = -1, hasFailed = true; hasFailed; ++number) {  // -1: what is made once for a process is made undisturbed
+    for (long number = -1, hasFailed = true; hasFailed; ++number) {  // -1: first run without a failure, for what is made once in a process
         MemoryEnd client, server;
         ASSERT_OK(client.open(clientSide.handle));
         ASSERT_OK(server.open(serverSide.handle));
@@ -157,7 +157,7 @@ TEST(AChainWithoutMemory, getsAVerdictAllTheSame) {
     }
 }
 
-// A want of memory says nothing about the chain. So the next handshake meets neither a verdict from it, nor a certificate that it has spoilt.
+// A lack of memory says nothing about the chain. So the next handshake must find neither a verdict from it, nor a certificate damaged by it.
 TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA});
     const pki::Options restricted = {.key = pki::KeyKind::RSA,
@@ -167,7 +167,7 @@ TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     const std::string own = pki::keyring({{leaf, "own"}}, {root, authority}), trusted = pki::keyring({}, {root});
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Settings judging = settings + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}};
-    constexpr long step = 7;  // the allocations that matter lie close together
+    constexpr long step = 7;  // relevant allocations are close together
     for (long number = 0, hasFailed = true; hasFailed; number += step) {
         const Environment serverSide(ZVT_SERVER_SESSION, own, settings), clientSide(ZVT_CLIENT_SESSION, trusted, judging);
         const ZVTValService service(HandleRegistry::instance().environment(clientSide.handle)->securityContext->chainChecks.get().queue, 0);
@@ -189,11 +189,11 @@ TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     }
 }
 
-// A root or a key that was not there then would be missing for as long as the environment lives.
+// If a root or a key were lost then, it would be missing for as long as the environment exists.
 class InitWithoutMemory : public ::testing::TestWithParam<int> {};
 
 TEST_P(InitWithoutMemory, leavesAWholeEnvironmentOnceItSucceeds) {
-    constexpr long step = 6;  // the allocations that matter lie close together
+    constexpr long step = 6;  // relevant allocations are close together
     const int role = GetParam();
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment other(role == ZVT_SERVER_SESSION ? ZVT_CLIENT_SESSION : ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);

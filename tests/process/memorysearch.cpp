@@ -16,7 +16,7 @@ struct Area {
     std::uint64_t start, end;
 };
 
-// What can be written, without the tables of the sanitizers, which are larger than any memory.
+// The writable areas, without the tables of the sanitizers, which are larger than any memory.
 std::vector<Area> listMemory() {
     constexpr std::uint64_t largest = 1 << 30;
     std::vector<Area> areas;

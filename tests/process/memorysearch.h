@@ -2,5 +2,6 @@
 
 #include <string_view>
 
-// How often a text stands in the memory of this process, freed memory included. The caller's own copy does not count. Negative where nobody can look.
+// Returns how often a text occurs in the memory of this process, including freed memory. The caller's own copy does not count. Negative if the memory
+// cannot be read.
 int countInMemory(std::string_view text);

@@ -1,5 +1,5 @@
-// A connection and its environment are closed at every moment of their life: once for each call of an application's function, while that call still
-// lasts and other threads use the connection. From then on the peer is silent. And at each such moment, the thread that has called ends itself.
+// A connection and its environment are closed at every moment of their life: once in each call of an application's function, while that call still
+// runs and other threads use the connection. After that, the peer is silent. In addition, at each such moment, the calling thread ends itself.
 
 #include <poll.h>
 #include <sys/wait.h>
@@ -27,10 +27,10 @@ void PrintTo(const Scene& scene, std::ostream* out) {
     *out << scene.name;
 }
 
-// What the threads of one run have in common.
+// The data shared by the threads of one run.
 class Stage {
 public:
-    static constexpr int mostLateCalls = 20000;  // then the peer breaks off, or a close that does not get through would hold the test
+    static constexpr int mostLateCalls = 20000;  // after these, the peer breaks off, because a close that does not succeed would hang the test
 
     const std::string key;
 
@@ -43,10 +43,11 @@ public:
     Stage& operator=(const Stage&) = delete;
     static inline Stage* current;
 
-    // Since the application had its last say. A busy machine, on which threads wait long for their turn, has longer milliseconds.
+    // The time since the last call of an application's function. On a busy machine, where threads wait long for their turn, these milliseconds are
+    // longer.
     int quietMilliseconds() const { return d_now - d_lastReturn; }
 
-    // Stands in every function that the library calls.
+    // An object in every function that the library calls.
     struct Visit {
         Visit() { current->pass(); }
         ~Visit() { current->d_lastReturn = current->d_now.load(); }
@@ -89,7 +90,7 @@ private:
     }
 };
 
-// Comes back at least every few milliseconds once the close has begun, as a function of an application does whose socket was shut down.
+// After the close has begun, returns at least every few milliseconds, like an application's function whose socket was shut down.
 int readWithCare(int fd, char* buffer, int length, void*) {
     Stage& stage = *Stage::current;
     const Stage::Visit visit;
@@ -158,7 +159,7 @@ void dropSession(const unsigned char*, int, int) {
 }
 void freeNoSession(sessionRecordBuffer*) {}
 
-// Certificates whose list of revocations is sought in a directory, which is dead, and then on the web.
+// Certificates whose revocation list is first looked for in a directory, which is dead, and then on the web.
 struct Papers {
     const pki::Identity root = pki::makeAuthority("Root");
     const pki::Options named = {
@@ -197,14 +198,14 @@ int repeat(Call call) {
     return code;
 }
 
-// One end of the conversation. All functions answer a code.
+// One end of the conversation. All functions return a code.
 struct End {
     void* const handle;
 
     int converse(bool speaksFirst) const {
         int code = repeat([&] { return zvt_secure_soc_init(handle); });
         for (const int operation : {0, speaksFirst ? ZVT_SOC_RENEGOTIATE : 0, ZVT_SOC_REQUEST_CERTIFICATE, 0}) {
-            if (code == 0 && operation != 0)  // not all ends can do that
+            if (code == 0 && operation != 0)  // not all ends support this
                 repeat([&] { return zvt_secure_soc_misc(handle, operation); });
             for (const bool speaks : {speaksFirst, !speaksFirst})
                 code = code != 0 ? code : speaks ? write() : read();
@@ -293,7 +294,7 @@ protected:
         return environment;
     }
 
-    // Answers whether the conversation lasts as long as that.
+    // Returns whether the conversation has such a moment.
     bool closeAt(int moment) const {
         Stage stage(moment, scene.key);
         int sockets[2];
@@ -336,7 +337,7 @@ protected:
     }
     bool isDatagram() const { return scene.version == ZVT_PROTOCOL_DTLSV12; }
 
-    // The same conversation, in a process of its own. Answers its status: 0 as long as there is such a moment, then an exit with 1.
+    // Runs the same conversation in its own process. Returns its status: 0 as long as there is such a moment, and then an exit with 1.
     int endThreadAt(int moment) const {
         const pid_t child = fork();
         if (child == 0) {
@@ -357,7 +358,7 @@ protected:
                 stage.startClose();
             }).detach();
             const bool isInTime = stage.awaitStart();
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // for the stack to be unwound
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // time for the stack to be unwound
             std::_Exit(!isInTime ? 3 : stage.hasCome() ? 0 : 1);
         }
         int status = -1;
@@ -394,7 +395,7 @@ INSTANTIATE_TEST_SUITE_P(Of, ThreadEnds,
                                            Scene{"AClient", ZVT_PROTOCOL_TLSV12, false, false, Way::connectionFirst}),
                          ::testing::PrintToStringParamName());
 
-// As Python does with those that come back to it while it ends.
+// Python does this with threads that return to it while it ends.
 TEST_P(ThreadEnds, ComeThroughAtEveryMoment) {
     constexpr int fewest = 10;
     int moment = 0, status = 0;

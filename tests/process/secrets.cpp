@@ -1,4 +1,4 @@
-// Secrets go when their work is done: none is left in freed memory, or waits there for a call that may never come.
+// Secrets must be erased when they are no longer needed: none may remain in freed memory, or wait there for a call that may never come.
 
 #include <openssl/bn.h>
 #include <openssl/core_names.h>
@@ -66,7 +66,7 @@ TEST(AnEphemeralKey, isNotLeftInFreedMemory) {
     EXPECT_EQ(watch.countFinds(), 0);
 }
 
-// With it, whoever has recorded the connection gets the keys back that an update has replaced.
+// With this secret, an attacker who has recorded the connection could restore the keys that an update has replaced.
 TEST_F(Secrets, TheMasterSecretOfTLS13GoesWithTheHandshake) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -138,7 +138,7 @@ TEST_P(AClosedConnection, HoldsNeitherKeysNorData) {
 
 INSTANTIATE_TEST_SUITE_P(Versions, AClosedConnection, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
 
-// It is opened where it has waited for the keys.
+// The datagram is opened in the place where it has waited for the keys.
 TEST_F(Secrets, ADatagramThatCameBeforeItsKeysGoesWhenItHasBeenRead) {
     const Settings settings = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}};
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -164,10 +164,10 @@ TEST_F(Secrets, ADatagramThatCameBeforeItsKeysGoesWhenItHasBeenRead) {
     int count = 0;
     ASSERT_OK(zvt_secure_soc_read(client.handle, received.data(), static_cast<int>(received.size()), &count));
     EXPECT_EQ(received, sent);
-    EXPECT_EQ(countInMemory(sent), 1) << "besides the two that stand here";
+    EXPECT_EQ(countInMemory(sent), 1) << "except for the two copies in this test";
 }
 
-// The operation has met the data, and kept them for the read.
+// The operation has received the data, and keeps them for the read.
 TEST_F(Secrets, DataThatARenegotiationHasMetGoWhenTheyHaveBeenRead) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV12, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -175,7 +175,7 @@ TEST_F(Secrets, DataThatARenegotiationHasMetGoWhenTheyHaveBeenRead) {
     ASSERT_OK(client.open(clientSide.handle));
     ASSERT_OK(server.open(serverSide.handle));
     ASSERT_OK(shakeHandsInMemory(client, server));
-    ASSERT_EQ(client.read(), ZVT_EVENT_IO_WANT_READ);  // whoever has read will not do so while it calls
+    ASSERT_EQ(client.read(), ZVT_EVENT_IO_WANT_READ);  // a thread that has read will not read during this call
 
     const std::string end = "The messages that follow are too short to cover this.", sent = std::string(8000, 'x') + end;
     ASSERT_OK(server.write(sent));
@@ -192,7 +192,7 @@ TEST_F(Secrets, DataThatARenegotiationHasMetGoWhenTheyHaveBeenRead) {
     int count = 0;
     ASSERT_OK(zvt_secure_soc_read(client.handle, received.data(), static_cast<int>(received.size()), &count));
     EXPECT_EQ(received, sent);
-    EXPECT_EQ(countInMemory(end), 2) << "besides the two that stand here";
+    EXPECT_EQ(countInMemory(end), 2) << "except for the two copies in this test";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The connections of one thread take turns with one buffer for the records that they read. None may lose what it has not delivered yet.
+// The connections of one thread share one buffer for the records that they read. None of them may lose data that it has not delivered yet.
 
 #include <array>
 
@@ -23,7 +23,7 @@ TEST_P(OneThreadReads, fromSeveralConnectionsInTurns) {
         ASSERT_OK(link.client.open(clientSide.handle));
         ASSERT_OK(link.server.open(serverSide.handle));
         ASSERT_OK(shakeHandsInMemory(link.client, link.server));
-        for (const std::size_t length : {3000, 1, 5000, 20}) {  // a read takes less than the long ones
+        for (const std::size_t length : {3000, 1, 5000, 20}) {  // the long ones take several reads
             const std::string data(length, letter++);
             ASSERT_OK(link.client.write(data));
             link.sent += data;

@@ -1,4 +1,4 @@
-// What applications do to a library from the side: cancel its threads, close its connections under it, call it while the process ends.
+// What applications may do to a library: cancel its threads, close its connections during calls, and call it while the process ends.
 
 #include <fcntl.h>
 #include <pthread.h>
@@ -97,7 +97,7 @@ TEST_F(Survival, theTimeOutWaitsForDescriptorsOfAnyNumber) {
     EXPECT_EQ(client.read(1), "x");
 }
 
-// Objects of a thread go in the reverse order of their making, as those of the main thread go before its exit handlers run.
+// The objects of a thread are destroyed in the reverse order of their creation. For the main thread, that happens before its exit handlers run.
 TEST_F(Survival, aThreadMayWriteWhileItEnds) {
     connect();
     struct Farewell {
@@ -150,7 +150,7 @@ TEST(Hooks, areLeftWhenTheCloseOfTheirEnvironmentReturns) {
         ASSERT_OK(zvt_environment_open(&environment));
         hasEntered = hasLeft = false;
         std::thread reporter([&] {
-            while (!hasEntered)  // the hook is set meanwhile
+            while (!hasEntered)  // the hook is set at the same time
                 zvt_environment_misc(&other, ZVT_ENV_UNEXPECTED_FAILURE);
         });
         EXPECT_OK(zvt_attribute_set_callback(environment, id, hook));
@@ -165,7 +165,7 @@ TEST(Hooks, areLeftWhenTheCloseOfTheirEnvironmentReturns) {
     EXPECT_OK(zvt_environment_close(&other));
 }
 
-// Each case comes at the moment when a connection has been counted, in or out.
+// Each case happens at the moment when a connection has just been counted, at its opening or its close.
 std::function<void()> whenCounted;
 void interrupt(void*, const char* text, int length) {
     if (whenCounted && std::string_view(text, static_cast<std::size_t>(length)).find("Soc Handle Count") != std::string_view::npos)

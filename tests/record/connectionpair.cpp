@@ -66,7 +66,7 @@ Side::Side(int fd, bool isServer) : environment(std::make_shared<EnvironmentHand
     engine = std::make_shared<SSLHandle>(ProtocolMask::TLSV12, connection.get(), isServer);
     engine->session = std::make_unique<ZvtSSLSession>(isServer);
     connection->sslHandle = engine;
-    connection->settings.sessionProtectionIo = false;  // one thread plays both sides, without locks
+    connection->settings.sessionProtectionIo = false;  // one thread runs both sides, without locks
 }
 Side::~Side() {
     connection->sslHandle.reset();

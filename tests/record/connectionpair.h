@@ -31,7 +31,7 @@ public:
     std::shared_ptr<SSLHandle> engine;
 };
 
-// Client and server over a pair of sockets that never wait.
+// Client and server over a pair of non-blocking sockets.
 class ConnectionPair {
 public:
     ConnectionPair();
@@ -39,7 +39,7 @@ public:
     // Gives both sides the keys of a suite, made from fixed randoms and a fixed premaster secret.
     void agree(ProtocolVersion version, const CipherSpec& spec, bool macLast = false, bool compressed = false);
 
-    // How many bytes each call of a socket function moves at most; after as many calls it answers "would block" once. 0: no limit.
+    // The maximum number of bytes that a socket function transfers per call. After so many calls, it returns "would block" once. 0: no limit.
     static void throttle(int bytesPerCall, int callsBetweenBlocks);
     static int socketCalls();  // since the last throttle()
 

@@ -38,7 +38,7 @@ TEST(Derivation, PseudoRandomFunctions) {
     for (const PRFCase& test : prfCases) {
         const ZVTBuffer seed = bytes(test.seed);
         std::vector<std::uint8_t> out(std::string(test.expected).size() / 2);
-        // The seed counts as one, wherever it is cut.
+        // The parts of the seed count as one, wherever it is cut.
         computePRF(test.level, test.hash, *ZVTKRYUtility::getDefaultAlgorithmFactory(), out, bytes(test.secret), text(test.label),
                    ZVTASNCBuffer(seed).sub(0, 3), ZVTASNCBuffer(seed).sub(3, seed.getLength() - 3));
         EXPECT_EQ(toHex({out.data(), static_cast<unsigned>(out.size())}), test.expected);
@@ -91,7 +91,7 @@ TEST(Derivation, TLS) {
     client.handshakeBuffer.append(text("messages"));
     EXPECT_EQ(finished(client, ProtocolLevel::TLSV12, true), "70aac83181da11cda80988b6");
 
-    // The extended master secret hangs on the messages instead of the randoms.
+    // The extended master secret depends on the messages instead of the randoms.
     pair.client.shp().session->extendedMasterSecret = true;
     pair.agree({3, 1}, makeSpec(CipherSpec::AES_CBC, CipherSpec::SHA1, 16));
     EXPECT_EQ(toHex(client.session->masterSecret),

@@ -30,7 +30,7 @@ Bytes join(std::initializer_list<Bytes> parts) {
     return whole;
 }
 
-// The next message, as the engine takes it; empty when there is none, with the code in `code`.
+// Returns the next message, as the engine receives it; empty if there is none, with the code in `code`.
 Bytes nextMessage(Side& side, int& code) {
     SSLHandle& shp = side.shp();
     code = GetV3Header(shp);
@@ -155,11 +155,11 @@ int callsOf(Side& side, const Bytes& types) {
     return ConnectionPair::socketCalls();
 }
 
-// What one side says in a row leaves in one socket call, also where no flights are queued.
+// A side sends all messages of a flight in one socket call, even if flights are not queued.
 TEST(Flights, LeaveWithTheirLastMessage) {
     struct Case {
         bool server, resumed, certificateOwed;
-        Bytes before;  // these, then ChangeCipherSpec, then Finished; or these alone
+        Bytes before;  // these, followed by ChangeCipherSpec and Finished; or only these
         bool finishes;
         std::size_t records;
     };
@@ -169,7 +169,7 @@ TEST(Flights, LeaveWithTheirLastMessage) {
         {false, false, false, {16}, true, 3},
         {false, false, true, {11, 16, 15}, true, 3},
         {false, false, false, {1}, false, 1},
-        {true, false, false, {2, 11, 99, 14}, false, 1},  // one that is new here stays in its place
+        {true, false, false, {2, 11, 99, 14}, false, 1},  // a message that is new here stays in its place
     };
     for (const Case& test : cases) {
         ConnectionPair pair;
@@ -266,7 +266,7 @@ TEST(Messages, AnIdleConnectionLeavesNoPlaintextBehind) {
     EXPECT_EQ(std::count(inherited.begin(), inherited.end(), secret.front()), 0);
 }
 
-// An SSLv3 client without a certificate says so in the middle of its flight, whose rest must follow.
+// An SSLv3 client without a certificate sends an alert in the middle of its flight. The rest of the flight must follow.
 TEST(Renegotiation, AFullSocketDoesNotStopAFlightAtItsAlert) {
     for (const bool isForHandshakes : {false, true}) {
         ConnectionPair pair;

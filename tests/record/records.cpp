@@ -11,12 +11,12 @@
 #include "state/environment/records.h"
 
 namespace {
-thread_local int digestCalls = 0;  // that had something to do
+thread_local int digestCalls = 0;  // only calls with data
 }
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
-// Stands before libcrypto's.
+// Replaces libcrypto's function.
 extern "C" int SHA256_Update(SHA256_CTX* state, const void* data, std::size_t length) {
     static const auto real = reinterpret_cast<decltype(&SHA256_Update)>(dlsym(RTLD_NEXT, "SHA256_Update"));
     digestCalls += length != 0;
@@ -45,7 +45,7 @@ std::string hex(const Bytes& bytes) {
     return toHex({bytes.data(), static_cast<unsigned>(bytes.size())});
 }
 
-// What one read gives: content, or the code and the alert that it ended with.
+// The result of one read: content, or the code and the alert that ended it.
 struct Outcome {
     int code = 0;
     int alert = 0;
@@ -248,7 +248,7 @@ TEST(Padding, WrongBytesAreRefusedSinceTLS10) {
             pair.client.environment->records->paddingFlip = true;
             ASSERT_EQ(write(pair.client, makeBytes(20)), 20);
             const Outcome outcome = readRecord(pair.server);
-            // Nothing flips where the MAC comes last.
+            // If the MAC comes last, nothing is changed.
             EXPECT_EQ(outcome.content.empty(), minor != 0 && !macLast);
         }
     }
@@ -271,7 +271,7 @@ TEST(Padding, LengthsAsChosen) {
     EXPECT_EQ(bodyLength(), 256u);
 }
 
-// Else the time that a forged record takes would tell whether its padding was good.
+// Otherwise the time for a forged record would show whether its padding was valid.
 TEST(Padding, DoesNotShowInTheCallsOfTheDigest) {
     constexpr std::size_t macLength = 32, longestPadding = 256, wholeLength = 320;
     const auto countCalls = [](std::size_t dataLength, bool isPaddingLong) {
@@ -334,7 +334,7 @@ TEST(Writing, ShortRecordInFrontOfChainedOnes) {
     EXPECT_EQ(sizes(2, 2, 1), (Sizes{100}));
 }
 
-// Without I/O events the application repeats the call. No byte may go twice or be lost, whatever it has added behind the data.
+// Without I/O events, the application repeats the call, perhaps with more data. No byte may be sent twice or lost.
 TEST(Writing, ARepeatedCallGoesOn) {
     for (const int method : {0, 2}) {
         ConnectionPair pair;
@@ -390,14 +390,14 @@ TEST(Compression, RunsOnFromRecordToRecord) {
         if (i == 0)
             first = wire.size();
         else
-            EXPECT_LT(wire.size(), first / 10);  // the second copy only points back to the first
+            EXPECT_LT(wire.size(), first / 10);  // the second copy only refers to the first one
     }
 }
 
 TEST(Compression, ALargeTextIsRefused) {
     ConnectionPair pair;
     pair.agree({3, 3}, makeSpec(CipherSpec::AES_GCM, CipherSpec::noHash, 16, CipherSpec::prfSHA256), false, true);
-    pair.client.shp().session->maxFragmentLength = 1 << 20;  // a sender that keeps no limit
+    pair.client.shp().session->maxFragmentLength = 1 << 20;  // a sender that ignores the limit
     ASSERT_GT(write(pair.client, Bytes(100000, 'a')), 0);
     const Outcome outcome = readRecord(pair.server);
     EXPECT_EQ(outcome.alert, Alert::decompressionFailure);
@@ -448,7 +448,7 @@ TEST(Limits, TheApplicationIsWarnedOnce) {
     pair.client.environment->records->enforceGcmRestrictionEx = true;
     pair.client.connection->settings.cipherHighwaterCallback = [](void*, int, void*) {
         ++warnings;
-        throw 1;  // disregarded
+        throw 1;  // has no effect
     };
     pair.client.shp().write.sequence = 23710180;
     for (int i = 0; i < 3; ++i)

@@ -11,7 +11,7 @@ namespace {
 SecureSocHandle* current = nullptr;
 int answers = 0;
 
-// What the application's code may do while it has control.
+// Examples of what the application's functions may do during a call.
 int closeConnection(int, char*, int length, void*) {
     current->sslHandle.reset();
     return length;
@@ -40,7 +40,7 @@ TEST(Sockets, CallbacksMayDoWhatTheyLike) {
             ConnectionPair pair;
             SecureSocHandle& connection = *pair.client.connection;
             current = &connection;
-            pair.client.engine.reset();  // the connection alone keeps it now
+            pair.client.engine.reset();  // now only the connection keeps it
             connection.userData = std::make_shared<ZVTBuffer>(3, "old");
             connection.settings.ioCallbacks.ioRead = connection.settings.ioCallbacks.ioWrite = test.callback;
             std::uint8_t bytes[5] = {};
@@ -79,7 +79,7 @@ TEST(Sockets, TheApplicationDecidesHowLongToWait) {
     EXPECT_EQ(GetV3Header(pair.server.shp()), Code::wouldBlock);
 }
 
-// A peer that stalls in the middle of a header: nothing of it is lost when the time is up.
+// A peer stops in the middle of a header. After the time-out, nothing of it is lost.
 TEST(Sockets, ATimeOutLosesNothing) {
     ConnectionPair pair;
     pair.server.useEvents();

@@ -23,7 +23,7 @@ bool insert(Cache& cache, std::uint32_t key, int value = 0, bool fresh = true) {
     return cache.Insert(item);
 }
 
-// The value stored under the key, or -1. Does not count as a hit.
+// Returns the value stored under the key, or -1. Does not count as a hit.
 int stored(Cache& cache, std::uint32_t key) {
     Item item{key};
     return cache.Peek(item) ? item.value : -1;
@@ -73,7 +73,7 @@ TEST(LRUCache, InsertKeepsAndReplaceOverwrites) {
 }
 
 TEST(LRUCache, AFloodEvictsTheOldestButNotWhatWasHit) {
-    Cache cache(16, 0);  // counts as 2
+    Cache cache(16, 0);  // has the same effect as 2
     for (std::uint32_t key = 0; key < 16; ++key)
         insert(cache, key);
     hit(cache, 3, 2);  // moves to the protected list and leaves a place free
@@ -104,7 +104,7 @@ TEST(LRUCache, AFullProtectedListGivesItsOldestEntryASecondChance) {
         insert(cache, key);
     for (std::uint32_t key = 100; key < 116; ++key)
         hit(cache, key, 1);
-    hit(cache, 100, 1);  // the oldest on probation itself moves up, so the next oldest goes
+    hit(cache, 100, 1);  // the oldest entry on probation moves up, so the next oldest one is removed
     EXPECT_EQ(counter(cache, ZVTCacheCounters::promoted_event), 17u);
     EXPECT_EQ(counter(cache, ZVTCacheCounters::lost), 1u);
     EXPECT_EQ(stored(cache, 100), 0);
@@ -117,7 +117,7 @@ TEST(LRUCache, AFullProtectedListGivesItsOldestEntryASecondChance) {
     for (std::uint32_t key = 200; key < 216; ++key)
         insert(cache, key);
     EXPECT_EQ(stored(cache, 0), 0);
-    EXPECT_EQ(stored(cache, 1), -1);  // made room for 0
+    EXPECT_EQ(stored(cache, 1), -1);  // was removed to make room for 0
     EXPECT_EQ(stored(cache, 2), 0);
 }
 

@@ -31,7 +31,7 @@ TEST(Session, TheKeyFollowsTheRole) {
     ZvtSSLSession server = serverSession("abc"), client(false, bytes("peer"));
     client.sessionId = bytes("abc");
     EXPECT_TRUE(server == client);
-    EXPECT_FALSE(server.Compare(client));  // the far end of `client` knows its ID and secret
+    EXPECT_FALSE(server.Compare(client));  // the peer of `client` knows its ID and secret
     EXPECT_FALSE(client.Compare(server));
     EXPECT_TRUE(server.Compare(serverSession("abc")));
     EXPECT_FALSE(server.Compare(serverSession("abd")));
@@ -39,7 +39,7 @@ TEST(Session, TheKeyFollowsTheRole) {
 
 TEST(Session, ExpiresForGood) {
     ZvtSSLSession session = serverSession("abc");
-    EXPECT_FALSE(ZvtSSLSession(session).Valid());  // never stamped
+    EXPECT_FALSE(ZvtSSLSession(session).Valid());  // has no expiry time yet
     session.expiryTime = ZVTClock::getSteadyTime() + 100;
     EXPECT_TRUE(session.Valid());
     session.expiryTime = ZVTClock::getSteadyTime();
@@ -78,7 +78,7 @@ TEST(Session, ADeclinedSessionLeavesNothingBehind) {
         session.ticket = bytes("ticket");
         session.peerCertificate = bytes("somebody else's");
         session.newSession = false;
-        session.encryptThenMac = true;  // written by an extension of the same hello
+        session.encryptThenMac = true;  // set by an extension of the same hello
         session.forgetResumption(bytes("mine"));
         EXPECT_EQ(session.peerCertificate, bytes("mine"));
         EXPECT_TRUE(session.masterSecret.empty() && session.keyArg.empty() && session.ticket.empty());

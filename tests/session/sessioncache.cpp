@@ -28,7 +28,7 @@ ZvtSSLSession makeSession(bool server, std::string_view key, std::uint32_t major
     return session;
 }
 
-// A cache as an application would write it.
+// A cache as an application might write it.
 struct ApplicationCache {
     using Key = std::pair<int, ZVTString>;  // type and key
     std::map<Key, ZVTString> records;
@@ -105,7 +105,7 @@ TEST(SessionCache, SessionsAgeWhateverTheClockShows) {
     ZVTSIDCacheManager manager(100, 1000, 256, 512, 0);
     ZvtSSLSession session = makeSession(true, "key");
     manager.Insert(session);
-    for (const int step : {-5000, 10000}) {  // the clock is set, then put right
+    for (const int step : {-5000, 10000}) {  // somebody sets the clock, and then corrects it
         clock.set(step);
         EXPECT_TRUE(manager.Find(session)) << step;
     }
@@ -156,7 +156,7 @@ TEST(SessionCache, ExpiryOfTicketSessionsAndResumedOnes) {
     EXPECT_TRUE(manager.Insert(session));
 }
 
-// A fork copies no thread that could let go of what it holds.
+// A fork does not copy the threads that could release a lock.
 TEST(SessionCache, AForkedProcessWaitsForNobodyBeforeIt) {
     ZVTSIDCacheManager manager(100, 100, 100, 100, 0);
     const ZvtSSLSession session(false, bytes("server"));
@@ -227,7 +227,7 @@ TEST(ApplicationSessionCache, SealsTheSecretUnderTheKeyStorePassword) {
     EXPECT_EQ(application.freed, 2);
 }
 
-// A client would find out by the first MAC, and fail.
+// A client would notice it only at the first MAC, and fail.
 TEST(ApplicationSessionCache, ASealedSecretIsNoneForOthers) {
     for (const std::uint32_t version : {2u, 3u}) {
         ApplicationCache application;

@@ -26,7 +26,7 @@ ZVTBuffer seal(TicketKeys& keys) {
     return out.getBuffer();
 }
 
-// "opened", or why not.
+// Returns "opened", or the reason for the refusal.
 ZVTString open(TicketKeys& keys, const ZVTBuffer& ticket) {
     ZvtSSLSession session(true, bytes("other"));
     zvtsslData in{ZVTASNCBuffer(ticket)};
@@ -86,7 +86,7 @@ TEST(SessionTicket, RefusesEverySpoiltByte) {
     for (unsigned i = 0; i < body.getLength(); ++i) {
         ZVTBuffer spoilt = body;
         spoilt.assignAt(i, body[i] ^ 1);
-        EXPECT_EQ(open(keys, spoilt) == "opened", i < 6) << i;  // lifetime and length are outside the MAC
+        EXPECT_EQ(open(keys, spoilt) == "opened", i < 6) << i;  // the MAC does not cover lifetime and length
     }
     for (unsigned length = 0; length < body.getLength(); ++length)
         EXPECT_NE(open(keys, ZVTBuffer(ZVTASNCBuffer(body).sub(0, length))), "opened") << length;
@@ -97,7 +97,7 @@ TEST(SessionTicket, RefusesEverySpoiltByte) {
     TicketKeys foreign;
     EXPECT_EQ(open(foreign, body), "wrong sessionticketName");
     foreign.keyName = keys.keyName;
-    EXPECT_EQ(open(foreign, body), "wrong length");  // no key at all
+    EXPECT_EQ(open(foreign, body), "wrong length");  // there is no key at all
     seal(foreign);
     EXPECT_EQ(open(foreign, body), "wrong length");
 }
@@ -118,7 +118,7 @@ TEST(SessionTicket, KeysRotateAndTheLastTwoOpen) {
     EXPECT_EQ(open(keys, second), "sessionticketKey Expired");
 }
 
-// A key may have been replaced because it is known to others, who can make tickets with it.
+// A key may have been replaced because others know it, and can make tickets with it.
 TEST(SessionTicket, AReplacedKeyEndsHoweverOftenTheNextOneIsSet) {
     const ClockStandIn clock;
     TicketKeys keys;
@@ -148,11 +148,11 @@ TEST(SessionTicket, AKeyOfTheApplication) {
     EXPECT_EQ(open(afterRestart, ticket), "opened");
 
     expire(keys);
-    EXPECT_TRUE(seal(keys).empty());  // the connection that meets the expired key gets none
+    EXPECT_TRUE(seal(keys).empty());  // a connection that finds the key expired gets no ticket
     EXPECT_EQ(open(keys, seal(keys)), "opened");
     EXPECT_EQ(open(keys, ticket), "opened");
 
-    // Programs that set the key at fixed times mostly set the one that is there.
+    // Programs that set the key at fixed times usually set the current one again.
     const ZVTBuffer next = ZVTKRYUtility::generateRandomData(64);
     afterRestart.install(next);
     expire(afterRestart);
@@ -160,7 +160,7 @@ TEST(SessionTicket, AKeyOfTheApplication) {
     EXPECT_EQ(open(afterRestart, ticket), "opened");
     EXPECT_EQ(open(afterRestart, seal(afterRestart)), "opened") << "and the key has its whole time again";
 
-    keys.install(bytes("too short"));  // as good as none
+    keys.install(bytes("too short"));  // has the same effect as no key
     EXPECT_EQ(open(keys, ticket), "wrong length");
     EXPECT_EQ(open(keys, seal(keys)), "opened");
 }

@@ -25,7 +25,7 @@ ZVTBuffer seal(TicketKeys& keys, bool forwardSecrecy = false) {
     return out.getBuffer();
 }
 
-// The session data, or why it does not open.
+// Returns the session data, or the reason why the ticket does not open.
 ZVTString open(TicketKeys& keys, const ZVTBuffer& sealed, bool forwardSecrecy = false) {
     TLSV13ServerSideNewSessionTicket ticket(keys, forwardSecrecy);
     zvtsslData in{ZVTASNCBuffer(sealed)};
@@ -91,7 +91,7 @@ TEST(TLS13Ticket, NoncesNeverRepeat) {
     EXPECT_NE(a, b);  // the first one of an environment is random
 }
 
-// Both go on under the same key.
+// Parent and child continue with the same key.
 TEST(TLS13Ticket, AForkedCopyCountsOnItsOwn) {
     TicketKeys keys;
     keys.nextNonce();

@@ -42,7 +42,7 @@ inline std::array<int, 2> makeSocketPair() {
     return fds;
 }
 
-// An end that has failed says no more, so that nobody waits for it.
+// After a failure, the end stops sending, so that the other one does not wait for it.
 inline std::future<int> startHandshake(Connection& end) {
     return std::async(std::launch::async, [&end] {
         const int code = end.handshake();
@@ -57,7 +57,7 @@ struct Scene {
     std::array<int, 2> fds = makeSocketPair();
     Connection ours;
     std::future<int> handshake;
-    scripted::Peer peer;  // goes first, and so ends the handshake
+    scripted::Peer peer;  // is destroyed first, which ends the handshake
 
     Scene(const Environment& environment, const scripted::Kind& kind = scripted::tripleDes, const Settings& settings = {})
         : ours(environment, fds[0], settings), peer(fds[1], getEnum(environment.handle, ZVT_SESSION_TYPE) == ZVT_CLIENT_SESSION, kind) {

@@ -28,7 +28,7 @@ TEST(SSLv2Server, ServesAScriptedClient) {
         first.peer.sendMasterKey(all.server);
         EXPECT_EQ(first.peer.receive(), u8(5) + first.peer.challenge);
         first.peer.send(first.peer.certificateMessage(all.client, all.client, first.peer.receive()));
-        first.peer.send(u8(3) + first.peer.connectionId);  // the other order than our client's
+        first.peer.send(u8(3) + first.peer.connectionId);  // the order differs from our client's
         const std::string finished = first.peer.receive();
         exchangeData(first);
         EXPECT_EQ(Answers(first.ours.handle).certificate, all.client.der());
@@ -75,7 +75,7 @@ TEST(SSLv2Client, LeavesNoCopyOfItsMasterKey) {
     EXPECT_FALSE(probe.hasSeen(masterKey));
 }
 
-// A lie, the code that it earns, and the error message that the liar hears last; 0 for none.
+// A lie, the code that it causes, and the last error message that the liar receives; 0 if there is none.
 struct Lie {
     const char* name;
     std::function<void(Peer&)> tell;
@@ -154,13 +154,13 @@ TEST(SSLv2Server, DoesNotTellABadCiphertext) {
         peer.sendClear(masterKeyMessage(peer.kind.code, std::string(11, 'k'), encrypted, ""));
         peer.makeKeys();
         EXPECT_EQ(peer.receive(), "bad MAC");
-        EXPECT_EQ(peer.header, u16(0x8000 | (16 + 1 + 16))) << "a SERVER-VERIFY like any other";
+        EXPECT_EQ(peer.header, u16(0x8000 | (16 + 1 + 16))) << "looks like any other SERVER-VERIFY";
         peer.send(u8(3) + peer.connectionId);
         EXPECT_EQ(scene.handshake.get(), ZVT_ERROR_IO);
     }
 }
 
-// The lie begins behind SERVER-VERIFY.
+// The lie follows SERVER-VERIFY.
 std::function<void(Peer&)> onceVerified(std::function<void(Peer&)> tell) {
     return [tell](Peer& peer) {
         peer.greet();
@@ -242,7 +242,7 @@ TEST(SSLv2Client, RefusesBadHellos) {
         expectRefusal(client, lie);
 }
 
-// Who judges no certificate can still do nothing with one that holds no key.
+// Even a client that does not check certificates cannot use one without a key.
 TEST(SSLv2Client, PassesNoVerdictWhereItIsToPassEveryServer) {
     const std::string hello = serverHello(false, "no certificate", tripleDes.code, std::string(16, 'i'));
     for (const bool judges : {true, false}) {

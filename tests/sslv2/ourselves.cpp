@@ -1,4 +1,4 @@
-// Our client and our server.
+// Our client with our server.
 
 #include <algorithm>
 #include <map>
@@ -62,11 +62,11 @@ TEST(SSLv2, IsSpokenOnlyWhereACipherIsNamed) {
     EXPECT_EQ(scene.handshake.get(), ZVT_ERROR_BAD_MESSAGE);
 }
 
-// Servers of any version may take a hello in its format, and such a client learns in TLS that this one does not.
+// Servers of any version may accept a hello in SSLv2 format. A server that does not tells the client so by a TLS alert.
 TEST(SSLv2, ItsHelloIsTakenWhereASettingOrACipherAllowsIt) {
     for (const bool isAllowed : {true, false}) {
         for (const char* const kinds : {"", "7"}) {
-            const Environment client = makeClient({});  // with a session it would begin in TLS
+            const Environment client = makeClient({});  // with a session, the client would begin in TLS
             const bool isTaken = isAllowed || *kinds != '\0';
             Pair pair(client, makeServer({{ZVT_SSLV2HELLO_SERVER_ENABLE, isAllowed}, {ZVT_V2_CIPHER_SPECS, kinds}}));
             EXPECT_EQ(pair.serverCode, isTaken ? 0 : ZVT_ERROR_BAD_MESSAGE);
@@ -152,7 +152,7 @@ TEST(SSLv2, ResumesWhatStillHolds) {
     EXPECT_FALSE(Pair(client, server).isResumed());
 }
 
-// A careless one: it files sessions of every kind together.
+// A careless application, which stores sessions of all kinds together.
 struct ApplicationCache {
     std::map<std::string, std::string> records;
     std::vector<int> types;

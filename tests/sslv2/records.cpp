@@ -1,4 +1,4 @@
-// Records behind the handshake.
+// Records after the handshake.
 
 #include "sslv2/ends.h"
 

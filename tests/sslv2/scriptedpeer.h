@@ -7,8 +7,8 @@
 
 #include "support/pki.h"
 
-// A peer that speaks SSL 2.0 one message at a time, and lies when it is told to. It stands on libcrypto alone and has its own numbers: no tool of
-// today speaks this protocol, and a mistake that our client and our server share would not show between the two.
+// A peer that speaks SSL 2.0 one message at a time, and lies when it is told to. It uses only libcrypto, and its own constants: no current tool
+// speaks this protocol, and a mistake shared by our client and our server would not show between them.
 namespace scripted {
 
 struct Kind {
@@ -47,18 +47,18 @@ public:
     std::string seal(const std::string& data);
     void send(const std::string& data) { sendBytes(seal(data)); }
     void hangUp() const;
-    std::string receive();  // "closed" or "bad MAC" in place of a message
+    std::string receive();  // returns "closed" or "bad MAC" if there is no message
 
     // A client's steps
-    bool greet(unsigned version = 2);  // whether the session is resumed
+    bool greet(unsigned version = 2);  // returns whether the session is resumed
     void sendMasterKey(const pki::Identity& server);
-    void finish();  // takes SERVER-VERIFY too
+    void finish();  // also reads SERVER-VERIFY
     std::string certificateMessage(const pki::Identity& shown, const pki::Identity& signer, const std::string& request) const;
 
     // A server's steps
     void takeHello();
     void sendHelloAndTakeKey(const pki::Identity& own);
-    void verify();  // takes CLIENT-FINISHED too
+    void verify();  // also reads CLIENT-FINISHED
     bool isProvenBy(const std::string& message, const pki::Identity& client, const std::string& request) const;
 
     void makeKeys();

@@ -46,7 +46,7 @@ TEST(ConnectionLock, IsGoneWithTheHandle) {
     const auto connection = HandleRegistry::instance().connection(open.handle);
     {
         ZVTSSLSOCLocker outer(connection.get());
-        outer.invalidateHandle();  // without the close lock this does nothing
+        outer.invalidateHandle();  // has no effect without the close lock
         EXPECT_EQ(errorOfLocking(connection.get()), 0);
         EXPECT_TRUE(outer.wantCloseLock(-1));
         outer.invalidateHandle();

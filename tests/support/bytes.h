@@ -15,7 +15,7 @@ inline ZVTASNCBuffer text(std::string_view characters) {
     return ZVTASNCBuffer(characters);
 }
 
-// The number that a call throws, 0 when it returns.
+// Returns the number that a call throws, or 0.
 template <class F>
 int errorOf(F&& call) {
     try {

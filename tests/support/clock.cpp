@@ -10,7 +10,7 @@ namespace {
 
 std::atomic<std::int64_t> dateAhead{0}, ageAhead{0};
 
-// The system's own answer, with what stands above for the two clocks that tell dates and ages.
+// Returns the system's own answer, changed by the values above for the clocks that show dates and ages.
 template <class Time>
 int readClock(long call, clockid_t clock, Time* now) {
     const int result = static_cast<int>(syscall(call, clock, now));
@@ -21,7 +21,7 @@ int readClock(long call, clockid_t clock, Time* now) {
 
 }  // namespace
 
-// These stand before those of the C library, in the program and in the libraries that it loads.
+// These functions replace those of the C library, in the program and in the libraries that it loads.
 extern "C" {
 int clock_gettime(clockid_t clock, timespec* now) noexcept {
     return readClock(SYS_clock_gettime, clock, now);

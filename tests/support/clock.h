@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// Moves the clocks that the whole program reads, libraries included, until it is destroyed. Waits are not touched.
+// Moves the clocks that the whole program reads, including its libraries, until it is destroyed. Waits are not affected.
 class ClockStandIn {
 public:
     ClockStandIn() = default;
@@ -10,6 +10,6 @@ public:
     ClockStandIn(const ClockStandIn&) = delete;
     ClockStandIn& operator=(const ClockStandIn&) = delete;
 
-    static void set(std::int64_t seconds);   // somebody sets the time of day so many seconds ahead
-    static void pass(std::int64_t seconds);  // so much time goes by
+    static void set(std::int64_t seconds);   // sets the time of day so many seconds ahead
+    static void pass(std::int64_t seconds);  // lets so many seconds pass
 };

@@ -5,7 +5,7 @@
 #include <functional>
 #include <utility>
 
-// Work on a stack of its own, inside the object. It pauses, and whoever resumes it goes on with it, on any thread.
+// Work that runs on its own stack, inside the object. It can pause, and the caller that resumes it continues it, on any thread.
 class Coroutine {
 public:
     explicit Coroutine(std::function<void()> work) : d_work(std::move(work)) {

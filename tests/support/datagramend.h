@@ -9,14 +9,14 @@
 
 #include "zvtssl.h"
 
-// A DTLS connection without a socket: it reads from one list of datagrams and writes to another. All operations answer the library's code.
+// A DTLS connection without a socket: it reads from one list of datagrams and writes to another. All operations return the library's code.
 class DatagramEnd {
 public:
     void* handle = nullptr;
     std::deque<std::string> input;
     std::vector<std::string> output;
-    std::function<int()> whenIdle = [] { return ZVT_IO_WOULD_BLOCK; };  // answers a read that finds no input
-    // What the transport answers to a write. So many bytes go to the output.
+    std::function<int()> whenIdle = [] { return ZVT_IO_WOULD_BLOCK; };  // the result of a read that finds no input
+    // Returns the transport's result of a write: the number of bytes that go to the output.
     std::function<int(int length)> whenWriting = [](int length) { return length; };
 
     DatagramEnd() = default;
@@ -42,7 +42,7 @@ public:
         return zvt_secure_soc_write(handle, data.data(), static_cast<int>(data.size()), &written);
     }
 
-    // Reads until the input is used up, and adds what each read brings. 0, or the code that has ended the reading.
+    // Reads until the input is used up, and appends the result of each read. Returns 0, or the code that has ended the reading.
     int readAll(std::vector<std::string>& received) {
         for (;;) {
             char buffer[16384];
@@ -68,7 +68,7 @@ private:
         std::memcpy(&self, userData, sizeof self);
         return self->handle == soc ? self : nullptr;
     }
-    // What the buffer does not take stays for the next read, as a stream would have it.
+    // Data that do not fit into the buffer stay for the next read, as in a stream.
     static int takeInput(void* soc, int, char* buffer, int length, void* userData) {
         DatagramEnd* const self = of(soc, userData);
         if (self == nullptr || self->input.empty())

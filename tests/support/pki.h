@@ -10,7 +10,7 @@
 typedef struct evp_pkey_st EVP_PKEY;
 typedef struct x509_st X509;
 
-// Authorities and certificates for tests, made on the spot:
+// Authorities and certificates for tests, created on demand:
 //
 //     pki::Identity root = pki::makeAuthority("Test Root");
 //     pki::Identity server = pki::makeLeaf("localhost", root);
@@ -22,15 +22,15 @@ enum class KeyKind { RSA, RSAPSS, P256, P384, P521, RSAPSSWithSHA384 };  // the 
 
 struct Options {
     KeyKind key = KeyKind::P256;
-    int fromDays = -1, toDays = 9500;  // seen from today; roots of real life run beyond 2038 too
+    int fromDays = -1, toDays = 9500;  // relative to today; real roots also last beyond 2038
     std::string hash = "SHA256";
-    // Names and values as in a configuration file of openssl: {"keyUsage", "critical,digitalSignature"}. They take the place of the
-    // extension of that name which every certificate of its kind has; an empty value leaves it out.
+    // Names and values as in a configuration file of openssl: {"keyUsage", "critical,digitalSignature"}. Each replaces the default extension of the
+    // same name; an empty value removes it.
     std::vector<std::pair<std::string, std::string>> extensions = {};
     bool breakSignature = false;
-    std::shared_ptr<EVP_PKEY> existingKey = {};  // in place of a fresh one
+    std::shared_ptr<EVP_PKEY> existingKey = {};  // instead of a new key
     int rsaBits = 2048;
-    bool signedWithPSS = false;  // by an issuer whose RSA key may sign in either way
+    bool signedWithPSS = false;  // only for an issuer whose RSA key may sign in both ways
 };
 
 // A certificate with its key. Copies share both.
@@ -40,42 +40,42 @@ struct Identity {
 
     std::string der() const;
     std::string certificatePEM() const;
-    std::string keyPEM(const std::string& password = {}) const;  // enciphered when there is a password
+    std::string keyPEM(const std::string& password = {}) const;  // encrypted if there is a password
 };
 
 // subject: "Test Root", or a whole name like "/C=DE/O=Test/CN=Test Root". Without an issuer the certificate signs itself.
 Identity makeAuthority(const std::string& subject, const Options& options = {}, const Identity* issuer = nullptr);
-// Good for both ends of a connection. Its subjectAltName is the common name, as DNS name, unless the options say otherwise.
+// Valid for both ends of a connection. Unless the options say otherwise, subjectAltName contains the common name as a DNS name.
 Identity makeLeaf(const std::string& subject, const Identity& issuer, const Options& options = {});
 
-// A key of one's own under which the signature of somebody else's certificate verifies too: it stands on a curve made for that signature. Both
-// certificates have keys on P-256.
+// A different key with which the signature on someone else's certificate also verifies: it uses a curve made for that signature. Both certificates
+// must have keys on P-256.
 std::shared_ptr<EVP_PKEY> makeKeyForSignature(const Identity& certificate, const Identity& issuer);
 
 struct Entry {
     Identity identity;
     std::string label;
 };
-// The bytes of a PKCS#12 file, which `openssl pkcs12` reads too. legacy: with RC2 and 3DES, as old programs wrote it.
+// The bytes of a PKCS#12 file, which `openssl pkcs12` can read too. legacy: with RC2 and 3DES, like files of old programs.
 std::string pkcs12(const std::vector<Entry>& keys, const std::vector<Identity>& others, const std::string& password, bool legacy = false);
-std::string openPKCS12(const Identity& identity);  // with nothing enciphered and no MAC
-// A PEM keyring with the same content. With a password the keys are enciphered.
+std::string openPKCS12(const Identity& identity);  // without encryption and MAC
+// A PEM keyring with the same content. With a password, the keys are encrypted.
 std::string keyring(const std::vector<Entry>& keys, const std::vector<Identity>& others, const std::string& password = {});
 
-// What a server staples. The signer is the issuer, unless another one is given.
+// The staple of a server. The signer is the issuer, unless another one is given.
 enum class Revocation { good, revoked, unknown };
 struct Answer {
     Revocation status = Revocation::good;
     int fromDays = -1, toDays = 7;
     const Identity* signer = nullptr;
-    std::string nonce = {};  // its octets; empty: none
+    std::string nonce = {};  // its bytes; empty: none
     std::string hash = "SHA1";
-    bool namesEnd = true;                    // toDays stands in it as nextUpdate
-    std::optional<Revocation> further = {};  // what another answer about the same certificate says, behind the first
+    bool namesEnd = true;                    // includes toDays as nextUpdate
+    std::optional<Revocation> further = {};  // the status in another answer about the same certificate, after the first one
 };
 std::string ocspResponse(const Identity& certificate, const Identity& issuer, const Answer& answer = {});  // DER
 
-// A folder that goes away with its object.
+// A folder that is removed with its object.
 class Folder {
 public:
     Folder();
@@ -83,7 +83,7 @@ public:
     Folder(const Folder&) = delete;
     Folder& operator=(const Folder&) = delete;
     std::string path(const std::string& name) const;
-    std::string write(const std::string& name, const std::string& content) const;  // answers the path
+    std::string write(const std::string& name, const std::string& content) const;  // returns the path
 
 private:
     std::filesystem::path d_path;

@@ -20,9 +20,9 @@ using namespace std::chrono_literals;
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr auto lookAgain = 5ms;  // between two looks at what cannot be waited for
+constexpr auto lookAgain = 5ms;  // the pause between two checks of what cannot be waited for
 
-// The peers do what their arguments say, whatever the policy of this machine is.
+// The peers must follow their arguments, whatever the policy of this machine is.
 const bool withoutSystemPolicy = setenv("OPENSSL_CONF", "/dev/null", 1) == 0 && setenv("GNUTLS_SYSTEM_PRIORITY_FILE", "/dev/null", 1) == 0;
 
 int occurrences(const std::string& output, const std::string& text) {
@@ -32,7 +32,7 @@ int occurrences(const std::string& output, const std::string& text) {
     return count;
 }
 
-// While a socket is bound to a port, the kernel gives that port to nobody who asks for any. The latest of these sockets stay open.
+// While a socket is bound to a port, the kernel does not give this port to a program that asks for any port. The latest of these sockets stay open.
 void keepReserved(int fd) {
     constexpr std::size_t kept = 16;
     static std::mutex mutex;
@@ -89,7 +89,7 @@ Process::~Process() {
     d_reader.join();
 }
 
-// Ends with the output, or with the object: a program that this one has started may keep the output open.
+// Ends with the output, or with the object, because a program started by this one may keep the output open.
 void Process::readOutput(int fd) {
     pollfd ready{fd, POLLIN, 0};
     while (!d_isStopped) {
@@ -110,7 +110,7 @@ void Process::readOutput(int fd) {
     close(fd);
 }
 
-// Without the program, whatever else the test expects of it fails at once.
+// Stops the program, so that everything else that the test expects of it fails at once.
 void Process::giveUp(const std::string& awaited) {
     ADD_FAILURE() << "waited in vain for " << awaited << " of: " << d_command << "\nIt has printed: " << output();
     if (d_pid > 0)
@@ -169,7 +169,7 @@ int Process::wait() {
         d_pid = -1;
         d_result = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
         std::unique_lock lock(d_mutex);
-        d_changed.wait_for(lock, 5s, [this] { return d_ended; });  // its last words may still be on their way
+        d_changed.wait_for(lock, 5s, [this] { return d_ended; });  // its last output may still be on the way
     }
     return d_result;
 }
@@ -182,7 +182,7 @@ int freePort() {
     socklen_t length = sizeof address;
     bind(fd, reinterpret_cast<sockaddr*>(&address), length);
     getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    const int shared = 1;  // with the program that asks for this very port
+    const int shared = 1;  // shared with the program that asks for this port
     setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &shared, sizeof shared);
     keepReserved(fd);
     return ntohs(address.sin_port);
@@ -230,7 +230,7 @@ std::string answerOfChild(const std::function<std::string()>& answer) {
         throw std::runtime_error("no pipe");
     const pid_t child = fork();
     if (child == 0) {
-        alarm(patienceSeconds);  // nobody waits for it longer
+        alarm(patienceSeconds);  // limits the child's life
         const std::string text = answer();
         _exit(write(ends[1], text.data(), text.size()) == static_cast<ssize_t>(text.size()) ? 0 : 1);
     }

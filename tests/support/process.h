@@ -8,12 +8,12 @@
 #include <thread>
 #include <vector>
 
-// How long a test waits for what must come. It only keeps a failing test from waiting for ever, so a busy machine has to fit in.
+// How long a test waits for an expected event. This only keeps a failing test from waiting for ever, so it must be long enough for a busy machine.
 constexpr int patienceSeconds = 90;
-int patience();  // the same in seconds, and less once a test has failed: a peer that hangs everywhere must not use up the time of the others
+int patience();  // the same in seconds; less after a failure, so that a peer that always hangs does not use up the time of all tests
 
-// A program that a test starts beside itself: `openssl s_server`, `gnutls-cli` and the like. It is stopped with the object, or as soon as a test has
-// waited for it in vain. That fails the test and says what has not come.
+// A program that a test runs beside itself: `openssl s_server`, `gnutls-cli` and the like. It is stopped with the object, or as soon as a test has
+// waited for it in vain. In that case, the test fails and reports what has not come.
 class Process {
 public:
     explicit Process(const std::vector<std::string>& arguments);
@@ -23,12 +23,12 @@ public:
 
     void send(const std::string& text);  // to its standard input
     void closeInput();
-    // Waits until the text stands in what the program has printed (both outputs). Answers false when it ended without.
+    // Waits until the program has printed the text (to either output). Returns false if the program has ended without it.
     bool waitFor(const std::string& text) { return waitForCount(text, 1); }
-    bool waitForCount(const std::string& text, int count);  // the same, until it stands there so many times
+    bool waitForCount(const std::string& text, int count);  // the same, until the text has been printed so many times
     int countOf(const std::string& text);
     std::string output();
-    int wait();  // for its end; the exit code, or -1 for a signal
+    int wait();  // waits for its end; returns the exit code, or -1 for a signal
 
 private:
     void giveUp(const std::string& awaited);
@@ -44,11 +44,11 @@ private:
     std::thread d_reader;
 };
 
-int freePort();                    // kept free for a program that is about to listen there
+int freePort();                    // reserved for a program that will listen there
 int connectTo(int port);           // a connected socket; waits for the other side to listen
 std::pair<int, int> socketPair();  // two connected sockets
-// No call waits on this socket for ever: it fails with EAGAIN. The sockets above are made so. A signal ends such a call, whatever its handler asks
-// for; limitWaits(fd, 0) takes the limit away.
+// Ensures that no call waits on this socket for ever: it fails with EAGAIN. The sockets above already have this limit. A signal ends such a call,
+// whatever its handler says; limitWaits(fd, 0) removes the limit.
 void limitWaits(int fd, int seconds = patience());
 bool hasProgram(const std::string& name);
-std::string answerOfChild(const std::function<std::string()>& answer);  // a forked copy of this process gives it
+std::string answerOfChild(const std::function<std::string()>& answer);  // calculated in a forked copy of this process

@@ -5,7 +5,7 @@
 
 #include "zvtssl.h"
 
-// Every question that an application can ask about its peer. A getter that refuses counts as one that has nothing to tell.
+// Every question that an application can ask about its peer. If a getter refuses to answer, the value stays empty.
 struct Answers {
     std::string certificate, chain, matchedName, sessionId, ticketId, serverName, protocol, nextProtocol, suite;
     bool isResumed = false;

@@ -6,7 +6,7 @@
 
 #include "zvtssl.h"
 
-// One attribute and its value: a number or a text. The id tells the kind of accessor.
+// One attribute and its value: a number or a text. The ID determines the kind of setter.
 struct Setting {
     int id;
     std::variant<int, std::string> value;
@@ -21,7 +21,7 @@ struct Setting {
 };
 using Settings = std::vector<Setting>;
 
-// One list of settings, or of a program's arguments, behind another.
+// Appends a list of settings, or of a program's arguments, to another.
 template <class T>
 std::vector<T> operator+(std::vector<T> first, const std::vector<T>& second) {
     first.insert(first.end(), second.begin(), second.end());

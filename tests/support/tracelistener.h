@@ -6,7 +6,7 @@
 
 #include "cms/base/agent.h"
 
-// Hears the records of a trace, once it is the tracer's agent.
+// Receives the records of a trace while it is the tracer's agent.
 struct TraceListener : ZVTAgent {
     std::vector<std::string> heard;
     std::function<void()> also;

@@ -1,4 +1,4 @@
-// The post-quantum mode between two ends of the library, and with somebody between them.
+// The post-quantum mode between two ends of the library, and with an attacker between them.
 
 #include <thread>
 
@@ -25,7 +25,7 @@ Settings labels(const char* list) {
 }
 const Settings mode = {{ZVT_PQCDEMO_ENABLE, 1}}, boundPair = labels("curve,lattice");
 
-// Two authorities of one name, one for each kind of key, and the keys of one holder.
+// Two authorities with the same name, one for each kind of key, and the keys of one holder.
 struct HybridKeys {
     Holder curveRoot = pki::reissue(pki::makeAuthority("Root"), pki::keyOfDraft),
            latticeRoot = pki::reissue(pki::makeAuthority("Root"), pki::mlDsa65);
@@ -56,7 +56,7 @@ struct Side {
     Settings settings;
 };
 
-// What ZVT_PQCDEMO_NEGOTIATED, _CERTFALLBACK and _PQCCERTNEGOTIATED read.
+// The values of ZVT_PQCDEMO_NEGOTIATED, _CERTFALLBACK and _PQCCERTNEGOTIATED.
 using Flags = std::array<int, 3>;
 constexpr Flags ordinary{0, 0, 0}, plainOnly{1, 1, 0}, pairsOnly{1, 0, 1}, pairAndPlain{1, 1, 1}, noCertificates{1, 0, 0};
 Flags flagsOf(void* end) {
@@ -84,7 +84,7 @@ public:
         EXPECT_OK((Setting{ZVT_PEER_ID, std::string("server")}.apply(client.handle)));
     }
 
-    // The codes of client and server.
+    // Returns the codes of client and server.
     std::pair<int, int> shakeHands(Flight changed = firstHello, const std::function<void(std::string&)>& change = {}) {
         constexpr int mostFlights = 8;
         int codes[2] = {ZVT_EVENT_IO_WANT_READ, ZVT_EVENT_IO_WANT_READ};
@@ -219,7 +219,7 @@ TEST_F(PostQuantum, ATicketResumesOrIsDeclined) {
         talk.connectAnew();
     }
     EXPECT_OK(labels("NONE")[0].apply(talk.server.handle));
-    EXPECT_OK(labels("rsa,unbound")[0].apply(talk.server.handle));  // the ticket counts for another certificate
+    EXPECT_OK(labels("rsa,unbound")[0].apply(talk.server.handle));  // the ticket belongs to another certificate
     ASSERT_EQ(talk.shakeHands(), bothShaken);
     EXPECT_EQ(getEnum(talk.server.handle, ZVT_SID_FIRST), ZVT_SID_IS_FIRST);
 }
@@ -303,7 +303,7 @@ TEST_F(PostQuantum, OneStolenKeyDoesNotPassForBoth) {
         Talk talk(anonymous, hybrid);
         ZVTKeyRecord& record = *inside(talk.server).context->GetKeyByLabel(row.missing, true);
         record.privateKey = row.stolen.key;
-        if (row.stolen.key.getAlgorithm() != ZVTKRYKey::Dilithium) {  // for the choice of the scheme; the chain that is sent stays
+        if (row.stolen.key.getAlgorithm() != ZVTKRYKey::Dilithium) {  // determines the choice of the scheme; the chain that is sent stays the same
             record.certificate = row.stolen.certificate;
             record.keySizeInBits = row.stolen.key.getKeySizeInBits();
         }
@@ -312,7 +312,7 @@ TEST_F(PostQuantum, OneStolenKeyDoesNotPassForBoth) {
     }
 }
 
-// ---- Somebody on the way ----
+// ---- An attacker between the ends ----
 
 constexpr unsigned recordHeader = 5;
 

@@ -9,7 +9,7 @@
 #include "support/memoryend.h"
 #include "support/process.h"
 
-// An application with one thread and many connections, whose peers' chains are judged elsewhere.
+// An application with one thread and many connections, whose peers' chains are checked elsewhere.
 
 inline const pki::Identity& trustedRoot() {
     static const pki::Identity root = pki::makeAuthority("Test Root");
@@ -32,7 +32,7 @@ inline Settings withService(int workers) {
             {ZVT_VALIDATION_SERVICE_MAXTHREADS, workers}};
 }
 
-// The connections whose callback has come, in that order.
+// The connections whose callback has been called, in that order.
 class Mailbox {
 public:
     static inline Mailbox* current = nullptr;
@@ -61,7 +61,7 @@ private:
     std::deque<void*> d_done;
 };
 
-// An environment that a test may close when it likes.
+// An environment that a test may close at any time.
 class Party {
 public:
     void* handle = nullptr;
@@ -85,7 +85,7 @@ public:
     }
 };
 
-// One connection of the party that judges, and its peer.
+// One connection of the party that checks chains, and its peer.
 struct Meeting {
     MemoryEnd own, peer;
     int peerCode = ZVT_EVENT_IO_WANT_READ;
@@ -94,7 +94,7 @@ struct Meeting {
         EXPECT_OK(own.open(judge.handle));
         EXPECT_OK(peer.open(other.handle));
     }
-    // Goes on until the judge's handshake answers something other than a wait for bytes.
+    // Continues until the own handshake returns something other than a wait for bytes.
     int advance() {
         int code = own.handshake();
         for (int flight = 0; flight < 5 && code == ZVT_EVENT_IO_WANT_READ; ++flight) {

@@ -25,7 +25,7 @@ TEST(ValidationQueue, GivesTheOldestOrThatOfAConnection) {
     EXPECT_TRUE(queue.pop(ZVTValLane::quick).isEmpty());
 }
 
-// An entry holds its connection and that one the context, which would never go.
+// An entry refers to its connection, and the connection to the context, which would otherwise never be freed.
 TEST(ValidationQueue, ClosedContextLetsGoOfConnections) {
     Place place(pki::keyring({}, {pki::makeAuthority("Test Root")}));
     place.build().chainChecks.get().queue = std::make_shared<ZVTValQueue>();

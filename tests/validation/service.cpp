@@ -1,4 +1,4 @@
-// Handshakes whose chains are judged by workers, by the application's own thread, or by an earlier verdict.
+// Handshakes whose chains are checked by workers, by the application's own thread, or with an earlier verdict.
 
 #include <netinet/in.h>
 
@@ -77,7 +77,7 @@ TEST_P(Service, theApplicationServesTheQueue) {
     EXPECT_EQ(mailbox.take(0), nullptr);
     EXPECT_EQ(countOf(judge, "read_hit"), 1);
 
-    // Neither the loss of the cache nor a check on request changes a verdict that is waiting.
+    // A verdict that is waiting must not change if the cache is lost, or if another chain is checked on request.
     HandleRegistry::instance().environment(judge.handle)->securityContext->valStatusCache = std::make_shared<ZVTValStatusCache>(100);
     const std::string good = leaf().der();
     EXPECT_OK(zvt_validate_certificate_chain(bad.own.handle, good.data(), static_cast<int>(good.size())));
@@ -110,10 +110,10 @@ TEST_P(Service, theHandshakeJudgesWhenNobodyElseDoes) {
     EXPECT_EQ(mailbox.take(0), nullptr);
 }
 
-// A program may read where it should call for the handshake. That takes the verdict too, but the handshake is still the first one.
+// A program may read where it should continue the handshake. The read also takes the verdict, but the handshake is still the first one.
 TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
     if (version == ZVT_PROTOCOL_TLSV13)
-        return;  // no read goes on with its first handshake
+        return;  // in TLS 1.3, no read continues the first handshake
     const Party judge = makeJudge({{ZVT_VALIDATION_STATUS_CACHE_SIZE, 100}, {ZVT_USE_VALIDATION_EVENTS, 1}});
     for (const int operation : {0, ZVT_SOC_RENEGOTIATE, ZVT_SOC_RENEGOTIATE_NEW}) {
         Meeting meeting(judge, friendly);
@@ -122,7 +122,7 @@ TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
             code = meeting.own.read();
         EXPECT_EQ(code, ZVT_EVENT_IO_WANT_READ);
         const std::size_t sent = meeting.own.output.size();
-        const int expected = isServer ? ZVT_OK : ZVT_EVENT_IO_WANT_READ;  // a server has had the client's last message
+        const int expected = isServer ? ZVT_OK : ZVT_EVENT_IO_WANT_READ;  // a server has already received the client's last message
         EXPECT_EQ(operation == 0 ? meeting.own.handshake() : meeting.own.operate(operation), expected);
         if (operation == 0 || !isServer) {
             EXPECT_EQ(meeting.own.output.size(), sent) << "another hello";
@@ -136,7 +136,7 @@ TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
     }
 }
 
-// Reads may even finish it. The connection is then as good as any other.
+// Reads may even finish the handshake. After that, the connection is like any other.
 TEST_P(Service, aHandshakeThatReadsHaveFinishedIsOver) {
     if (version == ZVT_PROTOCOL_TLSV13)
         return;
@@ -160,7 +160,7 @@ TEST_P(Service, aHandshakeThatReadsHaveFinishedIsOver) {
     EXPECT_OK(zvt_get_cert_by_label(meeting.own.handle, "own", &elements, &count));
 }
 
-// Only the first handshake is lost where nothing moves and it has no events. A later one waits for the next call.
+// Without events, only the first handshake fails if it makes no progress. A later one waits for the next call.
 TEST_P(Service, aRenegotiationSurvivesAWaitBehindTheVerdict) {
     if (version == ZVT_PROTOCOL_TLSV13 || isServer)
         return;
@@ -190,7 +190,7 @@ TEST_P(Service, aRenegotiationSurvivesAWaitBehindTheVerdict) {
     EXPECT_OK(meeting.own.write("data"));
 }
 
-// Takes connections and says nothing.
+// Accepts connections and sends nothing.
 struct SilentResponder {
     const int port = freePort(), fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     SilentResponder() {
@@ -225,7 +225,7 @@ TEST_P(Service, aHeldCheckHoldsNobodyElse) {
     EXPECT_EQ(held.reason(), ZVTVAL_ERROR_REVOCATIONSTATUS_UNDETERMINED);
     EXPECT_EQ(countOf(judge, "write_miss"), cached) << "no answer says nothing about the chain";
 
-    // Closing ends a transfer that has no limit of time.
+    // A close ends a transfer that has no time-out.
     const SilentResponder second;
     const Party slower(!isServer, leaf(second.named()), speaking(version));
     Meeting last(judge, slower);
@@ -236,7 +236,7 @@ TEST_P(Service, aHeldCheckHoldsNobodyElse) {
     close(lastQuestion);
 }
 
-// A client shows a certificate after the handshake. While a responder is asked about it, other threads may use the connection.
+// A client shows a certificate after the handshake. Other threads may use the connection while a responder is asked about that certificate.
 TEST(ALateCertificate, isInNoTicketBeforeItIsProven) {
     const SilentResponder responder;
     const Settings both = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1},
@@ -274,7 +274,7 @@ TEST(ALateCertificate, isInNoTicketBeforeItIsProven) {
     EXPECT_EQ(told.certificate, "");
 }
 
-// More of them than there are workers, and none that ever gets an answer.
+// More chains than there are workers, and none of them ever gets an answer.
 TEST_P(Service, silentRespondersHoldNoChainThatNeedsNone) {
     constexpr int crowd = 12;
     Party judge = makeJudge(withService(1) + Settings{{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_TIMEOUT, 0}});
@@ -309,7 +309,7 @@ INSTANTIATE_TEST_SUITE_P(VersionsAndRoles, Service,
                                     (std::get<1>(test.param) ? "_server" : "_client");
                          });
 
-// As a daemon does that goes into the background, or a server that has a process for each client. The one worker is busy at the time.
+// This happens if a daemon goes into the background, or if a server has one process for each client. The only worker is busy at the time.
 TEST(ForkedProcess, hasWorkersOfItsOwn) {
 #if defined(__SANITIZE_THREAD__) || defined(ZVT_EMULATED)
     GTEST_SKIP() << "neither the thread sanitizer nor the emulator allows a forked process threads";
@@ -363,7 +363,7 @@ TEST(BlockingHandshake, isTakenUpAgainAfterItsVerdict) {
     }
 }
 
-// A certificate that comes after the handshake is judged inside a read: with events in a renegotiation, at once in TLS 1.3.
+// A certificate that comes after the handshake is checked during a read: with events in a renegotiation, at once in TLS 1.3.
 TEST(LateCertificate, isJudgedInsideARead) {
     for (const int version : {ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {
         Mailbox mailbox;
@@ -470,7 +470,7 @@ TEST(StatusCache, aServersCertificateIsNoClients) {
 
 class Crowd : public ::testing::TestWithParam<int> {};
 
-// Of five connections one has a bad chain, one is closed while it is queued or judged, and one from inside its callback.
+// Of every five connections, one has a bad chain, one is closed while it is queued or checked, and one is closed in its callback.
 TEST_P(Crowd, eachConnectionGetsTheVerdictOnItsOwnChain) {
     constexpr int batches = 17, batchSize = 40;
     enum Fate { good, bad, closedEarly, closedInCallback, goodToo, fateCount };
@@ -512,7 +512,7 @@ TEST_P(Crowd, eachConnectionGetsTheVerdictOnItsOwnChain) {
                 meeting->own.handle = nullptr;
         }
         if (batch == batches - 1) {
-            judge.close();  // under load
+            judge.close();  // while the workers are busy
             break;
         }
         while (awaited > 0) {

@@ -68,10 +68,10 @@ TEST(Certificate, aRememberedOneIsNotReadAnew) {
         }
         EXPECT_EQ(ZVTASNx509Certificate(der).getX509(), first.getX509());
     }
-    EXPECT_NE(ZVTASNx509Certificate(der).getX509(), first.getX509()) << "nobody uses them any more";
+    EXPECT_NE(ZVTASNx509Certificate(der).getX509(), first.getX509()) << "the last Memory has gone";
     first.remember();
 
-    // One that differs in a single byte is another one.
+    // A certificate that differs in a single byte is another one.
     ZVTBuffer other = der;
     const auto name = std::search(other.span().begin(), other.span().end(), std::begin("known"), std::end("known") - 1);
     ASSERT_NE(name, other.span().end());
@@ -113,7 +113,7 @@ TEST(Certificate, damageEndsInAnException) {
             try {
                 const ZVTASNx509Certificate certificate{ZVTASNCBuffer(damaged)};
                 std::ostringstream out;
-                certificate.display(out);  // whatever got in must be usable
+                certificate.display(out);  // whatever was accepted must be usable
                 ++accepted;
             } catch (const ZVTASNException&) {
             }

@@ -26,7 +26,7 @@ int readFrom(ZVTASNObject& object, std::string_view digits) {
     const ZVTBuffer bytes = hex(digits);
     ZVTASNCBuffer cursor = bytes;
     const int error = object.read(cursor);
-    EXPECT_EQ(cursor.getLength() == bytes.getLength(), error != 0) << "the cursor moves on success alone";
+    EXPECT_EQ(cursor.getLength() == bytes.getLength(), error != 0) << "the cursor moves only on success";
     return error;
 }
 
@@ -50,10 +50,10 @@ TEST(Model, aRecordGoesOutAndIn) {
     EXPECT_EQ(written(record), "error 82313217") << "a required field is missing";
     EXPECT_FALSE(record.is_valid());
     record.server = true;
-    EXPECT_EQ(written(record), "300B81020102830200C88801FF") << "neither the default nor what is empty";
+    EXPECT_EQ(written(record), "300B81020102830200C88801FF") << "neither defaults nor empty fields are written";
     record.version = 3;
     record.keyArgument = ZVTBuffer();
-    EXPECT_EQ(written(record), "301080010381020102830200C885008801FF") << "set to nothing is set";
+    EXPECT_EQ(written(record), "301080010381020102830200C885008801FF") << "an empty value counts as set";
 
     Record copy;
     ASSERT_EQ(readFrom(copy, "300B81020102830200C88801FF"), 0);
@@ -77,7 +77,7 @@ TEST(Model, refusesWhatDoesNotFit) {
 }
 
 TEST(Model, readsWhatOthersWriteInBER) {
-    Record record;  // lengths open or longer than needed, a string in pieces
+    Record record;  // lengths that are open or longer than needed, and a string in pieces
     ASSERT_EQ(readFrom(record, "3080 A180 040101 040102 0000 83820001 05 880101 0000"), 0);
     EXPECT_TRUE(record.is_indefinite_length());
     EXPECT_TRUE(record.id.is_constructed());
@@ -90,7 +90,7 @@ TEST(Model, readsWhatOthersWriteInBER) {
     std::string nested;
     for (int i = 0; i < 5000; ++i)
         nested += "3080";
-    EXPECT_EQ(readFrom(any, nested), 82313219) << "depth has an end";
+    EXPECT_EQ(readFrom(any, nested), 82313219) << "the depth is limited";
 }
 
 using Numbers = ZVTASNSequenceOf<ZVTASNInteger>;
@@ -140,7 +140,7 @@ TEST(Lists, emptyOnesAreWrittenLeftOutOrWrong) {
     list.set_optional(true);
     EXPECT_EQ(written(list), "");
     list.set_optional(false);
-    EXPECT_EQ(written(list), "error 82313217") << "the permission does not come back";
+    EXPECT_EQ(written(list), "error 82313217") << "an empty list is not permitted again";
 }
 
 TEST(Lists, aSetIsSortedUnlessItCameOtherwise) {

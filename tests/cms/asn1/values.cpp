@@ -84,7 +84,7 @@ TEST(ObjectID, dottedTextGoesBothWays) {
         EXPECT_EQ(errorOf([&] { ZVTASNUtility::setDEREncoding(id, ZVTASNCBuffer(bad)); }), 82313219);
 }
 
-// The constants against the names that libcrypto has for the same numbers.
+// Compares the constants with libcrypto's names for the same numbers.
 TEST(ObjectID, constantsAreWhatTheirNamesSay) {
     using namespace ZVTASNOID;
     const std::pair<std::string_view, int> cases[] = {

@@ -82,7 +82,7 @@ TEST(SensitiveBuffer, handsItsMarkOn) {
 }
 
 TEST(SensitiveBuffer, leavesNothingBehind) {
-    // The pattern is built at run time, so that it stands nowhere else.
+    // The pattern is built at run time, so that it is nowhere else in memory.
     std::string secret = "zu";
     secret += "gangs-wort";
     const auto useAndDrop = [&](bool sensitive) {

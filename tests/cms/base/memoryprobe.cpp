@@ -12,7 +12,7 @@ namespace {
 
 std::atomic<bool> isWatching = false;
 std::mutex remembering;
-std::string givenBack;  // a string takes no arrays
+std::string givenBack;  // a string allocates no arrays, so it does not disturb the probe
 
 }  // namespace
 
@@ -31,7 +31,7 @@ bool MemoryProbe::hasSeen(std::string_view secret) const {
     return givenBack.find(secret) != std::string::npos;
 }
 
-// Cleared, so that nobody is blamed for what an earlier owner of the memory left there.
+// Clears the memory, so that no array seems to hold what an earlier owner has left there.
 void* operator new[](std::size_t size) {
     if (void* memory = std::calloc(size != 0 ? size : 1, 1))
         return memory;

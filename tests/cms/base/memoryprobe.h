@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-// Remembers what every array held that is given back while a probe lives. The secret need not be known before the end.
+// Remembers the content of every array that is freed while a probe exists. The secret need not be known before the end.
 class MemoryProbe {
 public:
     MemoryProbe();

@@ -134,7 +134,7 @@ TEST_F(Trace, processesMayShareAFile) {
     other.close();
 }
 
-// As daemons do, which close all that they have inherited.
+// Daemons close all descriptors that they have inherited.
 TEST_F(Trace, aDescriptorThatWasClosedAndGivenOutAgainIsLeftAlone) {
     const int next = ::open("/dev/null", O_RDONLY);
     ::close(next);
@@ -151,7 +151,7 @@ TEST_F(Trace, aDescriptorThatWasClosedAndGivenOutAgainIsLeftAlone) {
     EXPECT_EQ(::close(next), 0);
 }
 
-// They also leave the folder in which they were started.
+// Daemons also leave the folder in which they were started.
 TEST_F(Trace, aChangeOfFolderLosesNoFile) {
     const fs::path before = fs::current_path();
     fs::current_path(folder);

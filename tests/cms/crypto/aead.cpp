@@ -1,4 +1,4 @@
-// The authenticated ciphers take different ways for short and long texts, and for records up to TLS 1.2. All give what the EVP calls give.
+// The authenticated ciphers use different paths for short and long texts, and for records up to TLS 1.2. All give the same result as the EVP calls.
 
 #include <gtest/gtest.h>
 #include <openssl/err.h>
@@ -57,7 +57,7 @@ void compareWithEVP(const EVP_CIPHER* cipher, const ZVTBuffer& key, ZVTKRYAEADEn
                 forged.assignAt(at, forged[at] ^ 1);
                 ERR_clear_error();
                 EXPECT_FALSE(opener.open(nonce, forged.span(), aad));
-                EXPECT_EQ(ERR_peek_error(), 0U);  // the application may use libcrypto too
+                EXPECT_EQ(ERR_peek_error(), 0U);  // the application may use libcrypto's error queue too
             }
             EXPECT_TRUE(opener.process(nonce, expected, aad) == text);
             for (const unsigned elsewhere : {length / 2, length}) {
@@ -83,7 +83,7 @@ TEST(AuthenticatedCiphers, everyWayGivesTheSameRecord) {
                    *factory.make_CHACHA20POLY1305_DecryptionAlgorithm(chacha));
 }
 
-// Short records leave the fixed part of their nonce with the provider. A long record between them overwrites it, and a caller may change it.
+// For short records, the provider keeps the fixed part of the nonce. A long record between them overwrites it, and a caller may change it.
 TEST(AuthenticatedCiphers, recordsOfMixedLengthsKeepTheirNonces) {
     const ZVTKRYAlgorithmFactory factory;
     const ZVTBuffer bytes = patterned(32, 5);

@@ -1,4 +1,4 @@
-// A record costs no memory: once its objects stand, sealing, opening and MACs allocate nothing.
+// Records cost no memory: once the objects exist, sealing, opening and MACs allocate nothing.
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@
 extern "C" void* __libc_malloc(std::size_t);
 static thread_local unsigned long allocations = 0;
 
-// Takes the place of malloc in the whole program, libcrypto included.
+// Replaces malloc in the whole program, including libcrypto.
 extern "C" void* malloc(std::size_t size) {
     ++allocations;
     return __libc_malloc(size);

@@ -39,7 +39,7 @@ constexpr Group groups[] = {{ZVTASNOID::VALUE_EC_NamedCurve_secp256r1, 65, 32, 2
                             {ZVTASNOID::VALUE_EC_NamedCurve_x25519, 32, 32, 253},
                             {ZVTASNOID::VALUE_EC_NamedCurve_x448, 56, 56, 448}};
 
-// Both ends agree as a handshake does: only the octets of the public value travel.
+// Both ends agree as in a handshake: only the bytes of the public value are transferred.
 TEST(Agreement, Curves) {
     for (const Group& group : groups) {
         SCOPED_TRACE(group.oid);
@@ -56,11 +56,11 @@ TEST(Agreement, Curves) {
         const ZVTKRYKey secret = generatePublicKeySharedSecret(own.getPrivateKey(), ZVTKRYKey(spki));
         EXPECT_EQ(secret.getKeyBlob().getLength(), group.secretLength);
         EXPECT_TRUE(secret.getKeyBlob().isSensitiveData());
-        // The other side, with a private key that went through its stored form.
+        // The other side uses a private key that was restored from its stored form.
         const ZVTKRYKey restored(convertPrivateKey(peer.getPrivateKey()));
         EXPECT_EQ(generatePublicKeySharedSecret(restored, own.getPublicKey()).getKeyBlob(), secret.getKeyBlob());
 
-        // Whatever a peer sends instead of a good value is its fault, with one number.
+        // Any bad value gives the same error, which blames the peer.
         ZVTBuffer compressed(ZVTASNCBuffer(sent).sub(0, (group.publicLength + 1) / 2)), hybrid = sent, offCurve = sent, zero;
         compressed.assignAt(0, 2);
         hybrid.assignAt(0, 6 + (sent[sent.getLength() - 1] & 1));
@@ -86,8 +86,8 @@ TEST(Agreement, Curves) {
         ZVTError::badPeerKey);
 }
 
-// Contexts and the key that holds a peer's value serve again and again, in any thread. Nothing of an earlier use may show, not of a refused one
-// either.
+// Contexts, and the key that holds a peer's value, are used again and again, in any thread. An earlier use must not affect a later one, even if it
+// was refused.
 TEST(Agreement, OwesNothingToEarlierOnes) {
     const auto agreeOften = [](const Group& group) {
         ZVTBuffer refused, earlier;
@@ -132,14 +132,14 @@ TEST(Agreement, DiffieHellman) {
         EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), ZVTKRYKey(spki)); }), ZVTError::badPeerKey)
             << value.getLength();
     }
-    // A secret has no leading zeros: with the value 2 and a small group it would otherwise be as long as the prime.
+    // A public value may be much shorter than the prime.
     spki.subjectPublicKey = hex("02");
-    EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), ZVTKRYKey(spki)); }), 0) << "short values are values";
+    EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), ZVTKRYKey(spki)); }), 0) << "short values are valid";
     group.base = 1;
     EXPECT_EQ(errorOf([&] { return getDefaultAlgorithmFactory()->make_DH_PublicKeyGenAlgorithm(group); }), ZVTError::badPeerKey);
 }
 
-// Many small agreements, so that secrets with leading zeros occur: 1 in 256 has one.
+// Runs many small agreements, because only 1 secret in 256 has leading zeros.
 TEST(Agreement, SecretsOfDiffieHellmanHaveNoLeadingZeros) {
     const ZVTKRYKeyPair own = generateKeyPair_DH(512);
     ZVTASNDHParms group;
@@ -244,7 +244,7 @@ TEST(Signatures, PSSWithBothKindsOfRSAKey) {
     EXPECT_EQ(errorOf([&] { return encryptData_RSAPKCS(pssPublic, text("x")); }), ZVTError::badKey);
 }
 
-// A key keeps a context for each way of signing, and all threads copy from it.
+// A key keeps a context for each way of signing, and all threads copy it.
 TEST(Signatures, OneKeySignsInManyWaysByTurns) {
     const ZVTKRYKey &publicKey = rsaPair().getPublicKey(), privateKey(convertPrivateKey(rsaPair().getPrivateKey()));
     const auto signInAllWays = [&](const std::string& message) {
@@ -279,7 +279,7 @@ TEST(Keys, PairsAndUnknownOnes) {
     EXPECT_EQ(getZVTASNIntegerBits(ZVTASNInteger::fromUnsigned(hex("01" + std::string(2048, '0')))), 8193);
 }
 
-// Every prefix of a good encoding is a bad one.
+// Every truncated encoding is invalid.
 TEST(Keys, TruncatedEncodings) {
     for (const ZVTKRYKeyPair& pair : {curvePair(groups[0].oid), curvePair(groups[3].oid), rsaPair()}) {
         for (const ZVTKRYKey& key : {pair.getPublicKey(), pair.getPrivateKey()}) {
@@ -292,7 +292,7 @@ TEST(Keys, TruncatedEncodings) {
     }
 }
 
-// A key's other form is made when somebody asks for it, and all threads may ask at once.
+// A key's other form is made on demand, and several threads may need it at the same time.
 TEST(Keys, SharedByThreads) {
     const ZVTKRYKeyPair pair = curvePair(groups[0].oid);
     const ZVTKRYKey fresh(convertPublicKey(pair.getPublicKey()));
@@ -314,7 +314,7 @@ TEST(Keys, LeaveNothingBehind) {
     const ZVTKRYKey original = std::make_unique<ZVTDBDataStore>(text(identity.keyPEM() + identity.certificatePEM()), ZVTPasswordEncryptor())
                                    ->getKeyCertItems()[0]
                                    .privateKey;
-    // The private value of a P-256 key stands in front of its encoding.
+    // The private value of a P-256 key is near the beginning of its encoding.
     const ZVTBuffer scalar(ZVTASNCBuffer(convertPrivateKey(original).privateKey).sub(7, 32));
     const MemoryProbe probe;
     for (const std::string& password : {std::string(), std::string("secret")}) {
@@ -363,7 +363,7 @@ TEST(Ciphers, RefuseKeysThatFitNone) {
     const ZVTKRYKey weak = key(ZVTKRYKey::TDEA,
                                "0123456789abcdef"
                                "1032547698badcfe"
-                               "0022446688aaccee");  // parity bits are no difference
+                               "0022446688aaccee");  // parity bits make no difference
     EXPECT_NE(factory.make_EncryptionAlgorithm(weak), nullptr);
     factory.setTDEAKeyCheck(true);
     EXPECT_EQ(errorOf([&] { return factory.make_EncryptionAlgorithm(weak); }), ZVTError::badKey);

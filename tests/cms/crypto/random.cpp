@@ -14,7 +14,7 @@ bool isFirstOfNamespace = false;
 
 }  // namespace
 
-// libcrypto asks here too.
+// libcrypto calls this function too.
 extern "C" pid_t getpid() noexcept {
     return isFirstOfNamespace ? 1 : static_cast<pid_t>(syscall(SYS_getpid));
 }
@@ -34,7 +34,7 @@ TEST(PublicRandom, NoBytesComeTwice) {
 
 TEST(PublicRandom, AChildDoesNotRepeatItsParent) {
     const auto draw = [] { return ZVTString(ZVTASNCBuffer(ZVTKRYUtility::generatePublicRandomData(16))); };
-    for (int round = 0; round < 2; ++round) {  // in one of them at least, drawn bytes are waiting
+    for (int round = 0; round < 2; ++round) {  // in at least one round, unused random bytes are waiting
         draw();
         const std::string childs = answerOfChild(draw);
         EXPECT_EQ(childs.size(), 16u);
@@ -42,7 +42,7 @@ TEST(PublicRandom, AChildDoesNotRepeatItsParent) {
     }
 }
 
-// In a container, a parent and each of its workers can be the first process of a PID namespace: all of them have the number 1.
+// In a container, a parent and each of its workers can be the first process of a PID namespace. Then all of them have the process number 1.
 TEST(Random, DiffersInChildrenWithOneProcessNumber) {
     using namespace ZVTKRYUtility;
     const ZVTASNECParameters curve(ZVTASNOID::VALUE_EC_NamedCurve_secp256r1);

@@ -56,7 +56,7 @@ TEST(Vectors, DigestsAndHMACs) {
     // RFC 4231, case 6: a key longer than a block
     EXPECT_EQ(toHex(ZVTKRYUtility::digestData_SHA256(hex(std::string(262, 'a')), text("Test Using Larger Than Block-Size Key - Hash Key First"))),
               "60E431591EE0B67F0D8A26AACBF5B77F8E0BC6213728C5140546040F0EE37F54");
-    // An empty key is a key.
+    // An empty key is valid.
     EXPECT_EQ(toHex(ZVTKRYUtility::digestData_SHA256({}, ZVTASNCBuffer())), "B613679A0814D9EC772F95D778C35FC5FF1697C493715653C6C712144292C5AD");
 }
 
@@ -101,7 +101,7 @@ TEST(Vectors, StreamAndCBCCiphers) {
         auto encrypt = factory.make_EncryptionAlgorithm(key, hex(row.iv));
         auto decrypt = factory.make_DecryptionAlgorithm(key, hex(row.iv));
         ASSERT_TRUE(encrypt && decrypt);
-        // State runs on from update to update, where the block size lets it be cut; process starts anew.
+        // An update continues the one before it, if the text may be cut there; process starts again.
         if (half % 16 == 0 || row.algorithm != ZVTKRYKey::AES) {
             ZVTBuffer parts = encrypt->update(ZVTASNCBuffer(plain).sub(0, half));
             parts.append(encrypt->update(ZVTASNCBuffer(plain).sub(half, plain.getLength() - half)));
@@ -171,7 +171,7 @@ TEST(Vectors, AuthenticatedCiphers) {
             record.truncate(length);
             EXPECT_EQ(record.compare(hex(row.plain)), 0);
         }
-        // A change anywhere is noticed, and nothing of the plaintext stays; afterwards the object still works.
+        // Any change is detected, and no plaintext remains. Afterwards the object still works.
         for (unsigned at : {0u, hex(row.sealed).getLength() - 1}) {
             ZVTBuffer forged = hex(row.sealed);
             forged.assignAt(at, forged[at] ^ 1);

@@ -47,7 +47,7 @@ TEST_F(FetchCache, EntriesEndThoughTheClockWasSet) {
     EXPECT_FALSE(fetches("a"));
     clock.pass(101);
     EXPECT_TRUE(fetches("a"));
-    clock.set(5000);  // the date of its end is over
+    clock.set(5000);  // past the date on which the entry ends
     EXPECT_TRUE(fetches("a"));
 }
 
@@ -56,7 +56,7 @@ TEST_F(FetchCache, WhatWasNotUsedForLongestGivesWay) {
     fetches("b");
     fetches("a");
     fetches("c");
-    fetches("failure", 0);  // takes nobody's place
+    fetches("failure", 0);  // displaces no other entry
     EXPECT_FALSE(fetches("a"));
     EXPECT_FALSE(fetches("c"));
     EXPECT_TRUE(fetches("b"));
@@ -77,7 +77,7 @@ struct PatientAllowance final : ZVTAllowance {
     }
 };
 
-// Whoever was stopped, or may not ask any more, has learnt nothing for the others.
+// A caller that was stopped, or may not ask any more, has no answer for the others.
 TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
     for (const bool isStopped : {true, false}) {
         ZVTAllowance spent({}, 0);
@@ -101,7 +101,7 @@ TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
         EXPECT_EQ(cache.get(isStopped ? "a" : "b", cutShort, spent)->renewal, 0);
         other.join();
         for (unsigned i = 0; i < ZVTAllowance::mostPlaces; ++i)
-            EXPECT_NO_THROW(own.takeQuestion()) << "to wait for nothing has cost nothing";
+            EXPECT_NO_THROW(own.takeQuestion()) << "a wait in vain uses up no question";
     }
 }
 
@@ -120,7 +120,7 @@ TEST_F(FetchCache, AFetchWithoutMemoryFailsForNobodyElse) {
     EXPECT_THROW(cache.get("a", fail, allowance), std::bad_alloc);
 }
 
-// Two threads bring the same thing when it gave way to something else meanwhile.
+// Two threads can fetch the same thing if its entry has been displaced meanwhile.
 TEST_F(FetchCache, WhatComesTwiceIsKeptOnce) {
     const auto bringTwice = [&] {
         cache.replace("a", std::make_shared<const Fetched>(start + 100));
@@ -141,10 +141,10 @@ TEST_F(FetchCache, NobodyWaitsForOthersWithoutAnAllowance) {
         return Fetched{start + 100};
     };
     EXPECT_NE(cache.get("a", fetch, allowance), nullptr);
-    EXPECT_NE(cache.get("a", fetch, spent), nullptr) << "what is kept costs nothing";
+    EXPECT_NE(cache.get("a", fetch, spent), nullptr) << "a cached answer uses up no question";
 }
 
-// The first answer does not come while anybody waits for it. All the others join one new fetch.
+// The first answer does not come while the others wait for it. Then they all share one new fetch.
 TEST_F(FetchCache, ALostAnswerHoldsTheOthersForAWhileOnly) {
     using namespace std::chrono_literals;
     ZVTFetchCache<Fetched> impatient(1, 2500ms);
@@ -156,7 +156,7 @@ TEST_F(FetchCache, ALostAnswerHoldsTheOthersForAWhileOnly) {
                 ZVTAllowance own(2s);
                 const auto fetch = [&] {
                     ++fetches;
-                    EXPECT_NO_THROW(own.takeQuestion()) << "the time that was lost is given back";
+                    EXPECT_NO_THROW(own.takeQuestion()) << "the time lost by waiting is given back";
                     return Fetched{start + 100};
                 };
                 passed += impatient.get("a", fetch, own) != nullptr;
@@ -169,7 +169,7 @@ TEST_F(FetchCache, ALostAnswerHoldsTheOthersForAWhileOnly) {
     EXPECT_EQ(fetches, 1);
 }
 
-// It was only slow. Then it serves those, too, who have turned to the second fetch.
+// A late answer also serves the callers that are already waiting for the second fetch.
 TEST_F(FetchCache, ALateAnswerIsAnAnswer) {
     ZVTFetchCache<Fetched> impatient(0, std::chrono::seconds(1));
     std::binary_semaphore hasBegun{0}, mayEnd{0};
@@ -201,7 +201,7 @@ TEST_F(FetchCache, ALateAnswerIsAnAnswer) {
     mayEnd.release();
 }
 
-// A second answer has come before the first one, and is newer.
+// The second answer comes before the first one, and is newer.
 TEST_F(FetchCache, AnOvertakenAnswerIsNotKept) {
     ZVTFetchCache<Fetched> impatient(1, std::chrono::seconds(1));
     const auto get = [&](const std::function<Fetched()>& fetch) { return impatient.get("a", fetch, allowance)->renewal - start; };
@@ -224,7 +224,7 @@ TEST_F(FetchCache, AnOvertakenAnswerServesNobodyWhoCameLater) {
         return Fetched{start + 300};
     };
     const auto fetchFourth = [&] {
-        own.isWaiting = true;  // the third has taken a second
+        own.isWaiting = true;  // the third fetch has already taken a second
         return Fetched{start + 400};
     };
     const auto overtaken = [&] {

@@ -13,7 +13,7 @@ protected:
     std::stop_source stop;
 
     enum Reply { good, useless, none };
-    // Whether the question was put at all. It takes 30 seconds.
+    // Returns whether the question was asked at all. A question takes 30 seconds.
     bool asks(
         const ZVTString& address, Reply reply, const std::function<void()>& meanwhile = [] {}) {
         bool isPut = false;
@@ -34,10 +34,10 @@ protected:
     }
 };
 
-// One answer can get lost. Only when another question gets none either, the address is left alone.
+// A single answer can get lost. The address is avoided only if another question gets no answer either.
 TEST_F(Silence, IsAnsweredWithAsMuchOfItWhenItGoesOn) {
     EXPECT_TRUE(asks("a", none));
-    EXPECT_TRUE(asks("a", none, [&] { EXPECT_FALSE(asks("a", good)) << "one caller finds out"; }));
+    EXPECT_TRUE(asks("a", none, [&] { EXPECT_FALSE(asks("a", good)) << "only one caller asks again"; }));
     EXPECT_FALSE(asks("a", good));
     EXPECT_THROW(addresses.demandHope("a"), ZVTException);
     EXPECT_TRUE(asks("b", good));
@@ -53,7 +53,7 @@ TEST_F(Silence, IsBrokenByOneCaller) {
     EXPECT_FALSE(asks("a", good)) << "silent again";
 }
 
-// Those that were put before hold nobody up.
+// An older question that gets no answer prevents no new ones.
 TEST_F(Silence, IsBrokenBesideOlderQuestions) {
     asks("a", none, [&] {
         asks("a", none);
@@ -62,7 +62,7 @@ TEST_F(Silence, IsBrokenBesideOlderQuestions) {
     EXPECT_TRUE(asks("a", good));
 }
 
-// Nor does a question count for longer that a silent name server, or a busy machine, has held beyond its time-out.
+// A silent name server or a busy machine may delay a question beyond its time-out. Even then, it counts only for the length of the time-out.
 TEST_F(Silence, CountsNoLongerThanTheTimeOut) {
     asks("a", none);
     EXPECT_TRUE(asks("a", none, [] { time += 1h; }));

@@ -53,7 +53,7 @@ TEST_F(PKCS12File, OldAndNewEncryption) {
     }
 }
 
-// The command that everybody uses, with and without a password.
+// The usual command, with and without a password.
 TEST_F(PKCS12File, MadeByTheOpensslTool) {
     const std::string key = folder.write("s.key", server.keyPEM()), certificate = folder.write("s.pem", server.certificatePEM()),
                       ca = folder.write("ca.pem", root.certificatePEM());
@@ -74,7 +74,7 @@ TEST_F(PKCS12File, MadeByTheOpensslTool) {
     ASSERT_EQ(run("-name server -passout pass:secret -nomac"), 0);
     EXPECT_EQ(errorOf([&] { return ZVTP12DataStore(folder.path("t.p12"), wrong); }), ZVTError::wrongPKCS12Password);
 
-    // What the tool prints of such a file is a keyring.
+    // The tool's output for such a file is a valid keyring.
     ASSERT_EQ(run("-name 'my server' -passout pass:secret"), 0);
     ASSERT_EQ(std::system(("openssl pkcs12 -in " + folder.path("t.p12") + " -passin pass:secret -passout pass:secret -out " + folder.path("t.pem") +
                            " 2>/dev/null")
@@ -85,7 +85,7 @@ TEST_F(PKCS12File, MadeByTheOpensslTool) {
     EXPECT_EQ(keyring.getKeyCertItems()[0].label, "my server");
 }
 
-// Whoever writes the file chooses for how long its password is worked on.
+// The author of a file decides how much work its password takes.
 using Scheme = std::shared_ptr<X509_ALGOR>;
 enum class Derivation { pbkdf2, old, scrypt };
 
@@ -126,7 +126,7 @@ std::string makeFile(STACK_OF(PKCS7) * safes, int macRounds) {
         PKCS12_setup_mac(file.get(), macRounds, nullptr, 8, EVP_sha256());
     return encode(i2d_PKCS12, file.get());
 }
-// A file whose keys, whose certificates, or whose seal need so many rounds.
+// Files that need so many rounds for the keys, for the certificates, or for the MAC.
 std::vector<std::string> makeFiles(const Scheme& scheme, int rounds) {
     const std::shared_ptr<STACK_OF(PKCS12_SAFEBAG)> bags(sk_PKCS12_SAFEBAG_new_null(),
                                                          [](auto* all) { sk_PKCS12_SAFEBAG_pop_free(all, PKCS12_SAFEBAG_free); });
@@ -159,14 +159,14 @@ TEST_F(PKCS12File, DemandsBearableWork) {
                       error == ZVTError::badFormat ? ZVTError::badFormat : ZVTError::wrongPassword);
         }
     }
-    // Nothing where the enciphered part should be.
+    // The encrypted part has no content.
     const std::shared_ptr<STACK_OF(PKCS7)> safes(sk_PKCS7_new_null(), [](auto* all) { sk_PKCS7_pop_free(all, PKCS7_free); });
     PKCS7* const hollow = PKCS7_new();
     hollow->type = OBJ_nid2obj(NID_pkcs7_encrypted);
     sk_PKCS7_push(safes.get(), hollow);
     EXPECT_NE(errorOf([&] { return ZVTP12DataStore(folder.write("hollow.p12", makeFile(safes.get(), 0)), secret); }), 0);
 
-    // Many keys add up.
+    // The work for several keys adds up.
     const Scheme slow = makeScheme(Derivation::pbkdf2, 10'000'000);
     ZVTPasswordWork work;
     int begun = 0;
@@ -175,8 +175,8 @@ TEST_F(PKCS12File, DemandsBearableWork) {
     EXPECT_EQ(begun, 5);
 }
 
-// Some systems have the ciphers of old files in a package of their own. Without it no password would do. The files are made here, and read by a new
-// process that finds no such package. It may also have been unable to open that just then: the same process reads them when the package is there.
+// On some systems, the ciphers of old files are in a separate package. Without it, no password works. The files are made here, and read by a new
+// process that does not find the package. Once the package can be found, the same process must read the files.
 TEST_F(PKCS12File, AMissingCipherIsNoWrongPassword) {
 #if defined(ZVT_EMULATED)
     GTEST_SKIP() << "the emulator starts no further program of its kind";
@@ -252,7 +252,7 @@ TEST_F(Keyring, JoinedFiles) {
         EXPECT_EQ(store->getKeyCertItems()[0].label, content.find(named) == content.npos ? "localhost" : "own");
         EXPECT_EQ(store->getCertItems().size(), 1u);
     }
-    // Whatever else stands around a block is passed over.
+    // Any other text around a block is ignored.
     for (const std::string& content :
          {"note" + ca + own, "----------BEGIN CERTIFICATE-----\n" + own, open(own) + "note----------BEGIN X-----\n" + named,
           open(own) + "# note\n" + named, open(own) + named + "note\n"}) {
@@ -326,7 +326,7 @@ TEST_F(Keyring, InitialPolicy) {
     EXPECT_FALSE(ZVTUtility::FindInitialPolicyCert(*store, "Test Root"));
 }
 
-// Each kind of wrong file has its number, in both kinds of store, and none brings a crash.
+// Each kind of bad file has its own error code in both kinds of store, and none causes a crash.
 TEST_F(Keyring, WrongFiles) {
     const std::string whole = server.certificatePEM();
     struct {
@@ -335,7 +335,7 @@ TEST_F(Keyring, WrongFiles) {
     } const rows[] = {
         {folder.path("missing"), ZVTError::fileNotFound, ZVTError::fileNotFound},
         {folder.path(""), ZVTError::fileIO, ZVTError::fileIO},
-        {"/dev/zero", ZVTError::badFormat, ZVTError::badFormat},  // never ends, and is given up in linear time
+        {"/dev/zero", ZVTError::badFormat, ZVTError::badFormat},  // never ends, and must be given up in linear time
         {folder.write("empty", ""), ZVTError::badFormat, ZVTError::badFormat},
         {folder.write("text", "hello\nworld"), ZVTError::badFormat, ZVTError::badFormat},
         {folder.write("cut", whole.substr(0, whole.size() / 2)), ZVTError::badFormat, ZVTError::badFormat},

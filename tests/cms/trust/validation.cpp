@@ -55,7 +55,7 @@ TEST_F(Validation, AcceptsAGoodPath) {
     }
 }
 
-// libcrypto's time for them grows with the square, and it gives up as if memory were short.
+// libcrypto needs quadratic time for policies, and gives up with an error that looks like a lack of memory.
 TEST_F(Validation, TakesManyPoliciesButNotThousands) {
     const auto policies = [](int count) {
         std::string list = "1.2.3.0";
@@ -137,7 +137,7 @@ TEST_F(Validation, RefusesEachKindOfBadPath) {
             helpers.push_back(ours(sent));
         EXPECT_EQ(manager.validate(ours(row.leaf), &helpers), row.status);
         EXPECT_FALSE(manager.getValidators()[0].validationFailSubject.empty());
-        // The same through the stricter validator; it may have more to say, but accepts nothing.
+        // The stricter validator may report another error, but accepts nothing either.
         validator.kind = ZVTValidator::Kind::PKIX;
         EXPECT_NE(ZVTVALManager({validator}).validate(ours(row.leaf), &helpers), 0);
         validator.kind = ZVTValidator::Kind::X509;
@@ -249,7 +249,7 @@ TEST_F(Validation, PKIXTellsWhatItRefuses) {
     EXPECT_EQ(judge(pkix, with({{"keyUsage", "keyCertSign"}})), 575025);
     EXPECT_EQ(judge(pkix, with({{"subjectAltName", ""}}, "/")), 575047);
 
-    // Nobody signs what follows: the bytes of a good certificate are changed.
+    // No tool signs such certificates, so this changes the bytes of a good one.
     const auto changed = [&](std::string_view from, char last) {
         std::string der = with({}).der();
         der.at(der.rfind(from) + from.size() - 1) = last;
@@ -299,7 +299,7 @@ TEST_F(Validation, TheFirstThatAcceptsDecides) {
     ZVTVALManager accepting({trusting(other), validator}), refusing({validator, trusting(other)});
     EXPECT_EQ(accepting.validate(ours(leaf), &helpers), 0);
     const pki::Identity expired = pki::makeLeaf("x", root, {.fromDays = -2, .toDays = -1});
-    EXPECT_EQ(refusing.validate(ours(expired)), 575018) << "else the first one's status";
+    EXPECT_EQ(refusing.validate(ours(expired)), 575018) << "if none accepts, the first validator's status counts";
 
     // A connection's manager starts clean and shares nothing but certificates.
     const auto own = refusing.create();
@@ -343,11 +343,11 @@ TEST_F(Validation, BuildsChains) {
     EXPECT_EQ(manager.buildChain(ours(leaf), chain), 575010);
 
     const pki::Identity old = pki::makeLeaf("a", middle, {.fromDays = -9, .toDays = -1, .extensions = {{"1.2.3.4", "critical,DER:0500"}}});
-    EXPECT_EQ(manager.buildChain(ours(old), chain, &helpers), 0) << "dates and critical extensions are not its business";
+    EXPECT_EQ(manager.buildChain(ours(old), chain, &helpers), 0) << "dates and critical extensions are not checked here";
     EXPECT_EQ(manager.buildChain(ours(pki::makeLeaf("a", middle, {.breakSignature = true})), chain, &helpers), 575012);
 }
 
-// A renewed authority keeps its name and key. The chain must not show the old certificate, or its dates would count as the issuer's.
+// A renewed authority keeps its name and key. The chain must not contain the old certificate, because its dates would count as the issuer's.
 TEST_F(Validation, ChainsTakeTheRenewedAuthority) {
     const pki::Identity old = pki::makeAuthority("Root", {.fromDays = -20, .toDays = -1, .existingKey = root.key});
     ZVTValidator both;
@@ -387,7 +387,7 @@ TEST_F(Validation, AnOwnChainIsTheOneThatLastsLongest) {
     }
 }
 
-// A cross-signed issuer helps nobody who trusts the usual anchor alone.
+// A cross-signed issuer does not help peers that trust only the usual anchor.
 TEST_F(Validation, AnOwnChainKeepsItsAnchorWhereThatLasts) {
     const pki::Identity other = pki::makeAuthority("Other"), issuer = pki::makeAuthority("Issuer", {.toDays = 100}, &root),
                         own = pki::makeLeaf("a", issuer, {.toDays = 300});
@@ -507,7 +507,7 @@ TEST_F(Validation, StapledAnswers) {
         EXPECT_EQ(OSSL_LIB_CTX_set0_default(usual), bare.get());
     }
 
-    // Whatever a byte is changed to, the answer is no longer good.
+    // A change of any byte makes the response invalid.
     const std::string good = pki::ocspResponse(leaf, middle);
     for (std::size_t at = 0; at < good.size(); ++at) {
         std::string damaged = good;
@@ -517,7 +517,7 @@ TEST_F(Validation, StapledAnswers) {
         ASSERT_NE(thrown != 0 ? thrown : status, 0) << at;
     }
 
-    // It counts no longer than the certificate that signed it.
+    // A response is valid no longer than the certificate that signed it.
     const pki::Identity brief = pki::makeLeaf("OCSP", middle, {.toDays = 2, .extensions = {{"extendedKeyUsage", "OCSPSigning"}}});
     const auto getEnd = [&](const pki::Answer& answer) {
         ZVTASNOcspResponse response;

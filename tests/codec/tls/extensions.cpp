@@ -53,7 +53,7 @@ const Case cases[] = {
     {make<SSLV3Extension_TCA>, "0003 0000", 0},
     {make<SSLV3Extension_TCA>, "0003 0004 02 0001 30", 0},
     {make<SSLV3Extension_TCA>, "0003 0001 04", valueError},
-    // the published form is read, our own is written
+    // the published form is accepted, but the library's own form is written
     {make<SSLV3Extension_TCA>, "0003 0017 0015 03 000102030405060708090A0B0C0D0E0F10111213", 0,
      "0003 0017 03 0014 000102030405060708090A0B0C0D0E0F10111213"},
     {make<SSLV3Extension_TCA>, "0003 0017 01 0014 000102030405060708090A0B0C0D0E0F10111213", 0},

@@ -5,7 +5,7 @@
 #include "codec/numbers.h"
 #include "codec/stream/fields.h"
 
-// Takes a run of plain records apart, for the tests and fuzz targets of what they carry.
+// Splits a sequence of plain records, for the tests and fuzz targets of their contents.
 
 struct PlainRecord {
     unsigned type;
@@ -14,7 +14,7 @@ struct PlainRecord {
 
 enum class Framing { stream = 2, datagram = 10 };  // the bytes between a record's type and its length
 
-// The records that are whole.
+// Returns the complete records.
 inline std::vector<PlainRecord> recordsIn(ZVTASNCBuffer bytes, Framing framing = Framing::stream) {
     std::vector<PlainRecord> records;
     zvtsslData in(bytes);

@@ -232,7 +232,7 @@ TEST(Tickets, OfOurOwnKeepTheirLayout) {
     message.ticket.encodeForMac(mac);
     EXPECT_EQ(hexOf(mac.getBuffer()), whole.substr(12, 2 * 139));
 
-    zvtNewSessionTicket::myticket bare;  // as clients of others send it back
+    zvtNewSessionTicket::myticket bare;  // as clients of other implementations return it
     zvtsslData data(bytesOf(whole.substr(12)));
     bare.decode(data);
     EXPECT_TRUE(bare.matchesKeyName(bytesOf("000102030405060708090A0B0C0D0E0F")));

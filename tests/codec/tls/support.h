@@ -46,7 +46,7 @@ inline int decodeError(zvtsslDissector& codec, zvtsslData& data) {
     return thrownBy([&] { codec.decode(data); });
 }
 
-// Cuts a valid input at every length and spoils each of its bytes: a message or a refusal may come out, nothing else.
+// Cuts a valid input at every length, and damages each of its bytes. Each attempt must end in a message or a refusal.
 inline void tryDamaged(ZVTASNCBuffer valid, const std::function<void(zvtsslData&)>& decode) {
     const auto attempt = [&](ZVTFastBuffer bytes) {
         zvtsslData data(std::move(bytes));

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Decodes a message and every extension in it with its own codec. Only the failures of the codecs may come out.
+// Decodes a message, and every extension in it with its own codec. Only exceptions of the codecs may occur.
 void decodeAll(ZVTASNCBuffer message) {
     zvtsslData in(message);
     TLSV13Handshake frame;
@@ -53,7 +53,7 @@ TEST_P(CapturedTLSV13Message, comesBackByteForByte) {
         }
 }
 
-// A receiver has the first bytes only: the frame asks for more and stands where it stood, and the same object goes on later.
+// At first, a receiver has only part of a message. The frame then asks for more without moving the position, and the same object can continue later.
 TEST_P(CapturedTLSV13Message, waitsForItsEnd) {
     const ZVTFastBuffer bytes = bytesOf(GetParam().hex);
     TLSV13Handshake frame;
@@ -76,7 +76,7 @@ TEST_P(CapturedTLSV13Message, endsCleanlyWhenCutOrSpoiled) {
     const ZVTFastBuffer bytes = bytesOf(GetParam().hex);
     unsigned refused = 0;
     const auto attempt = [&refused](ZVTFastBuffer message) {
-        const unsigned length = message.getLength() - 4;  // the frame stays whole, so that the body is what fails
+        const unsigned length = message.getLength() - 4;  // the frame stays complete, so that only the body can fail
         for (unsigned i = 0; i < 3; ++i)
             message.assignAt(1 + i, static_cast<unsigned char>(length >> 8 * (2 - i)));
         try {

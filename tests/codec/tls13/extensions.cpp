@@ -123,7 +123,7 @@ TEST(TLSV13Extension, keepsWhatStoodBeforeTheDamage) {
     zvtsslData longList(bytesOf("000D 0004 0006 0403"));
     EXPECT_EQ(thrownBy([&] { schemes.decode(longList); }), 200002);
     ASSERT_EQ(schemes.schemes.size(), 1U);
-    EXPECT_EQ(schemes.schemes[0].get(), 0x0201U);  // the length failed, the list is the old one
+    EXPECT_EQ(schemes.schemes[0].get(), 0x0201U);  // the length was wrong, so the list is unchanged
 
     zvtsslData oddList(bytesOf("000D 0007 0005 0403 0804 08"));
     EXPECT_EQ(thrownBy([&] { schemes.decode(oddList); }), 200002);
@@ -142,7 +142,7 @@ TEST(TLSV13Extension, newObjectsHaveNoTypeYet) {
     EXPECT_EQ(encoded(group), "003300020000");
 }
 
-// A length that its prefix cannot tell is refused, never shortened.
+// Content that is too long for its length prefix is refused, never shortened.
 TEST(TLSV13Extension, refusesContentThatDoesNotFit) {
     Modes modes;
     modes.modes.resize(256);
@@ -168,7 +168,7 @@ TEST(TLSV13HelloExtensions, keepsOrderRepeatsAndUnknownTypes) {
     EXPECT_EQ(encoded(extensions), withoutBlanks(block));
     EXPECT_THROW(extensions.list.at(4), std::out_of_range);
 
-    // An absent block and an empty one leave the list alone, another one replaces it.
+    // A missing block and an empty one leave the list unchanged; any other block replaces it.
     for (const char* kept : {"", "0000"}) {
         zvtsslData nothing(bytesOf(kept));
         extensions.decode(nothing);

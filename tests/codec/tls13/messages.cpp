@@ -85,7 +85,7 @@ TEST(TLSV13Certificate, encodesItsEntries) {
     };
     constexpr Case rows[] = {
         {"00 000000", 0, 0, "00000000"},
-        {"01 AB 000005 000002 3000", 0, 1, "01AB00000700000230000000"},  // the absent block of the last entry appears
+        {"01 AB 000005 000002 3000", 0, 1, "01AB00000700000230000000"},  // adds the missing extension block of the last entry
         {"00 00000A 000000 0000 000000 0000", 0, 2, "0000000A00000000000000000000"},
         {"00 000009 000000 0000 000000 00", 200002, 1, nullptr},
         {"00 00000A 000000 0000", 200002, 0, nullptr},
@@ -97,7 +97,7 @@ TEST(TLSV13Certificate, encodesItsEntries) {
         TLSV13Certificate certificate;
         EXPECT_EQ(thrownBy([&] { certificate.decode(in); }), row.failure);
         EXPECT_EQ(certificate.certificate_entries.list.count(), row.entries);
-        certificate.certificate_entries.setValue(bytesOf("FFFF"));  // the list wins
+        certificate.certificate_entries.setValue(bytesOf("FFFF"));  // the list takes precedence
         if (row.written != nullptr) {
             EXPECT_EQ(encoded(certificate), row.written);
         }

@@ -27,7 +27,7 @@ int writeSocket(int fd, char* bytes, int length, void*) {
     return length;
 }
 
-// One byte at a time, and nothing at every other call.
+// Reads one byte at a time, and nothing in every other call.
 int readSocket(int fd, char* bytes, int, void*) {
     ZVTBuffer& input = inputs[fd];
     bool& interrupted = isInterrupted[fd];

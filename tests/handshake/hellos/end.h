@@ -15,16 +15,16 @@
 #include "state/environment.h"
 #include "support/bytes.h"
 
-// One end of a connection, alone with its hellos. Extensions, certificates and keys are what the test says.
+// A protocol for tests of the hellos alone. The test decides on extensions, certificates and keys.
 class HelloProtocol : public TLSV12Protocol {
 public:
     using TLSV12Protocol::TLSV12Protocol;
 
     std::string flight;        // what followed the hello: one letter for each message or step
     ZVTBuffer ownExtensions;   // for the hello or its answer
-    ZVTBuffer peerExtensions;  // as they were handed over
+    ZVTBuffer peerExtensions;  // as they were received
     std::uint32_t prunedExtension = 0;
-    std::function<void()> onExtensions = [] {};  // what they do to connection and session
+    std::function<void()> onExtensions = [] {};  // their effects on connection and session
 
     ZVTBuffer getRequestExtensions() override { return ownExtensions; }
     ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block) override { return take(block), ownExtensions; }
@@ -63,7 +63,7 @@ public:
 
     void giveMessage(unsigned type, ZVTASNCBuffer body);      // as if it had just been read
     void giveRecord(std::uint8_t type, ZVTASNCBuffer bytes);  // the same without a handshake header
-    void giveInput(ZVTASNCBuffer bytes);                      // for the socket, which hands it out slowly
+    void giveInput(ZVTASNCBuffer bytes);                      // for the socket, which returns it slowly
     int runServer(SSLV3ClientHello& hello);
     int runClient(SSLV3ServerHello& hello);
 
@@ -84,4 +84,4 @@ public:
 
 SSLV3ClientHello makeClientHello(std::string_view suites = "009C", std::string_view sessionId = {});
 SSLV3ServerHello makeServerHello(std::uint32_t suite = 0x009C, std::string_view sessionId = {});
-ZvtSSLSession makeSession(bool isServer);  // a TLS 1.2 session with suite 00 9C that a cache takes
+ZvtSSLSession makeSession(bool isServer);  // a TLS 1.2 session with suite 00 9C that a cache accepts

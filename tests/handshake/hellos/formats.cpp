@@ -4,7 +4,7 @@
 
 namespace {
 
-// ---- What a suite stands for ----
+// ---- The meaning of a suite ----
 
 TEST(CipherSuites, DecodeByVersion) {
     const struct {

@@ -13,7 +13,7 @@ constexpr std::string_view sid = "1111111111111111111111111111111111111111111111
 
 struct Malformed {
     const char* name;
-    std::string_view body;  // behind version and random
+    std::string_view body;  // after version and random
     int alert;
     int result;
 };
@@ -70,7 +70,7 @@ TEST(ServerHello, RsaKeysServeNoEcdsaSuiteOverDatagramsEither) {
     EXPECT_EQ(server.shp().negotiatedCipher, 0xC02Fu);
 }
 
-// Many clients refuse to encipher with a key that its certificate keeps for signatures.
+// Many clients refuse to encrypt with a key if its certificate allows only signatures.
 TEST(ServerHello, AKeyThatOnlySignsServesKeyTransportWhereNothingElseIsSure) {
     const pki::Identity root = pki::makeAuthority("Root");
     const auto makeKey = [&](const char* usage) {
@@ -101,7 +101,7 @@ TEST(ServerHello, AKeyThatOnlySignsServesKeyTransportWhereNothingElseIsSure) {
         server.shp().version = isDatagram ? ProtocolVersion{1, 2} : ProtocolVersion{3, 3};
         server.connection->settings.cipherSuite[isDatagram ? CipherProtocol::DTLSV12 : CipherProtocol::TLSV12] = {0x009C, 0xC02B, 0xC012, 0xC013,
                                                                                                                   0xC02F};
-        for (const auto& row : rows) {  // one behind the other, as in renegotiations
+        for (const auto& row : rows) {  // one after the other, as in renegotiations
             server.shp().localKeyRecord = &row.key;
             server.shp().eccSuitesAllowed = true;
             server.shp().sharedList = row.groups;
@@ -188,7 +188,7 @@ TEST(ServerHello, RenegotiationSignalStandsForEmptyExtension) {
     ASSERT_GE(server.runServer(hello), 0);
     EXPECT_TRUE(server.protocol->peerExtensions == hex("0005ff01000100"));
 
-    // Once protection is agreed, the signal is an attempt to start anew.
+    // Once secure renegotiation has been agreed, this signal is an attempt to start again.
     EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), -10011);
     EXPECT_EQ(server.alert(), 40);
 }

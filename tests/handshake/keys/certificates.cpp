@@ -33,7 +33,7 @@ TEST(CertificateRequest, HasTheFormOfItsVersion) {
                                              "00023000"));
 }
 
-// What a client with this key answers to a server that takes these kinds: the entries of its Certificate message.
+// Returns the number of certificates that a client with this key sends to a server that accepts these kinds.
 template <class Version>
 unsigned countShown(ProtocolVersion version, KeyKind key, const char* kinds) {
     KeyPeers<Version> pair(version, CipherSpec::RSA);
@@ -51,7 +51,7 @@ unsigned countShown(ProtocolVersion version, KeyKind key, const char* kinds) {
     EXPECT_EQ(pair.client.protocol.alert, -1);
     const ZVTASNCBuffer sent = pair.client.protocol.sent;
     const unsigned count = SSLCertificateList(sent.sub(7, sent.getLength() - 7)).count();
-    EXPECT_EQ(pair.client.shp->certificateOwed, count != 0);  // a CertificateVerify follows a certificate alone
+    EXPECT_EQ(pair.client.shp->certificateOwed, count != 0);  // only a certificate is followed by a CertificateVerify
     return count;
 }
 
@@ -236,7 +236,7 @@ TEST(CertificateVerify, NoCommonSignatureIsRefused) {
     EXPECT_EQ(pair.client.protocol.alert, handshakeFailure);
 }
 
-// TLS 1.3 schemes are no answer to the pairs of our CertificateRequest.
+// The pairs in our CertificateRequest do not include the schemes of TLS 1.3.
 TEST(CertificateVerify, TakesNoPssScheme) {
     KeyPeers<TLSV12Protocol> pair(tls12, CipherSpec::RSA);
     pair.server.trust(KeyKind::RSA);

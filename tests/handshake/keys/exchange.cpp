@@ -1,4 +1,4 @@
-// Key exchange: both sides come to the same premaster secret, and what a peer spoils is refused.
+// Key exchange: both sides calculate the same premaster secret, and damaged messages are refused.
 
 #include "certificate/keys.h"
 #include "cms/asn1/oid.h"
@@ -75,7 +75,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Exchange{"ECDHE_PSK", CipherSpec::ECDHE_PSK, NamedGroup::x25519, KeyKind::RSA, 52, "abc"}),
     [](const auto& test) { return test.param.name; });
 
-// RFC 5489, as other programs speak it.
+// Follows RFC 5489, like other programs.
 TEST(KeyExchange, ECDHE_PSKMixesTheKeyIn) {
     TLS12 pair(tls12, CipherSpec::ECDHE_PSK);
     pair.shareSecret("abc", pskKey);
@@ -158,7 +158,7 @@ TEST(KeyExchange, RsaKeyMaySignWithPss) {
     }
 }
 
-// A body cut off anywhere, with a header that fits it, ends in an alert.
+// A body that is cut off anywhere, with a matching header, causes an alert.
 TEST(KeyExchange, ShortMessagesAreRefused) {
     const auto cut = [](const ZVTBuffer& message, unsigned length) {
         ZVTBuffer part(ZVTASNCBuffer(message).sub(0, length));
@@ -229,7 +229,7 @@ TEST(KeyExchange, ServerSignsWithThePairThatFitsItsKey) {
         TLS12 pair(tls12, test.key == KeyKind::RSA ? CipherSpec::ECDHE_RSA : CipherSpec::ECDHE_ECDSA);
         pair.ownServerKey(test.key);
         pair.server.shp->peerSignatureAlgorithms = test.offered;
-        if (test.offered.empty()) {  // then the allowed list stands in, in its own order
+        if (test.offered.empty()) {  // then the allowed list is used, in its own order
             ASSERT_GT(pair.server.protocol.SendServerKeyExchange(), 0);
             continue;
         }
@@ -297,7 +297,7 @@ TEST(RsaKeyTransport, LengthsThatDoNotFitAreRefused) {
     }
 }
 
-// Suites for export: the certificate's key signs a short one, which takes the premaster secret.
+// In suites for export, the certificate's key signs a short key, which encrypts the premaster secret.
 TEST(RsaKeyTransport, ExportSuitesUseAShortKey) {
     KeyPeers<TLSV10Protocol> pair(tls10, CipherSpec::RSA);
     pair.ownServerKey(KeyKind::RSA);
@@ -317,7 +317,7 @@ TEST(RsaKeyTransport, ExportSuitesUseAShortKey) {
     EXPECT_EQ(pair.server.protocol.premaster, pair.client.protocol.premaster);
 }
 
-// A short key on any other suite would be the work of an attacker.
+// In any other suite, a short key can only come from an attacker.
 TEST(RsaKeyTransport, OtherSuitesTakeNoShortKey) {
     for (const bool tls12Client : {false, true}) {
         KeyPeers<TLSV12Protocol> pair(tls12Client ? tls12 : tls10, CipherSpec::RSA);
@@ -328,7 +328,7 @@ TEST(RsaKeyTransport, OtherSuitesTakeNoShortKey) {
     }
 }
 
-// Whatever a client sends, the server goes on in the same way: an answer that tells good from bad would decipher old connections.
+// Whatever a client sends, the server continues in the same way. If it showed which secrets are good, an attacker could decrypt recorded connections.
 TEST(RsaKeyTransport, BadPremasterSecretsGoOnWithRandomOnes) {
     KeyPeers<TLSV12Protocol> pair(tls12, CipherSpec::RSA);
     pair.ownServerKey(KeyKind::RSA);

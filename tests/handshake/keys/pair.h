@@ -15,13 +15,13 @@
 #include "support/bytes.h"
 #include "support/pki.h"
 
-// Client and server that hand each other handshake messages directly: no sockets, no records, no state machine. What a message operation does is seen
-// in the messages it sends, in the alert and in the premaster secret.
+// A client and a server that exchange handshake messages directly, without sockets, records or a state machine. The effects of an operation are the
+// messages that it sends, the alert and the premaster secret.
 
 class KeyWire {
 public:
     ZVTBuffer sent;       // the last message
-    ZVTBuffer premaster;  // what the master secret was to be made of
+    ZVTBuffer premaster;  // the input of the master secret
     int alert = -1;       // the last alert
     bool cipherChanged = false;
 };
@@ -49,7 +49,7 @@ public:
 const pki::Identity& testAuthority();
 const pki::Identity& testKey(pki::KeyKind kind);  // one certificate for each kind, made once
 std::unique_ptr<ZVTKeyRecord> makeKeyRecord(const pki::Identity& identity);
-// RSA without padding: the block is all the caller's.
+// RSA without padding: the caller provides the whole block.
 ZVTBuffer encryptBlock(const pki::Identity& identity, const ZVTBuffer& block);
 
 class KeyParty {
@@ -59,7 +59,7 @@ public:
 
     void own(pki::KeyKind kind);          // shows this certificate
     void trust(pki::KeyKind kind);        // has taken this certificate from the peer
-    void receive(ZVTASNCBuffer message);  // makes it the message at hand
+    void receive(ZVTASNCBuffer message);  // makes it the current message
 
     std::shared_ptr<EnvironmentHandle> environment;
     std::shared_ptr<SecureSocHandle> connection;

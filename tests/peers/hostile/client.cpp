@@ -1,4 +1,4 @@
-// What a server answers to messages that are malformed, out of order, cut short, repeated or too long: an alert, then nothing more.
+// Malformed, misplaced, truncated, repeated or overlong messages to a server: it must answer with an alert, and then nothing more.
 
 #include <thread>
 
@@ -24,17 +24,17 @@ std::string helloRecord(const Hello& hello) {
     return messageRecord(clientHello, hello.body());
 }
 
-// A hello of its own kind is all that the client says.
+// The client sends only a hello of its own kind.
 Case bad(const char* name, int alert, int code, const std::function<void(Hello&)>& change) {
     Hello changed = hello();
     change(changed);
     return {name, alert, code, [=](Peer& peer) { peer.send(helloRecord(changed)); }};
 }
-// These bytes come first of all.
+// The client sends these bytes before anything else.
 Case first(const char* name, int alert, int code, const std::string& bytes) {
     return {name, alert, code, [=](Peer& peer) { peer.send(bytes); }};
 }
-// These come where the client's key exchange is due.
+// The client sends these bytes in place of its key exchange.
 Case then(const char* name, int alert, int code, const std::string& bytes) {
     return {name, alert, code, [=](Peer& peer) {
                 peer.send(helloRecord(hello()));
@@ -105,7 +105,7 @@ TEST_P(HostileClient, getsItsAlert) {
     int code = 0;
     std::thread server([&] {
         code = connection.handshake();
-        ::shutdown(connection.fd, SHUT_WR);  // as an application does that closes after a failure
+        ::shutdown(connection.fd, SHUT_WR);  // like an application that closes after a failure
     });
     Peer peer(theirs);
     row.script(peer);

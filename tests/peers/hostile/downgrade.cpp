@@ -1,5 +1,5 @@
-// A server that knows TLS 1.3 and agrees to less marks its random. Whoever changes a hello on the way cannot take the mark away, and a client that
-// had offered TLS 1.3 gives up.
+// A server that supports TLS 1.3 but agrees to less marks its random. An attacker who changes the hello cannot remove the mark, and a client that has
+// offered TLS 1.3 gives up.
 
 #include <thread>
 
@@ -13,7 +13,7 @@ constexpr int rsaSuite = 0x009C, oldSuite = 0x002F;
 const std::string mark12("DOWNGRD\1", 8), mark11("DOWNGRD\0", 8);
 const Settings older = {{ZVT_PROTOCOL_TLSV12, 1}, {ZVT_PROTOCOL_TLSV11, 1}};
 
-// The end of the random in the ServerHello that answers a hello of this version.
+// Returns the end of the random in the ServerHello that answers a hello of this version.
 std::string markOf(const Settings& settings, int version) {
     const Environment environment(ZVT_SERVER_SESSION, Authority::get().rsaServer, settings);
     const auto [ours, theirs] = socketPair();

@@ -7,7 +7,7 @@
 
 #include "peers/programs.h"
 
-// A peer that says what a test tells it to, byte by byte and in clear.
+// A peer that sends what a test tells it to, byte by byte and unencrypted.
 namespace raw {
 
 enum Content { changeCipherSpec = 20, alert = 21, handshake = 22, applicationData = 23, heartbeat = 24 };
@@ -26,7 +26,7 @@ enum Type {
 };
 
 std::string number(std::size_t value, int size);           // big-endian
-std::string sized(int sizeOfLength, std::string content);  // content behind its length
+std::string sized(int sizeOfLength, std::string content);  // content after its length
 std::string record(int type, const std::string& content, int version = 0x0303);
 std::string message(int type, const std::string& body);  // a handshake message, without record
 inline std::string messageRecord(int type, const std::string& body) {
@@ -55,7 +55,7 @@ inline Hello serverHelloWith(int suite) {
     return {.suites = number(static_cast<std::size_t>(suite), 2), .compression = std::string(1, '\0')};
 }
 
-constexpr int sealedAlert = 0x7FFF;  // under keys that a raw peer does not have
+constexpr int sealedAlert = 0x7FFF;  // an alert under keys that a raw peer does not have
 
 class Peer {
 public:
@@ -64,28 +64,28 @@ public:
     Peer(const Peer&) = delete;
     Peer& operator=(const Peer&) = delete;
 
-    void send(const std::string& bytes) const;  // a side that has gone does not matter
+    void send(const std::string& bytes) const;  // does not fail if the other side has gone
     void hangUp() const;
     // Reads records up to the end of a handshake message of this type. False when the stream ends or an alert comes first.
     bool awaitMessage(int type);
-    // What the other side says at last: its alert (level * 256 + description), sealedAlert, or 0 when there is none. Reads to the end of the stream
-    // and fails the test when anything comes behind a fatal alert.
+    // Reads to the end of the stream. Returns the last alert of the other side (level * 256 + description), sealedAlert, or 0 if there is none. Fails
+    // the test if anything follows a fatal alert.
     int awaitEnd();
-    std::string readToEnd() const;  // bytes that are no records
+    std::string readToEnd() const;  // for bytes that are not records
 
 private:
     struct Record {
         int type;
         std::string content;
     };
-    std::string read(std::size_t size) const;  // empty when the stream ends before
+    std::string read(std::size_t size) const;  // empty if the stream ends earlier
     std::optional<Record> readRecord() const;
     int d_fd;
     int d_alert = 0;
     std::string d_messages;
 };
 
-// Tests what a connection has said at last: the fatal alert of this number, or none at all for 0.
+// Checks the last alert of a connection: a fatal one with this number, or none at all for 0.
 void expectAlert(const Connection& connection, int end, int description);
 
 }  // namespace raw

@@ -1,4 +1,4 @@
-// An established connection into which somebody on the wire writes records of his own.
+// An attacker on the wire inserts his own records into an established connection.
 
 #include "peers/hostile/rawpeer.h"
 
@@ -11,7 +11,7 @@ struct Case {
     int alert;
     int code;
     std::string bytes;
-    int cbcCode = code;  // where the length alone gives a CBC record away
+    int cbcCode = code;  // if the length alone gives a CBC record away
 };
 
 const std::vector<Case> cases = {
@@ -68,7 +68,7 @@ TEST_P(HostileRecord, endsTheConnection) {
         if (row.alert == 0)
             continue;
         int value = 0;
-        EXPECT_NE(client.readCode(), 0);  // the alert itself goes out under good keys
+        EXPECT_NE(client.readCode(), 0);  // the alert itself is sent under good keys
         EXPECT_OK(zvt_attribute_get_numeric_value(client.handle, ZVT_TLS_ALERT_VALUE_RECEIVED, &value));
         EXPECT_EQ(value >> 8, row.alert);
     }

@@ -1,4 +1,4 @@
-// What a client answers to a server whose messages are malformed, out of order, cut short or repeated: an alert, then nothing more.
+// Malformed, misplaced, truncated or repeated messages to a client: it must answer with an alert, and then nothing more.
 
 #include <thread>
 
@@ -28,7 +28,7 @@ const Authority& authority() {
     return Authority::get();
 }
 
-// Everything up to ServerHelloDone, as an honest server says it.
+// All messages up to ServerHelloDone, as an honest server sends them.
 std::string greeting(int suite = rsaSuite) {
     return messageRecord(serverHello, serverHelloWith(suite).body());
 }
@@ -52,7 +52,7 @@ Case bad(const char* name, int alert, int code, const std::function<void(Hello&)
 
 std::vector<Case> cases() {
     const pki::Identity stranger = pki::makeLeaf("localhost", pki::makeAuthority("Other Root"), {.key = pki::KeyKind::RSA});
-    // Curve P-256 with a point that is none, under a signature that is none.
+    // Curve P-256 with an invalid point, under an invalid signature.
     const std::string point = sized(1, "\x04" + std::string(64, 'p')), signature = "\x04\x01" + sized(2, std::string(256, 's'));
     return {
         bad("suiteNotOffered", 47, ZVT_ERROR_BAD_PEER, [](Hello& h) { h.suites = number(0x1301, 2); }),

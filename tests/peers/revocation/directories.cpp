@@ -1,4 +1,4 @@
-// Revocation lists in directories: slapd, and servers that only pretend to be one.
+// Revocation lists in directories: slapd, and servers that only pretend to be directories.
 
 #include "cms/revocation/directories.h"
 
@@ -48,7 +48,7 @@ protected:
         return code;
     }
 
-    // Before the usual period ends.
+    // Whether the peer is accepted before the usual period ends.
     bool passesSoon(const Judge& judge) const {
         const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(patience());
         while (judge.reasonFor(peer) != 0) {
@@ -110,7 +110,7 @@ TEST_F(Directories, FailOverToTheSecondAndBack) {
     EXPECT_EQ(reasons(), std::pair(noSourceCode, noSourceCode));
     one.start();
     EXPECT_EQ(eager.reasonFor(peer), 0);
-    EXPECT_TRUE(passesSoon(patient)) << "the period is for going on with another one";
+    EXPECT_TRUE(passesSoon(patient)) << "the period counts only while another directory can be used";
 }
 
 TEST_F(Directories, TheFirstIsAskedAgainAfterThePeriod) {
@@ -127,7 +127,7 @@ TEST_F(Directories, TheFirstIsAskedAgainAfterThePeriod) {
     EXPECT_EQ(listIn(62), emptyList);
 }
 
-// The first has restarted, and the second lacks this authority's list.
+// The first directory has restarted, and the second one lacks this authority's list.
 TEST_F(Directories, OneThatIsBackHelpsWhereTheOthersKnowNothing) {
     Slapd one({{"Test Root", emptyList}});
     const Slapd two({{"middle"}});
@@ -139,7 +139,7 @@ TEST_F(Directories, OneThatIsBackHelpsWhereTheOthersKnowNothing) {
     EXPECT_TRUE(passesSoon(judge));
 }
 
-// While one caller asks the first, all others go on with the second: be it out of turn, or when the period is over.
+// While one caller asks the first directory, all others continue with the second one, both before and after the end of the period.
 TEST_F(Directories, OneThatIsLeftAloneIsTriedByOneCaller) {
     const Slapd two({{"Test Root", listWithPeer}});
     for (const std::chrono::hours later : {1h, 3h}) {
@@ -167,7 +167,7 @@ TEST_F(Directories, OneThatIsLeftAloneIsTriedByOneCaller) {
     }
 }
 
-// An event loop stands still with whoever asks it.
+// An event loop stands still while it asks the directory.
 TEST_F(Directories, OneThatIsLeftAloneTakesLittleOfTheTime) {
     const Slapd two({{"Test Root", emptyList}});
     int calls = 0;
@@ -187,7 +187,7 @@ TEST_F(Directories, OneThatIsLeftAloneTakesLittleOfTheTime) {
 TEST_F(Directories, OneThatHasNothingIsAlive) {
     const pki::Identity middle = pki::makeAuthority("middle", {}, &testRoot()), lost = pki::makeAuthority("lost", {}, &testRoot());
     const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}, {"middle", pki::revocationList(middle)}});
-    const Judge judge(one.settings() + second + two.settings() + Settings{{ZVT_LDAP_SERVER_INDEX, 3}});  // the last has no name
+    const Judge judge(one.settings() + second + two.settings() + Settings{{ZVT_LDAP_SERVER_INDEX, 3}});  // the last server has no name
     EXPECT_EQ(judge.meet(pki::makeLeaf("a", lost), {lost}).reason, noListCode);
     EXPECT_EQ(judge.meet(pki::makeLeaf("b", middle), {middle}).warning, 0);
     EXPECT_EQ(judge.meet(peer).warning, 0);
@@ -202,7 +202,7 @@ TEST_F(Directories, OneThatWithholdsAnEntryIsAlive) {
     EXPECT_EQ(judge.reasonFor(peer), 0);
 }
 
-// Whatever goes wrong, the first one is asked again: the second has another list.
+// Whatever goes wrong, the library asks the first directory again, because the second one has another list.
 TEST_F(Directories, OneIsNotToBlameForWhatWentWrongOnOurSide) {
     const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}});
     LDAPDataSource source({directoryAt(one.port()), directoryAt(two.port())}, 3600);
@@ -233,7 +233,7 @@ TEST_F(Directories, ALateListIsKeptForNoLongerThanItsLifetime) {
     EXPECT_EQ(judge.reasonFor(peer), noSourceCode);
 }
 
-// Another issuer's peers pass at once when a server that certificates name is back.
+// When a server named in certificates is back, another issuer's peers are accepted at once.
 TEST_F(Directories, SilenceIsAboutOneIssuer) {
     std::optional<Listener> silent(std::in_place);
     const int port = silent->port();
@@ -325,7 +325,7 @@ TEST(FalseDirectories, NoneHoldsAQuestionBeyondTheTimeOut) {
     }
 }
 
-// One authority's list is too much for us. The others' may well be had.
+// One authority's list is too large for us. The lists of the others may still be available.
 TEST(FalseDirectories, AnAnswerThatHasBegunIsASignOfLife) {
     const struct {
         const char* what;

@@ -18,7 +18,7 @@ inline pki::Options namingList(const std::string& url) {
 }
 inline const Settings followingPoints = {{ZVT_LDAP_SERVER, "URI"}};
 
-// An environment that trusts the test authority and checks revocation as the settings say.
+// An environment that trusts the test authority, and checks revocation according to the settings.
 class Judge : public Environment {
 public:
     explicit Judge(const Settings& settings, const Version& version = TLS13, bool isServer = false);
@@ -27,15 +27,15 @@ public:
         int code, reason, warning;  // of the handshake, the last validation error, and the one with warnings
         std::string unknownSubject, subjectWithoutResponder;
     };
-    Verdict meet(const pki::Identity& peer, const std::vector<pki::Identity>& intermediates = {}) const;  // in a handshake
-    int reasonFor(const pki::Identity& peer) const;                                                       // 0 exactly when the handshake succeeds
+    Verdict meet(const pki::Identity& peer, const std::vector<pki::Identity>& intermediates = {}) const;  // runs a handshake with this peer
+    int reasonFor(const pki::Identity& peer) const;                                                       // 0 only if the handshake succeeds
 
 private:
     const Version& d_version;
     bool d_isServer;
 };
 
-// Two authorities under the test root, of which one is revoked, and peers below them.
+// Two authorities under the test root, one of them revoked, and peers below them.
 struct Family {
     using Naming = std::function<pki::Options(const std::string& issuer)>;  // "root", "middle" or "fallen"
     explicit Family(const Naming& naming);
@@ -44,10 +44,10 @@ struct Family {
     void expectVerdicts(const Settings& settings) const;  // in both roles, with TLS 1.2 and 1.3
 };
 
-// Servers that never deliver `content` in a way that counts.
+// Servers that never deliver `content` in a valid way.
 struct BadTransfer {
     const char* what;
     WebServer::Handler handler;
-    int timeout = 0;  // what the others do must be seen through without one
+    int timeout = 0;  // the others must be detected without a time-out
 };
 std::vector<BadTransfer> badTransfers(const std::string& content, int sizeLimit);

@@ -69,7 +69,7 @@ TEST_F(Lists, OnlyACurrentListOfTheIssuerThatCoversTheCertificateCounts) {
         EXPECT_EQ(web.takeRequests().size(), 1u);
         web.serve(list());
         EXPECT_EQ(judge.reasonFor(peer), 0);
-        EXPECT_EQ(web.takeRequests().size(), row.reason == 0 ? 0u : 1u) << "only what counts is kept";
+        EXPECT_EQ(web.takeRequests().size(), row.reason == 0 ? 0u : 1u) << "only a list that counts is cached";
     }
 }
 
@@ -86,7 +86,7 @@ TEST_F(Lists, ACertificateThatIsNotCoveredTakesTheListFromNobody) {
     web.serve(list());
     for (const unsigned requests : {1u, 0u}) {
         EXPECT_EQ(judge.meet(pki::makeLeaf("below", middle), {middle}).reason, 0);
-        EXPECT_EQ(web.takeRequests().size(), requests) << "a list that covers it takes the place";
+        EXPECT_EQ(web.takeRequests().size(), requests) << "a list that covers the certificate replaces the other one";
     }
 }
 
@@ -148,7 +148,7 @@ TEST_F(Lists, RevokedFromAnySourceSettlesIt) {
                 {revoked, "", revokedCode},
                 {"", list(), undeterminedCode},
                 {good, "", noListCode},
-                {"", "", undeterminedCode}};  // not the code that an application's callback may accept
+                {"", "", undeterminedCode}};  // a code that an application's callback cannot accept
     const Judge judge(followingPoints + Settings{{ZVT_OCSP_ENABLE, 1}});
     for (const auto& row : rows) {
         responder.serve(row.answer);

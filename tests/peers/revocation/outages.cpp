@@ -1,4 +1,4 @@
-// Responders and lists that do not answer: what one chain may cost, and who else has to wait.
+// Responders and lists that do not answer: the time that one chain may cost, and which others have to wait.
 
 #include <openssl/x509.h>
 
@@ -20,7 +20,7 @@ namespace {
 
 using pki::Identity;
 
-// A certificate that names `count` places of its own on the server.
+// A certificate that names `count` different addresses on the server.
 Identity namingMany(const WebServer& web, const std::string& extension, const std::string& kind, int count) {
     std::string places;
     for (int i = 0; i < count; ++i)
@@ -62,9 +62,9 @@ TEST_P(AGreedyChain, HasTwiceTheTimeOfOneQuestion) {
 
 const Settings asking = {{ZVT_OCSP_ENABLE, 1}};
 
-// A responder that says nothing until a test lets it.
+// A responder that stays silent until the test releases it.
 struct HeldResponder {
-    std::atomic<int> held = 1;  // answers
+    std::atomic<int> held = 1;  // so many answers are delayed
     std::string content;
     std::counting_semaphore<> hasBegun{0}, mayAnswer{0};
     WebServer web{[this](const WebServer::Request& request) {
@@ -76,7 +76,7 @@ struct HeldResponder {
     }};
 };
 
-// One handshake waits for the own responder. The others end without its staple, or with the last one.
+// One handshake waits for the own responder. The others finish without its staple, or with the last one.
 TEST(OwnStaples, HoldUpOneHandshake) {
     HeldResponder responder;
     const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(responder.web.url()));
@@ -84,7 +84,7 @@ TEST(OwnStaples, HoldUpOneHandshake) {
     const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
     const Environment server(ZVT_SERVER_SESSION, pki::keyring({{own, "own"}}, {testRoot()}),
                              speak(TLS13) + asking + stapling + Settings{{ZVT_OCSP_TIMEOUT, 0}});
-    const Judge indifferent(stapling), strict(stapling + Settings{{ZVT_OCSP_URL, "http://127.0.0.1:1"}});  // that one lives by staples
+    const Judge indifferent(stapling), strict(stapling + Settings{{ZVT_OCSP_URL, "http://127.0.0.1:1"}});  // this one needs a staple
     const auto meet = [&](const Judge& judge) {
         const auto [near, far] = socketPair();
         Connection client(judge, near), connection(server, far);
@@ -99,14 +99,14 @@ TEST(OwnStaples, HoldUpOneHandshake) {
 
     const auto failing = [](const WebServer::Request& request) { request.answer("", "500 Sorry"); };
     responder.web.setHandler(failing);
-    EXPECT_OK(meet(strict)) << "with the last staple";
+    EXPECT_OK(meet(strict)) << "the last staple is still used";
     responder.web.serve(pki::ocspResponse(own, testRoot(), {.status = pki::Revocation::revoked}));
     EXPECT_NE(meet(strict), 0);
     responder.web.setHandler(failing);
     EXPECT_NE(meet(strict), 0) << "a revoked certificate has no last staple";
 }
 
-// One question goes on without an end. The responder answers all the others, and so they are put.
+// One question never ends. The responder answers all the others, so they must still be asked.
 TEST(OwnStaples, ComeAgainBesideALostQuestion) {
     struct Client final : ZVTAllowance {
         explicit Client(std::chrono::hours time) : patience(time) {}
@@ -134,7 +134,7 @@ TEST(OwnStaples, ComeAgainBesideALostQuestion) {
     responder.mayAnswer.release();
 }
 
-// From half of its time on, a new staple is sought. If the responder is silent then, the old one is still good.
+// After half of its time, the server looks for a new staple. If the responder is silent then, the old staple is still valid.
 TEST(OwnStaples, CountWhileNoneComesInTheirPlace) {
     constexpr int timeout = 10, hour = 60 * 60;
     const ClockStandIn clock;
@@ -158,10 +158,10 @@ TEST(OwnStaples, CountWhileNoneComesInTheirPlace) {
         meet();
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(timeout));
-    EXPECT_EQ(web.takeRequests().size(), 2u) << "it is left alone for a while";
+    EXPECT_EQ(web.takeRequests().size(), 2u) << "the silent responder is left alone for a while";
 }
 
-// What a loop asks for its own staple, all its clients have to wait for.
+// If an event loop fetches its own staple, all its clients have to wait.
 class OwnStaplesInALoop : public ::testing::Test {
 protected:
     WebServer web;
@@ -202,7 +202,7 @@ TEST_F(OwnStaplesInALoop, AreNotAskedForAgainSoonAfterSilence) {
     EXPECT_EQ(web.takeRequests().size(), 1u);
 }
 
-// One address for all certificates, behind which one authority's responder says nothing.
+// One address for all certificates. Behind it, one authority's responder is silent.
 TEST(ARelay, ThatIsSilentAboutOneIssuerAnswersForTheOthers) {
     const Identity middle = pki::makeAuthority("middle", {}, &testRoot()), lost = pki::makeLeaf("lost", middle),
                    innocent = pki::makeLeaf("innocent", testRoot());
@@ -235,7 +235,7 @@ TEST(AnAddress, ThatLosesOneAnswerIsAskedAgainAtOnce) {
     }
 }
 
-// The thread that asks leaves its question to the one that waits with it.
+// The thread that asks hands its question over to the thread that waits with it.
 TEST(AQuestion, EndsWithItsConnectionAndGoesOnForOthers) {
     HeldResponder responder;
     const Identity peer = pki::makeLeaf("peer", testRoot(), namingResponder(responder.web.url()));
@@ -281,7 +281,7 @@ TEST(AQuestion, DoesNotHoldACloseWithALimit) {
     void* handle = own.handle;
     EXPECT_EQ(zvt_secure_soc_close(&handle), ZVT_ERROR_TIMEOUT);
     responder.mayAnswer.release();
-    EXPECT_EQ(handshake.get(), std::pair(0, 0)) << "and nothing has changed";
+    EXPECT_EQ(handshake.get(), std::pair(0, 0)) << "the refused close has changed nothing";
 }
 
 TEST(AQuestion, IsNotWaitedForBehindAFork) {
@@ -304,14 +304,14 @@ TEST(AQuestion, IsNotWaitedForBehindAFork) {
     responder.mayAnswer.release();
 }
 
-// Each question leaves a look-up behind that has not come back.
+// Each question leaves a look-up that has not returned.
 TEST(ASilentNameServer, HoldsNoQuestionBeyondItsTimeOut) {
     const SilentNameServer names;
     const ZVTString url = "http://" + SilentNameServer::host;
     ZVTHttpSettings settings;
     settings.timeout = 1;
     EXPECT_THROW(ZVTHttpClient(settings).fetch({.server = url, .url = url}, {}), ZVTException);
-    const int ofHttp = names.countOfWaiting();  // libcurl asks once, or from 8.20 on once for each family of addresses
+    const int ofHttp = names.countOfWaiting();  // libcurl looks the name up once, or from 8.20 on once for each family of addresses
     EXPECT_GE(ofHttp, 1);
 
     ZVTDIRConnectInfo info;

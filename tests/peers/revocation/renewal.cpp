@@ -1,4 +1,4 @@
-// How soon a cache asks again for what it has, be it a verdict. Whether that still counts is another matter.
+// How soon a cache asks again for an answer, even for a verdict. The answer may still be valid at that time.
 
 #include "peers/revocation/judge.h"
 #include "support/clock.h"

@@ -1,4 +1,4 @@
-// OCSP: `openssl ocsp` as the responder, and responders of our own that misbehave.
+// OCSP: `openssl ocsp` as the responder, and the tests' own responders that misbehave.
 
 #include <openssl/ocsp.h>
 
@@ -31,7 +31,7 @@ public:
         : d_process({"openssl", "ocsp", "-port", std::to_string(port), "-ignore_err", "-ndays", "1", "-CA",
                      d_folder.write("issuer.pem", issuer.certificatePEM()), "-rsigner", writeSigner(delegate != nullptr ? *delegate : issuer),
                      "-index", d_folder.write("index", lines("V", "", good) + lines("R", "200101000000Z", revoked))}) {
-        // Whether it is ready, only an answer tells: a connection without a question would keep the tool busy.
+        // Only an answer shows whether the tool is ready: a connection without a question would keep it busy.
         const std::string question = questionAbout(issuer);
         const raw::Peer responder(connectTo(port));
         responder.send("POST / HTTP/1.0\r\nContent-Type: application/ocsp-request\r\nContent-Length: " + std::to_string(question.size()) +
@@ -173,7 +173,7 @@ TEST_F(Responders, BadAnswersRefuseTheChainAndAreAskedForOnce) {
     EXPECT_EQ(Judge(askingNamed + justEnough).reasonFor(peer), 0);
 }
 
-// The same answer with one more extension, in the whole or in its entry.
+// The same answer with one more extension, in the response or in its entry.
 std::string extended(const std::string& der, bool inEntry, const char* name, const char* value) {
     auto* at = reinterpret_cast<const unsigned char*>(der.data());
     const std::shared_ptr<OCSP_RESPONSE> draft(d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(der.size())), OCSP_RESPONSE_free);
@@ -375,7 +375,7 @@ TEST_F(Responders, TheApplicationMayMakeTheTransfers) {
     EXPECT_OK(zvt_environment_close(&environment));
 }
 
-// The responder holds its answer back until another connection of the environment has been through a whole handshake.
+// The responder delays its answer until another connection of the environment has completed a handshake.
 TEST_F(Responders, AHundredHandshakesCauseOneFetchAndHoldNobodyElseUp) {
     constexpr int crowd = 100;
     const Judge judge(askingNamed + Settings{{ZVT_OCSP_CLIENT_CACHE_SIZE, 4}, {ZVT_OCSP_TIMEOUT, 0}});
@@ -401,7 +401,7 @@ TEST_F(Responders, AHundredHandshakesCauseOneFetchAndHoldNobodyElseUp) {
     EXPECT_STREQ(getText(judge.handle, ZVT_OCSPCACHE_STATS).c_str(), "size=4 entries=2 hits=99 misses=2 expired=0\n");
 }
 
-// The judge's own responder is out of reach, so only a staple with its nonce gets the peer through.
+// The judge's own responder cannot be reached, so only a staple with its nonce can prove the peer's status.
 TEST_F(Responders, StaplesCarryTheNonceOfThePeer) {
     echoNonces();
     const struct {
@@ -426,25 +426,25 @@ TEST_F(Responders, StaplesCarryTheNonceOfThePeer) {
     }
 }
 
-// The nonce of a ClientHello is for the server's staple. The client's own staple bears another one.
+// The nonce of a ClientHello is for the server's staple. The client's own staple has another one.
 TEST_F(Responders, ClientStapleIsNotHeldAgainstTheNonceOfItsHello) {
     echoNonces();
     const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
     const Environment client(ZVT_CLIENT_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}),
                              speak(TLS13) + askingNamed + stapling + Settings{{ZVT_OCSP_NONCE_GENERATION_ENABLE, 1}});
-    const Judge server(stapling + Settings{{ZVT_OCSP_URL, urlAt(1)}}, TLS13, true);  // nobody answers there, so the staple has to count
+    const Judge server(stapling + Settings{{ZVT_OCSP_URL, urlAt(1)}}, TLS13, true);  // no responder is there, so the staple has to count
     const auto [near, far] = socketPair();
     Connection own(server, near), theirs(client, far);
     EXPECT_EQ(shakeHands(theirs, own), std::pair(0, 0));
     EXPECT_FALSE(nonceOf(web.takeRequests().at(0).body).empty());
 }
 
-// Its responder names an end that lies behind that of its own certificate. Later it has a new one.
+// The responder's answer names an end that is later than the end of the responder's certificate. Later, the responder has a new certificate.
 TEST_F(Responders, AStapleIsNotGivenBeyondTheCertificateThatSignedIt) {
     const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
     const Environment server(ZVT_SERVER_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}),
                              speak(TLS13) + askingNamed + stapling + Settings{{ZVT_OCSP_CLIENT_CACHE_SIZE, 4}});
-    const Judge judge(stapling + Settings{{ZVT_OCSP_URL, urlAt(1)}});  // nobody answers there, so the staple has to count
+    const Judge judge(stapling + Settings{{ZVT_OCSP_URL, urlAt(1)}});  // no responder is there, so the staple has to count
     const ClockStandIn clock;
     for (const int days : {0, 2}) {
         clock.pass(days * 86400);
@@ -457,7 +457,7 @@ TEST_F(Responders, AStapleIsNotGivenBeyondTheCertificateThatSignedIt) {
     }
 }
 
-// A staple counts from the moment on at which its responder has made it, which may lie before the revocation.
+// A staple is valid from the moment when its responder has made it, which may be before the revocation.
 TEST_F(Responders, ARevocationThatIsKnownOutlivesAGoodStaple) {
     const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
     const Environment server(ZVT_SERVER_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}), speak(TLS13) + askingNamed + stapling);
@@ -478,7 +478,7 @@ TEST_F(Responders, ARevocationThatIsKnownOutlivesAGoodStaple) {
     }
 }
 
-// What a server staples, with a cache and in a loop. Its responder answers for two days from the beginning.
+// The staples of a server, with a cache and in a loop. The responder's answers are valid for two days from the beginning.
 class RenewedStaples : public Responders, public testing::WithParamInterface<bool> {
 protected:
     const ClockStandIn clock;
@@ -494,14 +494,14 @@ protected:
         settings.cacheSize = isInLoop ? 0 : 4;
         return {settings, transfers};
     }
-    // Whether there is one so many minutes later, and how often the responder was asked for it.
+    // Returns whether there is a staple after so many minutes, and how often the responder was asked for it.
     std::pair<bool, std::size_t> later(int minutes) {
         clock.pass(60 * minutes);
         ZVTAllowance allowance;
         const ZVTASNx509Certificate own(text(peer.der())), issuer(text(testRoot().der()));
         const auto start = std::chrono::steady_clock::now();
         const bool isThere = responders.getStaple(own, issuer, {}, allowance, isInLoop).status == 0;
-        if (isInLoop)  // it rests for thirty times as long
+        if (isInLoop)  // a loop pauses for thirty times as long
             std::this_thread::sleep_for(31 * (std::chrono::steady_clock::now() - start));
         return {isThere, web.takeRequests().size()};
     }
@@ -514,14 +514,14 @@ TEST_P(RenewedStaples, AreSoughtFromHalfOfTheirTimeOn) {
     EXPECT_EQ(later(0), Result(true, 1));
     EXPECT_EQ(later(23 * 60), Result(true, 0));
     EXPECT_EQ(later(2 * 60), Result(true, 1));
-    EXPECT_EQ(later(11 * 60), Result(true, 0)) << "the same again counts as new";
+    EXPECT_EQ(later(11 * 60), Result(true, 0)) << "the same answer, fetched again, counts as new";
     web.setHandler([](const WebServer::Request& request) { request.answer("", "500 Sorry"); });
     EXPECT_EQ(later(60), Result(true, 1));
-    EXPECT_EQ(later(0), Result(true, 0)) << "not at once again";
+    EXPECT_EQ(later(0), Result(true, 0)) << "the responder is not asked again at once";
     EXPECT_EQ(later(10 * 60 + 30), Result(true, 1));
-    EXPECT_EQ(later(32), Result(false, 1)) << "its next update is due";
+    EXPECT_EQ(later(32), Result(false, 1)) << "the staple's next update is due";
     web.serve(first);
-    EXPECT_FALSE(later(0).first) << "we would still take it";
+    EXPECT_FALSE(later(0).first) << "as a client, we would still accept it";
     web.serve(good);
     EXPECT_TRUE(later(2).first);
 }

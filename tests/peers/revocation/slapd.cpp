@@ -8,7 +8,7 @@ namespace {
 
 const std::string unpacked = ZVT_SLAPD;
 
-// Where the package has put the library of its own depends on the architecture.
+// The folder of the package's own library depends on the architecture.
 std::string libraryFolders() {
     std::string folders;
     for (const auto& folder : std::filesystem::directory_iterator(unpacked + "/usr/lib"))
@@ -28,7 +28,7 @@ bool Slapd::isThere() {
     return std::filesystem::exists(unpacked + "/usr/sbin/slapd");
 }
 
-// Each entry is the top of a database of its own, as the names of the test authorities have one part.
+// Each entry is the top of its own database, because the names of the test authorities have only one part.
 Slapd::Slapd(const std::vector<Entry>& entries, const std::string& moreConfiguration, int port) : d_port(port) {
     std::string configuration = "include " + inQuotes(unpacked + "/etc/ldap/schema/core.schema") + "\n" + moreConfiguration + "\n";
     for (const Entry& entry : entries) {

@@ -4,7 +4,7 @@
 
 #include "peers/programs.h"
 
-// A real directory on loopback. It holds the entry of the test root and others beside it, and knows one user.
+// A real directory server on loopback. It contains the entry of the test root and further entries, and knows one user.
 class Slapd {
 public:
     struct Entry {
@@ -14,7 +14,7 @@ public:
     static constexpr const char *user = "cn=reader,cn=Test Root", *password = "let me in";
 
     static bool isThere();
-    explicit Slapd(const std::vector<Entry>& entries, const std::string& moreConfiguration = "", int port = freePort());  // and starts it
+    explicit Slapd(const std::vector<Entry>& entries, const std::string& moreConfiguration = "", int port = freePort());  // also starts the server
 
     void start();
     void stop() { d_process.reset(); }

@@ -1,4 +1,4 @@
-// Transfers that are under way end when another thread says so.
+// Running transfers must end when another thread stops them.
 
 #include "cms/base/exception.h"
 #include "cms/revocation/http.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// The server stops the transfer once it has heard of it, and never answers. No time-out is set.
+// The server stops the transfer after it has received the request, and never answers. No time-out is set.
 void expectStopped(const std::function<void(int port, std::stop_token)>& transfer) {
     const Listener listener;
     std::stop_source transfers;

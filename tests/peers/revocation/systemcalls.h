@@ -2,17 +2,17 @@
 
 #include <string>
 
-// Stand-ins for two functions of the system whose real troubles are rare, or slow to come. They serve the drivers too.
+// Replacements for two functions of the system whose real faults are rare or slow. The drivers use them too.
 
-// While it lives, each `poll` that does not wait is interrupted by a signal every other time.
+// While this object exists, a signal interrupts every second `poll` that does not wait.
 class InterruptedPolls {
 public:
     InterruptedPolls();
     ~InterruptedPolls();
-    int count() const;  // of those that were interrupted
+    int count() const;  // the number of interrupted calls
 };
 
-// While it lives, nobody answers who `host` is.
+// While this object exists, look-ups of `host` get no answer.
 class SilentNameServer {
 public:
     static inline const std::string host = "silent.test";

@@ -8,17 +8,17 @@
 
 #include "support/process.h"
 
-// An HTTP server on loopback that does what a test tells it, right or wrong. Each request has a thread of its own.
+// An HTTP server on loopback that does what a test tells it, right or wrong. Each request runs on its own thread.
 class WebServer {
 public:
     struct Request {
         int fd;
         std::string method, target, head, body;
 
-        bool send(const std::string& bytes) const;  // false: the client has gone
+        bool send(const std::string& bytes) const;  // false: the client has closed
         void answer(const std::string& content, const std::string& status = "200 OK", const std::string& moreLines = "") const;
         bool waitForClose(int milliseconds = patience() * 1000) const;
-        // Sends the second text again and again, until the client closes. One that never does fails the test.
+        // Repeats the second text until the client closes. Fails the test if the client never does.
         void sendUntilClosed(const std::string& start, const std::string& again, int pauseMilliseconds = 0) const;
     };
     using Handler = std::function<void(const Request&)>;
@@ -27,7 +27,7 @@ public:
     ~WebServer();
 
     void setHandler(Handler handler);
-    void serve(const std::string& content);  // whatever is asked
+    void serve(const std::string& content);  // for all requests
     int port() const { return d_port; }
     std::string url(const std::string& path = "/") const { return "http://127.0.0.1:" + std::to_string(d_port) + path; }
     std::vector<Request> takeRequests();  // those since the last call

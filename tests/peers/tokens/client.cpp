@@ -1,4 +1,4 @@
-// A client whose user inserts a token, gives its PIN and chooses a key on it.
+// A client whose user inserts a token, enters its PIN and chooses a key on it.
 
 #include <cstring>
 #include <set>
@@ -11,8 +11,8 @@ class TokenClient : public TokenTest {
 protected:
     struct User {
         int insertions = 1;
-        std::vector<std::string> pins = {};   // what they type, one at each prompt
-        std::vector<std::string> found = {};  // in the buffer, at each prompt
+        std::vector<std::string> pins = {};   // what the user types, one at each prompt
+        std::vector<std::string> found = {};  // the content of the buffer at each prompt
         std::multiset<std::string> offered = {};
     };
     static inline User* user = nullptr;
@@ -40,7 +40,7 @@ protected:
         return user->offered.empty() ? ZVT_ERROR_NO_CERTIFICATE : zvt_attribute_set_buffer(soc, ZVT_KEYRING_LABEL, "tok:client", 0);
     }
 
-    // Whether a server that insists on a certificate has talked to this user.
+    // Whether a server that requires a certificate has accepted this user.
     bool isServed(User& who, const Version& version) const {
         user = &who;
         void* environment = nullptr;

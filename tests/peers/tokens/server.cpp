@@ -1,4 +1,4 @@
-// Servers whose keys are on a token, and tokens that take work off libcrypto.
+// Servers whose keys are on a token, and tokens that do work for libcrypto.
 
 #include <openssl/evp.h>
 #include <p11-kit/pkcs11.h>
@@ -90,7 +90,7 @@ TEST_F(TokenServer, aTokenThatWasAwayServesAgain) {
         front->tokenIsAway = false;
         EXPECT_OK(serve());
 
-        // It comes back with another PIN.
+        // The token returns with another PIN.
         pullToken();
         front->tokenIsAway = false;
         front->refusesPins = true;
@@ -120,7 +120,7 @@ protected:
     static void letPauseEnd() { std::this_thread::sleep_for(std::chrono::milliseconds(1100)); }
 };
 
-// As drivers of smart cards do.
+// Drivers of smart cards do this.
 TEST_F(ReturningToken, isFoundByADriverThatAnswersFromMemory) {
     front->answersFromMemory = true;
     for (int i = 0; i < 3; ++i) {
@@ -192,7 +192,7 @@ TEST_F(ReturningToken, keepsItsLastTryForPeople) {
     }
 }
 
-// What a client sees that sends this key exchange, and a Finished that cannot be right: the server's alert, and its code.
+// Sends this key exchange, and a Finished that cannot be right. Returns the server's alert and its code.
 std::pair<int, int> answerToKeyExchange(const Environment& server, const std::string& encrypted) {
     const auto [one, other] = socketPair();
     raw::Peer peer(one);
@@ -271,7 +271,7 @@ TEST_F(TokenServer, eachSwitchSendsItsOwnWorkToTheToken) {
     }
 }
 
-// TLS 1.0 chains its blocks from record to record, whoever has enciphered them.
+// TLS 1.0 chains its blocks from record to record, whoever has encrypted them.
 TEST_F(TokenServer, aConnectionOutlivesItsAccelerator) {
     for (const Version* version : {&TLS10, &TLS13}) {
         Settings settings = driverOnly() + speak(*version);

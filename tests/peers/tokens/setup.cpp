@@ -1,4 +1,4 @@
-// What the initialisation of an environment makes of drivers, tokens and PINs.
+// How the initialisation of an environment treats drivers, tokens and PINs.
 
 #include <p11-kit/pkcs11.h>
 
@@ -10,7 +10,7 @@ namespace {
 
 class TokenSetup : public TokenTest {
 protected:
-    // Tries twice, as an application may, and answers the first code.
+    // Tries twice, as an application may, and returns the first code.
     int codeOfInit(const Settings& settings) const {
         void* handle = nullptr;
         EXPECT_OK(zvt_environment_open(&handle));
@@ -89,7 +89,7 @@ TEST_F(TokenSetup, aPinThatTheTokenDidNotNeedAtFirstServesWhenItIsBack) {
     EXPECT_EQ(codeWith(ZVT_PKCS11_TOKEN_PWD, "not the PIN"), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
 }
 
-// Drivers give the handles of dead sessions out again, so an old one may lead to the token that is in the slot now.
+// Drivers reuse the handles of closed sessions, so an old handle may belong to the token that is in the slot now.
 TEST_F(TokenSetup, anotherTokenInTheSlotIsNotSentThePin) {
     const OwnSession own;
     const Environment server(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + speak(TLS13));

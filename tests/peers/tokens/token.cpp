@@ -13,7 +13,8 @@ void runTokenTool(const Arguments& arguments) {
     EXPECT_EQ(tool.wait(), 0) << tool.output();
 }
 
-// softhsm2-util knows no key that is bound to RSA-PSS. On the token it is an ordinary one, and only its certificate binds it.
+// softhsm2-util does not support keys that are limited to RSA-PSS. So the key on the token is an ordinary one, and only its certificate has the
+// limit.
 pki::Identity withoutBonds(const pki::Identity& bound) {
     const std::unique_ptr<PKCS8_PRIV_KEY_INFO, decltype(&PKCS8_PRIV_KEY_INFO_free)> info(EVP_PKEY2PKCS8(bound.key.get()), PKCS8_PRIV_KEY_INFO_free);
     const unsigned char* numbers = nullptr;
@@ -51,7 +52,7 @@ SoftToken::SoftToken() : d_folder(ZVT_TOKEN_FOLDER "/token-" + std::to_string(ge
     add("lonely", authority.rsa);
     add("unmarked", unmarked);
     add("marked", marked, nullptr, {"--so-login", "--mark-trusted"});
-    // Both orders of the two kinds, as tokens find their objects in the order in which they came.
+    // Both orders of the two kinds are needed, because tokens find their objects in the order in which they were added.
     for (const std::string& label : twins) {
         const bool isRSA = label.find("rsa") != label.npos, isLong = label.ends_with("long"), isInFirstSet = label.starts_with("a-");
         const pki::Identity twin =

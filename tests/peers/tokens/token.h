@@ -32,7 +32,7 @@ private:
     int d_objects = 0;
 };
 
-// The token is reached through the tests' own driver, which begins each test without troubles and with its counters at 0.
+// The token is used through the tests' own driver, which begins each test without faults and with its counters at 0.
 class TokenTest : public ::testing::Test {
 protected:
     void SetUp() override;

@@ -1,4 +1,4 @@
-// What a client makes of the extensions in a server's messages.
+// How a client handles the extensions in a server's messages.
 
 #include <openssl/crypto.h>
 
@@ -33,7 +33,7 @@ int judge(Side& side, const Answer& answer) {
     return side.outcomeOf([&] { Block(side.processor.get(), &side.shp()).decode(list); });
 }
 
-// Hears which functions are entered while it lives.
+// Records which functions are entered while it exists.
 struct EntryListener : TraceListener {
     EntryListener() {
         ZVTTrace::s_defaultTracePtr->setAgent(this);
@@ -135,7 +135,7 @@ TEST_F(Hellos, clientAnswersACertificateRequest) {
         client.connect();
         EXPECT_EQ(judge<tls13CertificateRequestExtns>(client, answer), answer.outcome) << answer.name;
     }
-    EXPECT_EQ(calls, 4);  // also when the server names nobody, and once when it does so twice
+    EXPECT_EQ(calls, 4);  // even if the server names nobody, and once if it does so twice
 }
 
 TEST_F(Hellos, serverAsksForAnOCSPAnswerWithAnEmptyBody) {

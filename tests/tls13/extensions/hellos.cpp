@@ -1,4 +1,4 @@
-// What a server makes of a ClientHello's extensions, and what a client sends.
+// How a server handles a ClientHello's extensions, and what a client sends.
 
 #include "state/environment/hellos.h"
 #include "session/sessioncache.h"
@@ -75,7 +75,7 @@ TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
     client.environment->sessions->newSessionTicketEnable = true;
 
     SecureSocSettings& settings = client.environment->connectionSettings;
-    settings.serverNameRequest = ZVTBuffer(text(std::string(100, 'a')));  // long enough for a padding
+    settings.serverNameRequest = ZVTBuffer(text(std::string(100, 'a')));  // long enough to need padding
     settings.postHandshakeAuthEnable = true;
     settings.alpnList.setAPIList({ZVTConstString("http/1.1")});
     client.environment->hellos->certStatusRequestEnable = client.environment->hellos->paddingExtensionEnable = true;
@@ -178,7 +178,7 @@ TEST_F(Hellos, keyFollowsTheSignatureSchemes) {
     EXPECT_EQ(answer("00020403"), "p256");
     EXPECT_EQ(answer("0006040105030403"), "p256");
     EXPECT_EQ(answer("00020503"), "40");  // for P-384
-    EXPECT_EQ(answer("00020809"), "40");  // for keys that are RSA-PSS by their certificate
+    EXPECT_EQ(answer("00020809"), "40");  // for keys whose certificate limits them to RSA-PSS
     EXPECT_EQ(answer("00020401"), "40");
     EXPECT_EQ(answer("0000"), "47");
 }
@@ -199,7 +199,7 @@ TEST_F(Hellos, serverNameBringsTheKeysOfItsHost) {
     EXPECT_EQ(visit("WWW.example"), "rsa acknowledged");
     EXPECT_EQ(visit("mail.example"), "p256");
     EXPECT_EQ(visit(""), "p256");
-    client.environment->connectionSettings.sendEmptyKeyShare = true;  // the second hello chooses anew
+    client.environment->connectionSettings.sendEmptyKeyShare = true;  // the second hello chooses again
     EXPECT_EQ(visit("www.example"), "rsa acknowledged");
     settings.serverNameListCritical = true;
     EXPECT_EQ(visit("mail.example"), "112");
@@ -227,7 +227,7 @@ TEST_F(Hellos, serverChoosesTheProtocolAbove) {
     EXPECT_EQ(select({spdy}, {http}), "120");
 }
 
-// The second hello has to repeat the first one, but for a few things.
+// The second hello has to repeat the first one, with few exceptions.
 TEST_F(Hellos, secondHelloRepeatsTheFirst) {
     client.environment->connectionSettings.sendEmptyKeyShare = true;
     client.environment->connectionSettings.serverNameRequest = ZVTBuffer(text("localhost"));

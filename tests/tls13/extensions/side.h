@@ -13,7 +13,7 @@
 #include "tls13/records/alertprocessor.h"
 #include "tls13/records/recordprocessor.h"
 
-// One side of a TLS 1.3 handshake without sockets: tests carry the messages over, and may change them on the way.
+// One side of a TLS 1.3 handshake without sockets. The tests deliver the messages, and may change them on the way.
 struct Side {
     explicit Side(bool isServer);
     ~Side();
@@ -34,7 +34,7 @@ struct Side {
         processor->getRecordProcessor()->transcript.add(message);
         return message;
     }
-    // 0, the alert that it drew, or the code of another failure.
+    // Returns 0, the alert that the message has caused, or the code of another failure.
     template <class Message>
     int receive(TLSV13Handshake message) {
         processor->getRecordProcessor()->transcript.add(message);
@@ -50,18 +50,18 @@ struct Side {
 
 enum Outcome : int { accepted = 0, wrongState = -21, fallsBack = -2000, asksForRetry = -2004 };
 
-// A client and a server that know each other's authority.
+// A client and a server that trust each other's authority.
 class Hellos : public ::testing::Test {
 protected:
     Side client{false}, server{true};
 
-    int exchange();      // all hellos, also those of a retry; 0 when both ends have the same handshake keys
+    int exchange();      // all hellos, including those of a retry; 0 if both ends have the same handshake keys
     void issueTicket();  // as after a handshake
     void reconnect();
 };
 
 std::vector<unsigned> typesOf(const TLSV13ExtensionList& list);
-// A message with another extension block.
+// Returns a message with a changed extension block.
 template <class Change>
 TLSV13Handshake changeHello(const TLSV13Handshake& message, Change change) {
     TLSV13Handshake changed = message;

@@ -1,4 +1,4 @@
-// The table of extensions against the hellos that come of it. Whoever adds an extension switches it on in `switchOn`.
+// Compares the table of extensions with the hellos that result from it. Every new extension must be switched on in `switchOn`.
 
 #include <map>
 #include <set>
@@ -41,7 +41,7 @@ protected:
         client.shp().enabledProtocols |= ProtocolMask::TLSV12;
     }
 
-    // Carries a message over, and notes the types in it.
+    // Delivers a message, and notes the types in it.
     template <class Message, class Codec>
     void pass(Side& from, Side& to, ExtnPlace place, int outcome = accepted) {
         TLSV13Handshake message = from.send<Message>();
@@ -82,7 +82,7 @@ void change(TLSV13SingleExtension& extension) {
 
 TEST_F(Table, hasNobodyWhoIsNeverAsked) {
     client.environment->hellos->paddingExtensionEnable = true;
-    client.environment->connectionSettings.serverNameRequest = ZVTBuffer(text(std::string(100, 'a')));  // long enough for a padding
+    client.environment->connectionSettings.serverNameRequest = ZVTBuffer(text(std::string(100, 'a')));  // long enough to need padding
     passHellos(true);
     switchOn();
     passHellos(false);
@@ -128,7 +128,7 @@ TEST_F(Table, tellsWhatBecomesOfAnExtensionInTheSecondHello) {
     }
 }
 
-// A client that speaks several versions has one hello for all servers, and this table makes it.
+// A client that supports several versions has one hello for all servers, which is made from this table.
 TEST_F(Table, hasARowForEveryOlderExtensionAndANameForEveryRow) {
     using namespace ExtensionType;
     for (const MethodRow& method : getMethodTable()) {

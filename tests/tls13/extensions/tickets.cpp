@@ -1,4 +1,4 @@
-// pre_shared_key on both sides: when a ticket brings a session back, and that nothing else does.
+// pre_shared_key on both sides: when a ticket resumes a session, and that nothing else does.
 
 #include "session/sessioncache.h"
 #include "state/environment/sessions.h"
@@ -13,7 +13,7 @@ protected:
         issueTicket();
         reconnect();
     }
-    // The next connection offers it as `change` leaves it.
+    // Changes the stored ticket that the next connection will offer.
     template <class Change>
     void changeKeptTicket(Change change) {
         ZvtSSLSession& session = *client.shp().session;
@@ -33,7 +33,7 @@ protected:
 
 using Offer = TLSV13Extension_PreSharedKey_ClientHello;
 
-// The ticket in a hello, changed. Whatever the binder says then, it is for another hello.
+// Changes the ticket in a hello. The binder does not fit the changed hello.
 template <class Change>
 TLSV13Handshake changeOffer(const TLSV13Handshake& message, Change change) {
     return changeHello(message, [&](TLSV13ExtensionList& list) {
@@ -56,7 +56,7 @@ TEST_F(Tickets, bringTheSessionBack) {
     EXPECT_EQ(typesOf(client.processor->getHellos().clientHello.extensions.list).back(), 41U);
 }
 
-// Some clients take only short nonces. Those of older servers under the same key were the whole IV.
+// Some clients accept only short nonces. Older servers with the same key used the whole IV as the nonce.
 TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
     changeKeptTicket([](auto& entry, TLSV13NewSessionTicket& ticket) {
         EXPECT_EQ(ticket.ticket_nonce.length, 8U);
@@ -67,7 +67,7 @@ TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
     EXPECT_TRUE(isResumed());
 }
 
-// An application may keep sessions from one process to the next, and the clock may have been set back in between.
+// An application may keep sessions from one process to the next, and the clock may have been set back meanwhile.
 TEST_F(Tickets, fromALaterDateAreNew) {
     unsigned mask = 0;
     changeKeptTicket([&](auto& entry, TLSV13NewSessionTicket& ticket) {
@@ -107,7 +107,7 @@ TEST_F(Tickets, thatAreForOneUseResumeOnce) {
     reconnect();
     ASSERT_EQ(exchange(), accepted);
     EXPECT_TRUE(isResumed());
-    reconnect();  // the client would use it again
+    reconnect();  // otherwise the client would use it again
     ASSERT_EQ(exchange(), accepted);
     EXPECT_FALSE(isResumed());
 }
@@ -122,7 +122,7 @@ TEST_F(Tickets, thatAClientOffersOnceLeaveItsStore) {
     EXPECT_EQ(client.processor->getHellos().clientHello.extensions.list.find(ExtensionType::preSharedKey), nullptr);
 }
 
-// Whatever is wrong with a resumption ends in a full handshake.
+// Any fault of a resumption leads to a full handshake.
 TEST_F(Tickets, thatDoNotFitMeanAFullHandshake) {
     const struct {
         const char* name;

@@ -1,4 +1,4 @@
-// An established connection whose peer sends what has no place there.
+// An established connection whose peer sends messages that are not allowed there.
 
 #include <fcntl.h>
 
@@ -73,7 +73,7 @@ TEST_P(HostileAfterwards, endsTheConnection) {
 
 INSTANTIATE_TEST_SUITE_P(Peers, HostileAfterwards, ::testing::ValuesIn(cases), [](const auto& test) { return std::string(test.param.name); });
 
-// Half a message, packed messages and empty records are nothing that an application hears of.
+// Partial messages, several messages in one record and empty records must have no effect that an application notices.
 TEST(AfterwardsTLS13, unusualRecordsAreTaken) {
     const TestKeys& keys = TestKeys::get();
     const Environment environment(ZVT_CLIENT_SESSION, keys.trust, onlyTLS13({{ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}}));
@@ -114,7 +114,7 @@ struct EstablishedWithServer : ::testing::Test {
     }
 };
 
-// Java says user_canceled before it closes.
+// Java sends user_canceled before it closes.
 TEST_F(EstablishedWithServer, oneThatCancelsIsHeardToTheEnd) {
     peer.say(hex("015A"), 21);
     peer.say(text("last words"), 23);
@@ -131,7 +131,7 @@ TEST_F(EstablishedWithServer, itsRefusalIsHeardBehindTheOwnShutdown) {
     EXPECT_EQ(lastAlert(), 40 * 256 + 2);
 }
 
-// Between its Certificate and its Finished a client has shown a name, and proven nothing.
+// Between its Certificate and its Finished, a client has shown a name, but proved nothing.
 TEST(AfterwardsTLS13, unprovenCertificateIsNotReported) {
     const TestKeys& keys = TestKeys::get();
     const Environment environment(ZVT_SERVER_SESSION, keys.serverKeys, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
@@ -154,7 +154,7 @@ TEST(AfterwardsTLS13, unprovenCertificateIsNotReported) {
     EXPECT_EQ(peer.awaitAlert(), 10);
 }
 
-// A peer that asks for new keys all the time and reads nothing fills its own socket, not our memory.
+// A peer that always asks for new keys and reads nothing must fill its own socket, not our memory.
 TEST(AfterwardsTLS13, unreadAnswersDoNotPileUp) {
     const TestKeys& keys = TestKeys::get();
     const Environment environment(ZVT_SERVER_SESSION, keys.serverKeys, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
@@ -183,7 +183,7 @@ TEST(AfterwardsTLS13, unreadAnswersDoNotPileUp) {
     EXPECT_EQ(connection.readCode(), 0);
 }
 
-// A read that does not block comes back, whatever the peer keeps sending.
+// A read that does not block must return, even if the peer never stops sending.
 TEST(AfterwardsTLS13, endlessRecordsEndARead) {
     const TestKeys& keys = TestKeys::get();
     const Environment environment(ZVT_CLIENT_SESSION, keys.trust, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
@@ -206,7 +206,7 @@ TEST(AfterwardsTLS13, endlessRecordsEndARead) {
     }
 }
 
-// Two ends that may exchange a certificate after the handshake.
+// Two ends that allow certificates after the handshake.
 struct LateCertificate : ::testing::Test {
     const Settings settings = onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}});
     const Environment serverSide{ZVT_SERVER_SESSION, TestKeys::get().serverKeys, settings};

@@ -1,4 +1,4 @@
-// A handshake in which the peer leaves out, repeats, forges or mixes up messages. Whoever has proven nothing gets in nowhere.
+// A handshake in which the peer omits, repeats, forges or mixes up messages. A peer without a proof must never get in.
 
 #include <thread>
 
@@ -17,7 +17,7 @@ ZVTBuffer spoil(ZVTBuffer message) {
     message.assignAt(last, static_cast<unsigned char>(message[last] ^ 1));
     return message;
 }
-// The same message with a byte more.
+// Returns the same message with one more byte.
 ZVTBuffer lengthen(const ZVTBuffer& message) {
     return makeBytes(message[0], ZVTBuffer(ZVTASNCBuffer(message).sub(4, message.getLength() - 4)) + text("x"));
 }
@@ -160,7 +160,7 @@ void meet(const Environment& environment, bool isPeerServer, const HostileCase& 
     EXPECT_TRUE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
 }
 
-// The first record, a hello, without its last bytes. Its lengths know it.
+// Returns only the first record, a hello, without its last bytes and with matching lengths.
 std::string cutShort(std::string flight) {
     constexpr std::size_t header = 5, missing = 3;
     const auto shorten = [&](std::size_t at) {

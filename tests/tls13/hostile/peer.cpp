@@ -15,7 +15,7 @@ HostilePeer::HostilePeer(int fd, const Connection& earlier) : d_fd(fd) {
     const auto before = HandleRegistry::instance().connection(earlier.handle);
     d_connection = std::make_shared<SecureSocHandle>(before->environment, before->context);
     start(before->sslHandle->isServer);
-    shp().localKeyRecord = before->sslHandle->localKeyRecord;  // a session counts for the key that it was made with
+    shp().localKeyRecord = before->sslHandle->localKeyRecord;  // a session belongs to the key with which it was made
     if (!shp().isServer)
         *shp().session = *before->sslHandle->session;
 }
@@ -102,7 +102,7 @@ int HostilePeer::countNewKeys() {
 }
 
 int HostilePeer::awaitAlert() {
-    ::shutdown(d_fd, SHUT_WR);  // nobody waits for more
+    ::shutdown(d_fd, SHUT_WR);  // no more data are needed
     try {
         for (;;) {
             const tls13PlainRecord record = readRecord(records());

@@ -7,20 +7,20 @@
 #include "tls13/messages/ends.h"
 #include "tls13/records/direct.h"
 
-// A peer that speaks TLS 1.3 with the engine of the library, keys and all, but says what a test tells it to.
+// A peer that speaks TLS 1.3 with the library's engine and valid keys, but sends what a test tells it to.
 class HostilePeer {
 public:
     HostilePeer(int fd, bool isServer, const std::string& keyring);
-    // The same end comes back for a resumption: a client with its tickets, a server with the keys for them.
+    // The same end returns for a resumption: a client with its tickets, a server with the keys for them.
     HostilePeer(int fd, const Connection& earlier);
     ~HostilePeer();
 
-    // The hellos of an honest peer. A client goes on through the server's Finished.
+    // Exchanges the hellos like an honest peer. A client continues up to the server's Finished.
     void greet();
     void shakeHands();   // the whole handshake; the client is willing to show a certificate later
-    void hearRequest();  // for that certificate
+    void hearRequest();  // reads the request for that certificate
 
-    // The next message of an honest peer. It enters the transcript, so what follows fits, whether the message is sent or not.
+    // Returns the next message of an honest peer. The message is added to the transcript, so that later messages match it, whether it is sent or not.
     template <class Message>
     ZVTBuffer make() {
         TLSV13Handshake message;
@@ -32,11 +32,11 @@ public:
     }
     void useKey(const char* label) { shp().localKeyRecord = d_connection->context->GetKeyByLabel(label, true); }
 
-    void say(ZVTASNCBuffer content, std::uint8_t type = 22);  // one record under the present keys
+    void say(ZVTASNCBuffer content, std::uint8_t type = 22);  // one record under the current keys
     void askForNewKeys();
-    int countNewKeys();  // that have come and are to be read
+    int countNewKeys();  // the number of received key updates that are still unread
 
-    // Says nothing more. The description of the alert that comes at last, or -1.
+    // Sends nothing more. Returns the description of the final alert, or -1.
     int awaitAlert();
 
 private:
@@ -56,7 +56,7 @@ ZVTBuffer operator+(ZVTBuffer first, ZVTASNCBuffer second);
 
 struct HostileCase {
     const char* name;
-    int alert;  // that it has to draw
+    int alert;  // that the message must cause
     int code;   // of the call that it ends
     std::function<void(HostilePeer&)> script;
 };

@@ -1,4 +1,5 @@
-// A peer that shows a certificate and lies at one message of its proof, in a handshake or after it. At no moment is the application told of it.
+// A peer that shows a certificate and lies in one message of its proof, in a handshake or after it. The application must never be told that
+// certificate.
 
 #include <fcntl.h>
 #include <poll.h>
@@ -14,7 +15,7 @@ namespace {
 enum class Role { server, client, clientLater };
 enum class Lie { none, stops, skips, repeats, spoils };
 
-// The liar does what blocks, and meanwhile the honest end goes on with its handshake: as far as it gets, or to the end.
+// The liar makes blocking calls. Meanwhile, the honest end continues its handshake: as far as possible, or to the end.
 void meanwhile(Connection& connection, bool toTheEnd, const std::function<void()>& liar) {
     std::atomic<bool> isDone = false;
     std::thread other([&] {
@@ -43,7 +44,7 @@ protected:
                                                          : ZVT_SERVER_SESSION,
                                   isServer ? keys.trust : keys.serverKeys, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}})};
 
-    // Takes the connection to where the peer's Certificate is due.
+    // Runs the connection up to the point where the peer's Certificate is due.
     void begin(Connection& connection, HostilePeer& peer) const {
         meanwhile(connection, role == Role::clientLater, [&] { role == Role::clientLater ? peer.shakeHands() : peer.greet(); });
         if (isServer)
@@ -128,7 +129,7 @@ protected:
         return message;
     }
 
-    // What the honest end tells after a full handshake and a resumption with this flight.
+    // Returns what the honest end reports after a full handshake and a resumption with this flight.
     Answers run(const Flight& flight, bool isHonest) const {
         SCOPED_TRACE(::testing::PrintToString(flight));
         const Environment clients(ZVT_CLIENT_SESSION, keys.clientKeys, tickets("client"));

@@ -17,7 +17,7 @@
 #include "tls13/records/keyupdate.h"
 #include "tls13/records/recordprocessor.h"
 
-// Two TLS 1.3 engines over a pair of sockets, without hellos and certificates: tests put them into the state that they need.
+// Two TLS 1.3 engines over a pair of sockets, without hellos and certificates. Tests put them into the state that they need.
 struct End {
     End(int fd, bool isServer, bool isShared);
     ~End();
@@ -33,7 +33,7 @@ struct End {
     SSLHandle& shp() { return *connection->sslHandle; }
 
     void send(ZVTASNCBuffer data) { writeRecord(records(), 23, data); }
-    // The content of the next record, which has to be of this type.
+    // Returns the content of the next record, which must have this type.
     ZVTBuffer receive(std::uint8_t type = 23);
 };
 
@@ -50,9 +50,9 @@ public:
     void useHandshakeKeys(std::uint32_t suite = 0x1301);  // after a real key exchange
     void useApplicationKeys(std::uint32_t suite = 0x1301);
 
-    // Each socket call moves so many bytes at most, and every other one blocks. 0: no limit.
+    // The maximum number of bytes per socket call, while every other call blocks. 0: no limit.
     static void throttle(int bytesAtOnce);
 };
 
 TLSV13Handshake makeMessage(unsigned type, ZVTASNCBuffer body);
-std::vector<std::uint8_t> takeFromSocket(End& end);  // the raw bytes that wait for it
+std::vector<std::uint8_t> takeFromSocket(End& end);  // the raw bytes that are waiting for it

@@ -1,4 +1,4 @@
-// The secrets of the post-quantum mode, and the key shares that they seal.
+// The secrets of the post-quantum mode, and the key shares that are encrypted with them.
 
 #include "tls13/keys/pair.h"
 
@@ -17,7 +17,7 @@ TEST(Tls13PostQuantum, SealedSharesOpenOnTheOtherSideAlone) {
     serverKeys.sharedSecret = server.getSharedSecret();
     pair.record(makeMessage(1, text("what stands in front of the second hello")));
     TLSV13Handshake second = makeMessage(1, text("second hello"));
-    pair.server.records().transcript.add(second);  // the server has it already
+    pair.server.records().transcript.add(second);  // the server already has it
     clientKeys.makeHandshakeSecrets();
     serverKeys.makeHandshakeSecrets();
 

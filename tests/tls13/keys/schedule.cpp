@@ -149,7 +149,7 @@ TEST(Tls13KeySchedule, BinderIsThatOfTheTrace) {
         changed.hs_body.value.assignAt(place, static_cast<unsigned char>(body[place] ^ 1));
         EXPECT_FALSE(pair.server.crypto().binderVerify(changed, 0, true)) << place;
     }
-    // A hello that is cut short anywhere, or goes on behind its binders, has none.
+    // A hello that is truncated anywhere, or continues after its binders, has no valid binder.
     for (unsigned length = 0; length <= body.getLength() + 1; ++length) {
         TLSV13Handshake changed = message;
         changed.hs_body.value.resize(length);
@@ -191,7 +191,7 @@ TEST(Tls13KeySchedule, EachGroupGivesBothSidesOneSecret) {
         EXPECT_EQ(secret.getLength(), row.secretLength);
         EXPECT_TRUE(secret == pair.server.crypto().keySchedule.sharedSecret) << row.group;
 
-        ZVTBuffer bad;  // all zero: a point of no curve, and a secret that everybody knows
+        ZVTBuffer bad;  // all zero: not a point of the curve, or a secret that everybody knows
         bad.resize(row.publicLength);
         EXPECT_EQ(errorOf([&] { client.makeSharedSecret(bad, pair.client.crypto()); }), -29) << row.group;
         EXPECT_EQ(errorOf([&] { client.makeSharedSecret(text("short"), pair.client.crypto()); }), -29);

@@ -1,4 +1,4 @@
-// Sides that trust more authorities than they can name.
+// Ends that trust more authorities than they can name.
 
 #include <thread>
 
@@ -7,7 +7,7 @@
 
 namespace {
 
-// Long names take some 1000 bytes, short ones some 15. The authority of both ends comes first.
+// Long names take about 1000 bytes, short ones about 15. The authority of both ends comes first.
 std::vector<pki::Identity> makeAuthorities(int longCount, int shortCount) {
     const pki::Identity& root = TestKeys::get().root;
     std::vector<pki::Identity> roots{root};
@@ -21,7 +21,7 @@ std::vector<pki::Identity> makeAuthorities(int longCount, int shortCount) {
 
 TEST(ManyAuthorities, LetTheirClientsIn) {
     const Settings settings = onlyTLS13({{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}, {ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}});
-    // More than the list has room for, with names of all sizes: hardly a byte of it stays free.
+    // More names than fit into the list, of all sizes, so that hardly a byte of it stays free.
     const std::string store = pki::keyring({{TestKeys::get().server, "server"}}, makeAuthorities(65, 65));
     const Environment clientSide(ZVT_CLIENT_SESSION, TestKeys::get().clientKeys, settings);
     for (const bool isAskedLater : {false, true}) {
@@ -51,7 +51,7 @@ TEST(ManyAuthorities, LetTheirClientsIn) {
     }
 }
 
-// A hello has other extensions too. The names alone would just fit, or just not.
+// A hello contains other extensions too. Without them, the names would just fit, or just not.
 TEST(ManyAuthorities, LeaveAClientItsHello) {
     const Settings naming{{ZVT_SSL_EXTN_TCA_ENABLE, 1}, {ZVT_SSL_EXTN_TCA_ID, "X509_NAME"}};
     for (const int version : {ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {

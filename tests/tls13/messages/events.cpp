@@ -1,4 +1,4 @@
-// Two ends of the library over a line that moves a few bytes at a time and blocks after each call.
+// Two ends of the library over a transport that transfers a few bytes at a time and blocks after each call.
 
 #include <fcntl.h>
 
@@ -13,7 +13,7 @@ namespace {
 
 constexpr int wouldBlock = -30;
 
-// Every second call on a descriptor moves something. Single bytes would soon fill the socket: each one costs a buffer.
+// Every second call on a descriptor transfers data. Single bytes would soon fill the socket, because each one takes a buffer.
 constexpr int most = 13;
 template <class Move>
 int trickle(int fd, bool isWriting, Move move) {
@@ -36,7 +36,7 @@ bool isEvent(int code) {
     return code == ZVT_EVENT_IO_WANT_READ || code == ZVT_EVENT_IO_WANT_WRITE || code == ZVT_EVENT_WANT_VALIDATE || code == ZVT_EVENT_WANT_HANDSHAKE;
 }
 
-// Repeats calls of both ends by turns until neither is interrupted any more.
+// Repeats the calls of both ends in turns until neither is interrupted.
 template <class First, class Second>
 std::pair<int, int> drive(First first, Second second) {
     int a = ZVT_EVENT_IO_WANT_READ, b = a;
@@ -59,7 +59,7 @@ protected:
         IoCallbackRecord record{readSlowly, writeSlowly, nullptr, nullptr, nullptr};
         EXPECT_OK(zvt_attribute_set_callback(connection.handle, ZVT_IO_CALLBACK, &record));
     }
-    // Sends a text from one end to the other, both blocking all the time.
+    // Sends a text from one end to the other, while both block all the time.
     static void transfer(Connection& from, Connection& to, const std::string& text) {
         std::string received;
         bool isWriteOpen = false;
@@ -112,7 +112,7 @@ TEST_F(TrickleTest, wholeConnection) {
     EXPECT_EQ(drive(finishShutdown, [&] { return server.readCode(); }), std::make_pair(0, ZVT_ERROR_SOCKET_CLOSED));
 }
 
-// The time-out for blocked sockets is for older versions: whoever waits for several connections at once must get its event back.
+// The time-out for blocked sockets is only for older versions. In TLS 1.3, a program that waits for several connections must get its event at once.
 TEST_F(TrickleTest, blockedCallsReturnAtOnce) {
     const Environment clientSide(ZVT_CLIENT_SESSION, authority.trust, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_SKIO_TIMEOUT, 3000}}));
     Connection client(clientSide, sockets.first);
@@ -123,7 +123,7 @@ TEST_F(TrickleTest, blockedCallsReturnAtOnce) {
     ::close(sockets.second);
 }
 
-// Without events a blocked write answers "would block", and the application repeats it with the same bytes.
+// Without events, a blocked write returns "would block", and the application repeats it with the same bytes.
 TEST_F(TrickleTest, repeatedWriteSendsNothingTwice) {
     const Environment serverSide(ZVT_SERVER_SESSION, authority.serverKeys, onlyTLS13());
     const Environment clientSide(ZVT_CLIENT_SESSION, authority.trust, onlyTLS13());

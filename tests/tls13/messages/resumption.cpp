@@ -1,4 +1,4 @@
-// Who has to prove itself again when a ticket comes back.
+// Which side has to prove itself again when a ticket is used.
 
 #include <thread>
 
@@ -23,7 +23,7 @@ protected:
         }
     };
 
-    // One connection, with a word in both directions, so that the client has its tickets.
+    // Runs one connection, with data in both directions, so that the client gets its tickets.
     static Outcome connect(const Environment& clientSide, const Environment& serverSide, int serverType) {
         const auto [first, second] = socketPair();
         Connection client(clientSide, first, {{ZVT_PEER_ID, std::string("server")}});
@@ -40,7 +40,7 @@ protected:
         if (outcome.client == 0) {
             char text[7];
             int count = 0;
-            outcome.client = zvt_secure_soc_read(client.handle, text, sizeof text, &count);  // a refused certificate shows here
+            outcome.client = zvt_secure_soc_read(client.handle, text, sizeof text, &count);  // reports a refused certificate
             if (outcome.client == 0) {
                 EXPECT_OK(client.write("thanks"));
             }
@@ -54,7 +54,7 @@ protected:
     }
 };
 
-// The server has tickets to send when the client's Finished comes. All that the client wanted to say stands behind that.
+// The server has tickets to send when the client's Finished arrives. All data of the client come after that.
 TEST_F(Resumption, aClientThatIsGoneNeedsNoTickets) {
     const Settings settings = tickets + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
     const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, settings), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, settings);
@@ -78,7 +78,7 @@ TEST_F(Resumption, aClientThatIsGoneNeedsNoTickets) {
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
 }
 
-// The application's cache keeps no tickets of TLS 1.3. The first one is shown to it, with the session, and the server may send many.
+// The application's cache does not keep TLS 1.3 tickets. It is offered the first one, with the session, and the server may send many.
 TEST_F(Resumption, asksTheApplicationsCacheOnce) {
     static int calls;
     calls = 0;

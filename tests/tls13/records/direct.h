@@ -3,7 +3,7 @@
 #include "codec/exceptions.h"
 #include "tls13/records/recordprocessor.h"
 
-// Single records, past the flights. Both throw the event of a socket that blocks.
+// Single records, without the handshake flights. Both functions throw the event of a blocked socket.
 
 inline tls13PlainRecord readRecord(tls13RecordProcessor& records) {
     if (const std::optional<tls13PlainRecord> record = records.tryRead())

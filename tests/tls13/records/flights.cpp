@@ -1,4 +1,4 @@
-// Handshake messages between the sequencer and the records, and what the transcript keeps of them.
+// Handshake messages between the sequencer and the records, and their transcript.
 
 #include "codec/tls/hellorandom.h"
 #include "state/environment/records.h"
@@ -35,7 +35,7 @@ TEST(Tls13Flights, MessagesMayBeSplitAndPacked) {
     const ZVTBuffer both = join({first, second});
     writeRecord(pair.client.records(), 22, ZVTASNCBuffer(both).sub(0, 12));
     const std::uint8_t compatibility[] = {1};
-    writeRecord(pair.client.records(), 20, {compatibility, 1});  // is dropped, and takes nothing away
+    writeRecord(pair.client.records(), 20, {compatibility, 1});  // is ignored, and changes nothing
     writeRecord(pair.client.records(), 22, ZVTASNCBuffer(both).sub(12, both.getLength() - 12));
     pair.server.flight().receive();
     EXPECT_EQ(pair.server.flight().getNextType(), 8);
@@ -106,11 +106,11 @@ TEST(Tls13Transcript, LateAuthenticationCoversItsOwnExchange) {
     pair.record(makeMessage(20, text("f")));
     for (int i = 0; i < 40; ++i)
         pair.record(makeMessage(4, text("ticket")));
-    pair.record(answer2);  // empty: no CertificateVerify follows, and the old one does not count
+    pair.record(answer2);  // empty: no CertificateVerify follows, and the old one no longer counts
     EXPECT_TRUE(transcript.getClientFinishedVerify() == join({handshake, encode(request2), encode(answer2)}));
 }
 
-// A connection that says nothing keeps them for its whole life, and it is the peer who sends them.
+// A silent connection keeps later messages for its whole life, and the peer decides how many it sends.
 TEST(Tls13Transcript, LaterMessagesAreKeptUpToALimit) {
     Pair pair;
     pair.useApplicationKeys();

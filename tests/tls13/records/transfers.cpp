@@ -1,4 +1,4 @@
-// Records over a pair of sockets: every suite, blocking sockets, key updates, limits, and what a hostile peer may send.
+// Records over a pair of sockets: every suite, blocking sockets, key updates, limits, and records of a hostile peer.
 
 #include <sys/socket.h>
 
@@ -19,7 +19,7 @@ ZVTBuffer makeData(unsigned length) {
 }
 
 template <class Step>
-int countRepetitions(Step step) {  // of a step that events interrupt
+int countRepetitions(Step step) {  // for a step that events interrupt
     for (int count = 0;; ++count) {
         try {
             step(count);
@@ -98,7 +98,7 @@ TEST(Tls13Records, KeysAreRenewedBeforeTheyWearOut) {
     answerUpdate(pair.server);
     EXPECT_EQ(pair.client.records().getWriteSequenceNumber(), 0U);
     answerUpdate(pair.client);
-    // The reader's limit: the peer is asked at once, without a write of the application.
+    // The reader's limit: the peer is asked at once, even if the application writes nothing.
     pair.client.records().setWriteSequenceNumber(23710182);
     pair.server.records().setReadSequenceNumber(23710182);
     pair.client.send(data);
@@ -113,7 +113,7 @@ TEST(Tls13Records, KeysAreRenewedBeforeTheyWearOut) {
     EXPECT_EQ(errorOf([&] { pair.client.send(data); }), -10030);
 }
 
-// Some peers renew no key of their own accord, and one that only writes never sees that it is asked to.
+// Some peers never renew their key by themselves, and a peer that only writes never sees the request.
 TEST(Tls13Records, AreReadFromAPeerThatRenewsNoKey) {
     Pair pair;
     pair.useApplicationKeys();
@@ -165,7 +165,7 @@ TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
     }
 }
 
-// Nobody may hold a server with them, nor have a forgery ignored behind them.
+// Early data must neither keep a server busy for ever, nor hide a forged record after them.
 TEST(Tls13Records, EarlyDataEndWithTheFirstRecordThatOpens) {
     const auto early = [](unsigned length) {
         std::vector<std::uint8_t> record = {23, 3, 3, static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length)};
@@ -232,7 +232,7 @@ TEST(Tls13Alerts, TellTheReasonWhenAsked) {
     }
 }
 
-// Readers answer key updates while writers are inside the socket: records must neither mix nor change their order.
+// Readers answer key updates while writers are in a socket call. Records must neither mix nor change their order.
 TEST(Tls13Records, BothDirectionsRunAtOnce) {
     Pair pair(true);
     pair.useApplicationKeys();

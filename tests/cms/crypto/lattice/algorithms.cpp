@@ -100,7 +100,7 @@ TEST(MLDSA, HintsHaveOneEncoding) {
     EXPECT_FALSE(decodes("050903", "020203FF")) << "an end beyond the room";
 }
 
-// Random signatures hardly ever meet the borders, where a product in place of a division would go wrong.
+// Random signatures hardly ever reach the borders, where a multiplication in place of the division could be wrong.
 TEST(MLDSA, RoundsAtTheBordersAsTheDefinitionDoes) {
     constexpr int q = mldsa::Zq::q;
     for (const mldsa::Parameters& set : mldsa::parameterSets) {

@@ -1,6 +1,6 @@
 #pragma once
 
-// Known answers and a chain, made with OpenSSL 3.5. Long results stand as their SHA-256.
+// Known answers and a chain, made with OpenSSL 3.5. Long results are given as their SHA-256.
 namespace answers {
 
 // rejection: the secret when the lowest bit of the ciphertext's first byte is changed.

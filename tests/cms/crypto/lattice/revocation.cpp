@@ -31,7 +31,7 @@ struct LatticeRevocation : testing::Test {
     }
 
     int statusSignedBy(const Holder& signer) const {
-        pki::Identity issuer = root.draft;  // an answer names the hash of the true key
+        pki::Identity issuer = root.draft;  // a response contains the hash of the issuer's real key
         issuer.certificate.reset(X509_dup(root.certificate.getX509()), X509_free);
         ZVTASNOcspResponse response;
         const std::string draft = pki::ocspResponse(leaf.draft, issuer, {.status = pki::Revocation::revoked, .signer = &signer.draft});
