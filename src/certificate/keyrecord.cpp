@@ -65,7 +65,7 @@ void ZVTKeyRecord::init_dataStore(const ZVTVALManager* manager, const ZVTKRYAlgo
 
 void ZVTKeyRecord::buildCertChain(const ZVTASNx509Certificate& own) {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::buildCertChain");
-    approveSSLStepUp(own.tbsCertificate());  // throws for damaged purposes, because no peer would accept such a certificate
+    approveSSLStepUp(own.tbsCertificate());  // throws if the extended key usage is damaged: no peer would accept such a certificate
     chainSubjects = {ZVTASNUtility::getRFC2253String(own.subject())};
 
     if (validationManager == nullptr)
@@ -103,7 +103,7 @@ bool ZVTKeyRecord::getIsMyCertValid() const {
         traceMessage("certificate expired.", ZVTTraceMask::failure);
         return false;
     }
-    // Only a hint: the peer judges the issuers, and may know another path that does not end at an expired root.
+    // This is only traced: the peer judges the issuers, and may know another path, without the expired certificate.
     if (!isZero(caNotBefore) && !isZero(caNotAfter) && !isWithin(now, caNotBefore, caNotAfter))
         traceMessage("CA certificate expired.", ZVTTraceMask::failure);
     return true;

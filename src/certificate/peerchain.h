@@ -57,7 +57,7 @@ const ZVTASNx509Certificate* findBrokenLink(const SecureSocHandle& connection, c
 // must refuse an empty Certificate message from a server first.
 [[nodiscard]] int cms_validateCertChain(SSLHandle& engine, const ZVTASNCBuffer& chain);
 [[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain);  // the same for a decoded chain
-// The same on a thread that does not hold the connection's lock.
+// The same with the caller's allowance: a LockedAllowance if this thread holds the connection's lock, otherwise a ConnectionAllowance.
 [[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain, ZVTAllowance& allowance);
 
 [[nodiscard]] int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key);

@@ -3,6 +3,7 @@
 //   the application judges alone
 //   a stapled OCSP answer is to come, before TLS 1.3    -> accepted for now, judged with the answer or at the Finished
 //   the application has the last word, or the chain is truncated  -> judged here
+//   all peers pass unchecked                            -> accepted
 //   validation events                                   -> judged elsewhere, in several calls, see below
 //   a verdict in the status cache
 //   judged here
@@ -85,7 +86,7 @@ private:
         withdraw();
         auto request = std::make_shared<AwaitedChain>();
         request->chain = d_chain.getChain();
-        if (!known && d_queue != nullptr)  // another thread will judge
+        if (!known && d_queue != nullptr)  // another thread may judge the chain, with these copies
             request->validators = std::make_shared<const ZVTVALManager>(*d_connection.d_valManagerPtr);
         request->verdict = std::move(known);
         if (d_queue != nullptr)

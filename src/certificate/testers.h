@@ -16,7 +16,7 @@ protected:
     SSLCertificateList certificateList;
 };
 
-// Whether the peer's own certificate may be used for this. One of the bits is enough; a certificate without the extension may be used for anything.
+// Whether the peer's own certificate allows one of the wanted key usages. A certificate without the extension allows all of them.
 class SSLCertificateKeyUsageTester : public SSLCertificateAgent {
 public:
     enum : std::uint32_t { digitalSignature = 1, keyEncipherment = 4 };  // bit n is bit n of the KeyUsage

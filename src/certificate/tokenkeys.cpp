@@ -96,7 +96,7 @@ private:
             traceMessage("user login prompt - buffer overrun!!");
             return false;
         }
-        // If the prompt writes nothing, as for a reader with a keypad, the mark is still there. Used as a PIN, it would lock the token.
+        // If the prompt writes nothing, as for a reader with a keypad, the mark from above remains. Used as a PIN, it would soon lock the token.
         const bool isUntouched = d_pinWasRefused && std::string_view(text) == ZVT_PKCS11_PIN_REFUSED;
         try {
             token.login(ZVTPasswordEncryptor(ZVTASNCBuffer(text, isUntouched ? 0 : length)), ZVTPKCS11Token::Pin::forget);

@@ -29,7 +29,8 @@ bool isOwnFailure(const ChainVerdict& verdict) {
            verdict.reason == Chain::cryptoFailed || verdict.reason == Chain::failed;
 }
 
-// The number of seconds for which the verdict may be reused: until the first certificate, OCSP answer or list expires.
+// The number of seconds for which the verdict may be reused: until the first certificate, OCSP answer or list expires, but no longer than the setting
+// allows.
 std::int64_t cms_getCertAge(const SecureSocHandle& connection) {
     const ZVTVerdictLife& life = connection.d_valManagerPtr->getVerdictLife();
     if (!life.isAboutTheChain)
@@ -51,8 +52,8 @@ ChainVerdict reachVerdict(SSLHandle& engine, const SSLCertificateList& chain, ZV
     verdict.code = judgePeerChain(engine, chain, allowance);
     verdict.reason = connection.lastValidationError;
     verdict.stepUpApproved = engine.stepUpApproved;
-    if (connection.validationLog.size() <= logged)  // another thread may have emptied it meanwhile
-        return verdict;                             // no validator was involved
+    if (connection.validationLog.size() <= logged)  // no validator was involved, or another thread has emptied the log meanwhile
+        return verdict;
     verdict.logEntry = connection.validationLog.back();
     verdict.findings = std::make_shared<const ZVTKeptValidation>(connection.d_valManagerPtr->keep());
     if (cache != nullptr && !isOwnFailure(verdict))

@@ -6,7 +6,7 @@
 
 // clang-format off
 // Each of these has a second number, lower by 10000: Code::Engine::badMessage, for exceptions in the record layer, in handshakes up to TLS 1.2 and
-// for alerts of the peer, where others use Code::badMessage. Most of the first numbers would be returned to the application as
+// for alerts of the peer, where others use Code::badMessage. An exception with one of the first numbers would in most cases reach the application as
 // ZVT_ERROR_UNKNOWN_ERROR.
 #define ZVT_DOUBLE_CODES(X) \
     X(noCiphers, -1, ZVT_ERROR_NO_CIPHERS) \

@@ -121,7 +121,7 @@ enum : std::uint32_t { secp256r1 = 23, secp384r1 = 24, secp521r1 = 25, x25519 = 
 
 // The two halves of a signature pair of TLS 1.2.
 namespace HashCode {
-enum : std::uint32_t { none = 0, MD5 = 1, SHA1 = 2, SHA224 = 3, SHA256 = 4, SHA384 = 5, SHA512 = 6, ofScheme = 8 };  // 8 opens an RSA-PSS scheme
+enum : std::uint32_t { none = 0, MD5 = 1, SHA1 = 2, SHA224 = 3, SHA256 = 4, SHA384 = 5, SHA512 = 6, ofScheme = 8 };  // 8 starts RSA-PSS schemes
 }
 namespace SignatureCode {
 enum : std::uint32_t { none = 0, RSA = 1, DSA = 2, ECDSA = 3 };

@@ -59,7 +59,7 @@ protected:
 
     [[noreturn]] void refuse(Alert::Description description, const char* text, int code = Code::Engine::badMessage,
                              const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    virtual void tellPeer(Alert::Description description, const char* text, int code);  // called before the exception, unless it throws its own
+    virtual void tellPeer(Alert::Description description, const char* text, int code);  // sends the alert before refuse throws, or throws itself
     const EnvironmentHandle& environment() const;
     SecureSocSettings& settings() const;
     ZvtSSLSession& session() const { return *shp.session; }

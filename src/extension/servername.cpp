@@ -21,7 +21,7 @@ ZVTBuffer SNI::getExtensionRequest() {
     return encodeExtension(request);
 }
 
-// Compare with the name in the hello. A session that is not resumed after all may contain another one.
+// The server acknowledges the name in the hello. If a session was offered, that name came from the session, even if the server does not resume it.
 void SNI::parseExtensionReply(ZVTASNCBuffer extension) {
     ZvtSSLSession& offered = session();
     const ZVTBuffer& inHello = offered.requestedServerName.empty() ? settings().serverNameRequest : offered.requestedServerName;

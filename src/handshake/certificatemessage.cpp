@@ -127,7 +127,7 @@ int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
 }
 
 // Before TLS 1.2, hellos do not name signatures. But a list set by the application applies there too, because the peer chooses the version. Without
-// one, MD5 is refused where TLS 1.2 would do so. A root's signature on itself proves nothing, so all are accepted.
+// one, MD5 is refused if TLS 1.2 is enabled here. A root's signature on itself proves nothing, so any algorithm is accepted for it.
 bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     if (shp.clientAuthPassThrough)

@@ -1,4 +1,4 @@
-// Heartbeats can be sent. None is taken, since no hello agrees to them.
+// Heartbeats can be sent. Received ones are refused, because no hello negotiates them.
 
 #include "certificate/random.h"
 #include "cms/base/trace.h"

@@ -71,7 +71,7 @@ int TLSV10Protocol::RcvNewSessionTicket() {
         session.ticket.clear();
         return 0;
     }
-    session.ticket.assign(body.getLength(), body.getValue());  // stays marked
+    session.ticket.assign(body.getLength(), body.getValue());  // keeps the buffer's mark as sensitive
     session.tls13TicketSession = false;
     // The next hello sends this ID along with the ticket. If the server repeats it, it has accepted the ticket.
     if (session.sessionId.empty())

@@ -47,7 +47,7 @@ ZVTBuffer decryptBlock(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASN
     block.setSensitiveData();
     try {
         if (givesWholeBlock)
-            block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails for what everybody can see, like a wrong length
+            block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails only for visible reasons, such as the length
         else
             block = wrapContent(ZVTKRYUtility::decryptData_RSAPKCS(privateKey, encrypted, &factory));
     } catch (const ZVTKRYException&) {  // a key that is unavailable fails differently, before it has seen the message
@@ -75,7 +75,7 @@ unsigned isPaddingWrong(ZVTASNCBuffer block, unsigned secretLength) {
 // Replaces the secret with the end of the block, unless `wrong` is set.
 void takeUnless(unsigned wrong, std::span<unsigned char> secret, ZVTASNCBuffer block) {
     const unsigned char* found = block.end() - secret.size();
-    // Read again for every byte, so that the compiler does not turn it into a branch.
+    // The mask is read again for every byte, so that the compiler does not turn it into a branch.
     const volatile unsigned keep = wrong & 0xFF;
     for (std::size_t i = 0; i < secret.size(); ++i) {
         const unsigned mask = keep;

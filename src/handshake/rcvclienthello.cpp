@@ -22,7 +22,7 @@ ZVTBuffer answerExtensions(SSLV3Protocol& protocol, const ClientHelloOffer& offe
     const SSLHandle& shp = *protocol.shp;
     if (!offer.extensions.empty())
         return protocol.parseRequestExtensions(offer.extensions);
-    if (shp.renegotiation_protected)  // the first hello of another client, inserted by an attacker
+    if (shp.renegotiation_protected)  // could be the first hello of another client, inserted by an attacker
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage, "No RI Extension received when in RI protected mode");
     if (shp.renegotiationScsvReceived)
         return protocol.parseRequestExtensions({emptyRenegotiationInfo, sizeof emptyRenegotiationInfo});

@@ -246,7 +246,7 @@ TEST(ExtendedMasterSecret, ResumptionWithoutItBecomesAFullHandshake) {
     server.session().masterSecret = hex("0102");
     EXPECT_EQ(server.answer(block("00170000")), block("00170000"));
     EXPECT_TRUE(server.session().newSession);
-    EXPECT_TRUE(server.session().peerCertificate.empty() && server.session().masterSecret.empty()) << "nobody has proved to be its owner";
+    EXPECT_TRUE(server.session().peerCertificate.empty() && server.session().masterSecret.empty()) << "the client has not proven its identity";
 }
 
 TEST(Resumption, ClientRepeatsWhatTheSessionHas) {
@@ -261,7 +261,7 @@ TEST(Resumption, ClientRepeatsWhatTheSessionHas) {
     EXPECT_EQ(client.request(), block("000D000400020401"
                                       "0001000101" +
                                       abc + "00160000"))
-        << "encrypt-then-MAC goes by the settings";
+        << "encrypt-then-MAC depends on the settings";
 }
 
 TEST(ExtendedRandom, BothSidesGetBothValues) {
@@ -274,7 +274,7 @@ TEST(ExtendedRandom, BothSidesGetBothValues) {
     EXPECT_EQ(client.refused([&] { client.accept(block("006400021234")); }), "47 -10011") << "shorter than requested";
     client.environment->hellos->extendedRandomSize = std::numeric_limits<std::int32_t>::max();
     EXPECT_THROW(client.request(), ZVTException);
-    EXPECT_LE(client.shp().clientExtendedRandom.getLength(), 65536U) << "what no hello can carry is not made";
+    EXPECT_LE(client.shp().clientExtendedRandom.getLength(), 65536U) << "no more random bytes than a hello could hold";
 }
 
 // ---- Protocols of the client ----
@@ -287,7 +287,7 @@ TEST(NextProtocol, ServerOrderDecidesAndALPNWins) {
     client.accept(
         block("3374000706"
               "737064792F31"));
-    EXPECT_EQ(choice(), digits(text("spdy/2"))) << "nothing in common: the own first one";
+    EXPECT_EQ(choice(), digits(text("spdy/2"))) << "nothing in common: the client's first choice";
     client.accept(
         block("3374000E06737064792F33"
               "06737064792F32"));

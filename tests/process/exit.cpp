@@ -308,8 +308,8 @@ TEST(Exit, eachCallLeavesOnItsOwnStack) {
                           std::_Exit(4);
                       return zvt_secure_soc_init(soc);
                   };
-                  // Static, so that its stack is below that of the thread: if a call begins above another one, the thread sanitizer forgets how the
-                  // other one returns.
+                  // Static, so that its stack is below that of the thread: if a call begins above another one, the thread sanitizer forgets the jump
+                  // target of the other one.
                   static Coroutine second([] {
                       shakeHands([](int, char*, int, void*) {
                           second.pause();

@@ -47,10 +47,10 @@ TEST(Fork, givesTheChildWhatOthersWereIn) {
     EXPECT_OK(client.handshake());
     peer.join();
 
-    held = Held::reader;  // the connection is free meanwhile
+    held = Held::reader;  // a thread that reads leaves the connection unlocked
     std::thread reader([&] { client.readCode(); });
     hasEntered.acquire();
-    held = Held::judge;  // this thread holds the connection
+    held = Held::judge;  // a thread in the validation callback keeps it locked
     std::thread otherPeer([&] { otherServer.handshake(); });
     std::thread judge([&] { otherClient.handshake(); });
     hasEntered.acquire();
@@ -123,8 +123,8 @@ TEST(Fork, startsNoWorkersForAClose) {
               "0 0");
 }
 
-// The client has sent its closing alert, and both processes close their copies without one. Only the process that writes after the fork continues
-// with the connection: two records with the same number would reveal its keys.
+// The client has sent its closing alert, and after the fork, both processes close their copies. Only a process that has written since the fork sends
+// a closing alert too. If both sent one, two records would have the same number, which would reveal the keys.
 TEST(Fork, leavesTheGoodbyeToWhoGoesOn) {
     enum Writer { nobody, parent, child };
     for (const Writer writer : {nobody, parent, child}) {

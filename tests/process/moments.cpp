@@ -1,5 +1,5 @@
 // A connection and its environment are closed at every moment of their life: once in each call of an application's function, while that call still
-// runs and other threads use the connection. After that, the peer is silent. In addition, at each such moment, the calling thread ends itself.
+// runs and other threads use the connection. After that, the peer is silent. In a second test, the calling thread ends itself at each such moment.
 
 #include <poll.h>
 #include <sys/wait.h>

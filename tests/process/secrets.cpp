@@ -1,4 +1,4 @@
-// Secrets must be erased when they are no longer needed: none may remain in freed memory, or wait there for a call that may never come.
+// Secrets must be erased when they are no longer needed: none may remain in freed memory, or be kept for a call that may never come.
 
 #include <openssl/bn.h>
 #include <openssl/core_names.h>
@@ -164,7 +164,7 @@ TEST_F(Secrets, ADatagramThatCameBeforeItsKeysGoesWhenItHasBeenRead) {
     int count = 0;
     ASSERT_OK(zvt_secure_soc_read(client.handle, received.data(), static_cast<int>(received.size()), &count));
     EXPECT_EQ(received, sent);
-    EXPECT_EQ(countInMemory(sent), 1) << "except for the two copies in this test";
+    EXPECT_EQ(countInMemory(sent), 1) << "only `received` may contain another copy";
 }
 
 // The operation has received the data, and keeps them for the read.
@@ -175,7 +175,7 @@ TEST_F(Secrets, DataThatARenegotiationHasMetGoWhenTheyHaveBeenRead) {
     ASSERT_OK(client.open(clientSide.handle));
     ASSERT_OK(server.open(serverSide.handle));
     ASSERT_OK(shakeHandsInMemory(client, server));
-    ASSERT_EQ(client.read(), ZVT_EVENT_IO_WANT_READ);  // a thread that has read will not read during this call
+    ASSERT_EQ(client.read(), ZVT_EVENT_IO_WANT_READ);  // shows that this thread reads, so the call below does not leave the data to another
 
     const std::string end = "The messages that follow are too short to cover this.", sent = std::string(8000, 'x') + end;
     ASSERT_OK(server.write(sent));
@@ -192,7 +192,7 @@ TEST_F(Secrets, DataThatARenegotiationHasMetGoWhenTheyHaveBeenRead) {
     int count = 0;
     ASSERT_OK(zvt_secure_soc_read(client.handle, received.data(), static_cast<int>(received.size()), &count));
     EXPECT_EQ(received, sent);
-    EXPECT_EQ(countInMemory(end), 2) << "except for the two copies in this test";
+    EXPECT_EQ(countInMemory(end), 2) << "only `sent` and `received` may contain other copies";
 }
 
 }  // namespace

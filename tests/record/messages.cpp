@@ -169,7 +169,7 @@ TEST(Flights, LeaveWithTheirLastMessage) {
         {false, false, false, {16}, true, 3},
         {false, false, true, {11, 16, 15}, true, 3},
         {false, false, false, {1}, false, 1},
-        {true, false, false, {2, 11, 99, 14}, false, 1},  // a message that is new here stays in its place
+        {true, false, false, {2, 11, 99, 14}, false, 1},  // a message of unknown type stays in its place
     };
     for (const Case& test : cases) {
         ConnectionPair pair;

@@ -16,7 +16,7 @@ thread_local int digestCalls = 0;  // only calls with data
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
-// Replaces libcrypto's function.
+// Is called instead of libcrypto's function. Counts the calls, and passes them on.
 extern "C" int SHA256_Update(SHA256_CTX* state, const void* data, std::size_t length) {
     static const auto real = reinterpret_cast<decltype(&SHA256_Update)>(dlsym(RTLD_NEXT, "SHA256_Update"));
     digestCalls += length != 0;
@@ -271,7 +271,7 @@ TEST(Padding, LengthsAsChosen) {
     EXPECT_EQ(bodyLength(), 256u);
 }
 
-// Otherwise the time for a forged record would show whether its padding was valid.
+// The padding must not change the number of calls. Otherwise the time for a forged record would show whether its padding was valid.
 TEST(Padding, DoesNotShowInTheCallsOfTheDigest) {
     constexpr std::size_t macLength = 32, longestPadding = 256, wholeLength = 320;
     const auto countCalls = [](std::size_t dataLength, bool isPaddingLong) {

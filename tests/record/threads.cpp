@@ -15,7 +15,7 @@ struct Traffic {
     int alerts = 0;
 };
 
-// Sends data and, between them, the messages of a reader. Each thread has its own kind of lock, like the exported functions.
+// One thread of a side sends the data. Another one receives, and sends alerts in between. They use the same kinds of lock as the exported functions.
 void sendAll(Side& side, const std::vector<std::uint8_t>& data) {
     for (std::size_t position = 0; position < data.size();) {
         ZVTSSLSOCWriteLocker locker(side.connection.get());

@@ -48,7 +48,7 @@ int freePort();                    // reserved for a program that will listen th
 int connectTo(int port);           // a connected socket; waits for the other side to listen
 std::pair<int, int> socketPair();  // two connected sockets
 // Ensures that no call waits on this socket for ever: it fails with EAGAIN. The sockets above already have this limit. A signal ends such a call,
-// whatever its handler says; limitWaits(fd, 0) removes the limit.
+// even if its handler was set with SA_RESTART; limitWaits(fd, 0) removes the limit.
 void limitWaits(int fd, int seconds = patience());
 bool hasProgram(const std::string& name);
 std::string answerOfChild(const std::function<std::string()>& answer);  // calculated in a forked copy of this process

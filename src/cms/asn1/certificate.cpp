@@ -53,7 +53,7 @@ bool isWhole(X509* certificate) {
            (X509_get_extension_flags(certificate) & (EXFLAG_SI | EXFLAG_SS)) != EXFLAG_SI;
 }
 
-// A certificate is verified in the same context in which it was decoded.
+// A certificate is verified in the context in which it was decoded, so that context must support its signature too.
 bool fitsCertificateLibrary(X509* certificate) {
     constexpr int usualSignatures[] = {NID_sha256WithRSAEncryption, NID_sha384WithRSAEncryption, NID_sha512WithRSAEncryption,
                                        NID_ecdsa_with_SHA256,       NID_ecdsa_with_SHA384,       NID_ecdsa_with_SHA512};
@@ -93,7 +93,7 @@ bool zvtHasProvidedKey(const X509* certificate) {
     return key != nullptr && EVP_PKEY_get0_provider(key) != nullptr;
 }
 
-// If an engine of the application handles a kind of key, libcrypto passes the keys of certificates to it.
+// If an engine of the application handles a kind of key, libcrypto passes the keys of certificates to it. So a provider's key replaces such a key.
 X509* zvtReadX509(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     X509* const certificate = decode(library, der);
     if (certificate == nullptr || X509_get0_pubkey(certificate) == nullptr || zvtHasProvidedKey(certificate) ||

@@ -40,7 +40,7 @@ public:
     // How the parts of the model work together. Users of a structure need none of these.
     enum class Form { primitive, constructed, either };
     virtual unsigned char identifier() const = 0;  // class and number, without the constructed bit
-    virtual Form form() const = 0;                 // what read accepts; only `constructed` is written that way
+    virtual Form form() const = 0;                 // what read accepts; write uses the constructed form only for `constructed`
     virtual bool accepts(unsigned char first) const { return (first & 0xDF) == identifier(); }
     virtual void set_form(bool constructed, bool indefinite);
     virtual void set_default();  // makes the current value the default

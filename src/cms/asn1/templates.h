@@ -167,7 +167,7 @@ public:
     }
     bool is_valid() const override { return (!d_elements.empty() || this->get_empty_permitted()) && Base::is_valid(); }
     bool is_present() const override { return !d_elements.empty(); }
-    void set_optional(bool optional) override {  // an optional list is permanently omitted when empty
+    void set_optional(bool optional) override {  // an optional list is never written empty, not even if it becomes mandatory later
         if (optional)
             this->set_empty_permitted(false);
         Base::set_optional(optional);

@@ -17,7 +17,7 @@ const ZVTASNx509Extension* getExtension(const ZVTASNx509Extensions& list, std::s
 void decodePSSParams(ZVTASNCBuffer parameters, ZVTString& hashName, ZVTString& mgfHashName, int& saltLength);
 void readPSSParams(const ZVTASNRSASSAPssParms& parameters, ZVTString& hashName, ZVTString& mgfHashName, int& saltLength);
 
-// Equal names give equal texts: keys are found by comparing them.
+// The same name always gives the same text: keys are found by comparing these texts.
 ZVTString getRFC2253String(const ZVTASNx500Name& name);
 ZVTString parseRFC2253String(const ZVTString& text, const ZVTString& prefix);  // the value after a prefix like "CN="; "" when absent
 ZVTASNx500Name parseRFC2253Name(const ZVTString& text);                        // throws badDER

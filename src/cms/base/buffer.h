@@ -30,7 +30,7 @@ private:
 // Owns its bytes. Empty means "not set".
 //
 // A buffer marked sensitive wipes its bytes before it releases them, and passes the mark on to every buffer that is copied, assigned or appended from
-// it.
+// it. A view does not carry the mark.
 class ZVTBuffer {
 public:
     ZVTBuffer() = default;

@@ -125,7 +125,7 @@ enum : int {
 };
 }  // namespace Chain
 
-// Their names and messages, in the same order.
+// The names and messages of these results, in the order of their codes.
 struct Validation {
     int code;
     const char* name;        // in texts of this layer

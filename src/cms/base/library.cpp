@@ -50,7 +50,7 @@ OSSL_PROVIDER* defaultProvider() {
 }
 
 bool hasLibcryptoGone() {
-    return OPENSSL_init_crypto(0, nullptr) != 1;  // version 4 remains usable until the process has ended
+    return OPENSSL_init_crypto(0, nullptr) != 1;  // libcrypto 4 remains usable until the process has ended
 }
 
 OSSL_LIB_CTX* cryptoLibrary() {

@@ -20,7 +20,7 @@ bool hasLibcryptoGone();
 // Reads a public key from a SubjectPublicKeyInfo. Unlike d2i_PUBKEY_ex and d2i_X509, this asks no engine first. Null if no provider can read it.
 EVP_PKEY* readPublicKey(OSSL_LIB_CTX* library, const unsigned char* der, std::size_t length);
 
-// A static object of this class adds an algorithm of our own to that context when the context is created.
+// A static object of this class adds an algorithm of our own to the context of cryptoLibrary() when that is created.
 class ZVTLibraryExtension {
 public:
     static constexpr int beforeOtherObjects = 101;  // the first init_priority that is not the compiler's own

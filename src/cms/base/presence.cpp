@@ -132,7 +132,7 @@ void stopOthers() {
 // When the process ends, the thread that holds the lock may be stopped before a call of the application, and never release it. So a thread that waits
 // for the lock has to stop too. It tries once more before that: usually the holder is just busy, and other threads may need what this thread holds.
 void ZVTMutex::awaitHolder() {
-#ifdef __SANITIZE_THREAD__  // GCC 12's does not see locks that are awaited by the steady clock
+#ifdef __SANITIZE_THREAD__  // the thread sanitizer of GCC 12 does not see locks that are awaited by the steady clock
     using Waiting = std::chrono::system_clock;
 #else
     using Waiting = std::chrono::steady_clock;
@@ -156,8 +156,8 @@ ZVTPresence::ZVTPresence(Kind kind, ZVTMutex* kept) : d_kept(kept) {
     turnTo(place, kind, kept);
 }
 
-// A nested call out of a callback may have been left through its way out. The presence around the callback then stops the thread here, before it
-// resumes work.
+// A callback may have called the library again, and that call may have ended through its way out. Then the presence around the callback stops the
+// thread here, before the outer call resumes work.
 ZVTPresence::~ZVTPresence() {
     Place& place = getPlace();  // a callback may return on another stack, and even on another thread
     place.wayOut = d_before.wayOut;

@@ -54,8 +54,9 @@ public:
             stay();
         }
     }
-    // callOut for functions that are called under a lock, as most are. The thread counts as working meanwhile, so it never stops inside with the lock
-    // held. The function may call the library again, and such a call may have ended through its way out.
+    // callOut for functions that are called under a lock, as most are. The thread counts as working meanwhile. So it does not stop, with the lock
+    // held, as soon as the function calls the library again. Such a nested call may still stop in a wait, and end through its way out. Then this one
+    // stops when the function returns, and releases `kept`.
     template <class Call>
     static auto callApplication(Call&& call, ZVTMutex* kept = nullptr) {
         const ZVTPresence presence(working, kept);

@@ -31,7 +31,7 @@ public:
     }
 
     explicit operator bool() const {
-        return d_number != 0 && ((d_number & processMask) == s_process || d_number == s_copied);  // a thread that exists in this process
+        return d_number != 0 && ((d_number & processMask) == s_process || d_number == s_copied);  // of this process, or copied into it by a fork
     }
     bool isGone() const { return d_number != 0 && !*this; }
     bool operator==(const zvtThread&) const = default;

@@ -25,7 +25,7 @@ template <class Agent>
 class AgentGate {
 public:
     void set(Agent* agent) {
-        const ZVTPresence presence(ZVTPresence::waiting);  // destroyed after the lock is released
+        const ZVTPresence presence(ZVTPresence::waiting);  // its destructor may stop this thread, so it runs after the lock is released
         std::unique_lock lock(d_mutex);
         awaitLeaving(std::exchange(d_current, agent), lock);
     }

@@ -47,7 +47,8 @@ public:
     // Both return only when no other thread is inside the old agent. Null removes the agent.
     void setAgent(ZVTAgent* agent);
     void setYCAPAgent(ZVTInertYCAPCallBackAgent* agent);
-    // For an agent that is about to be destroyed. If another agent has replaced it, that one stays.
+    // For an agent that is about to be destroyed. These, too, return only when no other thread is inside it. If another agent has replaced it, that
+    // one stays.
     void removeAgent(const ZVTAgent* agent);
     void removeYCAPAgent(const ZVTInertYCAPCallBackAgent* agent);
 

@@ -8,8 +8,8 @@
 
 namespace ZVTUtility {
 ZVTString toUpper(const ZVTString& text);                     // ASCII
-std::optional<std::int32_t> parseInt(const ZVTString& text);  // none unless a decimal number that fits
-std::int32_t stringToInt(const ZVTString& text);              // 0 then
+std::optional<std::int32_t> parseInt(const ZVTString& text);  // none unless the text is a decimal number that fits
+std::int32_t stringToInt(const ZVTString& text);              // the same, but 0 instead of none
 ZVTString binaryToHexString(ZVTASNCBuffer bytes);             // upper-case digits, no separators
 ZVTString hexdump(ZVTASNCBuffer bytes, const char* label = "HEX");
 ZVTString getErrorString(int code);                             // Chain::expired: "ZVTVAL_ERR_CERT_EXPIRED"; unknown: ""

@@ -128,7 +128,7 @@ bool ZVTKRYAEADContext::keepFixedNonce(ZVTASNCBuffer nonce, std::uint64_t sequen
     return isKept;
 }
 
-// For such records, ChaCha20-Poly1305 can compute the one-time key, the text and the tag in one call. It XORs the sequence number into the nonce
+// For short records, ChaCha20-Poly1305 can compute the one-time key, the text and the tag in one call. It XORs the sequence number into the nonce
 // itself. For opening, it expects the length as on the wire.
 bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
     if (!keepFixedNonce(nonce, loadBigEndian64(aad.getValue())))

@@ -37,7 +37,7 @@ public:
     ZVTKRYAEADContext(const ZVTKRYCipherFunctions& functions, Mode mode, ZVTASNCBuffer key, unsigned tagLength, bool seals);
     unsigned getTagLength() const { return d_tagLength; }
 
-    // The caller has checked the lengths. `head` replaces the first bytes of the text.
+    // The caller has checked the lengths. The first bytes of the text come from `head` in `seal`, and go there in `open`.
     bool seal(ZVTASNCBuffer nonce, ZVTASNCBuffer head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
     bool open(ZVTASNCBuffer nonce, std::span<unsigned char> head, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) noexcept;
 

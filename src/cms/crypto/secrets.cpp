@@ -43,7 +43,7 @@ ZVTBuffer ZVTPasswordEncryptor::getPassword() const {
     return none;
 }
 void ZVTPasswordEncryptor::clear() {
-    d_sealed.setSensitiveData();  // not necessary, because it is ciphertext, but tidy
+    d_sealed.setSensitiveData();  // wipes the ciphertext too, for tidiness
     d_sealed = ZVTBuffer();
 }
 

@@ -17,7 +17,7 @@ ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);        // exa
 ZVTBuffer generatePublicRandomData(unsigned count, Factory f = nullptr);  // the same, but faster and not marked; never use it for keys
 ZVTBuffer getPasswordAsBuffer(View text);                                 // a marked copy
 ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty if there is no data
-ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // accepts line breaks; throws cryptoFailed for anything else that is wrong
+ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // ignores white space; throws cryptoFailed if the rest is not Base64
 
 // Digests; empty if not offered. The forms with a key are HMACs. If there is no data, pass View(), because {} calls the plain digest.
 ZVTBuffer digestData_MD5(View data, Factory f = nullptr);

@@ -32,7 +32,8 @@ ZVTBuffer zvtReadKeyFile(const ZVTString& fileName);
 // missing.
 void zvtDemandCipher(const X509_ALGOR* scheme);  // null passes
 
-// A key file determines how much work its password takes, for each key and more. This class limits the total.
+// A key file determines how much work its password takes, separately for each key, each encrypted part and the MAC. This class limits the work for
+// each of them, and the total.
 class ZVTPasswordWork {
 public:
     void begin(const X509_ALGOR* scheme);                            // throws badFormat if it would take too long; accepts null

@@ -98,7 +98,7 @@ void ZVTDataStore::take(Contents&& contents) {
             item.trusted = source.trusted.value_or(true);
             d_certItems.push_back(item);
         } else {
-            // Our own certificate becomes a trust anchor only if that is intended.
+            // A certificate with a private key is a trust anchor only if the file marks it as trusted, or if it is self-signed and has no mark.
             item.trusted = source.trusted ? *source.trusted : ZVTKRYUtility::isSelfSigned(item.certificate);
             hasDefault |= item.isDefault;
             d_keyCertItems.push_back(item);

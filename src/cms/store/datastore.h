@@ -62,7 +62,8 @@ public:
 };
 
 namespace ZVTUtility {
-// The first line contains the password. Throws unsafeFile unless the file belongs to the caller or to root, and only they and its group can read it.
+// The first line contains the password. Throws unsafeFile unless the file belongs to the caller or to root, only its owner may write to it, and
+// nobody outside its group may read it.
 ZVTPasswordEncryptor readStashFile(const ZVTString& fileName);
 // Returns the certificatePolicies extension of the item with that label.
 std::optional<ZVTASNx509Extension> FindInitialPolicyCert(const ZVTDataStore& store, const ZVTString& policySet);

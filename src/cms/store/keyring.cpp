@@ -14,7 +14,7 @@ std::string_view trimmed(std::string_view text) {
     return first == std::string_view::npos ? std::string_view() : text.substr(first, text.find_last_not_of(" \t\r") - first + 1);
 }
 
-// Removes the next line from the text. The end marker of a block also ends its line: in joined files, the next block may follow directly, after a
+// Removes the next line from the text. The end marker of a block also ends its line: in joined files, the next block may follow directly, or after a
 // byte-order mark.
 std::string_view takeLine(std::string_view& text) {
     constexpr std::string_view mark = "\xEF\xBB\xBF", end = "-----END ", dashes = "-----";
@@ -27,7 +27,7 @@ std::string_view takeLine(std::string_view& text) {
     return line.substr(0, length);
 }
 
-// The init succeeds without the skipped parts, so the owner of the keyring can learn of them only from the trace.
+// The keyring is loaded without the skipped parts, and no error is reported. So its owner can learn of them only from the trace.
 void tracePassedOver(const char* what, std::string_view text) {
     traceMessage([&](std::ostream& out) { out << "Keyring: passed over " << what << ": " << text; }, ZVTTraceMask::failure);
 }

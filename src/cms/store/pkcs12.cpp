@@ -91,7 +91,7 @@ public:
                 bags.reset(PKCS12_unpack_p7data(safe));
                 checkCrypto<ZVTDBException>(bags != nullptr, ZVTError::badFormat, "Damaged PKCS#12 file");
             } else if (PKCS7_type_is_encrypted(safe)) {
-                // A damaged file may lack it.
+                // A damaged file may lack the encrypted content.
                 const X509_ALGOR* const scheme = safe->d.encrypted != nullptr ? safe->d.encrypted->enc_data->algorithm : nullptr;
                 work.begin(scheme);
                 bags.reset(PKCS12_unpack_p7encdata(safe, password.value(), password.length()));

@@ -12,10 +12,10 @@
 #include "cms/base/process.h"
 
 // A loaded and initialised driver. There is one for the whole process, and other code may use it too. So this library never finalises it, except
-// for a new instance that has found no slots. If other code has done that, it is treated like a token that was unplugged.
+// for a new instance that has found no slots. If other code finalises it, its tokens are treated as if they had been unplugged.
 class ZVTPKCS11Driver {
 public:
-    // What the process knows about a driver. Shared by all users of the driver, and by forked children.
+    // What the process knows about a driver. All its users in the process share this object, and a forked child inherits a copy.
     struct Library {
         void* const handle;
         const CK_C_GetFunctionList getFunctions;
@@ -51,7 +51,7 @@ private:
 
 bool meansTokenIsGone(CK_RV result);
 bool isAboutPin(CK_RV result);    // the token has refused it
-bool isAboutToken(CK_RV result);  // or the connection to it; the problem may soon be over
+bool isAboutToken(CK_RV result);  // a problem of the token, or of the connection to it, which may soon be over
 // Throws a ZVTPKCS11Exception unless the call has succeeded.
 void checkDriver(CK_RV result, const char* call, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 

@@ -88,7 +88,8 @@ ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool, 
     const auto start = std::chrono::steady_clock::now();
     std::unique_lock lock(pool.lock);
     while (pool.idle.empty()) {
-        // Some drivers read only half of a card if they are asked for it while it is being inserted. So a busy server looks once a second at most.
+        // Some drivers read only half of a card if they are asked for it while it is being inserted. So after a few quick searches, a busy server
+        // looks once a second at most.
         constexpr unsigned quickSearches = 3;
         const bool isTooSoon = isForKey && pool.vainSearches >= quickSearches && start < pool.searchedInVain + std::chrono::seconds(1);
         if (isTooSoon || pool.searchedInVain > start)

@@ -26,7 +26,8 @@ public:
         std::vector<ZVTCertItem> certificates;  // those without a key
         std::vector<ZVTKeyCertItem> keys;       // RSA and EC keys that have a certificate
     };
-    enum class Pin { keep, forget };  // keep: stores the PIN encrypted, to log in again when the token has been away
+    // keep: the PIN stays in memory, encrypted, to log in again when the token has been away. forget: it stays only if it replaces one that was kept.
+    enum class Pin { keep, forget };
 
     ZVTPKCS11Token(std::shared_ptr<ZVTPKCS11SessionPool> sessions, ZVTPKCS11Options options) : d_sessions(std::move(sessions)), d_options(options) {}
 

@@ -4,7 +4,7 @@
 
 // The messages of a recorded handshake, for all versions with the same framing. Frame is the codec of one message.
 //
-// Decoding never fails. If a record starts with a hello in SSLv2 format, that is its first child. Bytes that are no message end the list as one
+// Decoding never fails. If the recording starts with a hello in SSLv2 format, that is its first child. Bytes that are no message end the list as one
 // opaque child.
 template <class Frame>
 class HandshakeTranscript : public zvtsslDissector_Composite {

@@ -68,7 +68,7 @@ private:
     ZVTFastBuffer d_buffer;
 };
 
-// Lets codecs read the elements inside one of their buffers without a copy: the bytes move into a stream, and always return at its end.
+// Lets codecs read the elements inside one of their buffers without a copy: the bytes move into this stream, and back when it is destroyed.
 class zvtsslInnerData : public zvtsslData {
 public:
     explicit zvtsslInnerData(ZVTFastBuffer& bytes) : zvtsslData(std::move(bytes)), d_home(bytes) {}

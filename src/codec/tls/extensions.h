@@ -185,7 +185,7 @@ class CertificateStatusRequestItemV2 : public Message<CertificateStatusRequestIt
 public:
     ZVT_KINDS("CertificateStatusRequestItemV2", "zvtsslDissector_Composite")
     zvtsslDissector_8Bits status_type;      // 1 ocsp, 2 ocsp_multi; always encoded as 2
-    zvtsslDissector_16Bits request_length;  // encoded unchanged: 4 plus the bytes of both vectors
+    zvtsslDissector_16Bits request_length;  // encoded unchanged: set it to 4 plus the bytes of both vectors
     zvtsslDissector_Length2ByteVector responder_id_list;
     zvtsslDissector_Length2ByteVector request_extensions;
     static constexpr auto fields = list(&CertificateStatusRequestItemV2::status_type, &CertificateStatusRequestItemV2::request_length,
@@ -239,7 +239,7 @@ class SSLV3Extension_PADDING : public BodyExtension<SSLV3Extension_PADDING, Exte
 public:
     ZVT_KINDS("SSLV3Extension_PADDING", "SSLV3SingleExtension", "zvtsslDissector_Composite")
     SSLV3Extension_PADDING() = default;                     // for decoding
-    explicit SSLV3Extension_PADDING(unsigned helloLength);  // pads to 512 bytes; throws ERROR_VALUE "not needed" outside 256 to 512
+    explicit SSLV3Extension_PADDING(unsigned helloLength);  // pads to 512 bytes plus its own header; throws ERROR_VALUE outside 256 to 512
 
     void decodeBody(zvtsslData& data);
 };

@@ -66,7 +66,7 @@ ZVTFastBuffer CryptoMASH::unmarkValue(ZVTASNCBuffer bytes) {
     return ZVTFastBuffer(valueLength, value.data());
 }
 
-// Removes the check byte from the random, and returns the part that carries the mark.
+// Remembers the random's check byte, and returns the part that carries the mark.
 ZVTASNCBuffer CryptoMASH::prepare(ZVTASNCBuffer random) {
     if (random.getLength() < valueLength)
         throwError<ZVTSSLException>(Code::badParameter);

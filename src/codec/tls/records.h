@@ -78,7 +78,7 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// All that stands behind the payload is padding.
+// Everything after the payload is padding.
 class SSLV3HeartBeat : public Message<SSLV3HeartBeat> {
 public:
     ZVT_KINDS("SSLV3HeartBeat", "zvtsslDissector_Composite")

@@ -265,7 +265,7 @@ public:
     static constexpr auto body = list(&TLSV13Extension_PreSharedKey_ServerHello::selected_identity);
 };
 
-// The size stands in a NewSessionTicket alone; 0 is none.
+// Only a NewSessionTicket contains the size. 0 means that there is none.
 class TLSV13Extension_EarlyDataIndication : public TLSV13Extension<TLSV13Extension_EarlyDataIndication, ExtensionType::earlyData> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_EarlyDataIndication")

@@ -10,7 +10,7 @@
 
 namespace {
 
-// The key of both ends; the numbers are those of certificate information.
+// A server has an RSA key of 2048 bits, a client has none.
 class KeyedHandle : public SSLHandle {
 public:
     using SSLHandle::SSLHandle;

@@ -254,7 +254,7 @@ TEST_P(ServerResumption, TakesOnlyWhatStillFits) {
     EXPECT_EQ(session.masterSecret.empty(), !test.resumed);
     EXPECT_EQ(session.sessionId == hex(sid), test.resumed);
     if (!test.resumed) {
-        EXPECT_TRUE(session.peerCertificate.empty()) << "the client of a refused session is nobody";
+        EXPECT_TRUE(session.peerCertificate.empty()) << "a refused session says nothing about the client";
     }
 }
 INSTANTIATE_TEST_SUITE_P(
@@ -334,7 +334,7 @@ TEST(ServerSession, RenegotiationKeepsTheSessionThatRuns) {
     server.shp().state = 4;
     server.protocol->flight.clear();
     ASSERT_GE(server.runServer(again), 0);
-    EXPECT_EQ(server.protocol->flight, "CD") << "a handshake that was only begun has no secret to go on with";
+    EXPECT_EQ(server.protocol->flight, "CD") << "an unfinished handshake has no master secret to resume with";
 
     server.session().masterSecret.assign(48, std::string(48, 'm').data());
     again.session_id.setValue(server.session().sessionId);
