@@ -1,4 +1,5 @@
-// Processes the records that arrive. Unprotected records can only affect the handshake, and only until the peer's ChangeCipherSpec has taken effect.
+// Processes the records that arrive. Unprotected records can only affect the handshake. When the peer's ChangeCipherSpec has taken effect, they can
+// only cause a few repetitions of this side's last flight.
 
 #include <algorithm>
 
@@ -119,7 +120,7 @@ int DTLSHandle::takeAuthenticRecord(const ArrivedRecord& record) {
     }
 }
 
-// Nothing of it is read, so it has no type.
+// Heartbeats are refused, and nothing of such a message is read. So its type in the trace is always 0.
 int DTLSHandle::ProcessHeartBeatMsg() {
     traceMessage("Type:  0");
     return 0;

@@ -24,7 +24,7 @@ unsigned choosePMTU(const SSLHandle& shp) {
     return static_cast<unsigned>(wanted >= leastPMTU && wanted <= largestPMTU ? wanted : defaultPMTU);
 }
 
-// Until the hellos have settled the version, the oldest enabled one, because every peer knows that.
+// Until the hellos have settled the version, this is the oldest enabled one, because every peer knows it.
 ProtocolVersion getWireVersion(const SSLHandle& shp) {
     return complementOf((shp.enabledProtocols & ProtocolMask::DTLSV10) != 0 ? versionDTLS10 : versionDTLS12);
 }

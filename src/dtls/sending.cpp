@@ -131,7 +131,7 @@ int DTLSRecordWriter::sendDataOrWithdraw(ZVTASNCBuffer data) {
     const bool isGone = !isQueued(Datagram::data);
     withdraw(Datagram::data);
     begun = isQueued(Datagram::data) ? describeSealed(data) : SealedWrite();
-    return isGone && code == Code::wouldBlock ? 0 : code;  // the socket blocks only for a reader's answer after it
+    return isGone && code == Code::wouldBlock ? 0 : code;  // only a reader's answer, queued after the data, is still blocked
 }
 
 int DTLSRecordWriter::sendData(ZVTASNCBuffer data) {

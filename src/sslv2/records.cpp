@@ -121,7 +121,8 @@ std::span<std::uint8_t> SSLV2RecordReader::open(std::span<std::uint8_t> body) {
     const std::uint32_t block = direction.cipherSpec.Block_Size;
     if (body.size() < macLength + d_paddingLength || (block != 0 && body.size() % block != 0))
         throwRecord(Code::Engine::badMessage, "record has a wrong length");
-    // No MAC covers the header. If more padding than the cipher needs were accepted, anybody could cut off the end of the data.
+    // No MAC covers the header, so anybody can change the length of the padding. It is limited to one block: otherwise any part of the data could be
+    // cut off.
     if (d_paddingLength > block)
         throwRecord(Code::Engine::badMessage, "record has too much padding");
 

@@ -52,8 +52,8 @@ public:
 
     tls13Hellos& getHellos();  // throws Code::wrongState when the handshake is complete
 
-    // Signatures. If the peer has sent no separate schemes for certificates, the second list equals the first. A later CertificateRequest replaces
-    // them.
+    // Signatures. If the peer has sent no separate schemes for certificates, the second list is made from the same offer. A later CertificateRequest
+    // replaces both.
     std::vector<TLSV13Extension_Signature_Schemes::Signature_Scheme> d_peerSignatureSchemes, d_peerCertSignatureSchemes;
     std::int32_t d_signatureSchemeUsed = 0, d_peerSignatureSchemeUsed = 0;  // of the two CertificateVerify messages
 

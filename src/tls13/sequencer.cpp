@@ -23,7 +23,7 @@ using namespace HandshakeType;
 // Ends a call of the sequencer: another hello is expected, or an alert has ended the handshake.
 struct Pause {};
 
-// The texts for failures that have no name of their own.
+// The texts for failures that have no code of their own.
 struct FailureText {
     bool server, sending;
     int type;
@@ -116,8 +116,8 @@ public:
         receive(finished);
     }
 
-    // The server requests a client certificate later. Tickets that it creates before it has processed another user's answer belong to the previous
-    // user, but look the same as later ones.
+    // The server requests a client certificate after the handshake. If the client now shows another certificate than before, it stores no more
+    // tickets. Tickets that the server has created before it processed this answer belong to the previous user, and look the same as later ones.
     void runClientLater() {
         receive(certificateRequest);
         const ZVTBuffer former = session.localCertificateDigest;
@@ -268,7 +268,7 @@ private:
 
     // ---- Failures ----
 
-    // Tells the peer when the handshake ends without an alert of its own.
+    // Sends this alert, unless another alert has already ended the handshake.
     void tellPeer(unsigned description) {
         try {
             if (owner.getAlertProcessor()->isSendAllowed())
@@ -281,8 +281,8 @@ private:
         }
     }
 
-    // `failure` is the text for failures without a code of their own. `message` is the one being decoded, or null: a chain check that has to wait
-    // returns it, and its step runs again.
+    // `failure` is the text for failures without a code of their own. `message` is the one being decoded, or null. If its chain check has to wait,
+    // the message returns to the queue, and its step runs again.
     template <class Work>
     void guarded(const char* failure, tls13FlightProcessor::Message& message, Work&& work) {
         try {

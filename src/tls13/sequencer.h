@@ -18,7 +18,7 @@ public:
 
     void execute(tls13ProtocolProcessor& owner);
     bool isHandshakeOver() const { return d_isHandshakeOver; }  // every message of the handshake has been processed
-    void executePostHandshake(tls13ProtocolProcessor& owner);   // processes a client certificate requested after the handshake
+    void executePostHandshake(tls13ProtocolProcessor& owner);   // sends or receives a client certificate after the handshake
     void armPostHandshake() { d_later = {}; }                   // starts a new exchange
 
     // Creates the processor of a message. Second hellos have their own types.

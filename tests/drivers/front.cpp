@@ -21,8 +21,8 @@ std::atomic<bool> hasSeenReader{true};
 CK_FUNCTION_LIST* behind;
 CK_FUNCTION_LIST front;
 
-// Real drivers have such objects, and create some only in the first login or signature. The process crashes if a call uses them after their end, or
-// still uses them then.
+// Stands for the global objects of real drivers, some of which are created only in the first login or signature. The process crashes if a call is
+// using the object when it is destroyed, or uses it later.
 struct Object {
     static inline std::atomic<bool> isGone{false};
     static inline std::atomic<int> calls{0};

@@ -77,7 +77,8 @@ TEST(Cookies, OutliveOneChangeOfTheSecret) {
     EXPECT_FALSE(maker.verifyCookie(hello));
 }
 
-// The test gives the server its cookie, and removes the cookie from the server's transcript. To the client, the server seems to ask for none.
+// The test gives the server its cookie. In the server's transcript, it then replaces the hello that has the cookie with the client's own. To the
+// client, the server seems to ask for none.
 TEST(Cookies, AServerMayDoWithout) {
     for (const Settings& version : {dtls10, dtls12 + ephemeral}) {
         Link link({.client = version + withEvents});

@@ -35,7 +35,7 @@ TEST_F(SharedDriver, aServerGoesOnWhenSomebodyHasFinalisedIt) {
     EXPECT_OK(serve(server));
 }
 
-// The neighbour's sessions then have numbers that the library knows as its own.
+// After the neighbour has initialised the driver again, its new sessions get numbers that the library knows as its own.
 TEST_F(SharedDriver, aNeighbourThatBeginsAnewHasItsSessionsForItself) {
     CK_C_INITIALIZE_ARGS locks{};
     locks.flags = CKF_OS_LOCKING_OK;
@@ -105,12 +105,12 @@ TEST_F(SharedDriver, forkedChildrenSendAChangedPinOnce) {
     EXPECT_EQ(logins, 1);
 }
 
-// The child has the turn at that time, which parent and children take one by one.
+// Parent and children log in one after the other, and the child dies while it has its turn.
 TEST_F(SharedDriver, aChildThatDiesInItsLoginHoldsUpNobody) {
     void* list = nullptr;
     std::size_t length = 0;
     if (syscall(SYS_get_robust_list, 0, &list, &length) != 0)
-        GTEST_SKIP() << "This system gives back no locks of the dead, as qemu";
+        GTEST_SKIP() << "This system does not release the locks of dead processes (qemu does not)";
     const Environment server = serverOf("p256");
     pullToken();
     front->tokenIsAway = false;

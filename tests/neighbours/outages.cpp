@@ -117,7 +117,7 @@ TEST_F(Outage, ofAChangedPinCostsOneTryForAllGenerationsOfWorkers) {
     // This process is still logged in, so the token does not check the PIN here.
     front->shownFlags = CKF_USER_PIN_COUNT_LOW;
     EXPECT_EQ(codeOfInit(authority.trust, loggedIn()), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
-    front->shownFlags = 0;  // somebody has reset it
+    front->shownFlags = 0;  // somebody has reset the PIN
     const Environment repaired(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + way);
     *logins = 0;
     EXPECT_EQ(await(start([&] { return serve(repaired); })), 0);
@@ -156,8 +156,8 @@ TEST_F(Outage, afterWhichTheTokenIsInAnotherSlotKeepsItsEnvironmentsTogether) {
     EXPECT_EQ(*logins, 1);
 }
 
-// This happens with a token that was switched off, if its driver waits for its answer. The other processes do not wait for this login, but they still
-// log in one by one: the PIN may have been changed meanwhile.
+// This happens with a token that was switched off, if the driver waits for the token's answer. The other processes do not wait for this login, but
+// they still log in one by one: the PIN may have been changed meanwhile.
 TEST_F(Outage, inWhichOneLoginHangsLeavesTheOthersTheirTurns) {
     static int sessions = 0;
     static int hung[2];
@@ -210,7 +210,8 @@ TEST_F(Outage, inTheMiddleOfAnOperationSpoilsOneHandshake) {
     }
 }
 
-// Such a key exists only in its session. After the session has been replaced, the number of the key may belong to another connection's key.
+// The token's key for a cipher exists only in its session. After the session has been replaced, the number of the key may belong to another
+// connection's key.
 TEST_F(Outage, ofACipherNeverLeavesARecordToAnothersKey) {
     const Environment server(ZVT_SERVER_SESSION, authority.rsaServer,
                              driverOnly() + way + Settings{{ZVT_PKCS11_ACCELERATOR_MODE, ZVT_PKCS11_SYMMETRIC_CIPHER_ON}});

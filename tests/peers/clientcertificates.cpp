@@ -90,7 +90,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, ClientCertificate, ::testing::ValuesIn(cases)
 });
 
 // A server asks for a kind of certificate that the client does not have. The certificate is optional, so the handshake succeeds without it, and the
-// client may return.
+// session can be resumed.
 TEST(ClientWithoutTheKindAskedFor, goesOnWithoutCertificate) {
     const Authority& authority = Authority::get();
     for (const Version* const version : {&TLS12, &TLS13}) {

@@ -1,5 +1,5 @@
 // New handshakes while megabytes are transferred in both directions. OpenSSL's library is the peer, because its tool cannot be told to renegotiate
-// without a pause. It ends the connection if data come between a hello and the Finished.
+// without a pause. It ends the connection if data arrives between a hello and the Finished.
 
 #include <openssl/err.h>
 #include <openssl/ssl.h>

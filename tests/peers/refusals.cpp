@@ -70,7 +70,7 @@ TEST(RefusedSession, ShutsNoClientOut) {
     }
 }
 
-// Only CBC suites need it.
+// Only CBC suites need this extension.
 TEST(DemandedEncryptThenMac, ReachesServersOfEverySuite) {
     for (const char* const suite : {"ECDHE-RSA-AES128-GCM-SHA256", "ECDHE-RSA-AES128-SHA256"}) {
         SCOPED_TRACE(suite);

@@ -21,8 +21,8 @@ std::string hexDigits(const std::string& bytes) {
     return text;
 }
 
-// The trace in small letters, without what dumps put between the digits. Offsets end in a colon or stand before the bytes, so each line is reduced to
-// its digits.
+// Returns only the letters and digits of the trace, in lower case. Dumps have spaces between the digits, and an offset before each line. So the bytes
+// of one line become one piece of text.
 std::string compact(const std::string& trace) {
     std::string text;
     for (const char byte : trace) {

@@ -71,7 +71,6 @@ protected:
     const Suite& suite = GetParam();
     const std::string cipher = std::string(suite.opensslName) + ":@SECLEVEL=0";
 
-    // Both ends prove to each other that the connection works: data in both directions, and the name of the suite.
     void exchange(Connection& connection) { EXPECT_EQ(getText(connection.handle, ZVT_CONNECT_CIPHER_SPEC_EX), suite.name); }
 };
 

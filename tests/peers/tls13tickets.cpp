@@ -104,7 +104,7 @@ TEST_F(TicketsTLS13, serverAsksForARetry) {
     EXPECT_FALSE(receive(environment, {"-sess_in", file, "-groups", "P-256:X25519", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}));
 }
 
-// Other software has used this name before, and its tickets allow early data.
+// Other server software has used this name before, and its tickets allow early data.
 TEST_F(TicketsTLS13, serverPassesOverEarlyData) {
     OpensslServer other(TLS13, {"-early_data"});
     ASSERT_TRUE(other.waitFor("ACCEPT"));

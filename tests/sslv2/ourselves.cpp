@@ -62,7 +62,7 @@ TEST(SSLv2, IsSpokenOnlyWhereACipherIsNamed) {
     EXPECT_EQ(scene.handshake.get(), ZVT_ERROR_BAD_MESSAGE);
 }
 
-// Servers of any version may accept a hello in SSLv2 format. A server that does not tells the client so by a TLS alert.
+// Servers of any version may accept a hello in SSLv2 format. A server that refuses it sends the client a TLS alert.
 TEST(SSLv2, ItsHelloIsTakenWhereASettingOrACipherAllowsIt) {
     for (const bool isAllowed : {true, false}) {
         for (const char* const kinds : {"", "7"}) {
@@ -176,7 +176,7 @@ struct ApplicationCache {
         static_cast<ApplicationCache*>(context)->records.erase(nameOf(key, length));
     }
 
-    // Environment would run its init before the callbacks are set.
+    // Opens the environment again: its constructor has already run the initialisation, but the callbacks must be set before it.
     void serve(Environment& environment, int type, const Settings& settings) {
         const std::string keyring = pki::keyring({{identities().server, "own"}}, {identities().root});
         EXPECT_OK(zvt_environment_close(&environment.handle));

@@ -8,7 +8,8 @@
 // ---- EncryptedExtensions ----
 
 namespace {
-// Early data would be allowed here, and for most peers the type of the post-quantum share has no meaning.
+// Whether the extension is known, but belongs to other messages. Early data would be allowed here, and for most peers the type of the post-quantum
+// share has no meaning.
 bool isOfOtherMessages(unsigned type) {
     const tls13ExtnRow* const row = findExtnRow(type);
     return row != nullptr && !row->isForOlderServers && type != ExtensionType::earlyData && type != ExtensionType::pqcKeyShare;

@@ -130,7 +130,7 @@ public:
     // unchanged.
     TLS13_EXTENSION_PROCESSOR(tls13ClientHelloPreSharedKey, clientHello)
 
-    void forgetFirstHello();  // server: so that a second hello starts from the same state as the first
+    void forgetFirstHello();  // server: call this before a second hello, so that it starts from the same state as the first
 
 private:
     bool findSession(TLSV13ServerSideNewSessionTicket& ticket, ZvtSSLSession& found) const;
@@ -160,7 +160,7 @@ public:
 
 class tls13Padding : public tls13ExtnProcessor {
 public:
-    // As long as `paddingLength` in the handle requires.
+    // `paddingLength` in the handle determines its size.
     TLS13_EXTENSION_PROCESSOR(tls13Padding, clientHello)
 };
 

@@ -58,7 +58,7 @@ std::uint32_t getAge(const hsSessionTicket& entry) {
 }  // namespace
 
 // Sent even without a ticket, because many servers issue none to clients that do not state how they would use them. A client that could not find its
-// session again does not send it: if it closes before reading a ticket, its last data may be lost.
+// session again does not send it: closing a socket with an unread ticket resets the connection, and its last data may be lost.
 void tls13ClientHelloPSKKeyExchangeMode::encode(TLSV13SingleExtension& extension) {
     const bool canResume = !engine.session->isPrivate && engine.context->sidCacheManager->hasRoomForTickets();
     if (!environment().sessions->newSessionTicketEnable || !canResume)
@@ -114,7 +114,7 @@ void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
     const auto hold = engine.context->sidCacheManager->hold(session);
     if (session.tls13TicketSession && !environment().sessions->ticketNoReuse)
         dropFirstTicket(engine);
-    // The other tickets stay in the cache, with the certificate of the server that has issued them. This may be another server.
+    // The other tickets stay in the cache, with the certificate of the server that has issued them. The server of this connection may be another one.
     session.forgetResumption(engine.peerCertificateBefore);
     session.ticketSession = false;
     session.sessionId.clear();

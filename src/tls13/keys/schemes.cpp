@@ -19,7 +19,7 @@ struct Scheme {
     // The key of a CertificateVerify. Empty if the scheme is only for signatures on certificates.
     std::string_view key;
     int exactBits, minimumBits;
-    // The signature on a certificate; the second form is used if SHA-3 is allowed. RSA-PSS signatures also require a hash and a salt length.
+    // The signature on a certificate; the second form is accepted too if SHA-3 is allowed. RSA-PSS signatures also require a hash and a salt length.
     std::string_view signature, signatureSHA3;
     std::string_view hash;
     int saltLength;

@@ -14,7 +14,7 @@ class tls13ProtocolProcessor;
 class tls13Transcript {
 public:
     static constexpr unsigned maxMessages = 30;           // of each kind
-    static constexpr unsigned maxLaterBytes = 64 * 1024;  // of messages after the handshake that will not be signed any more
+    static constexpr unsigned maxLaterBytes = 64 * 1024;  // of messages after the handshake; above it, spare ones are removed
 
     explicit tls13Transcript(tls13ProtocolProcessor* owner) : d_owner(owner) {}
 

@@ -1,4 +1,4 @@
-// Finished. When the peer's has been verified, its claims are accepted as proven.
+// The Finished messages. When that of the peer has been verified, the identity that it claims is proven.
 
 #include "certificate/agents.h"
 #include "codec/codes.h"
@@ -8,7 +8,8 @@
 #include "tls13/keys/cryptoprocessor.h"
 #include "tls13/messages/messageprocessor.h"
 
-// The tickets issued so far belong to the peer's previous identity. They may name the session by its ID, so a new certificate needs a new session.
+// The tickets issued so far belong to the peer's previous identity. They may name the session by its ID, so a new certificate needs a new ID and new
+// secrets.
 static void partFromEarlierTickets(SSLHandle& engine) {
     ZvtSSLSession& session = *engine.session;
     session.masterSecret.clear();

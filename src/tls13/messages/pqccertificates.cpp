@@ -70,7 +70,7 @@ bool hasHybridKeys(const SSLHandle& engine) {
 
 int selectHybridKey(SSLHandle& engine, HybridKey which) {
     const ZVTString label(std::string_view(engine.connection->settings.keyLabelList[static_cast<std::size_t>(which)]));
-    const int code = cms_setSSLKey(label, KeyRole::server, engine);  // for a client, a missing key would be no failure
+    const int code = cms_setSSLKey(label, KeyRole::server, engine);  // with KeyRole::client, a missing key would be no failure
     if (code != 0)
         traceMessage("bad label?", ZVTTraceMask::failure);
     return code;

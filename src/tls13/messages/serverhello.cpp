@@ -53,7 +53,8 @@ void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
         refuse(Alert::illegalParameter, Code::badMessage);
 }
 
-// The mode starts with the HelloRetryRequest or not at all. A mark without it means that the server would have supported the mode.
+// The post-quantum mode starts with the HelloRetryRequest or not at all. A client outside the mode keeps the random: the application may ask whether
+// its mark shows that the server would have supported the mode.
 void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
     SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoNegotiated && !owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random))

@@ -7,9 +7,9 @@
 class SSLHandle;
 class tls13ProtocolProcessor;
 
-// Handles every alert of a TLS 1.3 connection. Sending or receiving one ends the operation with a ZVTSSLException: Code::alertQueued when this side's
-// alert has been queued, Code::alertEnded when the peer's has ended the connection. getError() then returns the code for the application. A warning
-// is recorded and skipped: the data after it decides.
+// Handles every alert of a TLS 1.3 connection. Sending or receiving one ends the operation with a ZVTSSLException: Code::alertQueued if this side's
+// alert has been queued, Code::alertEnded if the peer's has ended the connection, or if no alert may follow this side's close_notify. getError() then
+// returns the code for the application. A received warning is only recorded.
 class tls13AlertProcessor {
 public:
     tls13AlertProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_engine(engine), d_owner(owner) {}

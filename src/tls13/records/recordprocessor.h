@@ -26,7 +26,7 @@ public:
     // Application data that fits into `room` may be decrypted there.
     std::optional<tls13PlainRecord> tryRead(std::span<std::uint8_t> room = {});
 
-    // At most getMaxFragmentLength() bytes each. These functions seal the record at once, but only queue it.
+    // These functions seal one record at once, with at most getMaxFragmentLength() bytes of content, and queue it. flush sends it.
     void queuedWrite(std::uint8_t type, ZVTASNCBuffer content);
     void queuedWriteKeyUpdate(ZVTASNCBuffer message);  // also renews the write key after it
     void queuedWriteAlert(std::uint8_t level, std::uint8_t description);

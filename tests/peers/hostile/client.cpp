@@ -24,7 +24,7 @@ std::string helloRecord(const Hello& hello) {
     return messageRecord(clientHello, hello.body());
 }
 
-// The client sends only a hello of its own kind.
+// The client sends only a hello with this change.
 Case bad(const char* name, int alert, int code, const std::function<void(Hello&)>& change) {
     Hello changed = hello();
     change(changed);

@@ -11,7 +11,7 @@ struct Case {
     int alert;
     int code;
     std::string bytes;
-    int cbcCode = code;  // if the length alone gives a CBC record away
+    int cbcCode = code;  // the code if a CBC record is refused for its length
 };
 
 const std::vector<Case> cases = {

@@ -64,7 +64,7 @@ const Settings asking = {{ZVT_OCSP_ENABLE, 1}};
 
 // A responder that stays silent until the test releases it.
 struct HeldResponder {
-    std::atomic<int> held = 1;  // so many answers are delayed
+    std::atomic<int> held = 1;  // how many answers are delayed
     std::string content;
     std::counting_semaphore<> hasBegun{0}, mayAnswer{0};
     WebServer web{[this](const WebServer::Request& request) {
@@ -76,7 +76,7 @@ struct HeldResponder {
     }};
 };
 
-// One handshake waits for the own responder. The others finish without its staple, or with the last one.
+// One handshake waits for the responder of the server's certificate. The others finish without a staple, or with the last one.
 TEST(OwnStaples, HoldUpOneHandshake) {
     HeldResponder responder;
     const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(responder.web.url()));
@@ -134,7 +134,7 @@ TEST(OwnStaples, ComeAgainBesideALostQuestion) {
     responder.mayAnswer.release();
 }
 
-// After half of its time, the server looks for a new staple. If the responder is silent then, the old staple is still valid.
+// After half of a staple's lifetime, the server looks for a new one. If the responder is silent then, the old staple is still valid.
 TEST(OwnStaples, CountWhileNoneComesInTheirPlace) {
     constexpr int timeout = 10, hour = 60 * 60;
     const ClockStandIn clock;

@@ -1,4 +1,4 @@
-// How soon a cache asks again for an answer, even for a verdict. The answer may still be valid at that time.
+// How soon the library asks again for an answer or a list that it has in a cache, or on which a cached verdict depends. It may still be valid then.
 
 #include "peers/revocation/judge.h"
 #include "support/clock.h"

@@ -501,7 +501,7 @@ protected:
         const ZVTASNx509Certificate own(text(peer.der())), issuer(text(testRoot().der()));
         const auto start = std::chrono::steady_clock::now();
         const bool isThere = responders.getStaple(own, issuer, {}, allowance, isInLoop).status == 0;
-        if (isInLoop)  // a loop pauses for thirty times as long
+        if (isInLoop)  // after a question, a loop pauses for thirty times as long as it took
             std::this_thread::sleep_for(31 * (std::chrono::steady_clock::now() - start));
         return {isThere, web.takeRequests().size()};
     }

@@ -2,7 +2,7 @@
 
 #include <string>
 
-// Replacements for two functions of the system whose real faults are rare or slow. The drivers use them too.
+// Replacements for two functions of the system whose real faults are rare or slow. libcurl and libldap use them too.
 
 // While this object exists, a signal interrupts every second `poll` that does not wait.
 class InterruptedPolls {

@@ -135,7 +135,7 @@ TEST_F(Hellos, clientAnswersACertificateRequest) {
         client.connect();
         EXPECT_EQ(judge<tls13CertificateRequestExtns>(client, answer), answer.outcome) << answer.name;
     }
-    EXPECT_EQ(calls, 4);  // even if the server names nobody, and once if it does so twice
+    EXPECT_EQ(calls, 4);  // once for each accepted request, however many lists of authorities it has
 }
 
 TEST_F(Hellos, serverAsksForAnOCSPAnswerWithAnEmptyBody) {
@@ -216,6 +216,6 @@ TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
     EXPECT_EQ(check(1, middle, root, pki::Revocation::good), accepted);
     EXPECT_EQ(check(1, middle, root, pki::Revocation::revoked), 42);
     EXPECT_EQ(check(1, leaf, middle, pki::Revocation::good), 113);
-    EXPECT_EQ(check(3, leaf, madeUp, pki::Revocation::good), 113) << "shown again, it has the same issuer";
-    EXPECT_EQ(check(4, leaf, madeUp, pki::Revocation::revoked), accepted) << "what is no part of the path is not looked at";
+    EXPECT_EQ(check(3, leaf, madeUp, pki::Revocation::good), 113) << "the repeated certificate still has its real issuer";
+    EXPECT_EQ(check(4, leaf, madeUp, pki::Revocation::revoked), accepted) << "a certificate outside the path is not checked";
 }

@@ -194,7 +194,7 @@ TEST_F(Tickets, areTriedInTheClientsOrder) {
     EXPECT_FALSE(server.shp().session->newSession);
     EXPECT_EQ(server.processor->d_selectedIdentity, 1);
     offerBehind(8);
-    EXPECT_TRUE(server.shp().session->newSession) << "so many are not looked up for anybody";
+    EXPECT_TRUE(server.shp().session->newSession) << "a server tries only the first eight tickets";
 }
 
 TEST_F(Tickets, vanishWhenTheRetryNeedsAnotherHash) {

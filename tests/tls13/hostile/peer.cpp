@@ -102,7 +102,7 @@ int HostilePeer::countNewKeys() {
 }
 
 int HostilePeer::awaitAlert() {
-    ::shutdown(d_fd, SHUT_WR);  // no more data are needed
+    ::shutdown(d_fd, SHUT_WR);  // so that the other end does not wait for more
     try {
         for (;;) {
             const tls13PlainRecord record = readRecord(records());

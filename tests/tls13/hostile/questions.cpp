@@ -1,5 +1,5 @@
-// A peer that shows a certificate and lies in one message of its proof, in a handshake or after it. The application must never be told that
-// certificate.
+// A peer that shows a certificate and lies in one message of its proof, in a handshake or after it. The library must never report that certificate to
+// the application.
 
 #include <fcntl.h>
 #include <poll.h>

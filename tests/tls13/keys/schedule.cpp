@@ -82,7 +82,7 @@ TEST(Tls13KeySchedule, FollowsTheTraceOfASimpleHandshake) {
     expectBytes("s ap", keys.serverApplicationTrafficSecret, "a11af9f05531f856ad47116b45a950328204b4f44bfb6b3a4b4f1f3fcb631643");
     pair.record(makeMessage(20, hex(clientVerifyData)));
     keys.makeMasterSecretsPhase2();
-    EXPECT_TRUE(keys.masterSecret.empty()) << "it would undo every key update";
+    EXPECT_TRUE(keys.masterSecret.empty()) << "it would reveal the keys of every update";
     expectBytes("resumption", keys.resumptionMasterSecret, "7df235f2031d2a051287d02b0241b0bfdaf86cc856231f2d5aba46c434ec196c");
     expectBytes("ticket", keys.makeTicketPSK(hex("0000"), keys.resumptionMasterSecret),
                 "4ecd0eb6ec3b4d87f5d6028f922ca4c5851a277fd41311c9e62d2c9492e1c4f3");

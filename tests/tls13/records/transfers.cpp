@@ -165,7 +165,7 @@ TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
     }
 }
 
-// Early data must neither keep a server busy for ever, nor hide a forged record after them.
+// Early data must neither keep a server busy for ever, nor hide a forged record after it.
 TEST(Tls13Records, EarlyDataEndWithTheFirstRecordThatOpens) {
     const auto early = [](unsigned length) {
         std::vector<std::uint8_t> record = {23, 3, 3, static_cast<std::uint8_t>(length >> 8), static_cast<std::uint8_t>(length)};
