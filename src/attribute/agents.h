@@ -23,7 +23,7 @@ private:
 class ZVTYCAPCallBackAgent final : public ZVTInertYCAPCallBackAgent {
 public:
     explicit ZVTYCAPCallBackAgent(const EnvironmentHandle* owner) : environment(owner) {}
-    ~ZVTYCAPCallBackAgent() override;  // the same
+    ~ZVTYCAPCallBackAgent() override;  // removes itself from the tracer
     int operator()() override;
 
 private:

@@ -30,7 +30,7 @@ public:
     explicit DNSSRVname(const ZVTString& text);
 };
 
-// Whether an alternative name of a certificate matches this identity. Returns 0 if so, and stores the name in `matched`; anything else means no.
+// Whether an alternative name of a certificate matches this identity. Returns 0 if so, and copies the identity to `matched`; anything else means no.
 int matchSanId(const ZVTASNGeneralName& entry, const ZVTString& identity, ZVTString& matched);
 
 // The same for the common name of a certificate without alternative names.

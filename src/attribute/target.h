@@ -69,7 +69,7 @@ inline const Attribute* firstOf(std::initializer_list<const Attribute*> found) {
 }
 
 template <class T, class Group>
-Group& groupOf(T Group::*);  // for decltype alone
+Group& groupOf(T Group::*);  // used only in decltype
 
 // Where a setting is stored. Tables refer to it by its member, which belongs to one of these groups.
 template <auto member>

@@ -2,8 +2,8 @@
 
 class SSLHandle;
 
-// Which handshake message may come when, up to TLS 1.2. The answers depend on the current handshake alone: SSLHandle::Reset renews everything that
-// they read. The state machine ensures that no message comes twice.
+// Which handshake message may come when, up to TLS 1.2. The answers do not depend on earlier handshakes: SSLHandle::Reset clears what these have
+// left. The state machine ensures that no message comes twice.
 namespace MessageOrder {
 
 bool isHelloSent(const SSLHandle& shp);

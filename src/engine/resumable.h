@@ -11,7 +11,7 @@ void setSessionSuite(SSLSessionData& session, std::uint32_t suite);
 // Call this in every full handshake once its version is settled. Starts the lifetime of the session, and removes any ticket of an earlier session.
 void beginSession(SSLHandle& shp);
 
-// Server: call this before the session goes into a ticket, which brings the expiry back. Later tickets do not extend the session's life.
+// Server: call this before the session goes into a ticket, which contains its expiry. Later tickets do not extend the session's life.
 void stampExpiryForTicket(SSLHandle& shp);
 // Client: keeps the session for as long as its newest ticket is valid, within the session's own lifetime. `lifetime` is what the server has
 // announced; 0: nothing.

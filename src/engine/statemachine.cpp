@@ -2,8 +2,9 @@
 //
 //   0 Initial -> 1 Negotiate -> 2 ChangeCipherSpecPending -> 3 FinishedPending -> 4 Connect
 //
-// 1: the hellos are being exchanged. 2: this side has sent its ChangeCipherSpec. 3: the peer's has arrived. 4: application data flows. A
-// renegotiation runs from 4 through 5, 6 and 7, which are 1, 2 and 3 with application data still flowing, and ends in 4.
+// 1: the hellos, certificates and key exchanges are under way. 2: this side has derived its keys, and the peer's ChangeCipherSpec is due. 3: that has
+// arrived, and the peer's Finished is due. 4: application data flows. A renegotiation runs from 4 through 5, 6 and 7, which are 1, 2 and 3 with
+// application data still flowing, and ends in 4.
 
 #include "engine/statemachine.h"
 
@@ -58,7 +59,7 @@ struct Step {
 int requireSuccess(const Step& step, int result, const char* text) {
     if (result >= 0)
         return result;
-    // Most operations have already told the peer what was wrong. For the others, this sends an alert: a handshake never ends without one.
+    // Most operations have already told the peer what was wrong. For the others, this sends an alert, unless the transport has failed or ended.
     const bool silent = result == Code::Engine::peerClosed || result == Code::Engine::ioFailed;
     if (!silent && !step.shp.hasFailed)
         step.protocol.SendAlert(Alert::fatal, Alert::handshakeFailure);

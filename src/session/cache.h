@@ -62,8 +62,9 @@ struct ZVTCacheCounters {
 // Sizes that the two caches derive from the capacity that a user asked for.
 namespace ZVTCacheSizes {
 std::uint32_t listSize(std::uint32_t capacity);  // entries in each of the two lists: a power of two, 16 to 262144
+// The number of sub-caches (a power of two), the capacity of each, and the number by which a hash is divided before it selects a sub-cache.
 struct Buckets {
-    std::uint32_t count, capacity, divisor;  // number of sub-caches (a power of two), capacity of each, and the divisor of a hash before the choice
+    std::uint32_t count, capacity, divisor;
 };
 Buckets buckets(std::uint32_t capacity, std::uint32_t wishedCount);
 }  // namespace ZVTCacheSizes

@@ -19,7 +19,7 @@ struct SSLSessionData {
     ZVTBuffer masterSecret = secret();  // 48 bytes; in TLS 1.3 an encoded TLSV13MasterSecrets list
     ZVTBuffer keyArg = secret();        // SSLv2 only
     ZVTBuffer peerCertificate;          // the peer's own certificate, DER; empty: none
-    ZVTBuffer peerHostConstraints;      // for that certificate's path, which a resumption does not see again; usually empty
+    ZVTBuffer peerHostConstraints;      // the name constraints on that certificate's path, which a resumption does not see again; usually empty
     ZVTBuffer localCertificateDigest;   // of the own certificate; if it has changed, the session is not resumed
     ZVTBuffer cipherSpec;               // 00, high and low byte of the suite
     std::uint32_t majorVersion = 0;     // 2: SSLv2 cache, 3: all others; a session with any other value is neither found nor stored

@@ -12,7 +12,7 @@ public:
 
     sslNewSessionTicket(TicketKeys& keys, ZvtSSLSession& session, const ZVTKRYAlgorithmFactory* factory = nullptr);
 
-    // Writes the whole body, or leaves `out` empty if a key set by the application has just expired.
+    // Writes the whole body, or leaves `out` empty if TicketKeys::forSealing returns nothing.
     void encode(zvtsslData& out) override;
     // Reads a ticket in either form: bare, as most clients return it, or as the whole body. On success, the session is the one that was sealed; every
     // refusal throws, and does not change it.

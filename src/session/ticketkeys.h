@@ -14,21 +14,22 @@ class ZVTKRYAlgorithmFactory;
 ZVTBuffer ssl_GenerateTicketKeyName(const ZVTKRYAlgorithmFactory* factory = nullptr);  // 16 random bytes
 ZVTBuffer ssl_GenerateTicketKey(const ZVTKRYAlgorithmFactory* factory = nullptr);      // 64 random bytes, marked
 
-// The keys with which an environment seals its tickets, for all protocol versions. Keys are created and rotated only when a ticket is sealed: there
-// is no timer. Two generations are kept, so a ticket can be opened until the second key after its own is created.
+// The keys with which an environment seals its tickets, for all protocol versions. A key is replaced when the application sets another one, or when a
+// ticket is sealed after the key has expired: there is no timer. The previous key is kept, so a ticket can be opened until its key has been replaced
+// twice, or has long expired.
 struct TicketKeys {
     static constexpr unsigned keySize = 64;
 
     ZVTMutex keyLock;  // guards all fields below; held only while they are read or changed
 
-    ZVTBuffer keyName;  // tells the receiver which key sealed a ticket
+    ZVTBuffer keyName;  // marks the tickets of all these keys; rotations do not change it
     ZVTBuffer key;      // bytes 0 to 31 encrypt, 32 to 63 authenticate; TLS 1.3 uses only the first 32. Empty: created when needed
     ZVTBuffer previousKey;
     bool keySetByApplication = false;
     std::int64_t keyExpiry = 0;           // time of the next rotation, by the steady time
     std::int64_t replacedAt = 0;          // time of the latest rotation
     std::int32_t keyLifetime = 300;       // seconds
-    ZVTString keyLabel;                   // key that wraps `key` when the application reads it
+    ZVTString keyLabel;                   // the own RSA key for which ticket keys are encrypted when the application sets or reads them
     zvtsslDissector_96Bits nonceCounter;  // TLS 1.3 ticket nonces; counted up before each use
     std::uint64_t nonceProcess = 0;       // the process that counts; forked copies share the key, so each of them starts anew
 
@@ -53,8 +54,8 @@ struct TicketKeys {
 
     TicketKeys();
 
-    // Creates what is missing, and replaces an expired key. Returns nothing if a key set by the application has just expired: that connection gets no
-    // ticket, and the next ones get theirs under a new random key. `nameLength` applies only to a new name.
+    // Creates what is missing, and replaces an expired key by a random one. If the application has ever set a key, returns nothing at each such
+    // replacement: that connection gets no ticket, and the next ones get theirs under the new key. `nameLength` applies only to a new name.
     std::optional<Keys> forSealing(unsigned nameLength, const ZVTKRYAlgorithmFactory* factory = nullptr);
     Keys forOpening();
     void dropExpired();  // removes keys whose tickets are already refused

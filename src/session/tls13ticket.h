@@ -93,7 +93,8 @@ public:
 
 // The content of a ticket that a TLS 1.3 server issues and reads back.
 //
-// It contains the session in encrypted form or, with forward secrecy, only the clear ID of a session in the server's cache.
+// Normally the ticket contains the session, and is encrypted. With forward secrecy, it is not encrypted, and contains only the ID of a session in the
+// server's cache.
 class TLSV13ServerSideNewSessionTicket : public Message<TLSV13ServerSideNewSessionTicket> {
 public:
     ZVT_KINDS("TLSV13ServerSideNewSessionTicket", "zvtsslDissector_Composite")
@@ -107,7 +108,7 @@ public:
     TLSV13ServerSideNewSessionTicket(TicketKeys& keys, bool forwardSecrecy, const ZVTKRYAlgorithmFactory* factory = nullptr)
         : d_keys(keys), d_forwardSecrecy(forwardSecrecy), d_factory(factory) {}
 
-    // Leaves `out` empty if a key set by the application has just expired; the next call uses the new one.
+    // Leaves `out` empty if TicketKeys::forSealing returns nothing; the next call succeeds.
     void encode(zvtsslData& out) override;
     // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE "sessionticketKey Expired", or "bad ticket" with Code::cryptoFailed (Code::badMessage for a clear
     // ticket).

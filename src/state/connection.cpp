@@ -10,7 +10,7 @@ SecureSocHandle::SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::
       context(std::move(securityContext)),
       settings(environment->connectionSettings),
       d_valManagerPtr(context->valManager ? context->valManager->create() : nullptr) {
-    if (environment->useSocMutex || context->chainChecks.get().workers)  // the application cannot serialise the workers
+    if (environment->useSocMutex || context->chainChecks.get().workers)  // an application cannot serialise its calls with the workers
         lock = std::make_unique<ZVTSSLSOCMutex>();
     else
         lock = std::make_unique<ZVTSSLSOCMutexInert>();

@@ -24,7 +24,7 @@ struct StrListOwner {
 };
 using StrListPtr = std::unique_ptr<ssl_strList, StrListOwner>;
 
-// A connection: what an application's secure-socket handle points to. Never copied: others point to it.
+// A connection: what an application's secure-socket handle points to. Numbers in brackets are attribute ids. Never copied: others point to it.
 class SecureSocHandle {
 public:
     SecureSocHandle(std::shared_ptr<EnvironmentHandle> owner, std::shared_ptr<ZVTContext> securityContext);
@@ -56,7 +56,7 @@ public:
     // this before it starts anything else. A write continues for as long as the transport takes its bytes.
     bool isToBeLeft() const { return d_isToBeLeft; }
     void askToLeave() noexcept;
-    std::stop_source leaving;  // stops the requests to responders, lists and directories
+    std::stop_source leaving;  // stops all requests about revocation
 
     struct Spares {  // see Loan
         std::shared_ptr<SSLHandle> engine;
@@ -67,7 +67,7 @@ public:
     bool isDescriptorSet = false;         // by the application; needed because 0 is a valid descriptor
     std::shared_ptr<ZVTBuffer> userData;  // (200); its data pointer, or null, is the last argument of the I/O callbacks
     ZVTBuffer peerId;                     // at most 16 bytes (217)
-    bool isPeerIdDrawn = false;           // the application has named no peer, so a client's session cannot be found again
+    bool isPeerIdDrawn = false;           // peerId is random: the application has named no peer, so no later connection finds a client's session
 
     const PeerRecord* peerInQuestion = nullptr;  // while a certificate callback runs
 

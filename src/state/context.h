@@ -52,7 +52,7 @@ public:
     std::unique_ptr<ZVTSIDCacheManager> sidCacheManager;  // always there
     std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null unless validationStatusCacheSize is not 0
     struct ChainChecks {
-        std::stop_source questions;              // a stop from any thread ends all requests to responders, lists and directories
+        std::stop_source questions;              // a stop from any thread ends all requests about revocation
         std::shared_ptr<ZVTValQueue> queue;      // null unless also useValidationEvents
         std::shared_ptr<zvtThreadPool> workers;  // null unless also validationServiceEnable
     };

@@ -13,7 +13,7 @@ struct AlertRecord {
 // How far a connection has ended, for all versions. The engine owns this state, but it is kept after the engine is gone: see
 // SecureSocHandle::getEnding.
 struct Ending {
-    std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one in each direction (330 and 353, 354)
+    std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one in each direction (attributes 330 and 353, 354)
     bool closedForSending = false;                        // this side sent its closing alert
     // Final: after a fatal alert from either side, or an abandoned handshake, nothing more is accepted from the peer or sent to it.
     bool hasFailed = false;

@@ -40,8 +40,8 @@ constexpr std::uint32_t delayed = 1, normal = 2;
 
 // An environment: the settings from which its connections are made and, once it is initialised, the security context.
 //
-// Settings change only between open and init (the ticket key lifetime at any time). After init, all threads read them without a lock, except where a
-// lock is named. Numbers in brackets are attribute ids. Never copied, because others point to it.
+// Settings change only between open and the end of init. Only the ticket keys can change at any time; they have a lock. After init, all threads read
+// the settings without a lock, except where a lock is named. Numbers in brackets are attribute ids. Never copied: others point to it.
 class EnvironmentHandle {
 public:
     EnvironmentHandle();

@@ -11,7 +11,7 @@
 //   full       1 ClientHello ->   <- 2 ServerHello..ServerHelloDone   3 ..Finished ->   <- 4 ..Finished
 //   resumed    101 ClientHello ->   <- 102 ServerHello..Finished   103 ..Finished ->
 //
-// The records of a flight stand in the connection's output queue. This object only decides when they may be sent: while
+// The records of a flight wait in the connection's output queue. This object only decides when they may be sent: while
 // SSLHandle::isQueueingHandshakeFlight holds, not before the last message of the flight is sealed.
 class TLSV10HandshakeFlight {
 public:

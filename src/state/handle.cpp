@@ -88,10 +88,11 @@ bool SSLHandle::isUsingNonBlockingHandshakes() const {
     return connection->environment->useIoEventsHandshake;
 }
 
-// If a server owes a ticket, or handshakes use events, all messages of a flight are sent together with its last one.
 bool SSLHandle::isServerTicketRequested() const {
     return isServer && ticketExtensionReceived;
 }
+
+// If a server owes a ticket, or handshakes use events, all messages of a flight are sent together with its last one.
 bool SSLHandle::isQueueingHandshakeFlight() const {
     return isServerTicketRequested() || isUsingNonBlockingHandshakes();
 }

@@ -23,7 +23,7 @@ void leave(std::atomic<zvtThread>& place) {
 }
 
 // At the end of the process, the thread that holds a connection may never come back: Java, for one, freezes its threads. Or it may be just about to
-// release the lock. So late calls wait a little, but no longer than this in all.
+// release the lock. So late calls wait a little, but together no longer than `patience`.
 bool takeAtTheEnd(ZVTSSLSOCMutex& lock) {
     using namespace std::chrono;
     static milliseconds patience{100};  // only the thread that ends the process comes here

@@ -16,7 +16,7 @@ struct PeerRecord {
 
     ZVTBuffer chain;                    // chain form, as it came; a resumed session has none
     ZVTBuffer certificateWithoutChain;  // from the session; empty if the chain has it
-    ZVTBuffer hostConstraints;          // of the certificate's path; usually empty
+    ZVTBuffer hostConstraints;          // the name constraints on the certificate's path; usually empty
     bool isResumed = false;
     ZVTString sessionId, sessionPeerId;                   // in Base64, with a closing NUL
     ZVTString requestedServerName;                        // server: what the client asked for, with a closing NUL

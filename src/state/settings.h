@@ -64,7 +64,7 @@ private:
 // The settings that an environment keeps as a template, and that every connection copies. Numbers in brackets are attribute ids.
 struct SecureSocSettings {
     std::uint32_t sessionType = ZVT_CLIENT_SESSION;  // role (402)
-    std::uint32_t protocolMask = 15;                 // versions the application allows; never narrowed afterwards
+    std::uint32_t protocolMask = 15;                 // versions that the application allows; no handshake narrows it
     CipherSuite cipherSuite;
     ZVTString keyLabel;                         // own key (203)
     std::vector<ZVTConstString> keyLabelList;   // several keys (263)
@@ -72,7 +72,7 @@ struct SecureSocSettings {
 
     IoCallbackRecord ioCallbacks{defREAD, defWRITE, defgetpeerid, defSetSocketOptions, nullptr};  // (800)
     DtlsIoCallbackRecord dtlsIoCallbacks{};                                                       // (811)
-    std::int32_t skioTimeout = 0;                                         // longest wait for a blocked socket in ms, before TLS 1.3; 0 none (310)
+    std::int32_t skioTimeout = 0;                                         // longest wait for a blocked socket in ms, before TLS 1.3; 0: no wait (310)
     bool sessionProtectionIo = true;                                      // release the connection lock around socket calls (425)
     zvt_cipherSessionResetCallback cipherSessionResetCallback = nullptr;  // (807)
     zvt_cipherHighwaterCallback cipherHighwaterCallback = defaultCipherHighwaterCallback;  // (818)

@@ -11,7 +11,7 @@ class ZVTValService {
 public:
     ZVTValService(std::shared_ptr<ZVTValQueue> queue, unsigned traceComponent) : d_queue(std::move(queue)), d_traceComponent(traceComponent) {}
     void serve(ZVTValLane lane) const;  // for a worker; runs until the lane is empty
-    void operator()() const;            // processes the whole queue, if there are no workers
+    void operator()() const;            // for the application's own thread; runs until the whole queue is empty
 
 private:
     void serve(ZVTValLane lane, unsigned places) const;

@@ -1,5 +1,5 @@
-// TLS 1.3: the client has sent its closing alert and has its answer. These tests check what it finds after the answer if the server closes without a
-// closing alert.
+// TLS 1.3: the client has sent its closing alert and has its answer. These tests check what it finds after the answer if the server's application
+// closes the connection without ZVT_SOC_SHUTDOWN.
 
 #include <fcntl.h>
 

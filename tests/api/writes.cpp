@@ -273,7 +273,7 @@ struct BlockingWrites : ::testing::Test {
         EXPECT_OK(call(end.handle, data.data(), static_cast<int>(data.size()), &count));
         return data.substr(0, static_cast<std::size_t>(count));
     }
-    // Then the client has sent its hello, and the text `waiting` comes before the server's hello.
+    // After this call, the client has sent its hello, and the text `waiting` comes before the server's hello.
     void beginHandshake(std::string_view waiting) {
         EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));
         EXPECT_OK(server.write("first"));

@@ -66,7 +66,8 @@ TEST(ContextSettings, WhatIsNotThereIsRefused) {
     }
 }
 
-// Some environment variables make libcurl and libldap act. In a program with rights that its user lacks, they would act with these rights.
+// Some environment variables make libcurl and libldap write files or load libraries. In a program with rights that its user lacks, this would happen
+// with these rights.
 TEST(ContextSettings, DriversTakeNoOrdersWithTheRightsOfOthers) {
     constexpr Setting drivers[] = {
         {"libcurl", [](EnvironmentHandle& e) { e.revocation->ocspEnable = true; }, 0},

@@ -25,7 +25,8 @@ TEST(ValidationQueue, GivesTheOldestOrThatOfAConnection) {
     EXPECT_TRUE(queue.pop(ZVTValLane::quick).isEmpty());
 }
 
-// An entry refers to its connection, and the connection to the context, which would otherwise never be freed.
+// An entry keeps its connection alive, and the connection keeps the context, which owns the queue. So a closed queue must drop its entries.
+// Otherwise, none of these objects would ever be freed.
 TEST(ValidationQueue, ClosedContextLetsGoOfConnections) {
     Place place(pki::keyring({}, {pki::makeAuthority("Test Root")}));
     place.build().chainChecks.get().queue = std::make_shared<ZVTValQueue>();
