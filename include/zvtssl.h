@@ -2,14 +2,14 @@
  * zvtssl.h - TLS for C and C++ programs.
  *
  * Open an environment, configure it and initialise it. Then, for each connection, open a secure socket, give it a connected descriptor,
- * and read and write through it. The client below is safe to copy. It needs <arpa/inet.h>, <stdio.h>, <string.h>, <sys/socket.h> and
- * <sys/time.h>:
+ * and read and write through it. The client below sends a line, and is safe to copy. It needs <arpa/inet.h>, <stdio.h>, <string.h>,
+ * <sys/socket.h> and <sys/time.h>:
  *
  *     #define TRY(call) (code = code != 0 ? code : (call))
  *
- *     int greet(int fd, const char* host) {
+ *     int greet(int fd, const char *host) {
  *         void *env = NULL, *soc = NULL;
- *         const char* name = NULL;
+ *         const char *name = NULL;
  *         char address[sizeof(struct in6_addr)], rest[1000];
  *         int isAddress = inet_pton(AF_INET, host, address) == 1 || inet_pton(AF_INET6, host, address) == 1;
  *         const struct timeval patience = {10, 0};
@@ -44,11 +44,16 @@
  *         TRY(zvt_secure_soc_misc(soc, ZVT_SOC_SHUTDOWN));
  *         while ((code == 0 || code == ZVT_ERROR_IO) && zvt_secure_soc_read(soc, rest, sizeof rest, &count) == 0) {
  *         }
- *         if (soc != NULL && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &count) == 0 && count % 256 == 2)
+ *         if (soc != NULL && zvt_attribute_get_numeric_value(soc, ZVT_TLS_ALERT_VALUE_RECEIVED, &count) == 0 && count % 256 == 2) {
  *             code = ZVT_ERROR_OTHER_FATAL_ALERT;
- *
+ *             fprintf(stderr, "The server refused, with alert %d. RFC 8446, section 6, names them\n", count / 256);
+ *         }
+ *         if (code == ZVT_WOULD_BLOCK)
+ *             fprintf(stderr, "The server was silent for %d seconds\n", (int)patience.tv_sec);
+ *         else if (code != 0)
+ *             fprintf(stderr, "%s: %s\n", zvt_strerror(code), zvt_msgerror(code));
  *         if (soc != NULL && (reason = zvt_get_last_validation_error(soc)) != 0)
- *             fprintf(stderr, "%s\n", zvt_msgerror(reason));
+ *             fprintf(stderr, "%s: %s\n", zvt_strerror(reason), zvt_msgerror(reason));
  *         zvt_secure_soc_close(&soc);
  *         zvt_environment_close(&env);
  *         return code;
@@ -65,8 +70,8 @@
  *   The name       A handshake succeeds with any valid certificate, no matter whose it is. Compare the name.
  *   Trust          Every self-signed certificate in the key store is trusted, including the root of your own key.
  *   Purposes       By default, neither the purposes of a certificate nor its revocation are checked.
- *   Key sizes      In DTLS, and wherever TLS 1.3 is off, a peer's RSA key of 512 bits is accepted. Set ZVT_MIN_RSA_KEY_SIZE. Own keys must
- *                  be as long.
+ *   Key sizes      In DTLS, and wherever TLS 1.3 is off, a peer's RSA key of 512 bits is accepted. Set ZVT_MIN_RSA_KEY_SIZE. The limit applies
+ *                  to your own keys too.
  *   Own keys       zvt_environment_init accepts a key whose certificate has expired, lacks its authorities or belongs to another key. Then
  *                  every handshake fails. In a running server, handshakes fail from the second in which the certificate expires.
  *                  ZVT_SOC_VALIDATE_OWN_CERT finds these faults: call it for each label before a new environment takes over. It does not
@@ -99,8 +104,8 @@
  *   - After the end of libcrypto, a handshake answers ZVT_INVALID_STATE.
  *   - A connection that a stopped thread still holds, because a callback has not returned, answers ZVT_ERROR_TIMEOUT.
  *   - ZVT_SOC_SHUTDOWN after a write that a stopped thread has not finished answers ZVT_ERROR_IO.
- *   - Objects that were made after the first use of the library are destroyed before it knows of the end. A close there waits for other
- *     threads as usual, unless ZVT_CLOSELOCK_TIMEOUT is set.
+ *   - Objects that were made after the first use of the library are destroyed before it learns that the process ends. A close there waits
+ *     for other threads as usual, unless ZVT_CLOSELOCK_TIMEOUT is set.
  *
  * Forks. A forked child has a copy of every handle and may close it, but only one of the two processes may go on with a connection. Fork
  * only while no other thread is busy in the library; threads that wait or run a callback do no harm. Otherwise the child may find a lock
@@ -184,7 +189,7 @@ ZVTSSL_API int zvt_environment_open(void** env);
  *
  * The call does not fail over an own key that cannot be used: check it with ZVT_SOC_VALIDATE_OWN_CERT.
  *
- * The call connects to each directory named in ZVT_LDAP_SERVER. It waits 10 s at most for a silent one if no time-out is set for it. */
+ * The call connects to each directory named in ZVT_LDAP_SERVER. It waits 10 s at most for a directory without a time-out of its own. */
 ZVTSSL_API int zvt_environment_init(void* env);
 
 /* Closes the environment and sets *env to null. Close its connections first. With ZVT_DELAYED_ENVIRONMENT_CLOSE, the call answers 0 even
@@ -286,7 +291,7 @@ ZVTSSL_API int zvt_secure_soc_peek(void* soc, char* buffer, int size, int* count
  * answer is ZVT_EVENT_IO_WANT_READ: read, then repeat the write. */
 ZVTSSL_API int zvt_secure_soc_write(void* soc, const char* buffer, int length, int* written);
 
-/* Runs one of the ZVT_SOC_ operations below on an established connection. Only ZVT_SOC_VALIDATE_OWN_CERT needs no handshake, not even a
+/* Runs one of the ZVT_SOC_ operations below on an established connection. ZVT_SOC_VALIDATE_OWN_CERT needs no handshake, not even a
  * descriptor.
  *
  * An operation that sends answers 0 when its bytes have been handed to the transport. Until then it answers an event, or ZVT_WOULD_BLOCK
@@ -332,7 +337,9 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
  *
  * ZVT_SOC_VALIDATE_OWN_CERT also calls ZVT_CERT_VALIDATION_CALLBACK, which cannot tell your own chain from a peer's. It does not object to
  * some keys that cannot be used: those of Ed25519 and Ed448, and RSA keys that are shorter than ZVT_MIN_RSA_KEY_SIZE. It answers
- * ZVT_ERROR_BAD_DATE for an expired authority too, even if peers know another certificate of that authority and would go on. */
+ * ZVT_ERROR_BAD_DATE for an expired authority too, even if peers know another certificate of that authority and would go on. With OCSP or
+ * lists on, it also checks your own chain for revocation, and waits for that. It then answers ZVT_ERROR_CERT_VALIDATION if there is no
+ * usable answer, even though handshakes would succeed. */
 #define ZVT_SOC_REQUEST_CERTIFICATE 105 /* TLS 1.3 server: ask for a client certificate now */
 #define ZVT_SOC_IS_SESSION_CACHED 106   /* 0, or ZVT_INVALID_SESSION */
 #define ZVT_SOC_VALIDATE_OWN_CERT 107   /* check the certificate of the connection's key label, for the connection's own role */
@@ -341,16 +348,16 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
 /* Closes the connection and sets *soc to null. The descriptor stays open: it is yours to close, after this call. Data that still waits in
  * the library is dropped, and no closing alert is sent: call ZVT_SOC_SHUTDOWN first.
  *
- * In TLS 1.3, the close makes up for two common omissions. Do not count on either:
+ * In TLS 1.3, the close makes up for two common omissions, unless you have I/O functions of your own. Do not count on either:
  *   - It sends this side's closing alert if a read has met the peer's, no write is left half-way, and the descriptor takes the alert at
  *     once.
- *   - A client's close takes unread tickets out of the socket. Left there, they make the system break the connection off when you close
- *     the descriptor, and the server may lose what you sent last. Tickets that come later still do. To be safe, read until the server
- *     closes.
+ *   - A client's close takes unread records out of the socket, most of which are tickets. Left there, they make the system break the
+ *     connection off when you close the descriptor, and the server may lose what you sent last. Records that come later still do that. To
+ *     be safe, read until the server closes.
  *
- * So call ZVT_SOC_SHUTDOWN after ZVT_ERROR_SOCKET_CLOSED if you have I/O functions of your own, close the descriptor first, have forked
- * since your last write, or go on using the socket. Otherwise no closing alert leaves, or it lands in the data that follows. If you break
- * off an answer on purpose, call shutdown(2) on the descriptor first. Otherwise the peer may take a part for the whole.
+ * After ZVT_ERROR_SOCKET_CLOSED, call ZVT_SOC_SHUTDOWN yourself if you have I/O functions of your own, close the descriptor first, have
+ * forked since your last write, or go on using the socket. Otherwise no closing alert leaves, or it lands in the data that follows. If you
+ * break off an answer on purpose, call shutdown(2) on the descriptor first. Otherwise the peer may take a part for the whole.
  *
  * The call waits until no other thread is inside the connection. With ZVT_CLOSELOCK_TIMEOUT it may answer ZVT_ERROR_TIMEOUT instead: the
  * handle stays valid, and you can call again. While it waits without limit, the other threads leave with ZVT_INVALID_HANDLE as soon as
@@ -397,9 +404,10 @@ ZVTSSL_API int zvt_attribute_get_data(void* soc, int id, void** result);
  * certificate the answer is 0. */
 ZVTSSL_API int zvt_get_cert_by_label(void* handle, const char* label, cms_cert_data_elem_t** elements, int* count);
 
-/* Checks the path of a chain. buffer holds certificates in DER, each after its length in three bytes, with the peer's own first. It may
- * also hold a single certificate in DER. A handshake checks more: this function ignores ZVT_MIN_RSA_KEY_SIZE,
- * ZVT_VALIDATION_MAX_CHAIN_LEN, the lists of signatures, ZVT_STRICT_EE_KEYUSAGE_CHECK and ZVT_CHECK_PEER_CERT_CHAIN. */
+/* Checks the path of a chain, and its revocation if OCSP or lists are on. buffer holds certificates in DER, each after its length in three
+ * bytes, with the peer's own first. It may also hold a single certificate in DER. A handshake checks more: this function ignores
+ * ZVT_MIN_RSA_KEY_SIZE, ZVT_VALIDATION_MAX_CHAIN_LEN, the lists of signatures, ZVT_STRICT_EE_KEYUSAGE_CHECK and
+ * ZVT_CHECK_PEER_CERT_CHAIN. */
 ZVTSSL_API int zvt_validate_certificate_chain(void* soc, const void* buffer, int length);
 
 /* Answers why the library refused the connection's last chain; this is not a result code. 0 does not prove that the chain was good: it is
@@ -718,8 +726,8 @@ ZVTSSL_API int zvt_stop_trace(void);
  *    need that.
  *  - TLS 1.3 and FIPS mode rule it out. On a client, so do TLS 1.2, any hello extension, and ZVT_SSLV2HELLO_ENABLE off.
  *  - Keys are RSA. A certificate comes without its chain, so the key store must hold every authority above the peer's certificate.
- *  - There is no peek, no renegotiation and no ZVT_SOC_SHUTDOWN. A read answers ZVT_ERROR_IO both when the peer closes and when the
- *    connection is cut. */
+ *  - There is no peek, no read with a null buffer, no renegotiation and no ZVT_SOC_SHUTDOWN. A read answers ZVT_ERROR_IO both when the
+ *    peer closes and when the connection is cut. */
 
 /* ---- Protocol versions ----
  *
@@ -1050,7 +1058,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  * A client with ZVT_USE_IO_EVENTS_HANDSHAKE ignores a server's request without an alert, whatever you set here. A server that asks for a
  * certificate in this way waits in vain. */
 #define ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION 447        /* environment; default on: secure renegotiations are allowed, and no others */
-#define ZVT_ALLOW_ABBREVIATED_RENEGOTIATION 443          /* environment; default off: a server allows those, and any that resume the session */
+#define ZVT_ALLOW_ABBREVIATED_RENEGOTIATION 443          /* environment; default off: a server allows secure ones, and any that resume the session */
 #define ZVT_ALLOW_ANY_RENEGOTIATION 446                  /* environment; default off: every renegotiation is allowed, the insecure one too */
 #define ZVT_NO_RENEGOTIATION 442                         /* environment; default on: the opposite of the one above, and nothing else */
 #define ZVT_RENEGOTIATION_PEER_IDENTITY_CHECK 453        /* environment; default off: the peer must keep its certificate, and show it */
@@ -1183,18 +1191,20 @@ ZVTSSL_API int zvt_stop_trace(void);
  * Own staples. With ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, your own staples come from the same responders. They are fetched inside the
  * handshake, and without the cache for a peer that sends a nonce. A staple whose next update is due is not sent. So a cache keeps one for
  * half of the time that it had left when it came.
- *  - A handshake waits 6 s at most for a responder, and then goes on with the last staple or without one. While it waits, other handshakes
- *    do the same after a second. Before TLS 1.3, a peer that would get no staple gets one that says "unauthorized", which Firefox refuses.
- *  - A responder that was silent is left alone for ten times as long as that took.
+ *  - A handshake waits 6 s at most for each responder. Then it goes on with the last staple, or without one. While one handshake waits,
+ *    the others go on after a second. Before TLS 1.3, a peer that would get no staple gets one that says "unauthorized", which Firefox
+ *    refuses.
+ *  - After such a silence, the library does not ask for that staple for ten times as long as the silence lasted.
  *
  * Event loops. ALL CONNECTIONS OF THE LOOP STAND STILL while one handshake asks about its peer, for up to ZVT_OCSP_TIMEOUT, or asks for
- * an own staple. So with ZVT_USE_IO_EVENTS_HANDSHAKE, one staple serves every peer, without anybody's nonce. Each question for it is
- * followed by a pause of thirty times its length, even if it was answered.
+ * an own staple, for up to 6 s. So with ZVT_USE_IO_EVENTS_HANDSHAKE, all peers get the same staple, without a nonce of theirs. After each
+ * question for it, there is a pause of thirty times the length of the question, even if it was answered.
  *
  * Limits. For one chain, the library asks responders, lists and directories for no longer than twice the longest time-out that is set for
  * them; the last question may add its own. It asks at no more than eight places for each certificate. An address that was silent about
  * one issuer's certificates for a whole time-out is asked again at once, by one handshake. If it is silent again, it is not asked about
- * them for as long as that took. What was not asked counts as not answered.
+ * them for as long as that took. An address also counts as silent if the search for its name fails after more than 4 s. What was not
+ * asked counts as not answered.
  *
  * Proxies in the process environment are not used. */
 #define ZVT_OCSP_ENABLE 426           /* environment; default off: ask the responders that the certificate names; only http addresses */
@@ -1358,7 +1368,7 @@ ZVTSSL_API int zvt_stop_trace(void);
  * ZVT_MIN_RSA_KEY_SIZE to 2048, even if it was more: set that afterwards. */
 #define ZVT_NIST_SP800_131A_MODE 477 /* environment; default off: NIST SP 800-131A */
 /* Suite B (RFC 6460) switches TLS 1.2 on and the older versions off. It applies only to TLS 1.2: TLS 1.3 MUST STAY OFF. The three
- * switches add up: P-256 is excluded only if the one for 192 bits is on alone. */
+ * switches add up: P-256 is excluded only if the one for 192 bits is on alone. Any curve but P-256 and P-384 is refused. */
 #define ZVT_SSL_SUITEB_MODE_PROCESSING 454        /* environment; default off: ECDHE, ECDSA and AES-GCM in both strengths */
 #define ZVT_SSL_SUITEB_128BIT_MODE_PROCESSING 455 /* environment; default off: its level of 128 bits */
 #define ZVT_SSL_SUITEB_192BIT_MODE_PROCESSING 456 /* environment; default off: its level of 192 bits, with P-384 and AES-256 */
@@ -1809,7 +1819,7 @@ typedef struct LdapInitRecord {
 typedef int (*zvt_ldapInitCallback)(void* env, LdapInitRecord* record, int* size);
 
 /* Function. Makes the HTTP transfers for revocation in place of libcurl, on any thread and on several at once. Time-outs and redirects
- * are up to you.
+ * are up to you. Answer soon: handshakes wait for it, even if it is only about an own staple.
  *   request1     the URL
  *   request2     the proxy as host:port, or empty
  *   requestFlag  1 for POST
