@@ -75,7 +75,7 @@ void SSLCertificateList::encode(ZVTBuffer& chain) const {
         return;
     const unsigned wanted = all == 1 || !includeChain ? 1 : includeRoot ? all : all - 1;
     constexpr unsigned lengthSize = 3;
-    unsigned length = 0;  // the entries already lie one after the other
+    unsigned length = 0;  // of the wanted entries, which are the beginning of the chain
     for (unsigned i = 0; i < wanted; ++i)
         length += lengthSize + getDER(i).getLength();
     chain = ZVTBuffer(ZVTASNCBuffer(d_entries->chain).sub(0, length));

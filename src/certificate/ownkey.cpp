@@ -86,8 +86,8 @@ int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_dat
     if (key == nullptr)
         return Code::noSuchLabel;
 
-    // Created on first request. A certificate that cannot be described can still be used in handshakes, and one without a chain can still be
-    // described.
+    // The description is created on the first request, because handshakes do not need it. The caller also gets it if the key's status is an error,
+    // for example because the chain is incomplete.
     const std::scoped_lock lock(key->certDataLock);
     if (!key->certData)
         key->certData = std::make_shared<CertDataArray>();

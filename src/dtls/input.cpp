@@ -95,7 +95,7 @@ int DTLSHandle::takeRecord(const ArrivedRecord& record) {
     if (d_reader.isKeyed())
         return 0;
     if (record.type == ContentType::changeCipherSpec && std::ranges::equal(record.text, changeCipherSpecText)) {
-        // It can overtake the rest of its flight, but cannot arrive before this side has sent its own.
+        // A ChangeCipherSpec can overtake the rest of its flight, but cannot arrive before this side has sent its own flight.
         d_hasChangeCipherSpecCome |= isServer ? !isAwaitingCookie() : state == state_ChangeCipherSpecPending;
         if (!isServer && state != state_ChangeCipherSpecPending)
             traceMessage("GetState() != state_ChangeCipherSpecPending", ZVTTraceMask::failure);
@@ -120,7 +120,7 @@ int DTLSHandle::takeAuthenticRecord(const ArrivedRecord& record) {
     }
 }
 
-// Heartbeats are refused, and nothing of such a message is read. So its type in the trace is always 0.
+// Heartbeats are refused unread, so their type in the trace is always 0.
 int DTLSHandle::ProcessHeartBeatMsg() {
     traceMessage("Type:  0");
     return 0;

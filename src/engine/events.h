@@ -3,7 +3,7 @@
 #include "cms/base/trace.h"
 #include "codec/exceptions.h"
 
-// Returns the code of an event; all other exceptions go on to the exported function.
+// Returns the result of `work`, or the code of the event that it throws. All other exceptions go on to the exported function.
 template <class Work>
 int answerEvents(Work&& work) {
     try {

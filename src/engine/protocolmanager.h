@@ -13,8 +13,8 @@ public:
     // Creates the object for one bit of a protocol mask. The caller passes this function, because the versions build on this folder.
     using Maker = std::shared_ptr<SSLProtocol> (*)(std::uint32_t versionBit, SSLHandle*, SSLProtocolManager*);
 
-    // Starts with the first of TLS 1.3, 1.2, 1.1, 1.0, SSLv3 and SSLv2 in the mask. Throws ZVT_ERROR_NO_CIPHERS if the mask has none of them, and no
-    // DTLS.
+    // Starts with the highest version that is enabled in `handle`. With DTLS alone, there is no protocol object yet. Throws ZVT_ERROR_NO_CIPHERS if
+    // no version is enabled.
     static std::shared_ptr<SSLProtocolManager> Create(SSLHandle* handle, Maker make);
     virtual ~SSLProtocolManager() = default;
 
@@ -36,12 +36,13 @@ public:
     int getRetiredProtocolCount() const { return static_cast<int>(d_retired.size()); }
     [[noreturn]] void refuseVersion(ProtocolVersion offered);  // tells the peer that there is no common version
 
-    // Server before TLS 1.3: the first version in the client's supported_versions that this side allows too.
+    // For servers up to TLS 1.2: sets `version` to the first one in the client's supported_versions that this side allows too. Refuses the client if
+    // there is none. Returns false if the hello has no such extension.
     bool getTLSSupportedVersionExtn(ProtocolVersion& version);
 
     // setProtocol never chooses SSL 2.0, because a hello in the format of later versions cannot lead to it.
-    void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // two interfaces of one object
-    SSLV2Engine* getSSLV2Engine() const;                                       // null if that version cannot be agreed, or no longer
+    void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // keeps SSL 2.0 ready; both are the same object
+    SSLV2Engine* getSSLV2Engine() const;                                       // null if SSL 2.0 can no longer be agreed, or never could
     bool knowsLaterVersion(ProtocolVersion offered) const;                     // whether setProtocol would agree
     SSLV2Engine& changeToSSLV2();
 

@@ -20,7 +20,7 @@
 
 namespace {
 
-// A thread that has read before, and is now busy with the data, will come back for more. If it does not, a write must not wait forever.
+// A write waits while another thread, which has read before, is expected to read again. But that thread may never do so.
 constexpr std::chrono::seconds longestWaitForReader(10);
 
 constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
@@ -51,7 +51,8 @@ bool isResumingSameSession(const HandshakeEngine& protocol) {
     return protocol.isCurrentSessionID(hello.sub(sessionIdAt + 1, hello[sessionIdAt]));
 }
 
-// Continues the handshake until it is over or application data has arrived, which is kept. Returns wantRead if reads have to go first.
+// Continues the handshake until it is over, or until application data has arrived. That data is kept for the next reads. Returns wantRead if so much
+// is kept already that the application has to read first.
 int takeRecordsAside(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
     if (!hasRoomForInput(shp))
@@ -72,7 +73,8 @@ int takeMessages(HandshakeEngine& protocol) {
     return result;
 }
 
-// Some programs repeat a call until it is done, and read only then. Others have a thread that waits for the descriptor, and must find the data there.
+// Whether application data has to be set aside, because no thread will read it. Some programs repeat a call until it is done, and read only then.
+// Other programs have a thread that waits until the descriptor has data, so the data must stay there.
 bool isNobodyReading(const SSLHandle& shp) {
     if (shp.state <= state_Connect || !shp.readDueSince)
         return false;
@@ -171,7 +173,7 @@ int answerRenegotiationHello(HandshakeEngine& protocol) {
     if (shp.version.major != 3)
         failWithAlert(protocol, Alert::unexpectedMessage, Code::Engine::badMessage, "Handshake restarted with different protocol.");
 
-    // A resumed session may hold a certificate that this connection never asked for. A new session gets it only if the peer shows it again.
+    // A resumed session can have a certificate that this connection never asked for. The server asks for it now, because a new session would lack it.
     const bool certificateRequested = shp.certificateRequested || !shp.session->peerCertificate.empty();
     shp.Reset();
     shp.certificateRequested = certificateRequested;

@@ -5,7 +5,7 @@
 
 namespace TLSExtnMethod {
 
-// Also sent with a session that does not use it, because the server may decline that session.
+// If the setting is on, the hello offers this even with a session that does not use it, because the server may decline that session.
 ZVTBuffer EMS::getExtensionRequest() {
     if (!settings().emsClientEnable && (session().newSession || !session().extendedMasterSecret))
         return {};

@@ -105,7 +105,7 @@ CipherSpec getSpec(SSLV3Protocol& protocol, std::uint32_t suite) {
     return spec;
 }
 
-// Also permanent. Only TLS 1.2 and DTLS 1.2 have such suites.
+// Permanent for this connection, like narrowToKey. Only TLS 1.2 and DTLS 1.2 have suites with DHE.
 void leaveOutDHE(SSLV3Protocol& protocol) {
     const auto hasDHE = [&](std::uint32_t suite) {
         const KeyExchangeKind* const kind = findKeyExchangeKind(getSpec(protocol, suite).Kea);

@@ -1,6 +1,6 @@
 // ServerKeyExchange for suites with an ephemeral or a pre-shared key:
 //
-//   [ hint ] [ p, g, public value  |  3, group, public value ] [ hash, signature, signed bytes ]
+//   [ hint ] [ p, g, public value  |  3, group, public value ] [ hash, algorithm, signature ]
 //     PSK      finite field           curve                      unless there is a pre-shared key
 
 #include <algorithm>
@@ -186,7 +186,7 @@ void checkSignature(TLSV12Protocol& protocol, const KeyExchangeKind& kind, zvtss
     readFields(protocol, [&] { proof.decode(body); });
     const std::uint32_t hash = proof.algorithm.hash.get(), signature = proof.algorithm.signature.get();
     const SSLHandle& shp = *protocol.shp;
-    const bool isPss = hash == HashCode::ofScheme;  // an RSA key may sign with a TLS 1.3 scheme if the same hello has offered them
+    const bool isPss = hash == HashCode::ofScheme;  // a scheme of TLS 1.3, which the hello offers too if that version is on
     const ZVTASNx509Certificate certificate(shp.session->peerCertificate);
     if ((isPss ? std::uint32_t{SignatureCode::RSA} : signature) != kind.signature ||
         getSignatureCode(certificate.subjectPublicKeyInfo().algorithm) != kind.signature)

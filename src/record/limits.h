@@ -6,8 +6,8 @@
 // sequenceExhausted and bytesExhausted. In SSLv3 to TLS 1.2, nothing else changes the sequence number of protected records.
 std::uint64_t CipherHighwaterCallback(SSLHandle& shp, Direction& direction);
 
-// Call this when application data has been sealed and queued. Tells the application, once, that the key is near its limit. The application may start
-// a renegotiation right there, whose messages have to follow that record.
+// Tells the application, once, that the key is near its limit. Call this after application data has been sealed and queued: in its callback, the
+// application may start a renegotiation, whose messages have to follow that data.
 void warnOfLimit(SSLHandle& shp);
 
 // Counts bytes and enforces the limit on triple DES. Throws bytesExhausted.

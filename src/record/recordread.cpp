@@ -34,7 +34,7 @@ bool isRecordHeader(const SSLHandle& shp) {
     return shp.recordHeader[1] == 3 && (shp.recordHeader[0] & 0x80) == 0;
 }
 
-// In non-blocking handshakes, the want-read event is thrown up to the driver; otherwise the code is returned.
+// In a non-blocking handshake, wantRead is thrown as an event, which leaves all functions of the handshake at once. Otherwise the code is returned.
 int answerOrThrow(const SSLHandle& shp, int result) {
     if (result == Code::wantRead && shp.isUsingNonBlockingHandshakes())
         throw ZVTSSLIOWantReadEventException();
@@ -168,7 +168,7 @@ void releaseReadBuffer(SSLHandle& shp) {
 }
 
 void noteOpenedElsewhere(SSLHandle& shp, std::uint32_t length) {
-    if (shp.readBufferUsed <= length)  // otherwise the end of a longer record lies behind this one
+    if (shp.readBufferUsed <= length)  // otherwise the buffer still holds the end of an earlier, longer record
         shp.readBufferUsed = 0;
 }
 

@@ -22,7 +22,7 @@ int writeBlockedFragments(SSLHandle& shp);
 // Drains the queue, and starts this side's next flight.
 int sendFlight(SSLHandle& shp);
 
-// The same, if the peer is waiting for it. A full socket is no failure: the next read continues.
+// Sends the queue if the peer is waiting for it. A full socket is no failure: the next read continues.
 int sendAwaited(SSLHandle& shp);
 
 // Queues the application data that was held back during a handshake.

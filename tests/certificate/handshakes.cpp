@@ -312,7 +312,7 @@ TEST_P(JudgedChain, ARenewedIssuerTakesOver) {
 
 // ---- An application that judges after the library, and a library that does not judge ----
 
-// The setters check the role of the environment, which the connection changes later.
+// These settings can conflict only in `laterRole`. The setters check the role that the environment has now, so they accept them.
 void letAllPass(void* environment, std::uint32_t mode, int laterRole) {
     CertValidationCallbackRecord record{[](unsigned char*, int) { return 1; }, mode, ZVT_VALIDATION_CHAIN_RECEIVED};
     EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_CERT_VALIDATION_CALLBACK, &record));
@@ -391,7 +391,7 @@ TEST(OwnCertificate, AServerWithoutOneSaysSo) {
     meet(std::make_unique<DatagramEnd>(), std::make_unique<DatagramEnd>(), ZVT_PROTOCOL_DTLSV12);
 }
 
-// Before TLS 1.3, no version can sign with such a key.
+// Before TLS 1.3, no version can sign with a key that allows only RSA-PSS.
 TEST(OwnCertificate, AKeyForPSSAloneIsNamedAsTheFault) {
     const auto makeKeyring = [](pki::KeyKind kind) {
         return pki::keyring({{pki::makeLeaf("localhost", rsaRoot(), {.key = kind}), "own"}}, {rsaRoot()});
@@ -538,7 +538,7 @@ TEST(OwnCertificate, ThatCannotBeUsedIsNamedAsTheFault) {
     }
 }
 
-// TLS 1.3 has no scheme for such a curve. Only clients with this library accept the scheme for a curve of the same length.
+// With a key on brainpoolP256r1, the server signs under the scheme of P-256, which has the same length. Only clients with this library accept that.
 TEST(OwnCertificate, OnAnotherCurveIsTheLastChoice) {
     const pki::Identity other = pki::makeLeaf("localhost", rsaRoot(), {.existingKey = {EVP_EC_gen("brainpoolP256r1"), EVP_PKEY_free}});
     const std::string keyring = pki::keyring({{other, "other"}, {makeServer(rsaRoot()), "usual"}}, {rsaRoot()});
@@ -551,7 +551,7 @@ TEST(OwnCertificate, OnAnotherCurveIsTheLastChoice) {
     }
 }
 
-// The size of the key alone decides, so that no time is spent on it.
+// The key is refused for its size, before any time is spent on calculations with it.
 TEST(Judging, AnAbsurdlyLongKeyIsARefusedCertificate) {
     std::string modulus(1200, '\xFF');
     const std::unique_ptr<BIGNUM, decltype(&BN_free)> n(BN_bin2bn(reinterpret_cast<const unsigned char*>(modulus.data()), 1200, nullptr), BN_free);

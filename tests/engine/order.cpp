@@ -168,7 +168,7 @@ TEST(MessageOrder, Server) {
         {RSA, asked, clientKeyExchange, certificateVerify, taken},
         {RSA, asked, clientKeyExchange, certificate, refused},
         {RSA, required, clientHello, clientKeyExchange, "40"},
-        // Such a suite has no CertificateVerify, so nothing would prove that the certificate is the sender's own.
+        // A PSK suite has no CertificateVerify, so nothing would prove that the certificate is the sender's own.
         {PSK, nothing, clientHello, certificate, refused},
         {PSK, asked, clientHello, certificate, refused},
         {PSK, asked, clientHello, clientKeyExchange, taken},

@@ -45,7 +45,7 @@ public:
 
     void startHandshake();                                // clears what a new hello clears
     void giveMessage(unsigned type, ZVTASNCBuffer body);  // as if it had just been read
-    std::string takeSentMessage();                        // in digits, as the transcript has it or will have it
+    std::string takeSentMessage();                        // in digits, from the transcript
 
 private:
     pki::Folder d_folder;

@@ -13,7 +13,7 @@ using Arguments = std::vector<std::string>;
 struct Version {
     const char* name;
     int enable, suites, used;  // our attributes, and the result of ZVT_PROTOCOL_USED
-    Arguments openssl;         // limits each tool to this version, whatever its security level is
+    Arguments openssl;         // allow only this version; old ones need security level 0
     std::string gnutls;
 };
 inline const Version TLS10{
@@ -42,7 +42,7 @@ public:
     OpensslClient(const Version& version, const Listener& listener, const Arguments& more = {});
 };
 
-// `gnutls-serv` in echo mode and `gnutls-cli`. The priority adds to NORMAL without versions.
+// `gnutls-serv` in echo mode and `gnutls-cli`. `priority` names the versions, because NORMAL is used without any.
 class GnutlsServer : public Process {
 public:
     explicit GnutlsServer(const std::string& priority, const Arguments& more = {}, int port = freePort());

@@ -86,7 +86,7 @@ TEST(AnEndWithManyNames, keepsLittle) {
     EXPECT_LE(getBytesInUse() - before, 32 * 1024);
 }
 
-// The address of such a client may be forged.
+// Until a client has returned its cookie, its address may be forged.
 TEST(AStrangerToDTLS, costsLittleBeforeItsCookieIsBack) {
     const Settings settings = inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}};
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);

@@ -62,7 +62,7 @@ std::string openPKCS12(const Identity& identity);  // without encryption and MAC
 // A PEM keyring with the same content. With a password, the keys are encrypted.
 std::string keyring(const std::vector<Entry>& keys, const std::vector<Identity>& others, const std::string& password = {});
 
-// The staple of a server. The signer is the issuer, unless another one is given.
+// An OCSP response, from a responder or as a staple. The issuer signs it, unless another signer is given.
 enum class Revocation { good, revoked, unknown };
 struct Answer {
     Revocation status = Revocation::good;

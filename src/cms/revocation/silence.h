@@ -36,7 +36,7 @@ inline std::chrono::seconds zvtGetLongestSilence(std::chrono::seconds timeout) {
 // The system gives up on a silent name server by itself, usually after ten seconds. So a lookup that fails after this time counts as silence too.
 constexpr std::chrono::seconds zvtLongestLookUp{4};
 
-// An address may answer for several issuers, and be silent about only one of them. So it has a separate name for each issuer.
+// An address may answer for several issuers, and be silent about only one of them. So its silence is noted for each issuer, under this name.
 ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& address);
 
 // Remembers addresses that were silent. A single answer can get lost, so after the first silence, one caller asks again at once, and the others go on

@@ -41,7 +41,8 @@ std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     return known;
 }
 
-// libcrypto also verifies them in the thread's default library context, and openssl.cnf may have left the application's context without digests.
+// Makes our library context the thread's default one, because OCSP_basic_verify uses that. The application's context may have no digests, if
+// openssl.cnf says so.
 class OwnLibrary {
 public:
     OwnLibrary() : d_before(OSSL_LIB_CTX_set0_default(cryptoLibrary())) {}
@@ -75,7 +76,8 @@ std::int64_t getEndOfSigner(OCSP_BASICRESP* response, X509* issuer) {
     return signer != nullptr ? ZVTFreshness(X509_get0_notBefore(signer), X509_get0_notAfter(signer)).getUntil() : 0;
 }
 
-// A thief of a key that may sign answers could use it to call that same key good. So only an issuer may vouch for its own key.
+// A thief of a key that may sign answers could sign that the key's own certificate is not revoked. So no answer may be signed by the key that it is
+// about, except if that is the issuer's.
 bool vouchesForItself(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
     if (ASN1_STRING_cmp(X509_get0_pubkey_bitstr(certificate), X509_get0_pubkey_bitstr(issuer)) == 0)
         return false;
@@ -123,7 +125,7 @@ ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
     const int status = OCSP_single_get0_status(answer, nullptr, nullptr, &thisUpdate, &nextUpdate);
     const ZVTFreshness dates(thisUpdate, nextUpdate);
     const bool current = dates.hasBegun() && !dates.hasEnded();
-    const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // by our rule, not by its own dates
+    const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // it names no end, but is older than we accept
     if (status == V_OCSP_CERTSTATUS_REVOKED)
         return {current || hasAged ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked, dates.getUntil(), nextUpdate != nullptr,
                 dates.getFrom()};

@@ -79,8 +79,8 @@ public:
     ZVTASNEnumerated responseStatus;
     ZVTASNExplicit<ZVTASNOcspResponseBytes, 2, 0> responseBytes = OPTIONAL;
 
-    // sent: the extensions of the request, if there was one. requireNonce: the answer must contain the request's nonce. Staples have none, because
-    // they are created in advance.
+    // sent: the extensions of the request, if there was one. requireNonce: the answer must contain the request's nonce. Do not demand this of
+    // staples, which may have been created in advance.
     [[nodiscard]] ZVTRevocationAnswer getAnswer(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer,
                                                 const ZVTASNx509Extensions* sent, bool requireNonce) const;
 

@@ -167,7 +167,7 @@ int getSignatureHash(X509* certificate) {
     return hash;
 }
 
-// These are older than MD5, and so weak that no setting and no protocol version accepts them.
+// These hashes are older than MD5, and so weak that no setting and no protocol version accepts them.
 bool isForerunnerOfMD5(int hash) {
     return hash == NID_md2 || hash == NID_md4;
 }

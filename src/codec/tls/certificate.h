@@ -11,7 +11,7 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;  // throws if it is no certificate
 };
 
-// The same text for bytes from elsewhere.
+// Displays a certificate in DER as SSLV3ASN1Cert::display does.
 std::ostream& displayCertificate(std::ostream& out, int indent, const ZVTString& label, ZVTASNCBuffer der);
 
 // A certificate chain in the library's format: entries up to the end of the input, the sender's own first.

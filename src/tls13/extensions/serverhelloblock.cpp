@@ -92,7 +92,7 @@ void tls13HelloRetryRequestExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13HelloRetryRequestExtns::decode");
     demandClient("Servers should not decode hello_retry_requests.");
     const bool isShareOffered = owner.getHellos().clientHello.extensions.list.find(ExtensionType::keyShare) != nullptr;
-    readAll(list, ExtensionType::cookie);  // its mark starts the post-quantum mode
+    readAll(list, ExtensionType::cookie);  // first, because a mark in it starts the post-quantum mode
     readAll(list, ExtensionType::pqcKeyShare);
     if (engine.connection->settings.pqcDemoNegotiated && !isAccepted(ExtensionType::pqcKeyShare))
         refuse(Alert::missingExtension, Code::badMessage);

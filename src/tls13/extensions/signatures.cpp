@@ -63,8 +63,8 @@ void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) 
     owner.d_peerSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesAllowed);
     if (owner.d_peerSignatureSchemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
-    // It also applies to certificates, unless signature_algorithms_cert follows. Certificates may be signed with schemes from either list of this
-    // side.
+    // The client's list also applies to certificates, unless signature_algorithms_cert follows. Certificates may be signed with schemes from either
+    // list of this side.
     owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesCertAllowed);
     std::ranges::copy(owner.d_peerSignatureSchemes, std::back_inserter(owner.d_peerCertSignatureSchemes));
     present = true;

@@ -59,7 +59,7 @@ SSLCertificateList tls13Certificate::takeEntries(TLSV13Certificate& certificate)
 
 void tls13Certificate::takeStaples(TLSV13Certificate& certificate, const SSLCertificateList& chain) {
     TLSV13Certificate::CertificateEntryList& entries = certificate.certificate_entries.list;
-    // The nonce of the ClientHello is for the server's staple. A CertificateRequest has none.
+    // The nonce of the ClientHello is for the server's staple. A CertificateRequest brings no nonce for the client's.
     const ZVTBuffer ownRequest = engine.isServer ? ZVTBuffer() : engine.statusRequestExtensions;
     StapleCheck staples(engine, chain, ownRequest);
     for (unsigned i = 0; i < entries.count(); ++i) {

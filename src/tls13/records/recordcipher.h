@@ -6,7 +6,7 @@
 
 #include "tls13/keys/suite.h"
 
-// Seals and opens the records of both directions in place. Each direction has one cipher context with its key set; no record allocates memory.
+// Seals and opens the records of both directions in place. Each direction keeps one cipher context, so no record allocates memory.
 class tls13KRY {
 public:
     void initEncrypt(const tls13CipherSuite& suite, ZVTASNCBuffer key, ZVTASNCBuffer iv, const ZVTKRYAlgorithmFactory& factory);
@@ -19,7 +19,8 @@ public:
     // was received.
     [[nodiscard]] bool Decrypt(std::span<std::uint8_t> textAndTag, std::uint64_t sequence, std::uint8_t contentType,
                                std::span<std::uint8_t> head = {});
-    // Returns the part of `room` into which Decrypt can write the first `length` bytes of a plaintext: pass it as `head`. Empty if there is none.
+    // Returns the part of `room` into which Decrypt can write the first `length` bytes of a plaintext: pass it as `head`. Empty if they do not fit,
+    // or if the text can only be opened in place.
     std::span<std::uint8_t> placeHead(std::span<std::uint8_t> room, std::size_t length) const;
 
 private:

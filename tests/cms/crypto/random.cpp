@@ -34,7 +34,7 @@ TEST(PublicRandom, NoBytesComeTwice) {
 
 TEST(PublicRandom, AChildDoesNotRepeatItsParent) {
     const auto draw = [] { return ZVTString(ZVTASNCBuffer(ZVTKRYUtility::generatePublicRandomData(16))); };
-    for (int round = 0; round < 2; ++round) {  // in at least one round, unused random bytes are waiting
+    for (int round = 0; round < 2; ++round) {  // in at least one round, the parent forks with unused random bytes in stock
         draw();
         const std::string childs = answerOfChild(draw);
         EXPECT_EQ(childs.size(), 16u);

@@ -422,7 +422,7 @@ TEST_F(Responders, StaplesCarryTheNonceOfThePeer) {
             Connection own(judge, near), theirs(stapler, far);
             EXPECT_EQ(row.clientStaples ? shakeHands(theirs, own) : shakeHands(own, theirs), std::pair(0, 0));
         }
-        EXPECT_EQ(nonceOf(web.takeRequests().at(0).body).empty(), row.clientStaples);  // a CertificateRequest has none
+        EXPECT_EQ(nonceOf(web.takeRequests().at(0).body).empty(), row.clientStaples);  // a CertificateRequest brings no nonce
     }
 }
 
@@ -474,11 +474,11 @@ TEST_F(Responders, ARevocationThatIsKnownOutlivesAGoodStaple) {
         web.serve(answer({.fromDays = 0}));
         const auto [nearAgain, farAgain] = socketPair();
         Connection later(judge, nearAgain), theirsLater(server, farAgain);
-        EXPECT_OK(shakeHands(later, theirsLater).first) << "the revocation was a mistake, or for a time";
+        EXPECT_OK(shakeHands(later, theirsLater).first) << "a newer answer has lifted the revocation";
     }
 }
 
-// The staples of a server, with a cache and in a loop. The responder's answers are valid for two days from the beginning.
+// The staples of a server that has a cache, or runs in an event loop without one. The first answer is valid for two days.
 class RenewedStaples : public Responders, public testing::WithParamInterface<bool> {
 protected:
     const ClockStandIn clock;
@@ -501,7 +501,7 @@ protected:
         const ZVTASNx509Certificate own(text(peer.der())), issuer(text(testRoot().der()));
         const auto start = std::chrono::steady_clock::now();
         const bool isThere = responders.getStaple(own, issuer, {}, allowance, isInLoop).status == 0;
-        if (isInLoop)  // after a question, a loop pauses for thirty times as long as it took
+        if (isInLoop)  // there, no request is sent for thirty times as long as the last one took
             std::this_thread::sleep_for(31 * (std::chrono::steady_clock::now() - start));
         return {isThere, web.takeRequests().size()};
     }
@@ -521,7 +521,7 @@ TEST_P(RenewedStaples, AreSoughtFromHalfOfTheirTimeOn) {
     EXPECT_EQ(later(10 * 60 + 30), Result(true, 1));
     EXPECT_EQ(later(32), Result(false, 1)) << "the staple's next update is due";
     web.serve(first);
-    EXPECT_FALSE(later(0).first) << "as a client, we would still accept it";
+    EXPECT_FALSE(later(0).first) << "it has ended, even if clients still accept it for a few minutes";
     web.serve(good);
     EXPECT_TRUE(later(2).first);
 }
