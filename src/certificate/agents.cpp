@@ -1,4 +1,4 @@
-// Call the application's callbacks about certificates. Their exceptions end here.
+// Calls the application's callbacks about certificates, and catches whatever they throw.
 
 #include "certificate/agents.h"
 

@@ -5,9 +5,9 @@
 #include "cms/base/text.h"
 #include "zvtssl.h"
 
-// These agents call callbacks of an application. Exceptions from these are traced, and go no further.
+// Agents that call the application's callbacks. What a callback throws is traced, and goes no further.
 
-class ZVTValidationDoneCallbackAgent {  // (816)
+class ZVTValidationDoneCallbackAgent {  // ZVT_VALIDATION_DONE_CALLBACK
 public:
     explicit ZVTValidationDoneCallbackAgent(zvt_validationDoneCallback callback) : d_callback(callback) {}
     void notify(void* connection, void* userData) const;
@@ -16,7 +16,7 @@ private:
     zvt_validationDoneCallback d_callback;
 };
 
-class ZVTPeerCertReadyCallbackAgent {  // (817)
+class ZVTPeerCertReadyCallbackAgent {  // ZVT_PEER_CERT_READY_CALLBACK
 public:
     explicit ZVTPeerCertReadyCallbackAgent(zvt_peerCertReadyCallback callback) : d_callback(callback) {}
     void notify(void* connection, void* userData) const;
@@ -25,7 +25,7 @@ private:
     zvt_peerCertReadyCallback d_callback;
 };
 
-class ZVTCertificateExpiryCallbackAgent : public ZVTAgent {  // (812)
+class ZVTCertificateExpiryCallbackAgent : public ZVTAgent {  // ZVT_CERT_EXPIRY_CALLBACK
 public:
     ZVTCertificateExpiryCallbackAgent(void* owner, zvt_certExpiryCallback callback, const ZVTString& label)
         : d_owner(owner), d_callback(callback), d_label(label) {}
@@ -37,7 +37,7 @@ private:
     ZVTString d_label;
 };
 
-class ZVTCertificatePendingExpiryCallbackAgent : public ZVTAgent {  // (813)
+class ZVTCertificatePendingExpiryCallbackAgent : public ZVTAgent {  // ZVT_CERT_PENDING_EXPIRY_CALLBACK
 public:
     ZVTCertificatePendingExpiryCallbackAgent(void* owner, zvt_certPendingExpiryCallback callback, const ZVTString& label, int days)
         : d_owner(owner), d_callback(callback), d_label(label), d_days(days) {}

@@ -9,6 +9,6 @@ ConnectionAllowance::ConnectionAllowance(const SecureSocHandle& connection, unsi
       d_onEnvironmentClose(connection.context->chainChecks.get().questions.get_token(), Relay{getStop()}) {}
 
 void LockedAllowance::run(const std::function<void()>& questions) {
-    const ConnectionLockFreed freed(d_connection, ZVTPresence::working);  // working: answers are also read and checked here
+    const ConnectionLockFreed freed(d_connection, ZVTPresence::working);  // not `waiting`, because answers are also read and checked here
     questions();
 }

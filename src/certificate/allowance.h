@@ -16,8 +16,8 @@ private:
     std::stop_callback<Relay> d_onClose, d_onEnvironmentClose;
 };
 
-// The same for a thread that holds the connection's lock. The lock is released during the requests, so that other threads can query the connection,
-// and close it. Without session protection, the lock is kept, see ConnectionLockFreed.
+// The allowance of a thread that holds the connection's lock. The lock is released during the requests, so that other threads can query the
+// connection, and close it. Without session protection, the lock is kept, see ConnectionLockFreed.
 class LockedAllowance : public ConnectionAllowance {
 public:
     explicit LockedAllowance(SecureSocHandle& connection) : ConnectionAllowance(connection), d_connection(connection) {}

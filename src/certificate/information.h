@@ -12,7 +12,7 @@ int cms_getNewCertData(ZVTASNCBuffer certificate, cms_cert_data_elem_t*& element
                        const ZVTString& label);
 void cms_freeNewCertData(cms_cert_data_elem_t* elements, std::uint32_t count);
 
-// Owns such an array.
+// Owns an array from cms_getNewCertData.
 struct CertDataArray {
     cms_cert_data_elem_t* elements = nullptr;
     std::uint32_t count = 0;

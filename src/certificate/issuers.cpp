@@ -49,7 +49,7 @@ std::vector<ZVTString> findUsableKeys(SSLHandle& engine, const std::vector<ZVTSt
     return labels;
 }
 
-// While the flag is set, the application may name another key.
+// While inClientCertCallback is set, the application may name another key for the connection.
 class ClientCertCallbackScope {
 public:
     explicit ClientCertCallbackScope(SecureSocHandle& connection) : d_connection(connection) { d_connection.inClientCertCallback = true; }
@@ -76,7 +76,8 @@ int askApplication(const SSLHandle& engine) {
     return answer;
 }
 
-// Without a choice, the key pair of the post-quantum mode is preferred to the default key. It is represented by its classical key.
+// If the application has named no key, the key pair of the post-quantum mode is preferred to the default key. The pair is represented by its
+// classical key.
 ZVTString getChosenLabel(const SecureSocSettings& settings) {
     const bool meansPair = settings.keyLabel.empty() && settings.pqcDemoEnable && settings.keyLabelList.size() == 2;
     return meansPair ? ZVTString(std::string_view(settings.keyLabelList.front())) : settings.keyLabel;

@@ -109,7 +109,7 @@ bool ZVTKeyRecord::getIsMyCertValid() const {
     return true;
 }
 
-// No password is different from an empty password.
+// A key without a password matches no text, not even an empty one.
 bool ZVTKeyRecord::getIsPasswordValid(const char* text) const {
     const TraceFunctionGuard guard(ZVTTraceMask::library, "ZVTKeyRecord::getIsPasswordValid");
     if (!password.hasPassword() || text == nullptr)

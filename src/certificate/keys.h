@@ -11,12 +11,12 @@
 #include "state/handle.h"
 #include "state/keyrecord.h"
 
-// Services for own keys. Functions that return int return 0 or a code, which can be negative or public: test for != 0.
+// Services for own keys. Functions that return int return 0 or a code, which can also be positive: test for != 0.
 
 // Chooses the own key by its label; an empty label means the default key. A client may continue without a key. A server gets Code::noSuchLabel, the
 // status of an incomplete key, or Code::outOfDate.
 int cms_setSSLKey(const ZVTString& label, KeyRole role, SSLHandle& engine);
-int cms_getMyCertChain(const SSLHandle& engine, ZVTASNCBuffer& chain);  // a view: chain form, no total, root included; empty: no key
+int cms_getMyCertChain(const SSLHandle& engine, ZVTASNCBuffer& chain);  // a view of the chain, with its root; empty without a key
 
 // Client: lets the application choose its key for the authorities that the server has named (u16 length and DER for each, no total). Call it for
 // every request, even if it names none. Code::badCertificate: the application ends the handshake.
@@ -26,7 +26,8 @@ std::vector<ZVTString> findTokenKeys(SSLHandle& engine);
 
 int cms_validatePassword(ZVTContext& context, const ZVTString& label, const char* password);
 
-// Returns the key record's own array, or Code::noSuchLabel. connection may be null.
+// Returns the key's status, or Code::noSuchLabel. Describes the certificate even if the status is an error. The array belongs to the key's record.
+// connection may be null.
 int cms_getCertByLabel(ZVTContext& context, const ZVTString& label, cms_cert_data_elem_t*& elements, std::uint32_t& count,
                        SecureSocHandle* connection);
 

@@ -78,7 +78,8 @@ int judge(SSLHandle& engine, const ZVTASNx509Certificate& endEntity, const ZVTAS
     return status;
 }
 
-// The chain that the application wants to see, in chain form. Its callback is called even if it has selected none, because it may hold a pin.
+// The chain that the application wants to see, in chain form. If it has selected none, it sees the chain as received: its callback must be called in
+// any case, because it may compare the certificate with a pinned one.
 ZVTBuffer selectChain(SSLHandle& engine, const SSLCertificateList& chain, const ZVTASNCertificateContainer& helpers, std::uint32_t kind) {
     switch (kind) {
         case ZVT_VALIDATION_CHAIN_LEAF:

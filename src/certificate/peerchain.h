@@ -19,7 +19,8 @@ enum class PeerChainRules {
 // for each chain that arrives.
 void beginPeerChain(SecureSocHandle& connection);
 
-// Records for the application why a chain was refused, if the validator has not: a 575 number, the log, and the certificate that caused it, if any.
+// Records for the application why a chain was refused, if the validator has not done so: the status, from ZVTError::Chain, an entry in the log, and
+// the certificate that caused it, if any.
 void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509Certificate& certificate = {});
 
 // Decodes all certificates of a chain. Throws if it is no list of certificates, and records the refusal if chains are judged.
@@ -50,14 +51,15 @@ const ZVTASNx509Certificate* findBrokenLink(const SecureSocHandle& connection, c
 // the events want-validate and want-handshake. Then the message stays in the input, and the next call continues from here.
 [[nodiscard]] int validatePeerChain(SSLHandle& engine, const SSLCertificateList& chain, PeerChainRules rules);
 
-// Runs the check that validatePeerChain has postponed, on the truncated chain if the environment says so. A good CertificateStatus leads here too.
+// Runs the check that validatePeerChain has postponed, after the CertificateStatus or, without one, at the Finished. If the environment truncates
+// chains, only the peer's own certificate is judged.
 [[nodiscard]] int validateKeptPeerChain(SSLHandle& engine);
 
-// The check itself, on this thread: first the validator, then the application's callback if it has the last word. Accepts an empty chain: the caller
+// Checks a chain on this thread: first the validator, then the application's callback if it has the last word. Accepts an empty chain: the caller
 // must refuse an empty Certificate message from a server first.
 [[nodiscard]] int cms_validateCertChain(SSLHandle& engine, const ZVTASNCBuffer& chain);
-[[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain);  // the same for a decoded chain
-// The same with the caller's allowance: a LockedAllowance if this thread holds the connection's lock, otherwise a ConnectionAllowance.
+[[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain);  // for a decoded chain
+// For a decoded chain, with the caller's allowance: a LockedAllowance if this thread holds the connection's lock, otherwise a ConnectionAllowance.
 [[nodiscard]] int judgePeerChain(SSLHandle& engine, const SSLCertificateList& chain, ZVTAllowance& allowance);
 
 [[nodiscard]] int cms_getCertPublicKey(const ZVTASNCBuffer& certificate, ZVTKRYKey& key);

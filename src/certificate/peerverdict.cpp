@@ -78,7 +78,7 @@ private:
     const SSLCertificateList& d_chain;
     PeerChainRules d_rules;
 
-    // Even a chain that is known to be good is queued, because the application may be waiting for its callback.
+    // Even a chain that is known to be good is queued, because the application may be waiting for ZVT_VALIDATION_DONE_CALLBACK.
     int begin() {
         std::optional<ChainVerdict> known = findCachedVerdict(d_engine, d_chain.getChain());
         if (known && known->code != 0)
@@ -123,7 +123,7 @@ private:
     }
 
     int end(const ChainVerdict& verdict) {
-        if (verdict.code == 0 && d_engine.provenPeer)  // a first handshake stays pending for its own call, even if a read continues it
+        if (verdict.code == 0 && d_engine.provenPeer)  // a read may continue a first handshake, but only a handshake call ends it
             d_connection.state = ConnectionState::running;
         withdraw();
         return adoptVerdict(d_engine, verdict, d_chain);
@@ -165,7 +165,7 @@ int validatePeerChain(SSLHandle& engine, const SSLCertificateList& chain, PeerCh
 
 int validateKeptPeerChain(SSLHandle& engine) {
     if (isJudgedByApplication(engine))
-        return 0;  // it has done so when the Certificate message arrived
+        return 0;  // the application judged the chain when it arrived
     return exceptionFrame("validateKeptPeerChain", [&] { return judgeAsConfigured(engine, SSLCertificateList(engine.peerCertificateChain)); });
 }
 

@@ -8,7 +8,7 @@
 
 [[nodiscard]] int cms_encryptData_RSAPKCS(const ZVTContext& context, const ZVTKRYKey& publicKey, ZVTASNCBuffer data, ZVTBuffer& encrypted);
 
-// MD5 with RSA. The second function returns 0 even for a wrong signature: check `verified`.
+// MD5 with RSA. cms_verifyData_MD5WithRSA returns 0 even for a wrong signature: check `verified`.
 [[nodiscard]] int cms_signDataWithPrivate_MD5WithRSA(const SSLHandle& own, ZVTASNCBuffer data, ZVTBuffer& signature);
 [[nodiscard]] int cms_verifyData_MD5WithRSA(const ZVTContext& context, const ZVTKRYKey& publicKey, ZVTASNCBuffer data, ZVTASNCBuffer signature,
                                             bool& verified);

@@ -51,7 +51,7 @@ int SSLCertificateTLS13CompliantTester::operator()() {
     const unsigned tested = wholeChain ? certificateList.count() : std::min(certificateList.count(), 1U);
     for (unsigned i = 0; i < tested; ++i) {
         const ZVTASNx509Certificate& certificate = certificateList.getCertificate(i);
-        const bool mayBeRoot = i != 0 && i + 1 == certificateList.count();  // only the last: an unknown peer must not cause much work
+        const bool mayBeRoot = i != 0 && i + 1 == certificateList.count();  // recognising a root is costly, so only the last can be one
         if (isRefused(certificate.signatureAlgorithm().algorithm) && !(mayBeRoot && ZVTKRYUtility::isSelfSigned(certificate)))
             return false;
     }

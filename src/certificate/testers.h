@@ -19,7 +19,7 @@ protected:
 // Whether the peer's own certificate allows one of the wanted key usages. A certificate without the extension allows all of them.
 class SSLCertificateKeyUsageTester : public SSLCertificateAgent {
 public:
-    enum : std::uint32_t { digitalSignature = 1, keyEncipherment = 4 };  // bit n is bit n of the KeyUsage
+    enum : std::uint32_t { digitalSignature = 1, keyEncipherment = 4 };  // 1 << n for bit n of the KeyUsage
     SSLCertificateKeyUsageTester(SSLCertificateList chain, std::uint32_t wanted) : SSLCertificateAgent(std::move(chain)), keyUsage(wanted) {}
     int operator()() override;
 
@@ -68,7 +68,7 @@ private:
     SSLHandle& d_engine;
 };
 
-// SHA-256 of the content octets, as stored in sessions; empty without a certificate.
+// SHA-256 of the own certificate's content octets, as stored in sessions; empty without a certificate.
 ZVTBuffer getLocalCertificateDigest(const SSLHandle& engine);
 
 // Whether the extended key usage lists the purpose that once allowed export browsers to use strong ciphers. Throws if the extension is damaged.

@@ -96,7 +96,8 @@ private:
             traceMessage("user login prompt - buffer overrun!!");
             return false;
         }
-        // If the prompt writes nothing, as for a reader with a keypad, the mark from above remains. Used as a PIN, it would soon lock the token.
+        // For a reader with a keypad, the prompt writes nothing. Then the text may still be ZVT_PKCS11_PIN_REFUSED, which would soon lock the token
+        // if it were used as a PIN.
         const bool isUntouched = d_pinWasRefused && std::string_view(text) == ZVT_PKCS11_PIN_REFUSED;
         try {
             token.login(ZVTPasswordEncryptor(ZVTASNCBuffer(text, isUntouched ? 0 : length)), ZVTPKCS11Token::Pin::forget);

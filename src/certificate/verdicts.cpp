@@ -13,7 +13,7 @@
 
 namespace {
 
-// Null if the coming check depends on more than the chain.
+// Null without a cache, or if the coming check depends on more than the chain.
 ZVTValStatusCache* getUsableCache(const SSLHandle& engine) {
     const SecureSocHandle& connection = *engine.connection;
     const bool othersHaveAPart = engine.clientAuthPassThrough ||
@@ -22,7 +22,7 @@ ZVTValStatusCache* getUsableCache(const SSLHandle& engine) {
     return othersHaveAPart ? nullptr : engine.context->valStatusCache.get();
 }
 
-// A failure on this side may not happen again the next time.
+// A failure on this side says nothing about the chain, so it must not be cached.
 bool isOwnFailure(const ChainVerdict& verdict) {
     using namespace ZVTError;
     return verdict.code == Code::noMemory || (verdict.code != 0 && verdict.reason == 0) || verdict.reason == Chain::unknownError ||

@@ -18,4 +18,5 @@ FoundVerdict findOrReachVerdict(SSLHandle& engine, const SSLCertificateList& cha
 // Puts the connection into the same state as if it had judged the chain itself. Returns the verdict's code.
 [[nodiscard]] int adoptVerdict(SSLHandle& engine, const ChainVerdict& verdict, const SSLCertificateList& chain);
 
+// Judges a chain for a thread that holds the connection's lock, or uses the cached verdict. Returns the verdict's code.
 [[nodiscard]] int judgeThroughCache(SSLHandle& engine, const SSLCertificateList& chain);

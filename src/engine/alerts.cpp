@@ -45,8 +45,9 @@ const AlertCode& findAlertCode(std::uint32_t description, bool isTLS13) {
     return otherAlert;
 }
 
-// Sends this side's closing alert after all data that it has accepted. If that is not possible yet, the end of the write sends it. If a renegotiation
-// that cannot end any more holds data back, no alert is sent: the peer must not believe that it has received everything.
+// Answers the peer's closing alert with our own, behind all data that earlier writes have handed over. In the middle of a write, the end of that
+// write sends the alert instead. If a renegotiation that cannot end any more holds data back, no alert is sent: the peer must not believe that it has
+// received everything.
 void answerClosingAlert(HandshakeEngine& protocol) {
     SSLHandle& shp = *protocol.shp;
     if (shp.closedForSending || isInsideWrite(shp))

@@ -4,7 +4,8 @@
 //   resumed   server -> ChangeCipherSpec, Finished     client -> ChangeCipherSpec, Finished
 //
 // Each side sends its ChangeCipherSpec before it reads the peer's; that is when the keys of both directions are derived. The second side sends its
-// Finished once it has verified the peer's. In a renegotiation, its ChangeCipherSpec waits as long: no application data may come between the two.
+// Finished once it has verified the peer's. In a renegotiation, its ChangeCipherSpec waits too, because no application data may come between the
+// ChangeCipherSpec and the Finished.
 
 #include <array>
 
@@ -47,7 +48,7 @@ void demandSuccess(int result, const char* failure) {
         throwError<ZVTSSLException>(result > 0 ? Code::unknown : result, failure);
 }
 
-// The message is sealed under the old keys, and waits in the queue for this side's Finished.
+// The ChangeCipherSpec is sealed under the old keys, and waits in the queue for this side's Finished.
 void changeWriteKeys(HandshakeEngine& protocol) {
     const std::uint8_t one = 1;
     sealRecord(*protocol.shp, ZVTASNCBuffer(&one, 1), ContentType::changeCipherSpec);
@@ -177,7 +178,7 @@ int HandshakeEngine::RcvFinished() {
     }
     shp->renegotiating = false;
     shp->handshakeFlight.setFlightState(TLSV10HandshakeFlight::state_Done);  // from here on, every record is sent at once
-    if (shp->newSessionDemanded && !shp->closedForSending)                   // the application asked during this resumption
+    if (shp->newSessionDemanded && !shp->closedForSending)                   // the application has asked for a new session during this resumption
         return SendHelloRequest();
     return ownFinishedDue ? SendFinished(false) : 0;
 }

@@ -5,7 +5,7 @@
 #include "state/handle.h"
 
 void releaseHandshakeMemory(SSLHandle& shp) {
-    discard(shp.keyHolder, shp.client_server_hello_hash);  // not keyMaterial: a DTLS server has not changed its write keys yet
+    discard(shp.keyHolder, shp.client_server_hello_hash);  // keyMaterial stays: a DTLS server still has to change its write keys
     discard(shp.sharedList, shp.peerSignatureAlgorithms, shp.certificateRequestAlgorithms, shp.offeredSignatureAlgorithms);
     discard(shp.offeredExtensions, shp.peerCertificateBefore, shp.peerIdBefore, shp.resumedServerName, shp.postFinishedMessages);
     discard(shp.peerCertificateChain, shp.peerPublicKey);  // from here on, provenPeer describes the peer

@@ -65,7 +65,7 @@ int HandshakeEngine::GetHandshakeFromSHP(SSLV3Handshake& message) {
     SaveV3Msg(false, shp->recordData, length);
     const std::uint8_t type = shp->recordData[0];
     shp->receivedTypes.set(type);
-    // The order checks ignore a ServerKeyExchange.
+    // A ServerKeyExchange is optional, and what may follow it may also come without it. So lastReceivedType skips it.
     if (type != HandshakeType::serverKeyExchange)
         shp->lastReceivedType = type;
     shp->recordLength = 0;
@@ -90,6 +90,7 @@ bool HandshakeEngine::isCurrentSessionID(ZVTASNCBuffer id) const {
 }
 
 void HandshakeEngine::GetHighestEnabledVersion(ProtocolVersion& version) const {
-    // Depends on what the connection allows, not on the handle's mask, which becomes narrower. TLS 1.3 does not matter here.
+    // The connection's settings count, because the handle's own mask becomes narrower. TLS 1.3 is left out: the mark in the ServerHello's random
+    // already protects against a downgrade from it.
     version = getHighestV3Version(shp->connection->settings.protocolMask);
 }

@@ -41,7 +41,7 @@ public:
     virtual int Handshake(int how) = 0;
     virtual int ReHandshake();
     virtual int Close() = 0;
-    // Operations that a version lacks throw Code::internal, all from one function.
+    // If a version lacks one of these operations, it throws Code::internal.
     virtual int KeyUpdate();
     virtual int SendTicket();
     virtual int SendPostHskCertificateRequest();
@@ -114,7 +114,7 @@ public:
 
     // Transcript
     virtual int SaveV3Msg(bool sent, const std::uint8_t* bytes, int length);
-    void SaveV3PostFinishedMsg(ZVTASNCBuffer message);  // waits for the client's Finished
+    void SaveV3PostFinishedMsg(ZVTASNCBuffer message);  // adds the message to the transcript after the client's Finished
 
     // Keys. These functions return 0 or an error code, which can be positive.
     virtual int DecodeCipherSuite(std::uint32_t suite, CipherSpec& spec) = 0;
@@ -134,15 +134,16 @@ public:
     virtual int WriteHskMsg(const std::uint8_t* bytes, int length) { return ::WriteHskMsg(*shp, bytes, length); }  // ONE complete message
 
     // State
-    // Call this only with 0 to 4; in a renegotiation, 1 to 3 become 5 to 7. Transitions that the table does not allow are traced and ignored.
+    // Call this only with the states up to state_Connect. In a renegotiation, it changes to the corresponding state_Connected... instead. Transitions
+    // that the table does not allow are traced and ignored.
     void ChangeState(std::uint32_t state);
     // Examines the current record or message, and calls its operation. `done` ends the receive loop with the result.
     virtual int StateMachine(std::uint8_t* buffer, int capacity, bool& done);
-    int GetHandshakeFromSHP(SSLV3Handshake& message);   // moves it from the input to the transcript, and sets lastReceivedType
-    int PeekHandshakeFromSHP(SSLV3Handshake& message);  // leaves it in the input
+    int GetHandshakeFromSHP(SSLV3Handshake& message);   // moves the message from the input to the transcript, and notes its type
+    int PeekHandshakeFromSHP(SSLV3Handshake& message);  // leaves the message in the input
     int SendHandshake(SSLV3Handshake& message);
     bool isCurrentSessionID(ZVTASNCBuffer id) const;
-    virtual int judgeKeptChain() = 0;  // client: runs the check that was postponed for a promised OCSP answer, once that has come or cannot come
+    virtual int judgeKeptChain() = 0;  // client: runs the chain check that has waited for an OCSP answer, which has come now or cannot come any more
     virtual void GetHighestEnabledVersion(ProtocolVersion& version) const;
     bool IsBelowHighestVersion(ProtocolVersion version, ProtocolVersion highest) const { return version < highest; }
 };

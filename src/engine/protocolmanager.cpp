@@ -50,7 +50,7 @@ const Version* findAgreedVersion(const SSLHandle& handle, ProtocolVersion offere
 std::shared_ptr<SSLProtocolManager> SSLProtocolManager::Create(SSLHandle* handle, Maker make) {
     std::shared_ptr<SSLProtocolManager> manager(new SSLProtocolManager(handle, make));
     manager->d_protocol = manager->makeProtocol(handle->enabledProtocols);
-    if (!manager->d_protocol && (handle->enabledProtocols & ProtocolMask::anyDTLS) == 0)  // the datagram engine brings its own
+    if (!manager->d_protocol && (handle->enabledProtocols & ProtocolMask::anyDTLS) == 0)  // DTLS creates its object later
         throwError<ZVTSSLException>(ZVT_ERROR_NO_CIPHERS, "No protocol could be enabled");
     return manager;
 }

@@ -31,7 +31,7 @@ public:
     ZVTFastBuffer getAllHSTraffic() { return current().getAllHSTraffic(); }
 
     void resetInitialProtocol(std::uint32_t protocolMask);
-    int setProtocol(ProtocolVersion version);  // the agreed version: narrows the mask, switches the object
+    int setProtocol(ProtocolVersion version);  // agrees on a version, given the peer's; narrows the mask, and switches the object
     std::shared_ptr<SSLProtocol> getProtocol() const { return d_protocol; }
     int getRetiredProtocolCount() const { return static_cast<int>(d_retired.size()); }
     [[noreturn]] void refuseVersion(ProtocolVersion offered);  // tells the peer that there is no common version
@@ -40,8 +40,8 @@ public:
     // there is none. Returns false if the hello has no such extension.
     bool getTLSSupportedVersionExtn(ProtocolVersion& version);
 
-    // setProtocol never chooses SSL 2.0, because a hello in the format of later versions cannot lead to it.
-    void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // keeps SSL 2.0 ready; both are the same object
+    // setProtocol never chooses SSL 2.0, because a hello in the format of later versions cannot lead to it. The following functions do.
+    void standBy(std::shared_ptr<SSLProtocol> protocol, SSLV2Engine& engine);  // keeps SSL 2.0 ready; both arguments are the same object
     SSLV2Engine* getSSLV2Engine() const;                                       // null if SSL 2.0 can no longer be agreed, or never could
     bool knowsLaterVersion(ProtocolVersion offered) const;                     // whether setProtocol would agree
     SSLV2Engine& changeToSSLV2();

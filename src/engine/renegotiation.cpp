@@ -20,12 +20,13 @@
 
 namespace {
 
-// A write waits while another thread, which has read before, is expected to read again. But that thread may never do so.
+// If another thread has done the reading so far, a write leaves the renegotiation to its next read. But that read may never come, so this is the
+// longest wait for it.
 constexpr std::chrono::seconds longestWaitForReader(10);
 
 constexpr const char* onlyProtected = "Only RFC5746 Renegotiation allowed.";
 
-// SSLv3 has no warning for "no renegotiation".
+// SSLv3 has no warning for "no renegotiation", so its peer gets a fatal alert.
 [[noreturn]] void refuse(HandshakeEngine& protocol, const char* text) {
     try {
         if (protocol.shp->version == ProtocolVersion{3, 0})
@@ -81,7 +82,7 @@ bool isNobodyReading(const SSLHandle& shp) {
     return shp.lastReadThread == zvtThread::current() || std::chrono::steady_clock::now() - *shp.readDueSince > longestWaitForReader;
 }
 
-// Returns false if no other thread can be expected to read.
+// Waits until another thread may have read. Returns false if none can be expected to.
 bool awaitReader(const SSLHandle& shp, bool isInside) {
     if (isInside)
         return !ReadingTurn::isOfThisThread(shp) && awaitOthers(*shp.connection);
@@ -186,7 +187,7 @@ int answerRenegotiationHello(HandshakeEngine& protocol) {
 
 int driveHandshake(HandshakeEngine& protocol, bool isRepeated) {
     SSLHandle& shp = *protocol.shp;
-    if (shp.state != state_Connect && shp.output.writerInside)  // the peer may need a message that is queued behind that thread's write
+    if (shp.state != state_Connect && shp.output.writerInside)  // the peer may need a message that is queued behind another thread's write
         return blockedWriteCode(*shp.connection);
     int result = 0;
     if (shp.state != state_Connect && ReadingTurn::isFree(shp)) {
@@ -227,7 +228,7 @@ int HandshakeEngine::ReHandshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::ReHandshake");
     if (shp->hasFailed)
         return Code::wrongState;
-    if (shp->state > state_Connect)  // the current one serves the purpose
+    if (shp->state > state_Connect)  // the handshake under way serves the purpose
         return shp->isServer ? 0 : driveHandshake(*this, true);
     if (shp->isServer)
         return answerEvents([&] { return SendHelloRequest(); });

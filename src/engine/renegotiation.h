@@ -12,12 +12,12 @@ int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 // Tells the application that new keys are about to replace those in use: by a renegotiation, or by a key update of TLS 1.3.
 void callCipherReset(SSLHandle& shp);
 
-// Continues the current handshake for a call that is no read. Returns 0 once none is running. Returns wantRead also if reads have to do the work,
-// because one is inside, or because application data is in the way. Only a repeated call may set that data aside for the reads.
+// Continues the current handshake for a call that is no read. Returns 0 once no handshake is running. Returns wantRead also if only a read can go on,
+// because one is inside already, or because application data is in the way. Only a repeated call may set that data aside for the reads.
 int driveHandshake(HandshakeEngine& protocol, bool isRepeated);
 
-// The same for a write without events, which sends nothing while data is held back. Waits for the peer, or for a reader that is already inside. Data
-// that the peer sends meanwhile is kept for the next reads; returns wantRead if there is too much of it.
+// Completes a handshake that holds back the data of a write without I/O events. Waits for the peer, or for a reader that is already inside. Data that
+// the peer sends meanwhile is kept for the next reads; returns wantRead if there is too much of it.
 int finishHandshakeBeforeData(HandshakeEngine& protocol);
 
 // Ensures that a renegotiation does not replace the peer by another one, if the environment insists on that. `certificate` is what the peer shows

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::int64_t allowedSkew = 5 * 60;  // between the clocks of machines that share tickets or a cache
 
-// A time-out of 0 switches the cache off. But tickets need no cache, and their sessions have to end too.
+// A time-out of 0 switches the cache off. But tickets work without a cache, and their sessions have to end too: after a day.
 std::int64_t getEndOfNewSession(const SSLHandle& shp) {
     constexpr std::int64_t oneDay = 86400;
     const EnvironmentHandle& environment = *shp.connection->environment;
@@ -51,7 +51,7 @@ const char* findClientObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
     const SecureSocSettings& settings = shp.connection->settings;
     if (shp.context->sidCacheManager->unansweredOffers.wereInARow(session.sessionId))
         return "Two offers of the session in a row got no answer, Full handshake";
-    // Servers for several names can share one address, and their ticket keys.
+    // Servers for several names can share an address and their ticket keys, so the wrong one might resume the session.
     if (!settings.serverNameRequest.empty() && !(settings.serverNameRequest == session.requestedServerName))
         return "Session of another server name, Full handshake";
     if (!(getDemandedCertificate(shp) == session.localCertificateDigest))
@@ -124,7 +124,7 @@ void settleOfferedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     if (const char* const obstacle = session.newSession ? nullptr : findResumptionObstacle(shp, session)) {
         traceMessage(obstacle);
-        shp.context->sidCacheManager->Delete(session);  // makes room for the next one
+        shp.context->sidCacheManager->Delete(session);  // makes room for the new session
         session.forgetResumption(shp.peerCertificateBefore);
         session.sessionId.clear();  // connections with the old session know it by its ID, and may still receive tickets for it
     }
@@ -160,13 +160,13 @@ void noteCertificateAnswer(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     const ZVTBuffer chosen = getLocalCertificateDigest(shp);
     if (session.tls13TicketSession && !(chosen == session.localCertificateDigest)) {
-        // The server has asked late. The tickets received so far belong to the previous identity, and stay in the cache under it.
+        // The server has asked after the handshake. The tickets received so far belong to the previous identity, and stay in the cache under it.
         session.ticket.clear();
         session.tls13TicketSession = false;
         session.sessionId.clear();
     }
     session.localCertificateDigest = chosen;
-    // If the application chose to send none, it may choose otherwise for the next user.
+    // If the application has chosen to send no certificate, it may choose one for its next user. So no other connection may resume this session.
     const bool isChoice = shp.connection->environment->chains->clientCertCallback != nullptr;
     session.isPrivate = shp.connection->isPeerIdDrawn || (isChoice && chosen.empty());
 }

@@ -27,10 +27,11 @@ bool mayResumeFromTicket(const SSLHandle& shp, ZvtSSLSession& session);  // serv
 // Client: call this for every hello, after a session has been looked for. Gives up a session with an obstacle, in the cache too, and starts a new one
 // that belongs to the connection's own key.
 void settleOfferedSession(SSLHandle& shp);
-// Client: call this when a handshake ends before it is complete. If neither side has given a reason, the session may be the cause: after the second
-// time in a row, it is given up; in the application's cache, after the first. A close never calls that cache, so it only counts.
+// Client: call this when a handshake ends before it is complete. If neither side has sent a fatal alert, the offered session may be the cause. It is
+// given up after the second such end in a row. If the application keeps the sessions, its cache loses this one after the first, unless the end was a
+// close, which never calls that cache.
 void noteEndOfOffer(SSLHandle& shp);
-void bindToOwnKey(SSLHandle& shp);
+void bindToOwnKey(SSLHandle& shp);  // client: a new session belongs to the certificate that this connection would show
 // Client: call this with every answer to a certificate request. The session belongs to the certificate that was chosen, even if the server accepts
 // none of its kind and has been shown nothing: the next full handshake would end the same way.
 void noteCertificateAnswer(SSLHandle& shp);

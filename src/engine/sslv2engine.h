@@ -2,8 +2,8 @@
 
 #include "cms/base/buffer.h"
 
-// What this engine needs from the one for SSL 2.0. All versions share the hello in SSLv2 format, so every handshake starts here. The other engine
-// stands by until the peer's first message calls for it.
+// What the engine for SSL 3.0 to TLS 1.2 needs from the one for SSL 2.0. All versions share the hello in SSLv2 format, so the engine for the later
+// versions starts every handshake. The one for SSL 2.0 stands by until the peer's first message calls for it.
 class SSLV2Engine {
 public:
     virtual ~SSLV2Engine() = default;

@@ -62,7 +62,7 @@ int HandshakeEngine::ServerHandshake() {
     return Receive();
 }
 
-// A message whose check was interrupted is still in the input, so reading on repeats its operation.
+// Continues a handshake after an event. A message whose check was interrupted is still in the input, so reading on repeats its operation.
 int HandshakeEngine::Handshake() {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "SSLV3Protocol::Handshake");
     const int waiting = shp->connection->state;

@@ -38,9 +38,9 @@ constexpr std::int8_t transitions[stateCount][5] = {
     {0, -1, -1, 3, -1},   // ChangeCipherSpecPending
     {0, -1, -1, -1, 4},   // FinishedPending
     {0, 5, -1, -1, -1},   // Connect
-    {0, 5, 6, -1, -1},    // in a renegotiation: the row of 1,
-    {0, -1, -1, 7, -1},   // of 2
-    {0, -1, -1, -1, 4},   // of 3
+    {0, 5, 6, -1, -1},    // ConnectedNegotiate
+    {0, -1, -1, 7, -1},   // ConnectedChangeCipherSpecPending
+    {0, -1, -1, -1, 4},   // ConnectedFinishedPending
 };
 
 using namespace HandshakeType;
@@ -176,7 +176,7 @@ int dropHelloRequest(const Step& step) {
 
 int takeFinished(const Step& step) {
     if (isPeerChanging(step.shp) && step.shp.keptInput.getRemaining() != 0)
-        throw ZVTSSLIOWantReadEventException();  // this data belongs to the peer that the getters still report
+        throw ZVTSSLIOWantReadEventException();  // the data must be read while the getters still report the peer that sent it
     const int result = requireSuccess(step, step.protocol.RcvFinished(), "RcvFinished bad return.");
     // A read continues with its application data; a handshake call is over.
     step.done = step.buffer == nullptr || step.capacity == 0;
@@ -241,7 +241,7 @@ constexpr MessageRule messageRules[] = {
     {state_Connect, server, clientHello, MessageOrder::isEstablished, [](const Step& s) { return answerRenegotiationHello(s.protocol); }},
 };
 
-// The refusal for everything that has no rule.
+// The refusal for a message without a rule, or with a rule that has no text of its own.
 const char* getRefusal(HandshakeState state, Role role) {
     switch (state) {
         case state_Initial:

@@ -108,7 +108,7 @@ bool isEvent(int code) {
     return code == Code::wantRead || code == Code::wantWrite || code == Code::wantValidate || code == Code::wantHandshake;
 }
 
-// Returns 0 once no handshake holds the data back, and it is in the queue.
+// Moves data that had to wait for a handshake into the output queue. Returns 0 once it is there.
 int releaseKeptData(HandshakeEngine& protocol, bool isRepeated) {
     SSLHandle& shp = *protocol.shp;
     const int code = driveHandshake(protocol, isRepeated);
@@ -133,7 +133,7 @@ int sendBehindHandshake(HandshakeEngine& protocol, const std::uint8_t* data, int
     return result < 0 || length == 0 ? result : length;
 }
 
-// Without events, a handshake can start in the middle of a long write.
+// Without events, a handshake can start in the middle of a long write, which goes on after it.
 int sendBetweenHandshakes(HandshakeEngine& protocol, const std::uint8_t* data, int length) {
     for (;;) {
         if (const int code = finishHandshakeBeforeData(protocol); code != 0)
@@ -154,14 +154,14 @@ int HandshakeEngine::Receive(std::uint8_t* buffer, int length) {
     traceMessage([&](std::ostream& out) { out << "rlen " << length; });
     if (shp->hasFailed)
         return Code::wrongState;
-    if (shp->isClosedByPeer())  // a write has met the end, and has left it to the reads
+    if (shp->isClosedByPeer())  // a write has received the closing alert, and has left it to the reads to report that
         return Code::Engine::peerClosed;
     try {
         const int unsent = sendBeforeReading(*shp);
         if (unsent != 0 && buffer == nullptr)  // a pure handshake call would wait for an answer to an unsent message
             return unsent;
         const int result = receiveRecords(*this, buffer, length);
-        if (unsent != 0 && (isEvent(result) || result == Code::wouldBlock))  // data from the peer goes first: it may tell why
+        if (unsent != 0 && (isEvent(result) || result == Code::wouldBlock))  // an answer of the peer goes first: it may tell why sending failed
             return unsent;
         if (result == Code::otherVersion && !shp->hasFailed)
             SendAlert(Alert::fatal, Alert::protocolVersion);

@@ -5,7 +5,7 @@
 
 namespace TLSExtnMethod {
 
-// If the setting is on, the hello offers this even with a session that does not use it, because the server may decline that session.
+// If the setting is on, the hello offers the extension even with a session that does not use it, because the server may decline that session.
 ZVTBuffer EMS::getExtensionRequest() {
     if (!settings().emsClientEnable && (session().newSession || !session().extendedMasterSecret))
         return {};
@@ -33,7 +33,7 @@ ZVTBuffer EMS::parseExtensionRequest(ZVTASNCBuffer extension) {
     return encodeExtension(type);
 }
 
-// Like the previous one. It may also be answered for a session that does not use it.
+// If the setting is on, the hello offers the extension even with a session that does not use it: each handshake agrees on it anew, even a resumption.
 ZVTBuffer ETM::getExtensionRequest() {
     if (!settings().etmClientEnable && (session().newSession || !session().encryptThenMac))
         return {};

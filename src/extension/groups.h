@@ -9,12 +9,12 @@
 
 // The elliptic curves of the key exchange up to TLS 1.2.
 
-std::string_view getCurveOfGroup(std::uint32_t group);  // its object identifier; empty unless the group is one of the five
+std::string_view getCurveOfGroup(std::uint32_t group);  // the curve's object identifier; empty for a group that is not used here
 inline bool isSafeCurve(std::uint32_t group) {
     return group == NamedGroup::x25519 || group == NamedGroup::x448;
 }
 
-// Whether the Suite B modes allow the group, if any of them is on.
+// Whether Suite B allows the group. If no Suite B mode is on, every group is allowed.
 bool isInSuiteB(const EnvironmentHandle& environment, std::uint32_t group);
 
 // Whether X25519 and X448 may be used: they are enabled, and the provider supports them.

@@ -29,8 +29,8 @@ bool contains(const List& list, const typename List::value_type& value) {
 
 // ---- Signature algorithms ----
 
-// A resumption repeats the pairs of the session's first hello. Without a setting, the secure ones are offered, because peers refuse a hello without
-// any.
+// A resumption repeats the pairs of the session's first hello. If the application has set none, the secure ones are offered, because peers refuse a
+// hello without any.
 ZVTBuffer SA::getExtensionRequest() {
     ZVTBuffer& sent = session().signatureAlgorithms;
     if (session().newSession || sent.empty())
@@ -41,7 +41,7 @@ ZVTBuffer SA::getExtensionRequest() {
     return encodeExtension(type, encodeExtension(list));
 }
 
-// Only clients send it (RFC 5246, 7.4.1.4.1).
+// Only clients send signature_algorithms (RFC 5246, 7.4.1.4.1).
 void SA::parseExtensionReply(ZVTASNCBuffer) {
     refuse(Alert::unsupportedExtension, "SA Extension sent by Server is illegal");
 }
@@ -139,7 +139,7 @@ ZVTBuffer EC_PF::getExtensionRequest() {
     return shp.eccSuitesAllowed ? makePointFormats() : ZVTBuffer();
 }
 
-// An elliptic-curve key exchange requires the uncompressed format.
+// Gives up the suites with elliptic curves if the peer does not know uncompressed points.
 void EC_PF::checkFormats(ZVTASNCBuffer extension) {
     const ZVTBuffer body = readBody(extension, "EC_PF Length Not valid", 1);
     const ZVTBuffer formats = decode<zvtsslDissector_Length1ByteVector>(body, "EC_PF List Length Not valid").getValue();

@@ -193,7 +193,7 @@ public:
 class PADDING : public Method<ExtensionType::padding> {
 public:
     using Method::Method;
-    ZVTBuffer getExtensionRequest() override;  // needs `paddingLength`, the length of the hello without it
+    ZVTBuffer getExtensionRequest() override;  // needs `paddingLength`, the length of the hello without padding
     void parseExtensionReply(ZVTASNCBuffer extension) override;
     ZVTBuffer parseExtensionRequest(ZVTASNCBuffer extension) override;
 };

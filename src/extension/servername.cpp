@@ -35,7 +35,7 @@ void SNI::parseExtensionReply(ZVTASNCBuffer extension) {
     offered.serverNameAcknowledged = shp.agreedServerName = name;
 }
 
-// Returns the first name of the list, because clients send only one. Empty if the list is.
+// Returns the first name of the list, because clients send only one. Returns nothing for an empty list.
 ZVTBuffer SNI::readHostName(ZVTASNCBuffer extension) {
     constexpr unsigned listLength = 2;
     const ZVTBuffer body = readBody(extension, "SN Length Not valid", listLength);

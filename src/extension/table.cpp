@@ -35,7 +35,7 @@ std::span<const MethodRow> getMethodTable() {
 }
 
 const MethodRow* findMethod(const SSLProtocol& protocol, std::uint32_t type) {
-    // The first four cause messages that the flights of DTLS do not provide for.
+    // DTLS does without these extensions. The first four would cause messages that its flights do not provide for.
     constexpr std::uint32_t forStreamsOnly[] = {CSR::type, MCSR::type, ST::type, NPN::type, SV::type, PADDING::type};
     if (isDatagram(protocol) && std::ranges::count(forStreamsOnly, type) != 0)
         return nullptr;

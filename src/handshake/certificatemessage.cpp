@@ -126,8 +126,9 @@ int inspectChain(SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     return hasNamedCurves(*shp.connection, chain) ? 0 : Code::noCertificate;
 }
 
-// Before TLS 1.2, hellos do not name signatures. But a list set by the application applies there too, because the peer chooses the version. Without
-// one, MD5 is refused if TLS 1.2 is enabled here. A root's signature on itself proves nothing, so any algorithm is accepted for it.
+// Before TLS 1.2, hellos do not name signatures. But a list set by the application applies there too: otherwise, a peer could evade it by choosing an
+// old version. Without such a list, MD5 and older hashes are refused if TLS 1.2 is enabled here. A root's signature on itself proves nothing, so
+// outside Suite B, any algorithm is accepted for it.
 bool hasAcceptedSignatures(const SSLV3Protocol& protocol, const SSLCertificateList& chain) {
     const SSLHandle& shp = *protocol.shp;
     if (shp.clientAuthPassThrough)
@@ -226,7 +227,8 @@ int SSLV3Protocol::SendCertificate() {
     return result;
 }
 
-// The peer has named the signatures that it accepts, including those on certificates.
+// In TLS 1.2, the peer has named the signatures that it accepts. The own certificate must be signed with one of them; with strictSigAlg, so must the
+// rest of its chain.
 int TLSV12Protocol::SendCertificate() {
     if (!hasCertificateToShow(*shp))
         return SSLV3Protocol::SendCertificate();

@@ -14,8 +14,8 @@ constexpr std::uint32_t RSA = SignatureCode::RSA, DSA = SignatureCode::DSA, ECDS
 
 struct CertificateSignature {
     std::string_view identifier;
-    std::uint32_t hash, signature;  // none if there is no pair for it
-    bool sha3 = false;              // only where SHA-3 is allowed
+    std::uint32_t hash, signature;  // the hash is `none` if no pair stands for this signature
+    bool sha3 = false;              // needs allowSha3Certificates
 };
 constexpr CertificateSignature signatures[] = {
     {ZVTASNOID::VALUE_MD5WithRSASignature, HashCode::MD5, RSA},

@@ -38,7 +38,7 @@ void MCSR::verifyOCSPResponse(TLSV10CertificateStatus& status) {
     const SSLCertificateList chain(shp.peerCertificateChain);
     StapleCheck staples(shp, chain, shp.multiStatusRequestExtensions);
     const unsigned answers = status.responses.count(), expected = chain.count() - 1;
-    if (answers > std::max(1u, expected))  // a server with one certificate may leave its root out
+    if (answers > std::max(1u, expected))  // a lone certificate may have an answer too: its server has left out the root
         throwError<ZVTSSLException>(Code::Engine::badMessage, "RcvCertificateStatus too many entries", Alert::badCertificateStatusResponse);
     if (answers < expected)
         traceMessage("Warning: responselist is not complete", ZVTTraceMask::failure);
@@ -73,7 +73,7 @@ void MCSR::generateOCSPResponse(TLSV10CertificateStatus& status) {
 int TLSV10Protocol::SendCertificateStatus() {
     if (!shp->statusRequestAccepted && !shp->statusRequestV2Accepted)
         return 0;
-    // "Unauthorized" is sent if there is nothing better.
+    // The OCSP answer "unauthorized" is sent if there is no real one.
     constexpr std::uint8_t unauthorized[] = {0x30, 0x03, 0x0A, 0x01, 0x06};
     const ZVTBuffer standby(sizeof unauthorized, unauthorized);
 

@@ -117,7 +117,8 @@ constexpr const Suite* find(const Suite (&suites)[Count], std::uint32_t code) {
     return found != std::end(suites) ? found : nullptr;
 }
 
-// A server uses these lists to find the suites that its key can serve. A suite missing there would be chosen with any key.
+// Whether a list of the catalogue names exactly the suites with this key exchange. A server uses the lists to find the suites that its key can serve.
+// A suite missing there would be chosen with any key.
 consteval bool isWhole(std::span<const std::uint32_t> listed, CipherSpec::KeaKind kea) {
     return std::ranges::all_of(newSuites, [&](const NewSuite& suite) { return contains(listed, suite.code) == (suite.kea == kea); });
 }

@@ -45,13 +45,13 @@ void checkMissingReplies(SSLProtocol& protocol, ProtocolLevel version, ProtocolL
         // A server does not repeat the name when it resumes a session.
         {ProtocolLevel::TLSV10, SNI::type, settings.serverNameRequestCritical && session.newSession, Code::Engine::badMessage,
          "Did not get SN Reply from Server"},
-        // A resumption must keep it (RFC 7627, 5.3).
+        // A resumption must keep the extended master secret (RFC 7627, 5.3).
         {ProtocolLevel::TLSV10, EMS::type, (settings.emsClientEnable && settings.emsCritical) || session.extendedMasterSecret,
          ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, "Did not get EMS Extension Reply from Server"},
         {ProtocolLevel::TLSV10, ETM::type,
          ((settings.etmClientEnable && settings.etmCritical) || session.encryptThenMac) && shp.pendingCipherSpec.Cipher_Type == CipherSpec::block,
          ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION, "Did not get ETM Extension Reply from Server"},
-        // On a protected connection, a ServerHello without it could come from another handshake, inserted by an attacker.
+        // On a protected connection, a ServerHello without renegotiation_info could come from another handshake, inserted by an attacker.
         {ProtocolLevel::SSLV3, RI::type, environment.hellos->renegotiationCriticalClient || shp.renegotiation_protected, Code::noRenegotiationInfo,
          "Did not get RI Reply from Server"},
     };
@@ -74,8 +74,8 @@ void demandOffer(SSLProtocol& protocol, const MethodRow& method) {
         failWithAlert(protocol, Alert::unsupportedExtension, Code::Engine::badMessage, ZVTString(method.name) + " Extension not requested");
 }
 
-// Each level processes the whole block, starting with the connection's own version. Only that one refuses unknown extensions; datagram versions
-// ignore them.
+// Each level processes the whole block, starting with the connection's own version. Only this first level refuses unknown extensions; in DTLS, none
+// does.
 int checkReply(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block) {
     const std::vector<HelloExtension> replies = block.empty() ? std::vector<HelloExtension>() : splitExtensionBlock(protocol, block);
     for (const ProtocolLevel level : {ProtocolLevel::TLSV12, ProtocolLevel::TLSV10, ProtocolLevel::SSLV3}) {

@@ -109,7 +109,8 @@ int readV2Hello(SSLV3Protocol& protocol, ClientHelloOffer& offer) {
     return 0;
 }
 
-// A client marks a second attempt with a lower version (RFC 7507). If this side supports a higher one, somebody may have spoiled the first.
+// A client marks a second attempt with a lower version (RFC 7507). If this side supports a higher one, an attacker may have made the first attempt
+// fail.
 void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     const SSLHandle& shp = *protocol.shp;
     if (!shp.connection->environment->hellos->fallbackScsvServer || !GetIsV3CipherIncluded(SignallingSuite::fallback, offer.cipherSuites))
@@ -121,7 +122,7 @@ void checkFallback(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
         failWithAlert(protocol, Alert::inappropriateFallback, Code::Engine::badMessage, "inappropriate_fallback");
 }
 
-// The signal is allowed only in first handshakes (RFC 5746, 3.7 and 4.4).
+// A client may send the signalling suite for renegotiation only in its first handshake (RFC 5746, 3.7 and 4.4).
 void checkRenegotiationSignal(SSLV3Protocol& protocol, const ClientHelloOffer& offer) {
     SSLHandle& shp = *protocol.shp;
     if (shp.connection->environment->hellos->renegotiationIndicationEnable &&

@@ -16,7 +16,7 @@ struct ClientHelloOffer {
 // Decodes the current hello, chooses the compression method, and processes the signalling suites.
 int readClientHello(SSLV3Protocol& protocol, ClientHelloOffer& offer);
 
-// Sessions. The session's newSession tells whether it is new or resumed. The hello's extensions can still change that.
+// Decide whether to resume a session. The result is in the session's newSession, and the hello's extensions can still change it.
 void findOfferedSession(SSLV3Protocol& protocol, const ClientHelloOffer& offer);
 void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermSupport);  // call this after the extensions have been read
 void settleResumption(SSLV3Protocol& protocol);                                           // the final check; adopts what the session has agreed on

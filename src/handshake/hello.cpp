@@ -32,7 +32,7 @@ void clearHelloResults(SSLHandle& shp) {
 
 void noteOffers(SSLHandle& shp, ZVTASNCBuffer suites, ZVTASNCBuffer block) {
     shp.offeredExtensions.clear();
-    if (GetIsV3CipherIncluded(SignallingSuite::renegotiation, suites))  // it replaces the extension
+    if (GetIsV3CipherIncluded(SignallingSuite::renegotiation, suites))  // this suite stands for the extension
         shp.offeredExtensions.push_back(ExtensionType::renegotiationInfo);
     if (block.empty())
         return;

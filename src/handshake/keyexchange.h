@@ -33,16 +33,16 @@ struct AgreedKey {
     ZVTBuffer publicValue;  // for the peer
     ZVTBuffer secret;       // marked sensitive
 };
-// Client: generates a key in the group of the server's key, and computes the shared secret.
+// Client: generates a key in the group of the server's key, and computes the shared secret. Refuses a bad key with an alert and ZVTError::badPeerKey.
 AgreedKey answerServerKey(SSLV3Protocol& protocol, const ZVTKRYKey& serverKey);
-// Server: combines its ephemeral key with the client's value. For a bad value, here and above, sends an alert and throws ZVTError::badPeerKey.
+// Server: combines its ephemeral key with the client's value. Refuses a bad value with an alert and ZVTError::badPeerKey.
 ZVTBuffer agreeWithClient(SSLV3Protocol& protocol, const ZVTKRYKey& ownPrivate, ZVTASNCBuffer clientValue);
 
 // ---- Pre-shared keys ----
 
 // `secret` is the result of the key agreement; without one, it is replaced by as many zeros as the key has bytes. Throws if there is no key.
 ZVTBuffer makePreSharedKeyPremaster(const SSLHandle& shp, Agreement agreement, ZVTASNCBuffer secret);
-ZVTASNCBuffer getIdentity(const SSLHandle& shp);                     // the key's label: hint and identity alike
+ZVTASNCBuffer getIdentity(const SSLHandle& shp);                     // the key's label, which is both hint and identity
 void compareIdentity(const SSLHandle& shp, ZVTASNCBuffer received);  // only traces a difference: the Finished messages will reveal it
 
 // ---- Steps that every key exchange ends with ----

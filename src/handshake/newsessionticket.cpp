@@ -13,7 +13,7 @@
 
 namespace {
 
-// Checks the key exchange of the previous handshake, so a first handshake always gets its ticket.
+// `kea` is the key exchange of the handshake before this one, so a first handshake always gets its ticket.
 bool isTicketAllowed(std::uint32_t kea, const EnvironmentHandle& environment) {
     const KeyExchangeKind* const kind = findKeyExchangeKind(kea);
     const bool isEphemeral = kind != nullptr && kind->agreement != Agreement::none;

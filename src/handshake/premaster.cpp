@@ -50,10 +50,10 @@ ZVTBuffer decryptBlock(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASN
             block = ZVTKRYUtility::decryptData_RSA(privateKey, encrypted, &factory);  // fails only for visible reasons, such as the length
         else
             block = wrapContent(ZVTKRYUtility::decryptData_RSAPKCS(privateKey, encrypted, &factory));
-    } catch (const ZVTKRYException&) {  // a key that is unavailable fails differently, before it has seen the message
+    } catch (const ZVTKRYException&) {  // other exceptions mean that the key is unavailable, whatever the message
         ZVTBuffer nothing;
         nothing.resize(premasterLength);
-        block = wrapContent(nothing);  // checked like any other block: neither version 0.0 nor a shorter secret after zeros is accepted
+        block = wrapContent(nothing);  // the checks refuse the zeros, just as they refuse any other bad block
     }
     return block;
 }

@@ -17,7 +17,7 @@ ZVTBuffer makePremaster(const SSLHandle& shp);  // marked sensitive
 // that. The handshake then fails because the Finished messages do not match.
 ZVTBuffer decryptPremaster(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted);
 
-// The same for the secret part of an SSL 2.0 master key, which is shorter and contains no version: always returns `length` bytes.
+// Decrypts the secret part of an SSL 2.0 master key, and hides a bad one in the same way. Always returns `length` bytes; no version is among them.
 ZVTBuffer decryptSecret(const SSLHandle& shp, const ZVTKRYKey& privateKey, ZVTASNCBuffer encrypted, unsigned length);
 
 // The version that a premaster secret must contain.

@@ -89,7 +89,7 @@ void judgeResumption(SSLV3Protocol& protocol, bool wasResumed, bool hadLongTermS
     SSLHandle& shp = *protocol.shp;
     ZvtSSLSession& session = *shp.session;
     if (session.newSession) {
-        if (wasResumed)  // an extension has prevented it
+        if (wasResumed)  // an extension has prevented the resumption
             continueWithFullHandshake(shp, "Other extensions than in the session, Full handshake");
         return;
     }

@@ -29,7 +29,7 @@ ZVTBuffer hashExportParameters(const SSLHandle& shp, ZVTASNCBuffer parameters) {
 }  // namespace
 
 int SSLV3Protocol::SendClientKeyExchange() {
-    // For export suites, the key is in keyHolder, separate from that of the certificate.
+    // keyHolder has the short key of an export suite. All others use the certificate's key.
     const std::optional<ZVTKRYKey>& serverKey = shp->keyHolder ? shp->keyHolder : shp->peerPublicKey;
     if (!serverKey || serverKey->empty())
         failWithAlert(*this, Alert::handshakeFailure, Code::internal, "peer_CMSPublicKey");

@@ -12,7 +12,7 @@
 
 namespace {
 
-// A session that only this connection can use is in no cache.
+// A session that only this connection may use is in no cache, but a renegotiation can still resume it.
 bool isAtHand(const SSLHandle& shp) {
     return shp.renegotiating && shp.session->isPrivate && !shp.session->sessionId.empty() && shp.session->Valid();
 }
@@ -21,7 +21,7 @@ void findCachedSession(SSLHandle& shp) {
     ZvtSSLSession& session = *shp.session;
     session.majorVersion = 3;
     ZvtSSLSession found = session;
-    // Another server may have been contacted under the same peer ID meanwhile. A renegotiation must keep the current one.
+    // Meanwhile, the cache may have got a session with another server under the same peer ID. A renegotiation must not resume that one.
     const bool isFound =
         isAtHand(shp) || (shp.context->sidCacheManager->Find(found) && (!shp.renegotiating || found.peerCertificate == session.peerCertificate));
     if (isFound)
@@ -35,7 +35,7 @@ void findCachedSession(SSLHandle& shp) {
     }
 }
 
-// The highest enabled version, unless a test of a server's tolerance requires another one. TLS 1.3 has a hello of its own.
+// The highest enabled version, unless a test of a server's tolerance requires another one. TLS 1.3 does not count, because it has a hello of its own.
 ProtocolVersion getOfferedVersion(const SSLHandle& shp) {
     const ZVTString& override = shp.connection->environment->hellos->clientHelloVersionOverride;
     constexpr int hundred = 100, largest = 255;

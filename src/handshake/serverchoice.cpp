@@ -26,7 +26,7 @@ int checkSessionType(SSLHandle& shp) {
     switch (shp.connection->settings.sessionType) {
         case ZVT_SERVER_SESSION_WITH_CL_AUTH:
         case ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL:
-            return settlePassThrough(shp);  // the application may have changed the role during the handshake
+            return settlePassThrough(shp);  // the application may have decided during the handshake to ask for a certificate
         case ZVT_SERVER_SESSION:
             return 0;
         default:
@@ -81,7 +81,7 @@ const char* findFeatureObstacle(const ZVTASNx509Extensions& extensions) {
     }
 }
 
-// Permanent for this connection: later handshakes use the same key.
+// Removes suites that the key cannot serve, for the rest of the connection: later handshakes use the same key.
 void narrowToKey(CipherSuite& suites, std::uint32_t keyType) {
     switch (keyType) {
         case SignatureCode::DSA:
@@ -105,7 +105,7 @@ CipherSpec getSpec(SSLV3Protocol& protocol, std::uint32_t suite) {
     return spec;
 }
 
-// Permanent for this connection, like narrowToKey. Only TLS 1.2 and DTLS 1.2 have suites with DHE.
+// Removes the suites with DHE for the rest of the connection. Only TLS 1.2 and DTLS 1.2 have any.
 void leaveOutDHE(SSLV3Protocol& protocol) {
     const auto hasDHE = [&](std::uint32_t suite) {
         const KeyExchangeKind* const kind = findKeyExchangeKind(getSpec(protocol, suite).Kea);
@@ -122,7 +122,7 @@ int selectNewSuite(SSLHandle& shp, const ClientHelloOffer& offer, std::uint32_t 
     }
     if (!shp.eccSuitesAllowed)
         shp.connection->settings.cipherSuite.pruneOffECCCipherSpecs();
-    // The DTLS lists contain suites that only an EC key can serve.
+    // narrowToKey leaves some suites that an RSA key cannot serve, such as those with ECDSA in the lists of DTLS.
     return keyType == SignatureCode::RSA ? ssl_Select_RSA_V3Cipher(shp, offer.cipherSuites) : ssl_SelectV3Cipher(shp, offer.cipherSuites);
 }
 

@@ -21,7 +21,7 @@ int SSLV3Protocol::RcvServerDone() {
     }
     if (const int result = SendClientKeyExchange(); result < 0)
         return result;
-    if (isCertificateDue && shp->certificateOwed) {  // false if there was none to send
+    if (isCertificateDue && shp->certificateOwed) {  // false if there was no certificate to send
         if (const int result = SendCertificateVerify(); result < 0)
             return result;
     }

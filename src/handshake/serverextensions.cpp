@@ -31,7 +31,7 @@ public:
 
     bool has(std::uint32_t type) const { return findExtension(hello, type) != nullptr; }
 
-    // Both process the extensions for which `isDue` returns true, in the order of the hello.
+    // `read` and `answer` process the extensions for which `isDue` returns true, in the order of the hello.
     template <class Due>
     void read(Due isDue) {
         forEach(isDue, [this](std::size_t i) {
@@ -96,8 +96,8 @@ ZVTBuffer answerMissingRenegotiationInfo(SSLProtocol& protocol) {
     return RI(&shp, &protocol).parseExtensionRequest({});
 }
 
-// Tickets come first, because the session in a ticket replaces everything that the other extensions store. Then long-term support, which makes some
-// others void.
+// Tickets come first, because the session in a ticket replaces everything that the other extensions store. Long-term support comes next, because it
+// makes some others void.
 ZVTBuffer answerRequest(SSLProtocol& protocol, ProtocolLevel version, ZVTASNCBuffer block) {
     SSLHandle& shp = *protocol.shp;
     RequestWalk walk(protocol, version, block);

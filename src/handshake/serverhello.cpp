@@ -167,7 +167,7 @@ int SSLV3Protocol::RcvServerHello() {
     if (const int result = settleCompression(*this, hello.compression); result < 0)
         return result;
 
-    // Even if there are none, because a required one may be missing.
+    // Called even for a hello without extensions, because a required one may be missing.
     if (const int result = parseReplyExtensions(hello.extensions); result < 0)
         return result;
     if (hello.sessionId.empty() && shp->clientTicketExpected)

@@ -106,7 +106,7 @@ int sendServerKey(TLSV12Protocol& protocol, const KeyExchangeKind& kind) {
     if (kind.signature != SignatureCode::none) {
         SignaturePair pair = chooseSignature(protocol, kind.signature);
         const ZVTASNCBuffer parameters = ZVTASNCBuffer(body.getBuffer()).sub(start, body.getLength() - start);
-        const ZVTBuffer signature = protocol.signData(getSignedContent(shp, parameters), pair);  // may choose a stronger hash
+        const ZVTBuffer signature = protocol.signData(getSignedContent(shp, parameters), pair);  // may raise the hash in `pair`
         TLSV12DigitallySignedStruct proof;
         proof.algorithm.hash.set(pair.first);
         proof.algorithm.signature.set(pair.second);

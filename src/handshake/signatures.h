@@ -16,7 +16,7 @@
 // Whether a key of this size may be used with the pair: small curves allow no long hashes, DSA allows no MD5.
 bool fitsKey(SignaturePair pair, int keySizeInBits);
 
-// A key restricted to RSA-PSS cannot make any of the signatures of these versions.
+// Whether the own key is restricted to RSA-PSS. If so, it can sign only in TLS 1.3.
 bool isPssKey(const SSLHandle& shp);
 
 void traceHashLength(const char* operation, std::uint32_t hash);
@@ -37,7 +37,7 @@ private:
 // ---- Before TLS 1.2: RSA over MD5 and SHA-1, without a DigestInfo ----
 
 ZVTBuffer hashForLegacySignature(const SSLHandle& shp, std::initializer_list<ZVTASNCBuffer> parts);
-ZVTBuffer signLegacyHashes(const SSLHandle& shp, ZVTASNCBuffer hashes);  // throws like the signer above
+ZVTBuffer signLegacyHashes(const SSLHandle& shp, ZVTASNCBuffer hashes);  // throws Code::cryptoFailed, as HandshakeSigner::sign does
 
 enum class LegacySignature { good, undecipherable, wrongLength, wrongMD5, wrongSHA1 };
 LegacySignature checkLegacySignature(const SSLHandle& shp, ZVTASNCBuffer signature, ZVTASNCBuffer hashes);  // uses the key of the peer's certificate

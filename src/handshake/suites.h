@@ -8,16 +8,17 @@
 // Functions that choose return the suite, or -1.
 
 ZVTBuffer ssl_GetV3CipherSuite(SSLHandle& shp);      // permanently restricts the lists to the enabled versions; throws if nothing is left
-ZVTBuffer ssl_GetV3CipherSuiteInV2(SSLHandle& shp);  // the same with three-byte entries, for a hello in SSLv2 format
-// The signalling values at the start of the offer. The TLS 1.3 hello uses the first form, which is empty unless an older TLS version is enabled.
+ZVTBuffer ssl_GetV3CipherSuiteInV2(SSLHandle& shp);  // like ssl_GetV3CipherSuite, but with three-byte entries, for a hello in SSLv2 format
+// The signalling values at the start of the offer. ssl_GetV3SpecialCipherSuite is for the TLS 1.3 hello, and returns none unless an older TLS version
+// is enabled.
 ZVTBuffer ssl_GetV3SpecialCipherSuite(const SSLHandle& shp);
 ZVTBuffer getSignallingSuites(const SSLHandle& shp);
 bool ssl_GetHaveECCCipherSuite(const SSLHandle& shp);
 
 int ssl_SelectV3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
-int ssl_SelectV3CipherFromV2(const SSLHandle& shp, ZVTASNCBuffer offer);  // three-byte entries, like the next
-int ssl_SelectV2Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
-int ssl_Select_RSA_V3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);  // only suites that a key of this type can serve
+int ssl_SelectV3CipherFromV2(const SSLHandle& shp, ZVTASNCBuffer offer);  // for an offer with three-byte entries
+int ssl_SelectV2Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);        // for an offer with three-byte entries
+int ssl_Select_RSA_V3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);   // only suites that a key of this type can serve
 int ssl_Select_DSA_V3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
 int ssl_Select_ECDSA_V3Cipher(const SSLHandle& shp, ZVTASNCBuffer offer);
 

@@ -82,7 +82,7 @@ bool isMessageAwaited(const SSLV3Protocol& protocol) {
     return shp.state == state_Negotiate && shp.protocolManager->getSSLV2Engine() != nullptr;
 }
 
-// If SSL 2.0 is possible, the peer gets an error message of that protocol.
+// If SSL 2.0 is possible, the peer gets an error message of that protocol, otherwise an alert.
 int refuseMessage(SSLV3Protocol& protocol) {
     protocol.shp->recordLength = 0;
     if (protocol.shp->protocolManager->getSSLV2Engine() == nullptr)

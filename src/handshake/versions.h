@@ -40,7 +40,7 @@ public:
     // Hello extensions
     virtual ZVTBuffer getRequestExtensions();
     virtual int parseReplyExtensions(ZVTASNCBuffer block);
-    virtual ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block);  // the reply
+    virtual ZVTBuffer parseRequestExtensions(ZVTASNCBuffer block);  // returns the reply
     virtual ZVTBuffer pruneReplyExtensions(ZVTASNCBuffer block, std::uint32_t type);
 };
 
