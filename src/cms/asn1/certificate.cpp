@@ -44,8 +44,8 @@ OwnedX509 readIn(OSSL_LIB_CTX* library, ZVTASNCBuffer der) {
     return {zvtReadX509(library, der), X509_free};
 }
 
-// When memory runs out, libcrypto may leave a key without its size, mark extensions as damaged for good, or treat a root as signed by another
-// certificate.
+// Returns false if libcrypto may have run out of memory: then it can leave a key without its size, mark extensions as damaged for good, or treat a
+// root as signed by another certificate.
 bool isWhole(X509* certificate) {
     constexpr int none = -1;
     const EVP_PKEY* const key = X509_get0_pubkey(certificate);
@@ -135,7 +135,7 @@ struct ZVTASNx509Certificate::Remembered {
     unsigned users = 0;
 
     static Remembered& instance() {
-        static Remembered& remembered = *new Remembered;  // never destroyed, like the empty one below
+        static Remembered& remembered = *new Remembered;  // never destroyed: threads may still use it when the process ends
         return remembered;
     }
     std::shared_ptr<const Body> find(ZVTASNCBuffer der) {

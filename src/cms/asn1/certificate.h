@@ -30,16 +30,16 @@ public:
     const ZVTASNx500Name& subject() const { return tbsCertificate().subject; }
     const ZVTASNSubjectPublicKeyInfo& subjectPublicKeyInfo() const { return tbsCertificate().subjectPublicKeyInfo; }
     const ZVTASNx509Extensions& extensions() const { return *tbsCertificate().extensions; }     // empty when absent
-    ZVTVariantTime notBefore() const { return tbsCertificate().validity.notBefore.getTime(); }  // throws if it is no date, like the next
-    ZVTVariantTime notAfter() const { return tbsCertificate().validity.notAfter.getTime(); }
-    void display(std::ostream& out) const;  // one readable line for traces
+    ZVTVariantTime notBefore() const { return tbsCertificate().validity.notBefore.getTime(); }  // throws if it is no date
+    ZVTVariantTime notAfter() const { return tbsCertificate().validity.notAfter.getTime(); }    // throws if it is no date
+    void display(std::ostream& out) const;                                                      // one readable line for traces
 
     X509* getX509() const;  // borrowed, for the calls of libcrypto; null when there is none
 
-    // Keeps this certificate, so that the next one with the same bytes need not be decoded again. For certificates that have proven good and are used
-    // again and again. Keeps a megabyte at most, and no certificates of unusual size.
+    // Keeps this certificate, so that the next one with the same bytes need not be decoded again. Call this for certificates that have proven good
+    // and will probably come again. All that are kept share a megabyte, and certificates of unusual size are not kept.
     void remember() const;
-    // Hold one of these to use the remembered certificates. They are freed with the last one.
+    // The remembered certificates are freed when the last object of this class is destroyed. Each initialised environment has one.
     struct Memory {
         Memory();
         ~Memory();

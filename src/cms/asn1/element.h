@@ -2,7 +2,7 @@
 
 #include "cms/base/buffer.h"
 
-// Finds the limits of one encoded element. Only this class reads identifier and length octets.
+// Finds the limits of one encoded element. No other code decodes lengths.
 struct ZVTASNElement {
     unsigned char first = 0;  // the identifier octet
     bool indefinite = false;

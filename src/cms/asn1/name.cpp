@@ -82,7 +82,7 @@ int hexDigit(char c) {
     return c >= '0' && c <= '9' ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 
-// Reads one "type=value" after the other. The value has no escapes or quotes, except for one with "#" and hexadecimal DER.
+// Reads one "type=value" after the other. Escapes and quotes are resolved in the value. If isDER is set, the value is still "#" and hexadecimal DER.
 class Reader {
 public:
     explicit Reader(std::string_view text) : d_rest(text) {}
@@ -253,7 +253,7 @@ ZVTASNx500Name ZVTASNUtility::parseRFC2253Name(const ZVTString& text) {
         if (!reader.next())
             malformed();
         if (reader.beginsRDN)
-            rdn = name.add_child_before();  // the text starts with the last one
+            rdn = name.add_child_before();  // the text starts with the last RDN
         setAttribute(*rdn->add_child(), reader);
     }
     return name;

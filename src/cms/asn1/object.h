@@ -13,7 +13,7 @@
 // The model of all ASN.1 data. Objects are ordinary values: they have no parent and store no encoding, so a change appears in the next write of
 // everything around them.
 //
-// Functions that return int return 0 or an exception number. After a failure, the cursor and `out` are unchanged, but the object may contain parts
+// Functions that return int return 0 or a code of ZVTError. After a failure, the cursor and `out` are unchanged, but the object may contain parts
 // that have been read.
 class ZVTASNObject {
 public:
@@ -24,16 +24,16 @@ public:
     virtual int decode_value(ZVTASNCBuffer& cursor, unsigned length) = 0;  // reads only the content octets
     virtual int encode_value(ZVTBuffer& out) const = 0;
 
-    virtual int emptyi();                 // removes the value; a field with a default gets it back
+    virtual int emptyi();                 // removes the value; if there is a default, that becomes the value
     virtual bool is_valid() const = 0;    // holds a complete value
     virtual bool is_present() const = 0;  // holds something
     virtual bool is_optional() const { return d_marks.optional; }
     virtual void set_optional(bool optional) { d_marks.optional = optional; }
     virtual bool is_defaultable() const { return d_marks.defaultValue != nullptr; }
     virtual bool is_default_value() const;
-    virtual bool is_polymorphic() const { return false; }          // a CHOICE: its identifier is that of the value inside
-    virtual bool is_constructed() const { return d_constructed; }  // as it was read, like the next
-    virtual bool is_indefinite_length() const { return d_indefinite; }
+    virtual bool is_polymorphic() const { return false; }               // a CHOICE or ANY: its identifier is that of the value inside
+    virtual bool is_constructed() const { return d_constructed; }       // as it was read
+    virtual bool is_indefinite_length() const { return d_indefinite; }  // as it was read
     virtual unsigned get_child_count() const { return 0; }
     virtual void set_secure(bool secure = true) { d_marks.secure = secure; }  // marks its current and later values as sensitive
 
@@ -44,8 +44,8 @@ public:
     virtual bool accepts(unsigned char first) const { return (first & 0xDF) == identifier(); }
     virtual void set_form(bool constructed, bool indefinite);
     virtual void set_default();  // makes the current value the default
-    virtual void drop() = 0;     // emptyi without the default
-    bool is_left_out() const;    // write adds nothing
+    virtual void drop() = 0;     // removes the value, even if there is a default
+    bool is_left_out() const;    // true if write adds nothing
 
 protected:
     // Marks belong to the place of a value: assigning another value does not change them.
@@ -73,7 +73,7 @@ private:
 // A value without parts.
 class ZVTASNPrimitive : public ZVTASNObject {
 public:
-    const ZVTBuffer& getValue() const { return d_value; }  // unchanged content octets; for a BIT STRING without the count of unused bits
+    const ZVTBuffer& getValue() const { return d_value; }  // content octets, without the count of unused bits; for an ANY the whole element
 
     int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;
     int encode_value(ZVTBuffer& out) const override;
@@ -91,7 +91,7 @@ protected:
     bool d_present = false;
 };
 
-// The parts of a value. Every read and write uses them, so those of a usual structure need no heap memory.
+// The fields of a structure. Every read and write lists them, so the list needs no heap memory for up to six.
 class Fields {
 public:
     using Field = const ZVTASNObject*;
@@ -153,7 +153,7 @@ protected:
 
 class ZVTASNSequence : public ZVTASNComposite {};
 
-// Written in DER order, or as it was read if unchanged, because many signed names are not sorted.
+// A set is written in DER order. But one that has been read and not changed keeps its order, because many signed names are not sorted.
 class ZVTASNSorted : public ZVTASNComposite {
 public:
     int decode_value(ZVTASNCBuffer& cursor, unsigned length) override;

@@ -109,7 +109,7 @@ bool mayEndIn(std::string_view dotted, ZVTASNCBuffer octets) {
     const std::size_t lastDot = dotted.rfind('.');
     if (octets.empty() || lastDot == dotted.find('.'))  // the second number is encoded together with the first
         return true;
-    unsigned number = 0;  // may wrap
+    unsigned number = 0;  // may wrap, which does not change the low bits
     for (const char digit : dotted.substr(lastDot + 1))
         number = number * 10 + static_cast<unsigned>(digit - '0');
     return number % 128 == octets.end()[-1];
@@ -133,7 +133,7 @@ bool ZVTASNObjectID::is(std::string_view dotted) const {
 }
 
 int ZVTASNObjectID::decode_value(ZVTASNCBuffer& cursor, unsigned length) {
-    constexpr unsigned longestArc = 19;  // 128 bits and the first number
+    constexpr unsigned longestArc = 19;  // octets for 128 bits, even with the first number added
     if (length == 0 || length > cursor.getLength() || cursor[length - 1] >= 0x80)
         return ZVTError::badDER;
     unsigned arc = 0;

@@ -20,7 +20,7 @@ ZVT_OID(EC_NamedCurve_secp384r1, "1.3.132.0.34");
 ZVT_OID(EC_NamedCurve_secp521r1, "1.3.132.0.35");
 ZVT_OID(EC_NamedCurve_x25519, "1.3.101.110");
 ZVT_OID(EC_NamedCurve_x448, "1.3.101.111");
-ZVT_OID(ML_DSA_44, "2.16.840.1.101.3.4.3.17");  // these three also identify the signatures
+ZVT_OID(ML_DSA_44, "2.16.840.1.101.3.4.3.17");  // the three of ML-DSA also identify its signatures
 ZVT_OID(ML_DSA_65, "2.16.840.1.101.3.4.3.18");
 ZVT_OID(ML_DSA_87, "2.16.840.1.101.3.4.3.19");
 

@@ -7,7 +7,7 @@
 
 #include "cms/asn1/object.h"
 
-// Common to both kinds of tag: the field contains one element, and forwards to it. `*field` and `field->` access the element.
+// Common to implicit and explicit tags: the field contains one element, and forwards to it. `*field` and `field->` access the element.
 template <class T, int cls, unsigned long tag, class Base>
 class ZVTASNTagged : public Base {
     static_assert(tag < 31, "identifiers have one octet");

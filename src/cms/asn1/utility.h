@@ -9,7 +9,7 @@ namespace ZVTASNUtility {
 
 // The usual functions for decoding and encoding.
 void setDEREncoding(ZVTASNObject& object, ZVTASNCBuffer der);  // throws unless there is exactly one element
-ZVTBuffer getDEREncoding(const ZVTASNObject& object);          // throws errors of write; empty if the object is absent
+ZVTBuffer getDEREncoding(const ZVTASNObject& object);          // throws if a value is missing; empty if the object is left out
 
 const ZVTASNx509Extension* getExtension(const ZVTASNx509Extensions& list, std::string_view oid);  // null: absent
 

@@ -19,7 +19,7 @@ ZVTASNCBuffer minimal(ZVTASNCBuffer content) {
     return content;
 }
 
-// A string may consist of pieces: elements of its own type inside a constructed one. The caller decides what to do with each piece.
+// Reads a constructed string, which consists of pieces: elements of the given type. The caller decides what to do with each piece.
 template <class Add>
 int readPieces(ZVTASNCBuffer& cursor, unsigned length, unsigned char type, Add&& add) {
     if (length > cursor.getLength())
@@ -185,7 +185,7 @@ ZVTVariantTime ZVTASNGeneralizedTime::getTime() const {
     return timeOf(d_value, V_ASN1_GENERALIZEDTIME);
 }
 
-// ZVTASNBitString: the number of unused bits, then the octets. Only the last piece may have unused bits.
+// ZVTASNBitString. Its content begins with the number of unused bits at the end. If it consists of pieces, only the last one may have unused bits.
 
 int ZVTASNBitString::decode_value(ZVTASNCBuffer& cursor, unsigned length) {
     drop();

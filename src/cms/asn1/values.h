@@ -124,7 +124,7 @@ class ZVTASNGeneralizedTime : public ZVTASNOctetString {
 public:
     using ZVTASNOctetString::ZVTASNOctetString;
     using ZVTASNOctetString::operator=;
-    ZVTVariantTime getTime() const;  // the same
+    ZVTVariantTime getTime() const;  // throws badDER if the text is no date
     unsigned char identifier() const override { return 0x18; }
 };
 
@@ -157,10 +157,10 @@ protected:
 class ZVTASNObjectID : public ZVTASNPrimitive {
 public:
     ZVTASNObjectID() = default;
-    ZVTASNObjectID(std::string_view dotted) { *this = dotted; }  // throws badDottedText, like the next
-    ZVTASNObjectID& operator=(std::string_view dotted);
-    ZVTString display() const;       // dotted; "" without a value
-    ZVTString display_name() const;  // "sha256WithRSAEncryption", else dotted
+    ZVTASNObjectID(std::string_view dotted) { *this = dotted; }  // throws badDottedText
+    ZVTASNObjectID& operator=(std::string_view dotted);          // throws badDottedText
+    ZVTString display() const;                                   // dotted; "" without a value
+    ZVTString display_name() const;                              // "sha256WithRSAEncryption", else dotted
 
     friend bool operator==(const ZVTASNObjectID& a, const ZVTASNObjectID& b) { return ZVTASNCBuffer(a.d_value) == ZVTASNCBuffer(b.d_value); }
     friend bool operator==(const ZVTASNObjectID& a, std::string_view dotted) { return a.is(dotted); }
@@ -179,7 +179,7 @@ public:
     unsigned char identifier() const override { return 0x05; }
 };
 
-// One element of any type, stored unchanged. Assigning nothing empties it.
+// One element of any type, stored unchanged. Assigning an empty buffer removes it.
 class ZVTASNAny : public ZVTASNPrimitive {
 public:
     ZVTASNAny() = default;

@@ -30,5 +30,5 @@ public:
         int resultCode = 0;  // HTTP status
     };
     virtual ~ZVTCURLAgent() = default;
-    virtual int operator()(Transfer& transfer) const = 0;  // 0: the last two members hold the response
+    virtual int operator()(Transfer& transfer) const = 0;  // returns 0 if response and resultCode are filled in
 };

@@ -30,7 +30,7 @@ private:
 // Owns its bytes. Empty means "not set".
 //
 // A buffer marked sensitive wipes its bytes before it releases them, and passes the mark on to every buffer that is copied, assigned or appended from
-// it. A view does not carry the mark.
+// it. A view does not carry the mark, so whatever is copied from a view has to be marked again.
 class ZVTBuffer {
 public:
     ZVTBuffer() = default;
@@ -73,7 +73,7 @@ public:
     void assignAt(unsigned index, unsigned char byte);  // index < length, else outOfRange
     void append(unsigned count, const void* bytes);
     void append(ZVTASNCBuffer bytes);
-    void append(const ZVTBuffer& bytes);  // takes the mark along
+    void append(const ZVTBuffer& bytes);  // copies the sensitive mark too
     void append(unsigned char byte);
 
     // These keep the capacity, so a buffer that is reused for every record soon stops allocating.
@@ -103,4 +103,4 @@ using ZVTASNBuffer = ZVTBuffer;
 
 bool operator==(ZVTASNCBuffer a, ZVTASNCBuffer b);
 bool operator<(ZVTASNCBuffer a, ZVTASNCBuffer b);            // bytewise, for map keys
-bool equalInConstantTime(ZVTASNCBuffer a, ZVTASNCBuffer b);  // MACs, Finished values, tickets
+bool equalInConstantTime(ZVTASNCBuffer a, ZVTASNCBuffer b);  // for secrets, MACs and Finished values

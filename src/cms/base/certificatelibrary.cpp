@@ -13,7 +13,7 @@ namespace {
 constexpr char certificateRelay[] = "zvt-certificates";
 
 OSSL_LIB_CTX* makeCertificateLibrary() {
-    static const ZVTOffer& offer = *new ZVTOffer(defaultProvider(), ZVTOffer::Extent::certificateKeys);  // never destroyed, like the contexts
+    static const ZVTOffer& offer = *new ZVTOffer(defaultProvider(), ZVTOffer::Extent::certificateKeys);  // never destroyed: the context uses it
     const auto load = [](OSSL_LIB_CTX* fresh) {
         if (!ZVTRelay<certificateRelay>::load(fresh, &offer))
             throw std::bad_alloc();

@@ -8,5 +8,5 @@ typedef struct evp_pkey_st EVP_PKEY;
 // with the default provider of cryptoLibrary(), but has only the decoders for RSA and EC keys, as found in certificates.
 OSSL_LIB_CTX* certificateLibrary();
 
-// Returns that of these two contexts which can use the key without copying it first.
+// Returns certificateLibrary() or cryptoLibrary(): the one that can use the key without copying it first.
 OSSL_LIB_CTX* libraryOfKey(const EVP_PKEY* key);

@@ -22,7 +22,7 @@ std::int64_t getSteadyMilliseconds() {
 // Seconds by which the clock has been set ahead since the steady time began.
 std::int64_t getShift() {
     const std::int64_t shift = ZVTClock::getDateInMilliseconds() - getSteadyMilliseconds();
-    return (shift + (shift < 0 ? -500 : 500)) / 1000;  // the two are never read at the same instant
+    return (shift + (shift < 0 ? -500 : 500)) / 1000;  // rounded, because the two clocks are not read at the same instant
 }
 
 }  // namespace
@@ -40,7 +40,7 @@ std::int64_t ZVTClock::getSteadyTime() {
 }
 
 std::int64_t ZVTClock::toSteadyTime(std::int64_t date) {
-    constexpr std::int64_t farAway = std::int64_t{1} << 62;  // "never", and whatever a damaged record says, must not overflow
+    constexpr std::int64_t farAway = std::int64_t{1} << 62;  // so that "never", or the date in a damaged record, cannot overflow
     return std::clamp(date, -farAway, farAway) - getShift();
 }
 

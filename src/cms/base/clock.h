@@ -17,13 +17,13 @@ std::int64_t getSteadyTime();
 std::int64_t toSteadyTime(std::int64_t date);
 std::int64_t toDate(std::int64_t steadyTime);
 
-std::string print(std::int64_t date, const char* format);  // six numbers for printf, from the year (%d, the others %u) to the second
+std::string print(std::int64_t date, const char* format);  // format for year (%d), month, day, hour, minute, second (%u)
 }  // namespace ZVTClock
 
 // How long dated data may be kept. Setting the clock ahead shortens the time; setting it back does not extend it.
 class ZVTKeepingTime {
 public:
-    ZVTKeepingTime() = default;  // over
+    ZVTKeepingTime() = default;  // already over
     explicit ZVTKeepingTime(std::int64_t until) : d_date(until), d_steadyTime(ZVTClock::toSteadyTime(until)) {}
     bool isOver() const { return ZVTClock::getDate() >= d_date || ZVTClock::getSteadyTime() >= d_steadyTime; }
 

@@ -4,7 +4,7 @@
 
 #include "cms/base/buffer.h"
 
-// The DER of an object of libcrypto, by its i2d function. Empty when that fails.
+// Encodes an object of libcrypto with its i2d function. The result is empty if that fails.
 template <class Object>
 ZVTBuffer zvtEncode(const Object* object, int (*encoder)(const Object*, unsigned char**)) {
     ZVTBuffer der;

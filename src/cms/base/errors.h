@@ -125,7 +125,7 @@ enum : int {
 };
 }  // namespace Chain
 
-// The names and messages of these results, in the order of their codes.
+// The names and messages of the results in Chain. getErrorString relies on the order of their codes.
 struct Validation {
     int code;
     const char* name;        // in texts of this layer

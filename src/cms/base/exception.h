@@ -18,7 +18,7 @@ public:
     const ZVTString& getMessage() const { return d_message; }
     const char* what() const noexcept override { return d_message.c_str(); }
 
-    virtual bool isKindOf(const ZVTString& name) const;  // own name and those of the bases
+    virtual bool isKindOf(const ZVTString& name) const;  // true for its own class and for the bases
     virtual ZVTString getClassName() const;
     void dump(std::ostream& out) const;
     void trace(unsigned long component, ZVTTrace& tracer) const;

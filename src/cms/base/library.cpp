@@ -38,7 +38,7 @@ OSSL_PROVIDER* defaultProvider() {
             throw std::bad_alloc();
         ZVTPresence::registerExitHandler();
         OSSL_PROVIDER* loaded = nullptr;
-        // The provider itself requests some algorithms from this context.
+        // The provider itself takes algorithms of these kinds from its context, so none of them may be missing.
         keep(makeWholeLibrary({OSSL_OP_DIGEST, OSSL_OP_CIPHER, OSSL_OP_MAC, OSSL_OP_KDF, OSSL_OP_RAND}, [&](OSSL_LIB_CTX* fresh) {
             loaded = OSSL_PROVIDER_load(fresh, "default");
             if (loaded == nullptr)
@@ -55,7 +55,7 @@ bool hasLibcryptoGone() {
 
 OSSL_LIB_CTX* cryptoLibrary() {
     static OSSL_LIB_CTX* const library = [] {
-        static const ZVTOffer& offer = *new ZVTOffer(defaultProvider());  // never destroyed, like the contexts
+        static const ZVTOffer& offer = *new ZVTOffer(defaultProvider());  // never destroyed, because the context uses it to the end
         return keep(makeWholeLibrary(kindsInUse, [](OSSL_LIB_CTX* fresh) {
             if (!ZVTRelay<defaultRelay>::load(fresh, &offer))
                 throw std::bad_alloc();
@@ -72,7 +72,7 @@ void retryOldCiphers() {
     if (hasOldCiphers)
         return;
     const ZVTErrorQueueGuard guard;
-    static const int missingBefore = countMissingAlgorithms(library, kindsInUse);  // a constant: what is missing without that provider
+    static const int missingBefore = countMissingAlgorithms(library, kindsInUse);  // what the other providers lack, which never changes
     OSSL_PROVIDER* const legacy = OSSL_PROVIDER_load(library, "legacy");
     hasOldCiphers = legacy != nullptr && countMissingAlgorithms(library, kindsInUse) <= missingBefore;
     if (legacy != nullptr && !hasOldCiphers)

@@ -9,12 +9,13 @@ typedef struct ossl_provider_st OSSL_PROVIDER;
 // The library's own libcrypto context, with the default and the legacy provider. It is independent of the application: it reads no configuration
 // file, shares no providers and gives no keys to engines. It is never freed, because threads may still run when the process ends.
 OSSL_LIB_CTX* cryptoLibrary();
-OSSL_PROVIDER* defaultProvider();  // the one behind that context
-// Loads the legacy provider if that has failed before, for instance for want of a file descriptor. Where it is not installed, each call costs a
-// moment.
+OSSL_PROVIDER* defaultProvider();  // libcrypto's default provider, which computes for cryptoLibrary()
+// Loads the legacy provider if that has failed before, for instance for want of a file descriptor. If the provider is not installed, each call takes
+// a moment to search for it.
 void retryOldCiphers();
 
-// Late exit handlers run after libcrypto has been torn down. Existing objects still work then, but no new ones can be created.
+// True in late exit handlers, which run after libcrypto has been torn down. Existing objects of libcrypto still work then, but no new ones can be
+// created.
 bool hasLibcryptoGone();
 
 // Reads a public key from a SubjectPublicKeyInfo. Unlike d2i_PUBKEY_ex and d2i_X509, this asks no engine first. Null if no provider can read it.

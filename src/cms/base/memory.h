@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <functional>
 
-// Memory for the arrays and C lists that the application sees. The first two throw std::bad_alloc.
+// Memory for the arrays and C lists that the application sees. zvt_malloc and zvt_strdup throw std::bad_alloc.
 void* zvt_malloc(std::size_t size);
 char* zvt_strdup(const char* text);
 void zvt_free(void* memory);                                 // null is fine

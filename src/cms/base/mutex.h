@@ -5,8 +5,8 @@
 
 #include "cms/base/process.h"
 
-// A recursive lock, usable with std::scoped_lock. The connection lock derives from it. A forked child may inherit it locked, by a thread that was in
-// a callback of the application and was not copied: then the first thread that wants the lock gets it.
+// A recursive lock, usable with std::scoped_lock. The connection lock derives from it. If a thread holds the lock during a fork and is not copied
+// into the child, the first thread of the child that wants the lock gets it.
 class ZVTMutex {
 public:
     ZVTMutex() = default;

@@ -52,8 +52,8 @@ void beginChild() {
 }
 
 [[gnu::cold, gnu::noinline]] Place& takePlace() {
-    // The destructors of thread-local objects may still call the library. pthread keys are cleared after them, and again if they have been set once
-    // more.
+    // A pthread key gives the place back, because the destructors of thread-local objects may still call the library. Keys are cleared after those
+    // destructors, and again if they have been set once more.
     static const pthread_key_t atEndOfThread = [] {
         pthread_key_t key{};
         if (pthread_key_create(&key, [](void* place) {
@@ -156,8 +156,8 @@ ZVTPresence::ZVTPresence(Kind kind, ZVTMutex* kept) : d_kept(kept) {
     turnTo(place, kind, kept);
 }
 
-// A callback may have called the library again, and that call may have ended through its way out. Then the presence around the callback stops the
-// thread here, before the outer call resumes work.
+// A callback may have called the library again, and that call may have ended with a jump to its `wayOut`. Then the presence around the callback stops
+// the thread here, before the outer call resumes work.
 ZVTPresence::~ZVTPresence() {
     Place& place = getPlace();  // a callback may return on another stack, and even on another thread
     place.wayOut = d_before.wayOut;

@@ -32,7 +32,7 @@ std::uint32_t zvt_getForkCount() {
     return forkCount.load(std::memory_order_relaxed);
 }
 
-// Process numbers are reused, and repeat across containers. The fork count misses copies that are made without fork().
+// Neither part is enough alone. Process numbers are reused, and repeat across containers. The fork count misses copies that are made without fork().
 std::uint64_t zvt_getProcessMark() {
     return std::uint64_t{zvt_getForkCount()} << 32 | static_cast<std::uint32_t>(getpid());
 }

@@ -37,7 +37,7 @@ public:
     bool operator==(const zvtThread&) const = default;
 
 private:
-    static constexpr unsigned processBits = 16;  // addresses have 48
+    static constexpr unsigned processBits = 16;  // pthread_self returns an address, which has 48 bits
     static constexpr std::uint64_t processMask = (1 << processBits) - 1;
     static std::uint64_t s_process, s_copied;  // change only while a forked child has a single thread
     std::uint64_t d_number = 0;

@@ -16,7 +16,8 @@ std::string identifierFirst(std::string names) {
     return colon != names.npos && last.find_first_not_of("0123456789.") == last.npos ? last + ':' + names.substr(0, colon) : names;
 }
 
-// The ciphers that the library uses. Only these get a second name: libcrypto walks through all names of a context several times in each handshake.
+// True for the ciphers that the library uses. Only these get a second name, because libcrypto walks through all names of a context several times in
+// each handshake.
 bool hasModeOfRecords(std::string_view cipher) {
     return cipher.ends_with("-CBC") || cipher.ends_with("-GCM") || cipher.ends_with("-CCM") || cipher.ends_with("-Poly1305");
 }
@@ -50,7 +51,7 @@ ZVTOffer::ZVTOffer(OSSL_PROVIDER* provider, Extent extent) : d_provider(provider
         });
     }
     for (auto& [operation, list] : d_lists)
-        list.push_back({});  // ends it
+        list.push_back({});  // an empty entry ends the list
 }
 
 void ZVTOffer::addAgain(int operation) {

@@ -34,8 +34,8 @@ inline std::string ownNameOf(const char* algorithm) {  // of a cipher or digest,
     return std::string("zvt-") + algorithm;
 }
 
-// A provider that makes such an offer. libcrypto calls it without passing an object of ours, so each relay is a class of its own, told apart by its
-// name.
+// A provider whose algorithms are those of a ZVTOffer. libcrypto calls its functions without passing an object of ours. So each relay is a class of
+// its own, told apart by its name, and has the offer in a static member.
 template <const char* name>
 class ZVTRelay {
 public:
@@ -56,5 +56,5 @@ private:
     static const OSSL_ALGORITHM* query(void*, int operation, int* isTransient) { return s_offer->find(operation, isTransient); }
 };
 
-// By convention, the relay of a provider has that provider's name after the prefix "zvt-". Returns the name of the provider that does the work.
+// Returns the name of the provider that does the work. A relay is named after that provider, with "zvt-" before it.
 const char* nameOfWorker(const OSSL_PROVIDER* provider);

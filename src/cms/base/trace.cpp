@@ -78,7 +78,7 @@ private:
         if (std::condition_variable* const left = d_left.find())
             left->notify_all();
     }
-    // When the process ends, a thread inside the agent may never return.
+    // Does not wait while the process is ending: a thread inside the agent may have been stopped there for good.
     void awaitLeaving(const Agent* agent, std::unique_lock<std::mutex>& lock) {
         constexpr std::chrono::seconds longestSleep{1};
         if (t_visited == agent)

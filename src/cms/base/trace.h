@@ -27,13 +27,13 @@ public:
     ZVTTrace& operator=(const ZVTTrace&) = delete;
 
     bool isOn() const { return d_on.load(std::memory_order_relaxed); }
-    bool wants(unsigned component, unsigned level) const {  // on, and both masks meet
+    bool wants(unsigned component, unsigned level) const {  // true if such records are written
         return isOn() && (d_components.load(std::memory_order_relaxed) & component) != 0 && (d_levels.load(std::memory_order_relaxed) & level) != 0;
     }
-    // Returns whether anything was written. With tracing off, only isOn() runs; the rest is kept out of the hot code path.
+    // Returns false if the record is not wanted, or could not be made. Most callers test isOn() first, so this code is rarely reached.
     [[gnu::cold]] bool write(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);
-    // Reports an unexpected failure: keeps the text, calls the failure agent, then writes an ordinary record. Never throws, and works with tracing
-    // off.
+    // Reports an unexpected failure: keeps the text and calls the failure agent, even with tracing off. Then it writes an ordinary record. Never
+    // throws.
     bool writeYCAP(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text);
     ZVTString getYCAPText() const;
 
@@ -44,11 +44,12 @@ public:
     void turnOff();
     void setFilter(unsigned component, unsigned level);
 
-    // Both return only when no other thread is inside the old agent. Null removes the agent.
+    // These two functions replace an agent, or remove it if `agent` is null. They return only when no other thread is inside the old agent, or when
+    // the process is ending.
     void setAgent(ZVTAgent* agent);
     void setYCAPAgent(ZVTInertYCAPCallBackAgent* agent);
-    // For an agent that is about to be destroyed. These, too, return only when no other thread is inside it. If another agent has replaced it, that
-    // one stays.
+    // Call these before an agent is destroyed. They also return only when no other thread is inside it, or when the process is ending. If another
+    // agent has replaced it, that one stays.
     void removeAgent(const ZVTAgent* agent);
     void removeYCAPAgent(const ZVTInertYCAPCallBackAgent* agent);
 

@@ -37,7 +37,7 @@ void ZVTTraceFile::close() {
     d_file = -1;
 }
 
-// Daemons close all descriptors they find, and the number may then belong to the connection of a client.
+// Daemons close all descriptors that they find. The number may then belong to the connection of a client, which must not receive the trace.
 bool ZVTTraceFile::isStillOpen() const {
     struct stat now {};
     return d_file >= 0 && ::fstat(d_file, &now) == 0 && identityOf(now) == d_identity;
@@ -61,7 +61,7 @@ void ZVTTraceFile::write(std::string_view record) {
     }
 }
 
-// The old file is closed only when the new one is open.
+// Closes the old file only when the new one is open, so that a failure does not end the trace.
 bool ZVTTraceFile::openFile(int flags) {
     // O_NONBLOCK refuses a pipe without a reader: waiting for one could take forever.
     const int file = ::open(d_name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK | flags, 0640);
@@ -86,7 +86,7 @@ void ZVTTraceFile::startNext() {
         d_sizeLimit = 0;  // do not rename or truncate a device, a pipe or a link
         return;
     }
-    // Otherwise the file has been moved already, by us or by another process that writes to it.
+    // If the name no longer belongs to the open file, that file has been moved already, by us or by another process that writes to it.
     const bool isOwn = exists && identityOf(named) == d_identity;
     if (isOwn && d_count > 1 && !moveAway())
         return;

@@ -9,7 +9,7 @@
 // emptied instead.
 class ZVTTraceFile {
 public:
-    bool open(const char* name, unsigned sizeLimit, unsigned count);  // 0: no limit; the newest `count` files are kept
+    bool open(const char* name, unsigned sizeLimit, unsigned count);  // sizeLimit 0: no limit; the newest `count` files are kept
     void close();
     void write(std::string_view record);
 

@@ -56,7 +56,7 @@ ZVTString ZVTUtility::binaryToHexString(ZVTASNCBuffer bytes) {
     return text;
 }
 
-// A heading, then sixteen bytes to a line: where, in hexadecimal, as characters.
+// Below a heading, each line shows sixteen bytes: their offset, their values in hexadecimal, and the characters.
 ZVTString ZVTUtility::hexdump(ZVTASNCBuffer bytes, const char* label) {
     constexpr unsigned perLine = 16;
     ZVTString text = ZVTString(label) + " (" + std::to_string(bytes.getLength()) + " bytes)";

@@ -20,5 +20,6 @@ using ZVTOwnedLibrary = std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_fre
 // not create them either.
 ZVTOwnedLibrary makeWholeLibrary(std::initializer_list<int> kinds, const std::function<void(OSSL_LIB_CTX*)>& load);
 
-// Returns how many algorithms the providers offer, but the context lacks. For providers that are loaded later.
+// Returns how many algorithms of these kinds the providers offer, but the context lacks. This shows whether a provider that was loaded later is
+// complete.
 int countMissingAlgorithms(OSSL_LIB_CTX* library, std::initializer_list<int> kinds);

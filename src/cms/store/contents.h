@@ -25,12 +25,12 @@ struct ZVTDataStore::Contents {
     std::vector<Blob> blobs;
 };
 
-// Returns the whole file, marked sensitive. Throws fileNotFound if it is missing or unreadable, fileIO if reading fails.
+// Returns the whole file, marked sensitive. Throws fileNotFound if it is missing or unreadable, fileIO if reading fails, badFormat if it is too long.
 ZVTBuffer zvtReadKeyFile(const ZVTString& fileName);
 
 // Call this if a password has not worked: throws badFormat if libcrypto lacks the cipher. Old ciphers are in its legacy provider, which may be
 // missing.
-void zvtDemandCipher(const X509_ALGOR* scheme);  // null passes
+void zvtDemandCipher(const X509_ALGOR* scheme);  // accepts null
 
 // A key file determines how much work its password takes, separately for each key, each encrypted part and the MAC. This class limits the work for
 // each of them, and the total.

@@ -23,7 +23,7 @@ bool belongTogether(const ZVTKRYKey& publicKey, const ZVTKRYKey& privateKey) {
     return publicKey.getHandle() != nullptr && ZVTKRYUtility::checkKeyPair({publicKey, privateKey});
 }
 
-// A fingerprint: both halves of a pair have the same one, and hardly any others. Empty if there is none.
+// Returns a number that a private key shares with its public key, and with hardly any other key. Empty for kinds of keys without such a number.
 ZVTBuffer getMark(const ZVTKRYKey& key) {
     const ZVTErrorQueueGuard guard;
     ZVTBuffer mark;
@@ -61,11 +61,11 @@ public:
 
 private:
     const Keys& d_keys;
-    std::multimap<ZVTBuffer, std::size_t> d_places;  // by their marks; keys with equal marks are in file order
+    std::multimap<ZVTBuffer, std::size_t> d_places;  // by getMark; keys with equal marks are in file order
 };
 }  // namespace
 
-// Most old files need one of the ciphers that may have been missing earlier.
+// Many old key files need ciphers of the legacy provider, and an earlier attempt to load it may have failed.
 ZVTDataStore::ZVTDataStore() {
     retryOldCiphers();
 }
@@ -98,7 +98,8 @@ void ZVTDataStore::take(Contents&& contents) {
             item.trusted = source.trusted.value_or(true);
             d_certItems.push_back(item);
         } else {
-            // A certificate with a private key is a trust anchor only if the file marks it as trusted, or if it is self-signed and has no mark.
+            // A certificate with a private key is a trust anchor only if the file says so, or if the file says nothing and the certificate is
+            // self-signed.
             item.trusted = source.trusted ? *source.trusted : ZVTKRYUtility::isSelfSigned(item.certificate);
             hasDefault |= item.isDefault;
             d_keyCertItems.push_back(item);

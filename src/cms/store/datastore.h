@@ -11,7 +11,7 @@
 #include "cms/crypto/secrets.h"
 
 struct ZVTStoreItem {
-    ZVTString label;  // may repeat
+    ZVTString label;  // several items may have the same
     bool trusted = false, isDefault = false;
     ZVTASNx509Certificate certificate;
 };
@@ -26,7 +26,7 @@ public:
     virtual ~ZVTDataStore() = default;
     virtual ZVTString getClassName() const = 0;
     const std::vector<ZVTCertItem>& getCertItems() const { return d_certItems; }           // certificates without a key, in file order
-    const std::vector<ZVTKeyCertItem>& getKeyCertItems() const { return d_keyCertItems; }  // in file order
+    const std::vector<ZVTKeyCertItem>& getKeyCertItems() const { return d_keyCertItems; }  // certificates with their keys, in file order
     // Other contents of a keyring: DH or DSA parameters, and pre-shared keys. The identifiers are ZVTASNOID::VALUE_ZVT_...
     std::optional<ZVTBuffer> getExtensionBlob(const ZVTString& label, std::string_view oid) const;
 
@@ -50,11 +50,11 @@ private:
 class ZVTDBDataStore final : public ZVTDataStore {
 public:
     ZVTDBDataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password, bool strong = false);
-    ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& password, bool strong = false);  // the keyring itself
+    ZVTDBDataStore(ZVTASNCBuffer text, const ZVTPasswordEncryptor& password, bool strong = false);  // `text` is the keyring itself
     ZVTString getClassName() const override { return "ZVTDBDataStore"; }
 };
 
-// With strong set, unencrypted private keys are refused.
+// A PKCS#12 file. With strong set, unencrypted private keys are refused.
 class ZVTP12DataStore final : public ZVTDataStore {
 public:
     ZVTP12DataStore(const ZVTString& fileName, const ZVTPasswordEncryptor& password, bool strong = false);

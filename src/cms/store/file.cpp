@@ -11,7 +11,7 @@
 namespace {
 constexpr unsigned longestFile = 64u << 20;  // a key file is far smaller; a device would never end
 
-// A lack of descriptors says nothing about the file.
+// If the process lacks descriptors or memory, the file may be good. So the error must not blame the file.
 [[noreturn]] void throwFileError(int code, const ZVTString& text) {
     const int error = errno;
     if (error == EMFILE || error == ENFILE || error == ENOMEM)

@@ -19,7 +19,7 @@ void freeSafes(STACK_OF(PKCS7) * safes) {
 using Bags = ZVTOwned<STACK_OF(PKCS12_SAFEBAG), freeBags>;
 using Safes = ZVTOwned<STACK_OF(PKCS7), freeSafes>;
 
-// Returns the output of an i2d function as a marked buffer.
+// Returns the output of an i2d function in a buffer marked sensitive.
 template <class T, class Encode>
 ZVTBuffer encoded(const T* object, Encode encode) {
     unsigned char* bytes = nullptr;
@@ -174,14 +174,14 @@ void zvtDemandCipher(const X509_ALGOR* scheme) {
     throwError<ZVTDBException>(ZVTError::badFormat, ZVTString("libcrypto, or its legacy provider, lacks the cipher of this key file: ") + name);
 }
 
-// libcrypto also refuses whatever cannot be decoded here.
+// Parameters that cannot be decoded here cost nothing, because libcrypto refuses them too.
 void ZVTPasswordWork::begin(const X509_ALGOR* scheme) {
     if (scheme == nullptr || scheme->parameter == nullptr)
         return;
     const int kind = OBJ_obj2nid(scheme->algorithm);
     if (kind != NID_pbes2 && kind != NID_pbmac1)
         return derive(scheme);
-    if (const auto parts = unpack<PBE2PARAM>(scheme, ASN1_ITEM_rptr(PBE2PARAM)))  // both start the same way
+    if (const auto parts = unpack<PBE2PARAM>(scheme, ASN1_ITEM_rptr(PBE2PARAM)))  // the parameters of both begin with the derivation
         derive(parts->keyfunc);
 }
 
@@ -201,7 +201,8 @@ void ZVTPasswordWork::derive(const X509_ALGOR* derivation) {
 }
 
 void ZVTPasswordWork::begin(std::initializer_list<const ASN1_INTEGER*> factors) {
-    constexpr std::uint64_t mostAtOnce = 10'000'000, mostInAll = 5 * mostAtOnce, tooMany = mostAtOnce + 1;  // a million take a quarter of a second
+    // A million rounds take a quarter of a second.
+    constexpr std::uint64_t mostAtOnce = 10'000'000, mostInAll = 5 * mostAtOnce, tooMany = mostAtOnce + 1;
     std::uint64_t rounds = 1;
     for (const ASN1_INTEGER* factor : factors) {
         std::uint64_t value = 1;

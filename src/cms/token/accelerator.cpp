@@ -65,7 +65,7 @@ void cryptIn(const ZVTPKCS11Session& session, const ZVTKRYAccelerator::CipherJob
     const auto initialise = job.decrypts ? session->C_DecryptInit : session->C_EncryptInit;
     PassingObject key{session};
     const auto begin = [&] {
-        key.handle = CK_INVALID_HANDLE;  // the object is gone with its session, and its handle may belong to another key by now
+        key.handle = CK_INVALID_HANDLE;  // on a second call, the first key is gone, and its handle may be another key's
         const CK_RV result = session->C_CreateObject(session.handle(), description, std::size(description), &key.handle);
         return result == CKR_OK ? initialise(session.handle(), &mechanism, key.handle) : result;
     };
@@ -79,7 +79,7 @@ void cryptIn(const ZVTPKCS11Session& session, const ZVTKRYAccelerator::CipherJob
     copyResult(result, job.decrypts ? text : whole, data);
 }
 
-// The key pair serves one handshake. It is read out of the token, and libcrypto computes the shared secret, because it checks the peer's value.
+// The key pair serves one handshake. It is read out of the token, so that libcrypto can check the peer's value and compute the shared secret.
 KeyNumbers generateIn(const ZVTPKCS11Session& session, CK_MECHANISM_TYPE type, std::vector<CK_ATTRIBUTE> group, CK_ATTRIBUTE_TYPE publicValue) {
     CK_MECHANISM mechanism{type, nullptr, 0};
     group.push_back(flagAttribute(CKA_TOKEN, false));

@@ -14,9 +14,9 @@ namespace {
 
 struct KnownDrivers {
     std::mutex lock;
-    std::map<const CK_FUNCTION_LIST*, bool> areShared;  // the drivers that the library has initialised
+    std::map<const CK_FUNCTION_LIST*, bool> areShared;  // by driver: does other code use it too?
     std::set<std::pair<const ZVTPKCS11Driver::Library*, ZVTPKCS11Driver::Use>> uses;
-    std::map<const ZVTPKCS11Driver::Library*, std::chrono::steady_clock::time_point> reconnections;  // the last of each
+    std::map<const ZVTPKCS11Driver::Library*, std::chrono::steady_clock::time_point> reconnections;  // the last attempt of each driver
 };
 
 KnownDrivers& knownDrivers() {

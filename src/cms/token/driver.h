@@ -1,6 +1,6 @@
 #pragma once
 
-// The lowest layer of the access to tokens. Only the sources of this folder include it, and with it the declarations of PKCS#11.
+// The lowest layer of the access to tokens. Nothing outside this folder includes it, and with it the declarations of PKCS#11.
 
 #include <p11-kit/pkcs11.h>
 
@@ -11,8 +11,8 @@
 #include "cms/base/exception.h"
 #include "cms/base/process.h"
 
-// A loaded and initialised driver. There is one for the whole process, and other code may use it too. So this library never finalises it, except
-// for a new instance that has found no slots. If other code finalises it, its tokens are treated as if they had been unplugged.
+// A loaded and initialised driver. The process has only one copy of each, and other code may use it too. So this library never finalises a driver,
+// except for a new instance that has found no slots. If other code finalises it, its tokens are treated as if they had been unplugged.
 class ZVTPKCS11Driver {
 public:
     // What the process knows about a driver. All its users in the process share this object, and a forked child inherits a copy.
@@ -21,7 +21,7 @@ public:
         const CK_C_GetFunctionList getFunctions;
         Library* const next;
         std::atomic<const CK_FUNCTION_LIST*> functions{nullptr};
-        const CK_FUNCTION_LIST* spare = nullptr;  // for the next attempt to reach a lost daemon
+        const CK_FUNCTION_LIST* spare = nullptr;  // a new instance, for the next attempt to reach a lost daemon
     };
 
     explicit ZVTPKCS11Driver(const ZVTString& path);  // throws driverNotLoaded if the file is no driver
@@ -32,8 +32,8 @@ public:
     static void demandRunningProcess();
 
     const Library* library() const { return &d_library; }
-    const CK_FUNCTION_LIST* functions() const { return d_library.functions; }  // changes if the driver has lost its token's daemon
-    void initialise() const;                                                   // repeated where necessary
+    const CK_FUNCTION_LIST* functions() const { return d_library.functions; }  // replaced when reconnect() succeeds
+    void initialise() const;                                                   // does nothing while it is initialised in this process
     bool isShared() const { return d_isShared; }
     // Some drivers create their static objects only when they are first used for something. So the exit handler is registered again after each kind
     // of use, once per driver.
@@ -50,7 +50,7 @@ private:
 };
 
 bool meansTokenIsGone(CK_RV result);
-bool isAboutPin(CK_RV result);    // the token has refused it
+bool isAboutPin(CK_RV result);    // the token has refused the PIN
 bool isAboutToken(CK_RV result);  // a problem of the token, or of the connection to it, which may soon be over
 // Throws a ZVTPKCS11Exception unless the call has succeeded.
 void checkDriver(CK_RV result, const char* call, const char* file = __builtin_FILE(), int line = __builtin_LINE());

@@ -105,7 +105,7 @@ private:
     const ZVTPKCS11ObjectName d_name;
     const ZVTKRYKey d_publicKey;
     const bool d_isRSA;
-    const unsigned d_length;  // of the modulus, or of the order of the curve
+    const unsigned d_length;  // in bytes, of the modulus or of the order of the curve
 
     template <class Sign>
     ZVTBuffer signData(const char* hashName, const Pss* pss, ZVTASNCBuffer data, bool fips, Sign sign) const {
@@ -185,7 +185,7 @@ private:
         return initialise(session.handle(), &mechanism, object);
     }
 
-    // Several keys may have the same identifier.
+    // Several keys may have the same identifier. Then a test signature shows which of them belongs to the public key.
     std::pair<CK_OBJECT_HANDLE, bool> findKey(const ZVTPKCS11Session& session) const {
         const CK_ATTRIBUTE name = d_name.id.empty() ? bytesAttribute(CKA_LABEL, d_name.label) : bytesAttribute(CKA_ID, d_name.id);
         std::vector<CK_OBJECT_HANDLE> found =
@@ -200,7 +200,8 @@ private:
         return {fitting != found.end() ? *fitting : found.front(), isCertain};
     }
 
-    // Also returns true if this cannot be determined. If a passing problem of the token is the reason, isCertain becomes false.
+    // Also returns true if this cannot be determined. If a passing problem of the token is the reason, isCertain becomes false, so that the next
+    // operation searches again.
     bool signsForPublicKey(const ZVTPKCS11Session& session, CK_OBJECT_HANDLE object, bool& isCertain) const {
         CK_RV result = CKR_OK;
         try {
@@ -212,7 +213,7 @@ private:
                 checkDriver(result, "C_Sign");
                 return padded(signature);
             });
-        } catch (const ZVTKRYException&) {  // a signature of another length
+        } catch (const ZVTKRYException&) {  // the signature is too long for this public key
             return false;
         } catch (const ZVTPKCS11Exception&) {
             isCertain = isCertain && !isAboutToken(result);

@@ -44,7 +44,7 @@ std::shared_ptr<ZVTPKCS11SessionPool> ZVTPKCS11SessionPool::forTokenIn(CK_SLOT_I
     std::weak_ptr<ZVTPKCS11SessionPool>& entry = known.pools[{driver->library(), slot, identityOf(token)}];
     std::shared_ptr<ZVTPKCS11SessionPool> pool = entry.lock();
     for (auto each = known.pools.begin(); !pool && each != known.pools.end(); ++each) {
-        // Two tokens may look the same. One that is no longer in its old place must be the one that has moved here.
+        // Two tokens may have the same label and serial number. But one that is no longer in its old slot must have moved here.
         const auto& [library, place, identity] = each->first;
         const std::shared_ptr<ZVTPKCS11SessionPool> other = each->second.lock();
         if (other && library == driver->library() && identity == identityOf(token) && !other->isIn(place, *driver->functions()))
@@ -104,7 +104,7 @@ ZVTPKCS11SessionPool::Sessions ZVTPKCS11SessionPool::takeIdleOrOpen(Pool& pool, 
         pool.vainSearches = 0;
         session.functions = d_driver->functions();
         const CK_RV result = session.functions->C_OpenSession(session.slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session.handle);
-        if (result == CKR_SESSION_COUNT && pool.lent != 0) {  // cards allow only a few sessions
+        if (result == CKR_SESSION_COUNT && pool.lent != 0) {  // some cards allow only a few sessions, so wait for one
             pool.givenBack.wait(lock);
             continue;
         }
@@ -133,7 +133,7 @@ void ZVTPKCS11SessionPool::mark(Open& session) const {
     session.isMarked = d_driver->isShared() && session.functions->C_DigestInit(session.handle, &digest) == CKR_OK;
 }
 
-// A session dies when its token is unplugged. Also notes whether the user is logged in.
+// Returns false if the session has died, as it does when its token is unplugged. Also notes whether the user is logged in.
 bool ZVTPKCS11SessionPool::isAlive(Open& session) const {
     if (std::exchange(session.isMarked, false)) {
         CK_BYTE digest[32];
@@ -305,7 +305,7 @@ void ZVTPKCS11SessionPool::forgetPin() {
     delete d_pin.exchange(nullptr);
 }
 
-// A token that was away has forgotten the login, and a forked child has none.
+// Logs in again if necessary: a token that was away has forgotten the login, and a forked child has none.
 void ZVTPKCS11SessionPool::restoreLogin(Open& session) {
     if (session.isLoggedIn)
         return;
@@ -337,7 +337,7 @@ CK_RV ZVTPKCS11SessionPool::repeatPin(const Open& session, const Pin& pin) {
     if ((flags & failedTries) != 0 && d_turn.isDoubted(pin.number))
         throwError<ZVTPKCS11Exception>(ZVTError::tokenFailed, "The last login has failed, and may have cost the token a try: " + getLabel());
     const CK_RV result = sendPin(session, clear);
-    if (result == CKR_USER_PIN_NOT_INITIALIZED)  // the token had one, so the driver has read only half of it so far
+    if (result == CKR_USER_PIN_NOT_INITIALIZED)  // the token has a PIN, so the driver has read only half of the token
         return CKR_TOKEN_NOT_PRESENT;
     if (result == CKR_OK)
         d_turn.prove(pin.number);
@@ -368,7 +368,7 @@ ZVTPKCS11Session::ZVTPKCS11Session(ZVTPKCS11SessionPool& pool, Login login) : ZV
         pool.restoreLogin(d_open.front());
 }
 
-// Opens the new session first, because the login ends with the last one. But some tokens have room for only one.
+// Opens the new session first, because the login ends with the last open session. But some tokens have room for only one session.
 void ZVTPKCS11Session::replace() const {
     ZVTPKCS11SessionPool::Open& open = d_open.front();
     const auto openInto = [&](CK_SESSION_HANDLE& session) {

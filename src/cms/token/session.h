@@ -18,8 +18,8 @@ struct ZVTPKCS11ObjectName {
     ZVTBuffer id, label;
 };
 
-// Lets threads log in to a token one at a time, including those of forked children: the token counts all their failures together, and locks. So the
-// state lies in memory that a fork shares. Call all functions below unlock() only while holding the turn.
+// Lets threads log in to a token one at a time, including those of forked children: the token counts all their failures together, and locks after a
+// few. So the state lies in memory that a fork shares. Call all functions below unlock() only while holding the turn.
 class ZVTPKCS11LoginTurn {
 public:
     ZVTPKCS11LoginTurn();
@@ -30,7 +30,8 @@ public:
     void lock();
     void unlock();
 
-    // Every PIN has a number, which stays the same in forked children and after a reload.
+    // Every kept PIN has a number, by which all forked processes know it. If the application gives the same PIN again, as in a reload, the number
+    // stays the same, unless the token has refused the PIN.
     std::uint32_t numberPin() { return ++d_shared->newest; }
     bool isRefused(std::uint32_t pin) const { return pin <= d_shared->refused; }
     void refuse(std::uint32_t pin) { d_shared->refused = std::max(d_shared->refused.load(), pin); }
@@ -40,7 +41,7 @@ public:
     // again until the token answers. Any other failure may still have been a refusal, so there is only one more try.
     void doubt(std::uint32_t pin, bool isOwnTrouble);
     bool isDoubted(std::uint32_t pin) const { return pin == d_shared->doubted; }
-    bool mayTry() const;  // false during the pause after such a failure
+    bool mayTry() const;  // false during the pause that follows a doubt
     void trust() { d_shared->doubted = d_shared->suspected = 0; }
 
 private:
@@ -52,7 +53,7 @@ private:
     };
     Shared* const d_shared;
     zvtPerProcess<std::mutex> d_threads{[] { return std::mutex(); }};
-    pthread_mutex_t* d_held = nullptr;  // the one that the current holder has locked
+    pthread_mutex_t* d_held = nullptr;  // `turn` or `passing`, whichever the current holder has locked
 };
 
 // The sessions of one token, and its login. A login applies to the whole process, so all environments share this object.
@@ -77,7 +78,7 @@ private:
         CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
         CK_SLOT_ID slot = 0;
         bool wasUsed = false, isLoggedIn = false, isMarked = false;
-        std::map<ZVTBuffer, CK_OBJECT_HANDLE> keys;  // by their public halves; the handles end with the session
+        std::map<ZVTBuffer, CK_OBJECT_HANDLE> keys;  // by their public keys; the handles end with the session
     };
     using Sessions = std::list<Open>;  // sessions move between lists, so giving one back cannot fail
 
@@ -99,7 +100,7 @@ private:
     zvtPerProcess<Pool> d_pool{[] { return Pool(); }};
 
     struct Pin {
-        ZVTPasswordEncryptor text;  // never one that the token has refused
+        ZVTPasswordEncryptor text;  // never sent again once the token has refused it
         std::uint32_t number = 0;
     };
     ZVTPKCS11LoginTurn d_turn;

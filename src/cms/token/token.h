@@ -15,7 +15,7 @@ class ZVTPKCS11SessionPool;
 // noToken without a token, loginNeeded without a login, pinRefused for a refused PIN.
 
 struct ZVTPKCS11Options {
-    bool rsaSafeGuard = true;  // decrypts RSA raw if the token can, so that it never checks a peer's padding
+    bool rsaSafeGuard = true;  // decrypts RSA raw if the token can, so that the token never checks a peer's padding
     bool mechDirect = false;   // uses mechanisms without asking whether the token has them
     bool forceCache = false;   // asks the token once about each mechanism, not before each use
 };
@@ -23,7 +23,7 @@ struct ZVTPKCS11Options {
 class ZVTPKCS11Token : public std::enable_shared_from_this<ZVTPKCS11Token> {
 public:
     struct Items {
-        std::vector<ZVTCertItem> certificates;  // those without a key
+        std::vector<ZVTCertItem> certificates;  // certificates without a private key
         std::vector<ZVTKeyCertItem> keys;       // RSA and EC keys that have a certificate
     };
     // keep: the PIN stays in memory, encrypted, to log in again when the token has been away. forget: it stays only if it replaces one that was kept.
@@ -40,14 +40,14 @@ public:
     ZVTPKCS11SessionPool& getSessions() const { return *d_sessions; }
     const ZVTPKCS11Options& getOptions() const { return d_options; }
     bool offers(unsigned long mechanism, unsigned long purpose) const;  // false also while the token is away
-    bool askFor(unsigned long mechanism, unsigned long purpose) const;  // throws in that case, for callers that need a reliable "no"
+    bool askFor(unsigned long mechanism, unsigned long purpose) const;  // throws while the token is away, so a "no" is reliable
     bool offersRandom() const;
 
 private:
     const std::shared_ptr<ZVTPKCS11SessionPool> d_sessions;
     const ZVTPKCS11Options d_options;
     mutable ZVTMutex d_lock;
-    mutable std::map<unsigned long, unsigned long> d_purposes;  // of the mechanisms asked about so far, with forceCache
+    mutable std::map<unsigned long, unsigned long> d_purposes;  // by mechanism; only used with forceCache
 };
 
 // A driver as one environment uses it. The tokens that it has returned stay logged in for as long as it lives.
@@ -75,5 +75,5 @@ private:
 struct ZVTPKCS11Work {
     bool ciphers = false, digests = false, random = false, keyGeneration = false;
 };
-// Sends these kinds of work to the first token that has the mechanism.
+// Returns an accelerator that sends the chosen kinds of work to the first token with the mechanism.
 std::shared_ptr<const ZVTKRYAccelerator> makeTokenAccelerator(std::vector<std::shared_ptr<ZVTPKCS11Token>> tokens, ZVTPKCS11Work work);
