@@ -28,7 +28,7 @@ static bool isOffered(std::uint32_t code, ZVTASNCBuffer offer, unsigned size) {
 
 static bool canServe(ServerKey key, std::uint32_t code) {
     using namespace Suites;
-    if (contains(allowedTLSV13, code))  // these say nothing about keys
+    if (contains(allowedTLSV13, code))  // a suite of TLS 1.3 does not depend on the kind of key
         return true;
     switch (key) {
         case ServerKey::RSA:

@@ -7,7 +7,7 @@
 #include "catalogue/names.h"
 #include "cms/base/buffer.h"
 
-// The lists of a configuration, in the order of every table over protocols.
+// The protocols that have a list of cipher suites. Tables with one row for each protocol are in this order.
 enum class CipherProtocol { SSLV20, SSLV30, TLSV10, TLSV11, TLSV12, TLSV13, DTLSV10, DTLSV12 };
 constexpr unsigned cipherProtocolCount = 8;
 
@@ -44,7 +44,7 @@ public:
     void setCipherString(CipherProtocol protocol, const NameList& names);
 
     // Set several lists from one. These refuse nothing: each list keeps the names that its protocol has, so a keyword empties all of them.
-    void setTLSV12TLSV11TLSV10CipherString(const NameList& names);  // and SSLv3
+    void setTLSV12TLSV11TLSV10CipherString(const NameList& names);  // sets the list of SSLv3 too
     void setDTLSV12DTLSV10CipherString(const NameList& names);
 
     // A list as text: names joined by commas, or the codes of the old interface.
@@ -66,7 +66,7 @@ public:
     void pruneOffECWithRSACipherSpecs();
     void pruneOffNonECCCipherSpecs();
     void pruneOffNonDSSCipherSpecs();
-    void pruneOffWeakCipherSpecs();  // in the TLS 1.3 list too
+    void pruneOffWeakCipherSpecs();  // in all lists except that of SSLv2
     void pruneNonLTSCipherSpecs();   // TLS 1.2 and DTLS 1.2
     void pruneNonFIPSCipherSpecs();
 

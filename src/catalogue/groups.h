@@ -21,7 +21,7 @@ public:
     void setFips();
     void clear();
 
-    // Removes a group that no provider supports, for all connections. X25519 and X448 are removed together.
+    // For groups whose keys the provider cannot generate: removes them for all connections. X25519 and X448 are removed together.
     void remove(std::uint32_t group);
 
     // `Value` is the codec's field of one group, or a plain number.

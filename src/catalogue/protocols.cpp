@@ -6,7 +6,7 @@ static constexpr std::string_view protocolNames[] = {"h2", "stun.nat-discovery",
 
 ZVTAPIList_ALPN::ZVTAPIList_ALPN() : ZVTAPIList(protocolNames, "invalid alpn protocol") {}
 
-// The older extension only has the web protocols before HTTP/2.
+// Next protocol negotiation, the predecessor of ALPN, only has the web protocols before HTTP/2.
 ZVTAPIList_NPN::ZVTAPIList_NPN() : ZVTAPIList(std::span(protocolNames).subspan(3), "invalid npn protocol") {}
 
 void ZVTAPIList::setAPIList(const NameList& list) {

@@ -11,7 +11,7 @@ ZVT_DECLARE_EXCEPTION(zvtsslAPIListException);  // a list of application protoco
 // The application protocols that a connection offers or accepts, in order of preference. Initially empty: nothing is offered.
 class ZVTAPIList : public NameTexts {
 public:
-    void setAPIList(const NameList& list);  // throws zvtsslAPIListException for unknown, repeated or missing names, and changes nothing
+    void setAPIList(const NameList& list);  // throws zvtsslAPIListException if the list is empty, or a name unknown or repeated
     const NameList& getAPIList() const { return d_list; }
     void clear() { d_list.clear(); }
     ZVTString getAPIBuffer() const { return write(d_list); }  // the names, joined by commas

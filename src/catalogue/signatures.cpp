@@ -57,7 +57,7 @@ static constexpr std::uint32_t defaultSchemes[] = {
     SignatureScheme::ecdsaP384Sha384,  SignatureScheme::ecdsaP521Sha512, SignatureScheme::rsaPssRsaeSha256, SignatureScheme::rsaPssRsaeSha384,
     SignatureScheme::rsaPssRsaeSha512, SignatureScheme::rsaPssPssSha256, SignatureScheme::rsaPssPssSha384,  SignatureScheme::rsaPssPssSha512};
 
-// TLS 1.3 does not sign handshakes with PKCS #1, so a list needs one of these.
+// TLS 1.3 does not sign handshakes with PKCS #1, so a list without any of these schemes is refused.
 static constexpr std::uint32_t handshakeSchemes[] = {
     SignatureScheme::ecdsaP256Sha256,  SignatureScheme::ecdsaP384Sha384, SignatureScheme::ecdsaP521Sha512, SignatureScheme::ecdsaSha1,
     SignatureScheme::rsaPssPssSha256,  SignatureScheme::rsaPssPssSha384, SignatureScheme::rsaPssPssSha512, SignatureScheme::rsaPssRsaeSha256,

@@ -12,9 +12,10 @@ using SigAlgNameList = NameList;
 
 struct SignatureCatalogue;  // the differences between the kinds of lists
 
-// The signature algorithms of TLS 1.2 that an environment offers or accepts, in order of preference. Initially empty.
+// The signature algorithms of TLS 1.2 that an environment offers or accepts, in order of preference. Initially empty: then
+// handshakes use their defaults.
 //
-// Handshakes of many connections read an environment's lists at the same time, each list under its own lock.
+// Many connections read the lists of their environment at the same time, so each list has a lock.
 class ZVTSigAlgList : public NameTexts {
 public:
     using Values = std::vector<std::pair<std::uint32_t, std::uint32_t>>;  // (hash, signature)

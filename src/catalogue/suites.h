@@ -119,7 +119,7 @@ consteval std::array<std::uint32_t, N + M> join(const std::array<std::uint32_t, 
 
 // ---- Initial lists, in order of preference
 
-// SSLv3, TLS 1.0, TLS 1.1 and DTLS 1.0. Also in FIPS mode, except for SSLv3, which has none there.
+// SSLv3, TLS 1.0, TLS 1.1 and DTLS 1.0. In FIPS mode, SSLv3 has no suites, and the others cannot have more than these.
 inline constexpr auto defaultRSA = list({
     "TLS_RSA_WITH_AES_128_CBC_SHA",
     "TLS_RSA_WITH_AES_256_CBC_SHA",
@@ -237,7 +237,7 @@ inline constexpr auto fipsAllowedTLSV13 = join(fipsDefaultTLSV13, fipsFurtherTLS
 
 // ---- Properties of suites
 
-// Only those in the FIPS lists.
+// Only the suites of the FIPS lists, from which triple DES can be removed.
 inline constexpr auto tripleDES = list({
     "TLS_RSA_WITH_3DES_EDE_CBC_SHA",
     "TLS_ECDHE_RSA_WITH_3DES_EDE_CBC_SHA",

@@ -28,7 +28,7 @@ constexpr bool contains(const Range& range, const T& value) {
     return std::ranges::find(range, value) != std::ranges::end(range);
 }
 
-// The rule for every list that an application sets: not empty, only members of `allowed`, none repeated.
+// The usual rule for a list that an application sets: not empty, only members of `allowed`, none repeated.
 template <class List, class Range>
 bool isSelectionOf(const Range& allowed, const List& list) {
     for (auto item = list.begin(); item != list.end(); ++item)

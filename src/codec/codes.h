@@ -5,9 +5,9 @@
 // The internal codes: name, number, and the public code that the exported functions return for it. Traces show the numbers.
 
 // clang-format off
-// Each of these has a second number, lower by 10000: Code::Engine::badMessage, for exceptions in the record layer, in handshakes up to TLS 1.2 and
-// for alerts of the peer, where others use Code::badMessage. An exception with one of the first numbers would in most cases reach the application as
-// ZVT_ERROR_UNKNOWN_ERROR.
+// Each of these codes has two numbers: Code::badMessage, and Code::Engine::badMessage, which is lower by 10000. Both give the same public code when a
+// function returns them. For an exception that reaches the exported function, take the lower one: most of the others would become
+// ZVT_ERROR_UNKNOWN_ERROR there.
 #define ZVT_DOUBLE_CODES(X) \
     X(noCiphers, -1, ZVT_ERROR_NO_CIPHERS) \
     X(noCertificate, -2, ZVT_ERROR_NO_CERTIFICATE) \

@@ -8,14 +8,14 @@
 ZVT_DECLARE_EXCEPTION(zvtsslDissectorException);  // a message could not be decoded or encoded
 ZVT_DECLARE_EXCEPTION(ZVTSSLException);           // an operation failed; the extra value is the alert to send, or other data of the thrower
 
-// The codes of a zvtsslDissectorException. Comments omit the part before ERROR_.
+// The codes of a zvtsslDissectorException. Comments name them without the part before ERROR_.
 enum : int {
-    ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE = 200000,       // content does not fit its length; nothing was written
-    ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT = 200002,      // a field is short
-    ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE = 300000,   // a record or message is short: try again with more bytes
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE = 200000,       // a field's content does not fit its length; the field was not written
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT = 200002,      // the data ends inside a field
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE = 300000,   // the data ends inside a record or message: try again with more
     ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE = 300002,      // a decoded value is wrong
     ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING = 300003,    // a padding holds a byte that is not zero
-    ZVTSSLPROTOCOLDISSECTOR_ERROR_NO_FLIGHT = 400001,  // the message is in no DTLS flight
+    ZVTSSLPROTOCOLDISSECTOR_ERROR_NO_FLIGHT = 400001,  // the message belongs to no DTLS flight of this side
 };
 
 [[noreturn]] inline void throwDissector(int code, const char* message, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {

@@ -27,7 +27,7 @@ enum Value : std::uint8_t {
     certificateStatus = 22,
     keyUpdate = 24,
     nextProtocol = 67,
-    messageHash = 254,  // only in transcripts
+    messageHash = 254,  // never sent: an entry of the transcript that is hashed
 };
 }
 
@@ -99,7 +99,7 @@ enum Description : std::uint8_t {
 }  // namespace Alert
 
 namespace WireVersion {
-enum Value : std::uint16_t { TLS12 = 0x0303, TLS13 = 0x0304 };  // TLS 1.3 uses the first one wherever older peers look
+enum Value : std::uint16_t { TLS12 = 0x0303, TLS13 = 0x0304 };  // TLS 1.3 writes TLS12 wherever older peers look
 }
 
 // Entries in lists of suites that are no suites.
@@ -121,13 +121,13 @@ enum : std::uint32_t { secp256r1 = 23, secp384r1 = 24, secp521r1 = 25, x25519 = 
 
 // The two halves of a signature pair of TLS 1.2.
 namespace HashCode {
-enum : std::uint32_t { none = 0, MD5 = 1, SHA1 = 2, SHA224 = 3, SHA256 = 4, SHA384 = 5, SHA512 = 6, ofScheme = 8 };  // 8 starts RSA-PSS schemes
+enum : std::uint32_t { none = 0, MD5 = 1, SHA1 = 2, SHA224 = 3, SHA256 = 4, SHA384 = 5, SHA512 = 6, ofScheme = 8 };  // 8 starts RSA-PSS and EdDSA
 }
 namespace SignatureCode {
 enum : std::uint32_t { none = 0, RSA = 1, DSA = 2, ECDSA = 3 };
 }
 
-// Both halves as one number, as in TLS 1.3.
+// A signature pair as one number, as in TLS 1.3: the hash is the high byte.
 namespace SignatureScheme {
 enum Value : std::uint16_t {
     rsaPkcs1Md5 = 0x0101,

@@ -128,8 +128,8 @@ bool ZVTKRYAEADContext::keepFixedNonce(ZVTASNCBuffer nonce, std::uint64_t sequen
     return isKept;
 }
 
-// For short records, ChaCha20-Poly1305 can compute the one-time key, the text and the tag in one call. It XORs the sequence number into the nonce
-// itself. For opening, it expects the length as on the wire.
+// For short records, ChaCha20-Poly1305 can compute the one-time key, the text and the tag in one call. The provider then XORs the sequence number
+// into the nonce. For opening, it expects a header whose length includes the tag.
 bool ZVTKRYAEADContext::cryptShortRecord(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad) {
     if (!keepFixedNonce(nonce, loadBigEndian64(aad.getValue())))
         return false;
@@ -162,7 +162,8 @@ bool ZVTKRYAEADContext::open(ZVTASNCBuffer nonce, std::span<unsigned char> head,
     const std::span<unsigned char> text = textAndTag.first(textAndTag.size() - d_tagLength);
     if (isShortRecord(text.size(), aad))
         return cryptShortRecord(nonce, textAndTag, aad);
-    // CCM checks the tag during decryption, and puts a wrong one into libcrypto's error queue. The others check it at the end.
+    // Only CCM reports a wrong tag in libcrypto's error queue, so only CCM needs the guard. It checks the tag during decryption, the others at the
+    // end.
     std::optional<ZVTErrorQueueGuard> guard;
     if (d_mode == Mode::ccm)
         guard.emplace();

@@ -49,7 +49,7 @@ public:
 private:
     // Texts up to this length are copied and encrypted in one piece, which costs less than a second call.
     static constexpr std::size_t shortText = 2048;
-    using FixedNonce = std::pair<std::uint32_t, std::uint64_t>;  // as words: see byteorder.h
+    using FixedNonce = std::pair<std::uint32_t, std::uint64_t>;  // a nonce without its record number, in words that are quick to compare
 
     const ZVTKRYCipherFunctions& d_functions;
     std::unique_ptr<void, OSSL_FUNC_cipher_freectx_fn*> d_state;

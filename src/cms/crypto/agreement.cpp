@@ -33,7 +33,7 @@ ZVTHandle<EVP_PKEY_CTX> keygenContext(EVP_PKEY* group, bool fips) {
     return keygenContext(ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_pkey(cryptoLibrary(fips), group, providerQuery(fips))));
 }
 
-// Only the cheap checks: an odd prime, and a base between 1 and p-1. The derivation checks the rest.
+// Checks only that p is odd, and that the base is between 1 and p-1. A test whether p is prime would take too long for a handshake.
 ZVTHandle<EVP_PKEY> importGroup(const ZVTASNDHParms& group, bool fips) {
     const Number p = toNumber(group.prime.getUnsigned()), g = toNumber(group.base.getUnsigned()), last(checkAllocated(BN_dup(p.get())));
     BN_sub_word(last.get(), 1);
@@ -55,7 +55,7 @@ using KeyParameters = ZVTOwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
 
 // Creates a key pair from an accelerator's numbers. The parameters already contain its group and its public value.
 ZVTHandle<EVP_PKEY> importPair(std::string_view kind, const KeyParameters& parameters, ZVTASNCBuffer privateValue, bool fips) {
-    const ZVTOwned<BIGNUM, BN_clear_free> secret(BN_secure_new());  // so that the copy in the list is wiped too
+    const ZVTOwned<BIGNUM, BN_clear_free> secret(BN_secure_new());  // from secure memory: libcrypto then wipes its copy in the list too
     if (!secret || BN_bin2bn(privateValue.getValue(), cryptoLength(privateValue.getLength()), secret.get()) == nullptr ||
         OSSL_PARAM_BLD_push_BN(parameters.get(), OSSL_PKEY_PARAM_PRIV_KEY, secret.get()) != 1)
         return nullptr;
@@ -193,7 +193,7 @@ ZVTKRYKey deriveSecret(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
     return ZVTKRYKey(ZVTKRYKey::secretKey, ZVTKRYKey::unknown, ZVTKRYKey::raw, secret);
 }
 
-// libcrypto refuses values that are not on the curve, but accepts points in other forms, and the point at infinity.
+// libcrypto refuses values that are not on the curve. Compressed points and the point at infinity, which it accepts, are refused here.
 ZVTKRYKey agreeOnCurve(EVP_PKEY* own, const ZVTCurve& curve, ZVTASNCBuffer peerValue, bool fips) {
     constexpr unsigned char uncompressed = 4;
     demandSoundValue(peerValue.getLength() == curve.publicLength && (curve.group == nullptr || peerValue[0] == uncompressed));
@@ -202,7 +202,7 @@ ZVTKRYKey agreeOnCurve(EVP_PKEY* own, const ZVTCurve& curve, ZVTASNCBuffer peerV
     return deriveSecret(own, peer.get(), fips);
 }
 
-// libcrypto accepts the values 0, 1 and p-1, which reveal the secret.
+// With a public value of 0, 1 or p-1, anybody could guess the secret. Such a value is refused before it is used.
 ZVTKRYKey agreeInField(EVP_PKEY* own, EVP_PKEY* peer, bool fips) {
     BIGNUM *p = nullptr, *y = nullptr;
     const bool known = peer != nullptr && EVP_PKEY_get_bn_param(peer, OSSL_PKEY_PARAM_FFC_P, &p) == 1 &&
@@ -305,7 +305,7 @@ ZVTKRYKey ZVTKRYUtility::generatePublicKeySharedSecret(const ZVTKRYKey& ownPriva
     EVP_PKEY* const own = privateHandle(ownPrivate);
     if (const ZVTCurve* const curve = findCurve(own))
         return agreeOnCurve(own, *curve, peerValue, isFips(f));
-    // Take the group from the public half, because libcrypto does not wipe what it encodes.
+    // Takes the group from the public half of the key: libcrypto does not wipe what it encodes, so the private half is not encoded.
     ZVTASNSubjectPublicKeyInfo peer = convertPublicKey(ZVTKRYKey(ZVTKRYKey::publicKey, handleOf(ownPrivate)));
     peer.subjectPublicKey = peerValue;
     return generatePublicKeySharedSecret(ownPrivate, ZVTKRYKey(peer), f);

@@ -10,9 +10,10 @@
 class ZVTKRYAEADContext;
 class ZVTKRYAlgorithmFactory;
 
-// A ZVTKRYAlgorithmFactory creates all objects of this file, ready for use. Each object may be used by one thread at a time.
+// ZVTKRYAlgorithmFactory creates most of these objects, ready for use. Each object may be used by one thread at a time.
 //
-// The hot path consists of seal, open, the ...InPlace pair and finish(value): contexts are set up once, with their key, and no call allocates memory.
+// Each record passes through seal, open, the ...InPlace pair or finish(value). Their contexts are set up once, with the key, so these calls
+// allocate no memory, except in FIPS mode and with an accelerator.
 
 // Stream and CBC ciphers. The output always has the length of the input: there is no padding, and nothing is held back. CBC needs whole blocks;
 // otherwise it throws cryptoFailed.
@@ -69,7 +70,7 @@ public:
     ~ZVTKRYAEADDecryptionAlgorithm();
     void accelerate(ZVTKRYAcceleratedCipher device) { d_device = std::move(device); }
     // Returns false if the data is forged or shorter than a tag; the text is wiped then. The first bytes of the text may be written to `head`
-    // instead, which saves copying them; their ciphertext stays.
+    // instead, which saves copying them. Their ciphertext then stays in textAndTag.
     [[nodiscard]] bool open(ZVTASNCBuffer nonce, std::span<unsigned char> textAndTag, ZVTASNCBuffer aad, std::span<unsigned char> head = {}) noexcept;
     // The first `length` bytes of `room`, for use as the head. Empty if it does not fit, or if the text has to be opened in place.
     std::span<unsigned char> placeHead(std::span<unsigned char> room, std::size_t length, std::size_t textLength) const;
@@ -90,7 +91,7 @@ public:
     void init();  // discards everything absorbed so far
     void update(ZVTASNCBuffer data);
     ZVTBuffer finish();                 // then ready for the next value, without init
-    void finish(unsigned char* value);  // getLength() bytes, no allocation
+    void finish(unsigned char* value);  // writes getLength() bytes
     ZVTBuffer process(ZVTASNCBuffer data);
 
 private:
@@ -98,7 +99,7 @@ private:
     unsigned d_length;
 };
 
-// Both hash the data themselves. RSA uses PKCS#1 v1.5; DSA and ECDSA produce the DER pair.
+// Signing and verifying include the hashing of the data. RSA uses PKCS#1 v1.5; signatures of DSA and ECDSA are two numbers in DER.
 class ZVTKRYSignatureAlgorithm {
 public:
     ZVTKRYSignatureAlgorithm(const EVP_MD* digest, const ZVTKRYKey& privateKey, bool fips) : d_digest(digest), d_key(privateKey), d_fips(fips) {}
@@ -122,13 +123,13 @@ private:
 
 class ZVTKRYPublicKeyGenAlgorithm {
 public:
-    using Elsewhere = std::function<ZVTHandle<EVP_PKEY>()>;  // null: use libcrypto
+    using Elsewhere = std::function<ZVTHandle<EVP_PKEY>()>;  // returns null to leave it to libcrypto
     ZVTKRYPublicKeyGenAlgorithm(std::shared_ptr<EVP_PKEY_CTX> context, Elsewhere elsewhere = {})
         : d_context(std::move(context)), d_elsewhere(std::move(elsewhere)) {}
     ZVTKRYKeyPair generate();
 
 private:
-    std::shared_ptr<EVP_PKEY_CTX> d_context;  // may be borrowed
+    std::shared_ptr<EVP_PKEY_CTX> d_context;  // some are borrowed from a shelf
     Elsewhere d_elsewhere;
 };
 class ZVTKRYPublicKeyComputeAlgorithm {

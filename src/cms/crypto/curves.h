@@ -6,7 +6,7 @@
 #include "cms/asn1/structures.h"
 #include "cms/crypto/handles.h"
 
-// The curves for key agreement. On the wire, their keys are id-ecPublicKey with the curve's identifier, even for X25519 and X448.
+// The curves for key agreement. This library encodes their keys as id-ecPublicKey with the curve's identifier, even those of X25519 and X448.
 struct ZVTCurve {
     std::string_view oid;
     std::string_view kind;  // identifier of the key type
@@ -22,7 +22,7 @@ inline constexpr ZVTCurve zvtCurves[] = {
     {ZVTASNOID::VALUE_EC_NamedCurve_x448, ZVTASNOID::VALUE_EC_NamedCurve_x448, nullptr, 56, false},
 };
 
-// Null for any other curve, and for parameters that name none.
+// Return null for a curve that is not in the table, and for parameters that name none.
 const ZVTCurve* findCurve(const ZVTASNECParameters& parameters);
 const ZVTCurve* findCurve(const ZVTASNAlgorithmID& algorithm);  // of a key under id-ecPublicKey
 const ZVTCurve* findCurve(EVP_PKEY* key);

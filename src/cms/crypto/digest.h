@@ -2,15 +2,15 @@
 
 #include "cms/crypto/algorithms.h"
 
-// The implementation behind a digest object: libcrypto's plain hash functions, whose state is a struct that can be copied, or the provider under
-// FIPS.
+// The implementation behind a digest object: libcrypto's plain hash functions, the FIPS provider, or an accelerator. The plain functions exist only
+// for MD5, SHA-1, SHA-256 and SHA-384.
 class ZVTKRYDigestAlgorithm::Engine {
 public:
     virtual ~Engine() = default;
     virtual unsigned length() const = 0;
     virtual void start() = 0;
     virtual void absorb(ZVTASNCBuffer data) = 0;
-    virtual void finish(unsigned char* value) = 0;  // and restarts
+    virtual void finish(unsigned char* value) = 0;  // then starts anew
 
     // Hash numbers as in make_SignatureAlgorithm; null if not offered.
     static std::unique_ptr<Engine> digest(int hash, bool fips, const std::shared_ptr<const ZVTKRYAccelerator>& device);

@@ -43,14 +43,14 @@ struct FetchedCipher {
     ZVTKRYCipherFunctions functions;
 };
 
-// Null if no provider offers it.
+// Each cipher is fetched once and kept. Returns null if no provider offers it.
 const FetchedCipher* fetchCipher(const CipherRow& row, bool fips) {
     static constinit ZVTKept<FetchedCipher> fromFips[cipherCount], fromAny[cipherCount];
     return (fips ? fromFips : fromAny)[&row - ciphers].get([&]() -> std::unique_ptr<FetchedCipher> {
         const ZVTErrorQueueGuard guard;
         using Owned = ZVTOwned<EVP_CIPHER, EVP_CIPHER_free>;
         Owned cipher(EVP_CIPHER_fetch(cryptoLibrary(fips), ownNameOf(row.name).c_str(), providerQuery(fips)));
-        if (!cipher)  // it belongs to the legacy provider
+        if (!cipher)  // the ciphers of the legacy provider have only their usual names
             cipher.reset(EVP_CIPHER_fetch(cryptoLibrary(fips), row.name, providerQuery(fips)));
         if (!cipher)
             return nullptr;
@@ -91,7 +91,7 @@ Made<Algorithm> makeCipher(const ZVTKRYKey& key, ZVTASNCBuffer iv, bool fips, bo
     const EVP_CIPHER* const cipher = fetched->cipher;
     if (keyCheck && key.getAlgorithm() == ZVTKRYKey::TDEA && hasEqualParts(bytes))
         throwError<ZVTKRYException>(ZVTError::badKey, "3DES key with two equal parts");
-    // Callers whose first block is the IV itself pass none.
+    // Records with an IV of their own begin with a random block, and need no other IV.
     const unsigned ivLength = static_cast<unsigned>(EVP_CIPHER_get_iv_length(cipher));
     const unsigned char zeros[EVP_MAX_IV_LENGTH] = {};
     if (iv.empty() || ivLength == 0)
@@ -138,7 +138,7 @@ Made<Algorithm> accelerated(Made<Algorithm> algorithm, const std::shared_ptr<con
     return algorithm;
 }
 
-// Fetches an algorithm in the same way as its users, and records which provider answers.
+// Fetches an algorithm as handshakes do, and notes which provider does the work.
 template <auto fetch, auto providerOf, auto release>
 void addHandler(std::map<ZVTString, ZVTString>& handlers, const char* shown, const char* name, bool fips) {
     if (auto* const algorithm = fetch(cryptoLibrary(fips), name, providerQuery(fips))) {
@@ -157,7 +157,7 @@ void addOtherHandlers(std::map<ZVTString, ZVTString>& handlers, bool fips) {
         addHandler<EVP_KEYMGMT_fetch, EVP_KEYMGMT_get0_provider, EVP_KEYMGMT_free>(handlers, shown, name, fips);
     if (EVP_RAND_CTX* const generator = RAND_get0_public(cryptoLibrary(fips)))
         handlers["RANDOM"] = nameOfWorker(EVP_RAND_get0_provider(EVP_RAND_CTX_get0_rand(generator)));
-    if (!fips)  // without FIPS, this layer computes these three from the hashes
+    if (!fips)  // without FIPS, this library computes HMAC, HKDF and the PRF itself
         return;
     addHandler<EVP_MAC_fetch, EVP_MAC_get0_provider, EVP_MAC_free>(handlers, "HMAC", "HMAC", fips);
     for (const char* name : {"HKDF", "TLS1-PRF"})

@@ -9,7 +9,7 @@
 
 struct ZVTKRYAttachInfo {
     enum Kind { QOR, QORFIPS, BSAFE, NCIPHER, RAINBOW };
-    struct MSCNG {  // only stored
+    struct MSCNG {  // the application can set and read these, but nothing uses them
         ZVTBuffer cryptoProvider, storageProvider;
         ZVTPasswordEncryptor pin;
         bool smartcardSelect = false;
@@ -17,18 +17,19 @@ struct ZVTKRYAttachInfo {
 };
 
 template <class T>
-using Made = std::unique_ptr<T>;  // null: not offered
+using Made = std::unique_ptr<T>;  // null: no provider offers it
 
 // Creates algorithm objects. A factory is a value; once set up, all threads may share it.
 class ZVTKRYAlgorithmFactory {
 public:
-    // QOR always succeeds. QORFIPS restricts this factory to the FIPS provider. Throws notSupported without that provider, and for all other kinds.
+    // QOR is libcrypto with its usual providers, and always succeeds. QORFIPS restricts this factory to the FIPS provider, and throws notSupported if
+    // that is not installed. So do all other kinds.
     ZVTKRYAlgorithmFactory* attachImpl(ZVTKRYAttachInfo::Kind kind);  // returns this factory; do not free it
     void attachImpl(std::shared_ptr<const ZVTKRYAccelerator> device) { d_accelerator = std::move(device); }
     const ZVTKRYAccelerator* getAccelerator() const { return d_accelerator.get(); }  // null: none
     void setTDEAKeyCheck(bool on) { d_tdeaKeyCheck = on; }                           // refuses 3DES keys with two equal parts
     bool isFips() const { return d_fips; }
-    std::map<ZVTString, ZVTString> getLastImplHandlerMap() const;  // "AES-GCM" -> "default"
+    std::map<ZVTString, ZVTString> getLastImplHandlerMap() const;  // who does the work: "AES-GCM" -> "default"
 
     // The key's algorithm number and length select the cipher: RC4, or RC2, DES, 3DES and AES in CBC mode. Throws badKey if no cipher fits.
     Made<ZVTKRYEncryptionAlgorithm> make_EncryptionAlgorithm(const ZVTKRYKey& key, ZVTASNCBuffer iv = {}) const;
@@ -41,7 +42,7 @@ public:
     Made<ZVTKRYAEADEncryptionAlgorithm> make_AESCCM_EncryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const;
     Made<ZVTKRYAEADDecryptionAlgorithm> make_AESCCM_DecryptionAlgorithm(const ZVTKRYKey& key, int tagLength) const;
 
-    Made<ZVTKRYDigestAlgorithm> make_DigestAlgorithm(int hash) const;  // uses the hash numbers of the signatures below
+    Made<ZVTKRYDigestAlgorithm> make_DigestAlgorithm(int hash) const;  // hash: see make_SignatureAlgorithm
     Made<ZVTKRYDigestAlgorithm> make_MD5_DigestAlgorithm() const;
     Made<ZVTKRYDigestAlgorithm> make_SHA1_DigestAlgorithm() const;
     Made<ZVTKRYDigestAlgorithm> make_SHA256_DigestAlgorithm() const;

@@ -33,7 +33,7 @@ bool configureFipsModule(OSSL_LIB_CTX* library, const std::string& file) {
 
 constexpr char fipsRelay[] = "zvt-fips", baseRelay[] = "zvt-base";
 
-// The first error since the module failed tells the cause. It cannot be found if the queue already held errors of the application.
+// The oldest error in libcrypto's queue tells the cause, unless it is one that the application has left there.
 ZVTString describeFailure(const std::string& file, bool isFirstErrorOurs) {
     const ZVTString what = "The FIPS provider, set up by " + file + ", cannot be used";
     const char* details = "";
@@ -46,7 +46,7 @@ ZVTString describeFailure(const std::string& file, bool isFirstErrorOurs) {
     return what + ": " + reason + ", " + ((flags & ERR_TXT_STRING) != 0 ? details : "");
 }
 
-// The base provider does not compute anything: it encodes and decodes keys.
+// The base provider encodes and decodes keys. It computes nothing, so it may be used in FIPS mode.
 OSSL_LIB_CTX* makeFipsLibrary() {
     const bool isQueueEmpty = ERR_peek_error() == 0;
     ZVTErrorQueueGuard guard;
@@ -63,7 +63,7 @@ OSSL_LIB_CTX* makeFipsLibrary() {
     });
     zvtKeepSeeded(library.get());
     fipsModule = fips;
-    working.release();  // neither is freed, ever
+    working.release();  // the new context relays to its providers, so both are never freed
     return library.release();
 }
 

@@ -13,11 +13,12 @@
 // it fails its tests; the next call tries again.
 void loadFipsProvider();
 bool isFipsProviderLoaded();
-// Whether an additional check is on. `openssl fipsinstall -pedantic` enables these checks; `name` is the provider's parameter for one of them.
+// Whether the provider makes an additional check, such as those that `openssl fipsinstall -pedantic` enables. `name` is the provider's parameter for
+// the check. Call this only after the provider has been loaded.
 bool isFipsSwitchOn(const char* name);
 OSSL_LIB_CTX* cryptoLibrary(bool fips);  // with fips, only after the provider has been loaded
 
-// Key derivations by the provider. hash: libcrypto's name for it.
+// Key derivations by the FIPS provider. `hash` is libcrypto's name of the hash function.
 ZVTBuffer fipsExtractHKDF(const char* hash, ZVTASNCBuffer salt, ZVTASNCBuffer secret, unsigned hashLength);
 ZVTBuffer fipsExpandHKDF(const char* hash, ZVTASNCBuffer secret, ZVTASNCBuffer info, unsigned length);
 void fipsComputePRF(const char* hash, ZVTASNCBuffer secret, std::initializer_list<ZVTASNCBuffer> seeds, std::span<unsigned char> out);  // TLS 1.2

@@ -36,7 +36,7 @@ struct {
     {ZVTASNOID::VALUE_ML_DSA_87, ZVTKRYKey::Dilithium},
 };
 
-// libcrypto lacks the last three algorithms. It must know them before the first certificate is read, even if a static object does that.
+// Adds ML-DSA to our libcrypto context, which lacks it. A static object may already read certificates, so this one is created before all others.
 [[gnu::init_priority(ZVTLibraryExtension::beforeOtherObjects)]] const ZVTLibraryExtension latticeKeys(mldsa::loadProvider);
 
 template <class Identifier>
@@ -59,7 +59,7 @@ ZVTHandle<EVP_PKEY> publicFromData(std::string_view kind, const Parameters& para
     return ZVTHandle<EVP_PKEY>(key);
 }
 
-// libcrypto's general decoder is slow, and supports neither curve keys under id-ecPublicKey nor raw DH values. So the kinds of keys that every
+// libcrypto's general decoder is slow, and supports neither X25519 and X448 under id-ecPublicKey nor raw DH values. So the kinds of keys that every
 // handshake uses are built from their numbers.
 ZVTHandle<EVP_PKEY> decodeCurve(const ZVTCurve& curve, ZVTASNCBuffer value) {
     if (curve.group == nullptr)
@@ -130,10 +130,10 @@ ZVTHandle<EVP_PKEY> decodePrivate(ZVTASNCBuffer der) {
     const unsigned char* at = der.getValue();
     ZVTOwned<PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free> decoded(d2i_PKCS8_PRIV_KEY_INFO(nullptr, &at, static_cast<long>(der.getLength())));
     const auto make = [&] { return ZVTHandle<EVP_PKEY>(decoded ? EVP_PKCS82PKEY_ex(decoded.get(), cryptoLibrary(), nullptr) : nullptr); };
-    return zvtTryTwice(make, [](const auto& key) { return !key || EVP_PKEY_get_size(key.get()) > 0; });  // a key without its size cannot sign
+    return zvtTryTwice(make, [](const auto& key) { return !key || EVP_PKEY_get_size(key.get()) > 0; });  // without a size, it cannot sign
 }
 
-// The identifier of its key type.
+// The object identifier of the key's type: in our contexts, that is its first name.
 std::string_view kindOf(EVP_PKEY* key) {
     const char* const name = EVP_PKEY_get0_type_name(key);
     return name != nullptr ? name : "";
@@ -173,7 +173,7 @@ ZVTBuffer publicValue(EVP_PKEY* key, std::size_t length) {
     return value;
 }
 
-// Encodes own keys in their wire formats, which the decoders above can read.
+// Encodes a public key as decodePublic expects it. Points and DH values are stored as handshakes send them.
 ZVTBuffer encodePublic(EVP_PKEY* key) {
     const ZVTCurve* const curve = findCurve(key);
     const bool isDH = kindOf(key) == ZVTASNOID::VALUE_DiffieHellman;
@@ -219,7 +219,7 @@ ZVTBuffer privateValue(EVP_PKEY* key, unsigned length) {
     return value;
 }
 
-// libcrypto's encoder does not write X25519 and X448 under id-ecPublicKey.
+// libcrypto's encoder does not write X25519 and X448 under id-ecPublicKey, so the keys of all our curves are encoded here.
 ZVTBuffer encodePrivate(EVP_PKEY* key) {
     if (const ZVTCurve* curve = findCurve(key)) {
         if (curve->group != nullptr)
@@ -297,8 +297,8 @@ struct ZVTKRYKey::State {
 
     State(int type_, int algorithm_, int format_) : type(type_), algorithm(algorithm_), format(format_) { blob.setSensitiveData(type != publicKey); }
 
-    // std::call_once would make a system call for each new key, and a handshake has some twenty of them. `make` returns false on failure. Then the
-    // next caller tries again, because lack of memory may pass.
+    // std::call_once would make a system call for each new key, and a handshake has some twenty of them. If `make` fails, it returns false, and
+    // the next caller tries again, because a lack of memory may pass.
     template <class Make>
     void makeOnce(std::atomic<bool>& made, Make make) const {
         if (made.load(std::memory_order_acquire))

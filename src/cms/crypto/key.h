@@ -32,16 +32,16 @@ public:
     ZVTKRYKey();  // empty; assign one to clear a key
     ZVTKRYKey(int type, int algorithm, int format, ZVTASNCBuffer blob);
     explicit ZVTKRYKey(const ZVTASNSubjectPublicKeyInfo& spki);
-    explicit ZVTKRYKey(const ZVTASNx509Certificate& certificate);  // its public key, decoded together with the certificate
+    explicit ZVTKRYKey(const ZVTASNx509Certificate& certificate);  // its public key, shared with the decoded certificate
     explicit ZVTKRYKey(const ZVTASNPrivateKeyInfo& info);
     ZVTKRYKey(int type, ZVTHandle<EVP_PKEY> handle);                                          // type: publicKey or privateKey
-    ZVTKRYKey(const ZVTKRYKey& publicHalf, std::shared_ptr<const ZVTKRYPrivateKey> onToken);  // its handle is that of the public key
+    ZVTKRYKey(const ZVTKRYKey& publicHalf, std::shared_ptr<const ZVTKRYPrivateKey> onToken);  // getHandle returns the public key
 
     bool empty() const;
     int getType() const;
     int getAlgorithm() const;
     int getFormat() const;
-    const ZVTBuffer& getKeyBlob() const;  // DER or raw, depending on the format; marked unless public
+    const ZVTBuffer& getKeyBlob() const;  // DER or raw, depending on the format; sensitive unless public
     ZVTBuffer getPublicValue() const;     // of a public key, as on the wire
     int getKeySizeInBits() const;         // P-521 counts as 512; 0 if libcrypto does not support the key
 

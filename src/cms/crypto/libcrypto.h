@@ -51,9 +51,10 @@ inline ZVTHandle<EVP_PKEY_CTX> contextForKind(std::string_view identifier, bool 
     return ZVTHandle<EVP_PKEY_CTX>(EVP_PKEY_CTX_new_from_name(cryptoLibrary(fips), identifier.data(), providerQuery(fips)));
 }
 
-// Fetched once and kept. hash: 1 MD5, 2 SHA-1, 3 SHA-224, 4 SHA-256, 5 SHA-384, 6 SHA-512; null if not offered.
+// Each digest is fetched once and kept. hash: 1 MD5, 2 SHA-1, 3 SHA-224, 4 SHA-256, 5 SHA-384, 6 SHA-512. Returns null if no provider offers it.
 const EVP_MD* fetchedDigest(int hash, bool fips);
-// The same for computing, protected from engines of the application. Signatures and certificates do not know it by its name.
+// The digest for computing hashes. It is fetched under a name of our own, so engines of the application cannot take it over. Signatures and
+// certificates need fetchedDigest, because they look for a digest by its usual name.
 const EVP_MD* ownDigest(int hash, bool fips);
 
 // libcrypto uses int for lengths.

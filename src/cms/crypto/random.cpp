@@ -28,7 +28,7 @@ void drawRandom(std::span<unsigned char> bytes, bool fips) {
                                  ZVTError::randomFailed, "No random bytes");
 }
 
-// For libcrypto, a kilobyte takes about as long as four bytes, and a handshake needs random bytes several times.
+// Four random bytes take libcrypto about as long as a kilobyte. A handshake needs a few bytes several times, so they are taken from a stock.
 class RandomStock {
 public:
     static constexpr unsigned size = 1024;

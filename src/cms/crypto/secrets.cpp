@@ -43,7 +43,7 @@ ZVTBuffer ZVTPasswordEncryptor::getPassword() const {
     return none;
 }
 void ZVTPasswordEncryptor::clear() {
-    d_sealed.setSensitiveData();  // wipes the ciphertext too, for tidiness
+    d_sealed.setSensitiveData();  // so that the next line wipes the ciphertext
     d_sealed = ZVTBuffer();
 }
 

@@ -7,8 +7,8 @@ class ZVTPasswordEncryptor {
 public:
     ZVTPasswordEncryptor() = default;  // holds none
     explicit ZVTPasswordEncryptor(ZVTASNCBuffer password);
-    void setPassword(ZVTASNCBuffer password);  // an empty password is a password
-    ZVTBuffer getPassword() const;             // marked; empty if there is none
+    void setPassword(ZVTASNCBuffer password);  // an empty password counts as one
+    ZVTBuffer getPassword() const;             // marked as sensitive; empty if there is none
     bool hasPassword() const { return !d_sealed.empty(); }
     void clear();  // removes the password and wipes its data
 
@@ -16,7 +16,7 @@ private:
     ZVTBuffer d_sealed;  // nonce, ciphertext, tag; empty if there is no password
 };
 
-// Seals data that leaves the process: AES-256-GCM with SHA-256(key), preceded by a new nonce. Every process can open it with the same key.
+// Seals data that leaves the process: AES-256-GCM with SHA-256(key), preceded by a new nonce. Any process that has the key can open it.
 class ZVTMemoryEncryptor {
 public:
     ZVTMemoryEncryptor() = default;  // without a key: both calls throw badKey

@@ -53,7 +53,7 @@ bool applyPss(const Pss* pss, EVP_PKEY_CTX* context) {
             EVP_PKEY_CTX_set_rsa_mgf1_md_name(context, pss->maskHash.c_str(), nullptr) == 1);
 }
 
-// For a single signature. Otherwise libcrypto would finish a copy of the context, so that more data could follow.
+// A context for a single signature. Without this flag, libcrypto would first copy the context, so that more data could follow.
 ZVTHandle<EVP_MD_CTX> contextForOne() {
     ZVTHandle<EVP_MD_CTX> context(EVP_MD_CTX_new());
     if (context)
@@ -84,7 +84,8 @@ ZVTBuffer signIn(EVP_MD_CTX* context, EVP_PKEY* key, View data) {
     return signature;
 }
 
-// Setting up a context takes dozens of locks that all threads share; copying one takes none.
+// Setting up a context takes dozens of locks that all threads share; copying one takes none. So the key keeps a context for each way of signing, and
+// each signature uses a copy.
 ZVTBuffer sign(const ZVTKRYKey& key, const char* digest, View data, bool fips, const Pss* pss) {
     ZVTErrorQueueGuard guard;
     EVP_PKEY* const handle = usableKey(key);
@@ -137,7 +138,7 @@ ZVTBuffer runRSA(const ZVTKRYKey& key, int padding, View data, bool fips, int fa
     return result;
 }
 
-// A certificate is verified in the library context in which it was decoded, so decode it again.
+// libcrypto verifies a certificate in the context in which it was decoded, so it is decoded again in that of the FIPS provider.
 bool verifyUnderFips(const ZVTASNx509Certificate& certificate, EVP_PKEY* issuerKey) {
     const unsigned char* at = certificate.getDER().getValue();
     X509* again = X509_new_ex(cryptoLibrary(true), providerQuery(true));
@@ -192,7 +193,7 @@ Made<Algorithm> makeSigner(int hash, int signature, const ZVTKRYKey& key, bool f
     if (digest == nullptr || signature < 1 || signature > 3 || (hash == 1 && signature != 1))
         return nullptr;
     if (EVP_PKEY_is_a(keyForSignature(signature, key), "RSA-PSS") == 1)
-        return nullptr;  // such a key cannot make other signatures
+        return nullptr;  // such a key signs only with PSS, and these classes use PKCS#1 v1.5
     return std::make_unique<Algorithm>(digest, key, fips);
 }
 }  // namespace
@@ -284,7 +285,7 @@ bool canSign(const ZVTKRYKey& privateKey, Factory f) {
     if (privateKey.getFormat() == ZVTKRYKey::token)
         return true;
     ZVTErrorQueueGuard guard;
-    try {  // if no hash is named, the key determines it, and its padding
+    try {  // no hash is named, so the key determines hash and padding
         EVP_PKEY* const handle = usableKey(privateKey);
         return !signIn(prepareSigning(handle, nullptr, orDefault(f).isFips(), nullptr).get(), handle, View(std::string_view("test"))).empty();
     } catch (const ZVTKRYException&) {

@@ -199,7 +199,7 @@ ZVTBuffer decryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f
     if (data.empty() || data.getLength() % blockSize != 0)
         throwError<ZVTKRYException>(ZVTError::badPadding, "Not a whole number of cipher blocks");
     ZVTBuffer text = offered(orDefault(f).make_DecryptionAlgorithm(key, iv)).update(data);
-    // Checks the whole last block, whatever it contains.
+    // Always goes over the whole last block, so that the time does not tell how long the padding is.
     const unsigned padding = text[text.getLength() - 1];
     unsigned wrong = padding == 0 || padding > blockSize;
     for (unsigned i = 1; i <= blockSize; ++i)

@@ -14,12 +14,12 @@ inline const ZVTKRYAlgorithmFactory& orDefault(Factory f) {
 }
 bool selftestKRY(const ZVTKRYAlgorithmFactory& factory);                  // known answers; may throw
 ZVTBuffer generateRandomData(unsigned count, Factory f = nullptr);        // exactly count bytes; throws randomFailed otherwise
-ZVTBuffer generatePublicRandomData(unsigned count, Factory f = nullptr);  // the same, but faster and not marked; never use it for keys
-ZVTBuffer getPasswordAsBuffer(View text);                                 // a marked copy
+ZVTBuffer generatePublicRandomData(unsigned count, Factory f = nullptr);  // faster, and not marked as sensitive: never use it for keys
+ZVTBuffer getPasswordAsBuffer(View text);                                 // a copy that is marked as sensitive
 ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty if there is no data
 ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // ignores white space; throws cryptoFailed if the rest is not Base64
 
-// Digests; empty if not offered. The forms with a key are HMACs. If there is no data, pass View(), because {} calls the plain digest.
+// Digests, empty if no provider offers them. The forms with a key are HMACs: for one over no data, pass View(), because {} calls the plain digest.
 ZVTBuffer digestData_MD5(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA1(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA256(View data, Factory f = nullptr);
@@ -39,12 +39,12 @@ ZVTBuffer decryptData_AESCBC(const ZVTKRYKey& key, View iv, View data, Factory f
 ZVTBuffer encryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f = nullptr);
 ZVTBuffer decryptData_AESGCM(const ZVTKRYKey& key, View iv, View aad, View data, Factory f = nullptr);
 
-// PKCS#1 v1.5; the type depends on the key. Encryption with a public key uses type 2. With a private key, it pads the input as type 1 without a
-// DigestInfo, which is the signature over MD5 || SHA-1 in TLS 1.0 and 1.1. Decryption removes type 2 with a private key, type 1 with a public one.
+// RSA with the padding of PKCS#1 v1.5, whose type depends on the key. Encryption with a public key uses type 2. With a private key, it uses type 1
+// without a DigestInfo: this is how TLS 1.0 and 1.1 sign MD5 || SHA-1. Decryption removes type 2 with a private key, type 1 with a public one.
 ZVTBuffer encryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer decryptData_RSAPKCS(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer decryptData_RSA(const ZVTKRYKey& key, View data, Factory f = nullptr);  // raw: the whole block, with leading zeros
-bool offersDecryptData_RSA(const ZVTKRYKey& key);                                 // some tokens do not
+bool offersDecryptData_RSA(const ZVTKRYKey& key);                                 // false for keys on some tokens
 
 ZVTBuffer signData_MD5WithRSA(const ZVTKRYKey& key, View data, Factory f = nullptr);
 ZVTBuffer signData_ECDSAWithSHA256(const ZVTKRYKey& key, View data, Factory f = nullptr);
@@ -59,7 +59,7 @@ ZVTBuffer signData_SHA256WithDilithium(const ZVTKRYKey& key, View data, Factory 
 [[nodiscard]] bool verifyData_RSASSAPSS(const ZVTKRYKey& key, const ZVTASNRSASSAPssParms& parms, View data, View signature, Factory f = nullptr);
 [[nodiscard]] bool verifyData_SHA256WithDilithium(const ZVTKRYKey& key, View data, View signature, Factory f = nullptr);
 
-ZVTKRYKeyPair generateKeyPair_RSA(int bits, Factory f = nullptr);  // 512 and up; exponent 65537
+ZVTKRYKeyPair generateKeyPair_RSA(int bits, Factory f = nullptr);  // 512 to 16384 bits; exponent 65537
 ZVTKRYKeyPair generateKeyPair_DH(int bits, Factory f = nullptr);   // group and key; slow for sizes without an RFC 7919 group
 ZVTKRYKeyPair generateKeyPair_ECDHE(const ZVTASNECParameters& curve, Factory f = nullptr);
 // The secret keeps its full length for curves, and loses its leading zeros for DH. A bad value of the peer always throws badPeerKey.
@@ -68,7 +68,7 @@ ZVTKRYKey generatePublicKeySharedSecret(const ZVTKRYKey& ownPrivate, View peerVa
 
 ZVTASNSubjectPublicKeyInfo convertPublicKey(const ZVTKRYKey& key);
 ZVTASNPrivateKeyInfo convertPrivateKey(const ZVTKRYKey& key);
-int getZVTASNIntegerBits(const ZVTASNInteger& number);                            // without the sign byte: 8193 is not 8192
+int getZVTASNIntegerBits(const ZVTASNInteger& number);                            // the exact number, without leading zeros
 [[nodiscard]] bool canSign(const ZVTKRYKey& privateKey, Factory f = nullptr);     // by a test signature; always true for keys on a token
 [[nodiscard]] bool checkKeyPair(const ZVTKRYKeyPair& pair, Factory f = nullptr);  // throws if it cannot tell
 [[nodiscard]] bool isSelfSigned(const ZVTASNx509Certificate& certificate, Factory f = nullptr);  // names and signature

@@ -1,7 +1,7 @@
 #include "codec/display/transcript.h"
 
 namespace {
-// Writes the lines of one hello. The lines of its extensions continue with the message's indentation.
+// Writes the lines of one hello. Those about its extensions are indented further.
 class HelloWriter {
 public:
     HelloWriter(const SSLV3Handshake& message, std::ostream& out, int indent, const ZVTString& label)

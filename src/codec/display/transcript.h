@@ -12,8 +12,8 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// Two visitors that print the hellos of one kind in full. For each hello found, they visit the whole transcript, so if there are two of a kind, both
-// are printed in both places.
+// Two visitors, each of which prints all hellos of one kind in full. The transcript starts such a visit for each hello that it contains, so if there
+// are two of a kind, both are printed in both places.
 class clienthellodisplayer : public zvtsslDissectorSnoop {
 public:
     clienthellodisplayer(std::ostream& stream, int indentation, const ZVTString& armour) : out(stream), indent(indentation), label(armour) {}

@@ -9,7 +9,8 @@ bool DTLSV10HandshakeReadProcessor::agreesWith(const DTLSV10HandshakeFragment& f
     return !d_started || (d_type == fragment.msg_type.get() && d_length == fragment.length.get());
 }
 
-// A piece takes far more memory than one byte, so their number is limited. A piece that continues the start is always stored.
+// Even a piece of one byte takes much memory, so the number of pieces is limited. Bytes that begin the message or continue a piece are always stored,
+// so a message always arrives if its fragments come in order.
 void DTLSV10HandshakeReadProcessor::storePiece(unsigned offset, ZVTASNCBuffer bytes) {
     constexpr std::size_t mostPieces = 256;
     const auto behind = d_pieces.upper_bound(offset);

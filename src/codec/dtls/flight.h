@@ -6,7 +6,7 @@
 
 // The transport of DTLS handshake messages: split into fragments, reassembled, and grouped into flights that are repeated as a whole.
 
-// Collects the fragments of the next expected message. When it is complete, the inherited fields contain it.
+// Collects the fragments of the next expected message. Once `reassemble` has returned true, the inherited fields contain the message.
 //
 // Fragments may arrive in any order, overlap and repeat, because a peer may split a repeated flight differently. The stored data never exceeds the
 // message.
@@ -19,7 +19,7 @@ public:
 
 private:
     unsigned d_expectedMessageSeq = 0;
-    bool d_started = false;  // the first fragment sets the next three members; others must match
+    bool d_started = false;  // the first fragment sets type and length; later ones must have the same
     unsigned d_type = 0, d_length = 0;
     unsigned d_stored = 0;                       // bytes in all pieces
     std::map<unsigned, ZVTFastBuffer> d_pieces;  // by offset, without overlap
@@ -54,7 +54,7 @@ public:
     bool isReadyToSend() const;                       // the current flight is complete
 
     unsigned getFlight() const { return d_flight; }
-    void setFlight(unsigned flight);  // throws ERROR_VALUE for a number of the other side
+    void setFlight(unsigned flight);  // throws ERROR_VALUE if this side has no such flight
     void nextFlight();
 
     unsigned previousCount() const { return static_cast<unsigned>(d_previous.size()); }

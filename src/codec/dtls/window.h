@@ -12,5 +12,5 @@ public:
 
 private:
     std::uint64_t d_top = 0;    // the highest number accepted
-    std::bitset<size> d_marks;  // bit k stands for the number k below it
+    std::bitset<size> d_marks;  // bit k: the number d_top - k has been accepted
 };

@@ -29,7 +29,7 @@ public:
     ZVTFastBuffer readRest() { return read(getRemaining()); }
     void readInto(ZVTFastBuffer& destination, unsigned count);                                 // replaces its content and keeps its storage
     void readBytes(ZVTFastBuffer& destination, unsigned count);                                // appends
-    const unsigned char* getBoundsCheckedPointer(unsigned count, bool noThrow = false) const;  // null if too few remain and noThrow is set
+    const unsigned char* getBoundsCheckedPointer(unsigned count, bool noThrow = false) const;  // with noThrow, null if too few remain
 
     // Writing at the position: overwrites what is there, and extends the buffer if necessary.
     unsigned write(const void* bytes, unsigned count);
@@ -41,7 +41,7 @@ public:
             d_buffer.reserve(count);
     }
 
-    // The whole content. Appending does not change the position; all others set it to 0.
+    // The whole content. `append` does not change the position; assign, crop, clear and takeBuffer set it to 0.
     void append(unsigned count, const void* bytes) { d_buffer.append(count, bytes); }
     void append(ZVTASNCBuffer bytes) { d_buffer.append(bytes); }
     void append(const ZVTFastBuffer& bytes) { d_buffer.append(bytes); }

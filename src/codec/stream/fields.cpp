@@ -30,7 +30,7 @@ ZVTString zvtsslDissector::indentString(std::ostream&, int count) const {
 ZVTString zvtsslDissector::indentLines(std::istream& in) const {
     ZVTString text;
     std::string line;
-    while (in) {  // the read that fails still produces its one empty line
+    while (in) {  // the last read fails, and adds an empty line
         line.clear();
         std::getline(in, line);
         text += getIndentString() + line + '\n';

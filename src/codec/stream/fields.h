@@ -42,7 +42,7 @@ public:
     virtual ~zvtsslDissector() = default;
 
     virtual void decode(zvtsslData& data) = 0;  // throws zvtsslDissectorException
-    virtual void encode(zvtsslData& data) = 0;  // the same; may update lengths and raw bytes of the object
+    virtual void encode(zvtsslData& data) = 0;  // throws it too; may update lengths and raw bytes of the object
     virtual unsigned size() const = 0;          // of the content, without its length prefix
 
     virtual std::span<const std::string_view> kinds() const { return {}; }
@@ -190,8 +190,8 @@ public:
     bool takeRest = true;
     ZVTFastBuffer value;
 
-    void setExpectedLength(unsigned count);  // also selects the exact mode
-    void setValue(ZVTFastBuffer bytes);      // also sets the expected length, but does not change the mode
+    void setExpectedLength(unsigned count);  // also clears takeRest
+    void setValue(ZVTFastBuffer bytes);      // also sets expectedLength, but does not change takeRest
     void setValue(ZVTASNCBuffer bytes) { setValue(ZVTFastBuffer(bytes)); }
     const ZVTFastBuffer& getValue() const { return value; }
 
@@ -399,7 +399,7 @@ ZVTFastBuffer encodeElements(std::vector<Element>& elements) {
     return out.takeBuffer();
 }
 
-// The same after a length prefix of 1 to 3 bytes.
+// Reads and writes a list of elements after a length prefix of 1 to 3 bytes.
 template <unsigned PrefixBytes, class Element>
 void decodeList(zvtsslData& data, std::vector<Element>& elements) {
     LengthVector<PrefixBytes> bytes;

@@ -233,7 +233,7 @@ bool SSLV3Extension_TCA::decodePublishedList(zvtsslData& body) {
             authorities.addChild(std::move(authority));
         }
         return true;
-    } catch (const zvtsslDissectorException&) {  // if that fails, it is our own form
+    } catch (const zvtsslDissectorException&) {  // it is not the standard form, so it must be that of this library
         authorities.clear();
         body.setPosition(start);
         return false;

@@ -254,8 +254,8 @@ public:
 
 // ---- Trusted CAs ----
 
-// Peers use two forms. Ours has no total length, and a 2-byte length before each hash. Ordinary clients send the standard form, with a total length
-// and bare hashes. decode accepts both; encode writes ours.
+// Peers use two forms. That of this library has no total length, and a 2-byte length before each hash. Other clients send the standard form, with a
+// total length and bare hashes. decode accepts both forms; encode writes the one of this library.
 class SSLV3Extension_TCA : public TypedExtension<SSLV3Extension_TCA, ExtensionType::trustedCaKeys> {
 public:
     ZVT_KINDS("SSLV3Extension_TCA", "SSLV3SingleExtension", "zvtsslDissector_Composite")

@@ -2,7 +2,7 @@
 
 #include <bitset>
 
-// The extension types in a block. A hello can contain 16,000 of them, which is too many to search the list once for each.
+// The extension types in a block. A hello can contain 16,000 extensions: to find repeated ones by searching the list for each would take too long.
 class ExtensionTypeSet {
 public:
     bool contains(unsigned type) const { return d_types.test(type); }

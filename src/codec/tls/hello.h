@@ -119,7 +119,7 @@ public:
 
     void decode(zvtsslData& data) override;
     void encode(zvtsslData& data) override;
-    unsigned count() const override;  // a variable part without a length is no child
+    unsigned count() const override;  // a part whose length is 0 does not count
     using zvtsslDissector_Composite::at;
     const zvtsslDissector& at(unsigned index) const override;
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;

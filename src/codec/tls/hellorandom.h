@@ -31,8 +31,8 @@ inline constexpr FixedBytes<8> downgradeSentinelTLSV11{{'D', 'O', 'W', 'N', 'G',
 // The mark by which two of these libraries recognise each other's post-quantum mode during an ordinary handshake.
 //
 // The first 16 bytes of a random are marked if a chain of eight keyed hashes over them ends in a pattern that depends on the random's last byte. One
-// random in 32768 carries the mark by chance, so a side without the mode removes it. The mark is a label, not a proof: anybody who reads this file
-// can create one.
+// random in 32768 carries the mark by chance, so a side without the mode removes it from its own. The mark is a label, not a proof: anybody who reads
+// this file can create one.
 //
 // Finding a marked value takes about 128 hashes, testing one takes eight. Use one object on one thread at a time.
 class CryptoMASH {
@@ -48,7 +48,8 @@ public:
     bool isRandomMarked(const TLSV13Random& random);
     bool isRandomMarked(ZVTASNCBuffer random);
 
-    // The same for the 16 bytes alone. The check byte is the one used last; markValue sets a new one. Throws the same for any other length.
+    // Mark, unmark and test only the first 16 bytes of a random; any other length throws Code::badParameter. They use the check byte of the last
+    // call, and markValue sets a new one.
     ZVTFastBuffer markValue(ZVTASNCBuffer value);
     ZVTFastBuffer unmarkValue(ZVTASNCBuffer value);
     bool isValueMarked(ZVTASNCBuffer value);

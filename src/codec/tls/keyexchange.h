@@ -37,8 +37,8 @@ public:
     DHParamDissector dh_g;
     static constexpr auto fields = list(&DHParams::dh_p, &DHParams::dh_g);
 
-    ZVTASNDHParms getDHParams() const;  // throws if a number is missing, like the next
-    void setDHParams(const ZVTASNDHParms& parms);
+    ZVTASNDHParms getDHParams() const;             // throws if a number is missing
+    void setDHParams(const ZVTASNDHParms& parms);  // throws if a number is missing
 };
 
 class ServerRSADHParams : public Message<ServerRSADHParams> {

@@ -4,7 +4,7 @@
 
 // Session tickets up to TLS 1.2, and the NextProtocol message.
 
-// The client's view: it stores the whole body, and sends it back.
+// NewSessionTicket as a client reads it: the ticket is opaque.
 class TLSV10NewSessionTicket : public Message<TLSV10NewSessionTicket> {
 public:
     ZVT_KINDS("TLSV10NewSessionTicket", "zvtsslDissector_Composite")
@@ -13,9 +13,9 @@ public:
     static constexpr auto fields = list(&TLSV10NewSessionTicket::lifetime_hint, &TLSV10NewSessionTicket::ticket);
 };
 
-// The same message with the contents of our own tickets. Derived classes seal and open them.
+// NewSessionTicket as a server of this library writes it, with the parts of the ticket. A derived class seals and opens the session in it.
 //
-// Our clients send back the whole message body, which starts with 00. Other clients send only the ticket, which `myticket` decodes by itself.
+// Clients of this library send back the whole message body, which this class decodes. Other clients send only the ticket, which `myticket` decodes.
 class zvtNewSessionTicket : public Message<zvtNewSessionTicket> {
 public:
     ZVT_KINDS("zvtNewSessionTicket", "zvtsslDissector_Composite")

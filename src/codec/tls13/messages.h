@@ -145,8 +145,8 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// The forms for the post-quantum mode: two complete messages in a row, the post-quantum one first. The bytes do not show which form is used, so the
-// caller chooses it by the connection's setting.
+// Certificate and CertificateVerify in the post-quantum mode: the bodies of two ordinary messages in a row, the post-quantum one first. The bytes do
+// not show that there are two, so the caller chooses the codec by the connection's setting.
 class TLSV13PQCCertificate : public Message<TLSV13PQCCertificate> {
 public:
     ZVT_KINDS("TLSV13PQCCertificate", "zvtsslDissector_Composite")

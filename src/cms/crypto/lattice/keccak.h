@@ -12,8 +12,8 @@ using Parts = std::initializer_list<Bytes>;
 
 inline constexpr unsigned shake128Block = 168, shake256Block = 136;
 
-ZVTBuffer secretBytes(unsigned length);  // zeros, marked
-ZVTBuffer joined(Parts parts);           // marked
+ZVTBuffer secretBytes(unsigned length);  // zeros, marked as sensitive
+ZVTBuffer joined(Parts parts);           // marked as sensitive
 
 ZVTBuffer sha3_256(Parts input);
 ZVTBuffer sha3_512(Parts input);

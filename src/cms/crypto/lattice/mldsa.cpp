@@ -45,7 +45,7 @@ std::optional<PublicKey> PublicKey::decode(const Parameters& set, Bytes bytes) {
     return PublicKey(set, expandA(set, rho), unpack<Zq>(bytes, bitsOfT1), rho);
 }
 
-// mu, over the message as algorithms 2 and 3 frame it.
+// Returns the standard's mu: the hash of the public key and of the message as algorithms 2 and 3 frame it.
 ZVTBuffer PublicKey::representative(Bytes message) const {
     constexpr unsigned pureForm = 0, contextLength = 0;
     return shake256({d_tr, Octets(pureForm, contextLength), message}, longSeedLength);
@@ -118,7 +118,7 @@ ZVTBuffer PrivateKey::sign(Bytes message, Bytes rnd) const {
     }
 }
 
-// One iteration of its loop. None if the signature would reveal something about the key, or would not verify.
+// One attempt of algorithm 7. None if the signature would reveal something about the key, or would not verify.
 std::optional<ZVTBuffer> PrivateKey::signWithMask(Bytes mu, const Vector& y) const {
     const Parameters& set = d_publicKey.d_set;
     const Vector w = inverseNTT(product(d_publicKey.d_A, NTT(y)));

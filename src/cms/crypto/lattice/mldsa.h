@@ -42,8 +42,8 @@ public:
 private:
     friend class PrivateKey;
     Parameters d_set{};
-    Matrix d_A;          // in NTT form, like the next
-    Vector d_shiftedT1;  // t1 * 2^d
+    Matrix d_A;          // in NTT form
+    Vector d_shiftedT1;  // t1 * 2^d, in NTT form
     ZVTBuffer d_encoding, d_tr;
 
     PublicKey() = default;

@@ -47,7 +47,7 @@ std::optional<Vector> hintBitUnpack(const Parameters& set, Bytes y) {
     return h;
 }
 
-// Algorithm 30. It processes only public data.
+// Algorithm 30. Its time depends on the seed, which is public.
 Poly rejNTTPoly(Parts seed) {
     constexpr unsigned candidateMask = std::bit_ceil(q) - 1;
     Stream stream(shake128, seed, 5 * shake128Block);
@@ -84,7 +84,7 @@ public:
 
     std::uint32_t high(std::uint32_t r) const {
         const auto r1 = static_cast<std::uint32_t>(std::uint64_t{r + alpha / 2 - 1} * d_reciprocal >> shift);
-        return r1 & maskIfLess(r1, steps);  // the last step is the first again
+        return r1 & maskIfLess(r1, steps);  // the interval above the last step belongs to step 0
     }
     std::uint32_t low(std::uint32_t r) const { return Zq::subtract(r, high(r) * alpha); }
 

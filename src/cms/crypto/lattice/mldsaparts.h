@@ -14,7 +14,8 @@ inline constexpr unsigned d = 13;  // the bits of t that the public key drops
 
 // ---- Encodings ----
 
-// Algorithms 17 and 19, for coefficients from -a to b. Unpacked values may be below -a, unless a + b + 1 is a power of two.
+// Algorithms 17 and 19, for coefficients from -a to b. Unless a + b + 1 is a power of two, damaged bytes can unpack to values below -a, so the caller
+// has to check them.
 struct Range {
     unsigned a, b;
 

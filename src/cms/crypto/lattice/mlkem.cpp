@@ -31,7 +31,7 @@ Vector decompress(const Vector& v, unsigned d) {
 
 // ---- Sampling ----
 
-// Algorithm 7. It processes only public data.
+// Algorithm 7. Its time depends on rho, which is public.
 Poly sampleNTT(Bytes rho, unsigned j, unsigned i) {
     Stream stream(shake128, {rho, Octets(j, i)}, 3 * shake128Block);
     Poly a;

@@ -30,8 +30,8 @@ public:
 
 private:
     friend class PrivateKey;
-    Matrix d_A;  // in NTT form, like t
-    Vector d_t;
+    Matrix d_A;  // in NTT form
+    Vector d_t;  // in NTT form
     ZVTBuffer d_encoding, d_hash;
 
     PublicKey() = default;
@@ -44,7 +44,7 @@ public:
     explicit PrivateKey(ZVTASNCBuffer seed);
     const PublicKey& publicKey() const { return d_publicKey; }
 
-    // None if the length is wrong. A modified ciphertext gives a secret that nobody else knows, without any indication.
+    // None if the length is wrong. For a modified ciphertext, it returns a secret that nobody else knows: an error would tell an attacker too much.
     std::optional<ZVTBuffer> decapsulate(ZVTASNCBuffer ciphertext) const;
 
 private:

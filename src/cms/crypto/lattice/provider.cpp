@@ -44,7 +44,7 @@ struct Key {
     const PublicKey& publicKey() const { return privateKey() != nullptr ? privateKey()->publicKey() : *std::get_if<PublicKey>(&value); }
 };
 
-// A decoder passes its key as the address of the key's owner.
+// libcrypto passes on the reference that decodeKey has delivered: the address of the pointer that owns the key.
 Key* loadKey(std::unique_ptr<Key>* owner, std::size_t) {
     return owner->release();
 }
@@ -178,14 +178,14 @@ Table<OSSL_DISPATCH> decoderFunctions() {
             entry(OSSL_FUNC_DECODER_DECODE, decodeKey<readKey>)};
 }
 
-// An ML-DSA key and its signatures have the same identifier. Returns the names by which libcrypto will request them. The identifier comes first,
-// because no engine uses it.
+// Registers the object identifier that an ML-DSA key and its signatures share, and returns the names by which libcrypto will request them. The
+// identifier comes first, because libcrypto asks the application's engines for the first name, and none of them uses an identifier.
 std::string introduce(const Parameters& set) {
     const std::string oid(set.oid);
     int number = OBJ_txt2nid(oid.c_str());
     if (number == NID_undef) {
         number = OBJ_create(oid.c_str(), set.name, set.name);
-        if (number == NID_undef && OBJ_sn2nid(set.name) == NID_undef)  // no other code has registered the name
+        if (number == NID_undef && OBJ_sn2nid(set.name) == NID_undef)  // the name was free, so memory ran out
             throw std::bad_alloc();
     }
     if (number != NID_undef && OBJ_find_sigid_algs(number, nullptr, nullptr) != 1 && OBJ_add_sigid(number, NID_undef, number) != 1)
