@@ -5,8 +5,8 @@
 
 class ZVTKRYAlgorithmFactory;
 
-// A server does no work for a client, and sends it nothing large, until the client has proven that it receives at the address it sends from: it must
-// repeat its hello with a cookie. The secret belongs to one connection, so a cookie is useless on any other.
+// The address of a hello may be forged. So before a server does real work for a client, or sends it anything large, the client has to repeat its
+// hello with a cookie that was sent to this address. The secret belongs to one connection, so a cookie is useless on any other.
 class CookieMaker {
 public:
     explicit CookieMaker(const ZVTKRYAlgorithmFactory& factory) : d_factory(factory) {}

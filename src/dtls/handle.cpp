@@ -63,7 +63,8 @@ void DTLSHandle::SendHandshakeMessageToFlight(std::uint8_t type, ZVTBuffer body)
         d_answered = Answered{d_received.message.message_seq.get(), d_received.recordNumber};
 }
 
-// Data that the transport does not take stays in the queue. Only a handshake with events stops for that: all others come back here anyway.
+// If the transport is blocked, the flight stays in the queue. Only a handshake with events then returns to the application. In all other cases, the
+// caller goes on reading, and this function is called again.
 int DTLSHandle::sendQueuedFlight() {
     const int code = d_writer.isFlightQueued() ? d_writer.flush() : 0;
     if (code != Code::wouldBlock)
@@ -94,13 +95,15 @@ void DTLSHandle::runTimer() {
         return;
     if (!d_timer.backOff())
         throwRecord(Code::Engine::ioFailed, "Timeout");
-    if (!isAwaitingCookie())  // the address in a hello may be that of a victim
+    if (!isAwaitingCookie())  // a hello without a cookie may have a forged address, so its answer is never repeated
         d_writer.ReSendPreviousHandshakeMessageFlight();
 }
 
-// A peer that repeats its flight has not received the answer. One fragment stands for the whole flight; a copy made by the network has an old record
-// number. Without keys, anybody can forge this sign, and have a whole flight sent for a few bytes. So after a few repetitions, only the timer
-// decides.
+// A peer that repeats its flight has not received this side's answer, so the answer is sent again. The flight counts as repeated when its last
+// message arrives in a newer record: a copy made by the network has the old record number.
+//
+// Before there are keys, anybody can forge such a record, and cause a whole flight with a few bytes. So only a few unprotected repetitions are
+// answered. After them, the flight is sent again only when the timer runs out.
 void DTLSHandle::answerRepeat(const DTLSV10HandshakeFragment& fragment, const ArrivedRecord& record) {
     constexpr unsigned mostUnprovenRepeats = 8;
     if (!d_answered || fragment.message_seq.get() != d_answered->messageNumber || fragment.fragment_offset.get() != 0)

@@ -11,8 +11,10 @@
 //      Finished                                  ->
 //                                                <-    6  ChangeCipherSpec, Finished
 //
-// A flight is sent again if its answer is overdue, or if the peer repeats the flight before it. For flight 6, which has no answer, only the second
-// rule applies. Flight 2 is sent once for each hello, and some servers omit 2 and 3. There is no shorter handshake, and no second one.
+// A flight is sent again if its answer is overdue, or if the peer repeats the flight before it. Flight 6 has no answer, so it is sent again only if
+// the client repeats flight 5. Flight 2 is sent once for each hello. Some servers omit flights 2 and 3.
+//
+// Sessions are never resumed, and connections never renegotiated.
 //
 //   callback -> DTLSRecordReader -> HandshakeInbox -> the state machine and messages of TLS -> DTLSRecordWriter -> callback
 //
@@ -32,8 +34,8 @@ public:
 
     DTLSRecordWriter& getWriter() { return d_writer; }
 
-    // Input (input.cpp). Makes the next item for the engine current, as described in record/recordread.h, and returns its length. Until there is one,
-    // reads datagrams and keeps the flights going.
+    // Input (input.cpp). ReadMsg provides the next content for the engine, as described in record/recordread.h, and returns its length. Until there
+    // is any, it reads datagrams, and repeats this side's flight when that is due.
     int ReadMsg();
     void IncrementReadEpoch();
     void noteFinished();  // the peer's Finished has been verified
@@ -46,27 +48,27 @@ public:
     void RecordReceivedHandshake() { RecordHandshake(d_received.message); }
     int endHandshake();  // 0 once the transport has the last flight
 
-    // Hellos (hello.cpp). Takes the version from the current hello; returns the protocol object for it.
-    bool isHelloAtHand() const;
-    std::shared_ptr<SSLV3Protocol> agreeOnVersion();
+    // Hellos (hello.cpp)
+    bool isHelloAtHand() const;                       // the current content is the hello that settles the version
+    std::shared_ptr<SSLV3Protocol> agreeOnVersion();  // takes the version from this hello, and returns the protocol object for it
 
 private:
     DTLSRecordReader d_reader;
     DTLSRecordWriter d_writer;
     HandshakeInbox d_inbox;
     FlightTimer d_timer;
-    std::shared_ptr<SSLV3Protocol> d_firstProtocol;  // still running after the hellos have chosen the other one
+    std::shared_ptr<SSLV3Protocol> d_firstProtocol;  // kept alive, because it is still running when agreeOnVersion replaces it
 
     ZVTBuffer d_presented;      // the current handshake message
-    ArrivedMessage d_received;  // the last one; after a flight of this side has been sent, the one that it answers
+    ArrivedMessage d_received;  // the peer's latest message
     unsigned d_writeHandshakeSequenceNumber = 0;
     bool d_hasChangeCipherSpecCome = false;
-    struct Answered {
+    struct Answered {  // the last message of the peer's latest flight, once this side has answered it
         unsigned messageNumber;
-        std::uint64_t recordNumber;  // of its newest copy
-        unsigned repeats = 0;
+        std::uint64_t recordNumber;  // of the newest record that has brought it
+        unsigned repeats = 0;        // in unprotected records
     };
-    std::optional<Answered> d_answered;  // the last message of the peer's flight, for as long as this side's answer may be lost
+    std::optional<Answered> d_answered;  // kept for as long as this side's answer may be lost
 
     CookieMaker d_cookies;              // server
     DTLSV10ClientHello d_hello;         // client

@@ -38,7 +38,8 @@ void traceHello(const char* title, const zvtsslDissector& hello) {
     traceMessage([&](std::ostream& out) { hello.display(out << title << "\n", 0, ""); }, ZVTTraceMask::dump);
 }
 
-// Converts a ClientHello between TLS and DTLS, without version, session and cookie. Omits deflate, which needs every record, in order.
+// Converts a ClientHello between the formats of TLS and DTLS. The caller adds version and cookie. There is no session to offer, and no compression:
+// deflate needs every record, in order.
 template <class To, class From>
 To convertHello(From from) {
     constexpr std::uint8_t nullCompression = 0;
@@ -61,7 +62,7 @@ constexpr DatagramVersion datagramVersions[] = {{ProtocolMask::DTLSV12, versionD
 // ---- Client ----
 
 void DTLSHandle::SendClientHello(zvtsslData body) {
-    helloVersion = getHighestDTLSVersion(enabledProtocols);  // not a version that is enabled but has no ciphers
+    helloVersion = getHighestDTLSVersion(enabledProtocols);  // unlike the settings, this mask has no version without ciphers
     d_hello = convertHello<DTLSV10ClientHello>(decodeWhole<SSLV3ClientHello>(std::move(body)));
     d_hello.client_version = DTLSVersion(helloVersion.major, helloVersion.minor);
     sendStoredHello();
@@ -72,28 +73,29 @@ void DTLSHandle::sendStoredHello() {
     SendHandshakeMessageToFlight(HandshakeType::clientHello, encodingOf(d_hello));
 }
 
-// A server asks again if it has changed its secret, or has restarted.
+// A server that has changed its secret, or has restarted, requests a cookie again. So more than one request is answered.
 void DTLSHandle::RcvHelloVerifyRequest() {
     constexpr unsigned mostRequests = 8;
     if (++d_cookieRequestCount > mostRequests)
         failWithAlert(getProtocol(), Alert::handshakeFailure, Code::Engine::badPeer, "The server takes none of its cookies");
     const auto request = decodeFromPeer<DTLSV10HelloVerifyRequest>(getProtocol(), d_received.message.body.value);
     traceHello("helloVerifyRequest: ", request);
-    d_inbox.clear();  // earlier records answer a previous client on this port
+    d_inbox.clear();  // what came before this request was meant for an earlier client on this port
     d_hello.cookie = request.cookie;
     sendStoredHello();
 }
 
 // ---- Server ----
 
-// The answer takes its numbers from the hello, because the client may have received its earlier answers from another connection.
+// The answer takes its message and record numbers from the hello. Another connection of this server may have answered the client's earlier hellos,
+// and the client ignores numbers that it has already seen.
 std::optional<ZVTBuffer> DTLSHandle::RcvClientHello() {
     auto hello = decodeFromPeer<DTLSV10ClientHello>(getProtocol(), d_received.message.body.value);
     traceHello("ClientHello: ", hello);
     d_writeHandshakeSequenceNumber = d_received.message.message_seq.get();
     d_writer.skipToNumber(d_received.recordNumber);
     if (d_cookies.verifyCookie(hello)) {
-        d_inbox.clear();  // records before the cookie belong to no handshake of this client
+        d_inbox.clear();  // before the cookie was verified, anybody could have sent what is waiting here
         const DTLSVersion version = hello.client_version;
         auto converted = convertHello<SSLV3ClientHello>(std::move(hello));
         converted.client_version.set(version.dtlsMajor.get(), version.dtlsMinor.get());

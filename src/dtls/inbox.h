@@ -10,8 +10,8 @@ struct ArrivedMessage {
     std::uint64_t recordNumber = 0;  // the highest number of the records that brought a part of it
 };
 
-// Assembles fragments into handshake messages, and delivers each of them once, in the order of their numbers. Holds the next message and a few after
-// it, and only the parts that have arrived.
+// Assembles fragments into handshake messages, and delivers each message once, in the order of their numbers. Holds fragments of the next message and
+// of a few after it. Memory is used only for bytes that have arrived, whatever length a fragment announces.
 class HandshakeInbox {
 public:
     explicit HandshakeInbox(unsigned largestMessage) : d_largestMessage(largestMessage) {}

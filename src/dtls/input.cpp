@@ -73,7 +73,7 @@ int DTLSHandle::ReadMsg() {
     return result;
 }
 
-// Returns a length if there is a current item, 0 if all records are used up and all answers have been sent, otherwise a code.
+// Returns the length of the current content, 0 if there is none and all records are used up, or a negative code.
 int DTLSHandle::useArrivedRecords() {
     for (;;) {
         if (const int code = sendQueuedFlight(); code != 0)
@@ -95,7 +95,8 @@ int DTLSHandle::takeRecord(const ArrivedRecord& record) {
     if (d_reader.isKeyed())
         return 0;
     if (record.type == ContentType::changeCipherSpec && std::ranges::equal(record.text, changeCipherSpecText)) {
-        // A ChangeCipherSpec can overtake the rest of its flight, but cannot arrive before this side has sent its own flight.
+        // A ChangeCipherSpec can overtake the rest of its flight, so it is remembered. But the peer sends it only after it has received a flight of
+        // this side, so an earlier one is ignored.
         d_hasChangeCipherSpecCome |= isServer ? !isAwaitingCookie() : state == state_ChangeCipherSpecPending;
         if (!isServer && state != state_ChangeCipherSpecPending)
             traceMessage("GetState() != state_ChangeCipherSpecPending", ZVTTraceMask::failure);
@@ -120,7 +121,7 @@ int DTLSHandle::takeAuthenticRecord(const ArrivedRecord& record) {
     }
 }
 
-// Heartbeats are refused unread, so their type in the trace is always 0.
+// Never called: takeAuthenticRecord refuses heartbeats unread.
 int DTLSHandle::ProcessHeartBeatMsg() {
     traceMessage("Type:  0");
     return 0;
@@ -143,13 +144,15 @@ void DTLSHandle::takeFragment(const DTLSV10HandshakeFragment& fragment, const Ar
     answerRepeat(fragment, record);
     if (state == state_Connect || record.isAuthentic != d_reader.isKeyed())
         return;
-    // Until its cookie has been verified, the client may be a new one each time, and may have numbered its hellos for another connection.
+    // Until a cookie has been verified, each hello may come from another client, or continue the numbers of another connection. So any number is
+    // accepted.
     if (isAwaitingCookie() && type == HandshakeType::clientHello)
         d_inbox.expect(fragment.message_seq.get());
     d_inbox.add(fragment, record.number);
 }
 
-// A ChangeCipherSpec has no number. It takes effect when the state machine has verified everything that must come before it.
+// A ChangeCipherSpec has no message number that would show its place. So it is held back until the state machine has verified everything that must
+// come before it.
 int DTLSHandle::presentHandshakeInput() {
     if (state == state_ChangeCipherSpecPending && std::exchange(d_hasChangeCipherSpecCome, false))
         return presentCopy(ContentType::changeCipherSpec, {changeCipherSpecText, sizeof changeCipherSpecText});
@@ -172,7 +175,7 @@ int DTLSHandle::present(std::uint8_t type, std::span<std::uint8_t> text) {
 }
 
 int DTLSHandle::presentCopy(std::uint8_t type, ZVTASNCBuffer text) {
-    d_presented = ZVTBuffer(text);  // a copy, because readBuffer holds the rest of the datagram
+    d_presented = ZVTBuffer(text);  // not in readBuffer, which still holds the rest of the datagram
     return present(type, d_presented.span());
 }
 

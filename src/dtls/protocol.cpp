@@ -60,7 +60,7 @@ public:
 
     int ProcessAlertMsg() override {
         const int result = TLS::ProcessAlertMsg();
-        return result == Code::noApplicationProtocol ? Code::otherFatalAlert : result;  // DTLS has no code of its own for this
+        return result == Code::noApplicationProtocol ? Code::otherFatalAlert : result;  // over DTLS, this alert has no code of its own
     }
 
     // ---- Hellos ----
@@ -89,7 +89,7 @@ public:
 
     // ---- The change of keys ----
 
-    // A server changes its write keys only after the client's Finished: until then it may have to repeat flight 4, and an alert must be readable.
+    // A server changes its write keys only when it sends its Finished. Until then, the client could not read an alert under the new keys.
     int SendChangeCipherSpec() override {
         demandKeys(this->MakeReadWriteKeys());
         return d_dtls.isServer ? 0 : SendFinished(true);

@@ -125,9 +125,9 @@ std::optional<ArrivedRecord> DTLSRecordReader::openRecord(const RecordInfo& info
     const std::uint64_t number = getRecordNumber(info);
     std::span<std::uint8_t> text;
     try {
-        constexpr bool strictPadding = true;  // all versions of DTLS forbid other bytes
+        constexpr bool strictPadding = true;  // all versions of DTLS prescribe the bytes of the padding
         text = openFragment(d_shp.read, info, body, strictPadding);
-    } catch (const ZVTSSLException&) {  // the same reaction to a bad length, padding or MAC
+    } catch (const ZVTSSLException&) {  // an attacker must not learn whether length, padding or MAC was wrong
         d_hasMetForgery = true;
         return std::nullopt;
     }
@@ -136,7 +136,8 @@ std::optional<ArrivedRecord> DTLSRecordReader::openRecord(const RecordInfo& info
         traceMessage("update miss - ignored");
         return std::nullopt;
     }
-    // The limits on a key apply to all records that the peer has sealed, even lost ones. Forged records must not use them up.
+    // The limits on a key apply to all records that the peer has sealed, even lost ones, so the record's own number is used. Only now is it certain
+    // that the number is not forged.
     d_shp.read.sequence = number;
     CipherHighwaterCallback(d_shp, d_shp.read);
     TDEAHighwaterCheck(d_shp, d_shp.read, static_cast<std::uint32_t>(body.size()));

@@ -11,14 +11,15 @@
 
 struct ArrivedRecord {
     std::uint8_t type;
-    bool isAuthentic;  // opened with the peer's keys, and not seen before; anybody can have sent the others
+    bool isAuthentic;  // opened with the peer's keys, and not seen before. If false, anybody can have sent it
     std::uint64_t number;
     std::span<std::uint8_t> text;  // valid until the next record is taken
 };
 
 // Extracts records from datagrams. Silently drops records that cannot be decoded or opened, repeated ones, and those of an unknown epoch.
 //
-//   epoch 0   is passed on as it is. It has no window, because one forged number could move it: handshake messages have their own numbers
+//   epoch 0   is passed on as it is, even if repeated. One forged number could move a replay window past all honest records. Handshake messages have
+//             numbers of their own, which show repetitions
 //   epoch 1   waits until the peer's ChangeCipherSpec has taken effect; its application data waits until the peer's Finished is verified
 class DTLSRecordReader {
 public:
@@ -31,7 +32,7 @@ public:
     void IncrementReadEpoch();  // call this when the read keys are there
     bool isKeyed() const { return d_isKeyed; }
     bool holdsInput() const { return d_inputLength != 0 || !d_rest.empty(); }  // in the handle's readBuffer
-    void releaseHeldRecords() { d_isHoldOver = true; }                         // they are examined again, before the rest of the datagram
+    void releaseHeldRecords() { d_isHoldOver = true; }                         // reads them again, before the rest of the datagram
 
 private:
     SSLHandle& d_shp;  // the callback fills its readBuffer, and records are opened in place there
@@ -41,7 +42,7 @@ private:
     bool d_isKeyed = false, d_hasMetForgery = false;
     zvtsslSlidingWindow d_window;
     std::list<ZVTBuffer> d_held;  // whole records, still sealed
-    bool d_isHoldOver = false;    // they return to readBuffer as soon as no record there is in use
+    bool d_isHoldOver = false;    // the held records return to readBuffer as soon as no other record there is in use
 
     Transported fillInput(unsigned from, unsigned to);
     int readFromStream();

@@ -24,7 +24,7 @@ unsigned choosePMTU(const SSLHandle& shp) {
     return static_cast<unsigned>(wanted >= leastPMTU && wanted <= largestPMTU ? wanted : defaultPMTU);
 }
 
-// Until the hellos have settled the version, this is the oldest enabled one, because every peer knows it.
+// Until the hellos have settled the version, records carry the oldest enabled one, because every peer knows it.
 ProtocolVersion getWireVersion(const SSLHandle& shp) {
     return complementOf((shp.enabledProtocols & ProtocolMask::DTLSV10) != 0 ? versionDTLS10 : versionDTLS12);
 }
@@ -60,7 +60,7 @@ void DTLSRecordWriter::IncrementEpochWriteState(Direction plain) {
     setPMTU(d_pmtu);
 }
 
-// A forged hello must not be able to use up the numbers.
+// The number comes from a hello that may be forged. It is limited, so that enough numbers remain.
 void DTLSRecordWriter::skipToNumber(std::uint64_t number) {
     std::uint64_t& next = getDirection(Epoch::plain).sequence;
     next = std::max(next, std::min<std::uint64_t>(number, UINT32_MAX));

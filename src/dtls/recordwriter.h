@@ -14,11 +14,11 @@ public:
 
     // Flights
     bool addToFlight(const zvtsslDissector& message);  // a DTLSV10Handshake or DTLSV10ChangeCipherSpec; true: the flight is complete and queued
-    void ReSendPreviousHandshakeMessageFlight();       // queues it, in place of its remains in the queue
+    void ReSendPreviousHandshakeMessageFlight();       // queues the last flight again, in place of what is left of it in the queue
     bool isFlightQueued() const { return isQueued(Datagram::flight); }
     void forgetFlight();
     void IncrementEpochWriteState(Direction plain);  // call this when the write keys are there; a repeated flight still needs the old state
-    void skipToNumber(std::uint64_t number);         // for unprotected records
+    void skipToNumber(std::uint64_t number);         // unprotected records continue from this number
 
     int flush();  // 0 once the queue is empty; else wouldBlock, peerClosed or ioFailed
     bool holdsDatagrams() const { return !d_leaving.bytes.empty() || !d_queue.empty(); }
@@ -40,12 +40,12 @@ private:
     const bool d_isStream;
     unsigned d_pmtu = 0;
     DTLSV10HandshakeFlight d_flights;
-    std::optional<Direction> d_plain;  // epoch 0, once the handle's direction belongs to epoch 1
+    std::optional<Direction> d_plain;  // the state of epoch 0, when the handle's own write state belongs to epoch 1
 
     std::list<Datagram> d_queue;    // usually empty
     Datagram d_leaving;             // taken from the queue, so that it stays in place while the lock is free. Empty: none
-    unsigned d_leftCount = 0;       // stream mode: number of its bytes already sent
-    bool d_wasDataRefused = false;  // the last one tried was too large
+    unsigned d_leftCount = 0;       // stream mode: number of bytes of d_leaving already sent
+    bool d_wasDataRefused = false;  // the last datagram with data was too large for the path
 
     unsigned getEpoch() const;
     Direction& getDirection(unsigned epoch);

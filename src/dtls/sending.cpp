@@ -13,7 +13,8 @@
 
 namespace {
 
-// The smallest packets that IPv6, IPv4 hosts and IPv4 links must support, without the headers of IP and UDP.
+// Tried one after another when a datagram is too large for the path. These are the smallest packets that IPv6, IPv4 hosts and IPv4 links must
+// support, without the headers of IP and UDP.
 constexpr unsigned commonPMTUs[] = {1232, 548, 40};
 
 }  // namespace
@@ -22,7 +23,7 @@ bool DTLSRecordWriter::isQueued(Datagram::Kind kind) const {
     return (!d_leaving.bytes.empty() && d_leaving.kind == kind) || std::ranges::find(d_queue, kind, &Datagram::kind) != d_queue.end();
 }
 
-// A datagram of which a part has been sent cannot be withdrawn.
+// A datagram cannot be withdrawn if a part of it has been sent, or if a thread is just sending it.
 void DTLSRecordWriter::withdraw(Datagram::Kind kind) {
     std::erase_if(d_queue, [kind](const Datagram& datagram) { return datagram.kind == kind; });
     if (!d_leaving.bytes.empty() && d_leaving.kind == kind && d_leftCount == 0 && !d_shp.output.writerInside)
@@ -78,13 +79,13 @@ int DTLSRecordWriter::sendLeaving() {
     if (isCutShort && d_isStream)
         return 0;
     if (d_leaving.kind == Datagram::data)
-        d_wasDataRefused = false;  // an earlier refused one counts as lost on the way
+        d_wasDataRefused = false;  // an earlier datagram that was too large counts as lost on the way
     dropLeaving();
     return isCutShort ? Code::Engine::ioFailed : written.getCode();
 }
 
 int DTLSRecordWriter::flush() {
-    if (d_shp.output.writerInside)  // at the end of the process, that thread never comes back
+    if (d_shp.output.writerInside)  // at the end of the process, the thread that is sending never comes back
         return ZVTPresence::isEndedHere() ? Code::Engine::ioFailed : Code::wouldBlock;
     const WriterInside inside(d_shp.output, *d_shp.connection);
     while (!d_leaving.bytes.empty() || !d_queue.empty()) {
@@ -119,8 +120,8 @@ int DTLSRecordWriter::finishData() {
     return std::exchange(d_wasDataRefused, false) || length == 0 ? Code::badBufferSize : length;
 }
 
-// Without events, a failed write has sent nothing, and the next one may bring other data. Only in a stream can a part of a record have been sent:
-// then the same write has to be repeated.
+// Without events, a write that blocks has sent nothing, and the application may write other data next. The exception is a stream, which may have
+// taken a part of the record: then the application has to repeat the same write.
 int DTLSRecordWriter::sendDataOrWithdraw(ZVTASNCBuffer data) {
     SealedWrite& begun = d_shp.sealedWrite;
     if (begun.length != 0 && !(describeSealed(data) == begun))

@@ -15,8 +15,8 @@ namespace {
     throwRecord(Code::wrongState, text);
 }
 
-// After a close, the descriptor may have been reused. A reader that meets the end of the connection removes the engine, but data that was sealed
-// before is still sent.
+// After a close, the descriptor may belong to something else, so it must not be used any more. A reader that meets the end of the connection only
+// removes the engine: data that was sealed before is still sent.
 void demandOpenConnection(const SSLHandle& shp, SocketDirection direction) {
     const bool isEngineThere = direction == SocketDirection::write || shp.connection->sslHandle.get() == &shp;
     if (!isEngineThere || shp.connection->liveLock == nullptr)

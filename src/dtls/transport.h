@@ -14,7 +14,8 @@ struct Transported {
     int getCode() const;  // 0, wouldBlock, peerClosed or ioFailed
 };
 
-// Both throw wrongState if there is no callback. They also throw it if the connection was closed while its lock was free, unless bytes have moved.
+// Both throw wrongState if there is no callback, or if the connection is closed. If it was closed during the callback, but bytes have moved, they
+// return normally.
 Transported callDatagramRead(SSLHandle& shp, std::span<std::uint8_t> buffer);
 Transported callDatagramWrite(SSLHandle& shp, std::span<std::uint8_t> bytes);
 

@@ -39,7 +39,7 @@ public:
         }
         takeServerFinished(type);
         if (offered && shp.session->newSession)
-            shp.context->sidCacheManager->Delete(*offered);  // makes room for the new one
+            shp.context->sidCacheManager->Delete(*offered);  // makes room for the new session
         complete();
     }
 

@@ -124,7 +124,8 @@ ZVTBuffer SSLV2Handshake::getOwnCertificate() {
 SSLCertificateList SSLV2Handshake::checkCertificate(ZVTASNCBuffer certificate) {
     SSLCertificateList chain;
     const int keyResult = cms_getCertPublicKey(certificate, shp.peerPublicKey.emplace());
-    // With pass-through, a certificate without a usable key is not judged. It is refused below, with the code of the key.
+    // With pass-through, the chain check is skipped for a certificate whose key cannot be used. The certificate is refused below, with the code that
+    // tells what is wrong with its key.
     const bool isJudged = keyResult == 0 || !shp.clientAuthPassThrough;
     const int verdict = exceptionFrame("checkLoneCertificate", [&] {
         if (!isJudged)

@@ -40,7 +40,7 @@ protected:
     void send(zvtsslDissector& message, const char* failure);  // protected as soon as there are keys
     // Makes the next message the current one, and returns its type.
     std::uint8_t receive(const char* failure, int code = Code::Engine::ioFailed);
-    [[nodiscard]] bool decode(zvtsslDissector& message) const;  // whether the current message is of this type, and has exactly its length
+    [[nodiscard]] bool decode(zvtsslDissector& message) const;  // false if the current message is too short or too long; does not check its type
     std::uint32_t readError() const;                            // the code of the current ERROR message
 
     void makeKeys(const char* failure);

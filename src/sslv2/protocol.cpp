@@ -35,7 +35,7 @@ ZVTBuffer SSLV2Protocol::offerSession() {
         return {};
     if (const char* const obstacle = findResumptionObstacle(*shp, found)) {
         traceMessage(obstacle);
-        shp->context->sidCacheManager->Delete(found);  // makes room for the one that follows
+        shp->context->sidCacheManager->Delete(found);  // makes room for the new session
         return {};
     }
     return d_offered.emplace(std::move(found)).sessionId;
@@ -43,7 +43,7 @@ ZVTBuffer SSLV2Protocol::offerSession() {
 
 void SSLV2Protocol::takeOver() {
     shp->state = state_Negotiate;
-    shp->read.sequence = 1;  // the hello
+    shp->read.sequence = 1;  // the peer's hello was the first record
     failingForGood(*shp, [this] {
         if (shp->isServer)
             V2ServerHandshake(*this, d_reader);

@@ -81,7 +81,7 @@ int SSLV2RecordReader::readMessage() {
     throwRecord(Code::Engine::badMessage, "Too many records without progress");
 }
 
-// This function and the next return a positive number when they are complete, otherwise the socket's result.
+// readHeader and readRecord return a positive number when they are complete, otherwise the socket's result.
 int SSLV2RecordReader::readHeader() {
     if (d_awaited == Awaited::length) {
         if (const int result = S_Read(d_shp, d_lengthBytes.data(), static_cast<int>(d_lengthBytes.size())); result <= 0)

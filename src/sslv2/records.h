@@ -12,7 +12,7 @@
 // Everything after the header is encrypted, and the state of the cipher continues from record to record. Before there are keys, a record contains
 // only the message. Both directions count every record, including unprotected ones.
 
-// With MAC and padding, this still fits the longer header.
+// The most data that one record can have. With MAC and padding, its length still fits the longer header.
 constexpr std::uint32_t largestV2Data = 16359;
 
 // Seals as much data as fits into one record into the output queue, and returns how much that was.

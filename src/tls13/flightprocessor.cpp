@@ -226,7 +226,7 @@ bool tls13FlightProcessor::receive() {
 void tls13FlightProcessor::push_back(TLSV13Handshake message) {
     const int type = static_cast<int>(message.hs_msg_type.get());
     if (type == HandshakeType::clientHello || type == HandshakeType::serverHello)
-        demandMessageBoundary();  // nothing from the peer may be waiting before this answer
+        demandMessageBoundary();  // the peer must not have sent more than what this hello answers
     zvtsslData encoded;
     message.encode(encoded);
     if (!d_handshakeComplete)
@@ -312,7 +312,7 @@ void tls13FlightProcessor::send() {
         try {
             records.flush();
         } catch (const ZVTSSLException& failure) {
-            // Only tickets remain. The client may have finished its work, and closed the connection.
+            // Only tickets have not been sent. The client may have finished its work, and closed the connection, so this is no failure.
             const bool isPeerProven = d_engine->isServer && d_owner->d_sequencer->isHandshakeOver();
             if (!isPeerProven || failure.getError() == Code::wrongState)
                 throw;

@@ -27,11 +27,11 @@ public:
     tls13FlightProcessor(tls13ProtocolProcessor* owner, SSLHandle* engine) : d_owner(owner), d_engine(engine) {}
 
     // These continue where an event has stopped them. They return 0, or the stored code of an alert that was sent or received; everything else is
-    // thrown. Only the first one returns Code::wantRead instead of throwing the want-read event.
+    // thrown. If the socket has no more data, execute returns Code::wantRead, and executePostHandshake throws the want-read event.
     int execute();
     int executePostHandshake();                                       // starts an exchange, or continues the open one
     bool isHandshakeComplete() const { return d_handshakeComplete; }  // stays true: application data may flow
-    bool isPostHandshakeRunOpen() const { return d_runOpen; }         // an event has interrupted it: the next receive continues it first
+    bool isPostHandshakeRunOpen() const { return d_runOpen; }         // an event has interrupted an exchange, which the next receive continues first
     void setLastFlight() { d_lastFlight = true; }
 
     // Received messages

@@ -87,7 +87,7 @@ int TLSV13Protocol::Send(const std::uint8_t* data, int length) {
     return answerCount(hasEvents, [&] { return d_processor->send(data, length); });
 }
 
-// The description determines the level.
+// Ignores the level, because the description determines it.
 int TLSV13Protocol::SendAlert(std::uint8_t, std::uint8_t description) {
     answer(true, [&]() -> int { d_processor->getAlertProcessor()->encode(description, Code::unsupported); });
     return answer(true, [&] { return d_processor->getRecordProcessor()->tryFlush() ? 1 : 0; });
@@ -97,7 +97,7 @@ int TLSV13Protocol::SendAlert(std::uint8_t, std::uint8_t description) {
 std::shared_ptr<SSLProtocol> TLSV13Protocol::useOlderVersion() {
     try {
         manager->resetInitialProtocol(shp->enabledProtocols & ~ProtocolMask::TLSV13);
-    } catch (const ZVTSSLException&) {  // there is none, so the peer is informed too
+    } catch (const ZVTSSLException&) {  // no older version is enabled, so the handshake ends, and the peer gets an alert
         SendAlert(Alert::fatal, Alert::protocolVersion);
         throw;
     }

@@ -61,7 +61,7 @@ bool tls13ProtocolProcessor::getSendCCS() {
 void tls13ProtocolProcessor::noteIdleRecord() {
     if (!d_idleRun.growsTooLong())
         return;
-    // An application that waits for data may receive nothing but new keys for days.
+    // A call that waits for data may receive nothing but new keys for days, so it has no limit.
     if (d_flightProcessor->isHandshakeComplete() && isBlocking(*d_engine->connection)) {
         d_idleRun.end();
         return;

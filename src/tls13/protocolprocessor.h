@@ -58,7 +58,7 @@ public:
     std::int32_t d_signatureSchemeUsed = 0, d_peerSignatureSchemeUsed = 0;  // of the two CertificateVerify messages
 
     // Key exchange
-    tls13CryptoEphemeralKeyExchange d_keyExchange;  // getNamedGroup() 0xFFFF: none; a new pair replaces the old one
+    tls13CryptoEphemeralKeyExchange d_keyExchange;  // getNamedGroup() returns 0xFFFF before the first key pair
     ZVTTLSV13PeerSupportedGroupsList d_peerSupportedGroups;
 
     // Tickets, names and staples

@@ -70,7 +70,7 @@ void tls13ProtocolProcessor::takeMessages() {
         d_recordProcessor->transcript.add(*message);
         const bool isTicket = message->hs_msg_type.get() == HandshakeType::newSessionTicket;
         if (isBehindTicket && !isTicket)
-            d_alertProcessor->encode(Alert::unexpectedMessage, Code::badPeer);  // a record with tickets may contain only tickets
+            d_alertProcessor->encode(Alert::unexpectedMessage, Code::badPeer);  // after a ticket, a record may contain only other tickets
         takeMessage(std::move(message));
         isBehindTicket = isTicket;
     }
@@ -117,5 +117,6 @@ void tls13ProtocolProcessor::runPostHandshake() {
     if (d_engine->isServer && (result == Code::noCertificate || result == Code::certificateRefused))
         throwError<ZVTSSLException>(Code::Engine::certificateRefused,
                                     "PostHandshake certificate receive ended with negative return code:" + std::to_string(result));
-    d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);  // refused: the alert that ended the exchange has been sent or received
+    // Always throws. Another alert has already ended the exchange, so this one is sent only if that was the peer's close_notify.
+    d_alertProcessor->encode(Alert::unexpectedMessage, Code::badMessage);
 }

@@ -21,7 +21,7 @@ public:
     void executePostHandshake(tls13ProtocolProcessor& owner);   // sends or receives a client certificate after the handshake
     void armPostHandshake() { d_later = {}; }                   // starts a new exchange
 
-    // Creates the processor of a message. Second hellos have their own types.
+    // Creates the processor of a message. For the hellos after a HelloRetryRequest, add secondHello to the type.
     static constexpr int secondHello = 0x100;
     std::unique_ptr<tls13HandshakeMessageProcessor> factory(int type, tls13ProtocolProcessor& owner) const;
 

@@ -41,7 +41,7 @@ public:
 
 private:
     bool mayVanish(unsigned type) const;
-    void repeat(TLSV13ExtensionList& list, unsigned type);  // as in the first hello, if it was there
+    void repeat(TLSV13ExtensionList& list, unsigned type);  // copies the extension from the first hello, if it was there
     void demandSameTypes(TLSV13ExtensionList& list);
     void demandSame(TLSV13ExtensionList& list, unsigned type);
 };

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr std::uint32_t helloLengthUnset = 200;  // of the handle's paddingLength
+constexpr std::uint32_t helloLengthUnset = 200;  // the handle's paddingLength while no hello is being built
 
 unsigned getEncodedLength(TLSV13ExtensionList& list) {
     zvtsslData encoded;
@@ -71,8 +71,8 @@ void tls13ClientHelloExtns::decodeSupportedVersions(TLSV13ExtensionList& list) {
     engine.version = {3, 4};
 }
 
-// The client's schemes determine the key, a ticket is valid only for the certificate of that key, and the shared secret depends on the ticket's
-// suite. Therefore there are several passes.
+// The order matters, so the list is read in several passes: the client's schemes determine the key, a ticket is valid only for the certificate of
+// that key, and an accepted ticket replaces the crypto processor, which then gets the shared secret.
 void tls13ClientHelloExtns::decode(TLSV13ExtensionList& list) {
     const TraceFunctionGuard trace(ZVTTraceMask::library, "tls13ClientHelloExtns::decode");
     demandServer(onlyServersDecode);
@@ -113,7 +113,8 @@ void tls13ClientHelloExtns::decodeKeys(TLSV13ExtensionList& list, bool mayUseTic
     refuse(Alert::missingExtension, Code::badMessage);
 }
 
-// Whether the client accepts signatures of the key just loaded. Certificates signed with a broken hash are skipped.
+// Whether the client accepts signatures of the key just loaded. If its certificate is signed with MD5 or SHA-224, the key is not used: TLS 1.3 has no
+// scheme for these.
 bool tls13ClientHelloExtns::isKeyAccepted(bool demandsCurve) const {
     std::uint32_t hash = 0, type = 0, bits = 0;
     bool isSHA3 = false;

@@ -1,5 +1,5 @@
-// The extensions of the second ClientHello, which follows a HelloRetryRequest. It repeats the first one, except for the key share and everything that
-// depends on it.
+// The extensions of the second ClientHello, which follows a HelloRetryRequest. It repeats the first one, except for key share, cookie, ticket and
+// padding.
 
 #include <algorithm>
 
@@ -18,7 +18,7 @@ ExtensionTypeSet getTypes(TLSV13ExtensionList& list) {
     return types;
 }
 
-// The nonce in the request extensions may have changed.
+// The request extensions are not compared, because their nonce may be a new one.
 bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
     if (a.extension_data.length == 0 || b.extension_data.length == 0)
         return a.extension_data.length == b.extension_data.length;
@@ -31,7 +31,7 @@ bool isSameStatusRequest(TLSV13SingleExtension& a, TLSV13SingleExtension& b) {
 
 }  // namespace
 
-// If the HelloRetryRequest has answered a post-quantum share, it may be omitted. Otherwise the server does not know this extension, and expects it
+// The post-quantum share may be omitted if the HelloRetryRequest has answered it. Otherwise the server may not know this extension, and expects it
 // again, like all others.
 bool tls13ClientHelloRetryExtns::mayVanish(unsigned type) const {
     if (type == ExtensionType::pqcKeyShare)

@@ -1,4 +1,4 @@
-// The cookie of a HelloRetryRequest. A server in the post-quantum mode marks it.
+// The cookie of a HelloRetryRequest. This library's server sends one only in the post-quantum mode: the mark in it confirms the mode.
 
 #include "tls13/extensions/processors.h"
 #include "tls13/keys/cryptoprocessor.h"

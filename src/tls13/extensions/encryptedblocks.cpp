@@ -8,8 +8,8 @@
 // ---- EncryptedExtensions ----
 
 namespace {
-// Whether the extension is known, but belongs to other messages. Early data would be allowed here, and for most peers the type of the post-quantum
-// share has no meaning.
+// Whether the trace calls an extension forbidden in EncryptedExtensions, because it belongs to other messages. Two known types count as unknown:
+// early data is allowed there, and the type of the post-quantum share means nothing to most peers.
 bool isOfOtherMessages(unsigned type) {
     const tls13ExtnRow* const row = findExtnRow(type);
     return row != nullptr && !row->isForOlderServers && type != ExtensionType::earlyData && type != ExtensionType::pqcKeyShare;

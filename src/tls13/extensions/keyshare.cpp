@@ -61,7 +61,7 @@ void tls13EncryptedExtensionsSupportedGroups::encode(TLSV13SingleExtension& exte
         write(extension, preferred);
 }
 
-// Only for the application. It does not affect this handshake.
+// The server's list is kept only for the application, and does not affect this handshake.
 void tls13EncryptedExtensionsSupportedGroups::decode(TLSV13SingleExtension& extension) {
     const auto preferred = read<TLSV13Extension_Supported_Groups>(extension);
     owner.d_peerSupportedGroups.setNamedGroupListValues<Group>(preferred.groups);
@@ -70,7 +70,7 @@ void tls13EncryptedExtensionsSupportedGroups::decode(TLSV13SingleExtension& exte
 
 // ---- key_share of the ClientHellos: client ----
 
-// In the post-quantum mode, the shares of the second hellos are encrypted with the first secret.
+// In the post-quantum mode, the shares of the second hellos are encrypted with a key from the KEM's secret.
 void tls13ClientHelloKeyShare::offerShare(TLSV13SingleExtension& extension, std::uint32_t group, bool isSealed) {
     owner.d_keyExchange.generateKeyPair(group);
     ZVTBuffer value = owner.d_keyExchange.getParameters();
@@ -135,7 +135,7 @@ void tls13ClientHelloKeyShare::decode(TLSV13SingleExtension& extension) {
     checkShares(offer.client_shares);
     const std::vector<std::uint32_t> allowed = getValues(environment().algorithms->supportedGroupsAllowed);
     const auto found = std::ranges::find_if(offer.client_shares, [&](const auto& share) { return contains(allowed, share.group.get()); });
-    const bool mustBeSealed = settings().pqcDemoNegotiated;  // only a share of the second hello can be sealed
+    const bool mustBeSealed = settings().pqcDemoNegotiated;  // this first hello cannot have a sealed share, so a second one is needed
     if (found != offer.client_shares.end() && !mustBeSealed) {
         acceptShare(*found, false);
     } else {

@@ -22,7 +22,7 @@ void tls13ClientHelloServerNameIndicator::encode(TLSV13SingleExtension& extensio
     write(extension, offer);
 }
 
-// Loads every key once, to check that it is usable. The choice between them is made when the client's signature schemes are known.
+// Loads every key once, to check that it is usable. The choice between the keys is made when the client's signature schemes are known.
 void tls13ClientHelloServerNameIndicator::useKeysOf(const ZVTString& name, const std::vector<ZVTConstString>& labels) {
     owner.d_serverNameMatched = true;
     engine.session->serverNameAcknowledged = engine.agreedServerName = ZVTBuffer(ZVTASNCBuffer(std::string_view(name)));

@@ -27,7 +27,7 @@ void tls13ExtnProcessor::writeWhole(TLSV13SingleExtension& extension, const ZVTB
 
 namespace {
 
-// A few refusals have special texts.
+// Texts for a repeated extension that differ from those in the table.
 struct Wording {
     ExtnPlace place;
     unsigned type;

@@ -72,7 +72,7 @@ protected:
     bool read(TLSV13SingleExtension& extension);             // false: this message cannot have the extension
     void readAll(TLSV13ExtensionList& list, unsigned type);  // reads those of one type, where the order matters
     bool isAccepted(unsigned type) const;
-    void settlePeerSchemes(TLSV13ExtensionList& list);  // processes signature_algorithms_cert, after all others have been read
+    void settlePeerSchemes(TLSV13ExtensionList& list);  // demands that signature_algorithms has been read, then reads signature_algorithms_cert
 
 private:
     const ExtnPlace d_place;

@@ -152,7 +152,7 @@ public:
     TLS13_EXTENSION_PROCESSOR(tls13Cookie, helloRetryRequest)
 };
 
-class tls13CookieEcho : public tls13ExtnProcessor {  // the server does not check it
+class tls13CookieEcho : public tls13ExtnProcessor {  // sent by a client; this library's server does not check it
 public:
     TLS13_EXTENSION_PLACES(tls13CookieEcho, secondClientHello)
     void encode(TLSV13SingleExtension& extension);

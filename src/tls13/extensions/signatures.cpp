@@ -19,7 +19,8 @@ bool contains(const Schemes& schemes, std::uint32_t code) {
     return std::ranges::any_of(schemes, [code](const Scheme& scheme) { return scheme.get() == code; });
 }
 
-// TLS 1.2 uses the same extension, and its pairs have the form of schemes. Those missing from the list are added at its end.
+// A server that chooses TLS 1.2 reads signature_algorithms too, but expects pairs of hash and signature there. They have the form of schemes, so
+// pairs that are missing from the list are added at its end.
 void addOlderPairs(const SSLHandle& engine, Schemes& schemes) {
     if ((engine.enabledProtocols & ProtocolMask::TLSV12) == 0)
         return;
@@ -63,7 +64,7 @@ void tls13ClientHelloSignatureSchemes::decode(TLSV13SingleExtension& extension) 
     owner.d_peerSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesAllowed);
     if (owner.d_peerSignatureSchemes.empty())
         refuse(Alert::handshakeFailure, Code::unsupported);
-    // The client's list also applies to certificates, unless signature_algorithms_cert follows. Certificates may be signed with schemes from either
+    // The peer's list also applies to certificates, unless signature_algorithms_cert follows. Certificates may be signed with schemes from either
     // list of this side.
     owner.d_peerCertSignatureSchemes = filter(offer.schemes, environment().algorithms->sigSchemesCertAllowed);
     std::ranges::copy(owner.d_peerSignatureSchemes, std::back_inserter(owner.d_peerCertSignatureSchemes));
@@ -95,7 +96,7 @@ void tls13CertificateRequestCertificateAuthorities::encode(TLSV13SingleExtension
     const ZVTBuffer names = environment().hellos->certReqDnListEnable ? engine.context->caNameList : ZVTBuffer();
     traceMessage(
         [&](std::ostream& out) { out << "tls13CertificateRequestCertificateAuthorities::encode dnlist size = " << names.getLength() << '\n'; });
-    // The extensions of a message share 65535 bytes. As in the list itself, names that do not fit are omitted.
+    // All extensions of a message share 65535 bytes. Names that do not fit are omitted.
     constexpr unsigned longestList = 64000, lengthSize = 2;
     unsigned length = 0;
     TLSV13Extension_CertificateAuthorities request;

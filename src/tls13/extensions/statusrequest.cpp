@@ -15,7 +15,7 @@ void tls13ClientHelloStatusRequest::encode(TLSV13SingleExtension& extension) {
         writeWhole(extension, tls13SharedMethod<TLSExtnMethod::CSR>(owner, engine).getExtensionRequest());
 }
 
-// Clients may refuse everything except an empty body (RFC 8446, 4.4.2.1).
+// The request of a server has an empty body, because clients may refuse anything else (RFC 8446, 4.4.2.1).
 void tls13CertificateRequestStatusRequest::encode(TLSV13SingleExtension& extension) {
     if (!environment().hellos->certStatusRequestEnable)
         return;
@@ -33,7 +33,7 @@ void tls13ClientHelloStatusRequest::decode(TLSV13SingleExtension& extension) {
         traceMessage("CSR Not valid");
         refuse(Alert::decodeError, Code::badMessage);
     }
-    // A client keeps the extensions of its own request, to check the server's answer.
+    // On a client, statusRequestExtensions belongs to its own request, and is needed to check the server's answer.
     ZVTBuffer& extensions = engine.isServer ? engine.statusRequestExtensions : owner.d_requestedStatusExtensions;
     extensions = request->request.request_extensions.getValue();
     if (!TLSExtnMethod::areOCSPRequestExtensions(extensions)) {

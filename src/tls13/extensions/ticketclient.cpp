@@ -23,7 +23,8 @@ void storeTickets(const SSLHandle& engine, TLSV13ClientSideNewSessionTicket& sto
         engine.context->sidCacheManager->Replace(session);
 }
 
-// The session's suite, and with it the hash, may have changed since a ticket was received. Such tickets are useless.
+// Returns the session's tickets. Removes those that were received under a suite with another hash, because the session's present suite cannot use
+// them.
 TLSV13ClientSideNewSessionTicket takeStore(const SSLHandle& engine) {
     const ZvtSSLSession& session = *engine.session;
     TLSV13ClientSideNewSessionTicket store;
@@ -114,7 +115,8 @@ void tls13ServerHelloPreSharedKey::noteDeclinedTicket() {
     const auto hold = engine.context->sidCacheManager->hold(session);
     if (session.tls13TicketSession && !environment().sessions->ticketNoReuse)
         dropFirstTicket(engine);
-    // The other tickets stay in the cache, with the certificate of the server that has issued them. The server of this connection may be another one.
+    // The tickets may come from another server than that of this connection. So this copy of the session forgets them, and the certificate of the
+    // server that has issued them. The cache keeps both.
     session.forgetResumption(engine.peerCertificateBefore);
     session.ticketSession = false;
     session.sessionId.clear();

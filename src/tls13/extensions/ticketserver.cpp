@@ -43,7 +43,7 @@ bool tls13ClientHelloPreSharedKey::findSession(TLSV13ServerSideNewSessionTicket&
 bool tls13ClientHelloPreSharedKey::isSuiteOffered(const ZvtSSLSession& found) const {
     const std::uint32_t suite = getSessionSuite(found);
     return GetIsV3CipherIncluded(suite, owner.getHellos().clientHello.cipher_suites.getValue()) &&
-           (owner.getHellos().firstClientHello.extensions.list.empty() || suite == engine.negotiatedCipher);  // a HelloRetryRequest has named it
+           (owner.getHellos().firstClientHello.extensions.list.empty() || suite == engine.negotiatedCipher);  // named in the HelloRetryRequest
 }
 
 bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned index) {

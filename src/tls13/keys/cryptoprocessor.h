@@ -65,7 +65,7 @@ public:
     void bindersEncode(TLSV13Handshake& message);  // all of them; placeholders of the final length must be in place
 
     ZVTBuffer genPublicRandomBytes(unsigned count);  // for data that is sent in the clear
-    void genHelloRandom(TLSV13Random& random);       // marked if, and only if, this side is in the post-quantum mode
+    void genHelloRandom(TLSV13Random& random);       // marked if, and only if, the post-quantum mode is switched on
 
 private:
     tls13ProtocolProcessor* d_owner;

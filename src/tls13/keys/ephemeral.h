@@ -9,7 +9,8 @@ class tls13CryptoProcessor;
 
 // The (EC)DHE half of the key exchange: one key pair of one group at a time.
 //
-// Throws Code::unsupported if the crypto provider lacks the group, and Code::internal for all other failures, including a bad value of the peer.
+// generateKeyPair and makeSharedSecret throw Code::unsupported if the crypto provider lacks the group, and Code::internal for all other failures,
+// including a bad value of the peer.
 class tls13CryptoEphemeralKeyExchange {
 public:
     static constexpr std::uint32_t noGroup = 0xFFFF;

@@ -7,7 +7,7 @@
 // together with the transcript, they would reveal every key derived from them.
 //
 // The stages run in this order: makeEarlySecrets (only with a ticket; otherwise the next one includes it), makeHandshakeSecrets, makeMasterSecrets,
-// makeMasterSecretsPhase2. All failures throw Code::wrongState, and leave the fields of the stage unchanged.
+// makeMasterSecretsPhase2. A call out of order, or without the shared secret, throws Code::wrongState, and leaves the fields of its stage unchanged.
 class tls13CryptoKeySchedule {
 public:
     enum class Stage { none, early, handshake, application, complete };  // the last one that has run

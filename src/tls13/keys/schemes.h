@@ -10,7 +10,7 @@
 
 // Whether a CertificateVerify with this scheme can come from this key. Used for the choice of a key as well as for the signature.
 bool isSchemeForKey(std::uint32_t scheme, const ZVTKeyRecord& key);
-bool isSchemeForPeerKey(std::uint32_t scheme, const ZVTKRYKey& key);  // an ECDSA scheme determines the length
+bool isSchemeForPeerKey(std::uint32_t scheme, const ZVTKRYKey& key);  // checks the length of an ECDSA key, which the scheme determines
 // Whether the key is on the curve that the scheme names, if it names one. Keys on other curves of the same length also use this scheme, because they
 // have none of their own. Only this library accepts that.
 bool isOnCurveOfScheme(std::uint32_t scheme, const ZVTKeyRecord& key);

@@ -90,7 +90,7 @@ bool tls13CryptoProcessor::verifySignature(std::uint32_t code, ZVTASNCBuffer sig
         if (scheme->verify != nullptr)
             return scheme->verify(key, data, signature, algorithmFactory);
         return Utility::verifyData_RSASSAPSS(key, ZVTASNRSASSAPssParms(scheme->pssHash, scheme->saltLength), data, signature, algorithmFactory);
-    } catch (const ZVTException& failure) {  // the peer's key is of another kind than its signature: no valid signature, and the peer gets its alert
+    } catch (const ZVTException& failure) {  // the peer's key is of another kind than its signature, so the signature is invalid
         failure.trace(ZVTTraceMask::library, *ZVTTrace::s_defaultTracePtr);
         return false;
     }

@@ -22,7 +22,7 @@ constexpr Row rows[] = {
 
 // One AES-GCM key can safely protect 2 to the power 24.5 full records. The updates start early enough for the peer to answer them.
 constexpr std::uint64_t gcmExhaustion = 23726566, gcmReadUpdate = gcmExhaustion - 16384, gcmWriteUpdate = gcmExhaustion - 32768;
-// No connection reaches these.
+// The other ciphers have limits that no connection reaches.
 constexpr std::uint64_t farExhaustion = 0xFFFFFFFFFFFFFFFF, farReadUpdate = 0xFFFFFFFF7FFFBFFF, farWriteUpdate = 0xFFFFFFFF07FF7FFF;
 
 [[noreturn]] void throwNoHash() {

@@ -229,7 +229,7 @@ ZVTFastBuffer tls13Transcript::getClientFinishedVerify() const {
     if (!d_postHandshake)
         return join(d_handshakeMessages, find(d_handshakeMessages, certificateVerify, 2) + 1);
     const Exchange exchange = findExchange();
-    // The client's own Finished is the newest message of the handshake. Later exchanges cover it, but it does not cover itself.
+    // Without a request, this is for the Finished of the handshake itself. It is already recorded, as the last message, but does not cover itself.
     ZVTFastBuffer all = join(d_handshakeMessages, d_handshakeMessages.size() - (exchange.request != nullptr ? 0 : 1));
     exchange.appendTo(all, true);
     return all;

@@ -13,7 +13,7 @@ class tls13ProtocolProcessor;
 // Messages after the handshake are stored separately: post-handshake authentication signs the handshake, the request and the answer.
 class tls13Transcript {
 public:
-    static constexpr unsigned maxMessages = 30;           // of each kind
+    static constexpr unsigned maxMessages = 30;           // of the handshake, and as many after it
     static constexpr unsigned maxLaterBytes = 64 * 1024;  // of messages after the handshake; above it, spare ones are removed
 
     explicit tls13Transcript(tls13ProtocolProcessor* owner) : d_owner(owner) {}

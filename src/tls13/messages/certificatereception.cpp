@@ -84,7 +84,7 @@ void tls13Certificate::checkKeySizes(const SSLCertificateList& chain, int code) 
         refuse(Alert::badCertificate, code);
 }
 
-// In TLS 1.3, a peer that signs needs a certificate for digital signatures, whatever the suite.
+// In TLS 1.3, a certificate must allow digital signatures, whatever the suite.
 void tls13Certificate::checkKeyUsage(const SSLCertificateList& chain, int code) {
     if (!engine.connection->environment->chains->strictEeKeyUsageCheck)
         return;
@@ -110,7 +110,8 @@ void tls13Certificate::checkChain(const SSLCertificateList& chain) {
         checkSignatures(complete, findPeerPath(engine, chain));
 }
 
-// The lists of schemes may apply only to the peer's own certificate. A broken hash is refused wherever the path depends on it.
+// Unless the environment is strict, only the peer's own certificate must match the lists of schemes. But a signature over a broken hash is refused
+// everywhere on the path.
 void tls13Certificate::checkSignatures(const SSLCertificateList& chain, const ZVTASNCertificateContainer& path) {
     const EnvironmentHandle& environment = *engine.connection->environment;
     std::vector<std::uint32_t> schemes;

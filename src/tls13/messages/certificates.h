@@ -3,17 +3,17 @@
 #include "certificate/list.h"
 #include "tls13/messages/messageprocessor.h"
 
-// Certificate and CertificateVerify. In the post-quantum mode, each contains two complete messages, and two chains certify the same peer.
+// Certificate and CertificateVerify. In the post-quantum mode, each can contain two complete messages, for two chains that certify the same peer.
 
-enum class HybridKey { classical, postQuantum };  // in the order of their labels
+enum class HybridKey { classical, postQuantum };  // in the order of their labels in keyLabelList
 
 bool hasHybridKeys(const SSLHandle& engine);
-int selectHybridKey(SSLHandle& engine, HybridKey which);  // makes it the own key; returns 0, or the code of the selection
+int selectHybridKey(SSLHandle& engine, HybridKey which);  // makes it the own key; returns 0, or the code of the failure
 
 class tls13Certificate : public tls13HandshakeMessageProcessor {
 public:
     using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
-    // Events of a chain check are passed on, and the same message is decoded again.
+    // If the chain check has to wait, decode throws the event, and is called again with the same message.
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
@@ -52,8 +52,8 @@ public:
     void decode(TLSV13Handshake& message) override;
     void encode(TLSV13Handshake& message) override;
 
-    // These use the current own key and that of the peer, for the transcript and any additional data. An ML-DSA key is allowed only in the place of
-    // the post-quantum key.
+    // `prove` signs with the current own key, `isProven` verifies with the peer's current key. The signature covers the transcript and `besides`. An
+    // ML-DSA key is allowed only if `place` is postQuantum.
     void prove(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
     bool isProven(TLSV13CertificateVerify& verify, HybridKey place = HybridKey::classical, ZVTASNCBuffer besides = {});
 

@@ -1,4 +1,4 @@
-// The own certificates.
+// The certificates that this side sends.
 
 #include "certificate/keys.h"
 #include "certificate/testers.h"

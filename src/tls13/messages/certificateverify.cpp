@@ -38,7 +38,7 @@ bool tls13CertificateVerify::isProven(TLSV13CertificateVerify& verify, HybridKey
     return true;
 }
 
-// The peer's order decides.
+// Returns the first scheme in the peer's list that fits the own key.
 std::uint32_t tls13CertificateVerify::chooseScheme(HybridKey place) {
     if (engine.localKeyRecord == nullptr)
         throwError<ZVTSSLException>(Code::wrongState, "Key Record is NULL");

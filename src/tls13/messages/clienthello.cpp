@@ -28,8 +28,8 @@ void tls13ClientHello::findSession() {
     traceMessage(session.newSession ? "Session NOT found in cache" : "Session found in cache");
 }
 
-// An older session is offered by its ID, in case the server does not support TLS 1.3. Otherwise the ID is random, so that the handshake looks like a
-// TLS 1.2 resumption to network devices that would block anything else.
+// An older session is offered by its ID, in case the server does not support TLS 1.3. If there is none, the middlebox mode sends a random ID. The
+// handshake then looks like a TLS 1.2 resumption to network devices that would block anything else.
 ZVTBuffer tls13ClientHello::makeSessionId() {
     const ZvtSSLSession& session = *engine.session;
     const bool isOlder = session.majorVersion == 3 && session.minorVersion <= 3;
@@ -67,7 +67,8 @@ void tls13ClientHello::finish(TLSV13Handshake& message, TLSV13ClientHello& hello
 void tls13ClientHello::encode(TLSV13Handshake& message) {
     clearHelloResults(engine);
     engine.helloVersion = {3, 4};
-    // With two labels and no other choice, a client uses its classical key for every server, and its sessions belong to that key.
+    // With the post-quantum mode on, a client that has a pair of keys selects the classical one, unless the application has set another. This comes
+    // first, because sessions belong to a key.
     const SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoEnable && hasHybridKeys(engine) && settings.keyLabel.empty())
         selectHybridKey(engine, HybridKey::classical);  // a failure matters only if a certificate is requested
@@ -108,7 +109,7 @@ bool tls13ClientHello::readHello(TLSV13Handshake& message) {
     return body.getRemaining() == 0;
 }
 
-// This side's order decides.
+// This side's order of suites decides, not the client's.
 void tls13ClientHello::chooseSuite(const TLSV13ClientHello& hello) {
     const int chosen = ssl_SelectV3Cipher(engine, hello.cipher_suites.getValue());
     if (chosen < 0) {

@@ -1,4 +1,4 @@
-// The Finished messages. When that of the peer has been verified, the identity that it claims is proven.
+// The Finished messages. When the peer's Finished has been verified, the peer's identity is proven.
 
 #include "certificate/agents.h"
 #include "codec/codes.h"

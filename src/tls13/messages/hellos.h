@@ -32,7 +32,7 @@ private:
     ZVTBuffer makeSessionId();
 };
 
-class tls13ClientHelloRetry : public tls13ClientHello {  // the second one
+class tls13ClientHelloRetry : public tls13ClientHello {  // the ClientHello after a HelloRetryRequest
 public:
     tls13ClientHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* engine)
         : tls13ClientHello(processor, engine), d_extensions(processor, engine) {}
@@ -53,7 +53,7 @@ public:
 protected:
     void encodeEcho(TLSV13ServerHello& hello);  // the answers to the ClientHello: session ID, suite, compression
     void checkMark(const TLSV13ServerHello& hello);
-    void checkEcho(const TLSV13ServerHello& hello);  // the same, except for the suite
+    void checkEcho(const TLSV13ServerHello& hello);  // session ID and compression must fit the ClientHello
     void demandKnownSuite(std::uint32_t suite);
     void noteSuite(std::uint32_t suite);
     void finishKeyExchange();
@@ -65,7 +65,7 @@ private:
     void takeSuite(std::uint32_t suite);
 };
 
-class tls13ServerHelloRetry : public tls13ServerHello {  // the one after a HelloRetryRequest
+class tls13ServerHelloRetry : public tls13ServerHello {  // the ServerHello after a HelloRetryRequest
 public:
     tls13ServerHelloRetry(tls13ProtocolProcessor* processor, SSLHandle* engine)
         : tls13ServerHello(processor, engine), d_extensions(processor, engine) {}

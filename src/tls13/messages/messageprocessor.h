@@ -77,9 +77,10 @@ class tls13NewSessionTicket : public tls13HandshakeMessageProcessor {
 public:
     using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
-    // Leaves the message empty if tickets are switched off, or if a key set by the application has just expired: the next ticket uses a new one. The
-    // same applies to a resumed session that is no longer in the cache, if tickets only name it. Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE if the
-    // session does not fit into a ticket.
+    // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE if the session does not fit into a ticket. Leaves the message empty if
+    // - tickets are switched off,
+    // - tickets only name sessions, and the resumed session is no longer in the cache, or
+    // - the ticket key has just expired, and the application has set keys before. The next call then uses a new key.
     void encode(TLSV13Handshake& message) override;
 
 private:

@@ -23,7 +23,8 @@ bool namesBySerialNumber(const ZVTASNx509Certificate& naming, const ZVTASNx509Ce
     return serialNumber == ZVTASNCBuffer(digest) || serialNumber == ZVTASNCBuffer(ZVTASNInteger::fromUnsigned(digest).getValue());
 }
 
-// Whether both certificates belong to the same holder, and the issuer of one of them has seen the other.
+// Whether both certificates name the same holder and issuer, and the serial number of one of them is the hash of the other. This shows that the
+// issuer has intended them as a pair.
 bool areBound(const ZVTASNx509Certificate& a, const ZVTASNx509Certificate& b) {
     using ZVTASNUtility::getRFC2253String;
     return getRFC2253String(a.subject()) == getRFC2253String(b.subject()) && getRFC2253String(a.issuer()) == getRFC2253String(b.issuer()) &&
@@ -47,7 +48,8 @@ bool isPairChosen(const SSLHandle& engine) {
                                                     [&](std::string_view label) { return label == std::string_view(chosen->label); });
 }
 
-// Two classical keys prove no more than one. The application must not mistake the ML-DSA signature of the other direction for this side's.
+// Two classical keys prove no more than one, so such a pair is reported as a fallback. Otherwise the application could believe that both sides have
+// signed with ML-DSA, although only one has.
 void noteKindOfPair(SSLHandle& engine, const ZVTKRYKey& postQuantumKey) {
     if (postQuantumKey.getAlgorithm() != ZVTKRYKey::Dilithium)
         engine.connection->settings.pqcDemoCertFallback = true;

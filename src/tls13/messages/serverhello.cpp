@@ -46,15 +46,16 @@ void tls13HelloRetryRequest::encode(TLSV13Handshake& message) {
 void tls13ServerHello::checkRandom(const TLSV13ServerHello& hello) {
     if (hello.isHelloRetryRequest())
         throwError<ZVTSSLException>(Code::retrySignal, "Received a helloretryrequest not a serverhello");
-    // A server that supports TLS 1.3, but agrees to less, says so here: an attacker has changed the hello.
+    // A server that supports TLS 1.3 marks its random if it has to choose an older version. This client has offered TLS 1.3, so an attacker must have
+    // changed the hello.
     constexpr unsigned markLength = downgradeSentinelTLSV12.getLength();
     const ZVTASNCBuffer ending = ZVTASNCBuffer(hello.random.getValue()).sub(helloRandomLength - markLength, markLength);
     if (ending == downgradeSentinelTLSV12 || ending == downgradeSentinelTLSV11)
         refuse(Alert::illegalParameter, Code::badMessage);
 }
 
-// The post-quantum mode starts with the HelloRetryRequest or not at all. A client outside the mode keeps the random: the application may ask whether
-// its mark shows that the server would have supported the mode.
+// In the post-quantum mode, the server's random must have the mark. A client with the mode switched off keeps the random: the application may ask
+// whether the server would have supported the mode.
 void tls13ServerHello::checkMark(const TLSV13ServerHello& hello) {
     SecureSocSettings& settings = engine.connection->settings;
     if (settings.pqcDemoNegotiated && !owner.d_cryptoProcessor->randomMASH.isRandomMarked(hello.random))

@@ -26,7 +26,7 @@ void demandTicketSize(unsigned length) {
 // ---- Server ----
 
 // With forward secrecy, all connections of a session share one list of secrets. The cache has the valid one: this connection's copy may contain
-// secrets that have been used. Returns false for a resumed session that is no longer in the cache, because no ticket may restore it.
+// secrets that have been used. Returns false for a resumed session that is no longer in the cache: a new ticket must not bring it back.
 bool tls13NewSessionTicket::refreshSecrets() {
     ZvtSSLSession& session = *engine.session;
     if (session.masterSecret.empty())  // this is its first ticket
@@ -126,7 +126,7 @@ void tls13ProtocolProcessor::sendPostHskCertificateRequest() {
 // ---- Client ----
 
 // Other connections use the session's tickets and add new ones, so the store in the cache is the valid one. Returns false for a session that is no
-// longer in the cache, because no ticket may restore it.
+// longer in the cache: a new ticket must not bring it back.
 static bool refreshTickets(const SSLHandle& engine) {
     ZvtSSLSession& session = *engine.session;
     if (!session.tls13TicketSession)  // this is its first ticket
@@ -166,7 +166,8 @@ void tls13NewSessionTicket::decode(TLSV13Handshake& message) {
         traceMessage("ticket ignored as not enabled");
         return;
     }
-    // The first ticket names the session. Each further one would cause a call of the application's cache, and a server can send thousands.
+    // An application's cache has no room for tickets. The first one is processed anyway, because it gives the session its ID. Each further one would
+    // only cause another call of that cache, and a server can send thousands.
     if (engine.session->tls13TicketSession && !engine.context->sidCacheManager->hasRoomForTickets()) {
         traceMessage("ticket ignored as the cache keeps none");
         return;

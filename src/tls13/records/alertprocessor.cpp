@@ -35,7 +35,7 @@ void tls13AlertProcessor::decode(const SSLV3Alert& alert) {
     traceAlert(received);
     if (!d_engine->noteReceivedAlert(received))
         return;
-    if (received.isClosing()) {  // the peer sends no more, but the application may still have to answer it
+    if (received.isClosing()) {  // this side may still owe its closing alert, which must not go to another socket
         d_engine->knownSocket = SocketUse::ofThisProcess(d_engine->connection->fd);
         d_error = Code::Engine::peerClosed;
     } else if (isAllowed) {

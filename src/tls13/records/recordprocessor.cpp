@@ -140,7 +140,7 @@ std::optional<tls13PlainRecord> tls13RecordProcessor::tryRead(std::span<std::uin
     if (d_engine->isOver())
         throwUnexpected(Code::wrongState, "receiving not allowed after alert");
     if (d_engine->output.writeBlocked())
-        flushAnswers();  // an application that only reads must not keep the peer waiting for them
+        flushAnswers();  // an application that only reads must not keep the peer waiting for queued answers
     for (;;) {
         std::optional<tls13PlainRecord> record = readRecord();
         if (!record || open(*record, room))
@@ -176,7 +176,7 @@ void tls13RecordProcessor::queuedWrite(std::uint8_t type, ZVTASNCBuffer content)
 void tls13RecordProcessor::queuedWriteKeyUpdate(ZVTASNCBuffer message) {
     if (message.empty() || message[0] != HandshakeType::keyUpdate)
         throwUnexpected(Code::internal, "");
-    callCipherReset(*d_engine);  // data written by the callback must precede the message
+    callCipherReset(*d_engine);  // before the message, because data that the callback writes still uses the old key
     seal(ContentType::handshake, message);
     renewKey(true);
 }
