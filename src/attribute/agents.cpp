@@ -35,7 +35,7 @@ int ZVTYCAPCallBackAgent::operator()() {
             const ZVTPresence presence(ZVTPresence::working);
             ZVTPresence::callHook([&] { owner->ycapCallback(owner.get()); });
         } catch (...) {
-            // The callback was itself reporting a failure.
+            // Reporting this would call the hook again.
         }
     }
     return 0;

@@ -4,8 +4,8 @@
 #include "state/forward.h"
 #include "zvtssl.h"
 
-// Agents that call functions of the application for the tracer and the HTTP clients. Exceptions of these functions end here. The first two find their
-// environment through the registry, so that no hook is called for an environment that is gone.
+// Agents that call functions of the application for the tracer and the HTTP clients. Exceptions of these functions end here. Those for the tracer
+// find their environment through the registry, so that no hook is called for an environment that is gone.
 
 // Passes every trace record to the application, and returns the record unchanged.
 class ZVTTraceCallBackAgent final : public ZVTAgent {

@@ -102,7 +102,7 @@ constexpr Keyword keywords[] = {
     {"ZVTTriggerUnexpected", true, [](Env&, std::string_view) { reportUnexpected(); }},
 };
 
-// Stores the pointer itself, not what it points to.
+// Stores the pointer itself, not what it points to, unless that is a keyword.
 int setUserPointer(Target& target, const BufferValue& value) {
     if (value.empty())
         return ZVT_ATTRIBUTE_INVALID_LENGTH;

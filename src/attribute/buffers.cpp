@@ -54,7 +54,7 @@ const BufferAttribute* findBuffer(int id) {
 
 namespace {
 
-// Secrets, pointers and bulk data. The two lists differ: some of these can be read back, others can only be read.
+// These values are not traced here: they are secrets, pointers or bulk data, or the attribute's own function traces them.
 constexpr int untracedWhenSet[] = {ZVT_USER_DATA,
                                    ZVT_KEYRING_PW,
                                    ZVT_LDAP_USER_PW,

@@ -6,7 +6,7 @@
 #include "attribute/target.h"
 #include "engine/protocolmanager.h"
 
-// The value passed to zvt_attribute_set_buffer: exactly the counted bytes, which may include NULs.
+// The value passed to zvt_attribute_set_buffer: exactly the counted bytes, which may include NULs. With a length of 0, it is the text up to its NUL.
 struct BufferValue {
     const char* pointer;     // the application's own
     std::string_view bytes;  // empty without a pointer

@@ -78,7 +78,7 @@ int setSidCacheCallbacksEx(const Target& target, void* argument) {
     if (!isComplete(record))
         return ZVT_ATTRIBUTE_INVALID_SID_CACHE;
     if (record.sidCacheContext == nullptr)
-        record.sidCacheContext = target.environment.get();  // shows the application which one its functions will get
+        record.sidCacheContext = target.environment.get();  // shows the application which context its functions will get
     target.environment->sessions->sidCacheCallbacksEx = record;
     return ZVT_OK;
 }
@@ -152,7 +152,7 @@ int setPeerCertReadyCallback(const Target& target, void* function) {
 struct CallbackAttribute : Attribute {
     Handles handles;
     int (*set)(const Target& target, void* argument);
-    bool needsRecord = false;  // refused without one, for any kind of handle
+    bool needsRecord = false;  // null is refused, whatever the handle
 };
 
 constexpr auto callbackTable = sortedById(std::to_array<CallbackAttribute>({

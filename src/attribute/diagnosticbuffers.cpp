@@ -102,7 +102,7 @@ int getTranscriptText(const SSLHandle& engine, BufferAnswer& answer) {
     return ZVT_OK;
 }
 
-// A running handshake still needs its transcript. TLS 1.3 has its own, which is kept.
+// A running handshake still needs its transcript, so the call is refused. TLS 1.3 has another transcript, which is never cleared.
 int clearTranscript(Target& target, const BufferValue&) {
     const std::shared_ptr<SSLHandle> engine = target.connection->sslHandle;
     if (!engine)

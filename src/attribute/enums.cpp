@@ -185,8 +185,8 @@ int setVersion(const Version& row, const Target& target, int value) {
         mask &= ~row.bit;
         return ZVT_OK;
     }
-    // A connection uses either a stream or datagrams. Enabling TLS 1.2, a later version or DTLS switches off the hello in SSLv2 format, which cannot
-    // offer their new suites.
+    // A connection uses either a stream or datagrams, so enabling DTLS switches off SSL and TLS. In an environment, enabling DTLS, TLS 1.2 or TLS 1.3
+    // also switches off the hello in SSLv2 format, which cannot offer their new suites.
     if ((row.bit & ProtocolMask::anyDTLS) != 0)
         mask &= ProtocolMask::anyDTLS;
     mask |= row.bit;

@@ -9,7 +9,7 @@
 #include "certificate/information.h"
 #include "cms/base/buffer.h"
 
-// Data that getters have created for the application and returned by address. It belongs to the handle, and lives as long.
+// Data that getters have created for the application and returned by address. It belongs to the handle, and is freed with it.
 class GetterStorage {
 public:
     // Hold this while using the other members: environments have no lock of their own. Recursive, because a trace hook may call getters while one is

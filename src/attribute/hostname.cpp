@@ -61,7 +61,7 @@ int matchOtherName(const ZVTASNOtherName& entry, const ZVTString& identity) {
     return service.read(value) == 0 ? DNSSRVname(textOf(service)).match(DNSSRVname(identity)) : noMatch;
 }
 
-// None if the identity is of another kind.
+// Returns nothing if the identity is no distinguished name.
 std::optional<ZVTASNx500Name> readDirectoryName(const ZVTString& identity) {
     try {
         return ZVTASNUtility::parseRFC2253Name(identity);
@@ -80,7 +80,7 @@ bool isAddress(const ZVTString& identity) {
     return ZVTUtility::parseIpAddress(identity, address) == 0;
 }
 
-// An address has no labels for a wildcard, and no scheme before its first colon. Some certificates contain its text as a DNS name.
+// Compares the whole address, which has no labels for a wildcard, and no scheme before its first colon. Some certificates contain it as a DNS name.
 int matchAddress(const ZVTASNGeneralName& entry, const ZVTString& identity, const ZVTBuffer& address) {
     if (entry.iPAddress.is_present())
         return address.compare(*entry.iPAddress);
@@ -128,7 +128,7 @@ int compareEntry(const ZVTASNGeneralName& entry, const ZVTString& identity) {
     return unsupportedForm("matchSanId: no match " + std::to_string(entry.selected()));
 }
 
-// Handles string types that have a name of their own; any other value is treated as bytes.
+// Values of the usual string types are texts; any other value is shown as hexadecimal bytes.
 ZVTString getValueText(const ZVTASNAttribute& attribute) {
     constexpr int readable[] = {12, 19, 20, 22};  // UTF8, Printable, Teletex, IA5
     ZVTASNDirectoryString string;

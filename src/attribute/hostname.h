@@ -33,7 +33,7 @@ public:
 // Whether an alternative name of a certificate matches this identity. Returns 0 if so, and copies the identity to `matched`; anything else means no.
 int matchSanId(const ZVTASNGeneralName& entry, const ZVTString& identity, ZVTString& matched);
 
-// The same for the common name of a certificate without alternative names.
+// Whether the common name of a certificate matches this identity. Only for certificates without alternative names.
 bool matchesCommonName(const ZVTString& name, const ZVTString& identity);
 
 // Whether a path with these constraints (see getHostConstraints) may represent the identity. Constraints of the identity's own kind apply, in

@@ -103,7 +103,7 @@ int addKeyLabels(Target& target, const BufferValue& value) {
     return ZVT_OK;
 }
 
-// Tokens have their own acceleration.
+// Tokens have their own acceleration, so the other accelerators are switched off.
 int setTokenDriver(Target& target, const BufferValue& value) {
     Env& environment = *target.environment;
     environment.keys->pkcs11DriverPath = value.text();

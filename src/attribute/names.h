@@ -4,7 +4,7 @@
 #include "cms/base/text.h"
 
 // Names for the trace. A number without a name gives its decimal text.
-ZVTString getAttributeName(int id);  // of callbacks too
+ZVTString getAttributeName(int id);  // also for callbacks
 ZVTString getEnumValueName(int value);
 
 // The tables whose rows contain the names of attributes

@@ -99,7 +99,7 @@ int setLdapIndex(Target& target, int value) {
     return target.environment->revocation->ldapServers.setIndex(value) == 0 ? ZVT_OK : ZVT_ATTRIBUTE_INVALID_NUMERIC_VALUE;
 }
 
-// Records hold 16384 bytes anyway, so the extension is not sent for that value. SSLv2 has no extensions.
+// Records hold 16384 bytes anyway, so the extension is not sent for that value. The others switch off SSLv2, which has no extensions.
 int setMaxFragmentSize(Target& target, int value) {
     Env& environment = *target.environment;
     if (value == 16384) {

@@ -1,4 +1,4 @@
-// Enum attributes that choose a mode: each changes several settings and lists of an environment at once.
+// Enum attributes that choose a mode. Most of them change several settings and lists at once.
 
 #include <string_view>
 
@@ -245,7 +245,8 @@ int selectAllSignatures(Target& target, int value) {
     return ZVT_OK;
 }
 
-// Settings that combine several others use the public interface, as if the application had made each call. They stop at the first failure.
+// Settings that combine several others use the public interface, as if the application had made each call. They stop at the first failure, which
+// that call has traced already.
 int passOn(Target& target, int code) {
     target.failureTraced = code != ZVT_OK;
     return code;

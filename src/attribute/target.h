@@ -35,7 +35,7 @@ public:
 
     std::shared_ptr<SecureSocHandle> connection;     // null if the handle is an environment
     std::shared_ptr<EnvironmentHandle> environment;  // for a connection, the one it belongs to
-    bool failureTraced = false;                      // by the exported function that an attribute has called to set another one
+    bool failureTraced = false;                      // an attribute has set others through exported functions, which have traced the failure
 
 private:
     std::optional<ZVTSSLSOCLocker> d_locker;

@@ -1,4 +1,4 @@
-// What a TLS 1.3 handshake has agreed on. Other connections return nothing.
+// What a TLS 1.3 handshake has agreed on. Other connections return "NONE" or, for the peer's groups, a single NUL.
 
 #include "attribute/buffers.h"
 #include "attribute/tables.h"

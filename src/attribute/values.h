@@ -14,7 +14,7 @@ void readValue(const Target& target, int& value) {
     value = at<setting>(target);
 }
 
-// An attribute that reports what a connection has agreed on. `get` also returns a public code.
+// An attribute that reports what a connection has agreed on. `get` returns a public code.
 struct ConnectionQuery : Attribute {
     int (*get)(const SecureSocHandle& connection, int& value);
 };

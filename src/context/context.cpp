@@ -71,7 +71,7 @@ void ZVTContext::close() {
         if (checks->workers)
             checks->workers->stopAll();
     }
-    if (hasLibcryptoGone())  // listing the algorithms fetches each digest
+    if (hasLibcryptoGone())  // the list below fetches each digest from libcrypto
         return;
     traceMessage(
         [&](std::ostream& out) {

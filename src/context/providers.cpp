@@ -28,7 +28,7 @@ constexpr Accelerator accelerators[] = {
      ZVT_ACCELERATOR_RAINBOW_CS_OFF, " while attaching SSL Rainbow accelerator"},
 };
 
-// Clients have little to accelerate, so theirs are used only if the application has asked for it by name.
+// Clients have little to accelerate, so they use an accelerator only if the application itself has switched it on.
 bool isWanted(const EnvironmentHandle& environment, const Accelerator& accelerator) {
     if ((*environment.keys).*accelerator.mode != accelerator.on)
         return false;

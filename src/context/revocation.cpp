@@ -146,7 +146,7 @@ void makeListSource(ZVTContext& context) {
     const auto uri = std::ranges::find_if(entries, standsForCertificates);
     if (uri != entries.end() && settings.useAddresses && settings.useLDAP)
         settings.namedServers = makeDirectory(context, *uri);
-    // An application that names only directories does not need libcurl.
+    // If the application has set none of these, it needs only its directories, and no libcurl.
     if (settings.useAddresses && (uri != entries.end() || usesOcsp(wanted) || wanted.curlAgent || !wanted.libcurlName.empty())) {
         settings.http.emplace(getHttpSettings(context, wanted.httpCdpMaxResponseSize, wanted.httpCdpTimeout,
                                               proxyOf(wanted.httpProxyServerName, wanted.httpProxyPort)));

@@ -27,6 +27,6 @@ void makeListSource(ZVTContext& context);
 void makeSessionCaches(ZVTContext& context);
 std::unique_ptr<ZVTDataStore> openKeyStore(const EnvironmentHandle& environment);  // null: the keys are in a store of the platform
 TrustMaterial walkDB(ZVTContext& context, const ZVTDataStore& store);
-void walkToken(ZVTContext& context, TrustMaterial& material);  // adds to the contents of the key store
+void walkToken(ZVTContext& context, TrustMaterial& material);  // adds what is on the token
 void makeOcspClient(ZVTContext& context);                      // call it after the walk: one of the keys may sign its requests
 void makeValidators(ZVTContext& context, TrustMaterial material);

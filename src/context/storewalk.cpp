@@ -172,7 +172,7 @@ private:
     }
 };
 
-// Few tools set a token's mark of trust, so it is relevant only if the application says so.
+// Few tools set a token's mark of trust, so it counts only if the application has set pkcs11OnlyTrusted.
 void takeTokenCertificate(const ZVTContext& context, const ZVTStoreItem& item, TrustMaterial& material) {
     const bool isTrusted = item.trusted || !context.environment->keys->pkcs11OnlyTrusted;
     if (!isTrusted)

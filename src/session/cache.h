@@ -12,7 +12,7 @@
 #include "cms/base/mutex.h"
 #include "cms/base/text.h"
 
-enum class ZVTCacheUse { find, peek, replace, renew };  // for the functions of the same names, which differ only slightly
+enum class ZVTCacheUse { find, peek, replace, renew };  // which of the four functions below has called ZVTCache::use
 constexpr bool storesItem(ZVTCacheUse how) {
     return how == ZVTCacheUse::replace || how == ZVTCacheUse::renew;
 }
@@ -30,7 +30,7 @@ public:
     // Returns true on a hit, and overwrites `item` with the stored one. Find also makes the entry younger, and counts as a hit in the statistics.
     bool Find(T& item) { return use(item, ZVTCacheUse::find); }
     bool Peek(T& item) { return use(item, ZVTCacheUse::peek); }
-    // Stores `item`, in place of an entry with the same key or as a new one. Renew also makes such an entry younger.
+    // Stores `item`, in place of an entry with the same key or as a new one. Renew also makes a replaced entry younger.
     bool Replace(T& item) { return use(item, ZVTCacheUse::replace); }
     bool Renew(T& item) { return use(item, ZVTCacheUse::renew); }
     virtual bool use(T& item, ZVTCacheUse how) = 0;
@@ -179,7 +179,7 @@ private:
 
     void count(ZVTCacheCounters::Name name) { d_counters[name].fetch_add(1, std::memory_order_relaxed); }
 
-    // Removes an expired entry, which counts neither as a hit nor as a miss.
+    // Finds the entry with the key of `item`. An expired one is removed, and counts neither as a hit nor as a miss.
     Position lookUp(const T& item, bool& expired) {
         auto [from, to] = d_index.equal_range(item.Hash());
         for (; from != to; ++from) {

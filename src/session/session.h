@@ -27,12 +27,12 @@ struct SSLSessionData {
 
     bool newSession = true;  // true: full handshake; false: resumed. Can change while the hellos are read
     bool isServerSession = false;
-    bool isPrivate = false;          // client: no other connection can name it, so caches neither find nor keep it
+    bool isPrivate = false;          // client: only this connection may resume it, so caches neither find nor keep it
     bool valid = true;               // cleared when the session is found expired
     std::int64_t expiryTime = 0;     // by the steady time; 0: not to be resumed
     std::int64_t latestExpiry = 0;   // set by the full handshake: no ticket extends expiryTime beyond it; 0: not set
     std::uint32_t hash = 0;          // of the key
-    std::uint32_t serialNumber = 0;  // of the object in this process; copies keep it
+    std::uint32_t serialNumber = 0;  // makes the IDs of SSLv2 sessions unique within this process
 
     // Results of the hello extensions
     std::uint32_t maxFragmentLength = 16384;
@@ -46,7 +46,7 @@ struct SSLSessionData {
     std::uint32_t compressionMethod = 0;
     bool ticketSession = false;       // tickets are in use
     bool tls13TicketSession = false;  // `ticket` is an encoded TLSV13ClientSideNewSessionTicket store
-    ZVTBuffer ticket = secret();      // client: the whole NewSessionTicket body, or that store
+    ZVTBuffer ticket = secret();      // client: the whole NewSessionTicket body, or the store of tls13TicketSession
     bool encryptThenMac = false;
     bool extendedMasterSecret = false;
     bool longTermSupport = false;
@@ -75,6 +75,7 @@ public:
     // `peerCertificateBefore` is the certificate in this session before the lookup; a renegotiation compares with it.
     void forgetResumption(const ZVTBuffer& peerCertificateBefore);
 
-    ZVTString getSessionIDBase64() const;  // with one closing NUL, like the next; empty for an empty ID
+    // Both texts end with one NUL, but are empty for an empty ID.
+    ZVTString getSessionIDBase64() const;
     ZVTString getPeerIDBase64() const;
 };

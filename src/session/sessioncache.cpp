@@ -36,8 +36,8 @@ bool isTooLarge(const ZvtSSLSession& session) {
     return bytes > mostBytes;
 }
 
-// An environment with a password encrypts the secret, which makes it longer. TLS 1.3 stores a list of secrets there, whose length tells nothing. If
-// that is encrypted, it passes here, but no entry is found in it later.
+// Whether the master secret is unencrypted, judged by its length: an environment with a password encrypts it, which makes it longer. TLS 1.3 stores a
+// list of secrets there, whose length tells nothing. If the list is encrypted, it passes here, but no secret is found in it later.
 bool hasClearSecret(const ZvtSSLSession& session) {
     constexpr unsigned masterSecretLength = 48, longestKeyOfSSLv2 = 24, minorOfTLS12 = 3;
     const unsigned length = session.masterSecret.getLength();

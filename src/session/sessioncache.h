@@ -98,7 +98,7 @@ public:
 
 private:
     std::uint32_t d_sslv2Timeout, d_sslv3Timeout;
-    // Either the third cache exists, or the first two.
+    // Either d_callbackCache exists, or the other two.
     std::unique_ptr<ZVTCache<ZvtSSLSession>> d_sslv2Cache, d_sslv3Cache;
     std::unique_ptr<SSLCallbackSidCache> d_callbackCache;
     SSLNULLSidCache d_noCache;

@@ -55,7 +55,7 @@ struct FromRecord {
     template <class Field>
     void operator()(const Field& field, ZVTBuffer& bytes) const {
         const ZVTASNCBuffer value = field.is_present() ? ZVTASNCBuffer(*field) : ZVTASNCBuffer();
-        bytes.assign(value.getLength(), value.getValue());  // a marked buffer stays marked
+        bytes.assign(value.getLength(), value.getValue());  // `bytes` stays marked sensitive
     }
     template <class Field>
     void operator()(const Field& field, bool& flag) const {

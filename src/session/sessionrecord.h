@@ -5,7 +5,7 @@
 #include "session/session.h"
 
 // The only form in which a session leaves the process: in tickets, and in the application's session cache. `hash`, `serialNumber`, `valid`,
-// `newSession`, `isPrivate` and `ticket` are not included; a decoded session gets new ones.
+// `newSession`, `isPrivate` and `ticket` are not included: a decoded session has those of a new one. Its `latestExpiry` is its `expiryTime`.
 class ZVTASNSSLSessionData : public ZVTASNSequence {
     template <class T, unsigned long tag>
     using Field = ZVTASNImplicit<T, 2, tag>;
@@ -48,5 +48,5 @@ protected:
     Fields fields() const override;
 };
 
-ZVTBuffer encodeSessionRecord(const ZvtSSLSession& session);             // DER, marked; throws a zvtsslDissectorException
+ZVTBuffer encodeSessionRecord(const ZvtSSLSession& session);             // DER, marked sensitive; throws a zvtsslDissectorException
 bool decodeSessionRecord(ZVTASNCBuffer record, ZvtSSLSession& session);  // false unless it is a record of this library

@@ -16,12 +16,13 @@ bool isLongExpired(const TicketKeys& keys) {
     return keys.keyExpiry != 0 && keys.keyExpiry + 2 * std::int64_t{keys.keyLifetime} < ZVTClock::getSteadyTime();
 }
 
-// The new key's time can be renewed without end. The previous key ends when the new one would have ended without renewal.
+// An application that sets the same key again renews its time. That must not prolong the life of the previous key, so the previous one ends when the
+// new one would have ended without renewal.
 bool isPreviousLongExpired(const TicketKeys& keys) {
     return keys.replacedAt + 3 * std::int64_t{keys.keyLifetime} < ZVTClock::getSteadyTime();
 }
 
-// The previous key is accepted for as long as the new one. So a key whose tickets are already refused must not become the previous one.
+// The previous key opens tickets for some time after a rotation. So a key whose tickets are already refused must not become the previous one.
 void rotate(TicketKeys& keys, const ZVTBuffer& next) {
     keys.previousKey = isLongExpired(keys) ? ZVTBuffer() : keys.key;
     keys.previousKey.setSensitiveData();
@@ -95,7 +96,7 @@ void TicketKeys::install(const ZVTBuffer& newKey) {
     std::scoped_lock guard(keyLock);
     dropExpired();
     if (!newKey.empty() && equalInConstantTime(newKey, key))
-        keyExpiry = ZVTClock::getSteadyTime() + keyLifetime;  // the previous key still opens its tickets
+        keyExpiry = ZVTClock::getSteadyTime() + keyLifetime;  // without a rotation, so that the previous key still opens its tickets
     else
         rotate(*this, newKey);
     keySetByApplication = true;

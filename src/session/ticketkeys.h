@@ -12,7 +12,7 @@
 class ZVTKRYAlgorithmFactory;
 
 ZVTBuffer ssl_GenerateTicketKeyName(const ZVTKRYAlgorithmFactory* factory = nullptr);  // 16 random bytes
-ZVTBuffer ssl_GenerateTicketKey(const ZVTKRYAlgorithmFactory* factory = nullptr);      // 64 random bytes, marked
+ZVTBuffer ssl_GenerateTicketKey(const ZVTKRYAlgorithmFactory* factory = nullptr);      // 64 random bytes, marked sensitive
 
 // The keys with which an environment seals its tickets, for all protocol versions. A key is replaced when the application sets another one, or when a
 // ticket is sealed after the key has expired: there is no timer. The previous key is kept, so a ticket can be opened until its key has been replaced
@@ -31,7 +31,7 @@ struct TicketKeys {
     std::int32_t keyLifetime = 300;       // seconds
     ZVTString keyLabel;                   // the own RSA key for which ticket keys are encrypted when the application sets or reads them
     zvtsslDissector_96Bits nonceCounter;  // TLS 1.3 ticket nonces; counted up before each use
-    std::uint64_t nonceProcess = 0;       // the process that counts; forked copies share the key, so each of them starts anew
+    std::uint64_t nonceProcess = 0;       // the process that counts; forked copies share the key, so each starts at a random nonce
 
     // A copy for use without the lock.
     struct Keys {

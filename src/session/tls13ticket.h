@@ -70,7 +70,7 @@ public:
     static std::uint32_t getSecretId(const zvtsslDissector_96Bits& nonce);
     unsigned addSecret(const ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);  // returns the number of entries
     int findSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce) const;      // index, or -1
-    int takeSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);            // the same, and removes the entry
+    int takeSecret(ZVTBuffer& secret, const zvtsslDissector_96Bits& nonce);            // like findSecret, and removes the entry
 };
 
 // Client: the newest tickets received; stored in `ticket` of a session with `tls13TicketSession`.
@@ -87,8 +87,8 @@ class TLSV13ClientSideNewSessionTicket : public ResumptionList<hsSessionTicket> 
 public:
     TLSV13ClientSideNewSessionTicket() : ResumptionList(3) {}
 
-    unsigned addTicket(hsSessionTicket ticket) { return add(std::move(ticket)); }  // returns the number of entries, like the next
-    unsigned takeFirstTicket(hsSessionTicket& ticket);                             // the oldest; throws std::out_of_range if there is none
+    unsigned addTicket(hsSessionTicket ticket) { return add(std::move(ticket)); }  // returns the number of entries
+    unsigned takeFirstTicket(hsSessionTicket& ticket);  // the oldest; returns how many are left; throws std::out_of_range if there is none
 };
 
 // The content of a ticket that a TLS 1.3 server issues and reads back.

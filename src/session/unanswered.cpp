@@ -11,7 +11,7 @@ std::string_view viewOf(const ZVTBuffer& sessionId) {
 }  // namespace
 
 void ZVTUnansweredOffers::add(const ZVTBuffer& sessionId) {
-    constexpr std::size_t most = 1024;  // sessions that are never offered again stay here
+    constexpr std::size_t most = 1024;  // a limit, because sessions that are never offered again stay here
     d_isUsed = true;
     Table& table = d_table.get();
     const std::scoped_lock guard(table.mutex);

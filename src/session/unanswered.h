@@ -10,7 +10,8 @@
 #include "cms/base/process.h"
 
 // Client sessions, by ID, whose handshakes broke off without a fatal alert from either side. A server that cannot cope with resumptions, or a device
-// in front of it, may cut off clients that offer one. But the first time, the network may have been the reason.
+// in front of it, may cut off clients that offer one. But the first time, the network may have been the reason, so a session is given up only after
+// two such handshakes in a row.
 class ZVTUnansweredOffers {
 public:
     void add(const ZVTBuffer& sessionId);

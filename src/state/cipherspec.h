@@ -20,7 +20,7 @@ constexpr std::uint32_t DTLSV12 = 0x40000000, DTLSV10 = 0x80000000;
 constexpr std::uint32_t anyDTLS = 0xFFFF0000;
 }  // namespace ProtocolMask
 
-// What a cipher suite demands of the record layer and the key exchange. The numbers are those of the suite table.
+// What a cipher suite demands of records and key exchange. Tables in handshake/ciphersuites.cpp use the algorithms' numbers as indexes.
 struct CipherSpec {
     enum CipherAlg : std::uint32_t { noCipher = 0, RC4 = 1, RC2 = 2, DES = 3, TDEA = 4, AES_CBC = 5, AES_GCM = 6, AES_CCM = 7, ChaCha20Poly1305 = 8 };
     enum HashAlg : std::uint32_t { noHash = 0, MD5 = 1, SHA1 = 2, SHA256 = 3, SHA384 = 4 };
@@ -43,7 +43,7 @@ struct CipherSpec {
     std::uint32_t Cipher_Alg = 0;
     std::uint32_t Hash_Alg = 0;  // record MAC
     std::uint32_t Prf_Hash = 0;
-    std::uint32_t Suite_Hash = 0;  // suites made for TLS 1.2: 1 SHA-256, 2 SHA-384
+    std::uint32_t Suite_Hash = 0;  // a PrfHash; 0 for suites that older versions have too
     std::uint32_t Cipher_Type = 0;
     std::uint32_t Strength = 0;
     std::uint32_t Hash_Size = 0;  // sizes in bytes
@@ -52,7 +52,7 @@ struct CipherSpec {
     std::uint32_t Block_Size = 0;
     std::uint32_t Tag_Size = 0;
     std::uint32_t Kea = 0;
-    std::uint32_t AEAD_Expansion = 64;  // room that an AEAD record may need
+    std::uint32_t AEAD_Expansion = 64;  // bytes kept free in each AEAD record
 
     // PSK, DHE_PSK and ECDHE_PSK: the server shows no certificate.
     bool withoutCertificate() const { return Kea == PSK || Kea == DHE_PSK || Kea == ECDHE_PSK; }

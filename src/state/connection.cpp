@@ -35,8 +35,8 @@ Ending& SecureSocHandle::getEnding() {
 
 void SecureSocHandle::askToLeave() noexcept {
     d_isToBeLeft = true;
-    // A forked copy must not stop the requests of the original connection. And at the end of the process, the requesting threads may have left their
-    // calls by a jump: their stop callbacks no longer exist.
+    // A forked child shares the sockets of its parent's requests, and must not shut them down. And at the end of the process, the requesting threads
+    // may have left their calls by a jump: their stop callbacks no longer exist.
     if (d_forkCount == zvt_getForkCount() && !ZVTPresence::isProcessEnding())
         leaving.request_stop();
 }

@@ -37,24 +37,24 @@ public:
     ZVTASNx509Certificate::Memory certificateMemory;
     ZVTKRYCompositeAlgorithmFactory algorithmFactory;   // makes every algorithm object
     ZVTKRYAlgorithmFactory* providerFactory = nullptr;  // attached provider, may be null
-    ProviderLimits providerLimits;                      // what that provider does not support
-    ZVTKeyVector keyVector;                             // all own keys, key store first
-    std::int32_t lastKeyIndex = -1;                     // -1 none
+    ProviderLimits providerLimits;                      // what the providers do not support
+    ZVTKeyVector keyVector;                             // all own keys: those of the key store, then those of the token
+    std::int32_t lastKeyIndex = -1;                     // -1: there is no key
     std::uint32_t defaultKeyIndex = noKey;
     ZVTBuffer caNameList;  // names for CertificateRequest: u16 length and DER for each, no total
     std::shared_ptr<ZVTPKCS11Manager> pkcs11Manager;
     std::int32_t pkcs11SlotCount = 0;
     std::shared_ptr<ZVTPKCS11Token> tokenStore;
-    std::shared_ptr<ZVTVALManager> valManager;  // creates the connections' d_valManagerPtr
-    std::chrono::seconds longestQuestion{0};    // longest time-out of the revocation sources; 0: none has one
-    std::shared_ptr<ZVTOcspClient> ocspClient;  // null unless the settings ask for it, like the next
-    std::shared_ptr<ZVTListSource> listSource;
+    std::shared_ptr<ZVTVALManager> valManager;            // creates the connections' d_valManagerPtr
+    std::chrono::seconds longestQuestion{0};              // longest time-out of the revocation sources; 0: none has one
+    std::shared_ptr<ZVTOcspClient> ocspClient;            // null unless ocspEnable or ocspUrl is set
+    std::shared_ptr<ZVTListSource> listSource;            // null if the settings name no directory
     std::unique_ptr<ZVTSIDCacheManager> sidCacheManager;  // always there
-    std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null unless validationStatusCacheSize is not 0
+    std::shared_ptr<ZVTValStatusCache> valStatusCache;    // null if validationStatusCacheSize is 0
     struct ChainChecks {
         std::stop_source questions;              // a stop from any thread ends all requests about revocation
-        std::shared_ptr<ZVTValQueue> queue;      // null unless also useValidationEvents
-        std::shared_ptr<zvtThreadPool> workers;  // null unless also validationServiceEnable
+        std::shared_ptr<ZVTValQueue> queue;      // null without valStatusCache or useValidationEvents
+        std::shared_ptr<zvtThreadPool> workers;  // null without `queue` or validationServiceEnable
     };
     zvtPerProcess<ChainChecks> chainChecks;  // checks that run beside the handshakes
 

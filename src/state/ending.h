@@ -18,8 +18,8 @@ struct Ending {
     // Final: after a fatal alert from either side, or an abandoned handshake, nothing more is accepted from the peer or sent to it.
     bool hasFailed = false;
     bool isFailureTold = false;  // a call has returned the failure
-    // Length of the writes that have returned an event. The write of length 0 that completes them reports it, even if a reader has sent the rest and
-    // then met the end of the connection.
+    // Total length of the writes that have returned an event. The write of length 0 that completes them returns this number, even if a reader has
+    // sent the rest meanwhile, and has then met the end of the connection.
     std::uint32_t pendingWriteLength = 0;
 
     bool isClosedByPeer() const { return receivedAlert && receivedAlert->isClosing(); }

@@ -21,8 +21,8 @@ public:
     static double now();  // ms, on a clock that never steps back
 
     void push(std::shared_ptr<SecureSocHandle> connection, double expiry = now());
-    void deleteAgedHandles();  // those that have expired
-    void finish();             // all of them; connections that are pushed later are destroyed at once
+    void deleteAgedHandles();  // destroys those whose expiry has passed
+    void finish();             // destroys all; connections that are pushed later are destroyed at once
 
 private:
     struct Entry {
@@ -41,7 +41,7 @@ constexpr std::uint32_t delayed = 1, normal = 2;
 // An environment: the settings from which its connections are made and, once it is initialised, the security context.
 //
 // Settings change only between open and the end of init. Only the ticket keys can change at any time; they have a lock. After init, all threads read
-// the settings without a lock, except where a lock is named. Numbers in brackets are attribute ids. Never copied: others point to it.
+// the settings without a lock, except where a lock is named. Numbers in brackets are attribute ids. Never copied: other objects point to it.
 class EnvironmentHandle {
 public:
     EnvironmentHandle();
@@ -65,7 +65,7 @@ public:
 
     // Waiting, locks and codes
     bool useIoEvents = false;           // (473)
-    bool useIoEventsHandshake = false;  // (494, sets both)
+    bool useIoEventsHandshake = false;  // (494, also sets useIoEvents)
     bool useSocMutex = true;            // (424)
     std::int32_t closeLockTimeout = 0;  // ms (331); -1 does not wait, 0 waits without limit
     bool alertSpecificError = false;    // (467)

@@ -203,6 +203,6 @@ void traceNewError(int publicCode, const char* prefix) noexcept {
             out << "New error[ " << publicCode << " ] trace entry - " << zvt_strerror(publicCode);
         });
     } catch (...) {
-        // As above.
+        // The call goes on even if the trace fails.
     }
 }

@@ -1,4 +1,4 @@
-// Maps the numbers of exceptions to the codes that the application sees.
+// Maps the numbers of exceptions to result codes.
 
 #include "cms/base/errors.h"
 #include "cms/base/exception.h"
@@ -12,7 +12,7 @@ constexpr int itself = 0;
 
 struct Mapping {
     int from, to;
-    int code;  // internal codes are negative; positive ones are public at once
+    int code;  // negative codes are internal, positive ones are public already
 };
 
 constexpr Mapping mappings[] = {
@@ -26,7 +26,7 @@ constexpr Mapping mappings[] = {
     {Code::badPeer, Code::badPeer, itself},
     {Code::badCertificate, Code::badCertificate, itself},
 
-    // So are the public ones.
+    // Public codes are kept too, except ZVT_ERROR_CRYPTO, which has an internal code.
     {ZVT_INVALID_HANDLE, ZVT_INVALID_HANDLE, itself},
     {ZVT_INVALID_STATE, ZVT_INVALID_STATE, itself},
     {ZVT_ERROR_CRYPTO, ZVT_ERROR_CRYPTO, Code::cryptoFailed},

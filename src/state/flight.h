@@ -18,7 +18,7 @@ public:
     enum State {
         state_FirstFlight = 1,  // a client that has not yet completed its first flight
         state_Ready = 2,        // the flight is complete, or an alert goes with it
-        state_Collecting = 3,   // while waiting for the peer's flight
+        state_Collecting = 3,   // some messages of the flight are still missing
         state_Done = 4,         // the handshake is over: every record is sent at once
     };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// Types that are defined in later folders. They are held by std::shared_ptr, which can destroy them without their definition.
+// Types from other folders, most of them later ones. They are held by std::shared_ptr, which can destroy them without their definition.
 
 class KRYContext;          // record: a cipher with its key set once
 class ZVTRSATempKeyPair;   // certificate: the 512-bit pair of the export suites

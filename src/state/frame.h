@@ -71,7 +71,7 @@ template <class Work>
 }
 
 // The frame of an exported function. `work` returns a public code; exceptions are traced and converted to one. `work` must take its counted reference
-// from the HandleRegistry first, and the locker after it.
+// from the HandleRegistry first, and the locker after it: the lock is a part of the object, so it has to be released first.
 template <class Work>
 int guardedCall(const char* name, Failures failures, Work work) {
     const CancellationDeferred deferred;

@@ -56,7 +56,7 @@ void SSLHandle::forgetOfferedSession() {
     if (isServer || offered.empty())
         return;
     const auto hold = context->sidCacheManager->hold(*session);
-    for (const std::uint32_t majorVersion : {2, 3}) {  // each has its own cache
+    for (const std::uint32_t majorVersion : {2, 3}) {  // SSL 2.0 has a cache of its own
         ZvtSSLSession cached = *session;
         cached.majorVersion = majorVersion;
         if (context->sidCacheManager->Peek(cached) && cached.sessionId == offered)  // otherwise a newer session has replaced it

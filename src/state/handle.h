@@ -47,7 +47,7 @@ struct Direction {
 class OutputQueue {
 public:
     std::vector<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
-    std::uint32_t writeBufOffset = 0;             // bytes of the first one already sent
+    std::uint32_t writeBufOffset = 0;             // bytes of the first record that are already sent
     std::uint64_t appendedBytes = 0;              // total so far, see hasSent
     zvtThread writerInside;
     bool isAwaited = false;  // the peer needs these records to continue a handshake, so reads send them too
@@ -64,7 +64,7 @@ public:
     static void giveSpare(ZVTFastBuffer record);
 };
 
-// The beginning of a write, as far as it is already sealed. A repeated write starts with the same bytes again.
+// The beginning of a write, as far as it is already sealed. A repeated write starts with the same bytes again, which must not be sealed twice.
 struct SealedWrite {
     std::uint32_t length = 0;
     std::size_t mark = 0;  // hash of these bytes, to recognise them
@@ -78,9 +78,9 @@ struct HandshakeData {
     // Messages
     std::bitset<256> receivedTypes;                       // types of the messages received so far
     std::uint8_t lastSentType = 0, lastReceivedType = 0;  // 0: none yet
-    bool tls13FallbackPending = false;                    // a hello from the TLS 1.3 engine waits; cleared by the state machine
-    ZVTFastBuffer handshakeBuffer;                        // the transcript: every message of this handshake, sent and received, in order
-    ZVTFastBuffer postFinishedMessages;                   // a NewSessionTicket that enters the transcript after the client's Finished
+    bool tls13FallbackPending = false;   // the TLS 1.3 engine has read the hello of an older version, which waits for the state machine
+    ZVTFastBuffer handshakeBuffer;       // the transcript: every message of this handshake, sent and received, in order
+    ZVTFastBuffer postFinishedMessages;  // a NewSessionTicket that enters the transcript after the client's Finished
 
     // Hellos
     std::array<std::uint8_t, 32> clientRandom{}, serverRandom{};
@@ -88,26 +88,26 @@ struct HandshakeData {
     ZVTBuffer client_server_hello_hash;                    // for long-term support and DHE_PSK
     std::uint32_t paddingLength = 200;                     // length of the ClientHello so far, for the padding extension
     std::uint32_t negotiatedCipher = 0;                    // the two-byte suite; SSLv2: the kind
-    CipherSpec pendingCipherSpec;                          // negotiated but not yet in force, like the next member
-    std::uint32_t pendingCompression = 0;
+    CipherSpec pendingCipherSpec;                          // negotiated, and in force with the next keys
+    std::uint32_t pendingCompression = 0;                  // negotiated, and in force with the next keys
 
     // Extensions
     std::vector<std::uint16_t> offeredExtensions;  // client: the types in its hello, see noteOffers
     ZVTBuffer agreedServerName;                    // from these hellos; a session that was looked up may hold another
-    bool fragmentLengthAgreed = false;             // likewise
+    bool fragmentLengthAgreed = false;             // by these hellos; a session that was looked up may hold another length
     bool renegotiationScsvReceived = false;
-    bool emsOffered = false, emsNegotiated = false;  // client offered, both agreed; a server sets both
-    bool etmOffered = false, etmNegotiated = false;  // records follow encryptThenMacActive instead
+    bool emsOffered = false, emsNegotiated = false;  // a server sets both when it agrees
+    bool etmOffered = false, etmNegotiated = false;  // for records, encryptThenMacActive counts
     bool ltsOffered = false, ltsNegotiated = false;
     bool npnExtensionSent = false, npnReplyReceived = false;
     bool alpnRequested = false, alpnNegotiated = false;
 
     // Resumption
-    bool ticketExtensionReceived = false, clientTicketExpected = false;  // server: a ticket is promised; client: one will come
-    bool ticketKept = false;                                             // client: one has come, and is stored in the session
+    bool ticketExtensionReceived = false, clientTicketExpected = false;  // a ticket is promised: by this server; to this client
+    bool ticketKept = false;                                             // client: a ticket has come, and is stored in the session
     ZVTBuffer offeredSessionId;       // client: ID of the session offered in the hello, until the handshake is complete
-    ZVTBuffer peerCertificateBefore;  // of the session that was replaced by a cached one or a ticket; see ZvtSSLSession::forgetResumption
-    ZVTBuffer peerIdBefore;           // server: likewise; restored if the session found is not resumed
+    ZVTBuffer peerCertificateBefore;  // the session's peer certificate before the look-up; see ZvtSSLSession::forgetResumption
+    ZVTBuffer peerIdBefore;           // server: the session's peer ID before the look-up; restored if the session found is not resumed
     ZVTBuffer resumedServerName;      // server: the name stored in the session found, before the hello's own server_name is read
 
     // Key exchange
@@ -135,8 +135,8 @@ struct HandshakeData {
     bool statusRequestAcknowledged = false, statusRequestV2Acknowledged = false;  // client: the server promised a CertificateStatus
     bool statusRequestSent = false;                                               // this side has asked for a staple
     bool certificateStatusDue = false;       // client: the server's chain has come, but its check waits for the promised CertificateStatus
-    ZVTBuffer statusRequestExtensions;       // OCSP request extensions of the ClientHello alone
-    ZVTBuffer multiStatusRequestExtensions;  // the same for status_request_v2
+    ZVTBuffer statusRequestExtensions;       // OCSP request extensions in the ClientHello's status_request
+    ZVTBuffer multiStatusRequestExtensions;  // OCSP request extensions in the ClientHello's status_request_v2
 };
 
 // The engine of a connection, one for all versions up to TLS 1.3. Protocol objects come and go; the state is kept here. The members of this class
@@ -180,8 +180,8 @@ public:
     bool stepUpApproved = false;             // by the server's certificate
 
     // Names. They are kept until the hellos of a renegotiation replace them.
-    ZVTString serverName;                                                 // name from the peer, ending with ONE counted NUL
-    std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // no value is different from an empty one
+    ZVTString serverName;                                                 // server: the name that the client has asked for, with one closing NUL
+    std::optional<ZVTBuffer> selectedNextProtocol, selectedALPNProtocol;  // not set: none was chosen; a name can be empty
 
     // Renegotiation
     bool renegotiating = false;
@@ -191,7 +191,7 @@ public:
 
     // Record protection
     Direction read, write;
-    std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // their state continues across changes of keys
+    std::unique_ptr<ZVTKRYCompressionAlgorithm> recordCompressor;  // the state of both outlasts a change of keys
     std::unique_ptr<ZVTKRYDecompressionAlgorithm> recordDecompressor;
 
     // Input
@@ -218,15 +218,15 @@ public:
     TLSV10HandshakeFlight handshakeFlight{this};  // decides when the records of a handshake may be sent
     std::vector<ZVTFastBuffer> pendingData;       // application data accepted while a non-blocking handshake runs
     std::uint32_t maxRecordPlaintext = 15384;     // most application bytes in one record
-    SealedWrite sealedWrite;                      // from an interrupted application write; its repetition continues after it
-    bool isWriteCut = false;                      // the application has more data for that write than is sealed
-    bool hasWriteFailed = false;                  // it is unknown how much of that write the peer will get, so no other may follow
+    SealedWrite sealedWrite;                      // of an interrupted application write; when it is repeated, it continues after these bytes
+    bool isWriteCut = false;                      // the latest application write is not sealed to its end
+    bool hasWriteFailed = false;                  // the peer may get only a part of the latest write, so no other may follow
     zvtThread lastWriteThread;                    // of the application's last write
-    // Set while ZVT_SOC_SHUTDOWN waits for that thread to repeat an interrupted write.
+    // Set while ZVT_SOC_SHUTDOWN waits for lastWriteThread to repeat an interrupted write.
     std::optional<std::chrono::steady_clock::time_point> repetitionDueSince;
 
-    // Every alert of every version is recorded by one of these. The second returns whether the alert ends the connection, as a closing alert does,
-    // but no other warning.
+    // Call one of these for every alert, in all versions. noteReceivedAlert returns whether the alert ends the connection: a closing alert does,
+    // other warnings do not.
     void noteSentAlert(AlertRecord alert);
     [[nodiscard]] bool noteReceivedAlert(AlertRecord alert);
     // Client: call this when either side has refused the handshake. The offered session would be refused the next time too.
@@ -240,7 +240,7 @@ public:
 
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
-    // Hash 1 to 6, as in signature pairs, and whether it is a SHA-3 hash; then the same as above.
+    // Hash 1 to 6, as in signature pairs, and whether it is a SHA-3 hash; the rest comes from getLocalCertificateKeyInfo.
     void getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve,
                                           ZVTASNx509Extensions& extensions);
     bool isUsingNonBlockingHandshakes() const;

@@ -14,7 +14,8 @@
 #include "cms/trust/validation.h"
 #include "state/forward.h"
 
-// One own key with its certificate and everything else that handshakes need. Read-only after its creation.
+// One own key with its certificate and everything else that handshakes need. All connections share the keys of a context. So after the init of the
+// environment, these are read-only, except for certData.
 class ZVTKeyRecord {
 public:
     ZVTKeyRecord(const ZVTKeyCertItem& item, const ZVTString& label);
@@ -24,15 +25,15 @@ public:
     ZVTASNx509Certificate certificate;
     ZVTKRYKey privateKey;
     ZVTBuffer certChain;                   // chain form: u24 length and DER for each, leaf first, root included; empty: no certificate
-    ZVTASNCertificateContainer builtPath;  // the same certificates, read; the anchor first
+    ZVTASNCertificateContainer builtPath;  // the certificates of certChain, decoded; the anchor first
     std::vector<ZVTString> chainSubjects;  // names of the chain, own name first
     std::int32_t keySizeInBits = 0;
-    std::int32_t status = 0;                           // 0: usable, else the reason why not; test it before use
-    ZVTVariantTime notBefore, notAfter;                // own certificate
-    ZVTVariantTime caNotBefore, caNotAfter;            // tightest span of its CAs
-    ZVTPasswordEncryptor password;                     // of the store it came from
-    const ZVTVALManager* validationManager = nullptr;  // of the context, like the next
-    const ZVTKRYAlgorithmFactory* algorithmFactory = nullptr;
+    std::int32_t status = 0;                                   // 0: usable, else the reason why not; test it before use
+    ZVTVariantTime notBefore, notAfter;                        // own certificate
+    ZVTVariantTime caNotBefore, caNotAfter;                    // tightest span of its CAs
+    ZVTPasswordEncryptor password;                             // of the store it came from
+    const ZVTVALManager* validationManager = nullptr;          // as given to init_dataStore
+    const ZVTKRYAlgorithmFactory* algorithmFactory = nullptr;  // as given to init_dataStore
 
     // Certificate information, created on first request, under a lock of its own.
     std::shared_ptr<CertDataArray> certData;

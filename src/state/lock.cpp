@@ -11,8 +11,8 @@
 
 namespace {
 
-// Admits one reader, or one writer, at a time. The connection lock alone does not ensure that, because it is free while the socket is used. But it is
-// held whenever the place changes, so relaxed ordering is enough.
+// Admits one reader, or one writer, at a time. The connection lock alone does not ensure that, because it is free while the socket is used. But the
+// lock is held whenever `place` changes, so relaxed ordering is enough.
 void enterAlone(std::atomic<zvtThread>& place) {
     if (place.load(std::memory_order_relaxed))
         throwError<ZVTSSLException>(ZVT_INVALID_HANDLE, "handle busy");

@@ -63,9 +63,10 @@ public:
     ZVTSSLSOCLocker(const ZVTSSLSOCLocker&) = delete;
     ZVTSSLSOCLocker& operator=(const ZVTSSLSOCLocker&) = delete;
     virtual ~ZVTSSLSOCLocker();
-    // 0 waits without limit, -1 not at all. Throws ZVT_INVALID_STATE inside an I/O callback of this connection, which would wait for itself.
+    // For a close. Waits until no thread is in I/O, and returns false if the time is up before that. 0 waits without limit, -1 not at all. Throws
+    // ZVT_INVALID_STATE inside a callback of this connection if the wait could never end.
     bool wantCloseLock(int milliseconds);
-    void invalidateHandle();
+    void invalidateHandle();  // after wantCloseLock: marks the connection as closed, so that threads waiting for the lock leave
 
 protected:
     SecureSocHandle* d_connection;

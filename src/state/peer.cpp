@@ -15,7 +15,7 @@ const PeerRecord& getProvenPeer(const SSLHandle& engine) {
     return engine.provenPeer ? *engine.provenPeer : *nobody;
 }
 
-// A session that was looked up but not resumed must leave no traces in the new session of this handshake.
+// A session that was looked up but not resumed must not leave its server name in the new session of this handshake.
 void settleSession(SSLHandle& engine) {
     ZvtSSLSession& session = *engine.session;
     // TLS 1.3 negotiates the name in every handshake, older versions once per session.
@@ -56,9 +56,10 @@ void provePeer(SSLHandle& engine) {
     settleSession(engine);
     PeerRecord peer = getClaimedPeer(engine);
     if (const PeerRecord& before = getProvenPeer(engine); peer.chain.empty() && peer.getCertificate() == before.getCertificate())
-        peer.chain = before.chain;  // the same peer, which did not have to send it again
+        peer.chain = before.chain;  // the peer is the same, and has not sent its chain again
     engine.provenPeer = std::move(peer);
-    for (const ZVTBuffer* const id : {&engine.offeredSessionId, &engine.session->sessionId})  // a restarted server may assign the same IDs again
+    // Forget the new ID too, because a restarted server may assign old ones again.
+    for (const ZVTBuffer* const id : {&engine.offeredSessionId, &engine.session->sessionId})
         engine.context->sidCacheManager->unansweredOffers.forget(*id);
     discard(engine.offeredSessionId);
 }

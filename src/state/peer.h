@@ -15,13 +15,13 @@ struct PeerRecord {
     ZVTASNCBuffer getCertificate() const;  // DER; empty: none
 
     ZVTBuffer chain;                    // chain form, as it came; a resumed session has none
-    ZVTBuffer certificateWithoutChain;  // from the session; empty if the chain has it
+    ZVTBuffer certificateWithoutChain;  // the certificate of a resumed session; empty if there is a chain
     ZVTBuffer hostConstraints;          // the name constraints on the certificate's path; usually empty
     bool isResumed = false;
     ZVTString sessionId, sessionPeerId;                   // in Base64, with a closing NUL
     ZVTString requestedServerName;                        // server: what the client asked for, with a closing NUL
     ZVTBuffer serverName;                                 // the name agreed
-    std::optional<ZVTBuffer> nextProtocol, alpnProtocol;  // no value is different from an empty one
+    std::optional<ZVTBuffer> nextProtocol, alpnProtocol;  // not set: none was chosen; a name can be empty
     std::uint32_t suite = 0;
     bool encryptThenMac = false, extendedMasterSecret = false, longTermSupport = false;
 };
@@ -32,7 +32,7 @@ PeerRecord getClaimedPeer(const SSLHandle& engine);
 // Call this when the peer's Finished has been verified, and before the session goes into a cache. From then on, its claims are reported.
 void provePeer(SSLHandle& engine);
 
-// Call this when a ticket is created or received: a TLS 1.3 session gets its ID with the first one, after the Finished.
+// Call this when a ticket is created or received: a TLS 1.3 session gets its ID with its first ticket, after the Finished.
 void noteSessionId(SSLHandle& engine);
 
 // Whether getters have something to report. Once there is a proven peer, that includes interrupted handshakes and operations.

@@ -68,7 +68,7 @@ struct SecureSocSettings {
     CipherSuite cipherSuite;
     ZVTString keyLabel;                         // own key (203)
     std::vector<ZVTConstString> keyLabelList;   // several keys (263)
-    std::vector<ZVTConstString> ekuFilterList;  // key usages that a key must have (2015)
+    std::vector<ZVTConstString> ekuFilterList;  // purposes; of keys with the same label, one that has all is preferred (2015)
 
     IoCallbackRecord ioCallbacks{defREAD, defWRITE, defgetpeerid, defSetSocketOptions, nullptr};  // (800)
     DtlsIoCallbackRecord dtlsIoCallbacks{};                                                       // (811)
@@ -85,7 +85,7 @@ struct SecureSocSettings {
     bool sslv2HelloServerEnable = true;       // server accepts that format (4011)
     bool allowUnauthenticatedResume = false;  // (423)
     bool certificateMessageNoRoot = false;    // leave the root out of Certificate (462)
-    bool certificateMessageNoChain = false;   // leave out all but the leaf (keyword of 246)
+    bool certificateMessageNoChain = false;   // leave out all but the leaf (keyword of ZVT_USER_ENVPTR)
 
     ZVTBuffer serverNameRequest;  // client: name to ask for (230, 231)
     bool serverNameRequestCritical = false;
@@ -95,12 +95,12 @@ struct SecureSocSettings {
     ZVTAPIList_NPN npnList;    // (259)
 
     ZVTSharedList<std::vector<ZVTString>> hostUriRefIds;       // identities the peer may have (255)
-    ZVTString hostPinUri;                                      // (257)
-    ZVTSharedList<std::map<ZVTBuffer, ZVTString>> hostPinMap;  // by chain (258)
+    ZVTString hostPinUri;                                      // the identity for the next chain in hostPinMap (257)
+    ZVTSharedList<std::map<ZVTBuffer, ZVTString>> hostPinMap;  // the identity for each pinned chain (258)
 
     bool etmClientEnable = false, etmServerEnable = true, etmCritical = false;       // encrypt-then-MAC (485, 484, 4014)
     bool emsClientEnable = false, emsServerEnable = true, emsCritical = false;       // extended master secret (4003, 4002, 4004)
-    bool ltsEnable = false, ltsCritical = false;                                     // long-term support; the first has no setter (4019)
+    bool ltsEnable = false, ltsCritical = false;                                     // long-term support (4016, which has no effect, and 4019)
     bool tcaEnable = false;                                                          // trusted CA keys (491)
     std::uint32_t tcaIdentifierType = 0;                                             // 0 pre-agreed, 1 key SHA-1, 2 name, 3 certificate SHA-1 (273)
     bool serverNameRequestOnResume = true;                                           // (4020)
@@ -114,5 +114,5 @@ struct SecureSocSettings {
 
     bool pqcDemoEnable = false;  // post-quantum mode (4042) and its results (4045, 4047, 4048)
     bool pqcDemoNegotiated = false, pqcDemoCertFallback = false, pqcDemoPqcCertNegotiated = false;
-    ZVTBuffer pqcDemoFallbackRandom;  // client outside the mode: the server's random, checked for the mark on request (4044)
+    ZVTBuffer pqcDemoFallbackRandom;  // client without the mode: the server's random; its mark shows that the server has the mode (4044)
 };

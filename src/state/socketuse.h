@@ -2,8 +2,9 @@
 
 #include <cstdint>
 
-// Which process uses which socket. The number of a closed descriptor is soon reused. And after a fork, it is unknown which of the two processes will
-// continue the connection, until one of them writes.
+// Which process uses which socket. Before the library sends or reads anything on its own account, it checks that this is still true: the number of
+// a closed descriptor is soon reused, and after a fork, it is unknown which of the two processes will continue the connection, until one of them
+// writes.
 struct SocketUse {
     std::uint64_t process = 0, device = 0, inode = 0;  // all 0 without a descriptor
     std::uint32_t forks = 0;

@@ -55,7 +55,8 @@ public:
     ZVTValQueueEntry pop(const SecureSocHandle* connection);
     // Waits until there is an entry. Returns false when the queue is closed.
     bool waitForEntry(ZVTValLane lane);
-    // Drops all entries. Each one holds a connection, and through it the context that owns this queue.
+    // Drops all entries, and takes no more. Each entry holds a connection, and through it the context that owns this queue, so otherwise none of them
+    // would ever be freed.
     void close();
 
 private:
@@ -108,7 +109,7 @@ void traceUnder(unsigned component, const Parts&... parts) {
     trace.write(__FILE__, __LINE__, component, ZVTTraceMask::information, text.str().c_str());
 }
 
-// The queue, the cache and the workers share a component.
+// For the queue, the cache and the workers: they share one component of the trace.
 template <class... Parts>
 void traceValidationService(const Parts&... parts) {
     traceUnder(ZVTTraceMask::validationService, parts...);

@@ -15,7 +15,7 @@ namespace {
 // One run over the queue: its settings and its counts.
 struct Drain {
     unsigned traceComponent;
-    unsigned places;  // number of places that may be asked about each certificate
+    unsigned places;  // number of requests to other servers that are allowed for each certificate
     int validated = 0, hits = 0;
 };
 
@@ -25,12 +25,12 @@ bool isAwaited(const ZVTValQueueEntry& entry) {
     return connection.awaitedChain == entry.request && !entry.request->isAnnounced && connection.sslHandle && !connection.environment->closing;
 }
 
-// The check uses a scratch connection, so that the original one stays free.
 struct Judged {
     std::optional<ChainVerdict> verdict = {};  // empty if none is needed
     bool needsOthers = false;                  // the verdict is unusable, because other servers had to be asked
 };
 
+// Uses a scratch connection, so that the original one stays free during the check.
 Judged judge(const ZVTValQueueEntry& entry, Drain& drain) {
     SecureSocHandle& requester = *entry.connection;
     std::optional<SecureSocHandle> scratch;
@@ -105,7 +105,7 @@ void ZVTValService::operator()() const {
 void ZVTValService::serve(ZVTValLane lane, unsigned places) const {
     Drain drain{d_traceComponent, places};
     for (ZVTValQueueEntry entry = d_queue->pop(lane); !entry.isEmpty(); entry = d_queue->pop(lane)) {
-        exceptionFrame("ZVTValService::serve", [&] {  // if a connection was closed meanwhile, only its own request ends
+        exceptionFrame("ZVTValService::serve", [&] {  // an exception, for instance because the connection was closed, ends only this request
             serveEntry(entry, drain, *d_queue);
             return 0;
         });

@@ -16,7 +16,7 @@ struct ChainSettings {
     std::int32_t validationServiceMaxThreads = 2;                 // (347)
     zvt_validationDoneCallback validationDoneCallback = nullptr;  // (816)
     std::shared_ptr<ZVTValidationDoneCallbackAgent> validationDoneAgent;
-    bool peerCertReadyCallbackSet = false;  // 817: true even for a null function
+    bool peerCertReadyCallbackSet = false;  // (817) true even for a null function
     std::shared_ptr<ZVTPeerCertReadyCallbackAgent> peerCertReadyAgent;
 
     bool pkixCertValidationMode = false;  // (422)

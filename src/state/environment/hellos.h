@@ -8,7 +8,7 @@ struct HelloSettings {
     bool fallbackScsvClient = false;        // (496)
     bool fallbackScsvServer = false;        // (495)
     bool tlsv13MiddleboxMode = true;        // (4034)
-    // The digits after the keyword ZVT_CLIENTHELLOVERSIONTOLERANCE of 246; "302" offers version 3.2 regardless of the enabled versions.
+    // The digits after the keyword ZVT_CLIENTHELLOVERSIONTOLERANCE of ZVT_USER_ENVPTR; "302" offers version 3.2 regardless of the enabled versions.
     ZVTString clientHelloVersionOverride;
     bool clientDeflateEnable = false;              // (444, 469)
     bool serverDeflateEnable = false;              // (470, inverse of 445)
@@ -18,7 +18,7 @@ struct HelloSettings {
     bool paddingExtensionEnable = false;           // (487)
     std::int32_t maxFragmentSize = 0;              // 0 none, else 512 to 4096 (321)
     std::int32_t extendedRandomSize = 0;           // (322, 323)
-    bool extendedRandomCritical = false;           // 322 clears, 323 sets
+    bool extendedRandomCritical = false;           // (322 clears it, 323 sets it)
 
     bool allowRenegotiation = false;              // (446, inverse of 442)
     bool allowAbbreviatedRenegotiation = false;   // (443)
@@ -29,5 +29,5 @@ struct HelloSettings {
     bool renegotiationCriticalClient = false;     // (451)
     bool renegotiationCriticalServer = false;     // (452)
     bool renegotiationPeerIdentityCheck = false;  // (453)
-    std::int32_t retiredProtocolLimit = 10;       // protocol objects that a connection may replace
+    std::int32_t retiredProtocolLimit = 10;       // how often a connection may change its version
 };

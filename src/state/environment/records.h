@@ -8,7 +8,7 @@ struct RecordSettings {
     std::int32_t cbcProtectionMethod = 0;                                // (329)
     std::int32_t paddingCheckProtectMaxSize = 0;                         // (350)
     std::int32_t paddingProtectMaxSize = 0;                              // (351)
-    bool paddingSmart = false, paddingMax = false, paddingFlip = false;  // keywords of 246
+    bool paddingSmart = false, paddingMax = false, paddingFlip = false;  // keywords of ZVT_USER_ENVPTR
     bool strictCbcPadBytes = true;                                       // (471)
     bool strictCbcPadBytesSsl = false;                                   // (472)
     bool specialRecordCoalesce = false;                                  // (419)

@@ -6,7 +6,7 @@
 #include "state/environment.h"
 
 struct LDAPServerEntry {
-    static constexpr std::string_view namedByCertificates = "URI";  // used instead of a server name
+    static constexpr std::string_view namedByCertificates = "URI";  // as `server`: ask the servers that certificates name
 
     ZVTString server, user, driverPath;
     ZVTBuffer password;
@@ -25,7 +25,7 @@ public:
     const LDAPServerEntry& current() const { return d_entries.back(); }
     const std::vector<LDAPServerEntry>& entries() const { return d_entries; }
     int getIndex() const { return static_cast<int>(d_entries.size()); }
-    int setIndex(int index);  // 0, or ZVT_ERROR_BAD_INDEX and nothing changes
+    int setIndex(int index);  // the next index adds an entry; ZVT_ERROR_BAD_INDEX: nothing has changed
 
 private:
     std::vector<LDAPServerEntry> d_entries;
@@ -48,7 +48,7 @@ struct RevocationSettings {
     bool ocspCheckAiaFirst = false;            // (493)
     bool ocspGetViaHeader = false;             // (499)
     bool ocspUsePost = true;                   // inverse of 435
-    ZVTString testOcspResponseData;            // test keyword of 246
+    ZVTString testOcspResponseData;            // for tests: a keyword of ZVT_USER_ENVPTR
 
     bool uriCdpDisable = false;                    // (429)
     std::int32_t crlCacheEntryLifetime = 0;        // (308)

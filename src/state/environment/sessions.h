@@ -14,7 +14,7 @@ struct SessionSettings {
     SidCacheCallbackRecordEx sidCacheCallbacksEx{};  // (814)
 
     TicketKeys ticketKeys;                     // always under its keyLock
-    bool sessionTicketEnable = false;          // (480, sets the next one too)
+    bool sessionTicketEnable = false;          // (480, also sets newSessionTicketEnable)
     bool newSessionTicketEnable = false;       // (4039)
     bool sessionTicketEphemeral = false;       // (490)
     bool ticketForwardSecrecy = false;         // (4038)
