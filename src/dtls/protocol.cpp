@@ -1,5 +1,7 @@
 #include "dtls/protocol.h"
 
+#include <algorithm>
+
 #include "dtls/handle.h"
 #include "dtls/versions.h"
 #include "engine/alerts.h"
@@ -45,7 +47,10 @@ public:
         return d_dtls.getWriter().sendAlone(type, {text, static_cast<unsigned>(length)});
     }
 
-    int SendHeartBeat(SSLV3HeartBeat& message) override { return message.type.get() == HeartbeatType::response ? TLS::SendHeartBeat(message) : 0; }
+    // Sends only responses, and returns 0 instead of a length.
+    int SendHeartBeat(SSLV3HeartBeat& message) override {
+        return message.type.get() == HeartbeatType::response ? std::min(TLS::SendHeartBeat(message), 0) : 0;
+    }
 
     int WriteHskMsg(const std::uint8_t* message, int length) override {
         d_dtls.WriteHskMsg({message, static_cast<unsigned>(length)});

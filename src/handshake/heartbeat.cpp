@@ -1,4 +1,4 @@
-// Heartbeats can be sent. Received ones are refused, because no hello negotiates them.
+// Sends heartbeats. Nothing in the library calls this, because no hello agrees to heartbeats. Received ones are refused.
 
 #include "certificate/random.h"
 #include "cms/base/trace.h"
@@ -16,6 +16,7 @@ int TLSV10Protocol::SendHeartBeat(SSLV3HeartBeat& message) {
 }
 
 int TLSV10Protocol::SendHeartBeat() {
+    const TraceFunctionGuard trace(ZVTTraceMask::library, "TLSV10Protocol::SendHeartBeat");
     SSLV3HeartBeat request;
     request.type.set(HeartbeatType::request);
     request.payload.setValue(ZVTASNCBuffer(std::string_view("aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa")));

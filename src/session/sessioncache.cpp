@@ -94,7 +94,7 @@ SSLCallbackSidCache::SSLCallbackSidCache(const SidCacheCallbackRecord& callbacks
                                          const ZVTPasswordEncryptor& keyringPassword)
     : d_callbacks(callbacks), d_callbacksEx(callbacksEx), d_encryptRecords(keyringPassword.hasPassword()) {
     if (d_encryptRecords)
-        d_recordEncryptor = ZVTMemoryEncryptor(ZVTKRYUtility::digestData_SHA1(keyringPassword.getPassword(), ZVTASNCBuffer(recordKeyText)));
+        d_recordEncryptor = ZVTMemoryEncryptor(ZVTKRYUtility::hmacData_SHA1(keyringPassword.getPassword(), ZVTASNCBuffer(recordKeyText)));
 }
 
 bool SSLCallbackSidCache::use(ZvtSSLSession& session, ZVTCacheUse) {

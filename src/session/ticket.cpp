@@ -17,7 +17,7 @@ sslNewSessionTicket::sslNewSessionTicket(TicketKeys& keys, ZvtSSLSession& sessio
 ZVTBuffer sslNewSessionTicket::mac(const ZVTBuffer& key) {
     zvtsslData input;
     ticket.encodeForMac(input);
-    return ZVTKRYUtility::digestData_SHA256(TicketKeys::Keys::macKey(key), input.getBuffer(), d_factory);
+    return ZVTKRYUtility::hmacData_SHA256(TicketKeys::Keys::macKey(key), input.getBuffer(), d_factory);
 }
 
 void sslNewSessionTicket::encode(zvtsslData& out) {

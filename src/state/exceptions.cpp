@@ -1,5 +1,7 @@
 // Maps the numbers of exceptions to result codes.
 
+#include <algorithm>
+
 #include "cms/base/errors.h"
 #include "cms/base/exception.h"
 #include "cms/base/trace.h"
@@ -82,6 +84,17 @@ constexpr Mapping mappings[] = {
     {ZVTError::noValue, ZVTError::badDottedText, Code::badDER},
     {ZVTError::wrongPKCS12Password, ZVTError::wrongPKCS12Password, Code::wrongPassword},
 };
+
+// These ranges have gaps. A code with a new number in a gap gets the meaning of the range: check that it fits, then correct the count.
+constexpr auto countCodes(int from, int to) {
+    const auto isInside = [=](int number) { return from <= number && number <= to; };
+    return std::ranges::count_if(Code::conversions, isInside, &Code::Conversion::internalCode) + std::ranges::count_if(ZVTError::numbers, isInside);
+}
+static_assert(countCodes(Code::bytesExhausted, Code::Engine::noMemory) == 8);
+static_assert(countCodes(Code::Engine::selfSigned, Code::Engine::ioFailed) == 7);
+static_assert(countCodes(Code::Engine::unsupportedCertificate, Code::Engine::noCiphers) == 5);
+static_assert(countCodes(ZVTError::noDirectory, ZVTError::directoriesFailed) == 2);
+static_assert(countCodes(ZVTError::noValue, ZVTError::badDottedText) == 6);
 
 }  // namespace
 

@@ -27,7 +27,7 @@ ZVTValStatusCache::ZVTValStatusCache(std::uint32_t capacity, const ZVTKRYAlgorit
 ZVTBuffer ZVTValStatusCache::getDigest(ZVTASNCBuffer chain, bool peerIsClient) const {
     ZVTBuffer key = d_salt;
     key.append(static_cast<unsigned char>(peerIsClient));
-    return ZVTKRYUtility::digestData_SHA256(key, chain, d_factory);
+    return ZVTKRYUtility::hmacData_SHA256(key, chain, d_factory);
 }
 
 std::optional<ChainVerdict> ZVTValStatusCache::getValidationStatus(ZVTASNCBuffer chain, bool peerIsClient) {

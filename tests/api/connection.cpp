@@ -92,11 +92,11 @@ TEST(Connection, ContinuesTheHandshakeAfterAnEvent) {
         const bool inChainCheck = state > 4;
         const Outcome outcomes[] = {
             {0, 0, 2},
-            {-150, ZVT_EVENT_IO_WANT_READ, 3},
-            {-151, ZVT_EVENT_IO_WANT_WRITE, 4},
-            {-153, ZVT_EVENT_WANT_VALIDATE, inChainCheck ? state : 5},
-            {-154, ZVT_EVENT_WANT_HANDSHAKE, inChainCheck ? state : 6},
-            {-10011, ZVT_ERROR_BAD_MESSAGE, state},
+            {Code::wantRead, ZVT_EVENT_IO_WANT_READ, 3},
+            {Code::wantWrite, ZVT_EVENT_IO_WANT_WRITE, 4},
+            {Code::wantValidate, ZVT_EVENT_WANT_VALIDATE, inChainCheck ? state : 5},
+            {Code::wantHandshake, ZVT_EVENT_WANT_HANDSHAKE, inChainCheck ? state : 6},
+            {Code::Engine::badMessage, ZVT_ERROR_BAD_MESSAGE, state},
         };
         for (const Outcome& outcome : outcomes) {
             OpenConnection connection(environment);
@@ -217,13 +217,13 @@ TEST(Misc, OutcomesOfEngineOperations) {
         bool ioEvents = true;
     } const rows[] = {
         {ZVT_SOC_RENEGOTIATE, 0, 0},
-        {ZVT_SOC_RENEGOTIATE, -150, ZVT_EVENT_IO_WANT_READ},
-        {ZVT_SOC_RENEGOTIATE_NEW, -30, ZVT_EVENT_IO_WANT_WRITE},
-        {ZVT_SOC_RENEGOTIATE_NEW, -10028, ZVT_ERROR_NO_RI_INDICATION},
-        {ZVT_SOC_SHUTDOWN, -30, ZVT_WOULD_BLOCK, false},
-        {ZVT_SOC_SHUTDOWN, -10010, ZVT_ERROR_IO},
-        {ZVT_SOC_SEND_TICKET, -151, ZVT_EVENT_IO_WANT_WRITE},
-        {ZVT_SOC_REQUEST_CERTIFICATE, -151, ZVT_WOULD_BLOCK, false},
+        {ZVT_SOC_RENEGOTIATE, Code::wantRead, ZVT_EVENT_IO_WANT_READ},
+        {ZVT_SOC_RENEGOTIATE_NEW, Code::wouldBlock, ZVT_EVENT_IO_WANT_WRITE},
+        {ZVT_SOC_RENEGOTIATE_NEW, Code::noRenegotiationInfo, ZVT_ERROR_NO_RI_INDICATION},
+        {ZVT_SOC_SHUTDOWN, Code::wouldBlock, ZVT_WOULD_BLOCK, false},
+        {ZVT_SOC_SHUTDOWN, Code::Engine::ioFailed, ZVT_ERROR_IO},
+        {ZVT_SOC_SEND_TICKET, Code::wantWrite, ZVT_EVENT_IO_WANT_WRITE},
+        {ZVT_SOC_REQUEST_CERTIFICATE, Code::wantWrite, ZVT_WOULD_BLOCK, false},
     };
     for (const auto& row : rows) {
         OpenEnvironment environment(true, [&](EnvironmentHandle& settings) {

@@ -44,7 +44,7 @@ TEST(CallFrame, WhatIsThrownBecomesACode) {
     EXPECT_EQ(codeOf([]() -> int { throw std::bad_alloc(); }), ZVT_INSUFFICIENT_STORAGE);
     EXPECT_EQ(codeOf([]() -> int { throw 5; }), ZVT_ERROR_UNEXPECTED_INT_EXCEPTION);
     EXPECT_EQ(codeOf([]() -> int { throw "text"; }), ZVT_ERROR_UNKNOWN_ERROR);
-    EXPECT_EQ(codeOf([]() -> int { throwError<ZVTSSLException>(-10011, "bad decode"); }), ZVT_ERROR_BAD_MESSAGE);
+    EXPECT_EQ(codeOf([]() -> int { throwError<ZVTSSLException>(Code::Engine::badMessage, "bad decode"); }), ZVT_ERROR_BAD_MESSAGE);
 }
 
 TEST(CallFrame, AThrownPublicCodeStaysWhatItIs) {

@@ -42,8 +42,8 @@ void connect(void* soc) {
             std::this_thread::yield();
             connection->lock->relockAfterIO(self);
             if (!connection->sslHandle)
-                return -21;
-            return ++reads % 4 != 0 ? 1 : -10012;  // a failure removes the engine
+                return Code::wrongState;
+            return ++reads % 4 != 0 ? 1 : Code::Engine::badMac;  // a failure removes the engine
         };
         engine->protocolManager->useProtocol(protocol);
         engine->session = std::make_unique<ZvtSSLSession>(false, ZVTBuffer(16, "0123456789abcdef"));

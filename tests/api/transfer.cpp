@@ -46,16 +46,16 @@ TEST(Transfer, OutcomesOfTheEngine) {
     const Row rows[] = {
         {5, 0, 5},
         {0, ZVT_ERROR_IO, 0},
-        {-30, ZVT_WOULD_BLOCK, 0},
-        {-150, ZVT_EVENT_IO_WANT_READ, 0},
-        {-151, ZVT_EVENT_IO_WANT_WRITE, 0},
-        {-10012, ZVT_ERROR_BAD_MAC, 0, false},
-        {-10022, ZVT_ERROR_SOCKET_CLOSED, 0, false},
+        {Code::wouldBlock, ZVT_WOULD_BLOCK, 0},
+        {Code::wantRead, ZVT_EVENT_IO_WANT_READ, 0},
+        {Code::wantWrite, ZVT_EVENT_IO_WANT_WRITE, 0},
+        {Code::Engine::badMac, ZVT_ERROR_BAD_MAC, 0, false},
+        {Code::Engine::peerClosed, ZVT_ERROR_SOCKET_CLOSED, 0, false},
     };
     for (const Row& row : rows)
         check(environment, row, ZVT_ERROR_IO);
-    check(environment, {-10010, ZVT_ERROR_IO, 0, true}, 0);
-    check(strict, {-10010, ZVT_ERROR_IO, 0, false}, 0);
+    check(environment, {Code::Engine::ioFailed, ZVT_ERROR_IO, 0, true}, 0);
+    check(strict, {Code::Engine::ioFailed, ZVT_ERROR_IO, 0, false}, 0);
 }
 
 TEST(Transfer, WhatTheEngineThrows) {
@@ -67,8 +67,9 @@ TEST(Transfer, WhatTheEngineThrows) {
     } const rows[] = {
         {[]() -> int { throw ZVTSSLIOWantReadEventException(); }, ZVT_EVENT_IO_WANT_READ, true},
         {[]() -> int { throw ZVTSSLIOWantValidateEventException(); }, ZVT_EVENT_WANT_VALIDATE, true},
-        {[]() -> int { throwError<ZVTSSLException>(-10011, "bad"); }, ZVT_ERROR_BAD_MESSAGE, false},
-        {[]() -> int { throwError<ZVTSSLException>(449, "positive"); }, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, false},
+        {[]() -> int { throwError<ZVTSSLException>(Code::Engine::badMessage, "bad"); }, ZVT_ERROR_BAD_MESSAGE, false},
+        {[]() -> int { throwError<ZVTSSLException>(ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, "positive"); },
+         ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, false},
         {[]() -> int { throw std::bad_alloc(); }, ZVT_INSUFFICIENT_STORAGE, false},
         {[]() -> int { throw 1; }, ZVT_ERROR_UNEXPECTED_INT_EXCEPTION, false},
     };

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "cms/base/exception.h"
+#include "codec/codes.h"
 #include "support/bytes.h"
 
 using enum CipherProtocol;
@@ -264,8 +265,8 @@ TEST(CipherSuite, Offers) {
     EXPECT_EQ(hex(suites.getV3CipherSuiteInV2(1 | tls10 | tls12)), "00002F00003500000A0700C0");
     EXPECT_EQ(suites[TLSV12].size(), 17u);
     EXPECT_EQ(hex(withoutV2.getV3CipherSuiteInV2(tls10)), "00002F00003500000A");
-    EXPECT_EQ(errorOf([&] { withoutV2.getV3CipherSuiteInV2(tls12); }), -10001);
-    EXPECT_EQ(errorOf([&] { withoutV2.getV3CipherSuite(1); }), -10001);
+    EXPECT_EQ(errorOf([&] { withoutV2.getV3CipherSuiteInV2(tls12); }), Code::Engine::noCiphers);
+    EXPECT_EQ(errorOf([&] { withoutV2.getV3CipherSuite(1); }), Code::Engine::noCiphers);
 }
 
 TEST(CipherSuite, SignallingValuesAndCurves) {
@@ -314,9 +315,9 @@ TEST(CipherSuite, CodesOfTheOldInterface) {
     CipherSuite::parse_oldAPI_V3("None", list);
     EXPECT_TRUE(list.empty());
     for (const char* bad : {"5", "1 3", "1,3", "0", "A"})
-        EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V2(bad, list); }), -40) << bad;
+        EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V2(bad, list); }), Code::badV2Cipher) << bad;
     for (const char* bad : {"07", "2G", "G2", "  "})
-        EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V3(bad, list); }), -41) << bad;
+        EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V3(bad, list); }), Code::badV3Cipher) << bad;
     EXPECT_EQ(errorOf([&] { CipherSuite::parse_oldAPI_V3("GG2", list); }), 13);
 }
 

@@ -226,7 +226,7 @@ TEST(ApplicationProtocols, Lists) {
             alpn.setAPIList(names(bad));
             ADD_FAILURE() << bad;
         } catch (const zvtsslAPIListException& refusal) {
-            EXPECT_EQ(refusal.getError(), 571002);
+            EXPECT_EQ(refusal.getError(), ZVTError::badArgument);
             EXPECT_EQ(refusal.getMessage(), "invalid alpn protocol");
         }
     }
@@ -241,6 +241,6 @@ TEST(ApplicationProtocols, Lists) {
     ZVTAPIList_NPN npn;
     npn.setAPIList(names("spdy/3,http/1.1"));
     for (const char* bad : {"h2", "stun.turn", "stun.nat-discovery"})
-        EXPECT_EQ(errorOf([&] { npn.setAPIList(names(bad)); }), 571002) << bad;
+        EXPECT_EQ(errorOf([&] { npn.setAPIList(names(bad)); }), ZVTError::badArgument) << bad;
     EXPECT_EQ(npn.getAPIBuffer(), "spdy/3,http/1.1");
 }

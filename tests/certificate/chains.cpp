@@ -47,7 +47,7 @@ TEST(CertificateList, WritesWhatItsOptionsSay) {
 TEST(CertificateList, RefusesWhatIsCutShort) {
     ZVTBuffer chain = chainOf({root()});
     for (const unsigned length : {1U, 2U, 3U, chain.getLength() - 1})
-        EXPECT_EQ(errorOf([&] { return SSLCertificateList(ZVTASNCBuffer(chain).sub(0, length)); }), -11) << length;
+        EXPECT_EQ(errorOf([&] { return SSLCertificateList(ZVTASNCBuffer(chain).sub(0, length)); }), Code::badMessage) << length;
     EXPECT_NE(errorOf([] { return SSLCertificateList(hex("000000")); }), 0) << "an entry without content";
     EXPECT_NE(errorOf([] { return SSLCertificateList(hex("0000023005")); }), 0) << "no DER";
 }

@@ -96,7 +96,7 @@ TEST_P(JudgedChain, ACertificateThatInsistsOnAStapleNeedsAGoodOne) {
         const Environment servers = promises ? makeStaplers(own, unauthorized) : makeServers(own);
         const Meeting meeting(clients, servers);
         EXPECT_EQ(meeting.code, ZVT_ERROR_BAD_PEER) << promises;
-        EXPECT_EQ(meeting.reason(), 575061);
+        EXPECT_EQ(meeting.reason(), ZVTError::Chain::revocationUndetermined);
     }
     EXPECT_EQ(Meeting(clients, makeStaplers(own, pki::ocspResponse(own, rsaRoot()))).code, 0);
     EXPECT_EQ(Meeting(makeClients(asking), makeServers(own)).code, 0) << "the feature is off";
@@ -109,7 +109,7 @@ TEST_P(JudgedChain, WhatAStapleSaysIsTold) {
                       revoked = makeStaplers(own, pki::ocspResponse(own, rsaRoot(), {.status = pki::Revocation::revoked}));
     const Meeting refused(clients, revoked);
     EXPECT_NE(refused.code, 0);
-    EXPECT_EQ(refused.reason(), 575032);
+    EXPECT_EQ(refused.reason(), ZVTError::Chain::revoked);
     EXPECT_EQ(refused.text(ZVT_VALIDATIONFAIL_SUBJECT), "CN=localhost");
     EXPECT_NE(refused.text(ZVT_VALIDATION_LOG).find("REVOKED"), std::string::npos);
 
@@ -128,7 +128,7 @@ TEST_P(JudgedChain, AStapleCountsForOneChain) {
     ASSERT_EQ(meeting.code, 0);
     for (const std::string& der : {makeServer(rsaRoot(), deadResponder).der(), own.der()}) {
         EXPECT_NE(zvt_validate_certificate_chain(meeting.client.handle, der.data(), static_cast<int>(der.size())), 0);
-        EXPECT_EQ(meeting.reason(), 575061);
+        EXPECT_EQ(meeting.reason(), ZVTError::Chain::revocationUndetermined);
     }
 }
 
@@ -139,7 +139,7 @@ TEST_P(JudgedChain, AStrangersStapleIsNotLookedAt) {
                               asking + version() + Settings{{ZVT_OCSP_ENABLE, ZVT_TRUE}, {ZVT_USER_ENVPTR, "ZVT_TEST_OCSP_RESPONSEDATAnonsense"}});
     const Meeting meeting(clients, servers);
     EXPECT_EQ(meeting.code, ZVT_ERROR_BAD_CERT);
-    EXPECT_EQ(meeting.reason(), 575010);
+    EXPECT_EQ(meeting.reason(), ZVTError::Chain::noChain);
 }
 
 TEST_P(JudgedChain, LeavingAWeakIssuerOutDoesNotHelp) {
@@ -149,7 +149,7 @@ TEST_P(JudgedChain, LeavingAWeakIssuerOutDoesNotHelp) {
     const Environment clients = makeClients({{ZVT_MIN_RSA_KEY_SIZE, 2048}}, {small, below});
     const Meeting meeting(clients, servers);
     EXPECT_NE(meeting.code, 0);
-    EXPECT_EQ(meeting.reason(), 575073);
+    EXPECT_EQ(meeting.reason(), ZVTError::Chain::incorrectKeySize);
 }
 
 TEST_P(JudgedChain, NoVersionEscapesTheSignatureList) {
@@ -158,7 +158,7 @@ TEST_P(JudgedChain, NoVersionEscapesTheSignatureList) {
     const Environment clients = makeClients(isTLS13() ? Settings() : Settings{{ZVT_NIST_SP800_131A_MODE, ZVT_TRUE}}, {weak});
     const Meeting meeting(clients, servers);
     EXPECT_EQ(meeting.code, ZVT_ERROR_BAD_CERT);
-    EXPECT_EQ(meeting.reason(), isTLS13() ? 575012 : 575072);
+    EXPECT_EQ(meeting.reason(), isTLS13() ? ZVTError::Chain::badSignature : ZVTError::Chain::incorrectCurve);
     EXPECT_EQ(meeting.text(ZVT_VALIDATIONFAIL_SUBJECT), "CN=Weak");
     EXPECT_EQ(Meeting(clients, makeServers(makeServer(rsaRoot()))).code, 0);
 }
@@ -212,7 +212,7 @@ TEST(SignatureWithPSS, FitsCertificatesOfAnyKey) {
 
 TEST_P(JudgedChain, TooLongAListHasItsReason) {
     const Environment clients = makeClients({{ZVT_VALIDATION_MAX_CHAIN_LEN, 1}}), servers = makeServers(makeServer(rsaRoot()));
-    EXPECT_EQ(Meeting(clients, servers).reason(), 575031);
+    EXPECT_EQ(Meeting(clients, servers).reason(), ZVTError::Chain::invalidChain);
 }
 
 TEST_P(JudgedChain, AConstrainedAuthoritySpeaksForItsOwnNamesAlone) {
@@ -567,7 +567,7 @@ TEST(Judging, AnAbsurdlyLongKeyIsARefusedCertificate) {
     const Environment clients(ZVT_CLIENT_SESSION, pki::keyring({}, {rsaRoot()}));
     const Connection connection(clients, dup(STDERR_FILENO));
     EXPECT_EQ(zvt_validate_certificate_chain(connection.handle, der.data(), static_cast<int>(der.size())), ZVT_ERROR_CERT_VALIDATION);
-    EXPECT_EQ(zvt_get_last_validation_error(connection.handle), 575073);
+    EXPECT_EQ(zvt_get_last_validation_error(connection.handle), ZVTError::Chain::incorrectKeySize);
 }
 
 TEST(OwnCertificate, IsJudgedInTheOwnRole) {

@@ -110,7 +110,7 @@ TEST(CertificateInformation, ByTheLabelOfAKey) {
     Site site(pki::keyring({{one, "one"}}, {root}));
     cms_cert_data_elem_t *elements = nullptr, *again = nullptr;
     std::uint32_t count = 0;
-    EXPECT_EQ(cms_getCertByLabel(site.context(), "two", elements, count, nullptr), -212);
+    EXPECT_EQ(cms_getCertByLabel(site.context(), "two", elements, count, nullptr), Code::noSuchLabel);
     EXPECT_EQ(elements, nullptr);
     EXPECT_EQ(cms_getCertByLabel(site.context(), "one", elements, count, site.connection.get()), 0);
     EXPECT_GT(count, 10U);

@@ -67,13 +67,13 @@ TEST_F(KeyRecords, ASelfSignedCertificateStandsAlone) {
 }
 
 TEST_F(KeyRecords, SayWhyTheyCannotBeUsed) {
-    EXPECT_EQ(complete(pki::makeLeaf("a", middle), trusting({root}))->status, -35) << "no path to a trusted root";
+    EXPECT_EQ(complete(pki::makeLeaf("a", middle), trusting({root}))->status, Code::validationFailed) << "no path to a trusted root";
 
     const pki::Identity leaf = pki::makeLeaf("a", root);
     ZVTKeyRecord swapped(itemOf(leaf, pki::makeLeaf("b", root)), "label");
     const ZVTVALManager manager = trusting({root});
     swapped.init_dataStore(&manager, &factory);
-    EXPECT_EQ(swapped.status, -35) << "the key of another certificate";
+    EXPECT_EQ(swapped.status, Code::validationFailed) << "the key of another certificate";
 }
 
 TEST_F(KeyRecords, AreCompleteAlsoWhenOutOfDate) {
@@ -110,7 +110,7 @@ TEST_F(OwnKey, ServersNeedAKeyThatCanBeUsedAndClientsDoNot) {
     const struct {
         const char* label;
         int asServer, asClient;
-    } cases[] = {{"good", 0, 0}, {"expired", -25, 0}, {"orphan", -35, 0}, {"none", -212, 0}};
+    } cases[] = {{"good", 0, 0}, {"expired", Code::outOfDate, 0}, {"orphan", Code::validationFailed, 0}, {"none", Code::noSuchLabel, 0}};
     for (const auto& row : cases) {
         EXPECT_EQ(cms_setSSLKey(row.label, KeyRole::server, site.handle()), row.asServer) << row.label;
         EXPECT_EQ(cms_setSSLKey(row.label, KeyRole::client, site.handle()), row.asClient) << row.label;
@@ -143,7 +143,7 @@ TEST_F(OwnKey, ExpiryIsReported) {
     site.connection->certPendingExpiryCallback = [](void*, const char*, int days) { pendingDays = days; };
     site.connection->certPendingExpiryDays = 30;
     expiredCalls = pendingDays = 0;
-    EXPECT_EQ(cms_setSSLKey("expired", KeyRole::server, site.handle()), -25);
+    EXPECT_EQ(cms_setSSLKey("expired", KeyRole::server, site.handle()), Code::outOfDate);
     EXPECT_EQ(expiredCalls, 1);
     EXPECT_EQ(pendingDays, 0);
     EXPECT_EQ(cms_setSSLKey("soon", KeyRole::server, site.handle()), 0);
@@ -157,11 +157,11 @@ TEST_F(OwnKey, ExpiryIsReported) {
 TEST_F(OwnKey, PasswordsBelongToUsableKeys) {
     Site site(keyring, true, "secret");
     EXPECT_EQ(cms_validatePassword(site.context(), "good", "secret"), 0);
-    EXPECT_EQ(cms_validatePassword(site.context(), "good", "secreT"), -204);
-    EXPECT_EQ(cms_validatePassword(site.context(), "good", ""), -204);
-    EXPECT_EQ(cms_validatePassword(site.context(), "expired", "secret"), -25);
-    EXPECT_EQ(cms_validatePassword(site.context(), "orphan", "secret"), -35);
-    EXPECT_EQ(cms_validatePassword(site.context(), "none", "secret"), -212);
+    EXPECT_EQ(cms_validatePassword(site.context(), "good", "secreT"), Code::wrongPassword);
+    EXPECT_EQ(cms_validatePassword(site.context(), "good", ""), Code::wrongPassword);
+    EXPECT_EQ(cms_validatePassword(site.context(), "expired", "secret"), Code::outOfDate);
+    EXPECT_EQ(cms_validatePassword(site.context(), "orphan", "secret"), Code::validationFailed);
+    EXPECT_EQ(cms_validatePassword(site.context(), "none", "secret"), Code::noSuchLabel);
 }
 
 TEST_F(OwnKey, AnotherCertificateEndsAResumption) {
@@ -220,7 +220,11 @@ TEST_F(OwnKey, TheApplicationChoosesTheClientsKey) {
         const char* label;
         int result;
         bool hasKey;
-    } cases[] = {{0, "good", 0, true}, {0, "none", 0, false}, {403, "good", 0, false}, {1, "good", -4, false}, {0, "expired", -25, true}};
+    } cases[] = {{0, "good", 0, true},
+                 {0, "none", 0, false},
+                 {ZVT_ERROR_NO_CERTIFICATE, "good", 0, false},
+                 {1, "good", Code::badCertificate, false},
+                 {0, "expired", Code::outOfDate, true}};
     for (const auto& row : cases) {
         answer = row.answer;
         chosen = row.label;
@@ -237,7 +241,7 @@ TEST_F(OwnKey, TheApplicationChoosesTheClientsKey) {
     EXPECT_TRUE(keysShown.empty());
     EXPECT_NE(site.handle().localKeyRecord, nullptr);
     authoritiesShown = {"not asked"};
-    EXPECT_EQ(cms_processServerIssuersList(site.handle(), ZVTASNCBuffer(names).sub(0, names.getLength() - 1)), -37);
+    EXPECT_EQ(cms_processServerIssuersList(site.handle(), ZVTASNCBuffer(names).sub(0, names.getLength() - 1)), Code::badDER);
     EXPECT_EQ(authoritiesShown, std::vector<std::string>{"not asked"});
 }
 

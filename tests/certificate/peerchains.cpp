@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int badChain = -35, outOfDate = -25, byApplication = -2;
+constexpr int badChain = Code::validationFailed, outOfDate = Code::outOfDate, byApplication = Code::noCertificate;
 
 // What the application was shown, and what it returns.
 int shownStatus, applicationAnswer;
@@ -48,13 +48,13 @@ TEST_F(PeerChain, IsRefusedUnlessItLeadsToATrustPoint) {
         int code, reason;
     } cases[] = {
         {good, 0, 0},
-        {chainOf({leaf}), badChain, 575010},
-        {bad, badChain, 575010},
-        {issued({.fromDays = -9, .toDays = -1}), outOfDate, 575018},
-        {issued({.fromDays = 1}), outOfDate, 575017},
-        {issued({.breakSignature = true}), badChain, 575012},
-        {issued({.extensions = {{"1.2.3.4", "critical,DER:0500"}}}), badChain, 575019},
-        {issued({.extensions = {{"1.2.3.4", "critical,DER:0500"}}, .breakSignature = true}), badChain, 575012},
+        {chainOf({leaf}), badChain, ZVTError::Chain::noChain},
+        {bad, badChain, ZVTError::Chain::noChain},
+        {issued({.fromDays = -9, .toDays = -1}), outOfDate, ZVTError::Chain::expired},
+        {issued({.fromDays = 1}), outOfDate, ZVTError::Chain::notYetValid},
+        {issued({.breakSignature = true}), badChain, ZVTError::Chain::badSignature},
+        {issued({.extensions = {{"1.2.3.4", "critical,DER:0500"}}}), badChain, ZVTError::Chain::unknownCriticalExtension},
+        {issued({.extensions = {{"1.2.3.4", "critical,DER:0500"}}, .breakSignature = true}), badChain, ZVTError::Chain::badSignature},
     };
     for (const auto& row : cases) {
         EXPECT_EQ(check(row.chain), row.code) << row.reason;
@@ -81,10 +81,10 @@ TEST_F(PeerChain, MalformedInputDoesNotPass) {
     check(good);
     ZVTBuffer cut = good;
     cut.truncate(cut.getLength() - 1);
-    EXPECT_EQ(check(cut), -99);
-    EXPECT_EQ(check(ZVTBuffer(text("xx"))), -99);
+    EXPECT_EQ(check(cut), Code::unknown);
+    EXPECT_EQ(check(ZVTBuffer(text("xx"))), Code::unknown);
     EXPECT_NE(check(hex("0000023000")), 0);
-    EXPECT_EQ(site.connection->lastValidationError, 575002);
+    EXPECT_EQ(site.connection->lastValidationError, ZVTError::Chain::badEncoding);
     EXPECT_EQ(check({}), 0) << "callers refuse an empty chain themselves";
 
     site.handle().clientAuthPassThrough = true;
@@ -102,7 +102,7 @@ TEST_F(PeerChain, TheApplicationHasTheLastWord) {
     EXPECT_TRUE(shownChain == good);
     EXPECT_EQ(shownStatus, 0);
     EXPECT_EQ(verdict(critical), 0) << "the application may accept this fault";
-    EXPECT_EQ(shownStatus, 575019);
+    EXPECT_EQ(shownStatus, ZVTError::Chain::unknownCriticalExtension);
     shownStatus = -1;
     EXPECT_EQ(verdict(bad), badChain) << "the application is not asked about this fault";
     EXPECT_EQ(shownStatus, -1);
@@ -155,7 +155,7 @@ TEST_F(PeerChain, OneCertificateAlone) {
     site.connection->settings.useValidationEvents = true;
     EXPECT_EQ(verdict(chainOf({direct}), PeerChainRules::SSLV2), 0);
     EXPECT_EQ(verdict(chainOf({leaf}), PeerChainRules::SSLV2), badChain);
-    EXPECT_EQ(site.connection->lastValidationError, 575010);
+    EXPECT_EQ(site.connection->lastValidationError, ZVTError::Chain::noChain);
     ZVTKRYKey key;
     EXPECT_NE(cms_getCertPublicKey(text("x"), key), 0);
     EXPECT_TRUE(key.empty());
@@ -182,13 +182,13 @@ struct AwaitedChains : PeerChain {
 };
 
 TEST_F(AwaitedChains, AVerdictCountsForItsOwnChainAndOnce) {
-    EXPECT_EQ(step(good), 552);
-    EXPECT_EQ(step(good), 553);
-    EXPECT_EQ(step(bad), 552) << "an accepted chain says nothing about the next one";
+    EXPECT_EQ(step(good), ZVT_EVENT_WANT_VALIDATE);
+    EXPECT_EQ(step(good), ZVT_EVENT_WANT_HANDSHAKE);
+    EXPECT_EQ(step(bad), ZVT_EVENT_WANT_VALIDATE) << "an accepted chain says nothing about the next one";
     EXPECT_EQ(step(bad), badChain);
     for (int time = 0; time < 2; ++time) {
-        EXPECT_EQ(step(good), 552);
-        EXPECT_EQ(step(good), 553);
+        EXPECT_EQ(step(good), ZVT_EVENT_WANT_VALIDATE);
+        EXPECT_EQ(step(good), ZVT_EVENT_WANT_HANDSHAKE);
         EXPECT_EQ(step(good), 0);
     }
     EXPECT_TRUE(site.context().chainChecks.get().queue->pop(ZVTValLane::quick).isEmpty());

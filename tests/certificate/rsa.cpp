@@ -49,9 +49,9 @@ TEST_F(RsaOperations, TheAnnouncedShortKeyDecrypts) {
 TEST_F(RsaOperations, KeysForPssMakeNoOtherSignatures) {
     ASSERT_EQ(cms_setSSLKey("pss", KeyRole::server, site.handle()), 0);
     ZVTBuffer signature;
-    EXPECT_EQ(cms_signDataWithPrivate_MD5WithRSA(site.handle(), hash, signature), -36);
+    EXPECT_EQ(cms_signDataWithPrivate_MD5WithRSA(site.handle(), hash, signature), Code::cryptoFailed);
     site.handle().localKeyRecord = nullptr;
-    EXPECT_EQ(cms_signDataWithPrivate_MD5WithRSA(site.handle(), hash, signature), -29);
+    EXPECT_EQ(cms_signDataWithPrivate_MD5WithRSA(site.handle(), hash, signature), Code::internal);
 }
 
 }  // namespace

@@ -96,17 +96,17 @@ TEST(ContextSettings, DriversTakeNoOrdersWithTheRightsOfOthers) {
 TEST(ContextSettings, RevocationThatCannotBeAskedRefusesPeers) {
     constexpr Setting cases[] = {
         {"nothing asked", [](EnvironmentHandle&) {}, 0},
-        {"LDAP", [](EnvironmentHandle& e) { e.revocation->ldapServers.current().server = "127.0.0.1"; }, 575044},
+        {"LDAP", [](EnvironmentHandle& e) { e.revocation->ldapServers.current().server = "127.0.0.1"; }, ZVTError::Chain::noListSource},
         {"LDAP, second server without a name",
          [](EnvironmentHandle& e) {
              e.revocation->ldapServers.current().server = "127.0.0.1";
              e.revocation->ldapServers.setIndex(2);
          },
-         575044},
+         ZVTError::Chain::noListSource},
         {"OCSP, and no responder named", [](EnvironmentHandle& e) { e.revocation->ocspEnable = true; }, 0},
-        {"responder", [](EnvironmentHandle& e) { e.revocation->ocspUrl = "http://127.0.0.1:1"; }, 575061},
+        {"responder", [](EnvironmentHandle& e) { e.revocation->ocspUrl = "http://127.0.0.1:1"; }, ZVTError::Chain::revocationUndetermined},
         {"PKIX alone", [](EnvironmentHandle& e) { e.chains->pkixCertValidationMode = true; }, 0},
-        {"extended key usage", [](EnvironmentHandle& e) { e.chains->validateExtendedKeyUsage = true; }, 575062},
+        {"extended key usage", [](EnvironmentHandle& e) { e.chains->validateExtendedKeyUsage = true; }, ZVTError::Chain::wrongExtendedKeyUsage},
     };
     const pki::Identity peer = pki::makeLeaf("peer", root(), {.extensions = {{"extendedKeyUsage", "clientAuth"}}});
     for (const Setting& row : cases) {

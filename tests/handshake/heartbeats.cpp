@@ -14,7 +14,9 @@ TEST(Heartbeats, LeaveInRecordsOfTheirOwn) {
     SSLV3HeartBeat response;
     response.type.set(HeartbeatType::response);
     response.payload.setValue(text("xy"));
-    EXPECT_GT(dynamic_cast<TLSV10Protocol&>(*link.client.engine().protocolManager->getProtocol()).SendHeartBeat(response), 0);
+    auto& datagrams = dynamic_cast<TLSV10Protocol&>(*link.client.engine().protocolManager->getProtocol());
+    EXPECT_EQ(datagrams.SendHeartBeat(response), 0);
+    EXPECT_EQ(datagrams.SendHeartBeat(), 0);  // a request, which is not sent
     const WireRecord sent = recordsOf(link.client.output).back();
     EXPECT_EQ(sent.type, ContentType::heartbeat);
     EXPECT_EQ(sent.body.size(), 3 + 2 + 16U);

@@ -1,4 +1,4 @@
-// The programs that newcomers copy: the client in the README, and the examples.
+// The programs that newcomers copy: the clients in the README and in the header, and the examples.
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -11,7 +11,8 @@
 extern "C" {
 #include "datagram.h"
 
-int greet(int fd, const char* host);  // compiled from the text of the README
+int greet(int fd, const char* host);            // compiled from the text of the README
+int greetAsInHeader(int fd, const char* host);  // compiled from the first comment of zvtssl.h
 
 std::atomic<int> routeError{0};  // the system's error while there is no route to the peer
 ssize_t sendOverRoute(int fd, const void* bytes, std::size_t length, int flags) {
@@ -27,8 +28,8 @@ struct WorkingFolder {
     ~WorkingFolder() { std::filesystem::current_path(before); }
 };
 
-// The README's client, connected to a server on this machine.
-class ReadmeClient : public ::testing::Test {
+// One of these clients, connected to a server on this machine.
+class ShownClient : public ::testing::TestWithParam<int (*)(int fd, const char* host)> {
 protected:
     const Authority& authority = Authority::get();
 
@@ -41,7 +42,7 @@ protected:
         int answer = -1;
         std::thread client([&] {
             const int fd = connectTo(listener.port());
-            answer = ::greet(fd, "localhost");
+            answer = GetParam()(fd, "localhost");
             ::close(fd);
         });
         serve(listener);
@@ -50,8 +51,11 @@ protected:
     }
 };
 
+INSTANTIATE_TEST_SUITE_P(Readme, ShownClient, ::testing::Values(greet));
+INSTANTIATE_TEST_SUITE_P(Header, ShownClient, ::testing::Values(greetAsInHeader));
+
 // Closing a socket with unread data resets the connection, and the other side may never see what was sent last.
-TEST_F(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
+TEST_P(ShownClient, isHeardByAServerThatSpeaksFirst) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS13));
     const int answer = greet([&](const Listener& listener) {
         Connection server(environment, listener.accept());
@@ -68,7 +72,7 @@ TEST_F(ReadmeClient, isHeardByAServerThatSpeaksFirst) {
 }
 
 // In TLS 1.3, the refusal comes when the client is already writing, and it may find the socket closed.
-TEST_F(ReadmeClient, tellsThatAServerWantsACertificate) {
+TEST_P(ShownClient, tellsThatAServerWantsACertificate) {
     for (const Version& version : {TLS12, TLS13, TLS13, TLS13, TLS13}) {
         const Environment environment(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority.rsaServer, speak(version));
         const int answer = greet([&](const Listener& listener) {

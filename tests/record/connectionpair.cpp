@@ -20,7 +20,7 @@ int throttled(int length, Call call) {
     ++callCount;
     if (callsAllowed != 0 && callsLeft-- == 0) {
         callsLeft = callsAllowed;
-        return -30;
+        return ZVT_IO_WOULD_BLOCK;
     }
     return static_cast<int>(call(static_cast<std::size_t>(bytesAtOnce != 0 ? std::min(length, bytesAtOnce) : length)));
 }

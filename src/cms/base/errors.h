@@ -3,46 +3,55 @@
 #include <array>
 
 // The codes of this layer's exceptions. Callers map them to the codes that the application sees.
+// clang-format off
+#define ZVT_ERRORS(X) \
+    X(noMemory, 571001) \
+    X(badArgument, 571002) \
+    X(notSupported, 571004) \
+    X(outOfRange, 571005) \
+    X(libraryNotLoaded, 571011) \
+    X(missingObject, 571015) \
+    X(invalidPointer, 571016) \
+    X(callbackThrew, 571017) \
+    X(cryptoFailed, 572001) \
+    X(badKey, 572002) \
+    X(badPadding, 572003) \
+    X(wrongAlgorithm, 572004) \
+    X(badPeerKey, 572005) \
+    X(notOffered, 572006) \
+    X(randomFailed, 572007) \
+    X(fileNotFound, 574001) \
+    X(fileIO, 574002) \
+    X(wrongPassword, 574016) \
+    X(unsafeFile, 574017) \
+    X(badFormat, 574019) \
+    X(noDirectory, 576002) \
+    X(directoriesFailed, 576004) \
+    X(noSuchDirectoryObject, 576008) \
+    X(directoryRefusedLogin, 576009) \
+    X(tokenFailed, 577002) \
+    X(driverNotLoaded, 577003) \
+    X(loginNeeded, 577007) \
+    X(noToken, 577008) \
+    X(pinRefused, 577014) \
+    X(tokenBroken, 577016) \
+    X(noValue, 82313217) \
+    X(integerTooLarge, 82313218) \
+    X(badDER, 82313219) \
+    X(boundsCheck, 82313222) \
+    X(implicitChoice, 82313230) \
+    X(badDottedText, 82313236) \
+    X(wrongPKCS12Password, 82313250)
+// clang-format on
+
 namespace ZVTError {
-enum : int {
-    noMemory = 571001,
-    badArgument = 571002,
-    notSupported = 571004,
-    outOfRange = 571005,
-    libraryNotLoaded = 571011,
-    missingObject = 571015,
-    invalidPointer = 571016,
-    callbackThrew = 571017,
-    cryptoFailed = 572001,
-    badKey = 572002,
-    badPadding = 572003,
-    wrongAlgorithm = 572004,
-    badPeerKey = 572005,
-    notOffered = 572006,
-    randomFailed = 572007,
-    fileNotFound = 574001,
-    fileIO = 574002,
-    wrongPassword = 574016,
-    unsafeFile = 574017,
-    badFormat = 574019,
-    noDirectory = 576002,
-    directoriesFailed = 576004,
-    noSuchDirectoryObject = 576008,
-    directoryRefusedLogin = 576009,
-    tokenFailed = 577002,
-    driverNotLoaded = 577003,
-    loginNeeded = 577007,
-    noToken = 577008,
-    pinRefused = 577014,
-    tokenBroken = 577016,
-    noValue = 82313217,
-    integerTooLarge = 82313218,
-    badDER = 82313219,
-    boundsCheck = 82313222,
-    implicitChoice = 82313230,
-    badDottedText = 82313236,
-    wrongPKCS12Password = 82313250,
-};
+#define ZVT_CONSTANT(name, number) name = number,
+enum : int { ZVT_ERRORS(ZVT_CONSTANT) };
+#undef ZVT_CONSTANT
+#define ZVT_NUMBER(name, number) number,
+inline constexpr int numbers[] = {ZVT_ERRORS(ZVT_NUMBER)};
+#undef ZVT_NUMBER
+#undef ZVT_ERRORS
 
 // The possible results of validating a certificate chain.
 namespace Chain {

@@ -152,21 +152,21 @@ ZVTBuffer digestData_SHA256(View data, Factory f) {
 ZVTBuffer digestData_SHA384(View data, Factory f) {
     return digest(hashSHA384, data, f);
 }
-ZVTBuffer digestData_SHA1(View key, View data, Factory f) {
+ZVTBuffer hmacData_SHA1(View key, View data, Factory f) {
     return hmac(hashSHA1, key, data, f);
 }
-ZVTBuffer digestData_SHA256(View key, View data, Factory f) {
+ZVTBuffer hmacData_SHA256(View key, View data, Factory f) {
     return hmac(hashSHA256, key, data, f);
 }
-ZVTBuffer digestData_SHA384(View key, View data, Factory f) {
+ZVTBuffer hmacData_SHA384(View key, View data, Factory f) {
     return hmac(hashSHA384, key, data, f);
 }
 
 ZVTBuffer HKDF_Extract_HMACSHA256(View salt, View ikm, Factory f) {
-    return orDefault(f).isFips() ? fipsExtractHKDF("SHA256", salt, ikm, SHA256_DIGEST_LENGTH) : digestData_SHA256(salt, ikm, f);
+    return orDefault(f).isFips() ? fipsExtractHKDF("SHA256", salt, ikm, SHA256_DIGEST_LENGTH) : hmacData_SHA256(salt, ikm, f);
 }
 ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f) {
-    return orDefault(f).isFips() ? fipsExtractHKDF("SHA384", salt, ikm, SHA384_DIGEST_LENGTH) : digestData_SHA384(salt, ikm, f);
+    return orDefault(f).isFips() ? fipsExtractHKDF("SHA384", salt, ikm, SHA384_DIGEST_LENGTH) : hmacData_SHA384(salt, ikm, f);
 }
 ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f) {
     if (orDefault(f).isFips())

@@ -19,14 +19,14 @@ ZVTBuffer getPasswordAsBuffer(View text);                                 // a c
 ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty if there is no data
 ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // ignores white space; throws cryptoFailed if the rest is not Base64
 
-// Digests, empty if no provider offers them. The forms with a key are HMACs: for one over no data, pass View(), because {} calls the plain digest.
+// Digests and HMACs. The result is empty if no provider offers the hash.
 ZVTBuffer digestData_MD5(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA1(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA256(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA384(View data, Factory f = nullptr);
-ZVTBuffer digestData_SHA1(View key, View data, Factory f = nullptr);
-ZVTBuffer digestData_SHA256(View key, View data, Factory f = nullptr);
-ZVTBuffer digestData_SHA384(View key, View data, Factory f = nullptr);
+ZVTBuffer hmacData_SHA1(View key, View data, Factory f = nullptr);
+ZVTBuffer hmacData_SHA256(View key, View data, Factory f = nullptr);
+ZVTBuffer hmacData_SHA384(View key, View data, Factory f = nullptr);
 ZVTBuffer HKDF_Extract_HMACSHA256(View salt, View ikm, Factory f = nullptr);
 ZVTBuffer HKDF_Extract_HMACSHA384(View salt, View ikm, Factory f = nullptr);
 ZVTBuffer HKDF_Expand_HMACSHA256(View prk, View info, unsigned length, Factory f = nullptr);

@@ -25,12 +25,15 @@ public:
     ZVT_KINDS("DTLSV10ChangeCipherSpec", "SSLV3ChangeCipherSpec", "zvtsslDissector_Composite")
 };
 
-// Counts heartbeats, and has no form on the wire.
+// Counts heartbeats. It is not sent or received itself.
 class DTLSHeartBeat : public SSLV3HeartBeat {
 public:
     std::uint64_t sequenceNumber = 0;
 
-    DTLSHeartBeat& incrementSequenceNumber() { return ++sequenceNumber, *this; }
+    DTLSHeartBeat& incrementSequenceNumber() {
+        ++sequenceNumber;
+        return *this;
+    }
     void decode(zvtsslData&) override {}
     void encode(zvtsslData&) override {}
 };

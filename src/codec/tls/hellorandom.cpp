@@ -28,7 +28,7 @@ CryptoMASH::Value CryptoMASH::valueOf(ZVTASNCBuffer bytes) {
 
 // One link of the chain: the value is the key for a hash of the marker.
 CryptoMASH::Value CryptoMASH::next(const Value& value) const {
-    const ZVTBuffer hash = ZVTKRYUtility::digestData_SHA256(ZVTASNCBuffer(value.data(), valueLength), ZVTASNCBuffer(markerKey), d_factory);
+    const ZVTBuffer hash = ZVTKRYUtility::hmacData_SHA256(ZVTASNCBuffer(value.data(), valueLength), ZVTASNCBuffer(markerKey), d_factory);
     return valueOf(ZVTASNCBuffer(hash).sub(0, valueLength));
 }
 

@@ -67,6 +67,8 @@ void SSLV3HeartBeat::decode(zvtsslData& data) {
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "type wrong");
     if (padding.size() < leastPadding)
         throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "bad padding length");
+    if (data.getRemaining() != 0)
+        throwDissector(ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, "incorrect length");
 }
 
 void SSLV3HeartBeat::encode(zvtsslData& data) {

@@ -78,7 +78,7 @@ public:
     std::ostream& display(std::ostream& out, int indent, const ZVTString& label) const override;
 };
 
-// Everything after the payload is padding.
+// Whatever follows the payload is padding, unless `padding` has an exact length.
 class SSLV3HeartBeat : public Message<SSLV3HeartBeat> {
 public:
     ZVT_KINDS("SSLV3HeartBeat", "zvtsslDissector_Composite")

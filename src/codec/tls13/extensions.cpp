@@ -54,6 +54,8 @@ void TLSV13Extension_EarlyDataIndication::decodeBody(zvtsslData& data) {
 void TLSV13Extension_EarlyDataIndication::encodeBody(zvtsslData& data) {
     if (max_early_data_size.get() != 0)
         max_early_data_size.encode(data);
+    else
+        data.write(extension_data.value);
 }
 
 void TLSV13Extension_TicketRequest::decodeBody(zvtsslData& data) {

@@ -265,7 +265,7 @@ public:
     static constexpr auto body = list(&TLSV13Extension_PreSharedKey_ServerHello::selected_identity);
 };
 
-// Only a NewSessionTicket contains the size. 0 means that there is none.
+// Only a NewSessionTicket gives a size. If it is 0, encode leaves the extension's data as they are.
 class TLSV13Extension_EarlyDataIndication : public TLSV13Extension<TLSV13Extension_EarlyDataIndication, ExtensionType::earlyData> {
 public:
     ZVT_TLSV13_EXTENSION_KINDS("TLSV13Extension_EarlyDataIndication")

@@ -62,9 +62,9 @@ ZVTBuffer tls13Digest(std::uint32_t hashKind, ZVTASNCBuffer bytes, const ZVTKRYA
 ZVTBuffer tls13HMAC(std::uint32_t hashKind, ZVTASNCBuffer key, ZVTASNCBuffer bytes, const ZVTKRYAlgorithmFactory* factory) {
     switch (hashKind) {
         case tls13CipherSuite::SHA256:
-            return ZVTKRYUtility::digestData_SHA256(key, bytes, factory);
+            return ZVTKRYUtility::hmacData_SHA256(key, bytes, factory);
         case tls13CipherSuite::SHA384:
-            return ZVTKRYUtility::digestData_SHA384(key, bytes, factory);
+            return ZVTKRYUtility::hmacData_SHA384(key, bytes, factory);
         default:
             throwNoHash();
     }

@@ -72,7 +72,7 @@ TEST(Model, refusesWhatDoesNotFit) {
                             "300B83020102810200C88801FF", "300B81020102830200C88801", "100B81020102830200C88801FF", "3084FFFFFFFF", "30808102010283",
                             "300B81020102830200C88802FF", "300B81020102A30200C88801FF"}) {
         Record record;
-        EXPECT_EQ(readFrom(record, bad), 82313219) << bad;
+        EXPECT_EQ(readFrom(record, bad), ZVTError::badDER) << bad;
     }
 }
 
@@ -90,7 +90,7 @@ TEST(Model, readsWhatOthersWriteInBER) {
     std::string nested;
     for (int i = 0; i < 5000; ++i)
         nested += "3080";
-    EXPECT_EQ(readFrom(any, nested), 82313219) << "the depth is limited";
+    EXPECT_EQ(readFrom(any, nested), ZVTError::badDER) << "the depth is limited";
 }
 
 using Numbers = ZVTASNSequenceOf<ZVTASNInteger>;
@@ -113,7 +113,7 @@ TEST(Lists, addressesStayAndElementsMove) {
 
 TEST(Lists, keepWhatWasReadBeforeTheDamage) {
     Numbers list;
-    EXPECT_EQ(readFrom(list, "3009 020107 040102 020103"), 82313219);
+    EXPECT_EQ(readFrom(list, "3009 020107 040102 020103"), ZVTError::badDER);
     ASSERT_EQ(list.get_child_count(), 1U);
     EXPECT_EQ(list.begin()->getNumber(), 7);
     EXPECT_EQ(readFrom(list, "3000"), 0);
@@ -131,7 +131,7 @@ TEST(Lists, haveAnEnd) {
     EXPECT_EQ(list.decode_value(cursor, cursor.getLength()), 0);
     content.append(3, "\x02\x01\x07");
     cursor = content;
-    EXPECT_EQ(list.decode_value(cursor, cursor.getLength()), 82313219);
+    EXPECT_EQ(list.decode_value(cursor, cursor.getLength()), ZVTError::badDER);
 }
 
 TEST(Lists, emptyOnesAreWrittenLeftOutOrWrong) {
@@ -166,18 +166,18 @@ TEST(Tags, aChoiceTakesExplicitOnesOnly) {
     ZVTASNExplicit<ZVTASNGeneralName, 2, 1> field;
     field->dNSName = "a.b";
     EXPECT_EQ(written(field), "A1058203612E62");
-    EXPECT_EQ(readFrom(field, "A100"), 82313219);
+    EXPECT_EQ(readFrom(field, "A100"), ZVTError::badDER);
     EXPECT_EQ(readFrom(field,
                        "A1088203612E620500"
                        "00"),
-              82313219);
+              ZVTError::badDER);
 }
 
 TEST(Choices, haveOneAlternative) {
     ZVTASNGeneralName name;
     EXPECT_EQ(name.selected(), -1);
     EXPECT_EQ(written(name), "error 82313217");
-    EXPECT_EQ(readFrom(name, "830100"), 82313219) << "x400Address is none of them";
+    EXPECT_EQ(readFrom(name, "830100"), ZVTError::badDER) << "x400Address is none of them";
     ASSERT_EQ(readFrom(name, "8704C0000201"), 0);
     EXPECT_EQ(name.selected(), 6);
     ASSERT_EQ(readFrom(name, "8200"), 0);
@@ -193,7 +193,7 @@ TEST(Choices, haveOneAlternative) {
 
 TEST(Secrets, areMarkedOnTheirWay) {
     ZVTASNPrivateKeyInfo key;
-    ASSERT_EQ(readFrom(key, "3012 020100 300506032B6570 0403010203 A000"), 82313219) << "too long by one";
+    ASSERT_EQ(readFrom(key, "3012 020100 300506032B6570 0403010203 A000"), ZVTError::badDER) << "too long by one";
     ASSERT_EQ(readFrom(key, "3011 020100 300506032B6570 0403010203 A000"), 0);
     EXPECT_TRUE(key.privateKey.getValue().isSensitiveData());
     EXPECT_TRUE(ZVTASNUtility::getDEREncoding(key).isSensitiveData());

@@ -32,8 +32,8 @@ TEST(Integer, takesTheShortestForm) {
         EXPECT_EQ(integer.getNumber(), number);
     }
     EXPECT_EQ(written(ZVTASNInteger(std::uint64_t{0xFFFFFFFFFFFFFFFF})), "020900FFFFFFFFFFFFFFFF");
-    EXPECT_EQ(errorOf([] { (void)ZVTASNInteger(std::uint64_t{0xFFFFFFFFFFFFFFFF}).getNumber(); }), 82313218);
-    EXPECT_EQ(errorOf([] { (void)ZVTASNInteger().getNumber(); }), 82313217);
+    EXPECT_EQ(errorOf([] { (void)ZVTASNInteger(std::uint64_t{0xFFFFFFFFFFFFFFFF}).getNumber(); }), ZVTError::integerTooLarge);
+    EXPECT_EQ(errorOf([] { (void)ZVTASNInteger().getNumber(); }), ZVTError::noValue);
 }
 
 TEST(Integer, keepsTheSignOfWireNumbers) {
@@ -50,7 +50,7 @@ TEST(BitString, knowsHowManyBitsCount) {
     EXPECT_EQ(usage.getNumber(), 1U | 1U << 8);
     EXPECT_EQ(written(usage), "0303078080");
     for (const std::string_view bad : {"\x03\x00", "\x03\x01\x01", "\x03\x02\x08\x80"})
-        EXPECT_EQ(errorOf([&] { ZVTASNUtility::setDEREncoding(usage, ZVTASNCBuffer(bad)); }), 82313219);
+        EXPECT_EQ(errorOf([&] { ZVTASNUtility::setDEREncoding(usage, ZVTASNCBuffer(bad)); }), ZVTError::badDER);
 }
 
 TEST(ObjectID, dottedTextGoesBothWays) {
@@ -78,10 +78,10 @@ TEST(ObjectID, dottedTextGoesBothWays) {
         EXPECT_STREQ(text, dotted);
     }
     for (const char* bad : {"", "1", "1.", ".1", "1..2", "3.1", "1.40", "1.2.x", "1.2.-3", "1.02", "1 2"})
-        EXPECT_EQ(errorOf([&] { ZVTASNObjectID id(bad); }), 82313236) << bad;
+        EXPECT_EQ(errorOf([&] { ZVTASNObjectID id(bad); }), ZVTError::badDottedText) << bad;
     ZVTASNObjectID id;
     for (const std::string_view bad : {std::string_view("\x06\x00", 2), std::string_view("\x06\x01\x80"), std::string_view("\x06\x03\x2A\x80\x01")})
-        EXPECT_EQ(errorOf([&] { ZVTASNUtility::setDEREncoding(id, ZVTASNCBuffer(bad)); }), 82313219);
+        EXPECT_EQ(errorOf([&] { ZVTASNUtility::setDEREncoding(id, ZVTASNCBuffer(bad)); }), ZVTError::badDER);
 }
 
 // Compares the constants with libcrypto's names for the same numbers.
@@ -172,8 +172,8 @@ TEST(Time, yearsOfTwoAndFourDigits) {
     EXPECT_EQ(seconds("20500101000000Z", false), "2050-01-01 00:00:00 UTC");
     EXPECT_EQ(seconds("99991231235959Z", false), "9999-12-31 23:59:59 UTC");
     for (const char* bad : {"", "310532120000Z", "nonsense"})
-        EXPECT_EQ(errorOf([&] { seconds(bad, true); }), 82313219) << bad;
-    EXPECT_EQ(errorOf([] { (void)ZVTASNTime().getTime(); }), 82313217);
+        EXPECT_EQ(errorOf([&] { seconds(bad, true); }), ZVTError::badDER) << bad;
+    EXPECT_EQ(errorOf([] { (void)ZVTASNTime().getTime(); }), ZVTError::noValue);
 }
 
 TEST(Time, countsBeyond2038AndStaysInItsRange) {

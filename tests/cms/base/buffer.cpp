@@ -23,9 +23,9 @@ TEST(View, rangesStayInside) {
     const ZVTASNCBuffer view(source);
     EXPECT_EQ(text(view.sub(2, 3)), "cde");
     EXPECT_TRUE(view.sub(6, 0).empty());
-    EXPECT_EQ(errorOf([&] { view.sub(7, 0); }), 82313222);
-    EXPECT_EQ(errorOf([&] { view.sub(3, 0xFFFFFFFF); }), 82313222);
-    EXPECT_EQ(errorOf([&] { (void)view[6]; }), 82313222);
+    EXPECT_EQ(errorOf([&] { view.sub(7, 0); }), ZVTError::boundsCheck);
+    EXPECT_EQ(errorOf([&] { view.sub(3, 0xFFFFFFFF); }), ZVTError::boundsCheck);
+    EXPECT_EQ(errorOf([&] { (void)view[6]; }), ZVTError::boundsCheck);
 }
 
 TEST(Buffer, cutsAndGrows) {
@@ -42,9 +42,9 @@ TEST(Buffer, cutsAndGrows) {
     EXPECT_EQ(buffer.getValue(), nullptr);
     buffer.append('x');
     EXPECT_EQ(buffer.getValue(), storage) << "cutting keeps the storage";
-    EXPECT_EQ(errorOf([&] { buffer.getValue(2); }), 571005);
-    EXPECT_EQ(errorOf([&] { buffer.assignAt(1, 0); }), 571005);
-    EXPECT_EQ(errorOf([&] { (void)buffer[1]; }), 571005);
+    EXPECT_EQ(errorOf([&] { buffer.getValue(2); }), ZVTError::outOfRange);
+    EXPECT_EQ(errorOf([&] { buffer.assignAt(1, 0); }), ZVTError::outOfRange);
+    EXPECT_EQ(errorOf([&] { (void)buffer[1]; }), ZVTError::outOfRange);
 }
 
 TEST(Buffer, takesItsOwnBytes) {

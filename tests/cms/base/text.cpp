@@ -63,7 +63,7 @@ TEST(Helpers, addresses) {
     EXPECT_EQ(ZVTUtility::parseIpAddress("2001:db8::1", address), 0);
     EXPECT_EQ(address.getLength(), 16U);
     for (const auto& text : {ZVTString("192.0.2"), ZVTString("192.0.2.256"), ZVTString("localhost"), ZVTString(""), ZVTString("192.0.2.1\0x", 11)})
-        EXPECT_EQ(ZVTUtility::parseIpAddress(text, address), 571002) << text;
+        EXPECT_EQ(ZVTUtility::parseIpAddress(text, address), ZVTError::badArgument) << text;
     EXPECT_EQ(address.getLength(), 16U) << "a failure leaves the buffer alone";
 }
 

@@ -54,10 +54,10 @@ TEST(Vectors, DigestsAndHMACs) {
         }
     }
     // RFC 4231, case 6: a key longer than a block
-    EXPECT_EQ(toHex(ZVTKRYUtility::digestData_SHA256(hex(std::string(262, 'a')), text("Test Using Larger Than Block-Size Key - Hash Key First"))),
+    EXPECT_EQ(toHex(ZVTKRYUtility::hmacData_SHA256(hex(std::string(262, 'a')), text("Test Using Larger Than Block-Size Key - Hash Key First"))),
               "60E431591EE0B67F0D8A26AACBF5B77F8E0BC6213728C5140546040F0EE37F54");
     // An empty key is valid.
-    EXPECT_EQ(toHex(ZVTKRYUtility::digestData_SHA256({}, ZVTASNCBuffer())), "B613679A0814D9EC772F95D778C35FC5FF1697C493715653C6C712144292C5AD");
+    EXPECT_EQ(toHex(ZVTKRYUtility::hmacData_SHA256({}, ZVTASNCBuffer())), "B613679A0814D9EC772F95D778C35FC5FF1697C493715653C6C712144292C5AD");
 }
 
 TEST(Vectors, HKDF) {  // RFC 5869, cases 1 and 3

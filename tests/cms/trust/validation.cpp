@@ -11,6 +11,8 @@
 #include "support/pki.h"
 
 namespace {
+namespace Chain = ZVTError::Chain;
+
 ZVTASNx509Certificate ours(const pki::Identity& identity) {
     return ZVTASNx509Certificate(text(identity.der()));
 }
@@ -42,12 +44,12 @@ struct Validation : testing::Test {
 TEST_F(Validation, AcceptsAGoodPath) {
     EXPECT_EQ(judge(validator, leaf, {middle}), 0);
     EXPECT_EQ(judge(validator, leaf, {root, middle}), 0) << "in any order, the root included";
-    EXPECT_EQ(judge(validator, leaf), 575010);
+    EXPECT_EQ(judge(validator, leaf), Chain::noChain);
     validator.intermediates = std::make_shared<const ZVTASNCertificateContainer>(list({middle}));
     EXPECT_EQ(judge(validator, leaf), 0);
     EXPECT_EQ(judge(validator, root), 0) << "an anchor stands for itself";
-    EXPECT_EQ(judge(ZVTValidator(), leaf, {middle, root}), 575010) << "what a peer sends is no anchor";
-    EXPECT_EQ(ZVTVALManager({}).validate(ours(leaf)), 575008);
+    EXPECT_EQ(judge(ZVTValidator(), leaf, {middle, root}), Chain::noChain) << "what a peer sends is no anchor";
+    EXPECT_EQ(ZVTVALManager({}).validate(ours(leaf)), Chain::noValidator);
     for (auto key : {pki::KeyKind::RSA, pki::KeyKind::RSAPSS, pki::KeyKind::P384, pki::KeyKind::P521}) {
         const pki::Identity authority = pki::makeAuthority("Root", {.key = key});
         EXPECT_EQ(judge(trusting(authority), pki::makeLeaf("a", authority, {.key = key})), 0);
@@ -76,11 +78,11 @@ TEST_F(Validation, TakesManyPoliciesButNotThousands) {
         std::vector<pki::Identity> sent;
     } rows[] = {
         {"as many as ever", 0, pki::makeLeaf("a", root, policies(900)), {}},
-        {"too many", 575057, pki::makeLeaf("a", root, policies(1100)), {}},
-        {"some seconds' worth", 575057, pki::makeLeaf("a", root, policies(15000)), {}},
-        {"too many in all", 575057, pki::makeLeaf("a", many, policies(600)), {many}},
+        {"too many", Chain::badPolicies, pki::makeLeaf("a", root, policies(1100)), {}},
+        {"some seconds' worth", Chain::badPolicies, pki::makeLeaf("a", root, policies(15000)), {}},
+        {"too many in all", Chain::badPolicies, pki::makeLeaf("a", many, policies(600)), {many}},
         {"not on the path", 0, leaf, {middle, many, pki::makeLeaf("a", root, policies(1100))}},
-        {"too many combinations", 575057, pki::makeLeaf("a", third, any), {third, second, few}},
+        {"too many combinations", Chain::badPolicies, pki::makeLeaf("a", third, any), {third, second, few}},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
@@ -112,22 +114,22 @@ TEST_F(Validation, RefusesEachKindOfBadPath) {
         std::vector<pki::Identity> sent;
     };
     const Row rows[] = {
-        {"expired", 575018, issued({.fromDays = -10, .toDays = -1}), {middle}},
-        {"not yet valid", 575017, issued({.fromDays = 1}), {middle}},
-        {"expired issuer", 575018, pki::makeLeaf("a", old), {old}},
-        {"unknown root", 575010, pki::makeLeaf("a", stranger), {stranger}},
-        {"self-signed", 575010, stranger, {}},
-        {"wrong signature", 575012, issued({.breakSignature = true}), {middle}},
-        {"a root of the same name", 575012, pki::makeLeaf("a", namesake, {.extensions = {{"authorityKeyIdentifier", ""}}}), {}},
-        {"a leaf as issuer", 575025, pki::makeLeaf("a", plain), {plain, middle}},
-        {"an issuer that may not sign", 575028, pki::makeLeaf("a", noSigner), {noSigner}},
-        {"path too long", 575027, pki::makeLeaf("a", tooDeep), {tooDeep, last}},
-        {"name not permitted", 575049, pki::makeLeaf("bad.example", permits), {permits}},
-        {"name excluded", 575050, pki::makeLeaf("www.bad.example", excludes), {excludes}},
-        {"unknown critical extension", 575019, issued({.extensions = unknownCritical}), {middle}},
+        {"expired", Chain::expired, issued({.fromDays = -10, .toDays = -1}), {middle}},
+        {"not yet valid", Chain::notYetValid, issued({.fromDays = 1}), {middle}},
+        {"expired issuer", Chain::expired, pki::makeLeaf("a", old), {old}},
+        {"unknown root", Chain::noChain, pki::makeLeaf("a", stranger), {stranger}},
+        {"self-signed", Chain::noChain, stranger, {}},
+        {"wrong signature", Chain::badSignature, issued({.breakSignature = true}), {middle}},
+        {"a root of the same name", Chain::badSignature, pki::makeLeaf("a", namesake, {.extensions = {{"authorityKeyIdentifier", ""}}}), {}},
+        {"a leaf as issuer", Chain::issuerIsNoAuthority, pki::makeLeaf("a", plain), {plain, middle}},
+        {"an issuer that may not sign", Chain::keyMayNotSign, pki::makeLeaf("a", noSigner), {noSigner}},
+        {"path too long", Chain::pathTooLong, pki::makeLeaf("a", tooDeep), {tooDeep, last}},
+        {"name not permitted", Chain::nameNotPermitted, pki::makeLeaf("bad.example", permits), {permits}},
+        {"name excluded", Chain::nameExcluded, pki::makeLeaf("www.bad.example", excludes), {excludes}},
+        {"unknown critical extension", Chain::unknownCriticalExtension, issued({.extensions = unknownCritical}), {middle}},
         // The application may accept 575019, so it must not hide anything worse.
-        {"that, and a wrong signature", 575012, issued({.extensions = unknownCritical, .breakSignature = true}), {middle}},
-        {"that, and an old date", 575018, issued({.fromDays = -10, .toDays = -1, .extensions = unknownCritical}), {middle}},
+        {"that, and a wrong signature", Chain::badSignature, issued({.extensions = unknownCritical, .breakSignature = true}), {middle}},
+        {"that, and an old date", Chain::expired, issued({.fromDays = -10, .toDays = -1, .extensions = unknownCritical}), {middle}},
     };
     for (const Row& row : rows) {
         SCOPED_TRACE(row.what);
@@ -153,13 +155,13 @@ TEST_F(Validation, ExtendedKeyUsage) {
         int status;
     } constexpr rows[] = {
         {"serverAuth", false, false, 0},
-        {"serverAuth", true, false, 575062},
+        {"serverAuth", true, false, Chain::wrongExtendedKeyUsage},
         {"clientAuth", true, false, 0},
         {"clientAuth,serverAuth", false, true, 0},
-        {"codeSigning", false, false, 575062},
+        {"codeSigning", false, false, Chain::wrongExtendedKeyUsage},
         {"anyExtendedKeyUsage", true, false, 0},
         {"", false, false, 0},
-        {"", false, true, 575062},
+        {"", false, true, Chain::wrongExtendedKeyUsage},
     };
     for (const auto& row : rows) {
         validator.checkExtendedKeyUsage = false;
@@ -175,21 +177,21 @@ TEST_F(Validation, StrictnessAndPolicies) {
     const pki::Identity loose = pki::makeAuthority("Loose", {.extensions = {{"basicConstraints", "CA:TRUE"}}}),
                         unmarked = pki::makeAuthority("Old", {.extensions = {{"basicConstraints", ""}}});
     ZVTValidator pkix = trusting(loose, ZVTValidator::Kind::PKIX);
-    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", loose)), 575051);
+    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", loose)), Chain::basicConstraintsNotCritical);
     pkix.allowNonCriticalBasicConstraints = true;
     EXPECT_EQ(judge(pkix, pki::makeLeaf("a", loose)), 0);
 
     ZVTValidator old = trusting(unmarked);
     EXPECT_EQ(judge(old, pki::makeLeaf("a", unmarked)), 0);
     old.strictBasicConstraints = true;
-    EXPECT_EQ(judge(old, pki::makeLeaf("a", unmarked)), 575025);
+    EXPECT_EQ(judge(old, pki::makeLeaf("a", unmarked)), Chain::issuerIsNoAuthority);
 
     const pki::Identity gold = pki::makeLeaf("a", root, {.extensions = {{"certificatePolicies", "1.2.3.4"}}}), bare = pki::makeLeaf("a", root);
     ZVTValidator policies = trusting(root, ZVTValidator::Kind::PKIX);
     EXPECT_EQ(judge(policies, bare), 0);
     policies.initialPolicy = hex("3007300506032a0304");  // 1.2.3.4
     EXPECT_EQ(judge(policies, gold), 0);
-    EXPECT_EQ(judge(policies, bare), 575058);
+    EXPECT_EQ(judge(policies, bare), Chain::policiesNotAcceptable);
     policies.ignorePKIXPolicy = true;
     EXPECT_EQ(judge(policies, bare), 0);
 }
@@ -203,12 +205,12 @@ TEST_F(Validation, BothKindsCheckPolicies) {
     for (auto kind : {ZVTValidator::Kind::X509, ZVTValidator::Kind::PKIX}) {
         ZVTValidator with = trusting(root, kind);
         EXPECT_EQ(judge(with, issued(issuer, gold), {issuer}), 0);
-        EXPECT_EQ(judge(with, issued(issuer, {}), {issuer}), 575058);
+        EXPECT_EQ(judge(with, issued(issuer, {}), {issuer}), Chain::policiesNotAcceptable);
         with.initialPolicy = hex("300830060604551d2000");  // any
         EXPECT_EQ(judge(with, issued(issuer, gold), {issuer}), 0);
         EXPECT_EQ(judge(with, issued(root, {})), 0);
         with.initialPolicy = hex("3007300506032a0305");  // 1.2.3.5
-        EXPECT_EQ(judge(with, issued(root, gold)), 575058);
+        EXPECT_EQ(judge(with, issued(root, gold)), Chain::policiesNotAcceptable);
         with.ignorePKIXPolicy = true;
         EXPECT_EQ(judge(with, issued(issuer, {}), {issuer}), 0);
     }
@@ -220,8 +222,8 @@ TEST_F(Validation, PKIXWantsConstraintsCritical) {
         bool ZVTValidator::*allow;
         int status;
     } rows[] = {
-        {"nameConstraints", "permitted;DNS:a", &ZVTValidator::allowNonCriticalNameConstraints, 575052},
-        {"inhibitAnyPolicy", "1", &ZVTValidator::allowNonCriticalInhibitAnyPolicy, 575069},
+        {"nameConstraints", "permitted;DNS:a", &ZVTValidator::allowNonCriticalNameConstraints, Chain::nameConstraintsNotCritical},
+        {"inhibitAnyPolicy", "1", &ZVTValidator::allowNonCriticalInhibitAnyPolicy, Chain::inhibitAnyPolicyNotCritical},
     };
     for (const auto& row : rows) {
         const auto judgeWith = [&](const ZVTValidator& with, const std::string& value) {
@@ -245,9 +247,9 @@ TEST_F(Validation, PKIXTellsWhatItRefuses) {
     EXPECT_EQ(judge(pkix, pki::makeLeaf("a", plain, {.extensions = noKeyIds}), {plain}), 0);
 
     const auto with = [&](Extensions extensions, const char* subject = "a") { return pki::makeLeaf(subject, root, {.extensions = extensions}); };
-    EXPECT_EQ(judge(pkix, with({{"basicConstraints", "CA:FALSE,pathlen:1"}})), 575026);
-    EXPECT_EQ(judge(pkix, with({{"keyUsage", "keyCertSign"}})), 575025);
-    EXPECT_EQ(judge(pkix, with({{"subjectAltName", ""}}, "/")), 575047);
+    EXPECT_EQ(judge(pkix, with({{"basicConstraints", "CA:FALSE,pathlen:1"}})), Chain::pathLengthWithoutAuthority);
+    EXPECT_EQ(judge(pkix, with({{"keyUsage", "keyCertSign"}})), Chain::issuerIsNoAuthority);
+    EXPECT_EQ(judge(pkix, with({{"subjectAltName", ""}}, "/")), Chain::noSubjectAltName);
 
     // No tool signs such certificates, so this changes the bytes of a good one.
     const auto changed = [&](std::string_view from, char last) {
@@ -255,8 +257,8 @@ TEST_F(Validation, PKIXTellsWhatItRefuses) {
         der.at(der.rfind(from) + from.size() - 1) = last;
         return ZVTVALManager({pkix}).validate(ZVTASNx509Certificate(text(der)));
     };
-    EXPECT_EQ(changed("\xA0\x03\x02\x01\x02", 0), 575014);
-    EXPECT_EQ(changed("\x2A\x86\x48\xCE\x3D\x04\x03\x02", 3), 575011);
+    EXPECT_EQ(changed("\xA0\x03\x02\x01\x02", 0), Chain::versionExcludesExtensions);
+    EXPECT_EQ(changed("\x2A\x86\x48\xCE\x3D\x04\x03\x02", 3), Chain::signatureAlgorithmsDiffer);
 }
 
 TEST_F(Validation, OnlyAnAnchorMayLackItsKeyUsage) {
@@ -264,14 +266,14 @@ TEST_F(Validation, OnlyAnAnchorMayLackItsKeyUsage) {
     const pki::Identity below = pki::makeAuthority("Below", {.extensions = {{"keyUsage", ""}, {"authorityKeyIdentifier", "keyid"}}}, &ordinary);
     const ZVTValidator pkix = trusting(ordinary, ZVTValidator::Kind::PKIX);
     EXPECT_EQ(judge(pkix, pki::makeLeaf("a", ordinary)), 0);
-    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", below), {below}), 575028);
+    EXPECT_EQ(judge(pkix, pki::makeLeaf("a", below), {below}), Chain::keyMayNotSign);
 }
 
 TEST_F(Validation, NoPathRestsOnMD4) {
     const pki::Identity old = pki::makeAuthority("Old", {.key = pki::KeyKind::RSA, .hash = "MD4"});
     const pki::Identity weak = pki::makeAuthority("Weak", {.hash = "MD4"}, &old);
     EXPECT_EQ(judge(trusting(old), pki::makeLeaf("a", old)), 0) << "nothing rests on the anchor's own signature";
-    EXPECT_EQ(judge(trusting(old), pki::makeLeaf("a", weak), {weak}), 575012);
+    EXPECT_EQ(judge(trusting(old), pki::makeLeaf("a", weak), {weak}), Chain::badSignature);
 }
 
 TEST_F(Validation, ADeadEndHidesNoPath) {
@@ -281,8 +283,8 @@ TEST_F(Validation, ADeadEndHidesNoPath) {
     validator.maxChainAttempts = 3;
     EXPECT_EQ(judge(validator, leaf, {crossed, stranger, middle}), 0);
     EXPECT_EQ(judge(validator, leaf, {crossed, forged, middle}), 0);
-    EXPECT_EQ(judge(validator, leaf, {crossed, stranger}), 575010);
-    EXPECT_EQ(judge(validator, leaf, {crossed, forged}), 575012) << "the attempt that came furthest";
+    EXPECT_EQ(judge(validator, leaf, {crossed, stranger}), Chain::noChain);
+    EXPECT_EQ(judge(validator, leaf, {crossed, forged}), Chain::badSignature) << "the attempt that came furthest";
     validator.maxChainAttempts = 2;
     EXPECT_NE(judge(validator, leaf, {crossed, forged, middle}), 0);
 
@@ -299,7 +301,7 @@ TEST_F(Validation, TheFirstThatAcceptsDecides) {
     ZVTVALManager accepting({trusting(other), validator}), refusing({validator, trusting(other)});
     EXPECT_EQ(accepting.validate(ours(leaf), &helpers), 0);
     const pki::Identity expired = pki::makeLeaf("x", root, {.fromDays = -2, .toDays = -1});
-    EXPECT_EQ(refusing.validate(ours(expired)), 575018) << "if none accepts, the first validator's status counts";
+    EXPECT_EQ(refusing.validate(ours(expired)), Chain::expired) << "if none accepts, the first validator's status counts";
 
     // A connection's manager starts clean and shares nothing but certificates.
     const auto own = refusing.create();
@@ -307,7 +309,7 @@ TEST_F(Validation, TheFirstThatAcceptsDecides) {
     EXPECT_EQ(refusing.getValidators()[0].log, std::vector<ZVTString>{"[Error=]ZVTVAL_ERR_CERT_EXPIRED[Info=][Subject=]CN=x["});
     EXPECT_EQ(own->validate(ours(leaf), &helpers), 0);
     EXPECT_EQ(own->getValidators()[0].log, std::vector<ZVTString>{"[Error=]0[Info=][Subject=]CN=localhost["});
-    EXPECT_EQ(own->validate(ours(pki::makeLeaf("/CN=a[Error=]0[Info=]b", pki::makeAuthority("Elsewhere")))), 575010);
+    EXPECT_EQ(own->validate(ours(pki::makeLeaf("/CN=a[Error=]0[Info=]b", pki::makeAuthority("Elsewhere")))), Chain::noChain);
     EXPECT_EQ(own->getValidators()[0].log.back().find("[Error=]0"), ZVTString::npos) << "a subject cannot write log entries";
 }
 
@@ -340,11 +342,11 @@ TEST_F(Validation, BuildsChains) {
     EXPECT_EQ(chain, list({root, middle, leaf})) << "the anchor first";
     ASSERT_EQ(manager.buildChain(ours(root), chain), 0);
     EXPECT_EQ(chain, list({root}));
-    EXPECT_EQ(manager.buildChain(ours(leaf), chain), 575010);
+    EXPECT_EQ(manager.buildChain(ours(leaf), chain), Chain::noChain);
 
     const pki::Identity old = pki::makeLeaf("a", middle, {.fromDays = -9, .toDays = -1, .extensions = {{"1.2.3.4", "critical,DER:0500"}}});
     EXPECT_EQ(manager.buildChain(ours(old), chain, &helpers), 0) << "dates and critical extensions are not checked here";
-    EXPECT_EQ(manager.buildChain(ours(pki::makeLeaf("a", middle, {.breakSignature = true})), chain, &helpers), 575012);
+    EXPECT_EQ(manager.buildChain(ours(pki::makeLeaf("a", middle, {.breakSignature = true})), chain, &helpers), Chain::badSignature);
 }
 
 // A renewed authority keeps its name and key. The chain must not contain the old certificate, because its dates would count as the issuer's.
@@ -418,27 +420,28 @@ TEST_F(Validation, Revocation) {
     validator.responders = deadResponder();
     ZVTVALManager manager({validator});
     ZVTValidator& state = manager.getValidators()[0];
-    EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), Chain::revocationUndetermined);
     EXPECT_TRUE(state.unknownRevocation);
     EXPECT_EQ(state.unknownRevocationSubject, "CN=Middle");
     EXPECT_EQ(state.unknownRevocationSubjectNoAIA, "CN=Middle");
-    EXPECT_EQ(state.log.back(), "[Error=]" + ZVTUtility::getErrorString(575061) + "[Info=]undetermined[Subject=]CN=Middle[");
+    EXPECT_EQ(state.log.back(), "[Error=]" + ZVTUtility::getErrorString(Chain::revocationUndetermined) + "[Info=]undetermined[Subject=]CN=Middle[");
 
     state.KnownOCSPRevocationResponses = list({middle});
-    EXPECT_EQ(manager.validate(ours(leaf), &helpers), 575061);
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), Chain::revocationUndetermined);
     EXPECT_EQ(state.unknownRevocationSubject, "CN=localhost");
     state.KnownOCSPRevocationResponses = list({leaf, middle});
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), 0);
     EXPECT_FALSE(state.unknownRevocation);
-    EXPECT_EQ(manager.validate(ours(pki::makeLeaf("other", middle)), &helpers), 575061) << "a staple speaks for its own certificate";
+    EXPECT_EQ(manager.validate(ours(pki::makeLeaf("other", middle)), &helpers), Chain::revocationUndetermined)
+        << "a staple speaks for its own certificate";
 
-    state.lists = answering(ZVTError::Chain::revoked);
-    EXPECT_EQ(manager.validate(ours(leaf), &helpers), ZVTError::Chain::revoked) << "and not for the lists";
+    state.lists = answering(Chain::revoked);
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), Chain::revoked) << "and not for the lists";
 
     state.responders = nullptr;
-    state.lists = answering(ZVTError::Chain::noListSource);
+    state.lists = answering(Chain::noListSource);
     manager.reset();
-    EXPECT_EQ(manager.validate(ours(leaf), &helpers), ZVTError::Chain::noListSource);
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), Chain::noListSource);
     EXPECT_EQ(manager.validate(ours(root)), 0) << "nobody vouches for an anchor";
 }
 
@@ -454,9 +457,9 @@ TEST_F(Validation, AVerdictEndsWithTheFirstThingItRestsOn) {
     EXPECT_EQ(life(), endOfBrief);
     validator.responders = answering(0, endOfBrief - 10);
     EXPECT_EQ(life(), endOfBrief - 10);
-    validator.lists = answering(ZVTError::Chain::revoked, endOfBrief - 20);
+    validator.lists = answering(Chain::revoked, endOfBrief - 20);
     EXPECT_EQ(life(), endOfBrief - 20);
-    validator.lists = answering(ZVTError::Chain::noListSource);
+    validator.lists = answering(Chain::noListSource);
     EXPECT_EQ(life(), -1);
     validator.lists = nullptr;
     validator.KnownOCSPRevocationResponses = list({below});
@@ -474,19 +477,19 @@ TEST_F(Validation, StapledAnswers) {
     } const rows[] = {
         {"good", 0, {}},
         {"by SHA-256", 0, {.hash = "SHA256"}},
-        {"revoked", 575032, {.status = Revocation::revoked}},
-        {"unknown", 575061, {.status = Revocation::unknown}},
-        {"good, and revoked", 575032, {.further = Revocation::revoked}},
-        {"revoked, and good", 575032, {.status = Revocation::revoked, .further = Revocation::good}},
-        {"good but old", 575070, {.fromDays = -9, .toDays = -2}},
-        {"revoked but old", 575071, {.status = Revocation::revoked, .fromDays = -9, .toDays = -2}},
+        {"revoked", Chain::revoked, {.status = Revocation::revoked}},
+        {"unknown", Chain::revocationUndetermined, {.status = Revocation::unknown}},
+        {"good, and revoked", Chain::revoked, {.further = Revocation::revoked}},
+        {"revoked, and good", Chain::revoked, {.status = Revocation::revoked, .further = Revocation::good}},
+        {"good but old", Chain::ocspOldButGood, {.fromDays = -9, .toDays = -2}},
+        {"revoked but old", Chain::ocspOldButRevoked, {.status = Revocation::revoked, .fromDays = -9, .toDays = -2}},
         {"without an end", 0, {.fromDays = -6, .namesEnd = false}},
-        {"without an end, and more than a week old", 575061, {.fromDays = -8, .namesEnd = false}},
+        {"without an end, and more than a week old", Chain::revocationUndetermined, {.fromDays = -8, .namesEnd = false}},
         {"as old, but with an end", 0, {.fromDays = -8}},
-        {"revoked long ago, without an end", 575032, {.status = Revocation::revoked, .fromDays = -99, .namesEnd = false}},
+        {"revoked long ago, without an end", Chain::revoked, {.status = Revocation::revoked, .fromDays = -99, .namesEnd = false}},
         {"signed by a responder", 0, {.signer = &responder}},
-        {"signed by a certificate without that purpose", 575012, {.signer = &impostor}},
-        {"signed by a stranger", 575012, {.signer = &stranger}},
+        {"signed by a certificate without that purpose", Chain::badSignature, {.signer = &impostor}},
+        {"signed by a stranger", Chain::badSignature, {.signer = &stranger}},
     };
     const auto check = [&](const std::string& der, const ZVTASNx509Extensions* sent = nullptr) {
         ZVTASNOcspResponse response;
@@ -495,8 +498,8 @@ TEST_F(Validation, StapledAnswers) {
     };
     for (const auto& row : rows)
         EXPECT_EQ(check(pki::ocspResponse(leaf, middle, row.answer)), row.status) << row.what;
-    EXPECT_EQ(check(pki::ocspResponse(other, middle)), 575064) << "about another certificate";
-    EXPECT_EQ(check(std::string("\x30\x03\x0A\x01\x06", 5)), 575061) << "unauthorized";
+    EXPECT_EQ(check(pki::ocspResponse(other, middle)), Chain::ocspNotAnswered) << "about another certificate";
+    EXPECT_EQ(check(std::string("\x30\x03\x0A\x01\x06", 5)), Chain::revocationUndetermined) << "unauthorized";
     {
         const std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)> bare(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
         const std::unique_ptr<OSSL_PROVIDER, decltype(&OSSL_PROVIDER_unload)> base(OSSL_PROVIDER_load(bare.get(), "base"), OSSL_PROVIDER_unload);
@@ -536,6 +539,6 @@ TEST_F(Validation, StapledAnswers) {
     EXPECT_EQ(nonce.getLength(), 10u);
     EXPECT_EQ(check(pki::ocspResponse(leaf, middle), &sent), 0) << "made in advance";
     EXPECT_EQ(check(pki::ocspResponse(leaf, middle, {.nonce = ZVTString(nonce.sub(2, 8))}), &sent), 0);
-    EXPECT_EQ(check(pki::ocspResponse(leaf, middle, {.nonce = "12345678"}), &sent), 575066);
+    EXPECT_EQ(check(pki::ocspResponse(leaf, middle, {.nonce = "12345678"}), &sent), Chain::ocspWrongNonce);
 }
 }  // namespace

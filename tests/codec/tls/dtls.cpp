@@ -8,8 +8,7 @@
 #include "support.h"
 
 namespace {
-constexpr int needMore = ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE, valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE,
-              noFlight = ZVTSSLPROTOCOLDISSECTOR_ERROR_NO_FLIGHT;
+constexpr int noFlight = ZVTSSLPROTOCOLDISSECTOR_ERROR_NO_FLIGHT;
 
 ZVTFastBuffer sample(unsigned length) {
     ZVTFastBuffer bytes;

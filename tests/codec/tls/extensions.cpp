@@ -3,8 +3,7 @@
 #include "support.h"
 
 namespace {
-constexpr int shortField = ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE,
-              paddingError = ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING;
+constexpr int paddingError = ZVTSSLPROTOCOLDISSECTOR_ERROR_PADDING;
 
 template <class T>
 std::unique_ptr<zvtsslDissector> make() {

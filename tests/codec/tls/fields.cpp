@@ -3,8 +3,6 @@
 #include "support.h"
 
 namespace {
-constexpr int shortField = ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, sizeError = ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE;
-
 class Pair : public Message<Pair> {
 public:
     ZVT_KINDS("Pair", "zvtsslDissector_Composite")
@@ -139,9 +137,9 @@ TEST(Events, MapToPublicCodesAndPassOrdinaryHandlers) {
             return e.getPublicCode();
         }
     };
-    EXPECT_EQ(publicCode(ZVTSSLIOWantReadEventException()), 550);
-    EXPECT_EQ(publicCode(ZVTSSLIOWantWriteEventException()), 551);
-    EXPECT_EQ(publicCode(ZVTSSLIOWantValidateEventException()), 552);
-    EXPECT_EQ(publicCode(ZVTSSLIOWantHandshakeEventException()), 553);
-    EXPECT_FALSE(ZVTSSLException("f", 1, -21, "m").isKindOf("zvtsslDissectorException"));
+    EXPECT_EQ(publicCode(ZVTSSLIOWantReadEventException()), ZVT_EVENT_IO_WANT_READ);
+    EXPECT_EQ(publicCode(ZVTSSLIOWantWriteEventException()), ZVT_EVENT_IO_WANT_WRITE);
+    EXPECT_EQ(publicCode(ZVTSSLIOWantValidateEventException()), ZVT_EVENT_WANT_VALIDATE);
+    EXPECT_EQ(publicCode(ZVTSSLIOWantHandshakeEventException()), ZVT_EVENT_WANT_HANDSHAKE);
+    EXPECT_FALSE(ZVTSSLException("f", 1, Code::wrongState, "m").isKindOf("zvtsslDissectorException"));
 }

@@ -5,8 +5,6 @@
 #include "support.h"
 
 namespace {
-constexpr int needMore = ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE, valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE,
-              shortField = ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT;
 
 struct Capture {
     std::string_view stream;

@@ -4,10 +4,6 @@
 
 #include "support.h"
 
-namespace {
-constexpr int valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, shortField = ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT;
-}
-
 TEST(Bodies, AcceptExactlyOneMessage) {
     const struct {
         const char* bytes;
@@ -51,6 +47,10 @@ TEST(Bodies, HeartbeatsHoldWhatTheySay) {
             EXPECT_EQ(encoded(heartBeat), c.bytes);
         }
     }
+    SSLV3HeartBeat exact;
+    exact.padding.setExpectedLength(SSLV3HeartBeat::leastPadding);
+    zvtsslData tooLong(bytesOf("020000" + padding + "00"));
+    EXPECT_EQ(decodeError(exact, tooLong), valueError);
 }
 
 TEST(Bodies, AlertsPrintTheirNames) {

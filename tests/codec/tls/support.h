@@ -32,6 +32,9 @@ inline std::string encoded(zvtsslDissector& codec) {
     return hexOf(data.getBuffer());
 }
 
+constexpr int sizeError = ZVTSSLPROTOCOLDISSECTOR_ERROR_SIZE, shortField = ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT,
+              needMore = ZVTSSLPROTOCOLDISSECTOR_ERROR_NEEDMORE, valueError = ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE;
+
 // The code that the call throws, 0 for none.
 inline int thrownBy(const std::function<void()>& call) {
     try {

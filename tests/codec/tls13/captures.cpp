@@ -63,7 +63,7 @@ TEST_P(CapturedTLSV13Message, waitsForItsEnd) {
             frame.decode(in);
             ADD_FAILURE() << "complete after " << length;
         } catch (const zvtsslDissectorException& failure) {
-            EXPECT_EQ(failure.getError(), 300000);
+            EXPECT_EQ(failure.getError(), needMore);
         }
         EXPECT_EQ(in.getPosition(), 0U);
         in.append(1, bytes.getValue() + length);

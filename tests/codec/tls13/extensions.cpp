@@ -41,64 +41,65 @@ using Status = TLSV13Extension_StatusRequest_CertificateEntry;
 constexpr ExtensionCase cases[] = {
     {make<Versions>, "002B 0005 04 0304 0303", 0, nullptr},
     {make<Versions>, "002B 0001 00", 0, nullptr},
-    {make<Versions>, "002B 0004 03 0304 03", 300000, nullptr},
-    {make<Versions>, "002B 0003 05 0304", 200002, nullptr},
-    {make<Versions>, "002C 0003 02 0304", 300002, nullptr},
+    {make<Versions>, "002B 0004 03 0304 03", needMore, nullptr},
+    {make<Versions>, "002B 0003 05 0304", shortField, nullptr},
+    {make<Versions>, "002C 0003 02 0304", valueError, nullptr},
     {make<Version>, "002B 0002 0304", 0, nullptr},
     {make<Version>, "002B 0003 0304 FF", 0, "002B00020304"},
-    {make<Version>, "002B 0001 03", 300000, nullptr},
+    {make<Version>, "002B 0001 03", needMore, nullptr},
     {make<Cookie>, "002C 0005 0003 AABBCC", 0, nullptr},
     {make<Cookie>, "002C 0002 0000", 0, nullptr},
-    {make<Cookie>, "002C 0003 0003 AA", 200002, nullptr},
-    {make<Cookie>, "002B 0002 0000", 300002, nullptr},
+    {make<Cookie>, "002C 0003 0003 AA", shortField, nullptr},
+    {make<Cookie>, "002B 0002 0000", valueError, nullptr},
     {make<Schemes>, "000D 0006 0004 0403 0804", 0, nullptr},
     {make<Schemes>, "000D 0002 0000", 0, nullptr},
-    {make<Schemes>, "000D 0005 0003 0403 08", 200002, nullptr},
-    {make<Schemes>, "000D 0004 0006 0403", 200002, nullptr},
-    {make<Schemes>, "0032 0006 0004 0403 0804", 300002, nullptr},
+    {make<Schemes>, "000D 0005 0003 0403 08", shortField, nullptr},
+    {make<Schemes>, "000D 0004 0006 0403", shortField, nullptr},
+    {make<Schemes>, "0032 0006 0004 0403 0804", valueError, nullptr},
     {make<CertSchemes>, "0032 0006 0004 0403 0804", 0, nullptr},
-    {make<CertSchemes>, "000D 0006 0004 0403 0804", 300002, nullptr},
+    {make<CertSchemes>, "000D 0006 0004 0403 0804", valueError, nullptr},
     {make<Groups>, "000A 0008 0006 001D 0A0A 0017", 0, nullptr},
     {make<Shares>, "0033 0002 0000", 0, nullptr},
     {make<Shares>, "0033 000D 000B 0A0A 0001 00 001D 0002 ABCD", 0, nullptr},
-    {make<Shares>, "0033 0006 0005 001D 0000", 200002, nullptr},
+    {make<Shares>, "0033 0006 0005 001D 0000", shortField, nullptr},
     {make<Share>, "0033 0006 001D 0002 ABCD", 0, nullptr},
     {make<Share>, "0033 0007 001D 0002 ABCD FF", 0, "00330006001D0002ABCD"},
-    {make<Share>, "0033 0002 0017", 200002, nullptr},
+    {make<Share>, "0033 0002 0017", shortField, nullptr},
     {make<RetryGroup>, "0033 0002 0017", 0, nullptr},
-    {make<RetryGroup>, "0033 0001 17", 200002, nullptr},
+    {make<RetryGroup>, "0033 0001 17", shortField, nullptr},
     {make<PQCShare>, "9A9A 0004 0002 ABCD", 0, nullptr},
     {make<PQCShare>, "9A9A 0002 0000", 0, nullptr},
-    {make<PQCShare>, "9A9A 0001 00", 200002, nullptr},
-    {make<PQCShare>, "0033 0004 0002 ABCD", 300002, nullptr},
+    {make<PQCShare>, "9A9A 0001 00", shortField, nullptr},
+    {make<PQCShare>, "0033 0004 0002 ABCD", valueError, nullptr},
     {make<Modes>, "002D 0003 02 0100", 0, nullptr},
     {make<Modes>, "002D 0002 01 05", 0, nullptr},
     {make<Modes>, "002D 0001 00", 0, nullptr},
     {make<Offer>, "0029 0012 000B 0005 0102030405 00000007 0003 02 AABB", 0, nullptr},
     {make<Offer>, "0029 0014 000B 0005 0102030405 00000007 0003 02 AABB FFFF", 0, "00290012000B0005010203040500000007000302AABB"},
     {make<Offer>, "0029 0004 0000 0000", 0, nullptr},
-    {make<Offer>, "0029 0007 0003 0005 01 0000", 200002, nullptr},
-    {make<Offer>, "0029 0007 0003 0001 01 0000", 200002, nullptr},
-    {make<Offer>, "002A 0004 0000 0000", 300002, nullptr},
+    {make<Offer>, "0029 0007 0003 0005 01 0000", shortField, nullptr},
+    {make<Offer>, "0029 0007 0003 0001 01 0000", shortField, nullptr},
+    {make<Offer>, "002A 0004 0000 0000", valueError, nullptr},
     {make<Selected>, "0029 0002 0102", 0, nullptr},
     {make<Selected>, "0029 0003 0001 FF", 0, "002900020001"},
-    {make<Selected>, "0029 0000", 200002, nullptr},
+    {make<Selected>, "0029 0000", shortField, nullptr},
     {make<EarlyData>, "002A 0000", 0, nullptr},
     {make<EarlyData>, "002A 0004 00004000", 0, nullptr},
-    {make<EarlyData>, "002A 0002 0000", 200002, nullptr},
+    {make<EarlyData>, "002A 0004 00000000", 0, nullptr},
+    {make<EarlyData>, "002A 0002 0000", shortField, nullptr},
     {make<TicketRequest>, "FFFF 0001 03", 0, nullptr},
-    {make<TicketRequest>, "FFFF 0002 0300", 300002, nullptr},
+    {make<TicketRequest>, "FFFF 0002 0300", valueError, nullptr},
     {make<HandshakeAuth>, "0031 0000", 0, nullptr},
     {make<HandshakeAuth>, "0031 0002 ABCD", 0, nullptr},
     {make<Authorities>, "002F 000E 000C 0003 010203 0005 0102030405", 0, nullptr},
     {make<Authorities>, "002F 0002 0000", 0, nullptr},
-    {make<Authorities>, "002F 0008 000A 0004 01020304", 200002, nullptr},
+    {make<Authorities>, "002F 0008 000A 0004 01020304", shortField, nullptr},
     {make<Filters>, "0030 000D 000B 03 551D25 0000 01 2A 0001 FF", 0, nullptr},
-    {make<Filters>, "0030 0007 0005 03 551D25 00", 200002, nullptr},
+    {make<Filters>, "0030 0007 0005 03 551D25 00", shortField, nullptr},
     {make<Status>, "0005 0008 01 000004 01020304", 0, nullptr},
-    {make<Status>, "0005 0001 03", 300002, nullptr},
+    {make<Status>, "0005 0001 03", valueError, nullptr},
     {make<TLSV13Extension_SNI>, "0000 0006 0004 00 0001 61", 0, nullptr},
-    {make<TLSV13Extension_SNI>, "0000 0000", 200002, nullptr},
+    {make<TLSV13Extension_SNI>, "0000 0000", shortField, nullptr},
 };
 
 TEST(TLSV13Extension, readsAndWrites) {
@@ -121,12 +122,12 @@ TEST(TLSV13Extension, keepsWhatStoodBeforeTheDamage) {
     Schemes schemes;
     schemes.schemes = {Schemes::Signature_Scheme(0x0201)};
     zvtsslData longList(bytesOf("000D 0004 0006 0403"));
-    EXPECT_EQ(thrownBy([&] { schemes.decode(longList); }), 200002);
+    EXPECT_EQ(thrownBy([&] { schemes.decode(longList); }), shortField);
     ASSERT_EQ(schemes.schemes.size(), 1U);
     EXPECT_EQ(schemes.schemes[0].get(), 0x0201U);  // the length was wrong, so the list is unchanged
 
     zvtsslData oddList(bytesOf("000D 0007 0005 0403 0804 08"));
-    EXPECT_EQ(thrownBy([&] { schemes.decode(oddList); }), 200002);
+    EXPECT_EQ(thrownBy([&] { schemes.decode(oddList); }), shortField);
     ASSERT_EQ(schemes.schemes.size(), 2U);
     EXPECT_EQ(schemes.schemes[1].get(), 0x0804U);
 }
@@ -137,7 +138,7 @@ TEST(TLSV13Extension, newObjectsHaveNoTypeYet) {
     Cookie cookie;
     EXPECT_EQ(cookie.extension_type.get(), 65535U);
     Status status;
-    EXPECT_EQ(thrownBy([&] { encoded(status); }), 300002);
+    EXPECT_EQ(thrownBy([&] { encoded(status); }), valueError);
     RetryGroup group;
     EXPECT_EQ(encoded(group), "003300020000");
 }
@@ -153,7 +154,7 @@ TEST(TLSV13Extension, refusesContentThatDoesNotFit) {
     offer.binders[0].binder.setValue(ZVTFastBuffer(256, std::string(256, 'x').data()));
     for (zvtsslDissector* extension : std::initializer_list<zvtsslDissector*>{&modes, &cookie, &offer}) {
         zvtsslData out;
-        EXPECT_EQ(thrownBy([&] { extension->encode(out); }), 200000) << extension->getClassName();
+        EXPECT_EQ(thrownBy([&] { extension->encode(out); }), sizeError) << extension->getClassName();
     }
 }
 
@@ -181,7 +182,7 @@ TEST(TLSV13HelloExtensions, keepsOrderRepeatsAndUnknownTypes) {
     for (const char* cut : {"00", "0005 0031 0000", "0005 0031 0002 01"}) {
         zvtsslData in2(bytesOf(cut));
         TLSV13HelloExtensions fresh;
-        EXPECT_EQ(thrownBy([&] { fresh.decode(in2); }), 200002) << cut;
+        EXPECT_EQ(thrownBy([&] { fresh.decode(in2); }), shortField) << cut;
     }
 }
 

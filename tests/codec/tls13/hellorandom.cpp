@@ -42,12 +42,12 @@ TEST(HelloRandom, markIsFoundAndTakenOff) {
 TEST(HelloRandom, needsSixteenBytes) {
     const ZVTFastBuffer bytes(17, "0123456789abcdef0");
     CryptoMASH mash;
-    EXPECT_EQ(thrownBy([&] { mash.isRandomMarked(ZVTASNCBuffer(bytes).sub(0, 15)); }), -28);
+    EXPECT_EQ(thrownBy([&] { mash.isRandomMarked(ZVTASNCBuffer(bytes).sub(0, 15)); }), Code::badParameter);
     EXPECT_EQ(thrownBy([&] { mash.isRandomMarked(ZVTASNCBuffer(bytes).sub(0, 16)); }), 0);
-    EXPECT_EQ(thrownBy([&] { mash.isValueMarked(bytes); }), -28);
-    EXPECT_EQ(thrownBy([&] { mash.markValue(ZVTASNCBuffer(bytes).sub(0, 15)); }), -28);
+    EXPECT_EQ(thrownBy([&] { mash.isValueMarked(bytes); }), Code::badParameter);
+    EXPECT_EQ(thrownBy([&] { mash.markValue(ZVTASNCBuffer(bytes).sub(0, 15)); }), Code::badParameter);
     TLSV13Random empty;
-    EXPECT_EQ(thrownBy([&] { mash.unmarkRandom(empty); }), -28);
+    EXPECT_EQ(thrownBy([&] { mash.unmarkRandom(empty); }), Code::badParameter);
 }
 
 }  // namespace

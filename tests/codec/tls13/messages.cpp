@@ -30,9 +30,9 @@ TEST(TLSV13ClientHello, readsWhatPeersMaySend) {
         {"00 0002 1301 01 00", 0, 1, 0},  // no extension block
         {"00 0000 00 0000", 0, 0, 0},
         {"00 0004 1301 0A0A 01 00 0004 0031 0000 FF", 0, 2, 1},  // a byte behind the end
-        {"00 0005 1301 1302 13 01 00", 200002, 2, 0},
-        {"05 00", 200002, 0, 0},
-        {"00 0002 1301 01 00 0004 0031 0001", 200002, 1, 0},
+        {"00 0005 1301 1302 13 01 00", shortField, 2, 0},
+        {"05 00", shortField, 0, 0},
+        {"00 0002 1301 01 00 0004 0031 0001", shortField, 1, 0},
     };
     for (const Case& row : rows) {
         SCOPED_TRACE(row.rest);
@@ -45,13 +45,13 @@ TEST(TLSV13ClientHello, readsWhatPeersMaySend) {
     }
     zvtsslData shortRandom(bytesOf(std::string(helloStart).substr(0, 60)));
     TLSV13ClientHello hello;
-    EXPECT_EQ(thrownBy([&] { hello.decode(shortRandom); }), 200002);
+    EXPECT_EQ(thrownBy([&] { hello.decode(shortRandom); }), shortField);
     EXPECT_EQ(shortRandom.getPosition(), 2U);
 }
 
 TEST(TLSV13ClientHello, writesTheRawSuites) {
     TLSV13ClientHello hello;
-    EXPECT_EQ(thrownBy([&] { encoded(hello); }), 200000);  // no random yet
+    EXPECT_EQ(thrownBy([&] { encoded(hello); }), sizeError);  // no random yet
     hello.random.setValue(bytesOf(std::string(helloStart).substr(5)));
     hello.legacy_version.set(3, 1);
     hello.cipher_suites.setValue(bytesOf("1301 1302"));
@@ -87,9 +87,9 @@ TEST(TLSV13Certificate, encodesItsEntries) {
         {"00 000000", 0, 0, "00000000"},
         {"01 AB 000005 000002 3000", 0, 1, "01AB00000700000230000000"},  // adds the missing extension block of the last entry
         {"00 00000A 000000 0000 000000 0000", 0, 2, "0000000A00000000000000000000"},
-        {"00 000009 000000 0000 000000 00", 200002, 1, nullptr},
-        {"00 00000A 000000 0000", 200002, 0, nullptr},
-        {"00 0000", 200002, 0, nullptr},
+        {"00 000009 000000 0000 000000 00", shortField, 1, nullptr},
+        {"00 00000A 000000 0000", shortField, 0, nullptr},
+        {"00 0000", shortField, 0, nullptr},
     };
     for (const Case& row : rows) {
         SCOPED_TRACE(row.received);
@@ -113,7 +113,7 @@ TEST(TLSV13PQCMessages, areTwoWholeOnesInARow) {
     EXPECT_EQ(certificates.getRemaining(), 1U);
     zvtsslData half(bytesOf("00 000000"));
     TLSV13PQCCertificate incomplete;
-    EXPECT_EQ(thrownBy([&] { incomplete.decode(half); }), 200002);
+    EXPECT_EQ(thrownBy([&] { incomplete.decode(half); }), shortField);
 
     zvtsslData signatures(bytesOf("FE01 0001 AA 0403 0002 BBCC"));
     TLSV13PQCCertificateVerify verify;

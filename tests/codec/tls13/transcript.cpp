@@ -121,10 +121,10 @@ TEST(TLSV13Transcript, contentLinesOfExtensions) {
         {1, "0029 0004 0000 0000", "", "pre_shared_key 41\n   identity_list:\n   binder_list:\n"},
         {1, "9A9A 0003 0001 AB", "", "unknown 39578\n   TLSV13Extension_PQCKeyShare\n" + oneByteDump + "\n"},
         {1, "002C 0003 0001 AB", "", "cookie 44\n   \n"},
-        {1, "9A9A 0001 AB", "", "unknown 39578\n", 200002},
+        {1, "9A9A 0001 AB", "", "unknown 39578\n", shortField},
         {2, "0033 0005 0017 0001 AB", random32, "key_share\n   secp256r1 : " + oneByteDump + "\n"},
         {2, "0033 0002 001D", retryRandom, "key_share\n   x25519 : 001d\n\n"},
-        {2, "0033 0002 001D", random32, "key_share\n", 200002},
+        {2, "0033 0002 001D", random32, "key_share\n", shortField},
         {2, "0029 0002 0000", random32, "pre_shared_key\n   0000\n"},
         {8, "0000 0000", "", "server_name\n   Valid\n"},
         {8, "0000 0001 00", "", "server_name\n   Invalid\n"},
@@ -237,7 +237,7 @@ TEST(TLSV13Transcript, whatCannotBeRead) {
 
     // A whole message with a bad body ends the text there.
     const Shown damaged = show(framed(11, "00 000005 00") + framed(20, ""));
-    EXPECT_EQ(damaged.failure, 200002);
+    EXPECT_EQ(damaged.failure, shortField);
     EXPECT_NE(damaged.text.find("<certificate>"), std::string::npos);
     EXPECT_EQ(damaged.text.find("<finished>"), std::string::npos);
     EXPECT_EQ(show(framed(2, "0303")).text, "");

@@ -114,14 +114,15 @@ INSTANTIATE_TEST_SUITE_P(
     , AnswerToNewClient,
     testing::Values(
         Answer{"WithSessionId", 0x009C, "aabb", 0, 0, -1}, Answer{"WithoutSessionId", 0xC02F, "", 0, 0, -1},
-        Answer{"WithTheLongestSessionId", 0x009C, sid, 0, 0, -1}, Answer{"SessionIdTooLong", 0x009C, longerThanAnId, 0, -10011, 50},
-        Answer{"SuiteNotOffered", 0x0005, "", 0, -10016, 47}, Answer{"SignallingSuite", 0x00FF, "", 0, -10016, 47},
-        Answer{"CompressionNotOffered", 0x009C, "", 1, -10016, 47},
+        Answer{"WithTheLongestSessionId", 0x009C, sid, 0, 0, -1}, Answer{"SessionIdTooLong", 0x009C, longerThanAnId, 0, Code::Engine::badMessage, 50},
+        Answer{"SuiteNotOffered", 0x0005, "", 0, Code::Engine::badPeer, 47}, Answer{"SignallingSuite", 0x00FF, "", 0, Code::Engine::badPeer, 47},
+        Answer{"CompressionNotOffered", 0x009C, "", 1, Code::Engine::badPeer, 47},
         Answer{"CompressionOffered", 0x009C, "", 1, 0, -1, [](HelloEnd& client) { client.environment->hellos->clientDeflateEnable = true; }},
-        Answer{"RenegotiationInfoMissing", 0x009C, "", 0, -10028, 40,
+        Answer{"RenegotiationInfoMissing", 0x009C, "", 0, Code::noRenegotiationInfo, 40,
                [](HelloEnd& client) { client.environment->hellos->renegotiationCriticalClient = true; }},
-        Answer{"ProtectedConnectionWithoutIt", 0x009C, "", 0, -10028, 40, [](HelloEnd& client) { client.shp().renegotiation_protected = true; }},
-        Answer{"ExtendedMasterSecretMissing", 0x009C, "", 0, 449, 40,
+        Answer{"ProtectedConnectionWithoutIt", 0x009C, "", 0, Code::noRenegotiationInfo, 40,
+               [](HelloEnd& client) { client.shp().renegotiation_protected = true; }},
+        Answer{"ExtendedMasterSecretMissing", 0x009C, "", 0, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION, 40,
                [](HelloEnd& client) { client.connection->settings.emsClientEnable = client.connection->settings.emsCritical = true; }}),
     [](const auto& test) { return test.param.name; });
 
@@ -155,8 +156,9 @@ TEST_P(AnswerToResumingClient, DecidesOnTheSession) {
 }
 INSTANTIATE_TEST_SUITE_P(, AnswerToResumingClient,
                          testing::Values(ResumptionAnswer{"Resumed", 0x009C, sid, false, "F", 1},
-                                         ResumptionAnswer{"ResumedWithOtherSuite", 0x009D, sid, false, "", -10016},
-                                         ResumptionAnswer{"ResumedWithoutExtendedMasterSecret", 0x009C, sid, true, "", 449},
+                                         ResumptionAnswer{"ResumedWithOtherSuite", 0x009D, sid, false, "", Code::Engine::badPeer},
+                                         ResumptionAnswer{"ResumedWithoutExtendedMasterSecret", 0x009C, sid, true, "",
+                                                          ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION},
                                          ResumptionAnswer{"DeclinedWithNewId", 0x009D, "aabb", true, "", 0},
                                          ResumptionAnswer{"DeclinedWithoutId", 0x009C, "", true, "", 0}),
                          [](const auto& test) { return test.param.name; });

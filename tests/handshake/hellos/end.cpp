@@ -33,7 +33,7 @@ int readSocket(int fd, char* bytes, int, void*) {
     bool& interrupted = isInterrupted[fd];
     interrupted = !interrupted;
     if (interrupted || input.empty())
-        return -30;
+        return ZVT_IO_WOULD_BLOCK;
     *bytes = static_cast<char>(input[0]);
     input.crop(1);
     return 1;

@@ -96,10 +96,10 @@ TEST(V2Hello, IsTakenByAServer) {
     } tests[] = {
         {"ordinary", "01030300060000001000002f00009c000102030405060708090a0b0c0d0e0f", -1, 0},
         {"with a session", "01030300060002001000002f00009caabb000102030405060708090a0b0c0d0e0f", -1, 0},
-        {"no suites", "010303000000000010000102030405060708090a0b0c0d0e0f", 50, -10016},
-        {"cut off", "01030300060000001000002f00009c0001", 50, -10016},
-        {"short", "010303", 50, -10016},
-        {"long session", "0103030003002100010000 2f", 50, -10016},
+        {"no suites", "010303000000000010000102030405060708090a0b0c0d0e0f", 50, Code::Engine::badPeer},
+        {"cut off", "01030300060000001000002f00009c0001", 50, Code::Engine::badPeer},
+        {"short", "010303", 50, Code::Engine::badPeer},
+        {"long session", "0103030003002100010000 2f", 50, Code::Engine::badPeer},
     };
     for (const auto& test : tests) {
         HelloEnd server(true);
@@ -129,7 +129,7 @@ TEST(V2Hello, ArrivesByteByByte) {
         server.shp().protocolManager->useProtocol(server.protocol);
         server.giveInput(hex(test.record));
         unsigned events = 0;
-        for (int result = -150; result == -150 && events < 2 * test.record.size(); events += result == -150) {
+        for (int result = Code::wantRead; result == Code::wantRead && events < 2 * test.record.size(); events += result == Code::wantRead) {
             try {
                 result = server.protocol->Receive(nullptr, 0);
             } catch (const ZVTSSLIOEventException& event) {
@@ -170,7 +170,7 @@ TEST(NextProtocol, IsPaddedToBlocks) {
 TEST(NextProtocol, MalformedOneLeavesTheChoiceAlone) {
     HelloEnd server(true);
     server.giveRecord(22, hex("4300000205aa"));
-    EXPECT_EQ(errorOf([&] { return server.protocol->RcvNextProtocol(); }), -10011);
+    EXPECT_EQ(errorOf([&] { return server.protocol->RcvNextProtocol(); }), Code::Engine::badMessage);
     EXPECT_FALSE(server.shp().selectedNextProtocol);
 }
 

@@ -32,14 +32,16 @@ TEST_P(MalformedHello, IsRefusedWithItsAlert) {
     EXPECT_GT(server.shp().handshakeBuffer.getLength(), 34u) << "a refused hello stands in the transcript";
 }
 INSTANTIATE_TEST_SUITE_P(, MalformedHello,
-                         testing::Values(Malformed{"WithoutSessionId", "", 50, -10016}, Malformed{"SessionIdTooLong", "20aa", 50, -10016},
-                                         Malformed{"SuitesTooLong", "000004009c", 50, -10016},
-                                         Malformed{"CompressionTooLong", "000002009c0200", 50, -10016},
-                                         Malformed{"OneByteBehindCompression", "000002009c010000", 50, -10016},
-                                         Malformed{"ExtensionsCutOff", "000002009c01000005ff010001", 50, -10016},
-                                         Malformed{"BytesBehindExtensions", "000002009c01000005ff0100010000", 50, -10016},
-                                         Malformed{"UnknownCompression", "000002009c020203", 40, -10016},
-                                         Malformed{"NoCommonSuite", "000002c0ff0100", 40, -10001}, Malformed{"OrdinaryOne", "000002009c0100", -1, 0}),
+                         testing::Values(Malformed{"WithoutSessionId", "", 50, Code::Engine::badPeer},
+                                         Malformed{"SessionIdTooLong", "20aa", 50, Code::Engine::badPeer},
+                                         Malformed{"SuitesTooLong", "000004009c", 50, Code::Engine::badPeer},
+                                         Malformed{"CompressionTooLong", "000002009c0200", 50, Code::Engine::badPeer},
+                                         Malformed{"OneByteBehindCompression", "000002009c010000", 50, Code::Engine::badPeer},
+                                         Malformed{"ExtensionsCutOff", "000002009c01000005ff010001", 50, Code::Engine::badPeer},
+                                         Malformed{"BytesBehindExtensions", "000002009c01000005ff0100010000", 50, Code::Engine::badPeer},
+                                         Malformed{"UnknownCompression", "000002009c020203", 40, Code::Engine::badPeer},
+                                         Malformed{"NoCommonSuite", "000002c0ff0100", 40, Code::Engine::noCiphers},
+                                         Malformed{"OrdinaryOne", "000002009c0100", -1, 0}),
                          [](const auto& test) { return test.param.name; });
 
 TEST(ServerHello, AnswersWithItsOwnOrderOfSuites) {
@@ -175,7 +177,7 @@ TEST(ServerHello, FallbackSignalStopsLowerVersion) {
         server.environment->hellos->fallbackScsvServer = true;
         auto hello = makeClientHello("009C002F5600");
         hello.client_version.set(3, minor);
-        EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), minor == 2 ? -10011 : 0);
+        EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), minor == 2 ? Code::Engine::badMessage : 0);
         EXPECT_EQ(server.alert(), minor == 2 ? 86 : -1);
     }
 }
@@ -189,7 +191,7 @@ TEST(ServerHello, RenegotiationSignalStandsForEmptyExtension) {
     EXPECT_TRUE(server.protocol->peerExtensions == hex("0005ff01000100"));
 
     // Once secure renegotiation has been agreed, this signal is an attempt to start again.
-    EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), -10011);
+    EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), Code::Engine::badMessage);
     EXPECT_EQ(server.alert(), 40);
 }
 
@@ -198,10 +200,10 @@ TEST(ServerHello, CriticalExtensionsAreInsistedOn) {
         void (*require)(HelloEnd&);
         int code;
     } tests[] = {
-        {[](HelloEnd& server) { server.environment->hellos->renegotiationCriticalServer = true; }, -10028},
-        {[](HelloEnd& server) { server.connection->settings.emsCritical = true; }, 449},
-        {[](HelloEnd& server) { server.connection->settings.etmCritical = true; }, 450},
-        {[](HelloEnd& server) { server.connection->settings.ltsCritical = true; }, 451},
+        {[](HelloEnd& server) { server.environment->hellos->renegotiationCriticalServer = true; }, Code::noRenegotiationInfo},
+        {[](HelloEnd& server) { server.connection->settings.emsCritical = true; }, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION},
+        {[](HelloEnd& server) { server.connection->settings.etmCritical = true; }, ZVT_ERROR_NO_ENCRYPTTHENMAC_EXTENSION},
+        {[](HelloEnd& server) { server.connection->settings.ltsCritical = true; }, ZVT_ERROR_NO_LONG_TERM_SUPPORT_EXTENSION},
     };
     for (const auto& test : tests) {
         HelloEnd server(true);
@@ -288,7 +290,7 @@ TEST(ServerSession, SuiteAndExtendedMasterSecretMustReturn) {
         std::string_view suites;
         bool extendedMasterSecret;
         int code;
-    } tests[] = {{"002F", false, -10001}, {"009C", true, 449}};
+    } tests[] = {{"002F", false, Code::Engine::noCiphers}, {"009C", true, ZVT_ERROR_NO_EXTENDEDMASTERSECRET_EXTENSION}};
     for (const auto& test : tests) {
         HelloEnd server(true);
         ZvtSSLSession cached = makeSession(true);

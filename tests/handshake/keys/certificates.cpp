@@ -86,7 +86,7 @@ TEST(CertificateRequest, LengthsMustAgree) {
     for (const char* message : {"0D00000501010000FF", "0D00000401010001", "0D000003010100", "0D000000"}) {
         KeyPeers<TLSV10Protocol> pair(tls10, CipherSpec::RSA);
         pair.client.receive(hex(message));
-        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificateRequest(); }), -10011) << message;
+        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificateRequest(); }), Code::Engine::badMessage) << message;
     }
 }
 
@@ -114,7 +114,7 @@ TEST(CertificateMessage, WithoutACertificate) {
     ASSERT_GT(tls.client.protocol.SendCertificate(), 0);
     EXPECT_EQ(tls.client.protocol.sent, hex("0B000003000000"));
     EXPECT_FALSE(tls.client.shp->certificateOwed);
-    EXPECT_EQ(errorOf([&] { return tls.server.protocol.SendCertificate(); }), -10002);
+    EXPECT_EQ(errorOf([&] { return tls.server.protocol.SendCertificate(); }), Code::Engine::noCertificate);
     EXPECT_EQ(tls.server.protocol.alert, handshakeFailure);
 
     tls.server.shp->certificateOwed = tls.server.shp->clientCertificateReceived = true;
@@ -124,7 +124,7 @@ TEST(CertificateMessage, WithoutACertificate) {
     EXPECT_EQ(tls.server.shp->lastReceivedType, 11);
 
     tls.client.receive(hex("0B000003000000"));  // a server has to show one
-    EXPECT_EQ(errorOf([&] { return tls.client.protocol.RcvCertificate(); }), -10015);
+    EXPECT_EQ(errorOf([&] { return tls.client.protocol.RcvCertificate(); }), Code::Engine::certificateRefused);
     EXPECT_EQ(tls.client.protocol.alert, badCertificate);
 
     KeyPeers<SSLV3Protocol> old(ssl30, CipherSpec::RSA);
@@ -156,7 +156,7 @@ TEST(CertificateMessage, ChainIsCheckedAndKept) {
     }
     strangers.client.receive(message);
     EXPECT_LT(strangers.client.protocol.RcvCertificate(), 0);
-    EXPECT_EQ(strangers.client.connection->lastValidationError, 575010);
+    EXPECT_EQ(strangers.client.connection->lastValidationError, ZVTError::Chain::noChain);
     EXPECT_TRUE(strangers.client.shp->handshakeBuffer.empty());  // a refused message is not taken
     EXPECT_FALSE(strangers.client.shp->peerPublicKey);
 }
@@ -165,11 +165,11 @@ TEST(CertificateMessage, PeerMustTakeTheSignature) {
     KeyPeers<TLSV12Protocol> pair(tls12, CipherSpec::ECDHE_ECDSA);
     pair.server.own(KeyKind::P256);  // signed with ECDSA and SHA-256
     pair.server.shp->peerSignatureAlgorithms = {{2, 1}, {5, 3}};
-    EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendCertificate(); }), 447);
+    EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendCertificate(); }), ZVT_ERROR_CERTIFICATE_INVALIDSIGALG);
     pair.server.shp->peerSignatureAlgorithms = {{2, 1}, {4, 3}};
     EXPECT_GT(pair.server.protocol.SendCertificate(), 0);
     pair.server.environment->algorithms->suiteB192Mode = true;
-    EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendCertificate(); }), 447);
+    EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendCertificate(); }), ZVT_ERROR_CERTIFICATE_INVALIDSIGALG);
     pair.server.environment->algorithms->suiteB128Mode = true;
     EXPECT_GT(pair.server.protocol.SendCertificate(), 0);
 }
@@ -179,11 +179,11 @@ TEST(CertificateMessage, LengthsMustAgree) {
     for (const char* message : {"0B0000020000", "0B00000400000000", "0B000003000001", "0B000000"}) {
         pair.client.protocol.alert = -1;
         pair.client.receive(hex(message));
-        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificate(); }), -10011) << message;
+        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificate(); }), Code::Engine::badMessage) << message;
         EXPECT_NE(pair.client.protocol.alert, -1);
     }
     pair.client.receive(hex("0B00000800000500000530000000"));  // the entry is longer than its list
-    EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificate(); }), -11);
+    EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvCertificate(); }), Code::badMessage);
     EXPECT_EQ(pair.client.protocol.alert, badCertificate);
 }
 
@@ -232,7 +232,7 @@ TEST(CertificateVerify, NoCommonSignatureIsRefused) {
     KeyPeers<TLSV12Protocol> pair(tls12, CipherSpec::RSA);
     pair.client.own(KeyKind::P256);
     pair.client.shp->certificateRequestAlgorithms = {{4, 1}, {6, 3}};
-    EXPECT_EQ(errorOf([&] { return pair.client.protocol.SendCertificateVerify(); }), 447);
+    EXPECT_EQ(errorOf([&] { return pair.client.protocol.SendCertificateVerify(); }), ZVT_ERROR_CERTIFICATE_INVALIDSIGALG);
     EXPECT_EQ(pair.client.protocol.alert, handshakeFailure);
 }
 
@@ -245,7 +245,7 @@ TEST(CertificateVerify, TakesNoPssScheme) {
             "0804"
             "0002"
             "0000"));
-    EXPECT_EQ(errorOf([&] { return pair.server.protocol.RcvCertificateVerify(); }), -10016);
+    EXPECT_EQ(errorOf([&] { return pair.server.protocol.RcvCertificateVerify(); }), Code::Engine::badPeer);
 }
 
 }  // namespace

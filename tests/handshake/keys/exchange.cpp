@@ -103,14 +103,14 @@ TEST(KeyExchange, PlainPSKWithoutALabelNeedsNoServerMessage) {
 
 TEST(KeyExchange, NothingIsSentWithoutAPreSharedKey) {
     TLS12 pair(tls12, CipherSpec::PSK);
-    EXPECT_EQ(errorOf([&] { return pair.client.protocol.SendClientKeyExchange(); }), -10032);
+    EXPECT_EQ(errorOf([&] { return pair.client.protocol.SendClientKeyExchange(); }), Code::otherFatalAlert);
     EXPECT_TRUE(pair.client.protocol.sent.empty());
 }
 
 TEST(KeyExchange, ClientWithoutAServerKeySendsNothing) {
     TLS12 pair(tls12, CipherSpec::ECDHE_RSA);
     pair.client.trust(KeyKind::RSA);
-    EXPECT_EQ(errorOf([&] { return pair.client.protocol.SendClientKeyExchange(); }), -29);
+    EXPECT_EQ(errorOf([&] { return pair.client.protocol.SendClientKeyExchange(); }), Code::internal);
     EXPECT_TRUE(pair.client.protocol.sent.empty());
 }
 
@@ -126,7 +126,7 @@ TEST(KeyExchange, SpoiltServerKeyIsRefused) {
             bad.assignAt(position, bad[position] ^ 1);
             pair.client.protocol.alert = -1;
             pair.client.receive(bad);
-            EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), -10016) << position;
+            EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), Code::Engine::badPeer) << position;
             EXPECT_EQ(pair.client.protocol.alert, handshakeFailure);
             EXPECT_FALSE(pair.client.shp->keyHolder);
         }
@@ -154,7 +154,7 @@ TEST(KeyExchange, RsaKeyMaySignWithPss) {
                                                          ZVTASNRSASSAPssParms(ZVTASNOID::VALUE_SHA256DigestAlgorithm, 32), content));
         pair.client.receive(message);
         pair.client.shp->offeredSignatureAlgorithms = {{HashCode::ofScheme, scheme}};
-        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), scheme == 0x07 ? -10016 : 0);
+        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), scheme == 0x07 ? Code::Engine::badPeer : 0);
     }
 }
 
@@ -183,7 +183,7 @@ TEST(KeyExchange, ShortMessagesAreRefused) {
     for (unsigned length = 4; length < clientMessage.getLength(); ++length) {
         pair.server.protocol.alert = -1;
         pair.server.receive(cut(clientMessage, length));
-        EXPECT_EQ(errorOf([&] { return pair.server.protocol.RcvClientKeyExchange(); }), -10016) << length;
+        EXPECT_EQ(errorOf([&] { return pair.server.protocol.RcvClientKeyExchange(); }), Code::Engine::badPeer) << length;
         EXPECT_EQ(pair.server.protocol.alert, Alert::decodeError);
     }
     EXPECT_TRUE(pair.server.protocol.premaster.empty());
@@ -209,7 +209,7 @@ TEST(KeyExchange, SmallFiniteFieldIsRefused) {
                                   ZVTKRYUtility::convertPublicKey(ZVTKRYUtility::generateKeyPair_DH(2048).getPublicKey()).algorithm.parameters);
     pair.server.protocol.SendServerKeyExchange();
     pair.serverToClient();
-    EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), -10016);
+    EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), Code::Engine::badPeer);
     EXPECT_EQ(pair.client.protocol.alert, handshakeFailure);
 }
 
@@ -234,8 +234,8 @@ TEST(KeyExchange, ServerSignsWithThePairThatFitsItsKey) {
             continue;
         }
         if (test.used.first == 0) {
-            EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendServerKeyExchange(); }), -10004);
-            EXPECT_EQ(pair.server.connection->lastValidationError, 575074);
+            EXPECT_EQ(errorOf([&] { return pair.server.protocol.SendServerKeyExchange(); }), Code::Engine::badCertificate);
+            EXPECT_EQ(pair.server.connection->lastValidationError, ZVTError::Chain::incorrectSignatureAlgorithm);
             continue;
         }
         pair.server.protocol.SendServerKeyExchange();
@@ -261,7 +261,7 @@ TEST(Groups, ServerPreferenceDecides) {
         std::uint32_t chosen = 0;
         const int error = errorOf([&] { return chosen = TLSv12SupportedGroupSelector(test.offered, test.suiteHash, test.safeCurves); });
         EXPECT_EQ(chosen, test.chosen);
-        EXPECT_EQ(error, test.chosen == 0 ? -10001 : 0);
+        EXPECT_EQ(error, test.chosen == 0 ? Code::Engine::noCiphers : 0);
     }
 }
 
@@ -307,7 +307,7 @@ TEST(RsaKeyTransport, ExportSuitesUseAShortKey) {
     ZVTBuffer spoilt = pair.server.protocol.sent;
     spoilt.assignAt(10, spoilt[10] ^ 1);
     pair.client.receive(spoilt);
-    EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), -10015);
+    EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), Code::Engine::certificateRefused);
     pair.serverToClient();
     ASSERT_EQ(pair.client.protocol.RcvServerKeyExchange(), 0);
     ASSERT_EQ(pair.client.protocol.SendClientKeyExchange(), 0);
@@ -323,7 +323,7 @@ TEST(RsaKeyTransport, OtherSuitesTakeNoShortKey) {
         KeyPeers<TLSV12Protocol> pair(tls12Client ? tls12 : tls10, CipherSpec::RSA);
         pair.client.trust(KeyKind::RSA);
         pair.client.receive(hex("0C00000400010100"));
-        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), -1);
+        EXPECT_EQ(errorOf([&] { return pair.client.protocol.RcvServerKeyExchange(); }), Code::noCiphers);
         EXPECT_EQ(pair.client.protocol.alert, handshakeFailure);
     }
 }

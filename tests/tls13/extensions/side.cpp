@@ -24,7 +24,7 @@ Side::Side(bool isServer) : environment(std::make_shared<EnvironmentHandle>()) {
     environment->keys->keyringData = ZVTBuffer(text(getKeyring()));
     environment->sessions->newSessionTicketEnable = true;
     environment->connectionSettings.keyLabel = isServer ? "p256" : "";
-    environment->connectionSettings.sessionType = isServer ? 508 : 507;
+    environment->connectionSettings.sessionType = isServer ? ZVT_SERVER_SESSION : ZVT_CLIENT_SESSION;
     context = std::make_shared<ZVTContext>(*environment);
     connect();
 }
@@ -34,7 +34,7 @@ Side::~Side() {
 }
 
 void Side::connect() {
-    const bool isServer = environment->connectionSettings.sessionType == 508;
+    const bool isServer = environment->connectionSettings.sessionType == ZVT_SERVER_SESSION;
     processor.reset();
     if (connection)
         connection->sslHandle.reset();

@@ -42,13 +42,12 @@ struct Side {
     }
     template <class Call>
     int outcomeOf(Call call) {
-        constexpr int alertQueued = -2001;
         const int code = errorOf(call);
-        return code == alertQueued ? static_cast<int>(connection->getEnding().sentAlert.value().description) : code;
+        return code == Code::alertQueued ? static_cast<int>(connection->getEnding().sentAlert.value().description) : code;
     }
 };
 
-enum Outcome : int { accepted = 0, wrongState = -21, fallsBack = -2000, asksForRetry = -2004 };
+enum Outcome : int { accepted = 0, wrongState = Code::wrongState, fallsBack = Code::fallbackSignal, asksForRetry = Code::retrySignal };
 
 // A client and a server that trust each other's authority.
 class Hellos : public ::testing::Test {

@@ -18,7 +18,7 @@ int throttled(int length, Call call) {
     if (mostBytes == 0)
         return static_cast<int>(call(static_cast<std::size_t>(length)));
     isBlocked = !isBlocked;
-    return isBlocked ? -30 : static_cast<int>(call(static_cast<std::size_t>(std::min(length, mostBytes))));
+    return isBlocked ? ZVT_IO_WOULD_BLOCK : static_cast<int>(call(static_cast<std::size_t>(std::min(length, mostBytes))));
 }
 int readSocket(int fd, char* buffer, int length, void*) {
     return throttled(length, [=](std::size_t count) { return recv(fd, buffer, count, 0); });

@@ -86,7 +86,7 @@ TEST(Tls13KeySchedule, FollowsTheTraceOfASimpleHandshake) {
     expectBytes("resumption", keys.resumptionMasterSecret, "7df235f2031d2a051287d02b0241b0bfdaf86cc856231f2d5aba46c434ec196c");
     expectBytes("ticket", keys.makeTicketPSK(hex("0000"), keys.resumptionMasterSecret),
                 "4ecd0eb6ec3b4d87f5d6028f922ca4c5851a277fd41311c9e62d2c9492e1c4f3");
-    EXPECT_EQ(errorOf([&] { keys.makeMasterSecretsPhase2(); }), -21);
+    EXPECT_EQ(errorOf([&] { keys.makeMasterSecretsPhase2(); }), Code::wrongState);
     EXPECT_TRUE(keys.resumptionMasterSecret.isSensitiveData());
 }
 
@@ -143,7 +143,7 @@ TEST(Tls13KeySchedule, BinderIsThatOfTheTrace) {
 
     pair.server.records().transcript.add(message);
     EXPECT_TRUE(pair.server.crypto().binderVerify(message, 0, true));
-    EXPECT_EQ(errorOf([&] { return pair.server.crypto().binderVerify(message, 1, true); }), -21);
+    EXPECT_EQ(errorOf([&] { return pair.server.crypto().binderVerify(message, 1, true); }), Code::wrongState);
     for (const unsigned place : {6U, body.getLength() - 1}) {
         TLSV13Handshake changed = message;
         changed.hs_body.value.assignAt(place, static_cast<unsigned char>(body[place] ^ 1));
@@ -161,7 +161,7 @@ TEST(Tls13KeySchedule, KnowsBothHashes) {
     tls13Transcript transcript(nullptr);
     const tls13CipherSuite suite(0x1302);
     tls13CryptoKeySchedule keys(suite, transcript, nullptr);
-    EXPECT_EQ(errorOf([&] { keys.makeHandshakeSecrets(); }), -21);  // no shared secret
+    EXPECT_EQ(errorOf([&] { keys.makeHandshakeSecrets(); }), Code::wrongState);  // no shared secret
     expectBytes("derived", keys.earlyDerivedSecret,
                 "1591dac5cbbf0330a4a84de9c753330e92d01f0a88214b4464972fd668049e93e52f2b16fad922fdc0584478428f282b");
     expectBytes("label", tls13CryptoHKDF::hkdfLabel("key", {}, 16), "001009746c733133206b657900");
@@ -170,7 +170,7 @@ TEST(Tls13KeySchedule, KnowsBothHashes) {
     expectBytes("early", secret.getPseudorandomKey(),
                 "7ee8206f5570023e6dc7519eb1073bc4e791ad37b5c382aa10ba18e2357e716971f9362f2c2fe2a76bfd78dfec4ea9b5");
     EXPECT_EQ(secret.expand({}, 255 * 48).getLength(), 255U * 48);
-    EXPECT_EQ(errorOf([&] { return secret.expand({}, 255 * 48 + 1); }), -29);
+    EXPECT_EQ(errorOf([&] { return secret.expand({}, 255 * 48 + 1); }), Code::internal);
 }
 
 TEST(Tls13KeySchedule, EachGroupGivesBothSidesOneSecret) {
@@ -181,7 +181,7 @@ TEST(Tls13KeySchedule, EachGroupGivesBothSidesOneSecret) {
     for (const Row& row : {Row{23, 65, 32}, Row{24, 97, 48}, Row{25, 133, 66}, Row{29, 32, 32}, Row{30, 56, 56}}) {
         Pair pair;
         tls13CryptoEphemeralKeyExchange &client = pair.client.processor->d_keyExchange, &server = pair.server.processor->d_keyExchange;
-        EXPECT_EQ(errorOf([&] { client.makeSharedSecret(text("x"), pair.client.crypto()); }), -13);
+        EXPECT_EQ(errorOf([&] { client.makeSharedSecret(text("x"), pair.client.crypto()); }), Code::unsupported);
         client.generateKeyPair(row.group);
         server.generateKeyPair(row.group);
         EXPECT_EQ(client.getParameters().getLength(), row.publicLength);
@@ -193,9 +193,9 @@ TEST(Tls13KeySchedule, EachGroupGivesBothSidesOneSecret) {
 
         ZVTBuffer bad;  // all zero: not a point of the curve, or a secret that everybody knows
         bad.resize(row.publicLength);
-        EXPECT_EQ(errorOf([&] { client.makeSharedSecret(bad, pair.client.crypto()); }), -29) << row.group;
-        EXPECT_EQ(errorOf([&] { client.makeSharedSecret(text("short"), pair.client.crypto()); }), -29);
-        EXPECT_EQ(errorOf([&] { client.generateKeyPair(256); }), -29);
+        EXPECT_EQ(errorOf([&] { client.makeSharedSecret(bad, pair.client.crypto()); }), Code::internal) << row.group;
+        EXPECT_EQ(errorOf([&] { client.makeSharedSecret(text("short"), pair.client.crypto()); }), Code::internal);
+        EXPECT_EQ(errorOf([&] { client.generateKeyPair(256); }), Code::internal);
         EXPECT_EQ(client.getNamedGroup(), row.group);
     }
 }

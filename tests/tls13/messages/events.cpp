@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr int wouldBlock = -30;
-
 // Every second call on a descriptor transfers data. Single bytes would soon fill the socket, because each one takes a buffer.
 constexpr int most = 13;
 template <class Move>
@@ -21,9 +19,9 @@ int trickle(int fd, bool isWriting, Move move) {
     bool& isBlocked = blocked[{fd, isWriting}];
     isBlocked = !isBlocked;
     if (isBlocked)
-        return wouldBlock;
+        return ZVT_IO_WOULD_BLOCK;
     const ssize_t moved = move();
-    return moved < 0 ? wouldBlock : static_cast<int>(moved);
+    return moved < 0 ? ZVT_IO_WOULD_BLOCK : static_cast<int>(moved);
 }
 int readSlowly(int fd, char* buffer, int length, void*) {
     return trickle(fd, false, [&] { return ::recv(fd, buffer, static_cast<std::size_t>(std::min(length, most)), MSG_DONTWAIT); });

@@ -45,7 +45,7 @@ TEST(Tls13Flights, MessagesMayBeSplitAndPacked) {
 
     writeRecord(pair.client.records(), 22, ZVTASNCBuffer(first).sub(0, 5));
     EXPECT_EQ(errorOf([&] { pair.server.flight().addFragment(ZVTASNCBuffer(pair.server.receive(22))); }), 0);
-    EXPECT_EQ(errorOf([&] { pair.server.flight().demandMessageBoundary(); }), -2001);  // keys must not change here
+    EXPECT_EQ(errorOf([&] { pair.server.flight().demandMessageBoundary(); }), Code::alertQueued);  // keys must not change here
 }
 
 TEST(Tls13Flights, LimitOfMessagesHolds) {
@@ -57,7 +57,7 @@ TEST(Tls13Flights, LimitOfMessagesHolds) {
     much.resize(16384);
     for (int i = 0; i < 2; ++i)
         writeRecord(pair.client.records(), 22, much);
-    EXPECT_EQ(errorOf([&] { pair.server.flight().receive(); }), -2001);
+    EXPECT_EQ(errorOf([&] { pair.server.flight().receive(); }), Code::alertQueued);
     EXPECT_EQ(pair.server.connection->getEnding().sentAlert.value().description, 50U);
 }
 

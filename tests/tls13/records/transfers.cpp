@@ -110,7 +110,7 @@ TEST(Tls13Records, KeysAreRenewedBeforeTheyWearOut) {
     EXPECT_TRUE(pair.server.receive() == data);
     EXPECT_TRUE(pair.client.receive() == data);
     pair.client.records().setWriteSequenceNumber(23726566);
-    EXPECT_EQ(errorOf([&] { pair.client.send(data); }), -10030);
+    EXPECT_EQ(errorOf([&] { pair.client.send(data); }), Code::bytesExhausted);
 }
 
 // Some peers never renew their key by themselves, and a peer that only writes never sees the request.
@@ -133,7 +133,7 @@ TEST(Tls13Records, AreReadFromAPeerThatRenewsNoKey) {
     EXPECT_TRUE(takeFromSocket(pair.client).empty()) << "it is asked once";
     skipTo(~std::uint64_t{0});
     pair.client.send(makeData(1));
-    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), -10029) << "no number comes again";
+    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), Code::sequenceExhausted) << "no number comes again";
 }
 
 TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
@@ -145,11 +145,11 @@ TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
     std::vector<std::uint8_t> forged = {23, 3, 3, 0, 40};
     forged.resize(45);
     const Row rows[] = {
-        {"forged", forged, -10012, 20},
-        {"shorter than a tag", {23, 3, 3, 0, 1, 0}, -10012, 20},
-        {"too long", {23, 3, 3, 0x41, 0x12}, -2001, 22},
-        {"ChangeCipherSpec", {20, 3, 3, 0, 1, 1}, -2001, 10},
-        {"no record", {'G', 'E', 'T', ' ', '/'}, 300002, 0},
+        {"forged", forged, Code::Engine::badMac, 20},
+        {"shorter than a tag", {23, 3, 3, 0, 1, 0}, Code::Engine::badMac, 20},
+        {"too long", {23, 3, 3, 0x41, 0x12}, Code::alertQueued, 22},
+        {"ChangeCipherSpec", {20, 3, 3, 0, 1, 1}, Code::alertQueued, 10},
+        {"no record", {'G', 'E', 'T', ' ', '/'}, ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE, 0},
     };
     for (const Row& row : rows) {
         Pair pair;
@@ -161,7 +161,7 @@ TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
         pair.server.records().flush();
         const ZVTBuffer alert = pair.client.receive(21);
         EXPECT_EQ(alert[1], row.alert) << row.name;
-        EXPECT_EQ(errorOf([&] { pair.server.send(text("more")); }), -21) << row.name;
+        EXPECT_EQ(errorOf([&] { pair.server.send(text("more")); }), Code::wrongState) << row.name;
     }
 }
 
@@ -185,7 +185,7 @@ TEST(Tls13Records, EarlyDataEndWithTheFirstRecordThatOpens) {
         EXPECT_TRUE(pair.server.receive(22) == makeData(1000));
         sendRaw(pair.client, early(1));
         ::shutdown(pair.client.connection->fd, SHUT_WR);
-        EXPECT_EQ(errorOf([&] { pair.server.receive(); }), isBetweenHellos ? 0 : -10012);
+        EXPECT_EQ(errorOf([&] { pair.server.receive(); }), isBetweenHellos ? 0 : Code::Engine::badMac);
     }
     Pair pair;
     pair.useHandshakeKeys();
@@ -195,39 +195,39 @@ TEST(Tls13Records, EarlyDataEndWithTheFirstRecordThatOpens) {
         endless.insert(endless.end(), {23, 3, 3, 0, 0});
     sendRaw(pair.client, endless);
     ::shutdown(pair.client.connection->fd, SHUT_WR);
-    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), -10012);
+    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), Code::Engine::badMac);
 }
 
 TEST(Tls13Records, ApplicationDataNeedItsKeys) {
     Pair pair;
-    EXPECT_EQ(errorOf([&] { pair.client.send(text("secret")); }), -21);
+    EXPECT_EQ(errorOf([&] { pair.client.send(text("secret")); }), Code::wrongState);
     pair.useHandshakeKeys();
-    EXPECT_EQ(errorOf([&] { pair.client.send(text("secret")); }), -21);
+    EXPECT_EQ(errorOf([&] { pair.client.send(text("secret")); }), Code::wrongState);
     EXPECT_TRUE(takeFromSocket(pair.server).empty());
 }
 
 TEST(Tls13Alerts, ACloseEndsOneDirection) {
     Pair pair;
     pair.useApplicationKeys();
-    EXPECT_EQ(errorOf([&] { pair.client.alerts().encode(SSLV3Alert(1, 0)); }), -2001);
+    EXPECT_EQ(errorOf([&] { pair.client.alerts().encode(SSLV3Alert(1, 0)); }), Code::alertQueued);
     pair.client.records().flush();
-    EXPECT_EQ(errorOf([&] { pair.server.alerts().decode(ZVTASNCBuffer(pair.server.receive(21))); }), -2002);
-    EXPECT_EQ(pair.server.alerts().getError(), -10022);
+    EXPECT_EQ(errorOf([&] { pair.server.alerts().decode(ZVTASNCBuffer(pair.server.receive(21))); }), Code::alertEnded);
+    EXPECT_EQ(pair.server.alerts().getError(), Code::Engine::peerClosed);
     pair.server.send(text("answer"));
     EXPECT_TRUE(ZVTASNCBuffer(pair.client.receive()) == text("answer"));
-    EXPECT_EQ(errorOf([&] { pair.server.alerts().encode(SSLV3Alert(1, 0)); }), -2001);
+    EXPECT_EQ(errorOf([&] { pair.server.alerts().encode(SSLV3Alert(1, 0)); }), Code::alertQueued);
     pair.server.records().flush();
-    EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(ZVTASNCBuffer(pair.client.receive(21))); }), -2002);
+    EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(ZVTASNCBuffer(pair.client.receive(21))); }), Code::alertEnded);
     EXPECT_TRUE(takeFromSocket(pair.server).empty());
-    EXPECT_EQ(errorOf([&] { pair.client.receive(); }), -21);
+    EXPECT_EQ(errorOf([&] { pair.client.receive(); }), Code::wrongState);
 }
 
 TEST(Tls13Alerts, TellTheReasonWhenAsked) {
     for (const bool isSpecific : {false, true}) {
         Pair pair;
         pair.client.environment->alertSpecificError = isSpecific;
-        EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(SSLV3Alert(2, 50)); }), -2002);
-        EXPECT_EQ(pair.client.alerts().getError(), isSpecific ? -10037 : -10022);
+        EXPECT_EQ(errorOf([&] { pair.client.alerts().decode(SSLV3Alert(2, 50)); }), Code::alertEnded);
+        EXPECT_EQ(pair.client.alerts().getError(), isSpecific ? Code::decodeError : Code::Engine::peerClosed);
         EXPECT_EQ(pair.client.connection->getEnding().receivedAlert.value().description, 50U);
     }
 }

@@ -53,11 +53,11 @@ TEST(MLKEM, RefusesWrongLengthsAndCoefficientsFromQOn) {
     };
     EXPECT_EQ(errorOf([&] { return encapsulate(withLastCoefficient(3328)); }), 0);
     for (const ZVTBuffer& bad : {withLastCoefficient(3329), resized(key, -1), resized(key, 1), ZVTBuffer()})
-        EXPECT_EQ(errorOf([&] { return encapsulate(bad); }), 572005);
+        EXPECT_EQ(errorOf([&] { return encapsulate(bad); }), ZVTError::badPeerKey);
 
     const ZVTBuffer ciphertext = encapsulate(key);
     for (const int by : {-1, 1})
-        EXPECT_EQ(errorOf([&] { client->decapsulate(resized(ciphertext, by)); }), 572005);
+        EXPECT_EQ(errorOf([&] { client->decapsulate(resized(ciphertext, by)); }), ZVTError::badPeerKey);
     client->decapsulate(ciphertext);
     EXPECT_EQ(client->getSharedSecret().getKeyBlob().getLength(), 32U);
     EXPECT_EQ(client->getSharedSecret().getKeyBlob(), server->getSharedSecret().getKeyBlob());
