@@ -27,10 +27,10 @@ all: packages ## the library and the example programs
 test: packages-test ## all tests
 	$(call build_and_test,release)
 
-test-x86: packages-test-x86 ## the same as 32-bit programs
+test-x86: packages-test-x86 ## all tests, as 32-bit programs
 	$(call build_and_test,x86)
 
-test-sanitize: test-address test-thread ## the same while memory, arithmetic and threads are watched
+test-sanitize: test-address test-thread ## all tests, while sanitizers watch memory, arithmetic and threads
 
 test-address: packages-test
 	$(call build_and_test,address)
@@ -64,7 +64,7 @@ check-format: packages-format
 install: all ## to PREFIX, /usr/local when not set
 	@cmake --install build/release --prefix $(PREFIX)
 
-install-x86: packages-x86 ## the 32-bit library too, in a folder of its own
+install-x86: packages-x86 ## the 32-bit library, in a folder of its own
 	@mkdir -p build && $(call configure,x86)
 	@cmake --build --preset x86 --target zvt8ssl
 	@cmake --install build/x86 --prefix $(PREFIX)

@@ -11,7 +11,7 @@ ZVTFastBuffer clientHelloBody() {
     ZVTFastBuffer body;
     for (const CapturedMessage& message : capturedMessages)
         if (std::string_view(message.name) == "OpenSSL first ClientHello")
-            for (const char* hex = message.hex + 8; *hex != 0; hex += 2)  // without the frame
+            for (const char* hex = message.hex + 8; *hex != 0; hex += 2)  // without the header of the message
                 body.append(static_cast<unsigned char>(std::stoi(std::string(hex, 2), nullptr, 16)));
     return body;
 }

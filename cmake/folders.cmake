@@ -11,7 +11,8 @@ set_source_files_properties(${zvt_asking_the_system} PROPERTIES COMPILE_DEFINITI
 function(zvt_compile_by_folder target)
     set_target_properties(${target} PROPERTIES UNITY_BUILD ${ZVT_UNITY} UNITY_BUILD_MODE GROUP)
     get_target_property(sources ${target} SOURCES)
-    # The first file sets a macro for libcrypto's headers, the second makes the names of five enumerations visible.
+    # Two files are compiled alone, because they would affect the others: digest.cpp sets a macro for libcrypto's headers, and ciphersuites.cpp makes
+    # the names of five enumerations visible.
     list(FILTER sources EXCLUDE REGEX "/(cms/crypto/digest|handshake/ciphersuites)\\.cpp$")
     list(REMOVE_ITEM sources ${zvt_asking_the_system})
     foreach(source IN LISTS sources)

@@ -83,7 +83,7 @@ static int set_protocols(void* env, const char* list) {
     return code;
 }
 
-/* Enables checks that a new environment may not make. */
+/* Enables checks that may be off in a new environment. */
 static int set_checks(void* env) {
     static const struct {
         int attribute, value;
@@ -98,7 +98,7 @@ static int set_checks(void* env) {
     return code;
 }
 
-/* "enum:4003=1" */
+/* Takes a text like "enum:4003=1". */
 static int set_attribute(void* env, const char* text) {
     char kind[8];
     int id, start = 0;

@@ -7,7 +7,7 @@
 struct settings {
     const char* keyring;   /* PKCS#12 file, or PEM file with certificates and keys */
     const char* password;  /* of the keyring */
-    const char* stash;     /* or a file that holds it */
+    const char* stash;     /* a file with the password */
     const char* label;     /* the key to use */
     const char* protocols; /* "tls1.2,tls1.3" */
     int postQuantum;       /* offer the hybrid mode, which uses only TLS 1.3 */
@@ -19,7 +19,7 @@ struct settings {
 /* Is --help on the command line? */
 int wants_help(int argc, char** argv);
 
-/* Takes one option of the command line. Returns 0 if it is none of these, or its value is not valid. */
+/* Takes one option of the command line. Returns 0 if the option is unknown or its value is not valid. */
 int take_option(struct settings* settings, const char* name, const char* value);
 
 /* Do these settings ask for DTLS, and so for UDP? */

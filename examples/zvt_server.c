@@ -3,8 +3,8 @@
  *
  *     zvt_server --port 4433 --keyring server.p12 --password secret --reply http
  *
- * Each thread serves one connection at a time, over blocking sockets. All of them share one environment. With --protocols dtls1.2
- * they are UDP sockets.
+ * Each thread serves one connection at a time, over blocking sockets. All threads share one environment. With
+ * --protocols dtls1.2, the sockets are UDP sockets.
  */
 #include <arpa/inet.h>
 #include <errno.h>
@@ -300,7 +300,7 @@ static void run(int threads) {
         pthread_join(workers[i], NULL);
 }
 
-/* Does the own certificate have a key or a signature of Ed25519 or Ed448? */
+/* Does the server's certificate have a key or a signature of Ed25519 or Ed448? */
 static int has_edwards_algorithm(void) {
     static const char edwards[] = "1.3.101.";
     cms_cert_data_elem_t* items = NULL;
@@ -315,7 +315,7 @@ static int has_edwards_algorithm(void) {
     return 0;
 }
 
-/* If it is, the expired certificate in the chain is that of an authority. */
+/* Is the server's certificate valid today? Then an expired certificate in its chain is that of an authority. */
 static int is_own_certificate_current(void) {
     const time_t now = time(NULL);
     struct tm utc;
@@ -343,7 +343,7 @@ static int has_usable_key(const struct settings* settings) {
         reason = zvt_get_last_validation_error(soc);
         zvt_secure_soc_close(&soc);
     }
-    if (code == 0 && settings->attributeCount == 0 && has_edwards_algorithm()) { /* accepted by the check above */
+    if (code == 0 && settings->attributeCount == 0 && has_edwards_algorithm()) { /* the check above accepts such keys */
         fprintf(stderr, "%s: the library serves no key of Ed25519 or Ed448, nor one that such an authority has signed: take RSA 2048 or P-256.\n",
                 settings->keyring);
         return 0;

@@ -35,7 +35,7 @@ public:
     virtual ~Connection() = default;
     virtual void shakeHands() = 0;
     virtual void send(bool fromServer, const char* bytes, int length) = 0;
-    virtual void receive(bool atServer, char* buffer, int length) = 0;  // reads all of it
+    virtual void receive(bool atServer, char* buffer, int length) = 0;  // reads the whole length
     virtual bool isResumed() const = 0;
 };
 

@@ -90,11 +90,11 @@ Context makeClient(const Task& task, const pki::Identity& root, const pki::Ident
     return context;
 }
 
-// The cheapest cookie is always the same one.
+// All clients get the same cookie, which costs the least time.
 void askForCookies(SSL_CTX* context) {
     constexpr unsigned cookieLength = 32;
     SSL_CTX_set_options(context, SSL_OP_COOKIE_EXCHANGE);
-    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);  // like the other library, which keeps no DTLS sessions
+    SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);  // like our library, which keeps no DTLS sessions
     SSL_CTX_set_cookie_generate_cb(context, [](SSL*, unsigned char* cookie, unsigned* length) {
         std::memset(cookie, 'c', *length = cookieLength);
         return 1;

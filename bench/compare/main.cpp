@@ -24,7 +24,7 @@ const Identities& identitiesOf(pki::KeyKind key) {
     static const auto make = [](pki::KeyKind kind) {
         const pki::Identity root = pki::makeAuthority("Root", {.key = kind});
         Identities identities{root, pki::makeLeaf("localhost", root, {.key = kind}), {}};
-        // RSA keys take long to generate, and no library recognises a key in another certificate.
+        // RSA keys take long to generate, and no library recognises a key in another certificate. So all strangers with RSA share one key.
         const pki::Options options{.key = kind, .existingKey = kind == pki::KeyKind::RSA ? identities.server.key : nullptr};
         for (int i = 0; i < strangerCount; ++i)
             identities.strangers.push_back(pki::makeLeaf("host" + std::to_string(i), root, options));
@@ -89,7 +89,7 @@ void compareOnAllCores(const std::string& title, const Task& task) {
     print(title, zvt, libssl, zvt / libssl, cores * alone);
 }
 
-// libssl has no such mode, so this compares it with our own ordinary handshake with as many round trips.
+// libssl has no post-quantum mode. So this compares ours with our own ordinary handshake that takes as many round trips.
 void comparePostQuantum(const std::string& title) {
     const auto make = [](Exchange exchange) {
         return makeZVT({Version::TLS13, pki::KeyKind::P256, "TLS_AES_256_GCM_SHA384", false, exchange}, identitiesOf(pki::KeyKind::P256));

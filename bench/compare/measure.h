@@ -27,7 +27,7 @@ inline std::vector<double> measure(const std::vector<Work>& works) {
             int calls = 0;
             const double start = processorSeconds();
             double now = start;
-            for (int batch = 1; now - start < slice; batch *= 2) {  // reading the clock takes time too
+            for (int batch = 1; now - start < slice; batch *= 2) {  // ever longer batches, because reading the clock takes time too
                 for (int call = 0; call < batch; ++call)
                     works[i]();
                 calls += batch;

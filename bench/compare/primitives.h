@@ -9,5 +9,6 @@
 // and two shared secrets. A client certificate doubles the first three.
 Work publicKeyWork(const Task& task, const Identities& identities);
 
-// Seals `length` bytes in records of the maximum length, sends them through the wire and opens them on the other side. The keys are set before.
+// Seals `length` bytes in records of the maximum length, sends them through the wire and opens them on the other side. The time for setting the keys
+// is not included.
 Work recordWork(const std::string& suite, int length);

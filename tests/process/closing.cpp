@@ -1,4 +1,4 @@
-// A close that waits without limit makes all threads leave the connection, whatever they are waiting for.
+// By default, a close waits until all threads have left the connection. So it must make them leave, whatever they are waiting for.
 
 #include <fcntl.h>
 
@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The peer is never silent for long, and never makes progress. It gives up in the end, because a close that does not succeed would hang the test.
+// The peer is never silent for long, and never makes progress. It gives up in the end. Otherwise the test would hang if the close did not work.
 struct Peer {
     static constexpr int mostCalls = 20000;
     std::binary_semaphore hasBegun{0};

@@ -18,7 +18,8 @@
 
 namespace {
 
-// Registered before any use of libcrypto, so it runs after the exit handlers of both libraries.
+// The "late handler" of the tests below: an exit handler of the application. It is registered before any use of libcrypto, so it runs after the exit
+// handlers of libcrypto and of this library.
 std::function<void()> farewell;
 [[maybe_unused]] const int registered = std::atexit([] {
     if (farewell)
@@ -41,12 +42,12 @@ int endAfter(const std::function<void()>& work) {
     return status;
 }
 
-// The environment is never closed.
+// The environment is never closed, because threads still use it while the process ends.
 const Environment& makeEnvironment(int role) {
     return *new Environment(role, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV13));
 }
 
-// These threads may outlive GoogleTest, which does not survive exit(). So they use nothing of it.
+// The threads that run these functions may outlive GoogleTest, which does not survive exit(). So the functions use nothing of it.
 int shakeHandsOnce(const Environment& end, int fd) {
     void* soc = nullptr;
     int code = zvt_secure_soc_open(end.handle, &soc);
@@ -86,7 +87,8 @@ TEST(Exit, duringHandshakesIsClean) {
     }
 }
 
-// A thread may wait for a lock whose holder is still at work. Other threads may need a lock that the waiting thread holds itself.
+// A thread waits for a lock while the process ends, and holds another lock meanwhile. It must not stop there, because others may need the lock that
+// it holds.
 TEST(Exit, leavesNoLockWithWhoWaitsForAThreadAtWork) {
     EXPECT_EQ(endAfter([] {
                   makeEnvironment(ZVT_SERVER_SESSION);
@@ -114,7 +116,7 @@ TEST(Exit, leavesNoLockWithWhoWaitsForAThreadAtWork) {
               0);
 }
 
-// Threads that will never return count as gone.
+// Another thread has stopped inside the connection. The close must not wait for it.
 TEST(Exit, aLateHandlerCanCloseWhatOthersWaitIn) {
     EXPECT_EQ(endAfter([] {
                   static void *soc = nullptr, *env = nullptr;
@@ -137,7 +139,8 @@ TEST(Exit, aLateHandlerCanCloseWhatOthersWaitIn) {
               0);
 }
 
-// Without session protection, a thread keeps the connection while it waits for the peer.
+// Without session protection, a thread keeps the connection locked while it waits for the peer. The handler must be able to join this thread, and
+// another one that waits for the lock.
 TEST(Exit, aLateHandlerCanWakeWhoKeepsAConnection) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -172,7 +175,8 @@ TEST(Exit, aLateHandlerCanWakeWhoKeepsAConnection) {
               0);
 }
 
-// For example, a callback that asks another server about the peer's certificate, over its own connection.
+// A callback may call the library itself, for example to ask another server about the peer's certificate. If the process ends while it waits there,
+// the call around the callback must end too.
 TEST(Exit, aCallbackThatWaitsInTheLibraryEndsTheCallAroundIt) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair(), otherEnds = socketPair();
@@ -203,7 +207,7 @@ TEST(Exit, aCallbackThatWaitsInTheLibraryEndsTheCallAroundIt) {
               0);
 }
 
-// For example, the destructor of a global object that owns these threads.
+// The handler may be the destructor of a global object that owns the threads. It would hang if a stopped thread kept a lock or never returned.
 TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -238,7 +242,7 @@ TEST(Exit, aLateHandlerCanJoinThreadsAndTakeTheirLocks) {
               0);
 }
 
-// Otherwise these threads would use libcrypto, which has gone by then.
+// The other threads are in the middle of handshakes, but libcrypto has gone. So their calls must end without using it.
 TEST(Exit, othersLeaveWhileALateHandlerWaits) {
     EXPECT_EQ(endAfter([] {
                   constexpr int pairs = 4;
@@ -261,7 +265,7 @@ TEST(Exit, othersLeaveWhileALateHandlerWaits) {
               0);
 }
 
-// A close waits for a reader that will never return to wake it.
+// A close waits for a reader. When the process ends, the reader stops and cannot wake the close, which must return all the same.
 TEST(Exit, aLateHandlerCanJoinACloseThatWaits) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -295,7 +299,8 @@ TEST(Exit, aLateHandlerCanJoinACloseThatWaits) {
               0);
 }
 
-// The callback of one call starts another call on a separate stack, and continues before that call has ended.
+// The callback of one call starts another call on a separate stack, and continues before that call has ended. When the process ends, the first call
+// must leave on its own stack, not on the other one.
 TEST(Exit, eachCallLeavesOnItsOwnStack) {
     EXPECT_EQ(endAfter([] {
                   static std::atomic<bool> isInside{false}, isOver{false};
@@ -340,7 +345,8 @@ TEST(Exit, eachCallLeavesOnItsOwnStack) {
 
 // ---- Beside a token's driver ----
 
-// The driver's objects are made after the library has used libcrypto, so they are destroyed first.
+// The driver makes its objects after the library has first used libcrypto. So exit() destroys them before libcrypto's, and the library must not call
+// the driver after that.
 class ExitWithToken : public TokenTest {
 protected:
     void SetUp() override {
@@ -370,7 +376,7 @@ TEST_F(ExitWithToken, duringHandshakesIsClean) {
     }
 }
 
-// If the token has encrypted the records, libcrypto encrypts the last of them.
+// The driver has gone when the handler runs. So if the token has encrypted the records, libcrypto must encrypt the closing alert.
 TEST_F(ExitWithToken, aLateHandlerCanSayGoodbyeAndCloseAll) {
     for (const int mode : {ZVT_PKCS11_SYMMETRIC_CIPHER_OFF, ZVT_PKCS11_SYMMETRIC_CIPHER_ON}) {
         EXPECT_EQ(
@@ -395,7 +401,7 @@ TEST_F(ExitWithToken, aLateHandlerCanSayGoodbyeAndCloseAll) {
     }
 }
 
-// Parent and children log in one by one. A process may get its turn after its driver has gone.
+// Parent and children log in one by one. A process may get its turn after its driver has gone, and must not call it then.
 TEST_F(ExitWithToken, whileAnotherProcessLogsInLeavesTheDriverAlone) {
     EXPECT_EQ(endAfter([] {
                   static const Environment &server = makeServer(), &client = makeClient();
@@ -413,7 +419,7 @@ TEST_F(ExitWithToken, whileAnotherProcessLogsInLeavesTheDriverAlone) {
                       ::close(ends.first);
                       controls.visitor = [] {
                           char end = 0;
-                          if (controls.sessions != sessions && ::send(ends.second, "", 1, MSG_NOSIGNAL) == 1)  // it has the turn
+                          if (controls.sessions != sessions && ::send(ends.second, "", 1, MSG_NOSIGNAL) == 1)  // this child may log in now
                               ::recv(ends.second, &end, 1, 0);
                       };
                       connect(client, server);
@@ -468,8 +474,8 @@ TEST(Exit, aLateHandlerCanCloseATracedEnvironment) {
               0);
 }
 
-// An object that is older than libcrypto's exit handler may be the first to use the library. Here, that is a copy of the library, which nothing has
-// used yet.
+// The first call of the library may come when libcrypto has gone already, for example from a destructor. This program has used the library before, so
+// the test loads a fresh copy.
 TEST(Exit, aLateHandlerIsToldThatNoEnvironmentCanBegin) {
     EXPECT_EQ(endAfter([] {
                   keyringOfBothEnds();  // uses libcrypto, so it is made before
@@ -553,7 +559,7 @@ TEST(Exit, aLateHandlerCanForgetASessionThatAFrozenThreadHolds) {
                   freezeIn([] { forget(); });
                   static int code = 0;
                   static std::thread& other = *new std::thread([] { code = forget(); });
-                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // by then, it usually waits
+                  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // by then, the thread usually waits for the lock
                   farewell = [] {
                       other.join();
                       std::_Exit(code == ZVT_INVALID_HANDLE && forget() == ZVT_INVALID_SESSION ? 0 : 2);
@@ -562,7 +568,8 @@ TEST(Exit, aLateHandlerCanForgetASessionThatAFrozenThreadHolds) {
               0);
 }
 
-// A closing alert would wait for what is under way, and programs repeat the call for as long as it asks for that.
+// A closing alert has to wait until the write under way is complete, but a frozen thread never completes it. The call must answer an error, because
+// programs repeat it for as long as it answers that they should wait.
 TEST(Exit, aLateHandlerDoesNotWaitForAFrozenWriter) {
     static Connection *near = nullptr, *far = nullptr;
     void (*const writers[])() = {[] { zvt_secure_soc_misc(near->handle, ZVT_SOC_RENEGOTIATE); },
@@ -627,7 +634,7 @@ TEST(Exit, aLateHandlerDoesNotWaitForAFrozenWriterOfDatagrams) {
               0);
 }
 
-// The peer would mistake an incomplete write for the whole.
+// If a closing alert followed, the peer would mistake the incomplete data for the whole.
 TEST(Exit, aLateHandlerSaysNoGoodbyeBehindHalfAWrite) {
     EXPECT_EQ(endAfter([] {
                   static const auto ends = socketPair();
@@ -665,7 +672,8 @@ TEST(Exit, aLateHandlerCanCloseTheEnvironmentOfAFrozenHook) {
     }
 }
 
-// Python ends its daemon threads in this way, shortly before exit(). moments.cpp tests the other functions of the application.
+// A hook may end its thread, as Python does with daemon threads shortly before exit(). The thread must stay in the hook, because the library's state
+// would not survive the unwinding of its stack. moments.cpp tests the other functions of the application.
 TEST(Exit, threadsThatEndInAHookStayThere) {
     for (const int id : {ZVT_TRACE_HOOK, ZVT_YCAP_CALLBACK, ZVT_ENVIRONMENT_CLOSE_CALLBACK}) {
         EXPECT_EQ(endAfter([&] {
@@ -685,7 +693,7 @@ TEST(Exit, threadsThatEndInAHookStayThere) {
                       }).detach();
                       while (!isInside)
                           std::this_thread::yield();
-                      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // time for the stack to be unwound
+                      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // if the stack were unwound, the process could crash now
                       farewell = [] { std::_Exit(0); };
                   }),
                   0);

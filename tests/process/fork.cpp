@@ -80,7 +80,8 @@ int forkAndAccept(unsigned char*, int) {
     return 0;
 }
 
-// The thread that forks holds the connection in its callback. In memory, both processes can continue.
+// The callback forks while its thread has the connection locked. Both ends are in memory, so each process has a whole copy and must be able to
+// complete the handshake.
 TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -100,7 +101,7 @@ TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
     EXPECT_EQ(status, 0);
 }
 
-// A server that forks for each client closes the other clients' connections in the child.
+// A server that forks for each client closes the other clients' connections in the child. These closes must not start threads there.
 TEST(Fork, startsNoWorkersForAClose) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -124,7 +125,7 @@ TEST(Fork, startsNoWorkersForAClose) {
 }
 
 // The client has sent its closing alert, and after the fork, both processes close their copies. Only a process that has written since the fork sends
-// a closing alert too. If both sent one, two records would have the same number, which would reveal the keys.
+// a closing alert too. If both did, two different records could be sealed with the same key and number, which breaks AES-GCM.
 TEST(Fork, leavesTheGoodbyeToWhoGoesOn) {
     enum Writer { nobody, parent, child };
     for (const Writer writer : {nobody, parent, child}) {

@@ -1,5 +1,4 @@
-// The memory that a peer uses up in an environment and in a connection. The peer may show one certificate after another, and need not own any of
-// them.
+// The memory that a peer uses up in an environment and in a connection. The peer may show one certificate after another, and needs no key for them.
 
 #include <algorithm>
 #include <string>
@@ -33,7 +32,7 @@ protected:
     int validate(const std::string& chain) const {
         return zvt_validate_certificate_chain(judge.handle, chain.data(), static_cast<int>(chain.size()));
     }
-    // The memory left by each chain except the first, which fills what is filled only once.
+    // Returns how many bytes a chain leaves behind on average. The first chain is not counted, because it also fills what is filled only once.
     long countBytesLeft(const std::vector<std::string>& chains, bool isGood) const {
         long before = 0;
         for (const std::string& chain : chains) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr long mostBytes = 10 * 1024;  // 12 KiB with the two cipher states of libcrypto
+constexpr long mostBytes = 10 * 1024;  // about 2 KiB more are in libcrypto, for two cipher states
 
 void carryTraffic(MemoryEnd& from, MemoryEnd& to) {
     const std::string sent(9000, 'x');
@@ -67,7 +67,7 @@ TEST(AnIdleEndOfDTLS, keepsLittle) {
     EXPECT_LE(countBytesOfAnEnd<DatagramEnd>(inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}}), mostBytes + lastFlight);
 }
 
-// The names that an end has or accepts are stored in the environment.
+// The environment stores the names that its ends have or accept. A connection must not copy them.
 TEST(AnEndWithManyNames, keepsLittle) {
     Settings names;
     for (int i = 0; i < 1000; ++i) {
@@ -86,7 +86,8 @@ TEST(AnEndWithManyNames, keepsLittle) {
     EXPECT_LE(getBytesInUse() - before, 32 * 1024);
 }
 
-// Until a client has returned its cookie, its address may be forged.
+// Until a client has returned its cookie, its address may be forged. So anybody could use up the memory of a server that spends much on a first
+// hello.
 TEST(AStrangerToDTLS, costsLittleBeforeItsCookieIsBack) {
     const Settings settings = inMemory + Settings{{ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}};
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);

@@ -63,7 +63,8 @@ TEST_P(WithoutMemory, aConnectionAnswersWithACode) {
 
 INSTANTIATE_TEST_SUITE_P(Versions, WithoutMemory, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
 
-// After its closing alert, the peer may wait for the rest of an answer, and would not notice that a part is missing.
+// A write that fails leaves a gap in the answer. The peer would not notice the gap if more data or a closing alert followed, so the library must
+// refuse both.
 TEST(AWriteWithoutMemory, isTheLastOne) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -104,8 +105,8 @@ TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
     }
 }
 
-// libcrypto would lack algorithms for which there was no memory, for as long as the process exists. It also loses some memory then, so this test uses
-// a child.
+// If libcrypto has no memory for an algorithm at the start, it lacks the algorithm for as long as the process exists. So such a library context must
+// not be used. libcrypto also leaks some memory then, so the test runs in a child.
 TEST(AlgorithmsWithoutMemory, areAllThereOrNone) {
     const auto tryAll = []() -> std::string {
         const std::initializer_list<int> kinds = {OSSL_OP_KEYEXCH, OSSL_OP_SIGNATURE};
@@ -129,7 +130,8 @@ TEST(AlgorithmsWithoutMemory, areAllThereOrNone) {
     EXPECT_EQ(answerOfChild(tryAll), "sound");
 }
 
-// A handshake waits for this chain. The quick worker has to hand it on, because its responder must be asked.
+// A handshake waits for the verdict, and would wait forever if a worker without memory lost the chain. The quick worker has to hand the chain on,
+// because a responder must be asked.
 TEST(AChainWithoutMemory, getsAVerdictAllTheSame) {
     const pki::Identity root = pki::makeAuthority("Root");
     const pki::Options named = {.extensions = {{"authorityInfoAccess", "OCSP;URI:http://127.0.0.1:" + std::to_string(freePort())}}};
@@ -167,7 +169,7 @@ TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     const std::string own = pki::keyring({{leaf, "own"}}, {root, authority}), trusted = pki::keyring({}, {root});
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Settings judging = settings + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}};
-    constexpr long step = 7;  // relevant allocations are close together
+    constexpr long step = 7;  // the allocations that matter come in groups, so it is enough to try some
     for (long number = 0, hasFailed = true; hasFailed; number += step) {
         const Environment serverSide(ZVT_SERVER_SESSION, own, settings), clientSide(ZVT_CLIENT_SESSION, trusted, judging);
         const ZVTValService service(HandleRegistry::instance().environment(clientSide.handle)->securityContext->chainChecks.get().queue, 0);
@@ -189,11 +191,11 @@ TEST(AGoodChainWithoutMemory, isGoodTheNextTime) {
     }
 }
 
-// If a root or a key were lost then, it would be missing for as long as the environment exists.
+// An init may succeed only if it has lost no root and no key. What is lost would be missing for as long as the environment exists.
 class InitWithoutMemory : public ::testing::TestWithParam<int> {};
 
 TEST_P(InitWithoutMemory, leavesAWholeEnvironmentOnceItSucceeds) {
-    constexpr long step = 6;  // relevant allocations are close together
+    constexpr long step = 6;  // the allocations that matter come in groups, so it is enough to try some
     const int role = GetParam();
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment other(role == ZVT_SERVER_SESSION ? ZVT_CLIENT_SESSION : ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);

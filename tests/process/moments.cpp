@@ -47,7 +47,7 @@ public:
     // longer.
     int quietMilliseconds() const { return d_now - d_lastReturn; }
 
-    // An object in every function that the library calls.
+    // Every function that the library calls begins with such an object. It counts the call, and starts the close if this is the chosen moment.
     struct Visit {
         Visit() { current->pass(); }
         ~Visit() { current->d_lastReturn = current->d_now.load(); }
@@ -294,7 +294,7 @@ protected:
         return environment;
     }
 
-    // Returns whether the conversation has such a moment.
+    // Closes during the call with this number, counted over all functions of the application. Returns false if the conversation has fewer calls.
     bool closeAt(int moment) const {
         Stage stage(moment, scene.key);
         int sockets[2];
@@ -337,7 +337,8 @@ protected:
     }
     bool isDatagram() const { return scene.version == ZVT_PROTOCOL_DTLSV12; }
 
-    // Runs the same conversation in its own process. Returns its status: 0 as long as there is such a moment, and then an exit with 1.
+    // Runs the conversation in a child, and ends the thread that makes the call with this number. Returns the status of the child: 0, or an exit with
+    // 1 if the conversation has fewer calls.
     int endThreadAt(int moment) const {
         const pid_t child = fork();
         if (child == 0) {
@@ -358,7 +359,7 @@ protected:
                 stage.startClose();
             }).detach();
             const bool isInTime = stage.awaitStart();
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // time for the stack to be unwound
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));  // if the stack were unwound, the process could crash now
             std::_Exit(!isInTime ? 3 : stage.hasCome() ? 0 : 1);
         }
         int status = -1;
@@ -395,7 +396,7 @@ INSTANTIATE_TEST_SUITE_P(Of, ThreadEnds,
                                            Scene{"AClient", ZVT_PROTOCOL_TLSV12, false, false, Way::connectionFirst}),
                          ::testing::PrintToStringParamName());
 
-// Python does this with threads that return to it while it ends.
+// A function of the application may end its thread, as Python does with threads that return to it while it ends. The process must survive that.
 TEST_P(ThreadEnds, ComeThroughAtEveryMoment) {
     constexpr int fewest = 10;
     int moment = 0, status = 0;

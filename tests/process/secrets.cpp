@@ -138,7 +138,7 @@ TEST_P(AClosedConnection, HoldsNeitherKeysNorData) {
 
 INSTANTIATE_TEST_SUITE_P(Versions, AClosedConnection, ::testing::Values(ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13));
 
-// The datagram is opened in the place where it has waited for the keys.
+// The datagram is decrypted in the buffer where it has waited for the keys. So this buffer must be wiped after the read.
 TEST_F(Secrets, ADatagramThatCameBeforeItsKeysGoesWhenItHasBeenRead) {
     const Settings settings = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}, {ZVT_PROTOCOL_DTLSV12, 1}, {ZVT_KEYRING_LABEL, "own"}};
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
@@ -167,7 +167,7 @@ TEST_F(Secrets, ADatagramThatCameBeforeItsKeysGoesWhenItHasBeenRead) {
     EXPECT_EQ(countInMemory(sent), 1) << "only `received` may contain another copy";
 }
 
-// The operation has received the data, and keeps them for the read.
+// The renegotiation receives the data, and keeps them for the next read. That copy must be wiped after the read.
 TEST_F(Secrets, DataThatARenegotiationHasMetGoWhenTheyHaveBeenRead) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV12, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment clientSide(ZVT_CLIENT_SESSION, keyringOfBothEnds(), settings), serverSide(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);

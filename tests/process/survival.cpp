@@ -1,4 +1,4 @@
-// What applications may do to a library: cancel its threads, close its connections during calls, and call it while the process ends.
+// What applications may do to a library: cancel its threads, close its connections during calls, and call it while a thread ends.
 
 #include <fcntl.h>
 #include <pthread.h>
@@ -97,7 +97,8 @@ TEST_F(Survival, theTimeOutWaitsForDescriptorsOfAnyNumber) {
     EXPECT_EQ(client.read(1), "x");
 }
 
-// The objects of a thread are destroyed in the reverse order of their creation. For the main thread, that happens before its exit handlers run.
+// An application's thread_local object may use the library in its destructor. If it is older than the library's own objects for this thread, they
+// have been destroyed by then, and the write must work without them. Exit handlers on the main thread are in the same situation.
 TEST_F(Survival, aThreadMayWriteWhileItEnds) {
     connect();
     struct Farewell {
@@ -150,7 +151,7 @@ TEST(Hooks, areLeftWhenTheCloseOfTheirEnvironmentReturns) {
         ASSERT_OK(zvt_environment_open(&environment));
         hasEntered = hasLeft = false;
         std::thread reporter([&] {
-            while (!hasEntered)  // the hook is set at the same time
+            while (!hasEntered)  // the main thread may not have set the hook yet
                 zvt_environment_misc(&other, ZVT_ENV_UNEXPECTED_FAILURE);
         });
         EXPECT_OK(zvt_attribute_set_callback(environment, id, hook));
@@ -165,7 +166,8 @@ TEST(Hooks, areLeftWhenTheCloseOfTheirEnvironmentReturns) {
     EXPECT_OK(zvt_environment_close(&other));
 }
 
-// Each case happens at the moment when a connection has just been counted, at its opening or its close.
+// An open and a close of a connection trace the number of connections right after they have changed it. `whenCounted` runs at that moment, as if
+// another thread came in between.
 std::function<void()> whenCounted;
 void interrupt(void*, const char* text, int length) {
     if (whenCounted && std::string_view(text, static_cast<std::size_t>(length)).find("Soc Handle Count") != std::string_view::npos)

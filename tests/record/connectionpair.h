@@ -39,7 +39,8 @@ public:
     // Gives both sides the keys of a suite, made from fixed randoms and a fixed premaster secret.
     void agree(ProtocolVersion version, const CipherSpec& spec, bool macLast = false, bool compressed = false);
 
-    // The maximum number of bytes that a socket function transfers per call. After so many calls, it returns "would block" once. 0: no limit.
+    // Lets each call of a socket function transfer `bytesPerCall` bytes at most. After every `callsBetweenBlocks` calls, one returns "would block".
+    // 0: no limit.
     static void throttle(int bytesPerCall, int callsBetweenBlocks);
     static int socketCalls();  // since the last throttle()
 

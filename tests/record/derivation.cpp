@@ -18,7 +18,8 @@ struct PRFCase {
     const char *secret, *label, *seed, *expected;
 };
 
-// The first three are published vectors. The last has a secret of odd length, whose middle byte counts twice.
+// The first three are published vectors. TLS 1.0 and 1.1 cut the secret in halves. The last case has a secret of odd length, whose middle byte
+// belongs to both halves.
 const PRFCase prfCases[] = {
     {ProtocolLevel::TLSV12, CipherSpec::prfSHA256, "9bbe436ba940f017b17652849a71db35", "test label", "a0ba9f936cda311827a6f796ffd5198c",
      "e3f229ba727be17b8d122620557cd453c2aab21d07c3d495329b52d4e61edb5a6b301791e90d35c9c9a46b4e14baf9af0fa022f7077def17abfd3797c0564bab4fbc91666e9d"
@@ -38,7 +39,7 @@ TEST(Derivation, PseudoRandomFunctions) {
     for (const PRFCase& test : prfCases) {
         const ZVTBuffer seed = bytes(test.seed);
         std::vector<std::uint8_t> out(std::string(test.expected).size() / 2);
-        // The parts of the seed count as one, wherever it is cut.
+        // The seed may come in two parts. Where it is cut must not matter.
         computePRF(test.level, test.hash, *ZVTKRYUtility::getDefaultAlgorithmFactory(), out, bytes(test.secret), text(test.label),
                    ZVTASNCBuffer(seed).sub(0, 3), ZVTASNCBuffer(seed).sub(3, seed.getLength() - 3));
         EXPECT_EQ(toHex({out.data(), static_cast<unsigned>(out.size())}), test.expected);

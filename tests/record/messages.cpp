@@ -159,8 +159,8 @@ int callsOf(Side& side, const Bytes& types) {
 TEST(Flights, LeaveWithTheirLastMessage) {
     struct Case {
         bool server, resumed, certificateOwed;
-        Bytes before;  // these, followed by ChangeCipherSpec and Finished; or only these
-        bool finishes;
+        Bytes before;   // the types of the first messages
+        bool finishes;  // ChangeCipherSpec and Finished follow them
         std::size_t records;
     };
     const Case cases[] = {
@@ -266,7 +266,8 @@ TEST(Messages, AnIdleConnectionLeavesNoPlaintextBehind) {
     EXPECT_EQ(std::count(inherited.begin(), inherited.end(), secret.front()), 0);
 }
 
-// An SSLv3 client without a certificate sends an alert in the middle of its flight. The rest of the flight must follow.
+// An SSLv3 client without a certificate sends an alert in the middle of its flight. If the socket is full then, the write must still succeed, so that
+// the rest of the flight follows.
 TEST(Renegotiation, AFullSocketDoesNotStopAFlightAtItsAlert) {
     for (const bool isForHandshakes : {false, true}) {
         ConnectionPair pair;
@@ -274,7 +275,7 @@ TEST(Renegotiation, AFullSocketDoesNotStopAFlightAtItsAlert) {
         pair.client.environment->useIoEvents = true;
         pair.client.environment->useIoEventsHandshake = isForHandshakes;
         client.hasRenegotiated = true;
-        client.handshakeFlight.examineMessage(ZVTASNCBuffer("\1\0\0\0", 4), ContentType::handshake);  // its hello
+        client.handshakeFlight.examineMessage(ZVTASNCBuffer("\1\0\0\0", 4), ContentType::handshake);  // the client's hello
         ConnectionPair::throttle(1, 1);
         constexpr std::uint8_t noCertificate[] = {Alert::warning, Alert::noCertificate};
         EXPECT_EQ(SSL_Write(client, noCertificate, sizeof noCertificate, ContentType::alert), 2);

@@ -105,7 +105,7 @@ TEST_P(EachSuite, NoChangedByteIsAccepted) {
     const Bytes wire = takeFromSocket(pair.server);
     for (std::size_t i = 0; i < wire.size(); ++i) {
         if (i == 3 || i == 4)
-            continue;  // the length, see below
+            continue;  // the length, for which there is a test of its own
         ConnectionPair fresh;
         fresh.agree(GetParam().version, GetParam().spec, GetParam().macLast);
         Bytes changed = wire;
@@ -180,7 +180,7 @@ TEST_P(EachSuite, SocketsMayBlockAtEveryByte) {
     EXPECT_GT(events, 600);
 }
 
-// These bytes were made without this library.
+// The expected bytes were made without this library. If the records differ from them, other implementations cannot read ours.
 TEST(KnownRecords, LeaveAsOthersWriteThem) {
     const Bytes hello{'h', 'e', 'l', 'l', 'o'}, world{'w', 'o', 'r', 'l', 'd', '!'};
     {
@@ -248,7 +248,7 @@ TEST(Padding, WrongBytesAreRefusedSinceTLS10) {
             pair.client.environment->records->paddingFlip = true;
             ASSERT_EQ(write(pair.client, makeBytes(20)), 20);
             const Outcome outcome = readRecord(pair.server);
-            // If the MAC comes last, nothing is changed.
+            // `paddingFlip` has no effect if the MAC comes last.
             EXPECT_EQ(outcome.content.empty(), minor != 0 && !macLast);
         }
     }

@@ -40,7 +40,7 @@ TEST(Sockets, CallbacksMayDoWhatTheyLike) {
             ConnectionPair pair;
             SecureSocHandle& connection = *pair.client.connection;
             current = &connection;
-            pair.client.engine.reset();  // now only the connection keeps it
+            pair.client.engine.reset();  // now only the connection keeps the engine alive
             connection.userData = std::make_shared<ZVTBuffer>(3, "old");
             connection.settings.ioCallbacks.ioRead = connection.settings.ioCallbacks.ioWrite = test.callback;
             std::uint8_t bytes[5] = {};
@@ -79,7 +79,7 @@ TEST(Sockets, TheApplicationDecidesHowLongToWait) {
     EXPECT_EQ(GetV3Header(pair.server.shp()), Code::wouldBlock);
 }
 
-// A peer stops in the middle of a header. After the time-out, nothing of it is lost.
+// A peer stops in the middle of a header. The bytes that have come must outlast the time-out.
 TEST(Sockets, ATimeOutLosesNothing) {
     ConnectionPair pair;
     pair.server.useEvents();

@@ -31,7 +31,7 @@ TEST(Session, TheKeyFollowsTheRole) {
     ZvtSSLSession server = serverSession("abc"), client(false, bytes("peer"));
     client.sessionId = bytes("abc");
     EXPECT_TRUE(server == client);
-    EXPECT_FALSE(server.Compare(client));  // the peer of `client` knows its ID and secret
+    EXPECT_FALSE(server.Compare(client));  // the server that made the session of `client` knows its secret, and must not resume it here
     EXPECT_FALSE(client.Compare(server));
     EXPECT_TRUE(server.Compare(serverSession("abc")));
     EXPECT_FALSE(server.Compare(serverSession("abd")));

@@ -156,7 +156,7 @@ TEST(SessionCache, ExpiryOfTicketSessionsAndResumedOnes) {
     EXPECT_TRUE(manager.Insert(session));
 }
 
-// A fork does not copy the threads that could release a lock.
+// The child of a fork inherits the lock of a session, but not the thread that would release it. So the child must not wait for it.
 TEST(SessionCache, AForkedProcessWaitsForNobodyBeforeIt) {
     ZVTSIDCacheManager manager(100, 100, 100, 100, 0);
     const ZvtSSLSession session(false, bytes("server"));
@@ -177,7 +177,7 @@ TEST(SessionCache, HoldsNoHugeOnes) {
     ZvtSSLSession grown = session;
     grown.ticket.resize(70000);
     EXPECT_FALSE(manager.Replace(grown));
-    EXPECT_FALSE(manager.Peek(session)) << "what it was before is outdated";
+    EXPECT_FALSE(manager.Peek(session)) << "the older version of the session is outdated, and must go";
 }
 
 TEST(ApplicationSessionCache, KeepsSessionsOfAllKinds) {
@@ -227,7 +227,8 @@ TEST(ApplicationSessionCache, SealsTheSecretUnderTheKeyStorePassword) {
     EXPECT_EQ(application.freed, 2);
 }
 
-// A client would notice it only at the first MAC, and fail.
+// Processes with and without a password may share an application's cache. If one took the other's form of a secret for its own, the handshake would
+// fail at its first MAC.
 TEST(ApplicationSessionCache, ASealedSecretIsNoneForOthers) {
     for (const std::uint32_t version : {2u, 3u}) {
         ApplicationCache application;
@@ -263,7 +264,7 @@ TEST(ApplicationSessionCache, TreatsUnusableRecordsAsMisses) {
         EXPECT_FALSE(manager.Find(wanted));
         EXPECT_EQ(application.freed, ++freed);
     }
-    EXPECT_EQ(application.deleted, 1);  // the expired one
+    EXPECT_EQ(application.deleted, 1);  // only the expired record
     EXPECT_EQ(application.records.count(key), 0u);
 
     application.records[key] = record(good);

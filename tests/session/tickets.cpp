@@ -118,7 +118,8 @@ TEST(SessionTicket, KeysRotateAndTheLastTwoOpen) {
     EXPECT_EQ(open(keys, second), "sessionticketKey Expired");
 }
 
-// A key may have been replaced because others know it, and can make tickets with it.
+// A key may have been replaced because others know it, and can make tickets with it. So it must expire, even if the program sets the next key again
+// and again.
 TEST(SessionTicket, AReplacedKeyEndsHoweverOftenTheNextOneIsSet) {
     const ClockStandIn clock;
     TicketKeys keys;
@@ -152,13 +153,13 @@ TEST(SessionTicket, AKeyOfTheApplication) {
     EXPECT_EQ(open(keys, seal(keys)), "opened");
     EXPECT_EQ(open(keys, ticket), "opened");
 
-    // Programs that set the key at fixed times usually set the current one again.
+    // Programs that set the key at fixed times usually set the current one again. That must not remove the key before it.
     const ZVTBuffer next = ZVTKRYUtility::generateRandomData(64);
     afterRestart.install(next);
     expire(afterRestart);
     afterRestart.install(next);
     EXPECT_EQ(open(afterRestart, ticket), "opened");
-    EXPECT_EQ(open(afterRestart, seal(afterRestart)), "opened") << "and the key has its whole time again";
+    EXPECT_EQ(open(afterRestart, seal(afterRestart)), "opened") << "a key that is set again has its whole lifetime again";
 
     keys.install(bytes("too short"));  // has the same effect as no key
     EXPECT_EQ(open(keys, ticket), "wrong length");

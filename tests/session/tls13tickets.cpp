@@ -48,7 +48,7 @@ TEST(TLS13Ticket, SealedAndPlain) {
     EXPECT_EQ(ZVTASNCBuffer(sealed).sub(0, 12), ZVTASNCBuffer(iv));
     EXPECT_EQ(open(keys, sealed), "session!");
     EXPECT_EQ(keys.keyName.getLength(), 32u);
-    EXPECT_EQ(keys.key.getLength(), 64u);  // older versions need all of it
+    EXPECT_EQ(keys.key.getLength(), 64u);  // tickets of older TLS versions need all of it
     for (unsigned length = 1; length < sealed.getLength(); ++length)
         EXPECT_EQ(open(keys, ZVTBuffer(ZVTASNCBuffer(sealed).sub(0, length))), "bad ticket") << length;
     EXPECT_EQ(open(keys, {}), "");
@@ -88,10 +88,10 @@ TEST(TLS13Ticket, NoncesNeverRepeat) {
     ZVTBuffer a, b;
     TicketKeys().nextNonce().getBytes(a);
     TicketKeys().nextNonce().getBytes(b);
-    EXPECT_NE(a, b);  // the first one of an environment is random
+    EXPECT_NE(a, b);  // each environment begins with a random nonce
 }
 
-// Parent and child continue with the same key.
+// Parent and child continue with the same key, so they must not use the same nonces.
 TEST(TLS13Ticket, AForkedCopyCountsOnItsOwn) {
     TicketKeys keys;
     keys.nextNonce();

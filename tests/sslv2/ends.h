@@ -52,7 +52,7 @@ inline std::future<int> startHandshake(Connection& end) {
     });
 }
 
-// Our end in its handshake, and a scripted one.
+// Our end in its handshake with a scripted peer.
 struct Scene {
     std::array<int, 2> fds = makeSocketPair();
     Connection ours;

@@ -154,13 +154,13 @@ TEST(SSLv2Server, DoesNotTellABadCiphertext) {
         peer.sendClear(masterKeyMessage(peer.kind.code, std::string(11, 'k'), encrypted, ""));
         peer.makeKeys();
         EXPECT_EQ(peer.receive(), "bad MAC");
-        EXPECT_EQ(peer.header, u16(0x8000 | (16 + 1 + 16))) << "looks like any other SERVER-VERIFY";
+        EXPECT_EQ(peer.header, u16(0x8000 | (16 + 1 + 16))) << "a client must not learn whether its ciphertext was good";
         peer.send(u8(3) + peer.connectionId);
         EXPECT_EQ(scene.handshake.get(), ZVT_ERROR_IO);
     }
 }
 
-// The lie follows SERVER-VERIFY.
+// Makes an honest handshake up to SERVER-VERIFY, and then tells the lie.
 std::function<void(Peer&)> onceVerified(std::function<void(Peer&)> tell) {
     return [tell](Peer& peer) {
         peer.greet();
@@ -242,7 +242,8 @@ TEST(SSLv2Client, RefusesBadHellos) {
         expectRefusal(client, lie);
 }
 
-// Even a client that does not check certificates cannot use one without a key.
+// A client that accepts every server still needs the key in the certificate. Without one, the handshake fails, but not because of a verdict on the
+// chain.
 TEST(SSLv2Client, PassesNoVerdictWhereItIsToPassEveryServer) {
     const std::string hello = serverHello(false, "no certificate", tripleDes.code, std::string(16, 'i'));
     for (const bool judges : {true, false}) {

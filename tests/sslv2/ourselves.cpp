@@ -66,7 +66,7 @@ TEST(SSLv2, IsSpokenOnlyWhereACipherIsNamed) {
 TEST(SSLv2, ItsHelloIsTakenWhereASettingOrACipherAllowsIt) {
     for (const bool isAllowed : {true, false}) {
         for (const char* const kinds : {"", "7"}) {
-            const Environment client = makeClient({});  // with a session, the client would begin in TLS
+            const Environment client = makeClient({});  // a new one each time: with a session, it would begin with a hello of TLS
             const bool isTaken = isAllowed || *kinds != '\0';
             Pair pair(client, makeServer({{ZVT_SSLV2HELLO_SERVER_ENABLE, isAllowed}, {ZVT_V2_CIPHER_SPECS, kinds}}));
             EXPECT_EQ(pair.serverCode, isTaken ? 0 : ZVT_ERROR_BAD_MESSAGE);
@@ -138,7 +138,7 @@ TEST(SSLv2, ResumesWhatStillHolds) {
     const Settings insisting = {{ZVT_SESSION_TYPE, ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL}};
     EXPECT_FALSE(Pair(client, server).isResumed());
     EXPECT_TRUE(Pair(client, server).isResumed());
-    EXPECT_FALSE(Pair(client, server, insisting).isResumed()) << "that session had no client certificate";
+    EXPECT_FALSE(Pair(client, server, insisting).isResumed()) << "the earlier session had no client certificate";
 
     Pair again(client, server, insisting);
     EXPECT_TRUE(again.isResumed());
@@ -146,7 +146,7 @@ TEST(SSLv2, ResumesWhatStillHolds) {
     EXPECT_EQ(Answers(again.client.handle).matchedName, "localhost");
 
     Pair other(client, server, {{ZVT_V2_CIPHER_SPECS, "1"}});
-    EXPECT_FALSE(other.isResumed()) << "its cipher is not in the list";
+    EXPECT_FALSE(other.isResumed()) << "this connection does not allow the cipher of the session";
     const std::string id = Answers(other.server.handle).sessionId;
     EXPECT_OK(zvt_environment_misc_ex(&server.handle, ZVT_ENV_FORGET_SERVER_SESSION, id.data(), static_cast<unsigned>(id.size())));
     EXPECT_FALSE(Pair(client, server).isResumed());
@@ -205,7 +205,7 @@ TEST(SSLv2, ResumesFromTheApplicationsCache) {
     ASSERT_EQ(ofServer.records.size(), 1u);
     Scene scene(server);
     scene.peer.sessionId = ofServer.records.begin()->first;
-    EXPECT_FALSE(scene.peer.greet()) << "a session of TLS";
+    EXPECT_FALSE(scene.peer.greet()) << "SSL 2.0 must not resume a session of TLS";
 }
 
 }  // namespace

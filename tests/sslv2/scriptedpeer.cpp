@@ -204,7 +204,7 @@ void Peer::verify() {
     EXPECT_EQ(receive(), u8(3) + connectionId);
 }
 
-// A signature of this kind is always the same.
+// These signatures have no random part, so the expected message can be made here and compared.
 bool Peer::isProvenBy(const std::string& message, const pki::Identity& client, const std::string& request) const {
     return message == certificateMessage(client, client, request);
 }

@@ -7,8 +7,8 @@
 
 #include "support/pki.h"
 
-// A peer that speaks SSL 2.0 one message at a time, and lies when it is told to. It uses only libcrypto, and its own constants: no current tool
-// speaks this protocol, and a mistake shared by our client and our server would not show between them.
+// A peer that speaks SSL 2.0 one message at a time, and lies when it is told to. No current tool speaks this protocol. So the peer shares no code
+// with the library: a mistake that our client and our server had in common would not show between them.
 namespace scripted {
 
 struct Kind {

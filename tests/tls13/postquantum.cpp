@@ -422,7 +422,7 @@ TEST_F(PostQuantum, AChangedSignatureEndsInAnAlert) {
     for (const auto& [server, inFirstHalf] : {std::pair{&hybrid, true}, {&hybrid, false}, {&plain, false}}) {
         Talk talk(anonymous, *server);
         const auto change = [&, first = inFirstHalf](std::string& flight) { changeProof(flight, talk.server, first); };
-        EXPECT_EQ(talk.shakeHands(Talk::serverFlight, change).first, ZVT_ERROR_BAD_PEER) << "a wrong Finished has another code";
+        EXPECT_EQ(talk.shakeHands(Talk::serverFlight, change).first, ZVT_ERROR_BAD_PEER) << "any other code means that the signature was not checked";
         EXPECT_EQ(alertSentBy(talk.client), Alert::decryptError);
     }
 }

@@ -32,7 +32,7 @@ inline Settings withService(int workers) {
             {ZVT_VALIDATION_SERVICE_MAXTHREADS, workers}};
 }
 
-// The connections whose callback has been called, in that order.
+// The connections for which the validation callback has been called, in the order of the calls.
 class Mailbox {
 public:
     static inline Mailbox* current = nullptr;

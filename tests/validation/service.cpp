@@ -110,7 +110,8 @@ TEST_P(Service, theHandshakeJudgesWhenNobodyElseDoes) {
     EXPECT_EQ(mailbox.take(0), nullptr);
 }
 
-// A program may read where it should continue the handshake. The read also takes the verdict, but the handshake is still the first one.
+// A program may read where it should continue the handshake. The read also takes the verdict, but does not end the handshake. So a client that is
+// then asked for a renegotiation must go on with its first handshake.
 TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
     if (version == ZVT_PROTOCOL_TLSV13)
         return;  // in TLS 1.3, no read continues the first handshake
@@ -125,7 +126,7 @@ TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
         const int expected = isServer ? ZVT_OK : ZVT_EVENT_IO_WANT_READ;  // a server has already received the client's last message
         EXPECT_EQ(operation == 0 ? meeting.own.handshake() : meeting.own.operate(operation), expected);
         if (operation == 0 || !isServer) {
-            EXPECT_EQ(meeting.own.output.size(), sent) << "another hello";
+            EXPECT_EQ(meeting.own.output.size(), sent) << "the call has begun another handshake";
             meeting.own.deliverTo(meeting.peer);
             EXPECT_OK(meeting.peer.handshake());
             meeting.peer.deliverTo(meeting.own);
@@ -160,7 +161,7 @@ TEST_P(Service, aHandshakeThatReadsHaveFinishedIsOver) {
     EXPECT_OK(zvt_get_cert_by_label(meeting.own.handle, "own", &elements, &count));
 }
 
-// Without events, only the first handshake fails if it makes no progress. A later one waits for the next call.
+// Without I/O events, a first handshake fails if it cannot go on. A renegotiation must not fail then: the next call continues it.
 TEST_P(Service, aRenegotiationSurvivesAWaitBehindTheVerdict) {
     if (version == ZVT_PROTOCOL_TLSV13 || isServer)
         return;
@@ -223,7 +224,7 @@ TEST_P(Service, aHeldCheckHoldsNobodyElse) {
     EXPECT_EQ(mailbox.take(), held.own.handle);
     EXPECT_EQ(held.advance(), ZVT_ERROR_BAD_CERT);
     EXPECT_EQ(held.reason(), ZVTVAL_ERROR_REVOCATIONSTATUS_UNDETERMINED);
-    EXPECT_EQ(countOf(judge, "write_miss"), cached) << "no answer says nothing about the chain";
+    EXPECT_EQ(countOf(judge, "write_miss"), cached) << "a missing answer says nothing about the chain, and must not be cached";
 
     // A close ends a transfer that has no time-out.
     const SilentResponder second;
@@ -236,7 +237,8 @@ TEST_P(Service, aHeldCheckHoldsNobodyElse) {
     close(lastQuestion);
 }
 
-// A client shows a certificate after the handshake. Other threads may use the connection while a responder is asked about that certificate.
+// A client shows a certificate after the handshake. Other threads may use the connection while a responder is asked about that certificate. If they
+// send a ticket, it must not contain the certificate.
 TEST(ALateCertificate, isInNoTicketBeforeItIsProven) {
     const SilentResponder responder;
     const Settings both = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1},
@@ -274,7 +276,7 @@ TEST(ALateCertificate, isInNoTicketBeforeItIsProven) {
     EXPECT_EQ(told.certificate, "");
 }
 
-// More chains than there are workers, and none of them ever gets an answer.
+// More chains than there are workers wait for answers that never come. They must not hold up a chain that needs no answer.
 TEST_P(Service, silentRespondersHoldNoChainThatNeedsNone) {
     constexpr int crowd = 12;
     Party judge = makeJudge(withService(1) + Settings{{ZVT_OCSP_ENABLE, 1}, {ZVT_OCSP_TIMEOUT, 0}});
@@ -309,7 +311,8 @@ INSTANTIATE_TEST_SUITE_P(VersionsAndRoles, Service,
                                     (std::get<1>(test.param) ? "_server" : "_client");
                          });
 
-// This happens if a daemon goes into the background, or if a server has one process for each client. The only worker is busy at the time.
+// A daemon forks when it goes into the background, and some servers fork for each client. The child has none of the workers, and must start its own.
+// Here, the only worker is busy during the fork.
 TEST(ForkedProcess, hasWorkersOfItsOwn) {
 #if defined(__SANITIZE_THREAD__) || defined(ZVT_EMULATED)
     GTEST_SKIP() << "neither the thread sanitizer nor the emulator allows a forked process threads";

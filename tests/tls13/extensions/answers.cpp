@@ -183,7 +183,7 @@ TEST_F(Hellos, traceNamesWhoReadsAnExtension) {
 
 TEST_F(Hellos, stapleSpeaksAboutItsEntry) {
     if (OPENSSL_version_major() >= 4)
-        GTEST_SKIP() << "libcrypto 4 signs with no key on a curve of its own";
+        GTEST_SKIP() << "the test needs a key on a made-up curve, and libcrypto 4 does not sign with such keys";
     const pki::Identity root = pki::makeAuthority("Root"), middle = pki::makeAuthority("Middle", {}, &root),
                         leaf = pki::makeLeaf("localhost", middle);
     const pki::Identity madeUp = pki::makeAuthority("Middle", {.existingKey = pki::makeKeyForSignature(leaf, middle)});

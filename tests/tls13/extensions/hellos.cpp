@@ -68,7 +68,7 @@ TEST_F(Hellos, clientSendsItsExtensionsInOrder) {
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13, 45}));
     EXPECT_EQ(sent(false), (Types{43, 51, 10, 13})) << "a session that nobody finds again needs no ticket";
     auto cache = std::exchange(client.context->sidCacheManager, std::make_unique<ZVTSIDCacheManager>(100, 86400, 256, 0, 0));
-    EXPECT_EQ(sent(), (Types{43, 51, 10, 13})) << "no session is kept";
+    EXPECT_EQ(sent(), (Types{43, 51, 10, 13})) << "a client that keeps no sessions needs no ticket";
     client.context->sidCacheManager = std::move(cache);
     client.environment->sessions->newSessionTicketEnable = false;
     EXPECT_EQ(sent(), (Types{43, 51, 10, 13}));
@@ -177,7 +177,7 @@ TEST_F(Hellos, keyFollowsTheSignatureSchemes) {
     EXPECT_EQ(answer("00020804"), "rsa");
     EXPECT_EQ(answer("00020403"), "p256");
     EXPECT_EQ(answer("0006040105030403"), "p256");
-    EXPECT_EQ(answer("00020503"), "40");  // for P-384
+    EXPECT_EQ(answer("00020503"), "40");  // only for P-384 keys
     EXPECT_EQ(answer("00020809"), "40");  // for keys whose certificate limits them to RSA-PSS
     EXPECT_EQ(answer("00020401"), "40");
     EXPECT_EQ(answer("0000"), "47");
@@ -199,7 +199,7 @@ TEST_F(Hellos, serverNameBringsTheKeysOfItsHost) {
     EXPECT_EQ(visit("WWW.example"), "rsa acknowledged");
     EXPECT_EQ(visit("mail.example"), "p256");
     EXPECT_EQ(visit(""), "p256");
-    client.environment->connectionSettings.sendEmptyKeyShare = true;  // the second hello chooses again
+    client.environment->connectionSettings.sendEmptyKeyShare = true;  // the server then chooses the key again, after the second hello
     EXPECT_EQ(visit("www.example"), "rsa acknowledged");
     settings.serverNameListCritical = true;
     EXPECT_EQ(visit("mail.example"), "112");

@@ -73,7 +73,7 @@ void Hellos::issueTicket() {
         const std::vector<std::uint8_t> secret(crypto.cipherSuite.hashLength, 7);
         crypto.keySchedule.resumptionMasterSecret = ZVTBuffer(static_cast<unsigned>(secret.size()), secret.data());
     }
-    server.shp().session->localCertificateDigest = getLocalCertificateDigest(server.shp());  // like the Certificate message
+    server.shp().session->localCertificateDigest = getLocalCertificateDigest(server.shp());  // as the Certificate message does
     EXPECT_EQ(client.receive<tls13NewSessionTicket>(server.send<tls13NewSessionTicket>()), 0);
 }
 

@@ -55,7 +55,7 @@ protected:
     Side client{false}, server{true};
 
     int exchange();      // all hellos, including those of a retry; 0 if both ends have the same handshake keys
-    void issueTicket();  // as after a handshake
+    void issueTicket();  // gives the client a ticket, as after a handshake
     void reconnect();
 };
 

@@ -41,7 +41,7 @@ protected:
         client.shp().enabledProtocols |= ProtocolMask::TLSV12;
     }
 
-    // Delivers a message, and notes the types in it.
+    // Delivers a message, and notes the types of its extensions.
     template <class Message, class Codec>
     void pass(Side& from, Side& to, ExtnPlace place, int outcome = accepted) {
         TLSV13Handshake message = from.send<Message>();
@@ -128,7 +128,8 @@ TEST_F(Table, tellsWhatBecomesOfAnExtensionInTheSecondHello) {
     }
 }
 
-// A client that supports several versions has one hello for all servers, which is made from this table.
+// A client that supports several versions has one hello for all servers, which is made from this table. An older extension without a row would be
+// missing there.
 TEST_F(Table, hasARowForEveryOlderExtensionAndANameForEveryRow) {
     using namespace ExtensionType;
     for (const MethodRow& method : getMethodTable()) {

@@ -56,7 +56,8 @@ TEST_F(Tickets, bringTheSessionBack) {
     EXPECT_EQ(typesOf(client.processor->getHellos().clientHello.extensions.list).back(), 41U);
 }
 
-// Some clients accept only short nonces. Older servers with the same key used the whole IV as the nonce.
+// Some clients accept only short nonces, so the server sends one of 8 bytes. But clients may still have tickets from older servers with the same key,
+// and these used the whole IV as the nonce.
 TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
     changeKeptTicket([](auto& entry, TLSV13NewSessionTicket& ticket) {
         EXPECT_EQ(ticket.ticket_nonce.length, 8U);
@@ -67,7 +68,8 @@ TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
     EXPECT_TRUE(isResumed());
 }
 
-// An application may keep sessions from one process to the next, and the clock may have been set back meanwhile.
+// An application may keep sessions from one process to the next, and the clock may have been set back meanwhile. The age of such a ticket would be
+// negative, so the client must send 0.
 TEST_F(Tickets, fromALaterDateAreNew) {
     unsigned mask = 0;
     changeKeptTicket([&](auto& entry, TLSV13NewSessionTicket& ticket) {
@@ -89,7 +91,7 @@ TEST_F(Tickets, surviveARetry) {
 TEST_F(Tickets, withForwardSecrecyNameASessionInTheCache) {
     server.environment->sessions->ticketForwardSecrecy = true;
     ASSERT_EQ(exchange(), accepted);
-    EXPECT_FALSE(isResumed());  // issued in the other form
+    EXPECT_FALSE(isResumed());  // the ticket was issued in the other form
     issueTicket();
     issueTicket();
     for (int i = 0; i < 3; ++i) {
@@ -107,7 +109,7 @@ TEST_F(Tickets, thatAreForOneUseResumeOnce) {
     reconnect();
     ASSERT_EQ(exchange(), accepted);
     EXPECT_TRUE(isResumed());
-    reconnect();  // otherwise the client would use it again
+    reconnect();  // the client has no newer ticket, and offers the same one again
     ASSERT_EQ(exchange(), accepted);
     EXPECT_FALSE(isResumed());
 }

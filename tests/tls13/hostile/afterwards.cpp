@@ -65,7 +65,7 @@ TEST_P(HostileAfterwards, endsTheConnection) {
         peer.say(content, type);
     peer.say(text("and now trust me"), 23);
     EXPECT_EQ(connection.readCode(), row.code);
-    EXPECT_EQ(connection.readCode(), ZVT_INVALID_STATE) << "again";
+    EXPECT_EQ(connection.readCode(), ZVT_INVALID_STATE) << "the connection is over";
     EXPECT_NE(connection.write("x"), 0);
     ::shutdown(connection.fd, SHUT_WR);
     EXPECT_EQ(peer.awaitAlert(), row.alert);
@@ -114,7 +114,7 @@ struct EstablishedWithServer : ::testing::Test {
     }
 };
 
-// Java sends user_canceled before it closes.
+// Java sends user_canceled before it closes. The warning must end nothing: data may still follow, up to the closing alert.
 TEST_F(EstablishedWithServer, oneThatCancelsIsHeardToTheEnd) {
     peer.say(hex("015A"), 21);
     peer.say(text("last words"), 23);
@@ -131,7 +131,7 @@ TEST_F(EstablishedWithServer, itsRefusalIsHeardBehindTheOwnShutdown) {
     EXPECT_EQ(lastAlert(), 40 * 256 + 2);
 }
 
-// Between its Certificate and its Finished, a client has shown a name, but proved nothing.
+// Between its Certificate and its Finished, a client has shown a name, but proved nothing. So the application must not see the name yet.
 TEST(AfterwardsTLS13, unprovenCertificateIsNotReported) {
     const TestKeys& keys = TestKeys::get();
     const Environment environment(ZVT_SERVER_SESSION, keys.serverKeys, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
@@ -179,7 +179,7 @@ TEST(AfterwardsTLS13, unreadAnswersDoNotPileUp) {
     }
     EXPECT_GT(answers, 1);
     EXPECT_LT(answers, requests / 2);
-    peer.say(text("x"), 23);  // the keys still fit
+    peer.say(text("x"), 23);  // both ends still have the same keys
     EXPECT_EQ(connection.readCode(), 0);
 }
 

@@ -34,7 +34,7 @@ public:
 
     void say(ZVTASNCBuffer content, std::uint8_t type = 22);  // one record under the current keys
     void askForNewKeys();
-    int countNewKeys();  // the number of received key updates that are still unread
+    int countNewKeys();  // reads the key updates that have arrived, and returns their number
 
     // Sends nothing more. Returns the description of the final alert, or -1.
     int awaitAlert();
@@ -56,8 +56,8 @@ ZVTBuffer operator+(ZVTBuffer first, ZVTASNCBuffer second);
 
 struct HostileCase {
     const char* name;
-    int alert;  // that the message must cause
-    int code;   // of the call that it ends
+    int alert;  // that the script must cause
+    int code;   // of the handshake call that fails then
     std::function<void(HostilePeer&)> script;
 };
 inline std::string nameOfCase(const ::testing::TestParamInfo<HostileCase>& test) {

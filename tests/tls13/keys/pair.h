@@ -17,7 +17,7 @@
 #include "tls13/records/keyupdate.h"
 #include "tls13/records/recordprocessor.h"
 
-// Two TLS 1.3 engines over a pair of sockets, without hellos and certificates. Tests put them into the state that they need.
+// One end of a TLS 1.3 connection over a pair of sockets, without hellos and certificates. Tests put both ends into the state that they need.
 struct End {
     End(int fd, bool isServer, bool isShared);
     ~End();
@@ -50,7 +50,7 @@ public:
     void useHandshakeKeys(std::uint32_t suite = 0x1301);  // after a real key exchange
     void useApplicationKeys(std::uint32_t suite = 0x1301);
 
-    // The maximum number of bytes per socket call, while every other call blocks. 0: no limit.
+    // Lets each socket call transfer `bytesAtOnce` bytes at most, and makes every other call block. 0: no limit.
     static void throttle(int bytesAtOnce);
 };
 

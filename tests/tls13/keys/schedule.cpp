@@ -18,7 +18,7 @@ TLSV13Handshake parse(std::string_view digits) {
     return message;
 }
 
-// Section 3: the simple handshake.
+// RFC 8448, section 3: the simple handshake.
 constexpr std::string_view clientHello =
     "010000c00303cb34ecb1e78163ba1c38c6dacb196a6dffa21a8d9912ec18a2ef6283024dece7000006130113031302010000910000000b00090000067365727665"
     "72ff01000100000a00140012001d0017001800190100010101020103010400230000003300260024001d002099381de560e4bd43d23d8e435a7dbafeb3c06e51c1"
@@ -115,7 +115,7 @@ TEST(Tls13KeySchedule, RecordsLookAsInTheTrace) {
                 "eebb21694915e4");
 }
 
-// Section 4: the client offers a ticket.
+// RFC 8448, section 4: the client offers a ticket.
 TEST(Tls13KeySchedule, BinderIsThatOfTheTrace) {
     constexpr std::string_view hello =
         "010001fc03031bc3ceb6bbe39cff938355b5a50adb6db21b7a6af649d7b4bc419d7876487d95000006130113031302010001cd0000000b000900000673657276"

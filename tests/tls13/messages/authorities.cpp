@@ -1,4 +1,4 @@
-// Ends that trust more authorities than they can name.
+// Ends that trust more authorities than they can name in one message.
 
 #include <thread>
 
@@ -21,7 +21,7 @@ std::vector<pki::Identity> makeAuthorities(int longCount, int shortCount) {
 
 TEST(ManyAuthorities, LetTheirClientsIn) {
     const Settings settings = onlyTLS13({{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}, {ZVT_CLIENT_DEFAULT_CERT_ENABLE, 1}});
-    // More names than fit into the list, of all sizes, so that hardly a byte of it stays free.
+    // More names than fit into the list. The short ones fill the space that the long ones leave, so that hardly a byte stays free.
     const std::string store = pki::keyring({{TestKeys::get().server, "server"}}, makeAuthorities(65, 65));
     const Environment clientSide(ZVT_CLIENT_SESSION, TestKeys::get().clientKeys, settings);
     for (const bool isAskedLater : {false, true}) {
@@ -51,7 +51,7 @@ TEST(ManyAuthorities, LetTheirClientsIn) {
     }
 }
 
-// A hello contains other extensions too. Without them, the names would just fit, or just not.
+// The names are about as long as an extension can be, and leave no room for the other extensions of a hello. So the client must leave the names out.
 TEST(ManyAuthorities, LeaveAClientItsHello) {
     const Settings naming{{ZVT_SSL_EXTN_TCA_ENABLE, 1}, {ZVT_SSL_EXTN_TCA_ID, "X509_NAME"}};
     for (const int version : {ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {

@@ -54,7 +54,8 @@ protected:
     }
 };
 
-// The server has tickets to send when the client's Finished arrives. All data of the client come after that.
+// A server sends its tickets as soon as the client's Finished arrives. If the client has gone by then, that fails, but the server must still deliver
+// the data that the client has sent.
 TEST_F(Resumption, aClientThatIsGoneNeedsNoTickets) {
     const Settings settings = tickets + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
     const Environment clientSide(ZVT_CLIENT_SESSION, keys.trust, settings), serverSide(ZVT_SERVER_SESSION, keys.serverKeys, settings);
@@ -78,7 +79,7 @@ TEST_F(Resumption, aClientThatIsGoneNeedsNoTickets) {
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
 }
 
-// The application's cache does not keep TLS 1.3 tickets. It is offered the first one, with the session, and the server may send many.
+// An application's cache does not keep TLS 1.3 tickets. A server may send many of them, so the library must not call the cache for each one.
 TEST_F(Resumption, asksTheApplicationsCacheOnce) {
     static int calls;
     calls = 0;

@@ -45,7 +45,7 @@ TEST(Tls13Flights, MessagesMayBeSplitAndPacked) {
 
     writeRecord(pair.client.records(), 22, ZVTASNCBuffer(first).sub(0, 5));
     EXPECT_EQ(errorOf([&] { pair.server.flight().addFragment(ZVTASNCBuffer(pair.server.receive(22))); }), 0);
-    EXPECT_EQ(errorOf([&] { pair.server.flight().demandMessageBoundary(); }), Code::alertQueued);  // keys must not change here
+    EXPECT_EQ(errorOf([&] { pair.server.flight().demandMessageBoundary(); }), Code::alertQueued);  // keys must not change inside a message
 }
 
 TEST(Tls13Flights, LimitOfMessagesHolds) {
@@ -110,7 +110,7 @@ TEST(Tls13Transcript, LateAuthenticationCoversItsOwnExchange) {
     EXPECT_TRUE(transcript.getClientFinishedVerify() == join({handshake, encode(request2), encode(answer2)}));
 }
 
-// A silent connection keeps later messages for its whole life, and the peer decides how many it sends.
+// A silent connection keeps later messages for its whole life, and the peer decides how many it sends. Without a limit, it could use up the memory.
 TEST(Tls13Transcript, LaterMessagesAreKeptUpToALimit) {
     Pair pair;
     pair.useApplicationKeys();
@@ -131,7 +131,7 @@ TEST(Tls13Transcript, LaterMessagesAreKeptUpToALimit) {
     EXPECT_LE(countLater(), 65536U);
     pair.record(answered);
     pair.record(answer);
-    EXPECT_TRUE(transcript.getClientCertVerify() == join({handshake, encode(answered), encode(answer)})) << "as long as it is needed";
+    EXPECT_TRUE(transcript.getClientCertVerify() == join({handshake, encode(answered), encode(answer)})) << "the exchange under way is kept whole";
     transcript.endExchange(true);
     EXPECT_LE(countLater(), 65536U);
     pair.record(late);

@@ -113,7 +113,7 @@ TEST(Tls13Records, KeysAreRenewedBeforeTheyWearOut) {
     EXPECT_EQ(errorOf([&] { pair.client.send(data); }), Code::bytesExhausted);
 }
 
-// Some peers never renew their key by themselves, and a peer that only writes never sees the request.
+// Some peers never renew their key by themselves, and a peer that only writes never sees the request to do so. Their records must still be read.
 TEST(Tls13Records, AreReadFromAPeerThatRenewsNoKey) {
     Pair pair;
     pair.useApplicationKeys();
@@ -130,10 +130,10 @@ TEST(Tls13Records, AreReadFromAPeerThatRenewsNoKey) {
         }
     }
     EXPECT_EQ(pair.client.receive(22)[0], 24);
-    EXPECT_TRUE(takeFromSocket(pair.client).empty()) << "it is asked once";
+    EXPECT_TRUE(takeFromSocket(pair.client).empty()) << "the peer is asked only once";
     skipTo(~std::uint64_t{0});
     pair.client.send(makeData(1));
-    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), Code::sequenceExhausted) << "no number comes again";
+    EXPECT_EQ(errorOf([&] { pair.server.receive(); }), Code::sequenceExhausted) << "a record number must not come again";
 }
 
 TEST(Tls13Records, RefuseWhatAHostilePeerSends) {
