@@ -1,4 +1,4 @@
-// Cookies, versions, and what the hellos leave out.
+// Cookies, versions, and hellos without sessions, tickets and renegotiations.
 
 #include "certificate/agents.h"
 #include "cms/crypto/utility.h"
@@ -52,7 +52,8 @@ TEST(Cookies, WhatCameBeforeIsForgotten) {
     EXPECT_TRUE(link.connect());
 }
 
-// A new client on the same port may still receive the server's answer to the former client.
+// A new client on the same port may still receive the server's answer to the former client. It must forget that answer when the server asks it for a
+// cookie.
 TEST(Cookies, AClientForgetsWhatCameBeforeTheRequest) {
     Link former, link;
     former.turns(3);
@@ -77,8 +78,8 @@ TEST(Cookies, OutliveOneChangeOfTheSecret) {
     EXPECT_FALSE(maker.verifyCookie(hello));
 }
 
-// The test gives the server its cookie. In the server's transcript, it then replaces the hello that has the cookie with the client's own. To the
-// client, the server seems to ask for none.
+// A server may do without a cookie, but the library's own always asks for one. So the test answers the request in place of the client. In the
+// server's transcript, it then replaces the hello that has the cookie with the client's own.
 TEST(Cookies, AServerMayDoWithout) {
     for (const Settings& version : {dtls10, dtls12 + ephemeral}) {
         Link link({.client = version + withEvents});
@@ -102,7 +103,7 @@ TEST(Cookies, AServerMayDoWithout) {
         link.client.output.clear();
         link.client.input = {repeat.encode()};
         link.turn(link.client);
-        EXPECT_FALSE(link.server.input.empty()) << "the answer has been lost, and the server repeats its flight";
+        EXPECT_FALSE(link.server.input.empty()) << "the client's answer was lost, so it must answer the repeated record too";
         ASSERT_TRUE(link.connect());
         link.expectEcho();
     }
@@ -142,13 +143,14 @@ TEST(Versions, OneWithoutCiphersIsNotOffered) {
     EXPECT_EQ(getEnum(link.client.handle, ZVT_PROTOCOL_USED), ZVT_PROTOCOL_USED_DTLSV10);
 }
 
-// Suite B leaves no cipher for DTLS 1.0, and a list of signatures switches TLS 1.2 on.
+// Suite B leaves no cipher for DTLS 1.0, and a list of signatures switches TLS 1.2 on. The handshake must fail, and not use TLS.
 TEST(Versions, TLSNeverStandsInForDTLS) {
     const Settings settings = {{ZVT_SSL_SUITEB_MODE_PROCESSING, 1}, {ZVT_SSL_EXTN_SIGALG_SELECT_ALL, 1}};
     EXPECT_EQ(Side(ZVT_CLIENT_SESSION, Keyrings::get().trust, dtls10 + settings).handshake(), ZVT_ERROR_NO_CIPHERS);
 }
 
-// If every repeated call added the Certificate to the transcript again, no Finished would be correct.
+// After a validation event, the application repeats its call. If each call added the Certificate to the transcript again, no Finished would be
+// correct.
 TEST(Handshake, GoesOnAfterValidationEvents) {
     const Settings queued = {{ZVT_VALIDATION_STATUS_CACHE_SIZE, 4}, {ZVT_USE_VALIDATION_EVENTS, 1}};
     Link link({.client = LinkSetup().client + queued, .serverType = ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, .clientKeys = Keyrings::get().small});
@@ -211,7 +213,7 @@ TEST(Hellos, TheTranscriptCanBeReadAsText) {
         const std::string text(buffer, static_cast<std::size_t>(length));
         const std::size_t serverHello = text.find("<server_hello>");
         EXPECT_NE(text.find("<finished>", serverHello), std::string::npos) << text;
-        EXPECT_LT(text.find("_with_aes_"), serverHello) << "the client's suites follow its cookie";
+        EXPECT_LT(text.find("_with_aes_"), serverHello) << "the client's suites, which follow its cookie, are not shown";
         EXPECT_EQ(text.find("Indecipherable"), std::string::npos);
     }
 }

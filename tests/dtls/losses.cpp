@@ -8,7 +8,7 @@
 
 namespace {
 
-// Loses three datagrams in ten. Of the others it repeats some, and keeps some until later ones have passed.
+// Loses three datagrams in ten. Of the others, some overtake the rest, some come twice, and some come again after later ones.
 class BadNetwork {
 public:
     explicit BadNetwork(unsigned seed) : d_random(seed) {}

@@ -22,9 +22,9 @@ public:
     std::function<void()> beforeFirstRead;  // the other end has its engine by then
     int honestCode = ZVT_EVENT_IO_WANT_READ;
     bool isEstablished = false;  // the honest init has returned 0, and further turns are reads
-    std::string heard;           // by these reads
+    std::string heard;           // what these reads have returned
 
-    // Changes the environments permanently.
+    // Leaves the environment of the honest end with events switched on.
     Duel(const Site& honestSite, const Site& otherSite) : honest(honestSite, ends[0]), other(otherSite, ends[1]) {
         honestSite.get().useIoEvents = honestSite.get().useIoEventsHandshake = true;
         EXPECT_EQ(fcntl(ends[0], F_SETFL, O_NONBLOCK), 0);
@@ -63,7 +63,7 @@ public:
         d_replaced = manager.getProtocol();  // it is still running
         manager.useProtocol(std::make_shared<Protocol>(&other.engine(), &manager, arguments...));
     }
-    int getAlertSent() const {  // by the honest end
+    int getAlertSent() const {  // the number of the honest end's last alert, or 0
         int value = 0;
         EXPECT_EQ(zvt_attribute_get_numeric_value(honest.handle, ZVT_TLS_ALERT_VALUE_SENT, &value), 0);
         return value / 256;
@@ -88,7 +88,7 @@ private:
 
 constexpr std::uint32_t signedRsaSuite = 0xC02F;  // ECDHE_RSA with AES-128-GCM
 
-// RSA, which all versions can use.
+// Returns an identity with an RSA key, because all versions can use RSA.
 inline const pki::Identity& rsaIdentity(const std::string& name) {
     static std::map<std::string, pki::Identity> made;
     if (!made.contains(name))

@@ -43,7 +43,7 @@ TEST(Endings, NothingIsWrittenAfterACloseInACallback) {
     other.join();
     EXPECT_TRUE(isClosed);
     EXPECT_EQ(writesAfterClose, 0);
-    EXPECT_TRUE(engineOfClosed.expired()) << "the engine holds keys";
+    EXPECT_TRUE(engineOfClosed.expired()) << "the engine still exists, with its keys";
     clientLine.handle = nullptr;
 }
 

@@ -13,7 +13,7 @@ const pki::Identity& victim() {
     return identity;
 }
 
-// Returns what the application reads, after the name of the peer at that time.
+// Returns the peer's name as the application finds it after the read, and the data.
 std::string receiveWithName(Line& line) {
     const std::string words = line.receive();
     if (words[0] == '(')
@@ -126,7 +126,7 @@ TEST(ImpostorSSLv3, StartsOverWithAnUnprovedCertificate) {
         record.append(message);
         EXPECT_EQ(write(sockets.ends[1], record.getValue(), record.getLength()), static_cast<ssize_t>(record.getLength()));
     };
-    // The next record: its type, then its content.
+    // Returns the type of the next record, followed by its content.
     const auto receive = [&] {
         unsigned char bytes[20000];
         EXPECT_EQ(recv(sockets.ends[1], bytes, 5, MSG_WAITALL), 5);
@@ -160,7 +160,8 @@ TEST(ImpostorSSLv3, StartsOverWithAnUnprovedCertificate) {
     const ZVTBuffer answer = receive();
     ASSERT_EQ(answer[0], handshakeRecord);
     ASSERT_EQ(answer[1], 2);
-    EXPECT_FALSE(ZVTASNCBuffer(answer).sub(idLengthAt + 1, answer[idLengthAt]) == ZVTASNCBuffer(id)) << "resumed";
+    EXPECT_FALSE(ZVTASNCBuffer(answer).sub(idLengthAt + 1, answer[idLengthAt]) == ZVTASNCBuffer(id))
+        << "the session of an unproved client was resumed";
     shutdown(sockets.ends[1], SHUT_RDWR);
     other.join();
     close(sockets.ends[1]);

@@ -1,5 +1,5 @@
-// A peer that shows the certificate of "victim", and then lies in one message of the handshake. At each turn and afterwards, all questions about the
-// peer must have the same answers as before the handshake.
+// A peer that shows the certificate of "victim", and then lies in one message of the handshake. At each turn and at the end, the honest end must
+// report the same about its peer as before the handshake.
 
 #include "engine/duel.h"
 

@@ -66,7 +66,7 @@ public:
         shp->receivedTypes[type] = type != none;
     }
 
-    // "taken", or the alert.
+    // Gives this end a message. Returns "taken", "left" if the message stays in the input, or the number of the alert.
     template <class Version>
     std::string give(std::uint8_t type, std::uint8_t record = 22) {
         const auto protocol = std::make_shared<Taker<Version>>(shp.get(), shp->protocolManager.get());
@@ -120,11 +120,12 @@ TEST(MessageOrder, Client) {
         {ECDHE, serverHello, certificateRequest, refused},
         {ECDHE, certificateRequest, serverKeyExchange, refused},
         {ECDHE, certificateRequest, certificateRequest, refused},
-        // A second hello could follow the unsigned key of one suite with the certificate of another.
+        // If a client accepted a second hello, a server could send an unsigned key for a PSK suite, and then change to a suite with somebody else's
+        // certificate.
         {PSK, serverHello, serverHello, refused},
         {ECDHE, certificate, serverHello, refused},
         {ECDHE, certificateRequest, serverHello, refused},
-        // Nothing in these suites proves that a certificate is the sender's own.
+        // In PSK suites, nothing proves that a certificate is the sender's own.
         {PSK, none, serverKeyExchange, refused},  // the suite is not known yet
         {PSK, none, certificateRequest, refused},
         {PSK, none, serverHelloDone, refused},
@@ -245,7 +246,7 @@ TEST(MessageOrder, NoCertificateAlert) {
     }
 }
 
-// SSLv3 has no such message. If it stayed in the input, it would be read again and again.
+// SSLv3 has no NextProtocol message. If one stayed in the input, it would be read again and again.
 TEST(MessageOrder, NextProtocolInSSLv3) {
     End server(true, {3, 0});
     server.shp->state = 3;

@@ -179,7 +179,7 @@ TEST_P(EveryResumption, EndsWithItsTime) {
     EXPECT_EQ(world.visit(), "full");
 }
 
-// A session that leaves the process contains the date of its end, which proves little after the clock has been set back.
+// A ticket contains the date of its end. After the clock has been set back, this date would prolong the session, so the ticket is refused.
 TEST_P(EveryResumption, EndsWithItsAgeThoughTheClockWasSetBack) {
     const ClockStandIn clock;
     World brief(*GetParam().settings + Settings{{ZVT_V3_SESSION_TIMEOUT, 250}});
@@ -271,7 +271,8 @@ TEST_P(EveryResumption, EndsWithARefusalAndWithNothingLess) {
     EXPECT_EQ(world.visit(), "resumed");
 }
 
-// A server or a middlebox that cannot cope with resumptions may just stay silent.
+// A server or a middlebox that cannot cope with resumptions may just stay silent. If the client offered its session for ever, it would never get
+// through.
 TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
     const World patient(*GetParam().settings + Settings{{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const auto cutOff = [](const World& at) { answerHello(at.client, ""); };
@@ -297,7 +298,7 @@ TEST_P(EveryResumption, EndsWhenTwoOffersInARowGetNoAnswer) {
         EXPECT_EQ(at.visit(), "full");
         EXPECT_EQ(at.visit(), "resumed");
     }
-    for (int i = 0; i < 3; ++i)  // the application may begin several connections and keep only one of them
+    for (int i = 0; i < 3; ++i)  // no failures: the application may begin several connections and keep only one
         wait(patient, 0);
     EXPECT_EQ(patient.visit(), "resumed");
 }
@@ -335,7 +336,7 @@ TEST_P(EveryResumption, BringsNoUserBackAsAnother) {
         EXPECT_EQ(visit.finish(), row.kind);
         EXPECT_EQ(peerOf(visit), user.empty() ? "" : person(user).der());
     }
-    // If the server asks for no certificate, there is nothing to choose.
+    // If the server asks for no certificate, the application chooses no user, and the session can be resumed.
     const Environment undemanding(ZVT_SERVER_SESSION, keysOf("two.example"), *GetParam().settings);
     for (const char* const kind : {"full", "resumed"})
         EXPECT_EQ(Visit(undemanding, client).finish(), kind);
@@ -344,7 +345,7 @@ TEST_P(EveryResumption, BringsNoUserBackAsAnother) {
 // A connection may change its user. A ticket belongs to the user at the time when it was issued.
 TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
     if (GetParam().settings != &bySealedTicket && GetParam().settings != &byNamingTicket)
-        return;  // only TLS 1.3 lets a server ask later
+        return;  // only in TLS 1.3 can a server ask for a certificate after the handshake
     const Settings settings = *GetParam().settings + Settings{{ZVT_TLS_EXTN_POST_HANDSHAKE_AUTH_ENABLE, 1}};
     const Environment server(ZVT_SERVER_SESSION_WITH_CL_AUTH, keysOf("one.example"), settings);
     const struct {
@@ -353,7 +354,7 @@ TEST_P(EveryResumption, BringsNobodyBackAsTheLaterUserOfItsConnection) {
         std::string next, kind;
     } rows[] = {
         {"a ticket for bob that nobody has read", false, false, "alice", "resumed"},
-        {"a ticket for bob", false, true, "bob", "full"},  // to the client, it looks like the next one
+        {"a ticket for bob", false, true, "bob", "full"},  // the client cannot tell it from the ticket in the next row
         {"a ticket for alice that comes behind bob's answer", true, true, "bob", "full"},
         {"the same, and alice returns", true, true, "alice", "resumed"},
     };
@@ -419,7 +420,7 @@ std::int64_t soon() {
     return ZVTClock::getSteadyTime() + 200;
 }
 
-// Return the same tickets with another end.
+// The tickets of the former version have expired since. These functions return them with a later end.
 ZVTBuffer prolongOlder(TicketKeys& keys, const ZVTBuffer& body) {
     ZvtSSLSession session(true);
     zvtsslData in{ZVTASNCBuffer(body)}, out;
@@ -591,8 +592,8 @@ TEST(OlderResumption, KeepsTheRenewedTicket) {
     }
 }
 
-// With default settings, a client begins in SSLv2 format. The session still belongs to the client's own key, although this server does not ask for
-// it.
+// With default settings, a client begins in SSLv2 format. Even so, it must note its own certificate in the session, or it would not offer the session
+// again.
 TEST(OlderResumption, FollowsAHelloInSSLv2Format) {
     const Environment server(ZVT_SERVER_SESSION, pki::keyring({{pki::makeLeaf("one.example", root(), {.key = pki::KeyKind::RSA}), "own"}}, {root()})),
         client(ZVT_CLIENT_SESSION, keysOf("alice"));
@@ -745,7 +746,8 @@ TEST(TicketResumption, RevivesNoUsedTicket) {
     EXPECT_EQ(world.visit(), "full");
 }
 
-// The cache of a server's application. If two look-ups are due, each waits for the other, and for another thread that sets a ticket key.
+// The cache of a server's application. If two look-ups are due, each waits for the other, and for another thread that sets a ticket key. They wait in
+// vain if the library holds a lock meanwhile.
 class SharedStore {
 public:
     void* environment = nullptr;
@@ -769,7 +771,8 @@ private:
         d_arrival.notify_all();
         if (!d_arrival.wait_for(lock, patience, [&] { return due == 0; }))
             hasWaitedInVain = true;
-        // The setter may have to wait until this look-up is over.
+        // If the library holds a lock, the setter ends only after this look-up. So its future must outlive the look-up, because the destructor waits
+        // for it.
         const std::future<int>& setter = d_setters.emplace_back(std::async(std::launch::async, [this] {
             return Setting{ZVT_SSL_EXTN_SESSIONTICKET_KEY_LIFETIME, 200}.apply(environment) +
                    Setting{ZVT_SSL_EXTN_SESSIONTICKET_KEY, std::string(64, 'k')}.apply(environment);
@@ -806,7 +809,7 @@ private:
     }
 };
 
-// Several processes may share the cache, and none of them would see the second cut.
+// Several processes may share the cache of an application, and each of them may see only one cut. So the first cut must end the session.
 TEST(OlderResumption, FromTheApplicationsCacheEndsWithTheFirstCut) {
     SharedStore store;
     SidCacheCallbackRecordEx callbacks = store.callbacks();

@@ -1,4 +1,4 @@
-// Suite B restricts the keys of certificates, and the curve of the key exchange. A client need not show a certificate.
+// Suite B restricts the keys of certificates, and the curve of the key exchange. This must not stop a client that has no certificate.
 
 #include "engine/duel.h"
 #include "state/environment/algorithms.h"

@@ -142,7 +142,8 @@ public:
     }
 };
 
-// Otherwise anyone with the session could renew it for ever without the key, even after a logout.
+// A client that asks for a new session must show its certificate again. Otherwise anyone with the old session could renew it for ever without the
+// key, even after a logout.
 TEST(Tricks, ANewSessionInheritsNoCertificate) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("victim"));
@@ -158,7 +159,8 @@ TEST(Tricks, ANewSessionInheritsNoCertificate) {
     }
 }
 
-// The second connection does not ask for a certificate by itself, because it knows the client from the resumed session.
+// The settings of the second connection ask for no certificate. But the resumed session has one, so the server must ask for it before a new session
+// replaces that one.
 TEST(Tricks, AKnownClientIsAskedForItsCertificateAgain) {
     const Site server(ZVT_SERVER_SESSION_WITH_CL_AUTH, ProtocolMask::TLSV12, keyOf("server")),
         client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, keyOf("known"));
@@ -282,7 +284,7 @@ TEST(Reports, ARenegotiationRenewsTheSessionId) {
     const Answers after(duel.honest.handle);
     EXPECT_NE(after.sessionId, before.sessionId);
     EXPECT_EQ(after.sessionId, Answers(duel.other.handle).sessionId);
-    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), 0);  // only asks for one
+    ASSERT_EQ(zvt_secure_soc_misc(duel.honest.handle, ZVT_SOC_RENEGOTIATE), 0);  // a server only asks its client to renegotiate
     EXPECT_EQ(Answers(duel.honest.handle), after);
 }
 
@@ -339,7 +341,7 @@ TEST(Offers, EveryHelloCountsForItsOwnSecret) {
     EXPECT_EQ(zvt_secure_soc_misc(duel.other.handle, ZVT_SOC_RENEGOTIATE_NEW), 0);
 }
 
-// A server that changes its own state before it sends a message.
+// A server that changes its own state before it sends its certificate, and may reply with other extensions.
 class Meddler : public TLSV12Protocol {
 public:
     using Change = void (*)(SSLHandle&);

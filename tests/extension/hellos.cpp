@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view renegotiationInfo = "FF01000100";
 
-// OpenSSL and GnuTLS accept this hello because of its secure signature pairs.
+// OpenSSL and GnuTLS would refuse this hello if it had no secure signature pairs.
 TEST(ClientBlock, DefaultHello) {
     End client(false);
     EXPECT_EQ(client.request(),
@@ -57,11 +57,11 @@ TEST(ClientBlock, OrderOfAllExtensions) {
     EXPECT_TRUE(client.shp().emsOffered && client.shp().etmOffered && client.shp().ltsOffered);
 }
 
-// The padding fills the hello up to 512 bytes, whatever level the other extensions belong to.
+// The padding fills the hello up to 512 bytes, and so must count the extensions of all versions.
 TEST(ClientBlock, PaddingCountsAllExtensions) {
     End client(false);
     client.environment->hellos->paddingExtensionEnable = true;
-    const unsigned before = client.request().size() / 2;  // a short hello gets none
+    const unsigned before = client.request().size() / 2;  // a short hello gets no padding
     EXPECT_EQ(before, 48u);
     client.shp().paddingLength = 300 - before;
     const std::string padded = client.request();
@@ -171,7 +171,7 @@ TEST(ClientCheck, RefusesWhatItDidNotAskFor) {
         {"00160000", "110 -10011"},     {"00170000", "110 -10011"},     {"001A0000", "110 -10011"},
         {"00230000", "110 -10011"},     {"006400020102", "110 -10011"}, {"33740000", "110 -10011"},
         {"002B00020303", "47 -10011"},  {"00120000", "47 -10011"},      {"000A0001FF", ""},
-        {"00030000", "110 -10011"},     {renegotiationInfo, ""},  // the suite has asked for it
+        {"00030000", "110 -10011"},     {renegotiationInfo, ""},  // the signalling suite has asked for it
     };
     for (const auto& test : tests) {
         End client(false);

@@ -121,7 +121,7 @@ TEST(ServerName, ChoosesTheKeyAndIsRemembered) {
     EXPECT_EQ(server.shp().serverName, ZVTString("a.b.c\0", 6));
     EXPECT_EQ(server.settings().keyLabelList, std::vector<ZVTConstString>{"two"});
 
-    // A resumption with the same name is not answered; another name is.
+    // If a resuming client repeats the name, the server does not answer it. It does answer another name.
     server.session().newSession = false;
     server.shp().localKeyRecord = nullptr;
     EXPECT_EQ(server.answer(block(abc)), "");

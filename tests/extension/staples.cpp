@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int certificateStatus = 22;
-const std::string undetermined = "42 -10015";  // a chain is refused that has no status
+const std::string undetermined = "42 -10015";  // the refusal of a chain without a status
 
 std::string digitsOf(const std::string& bytes) {
     return digits(text(bytes));
@@ -24,7 +24,7 @@ std::string withLength(const std::string& bytes) {  // with three bytes in front
     return digits({prefix, 3}) + bytes;
 }
 
-// A client that has received the certificate "one", and the promise of an answer.
+// A client that has received the certificate "one". The server has promised a CertificateStatus.
 class Staples : public testing::Test {
 protected:
     const Keys& keys = Keys::get();
@@ -42,9 +42,9 @@ protected:
         show({keys.one, keys.root});
         client.shp().statusRequestAcknowledged = client.shp().statusRequestV2Acknowledged = true;
         for (ZVTValidator& validator : client.connection->d_valManagerPtr->getValidators())
-            validator.responders = deadResponder();  // so that the answer matters
+            validator.responders = deadResponder();  // it never answers, so only the staple can give the status
     }
-    // Returns "", or alert and code; a code that the call returns stands alone.
+    // Returns the alert and the code of the exception, or the code that the call returns, or "" for success.
     std::string receive(const std::string& body) {
         client.giveMessage(certificateStatus, hex(body));
         int result = 0;
@@ -118,7 +118,7 @@ TEST_F(Staples, OnlyTheIssuerAnswers) {
 // The signature on a certificate does not identify the issuer's key: an attacker can make other keys that verify it.
 TEST_F(Staples, AKeyThatFitsTheSignatureIsNotTheIssuer) {
     if (OPENSSL_version_major() >= 4)
-        GTEST_SKIP() << "libcrypto 4 signs with no key on a curve of its own";
+        GTEST_SKIP() << "libcrypto 4 does not sign with keys on unnamed curves";
     const pki::Identity impostor = pki::makeAuthority("Test Root", {.existingKey = pki::makeKeyForSignature(keys.one, keys.root)});
     ASSERT_TRUE(ZVTKRYUtility::isSignedBy(ZVTASNx509Certificate(text(keys.one.der())), ZVTASNx509Certificate(text(impostor.der()))));
     show({keys.one, impostor});

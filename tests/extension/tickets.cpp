@@ -48,7 +48,7 @@ ZVTBuffer Tickets::getDigest() {
 
 TEST_F(Tickets, BringTheSessionBack) {
     issue();
-    EXPECT_FALSE(client.session().sessionId.empty()) << "the server's echo of it shows that the ticket was accepted";
+    EXPECT_FALSE(client.session().sessionId.empty()) << "the client needs an ID, whose echo shows that the server has accepted the ticket";
     EXPECT_NEAR(static_cast<double>(client.session().expiryTime), static_cast<double>(ZVTClock::getSteadyTime() + 300), 2);
     EXPECT_EQ(server.answer(comeBack()).find("00230000"), 4u);
     EXPECT_FALSE(server.session().newSession);
@@ -88,7 +88,7 @@ TEST_F(Tickets, ThoseThatDoNotCountLeaveNothingBehind) {
 }
 
 TEST_F(Tickets, ServerWithoutOneSaysSo) {
-    server.shp().write.cipherSpec.Kea = CipherSpec::ECDHE_RSA;  // a renegotiation: ephemeral keys give no ticket
+    server.shp().write.cipherSpec.Kea = CipherSpec::ECDHE_RSA;  // the handshake before this one; after ephemeral keys, there is no ticket
     ASSERT_GT(server.protocol->SendNewSessionTicket(), 0);
     EXPECT_EQ(server.takeSentMessage(), "04000006000000000000");
     client.giveMessage(newSessionTicket, hex("000000000000"));

@@ -16,7 +16,7 @@ TEST(Heartbeats, LeaveInRecordsOfTheirOwn) {
     response.payload.setValue(text("xy"));
     auto& datagrams = dynamic_cast<TLSV10Protocol&>(*link.client.engine().protocolManager->getProtocol());
     EXPECT_EQ(datagrams.SendHeartBeat(response), 0);
-    EXPECT_EQ(datagrams.SendHeartBeat(), 0);  // a request, which is not sent
+    EXPECT_EQ(datagrams.SendHeartBeat(), 0);  // over datagrams, only responses are sent
     const WireRecord sent = recordsOf(link.client.output).back();
     EXPECT_EQ(sent.type, ContentType::heartbeat);
     EXPECT_EQ(sent.body.size(), 3 + 2 + 16U);

@@ -1,5 +1,5 @@
-// A program with its own C++ runtime, as people link one for containers. An exception from a failure in the library passes through both, and the
-// program continues.
+// A program with its own C++ runtime, as people link one for containers. The exceptions inside the library then meet the runtime of the program.
+// After a failure in the library, the program must continue, and still catch its own exceptions.
 #include <zvtssl.h>
 
 #include <stdexcept>

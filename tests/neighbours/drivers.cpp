@@ -35,7 +35,8 @@ TEST_F(SharedDriver, aServerGoesOnWhenSomebodyHasFinalisedIt) {
     EXPECT_OK(serve(server));
 }
 
-// After the neighbour has initialised the driver again, its new sessions get numbers that the library knows as its own.
+// After the neighbour has initialised the driver again, its new sessions get numbers that the library knows as its own. The library must neither use
+// nor close them.
 TEST_F(SharedDriver, aNeighbourThatBeginsAnewHasItsSessionsForItself) {
     CK_C_INITIALIZE_ARGS locks{};
     locks.flags = CKF_OS_LOCKING_OK;
@@ -80,7 +81,8 @@ TEST_F(SharedDriver, aForkedChildOpensSessionsOfItsOwn) {
     EXPECT_EQ(front->sessions, before);
 }
 
-// Otherwise the children would lock the token, which counts all their tries together.
+// After the PIN has been changed, only one of all forked children may try the old one. The token counts the tries of all processes, and locks after a
+// few.
 TEST_F(SharedDriver, forkedChildrenSendAChangedPinOnce) {
     const Environment server = serverOf("p256");
     pullToken();
@@ -105,7 +107,7 @@ TEST_F(SharedDriver, forkedChildrenSendAChangedPinOnce) {
     EXPECT_EQ(logins, 1);
 }
 
-// Parent and children log in one after the other, and the child dies while it has its turn.
+// Parent and children log in one after the other. If a child dies while it has its turn, the others must still get theirs.
 TEST_F(SharedDriver, aChildThatDiesInItsLoginHoldsUpNobody) {
     void* list = nullptr;
     std::size_t length = 0;
@@ -173,7 +175,7 @@ TEST_F(SharedDriver, gnutlsAndTheLibraryLeaveItToEachOther) {
     EXPECT_EQ(gnutls->askForToken(), 0);
 }
 
-// Some objects of the library live as long as the process.
+// Some objects of the library live as long as the process, so its code must stay even after the last dlclose.
 TEST(Plugin, isNeverUnloaded) {
     void* const library = dlopen(ZVT_LIBRARY, RTLD_NOW);
     ASSERT_NE(library, nullptr) << dlerror();

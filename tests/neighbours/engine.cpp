@@ -38,7 +38,7 @@ int claimAll(ENGINE*, EVP_PKEY_METHOD** method, const int** kinds, int kind) {
     return *method != nullptr;
 }
 
-// The same for one cipher and one digest.
+// These two functions claim one cipher and one digest.
 int claimCipher(ENGINE*, const EVP_CIPHER** cipher, const int** kinds, int) {
     static constexpr int claimed[] = {NID_aes_128_cbc};
     static const EVP_CIPHER* const useless = EVP_CIPHER_meth_new(claimed[0], 16, 16);
@@ -58,7 +58,7 @@ int claimDigest(ENGINE*, const EVP_MD** digest, const int** kinds, int) {
     return 1;
 }
 
-// Claims all these algorithms, but can do nothing with them.
+// An engine that claims algorithms, but can do nothing with them. So whatever the library gave to it would fail.
 class GreedyEngine {
 public:
     enum Appetite { keys, algorithms };

@@ -69,7 +69,8 @@ protected:
     std::atomic<int>* logins = nullptr;  // of this process and its children
 };
 
-// The application has logged in by itself, so at first no process knows whether the PIN is right.
+// The application has logged in by itself, so at first no process knows whether the PIN of the library is right. The login of one worker proves it
+// for the next.
 TEST_F(Outage, thatIsLongEndsNoWorkerWhosePinAnotherHasProven) {
     CK_FUNCTION_LIST* driver = nullptr;
     CK_SLOT_ID slot = 0;
@@ -114,7 +115,8 @@ TEST_F(Outage, ofAChangedPinCostsOneTryForAllGenerationsOfWorkers) {
     ::close(gate[0]);
     EXPECT_EQ(*logins, 1);
 
-    // This process is still logged in, so the token does not check the PIN here.
+    // This process is still logged in, so the token does not check the PIN here. But a worker has seen its refusal, and the token still shows failed
+    // tries.
     front->shownFlags = CKF_USER_PIN_COUNT_LOW;
     EXPECT_EQ(codeOfInit(authority.trust, loggedIn()), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
     front->shownFlags = 0;  // somebody has reset the PIN
@@ -156,8 +158,8 @@ TEST_F(Outage, afterWhichTheTokenIsInAnotherSlotKeepsItsEnvironmentsTogether) {
     EXPECT_EQ(*logins, 1);
 }
 
-// This happens with a token that was switched off, if the driver waits for the token's answer. The other processes do not wait for this login, but
-// they still log in one by one: the PIN may have been changed meanwhile.
+// A login can hang if its token was switched off, and the driver waits for an answer. The other processes wait for this login only a few seconds.
+// Then they log in one by one, because the PIN may have been changed meanwhile.
 TEST_F(Outage, inWhichOneLoginHangsLeavesTheOthersTheirTurns) {
     static int sessions = 0;
     static int hung[2];
@@ -223,7 +225,8 @@ TEST_F(Outage, ofACipherNeverLeavesARecordToAnothersKey) {
     EXPECT_EQ(front->voidKeys, 0);
 }
 
-// Two keys have this name, and trial signatures distinguish them.
+// Several keys on the token have the identifier of this certificate, and test signatures show which one belongs to it. If such a signature fails
+// because of the token, the library must not keep a wrong key.
 TEST_F(Outage, duringTheChoiceOfAKeyLeavesNoWrongOneBehind) {
     const Environment server(ZVT_SERVER_SESSION, authority.trust, withKey("b-ec2") + way);
     pullToken();
@@ -235,7 +238,7 @@ TEST_F(Outage, duringTheChoiceOfAKeyLeavesNoWrongOneBehind) {
         EXPECT_OK(serve(server));
 }
 
-// A copy of the driver's file is another driver.
+// These tests load a copy of the driver's file. To the process, it is another driver, which the library has not initialised yet.
 class DaemonOutage : public Outage {
 protected:
     const pki::Folder folder;

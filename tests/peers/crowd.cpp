@@ -69,7 +69,7 @@ void serve(const Environment& environment, const std::vector<int>& descriptors, 
 }
 
 void misbehave(Connection& connection, Manner manner) {
-    std::string record = "\x17\x03\x03\x01" + std::string(40, 'x');  // the head of a longer one
+    std::string record = "\x17\x03\x03\x01" + std::string(40, 'x');  // the beginning of a longer record
     switch (manner) {
         case vanishes:
             ::shutdown(connection.fd, SHUT_RDWR);

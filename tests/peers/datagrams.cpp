@@ -79,7 +79,7 @@ class DatagramPeers : public ::testing::TestWithParam<DatagramCase> {
 protected:
     const Authority& authority = Authority::get();
     const DatagramCase& row = GetParam();
-    const pki::Identity& identity = row.largeChain ? largeLeaf() : authority.rsa;  // of both ends
+    const pki::Identity& identity = row.largeChain ? largeLeaf() : authority.rsa;  // both ends have the same key
     const pki::Folder folder;
     const std::string keyFile = folder.write("key.pem", identity.keyPEM() + identity.certificatePEM());
     const std::string mtu = std::to_string(row.largeChain ? smallMtu : 1400);
@@ -110,7 +110,8 @@ protected:
     }
     Arguments gnutlsOptions() const {
         const std::string versions = std::string(row.peer != only10 ? ":+VERS-DTLS1.2" : "") + (row.peer != only12 ? ":+VERS-DTLS1.0" : "");
-        // GnuTLS gives up if one of its own flights has more than some thirty records. What it receives is still cut into small pieces.
+        // GnuTLS gives up if one of its own flights has more than some thirty records. So it may send larger ones, but what it receives is still cut
+        // into small pieces.
         return {"--udp",
                 "--mtu",
                 row.largeChain ? std::to_string(2 * smallMtu) : mtu,

@@ -28,7 +28,7 @@ struct WorkingFolder {
     ~WorkingFolder() { std::filesystem::current_path(before); }
 };
 
-// One of these clients, connected to a server on this machine.
+// Runs one of the clients from README and header, connected to a server on this machine.
 class ShownClient : public ::testing::TestWithParam<int (*)(int fd, const char* host)> {
 protected:
     const Authority& authority = Authority::get();
@@ -54,7 +54,8 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Readme, ShownClient, ::testing::Values(greet));
 INSTANTIATE_TEST_SUITE_P(Header, ShownClient, ::testing::Values(greetAsInHeader));
 
-// Closing a socket with unread data resets the connection, and the other side may never see what was sent last.
+// If a client closes its socket while data are unread, the connection is reset, and the server may never see the client's last words. So the clients
+// must read to the end.
 TEST_P(ShownClient, isHeardByAServerThatSpeaksFirst) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS13));
     const int answer = greet([&](const Listener& listener) {
@@ -71,7 +72,8 @@ TEST_P(ShownClient, isHeardByAServerThatSpeaksFirst) {
     EXPECT_EQ(answer, 0);
 }
 
-// In TLS 1.3, the refusal comes when the client is already writing, and it may find the socket closed.
+// In TLS 1.3, the refusal comes when the client is already writing, and its write may find the socket closed. The client must still report the
+// server's alert.
 TEST_P(ShownClient, tellsThatAServerWantsACertificate) {
     for (const Version& version : {TLS12, TLS13, TLS13, TLS13, TLS13}) {
         const Environment environment(ZVT_SERVER_SESSION_WITH_CL_AUTH_CRITICAL, authority.rsaServer, speak(version));
@@ -183,7 +185,8 @@ TEST(ExampleClient, refusesAShortKeyAlsoWithoutTls13) {
     EXPECT_NE(client.output().find("INCORRECT_KEYSIZE"), std::string::npos) << client.output();
 }
 
-// With --reconnect, the client sends a copy of its input each time. It must not send only the part for which there was room.
+// With --reconnect, the client keeps a copy of its input in a file, and sends it each time. If the disk has no room for all of it, it must send
+// nothing.
 TEST(ExampleClient, sendsNoPartOfItsInput) {
     const std::string smallFiles = "trap '' XFSZ; ulimit -f 8; head -c 100000 /dev/zero | ";  // to the client, the disk is full
     const std::string command =
@@ -200,7 +203,7 @@ TEST(Demonstration, tellsThatItsPortIsTaken) {
     EXPECT_NE(demo.output().find("in use"), std::string::npos) << demo.output();
 }
 
-// Otherwise only its clients would notice.
+// A server with an expired certificate must not start. Otherwise only its clients would notice.
 TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
     const Authority& authority = Authority::get();
     const pki::Identity expired = pki::makeLeaf("localhost", authority.root, {.fromDays = -3, .toDays = -2});
@@ -214,7 +217,7 @@ TEST(ExampleServer, doesNotListenWithACertificateThatHasExpired) {
     }
 }
 
-// Its clients may know another root.
+// An expired root in the keyring must not stop the server, because its clients may know another root.
 TEST(ExampleServer, listensThoughItsRootHasEnded) {
     const pki::Identity root = pki::makeAuthority("Ended", {.fromDays = -3, .toDays = -2});
     const pki::Folder folder;
@@ -223,7 +226,7 @@ TEST(ExampleServer, listensThoughItsRootHasEnded) {
     EXPECT_TRUE(server.waitFor("listening on")) << server.output();
 }
 
-// Settings with --attribute, such as those of a token, do not replace the missing key.
+// If --label names a key, the file must have it. Only without --label may a setting with --attribute select another key, such as one on a token.
 TEST(ExampleServer, doesNotListenWithoutTheKeyOfItsLabel) {
     const pki::Folder folder;
     const std::string file = folder.write("own.pem", Authority::get().rsaServer);

@@ -1,4 +1,4 @@
-// FIPS mode, where libcrypto has its FIPS provider.
+// FIPS mode. Most of these tests are skipped if libcrypto has no FIPS provider.
 
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
@@ -27,7 +27,7 @@ TEST(FipsMode, needsTheProviderAndExcludesThePostQuantumMode) {
     EXPECT_EQ(codeOfInit(Authority::get().trust, fipsOn + Settings{{ZVT_PQCDEMO_ENABLE, 1}}), ZVT_ERROR_FIPS_NOT_SUPPORTED);
 }
 
-// Runs in a new process, which has not loaded the provider yet.
+// The test needs a new process, which has not loaded the provider yet. Any other would not miss its file.
 TEST(FipsMode, tellsWhyItIsRefusedAndForgetsIt) {
 #if defined(ZVT_EMULATED)
     GTEST_SKIP() << "the emulator starts no further program of its kind";
@@ -68,7 +68,7 @@ TEST_F(FipsProvider, servesEverythingInItsEnvironmentAndNothingElsewhere) {
     EXPECT_EQ(getText(ordinary.handle, ZVT_FACTORY_IMPL_MAP).find("fips"), std::string::npos);
 }
 
-// The FIPS provider accepts no RSA key below 1024 bits, but the ordinary provider does.
+// The FIPS provider accepts no RSA key below 1024 bits, but the ordinary provider does. So the result shows which of them has checked the signature.
 TEST_F(FipsProvider, judgesTheSignaturesOfAChain) {
     const pki::Identity root =
         pki::makeAuthority("Weak Root", {.existingKey = {EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", std::size_t{768}), EVP_PKEY_free}});
@@ -98,7 +98,8 @@ TEST_F(FipsProvider, leavesThePaddingOfKeyExchangesToTheLibrary) {
     EXPECT_EQ(ZVTKRYUtility::decryptData_RSA(pair.getPrivateKey(), sent, &factory).getLength(), 256u) << "badly padded";
 }
 
-// The peers prefer ChaCha20, and the connection puts it first after its environment has been set up.
+// The FIPS provider lacks ChaCha20. The library must choose another suite, even if the peer prefers ChaCha20, and the application puts it first after
+// the init of the environment.
 TEST_F(FipsProvider, isAskedForNothingThatItLacks) {
     const struct {
         const Version& version;
@@ -131,7 +132,8 @@ TEST_F(FipsProvider, isAskedForNothingThatItLacks) {
     }
 }
 
-// The approved lists begin with suites that a strictly installed module refuses. Such a module also requires the extended master secret.
+// The suites for FIPS mode begin with RSA key transport. If the provider was installed with all restrictions, it refuses those suites, and requires
+// the extended master secret.
 TEST_F(FipsProvider, reachesServersHoweverItWasInstalled) {
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust,
                                   {{ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_ON}, {ZVT_PROTOCOL_TLSV12, 1}});

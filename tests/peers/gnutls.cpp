@@ -1,4 +1,4 @@
-// The GnuTLS tools: ordinary suites, and old ones that other tools no longer have.
+// The GnuTLS tools: ordinary suites, and old ones that the openssl tool no longer has.
 
 #include <openssl/evp.h>
 #include <openssl/pem.h>
@@ -42,7 +42,7 @@ std::vector<Case> cases() {
     };
 }
 
-// What a server needs for DHE: a group in its keyring.
+// Returns a group for DHE, which the server finds in its keyring.
 std::string dhParameters() {
     const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(EVP_PKEY_CTX_new_from_name(nullptr, "DH", nullptr), EVP_PKEY_CTX_free);
     EVP_PKEY* group = nullptr;

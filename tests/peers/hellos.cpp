@@ -1,4 +1,5 @@
-// What hellos negotiate besides version and suite: names and keys, application protocols, master secret, MAC order, staples, groups, record sizes.
+// What hellos negotiate besides version and suite: names and keys, application protocols, extended master secret, encrypt-then-MAC, staples, groups,
+// record sizes.
 
 #include "peers/programs.h"
 
@@ -73,7 +74,7 @@ std::vector<Case> serverCases() {
           {ZVT_TLSV12_CIPHER_SPECS_EX, std::string("TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,"
                                                    "TLS_RSA_WITH_AES_128_GCM_SHA256")}},
          hasText(ZVT_CONNECT_CIPHER_SPEC_EX, "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256")},
-        // The server sends a warning before its hello, while the client still hopes for TLS 1.3.
+        // The client also offers TLS 1.3, and must still accept the warning that this server sends before its hello.
         {"unknownServerName", TLS12, {}, {{ZVT_PROTOCOL_TLSV13, 1}, name("elsewhere.example")}},
         {"alpn", TLS12, {"-alpn", "http/1.1"}, {alpn}, hasText(ZVT_SSL_EXTN_SELECTED_ALPN_PROTOCOL, "http/1.1")},
         {"extendedMasterSecret", TLS12, {}, {ems}, hasEnum(ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_NEGOTIATED, 1)},
@@ -146,7 +147,7 @@ std::vector<Case> clientCases() {
 }
 INSTANTIATE_TEST_SUITE_P(Openssl, HelloFromClient, ::testing::ValuesIn(clientCases()), nameOf);
 
-// A server without a responder still answers the request for its status.
+// A server that has no responder to ask must still answer a client that wants the status of its certificate.
 TEST(StatusFromServer, reachesTheClient) {
     const Environment environment(ZVT_SERVER_SESSION, authority().rsaServer,
                                   speak(TLS12) + Settings{{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}, {ZVT_OCSP_ENABLE, 1}});

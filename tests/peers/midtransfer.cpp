@@ -1,5 +1,5 @@
 // New handshakes while megabytes are transferred in both directions. OpenSSL's library is the peer, because its tool cannot be told to renegotiate
-// without a pause. It ends the connection if data arrives between a hello and the Finished.
+// without a pause. OpenSSL ends the connection if data arrives between a hello and the Finished, so the library must hold its writes back.
 
 #include <openssl/err.h>
 #include <openssl/ssl.h>
@@ -93,7 +93,7 @@ private:
     Progress d_progress;
     std::string d_unsent;
     std::unique_ptr<SSL_CTX, Releaser<SSL_CTX_free>> d_context{SSL_CTX_new(TLS_method())};
-    // OpenSSL cannot continue a handshake while a write of data is blocked by a socket. In memory, no write blocks.
+    // OpenSSL cannot continue a handshake while a write of data is blocked by a socket. So it reads and writes in memory, where nothing blocks.
     BIO* const d_input = BIO_new(BIO_s_mem());
     BIO* const d_output = BIO_new(BIO_s_mem());
     std::unique_ptr<SSL, Releaser<SSL_free>> d_ssl;
@@ -142,7 +142,7 @@ private:
     }
 };
 
-// ---- The library's end, with three kinds of applications ----
+// ---- The library's end, used by four kinds of applications ----
 
 class Application {
 public:
@@ -262,10 +262,10 @@ TEST_P(MidTransfer, everyByteArrivesOnce) {
     (application.*style.run)();
     if (HasFailure())
         ::shutdown(own, SHUT_RDWR);
-    // Reads finish a handshake that has begun after the last data.
+    // If a handshake has begun after the last data, this read finishes it.
     EXPECT_EQ(waitAndRepeat(connection, [&] { return connection.readCode(); }), ZVT_ERROR_SOCKET_CLOSED);
     thread.join();
-    const bool isRequestDropped = !isServer && isBegunByPeer && style.name == std::string("HandshakeEvents");  // as the header says
+    const bool isRequestDropped = !isServer && isBegunByPeer && style.name == std::string("HandshakeEvents");  // it ignores the server's request
     EXPECT_EQ(peer.countHandshakes() > 1, !isRequestDropped);
 }
 

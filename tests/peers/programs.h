@@ -13,7 +13,7 @@ using Arguments = std::vector<std::string>;
 struct Version {
     const char* name;
     int enable, suites, used;  // our attributes, and the result of ZVT_PROTOCOL_USED
-    Arguments openssl;         // allow only this version; old ones need security level 0
+    Arguments openssl;         // options that allow only this version; for the old ones, also security level 0
     std::string gnutls;
 };
 inline const Version TLS10{
@@ -23,7 +23,7 @@ inline const Version TLS11{
 inline const Version TLS12{"TLS12", ZVT_PROTOCOL_TLSV12, ZVT_TLSV12_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV12, {"-tls1_2"}, "+VERS-TLS1.2"};
 inline const Version TLS13{"TLS13", ZVT_PROTOCOL_TLSV13, ZVT_TLSV13_CIPHER_SPECS_EX, ZVT_PROTOCOL_USED_TLSV13, {"-tls1_3"}, "+VERS-TLS1.3"};
 
-Settings speak(const Version& version);  // only this version
+Settings speak(const Version& version);  // switches all other versions off
 
 // `openssl s_server`. `-rev` makes it answer each line backwards.
 class OpensslServer : public Process {
@@ -36,13 +36,13 @@ private:
     int d_port;
 };
 
-// `openssl s_client`. It trusts only the test authority, and gives up if the server has another one.
+// `openssl s_client`. It trusts only the test authority, and gives up if another one has issued the server's certificate.
 class OpensslClient : public Process {
 public:
     OpensslClient(const Version& version, const Listener& listener, const Arguments& more = {});
 };
 
-// `gnutls-serv` in echo mode and `gnutls-cli`. `priority` names the versions, because NORMAL is used without any.
+// `gnutls-serv` in echo mode and `gnutls-cli`. `priority` must name the versions, because all versions of NORMAL are removed.
 class GnutlsServer : public Process {
 public:
     explicit GnutlsServer(const std::string& priority, const Arguments& more = {}, int port = freePort());
@@ -61,13 +61,13 @@ void talkBackwards(Connection& connection);
 // Exchanges a line with a client that prints what it receives.
 void talk(Connection& connection, Process& client);
 
-// With `-msg` the openssl tool shows the bytes of every message.
+// Waits until the openssl tool shows this alert. Start the tool with `-msg`, so that it shows the bytes of every message.
 bool waitForAlert(Process& openssl, int level, int description);
 
-// An application with a non-blocking descriptor: waits for the event, and repeats the call.
+// Repeats the call until it asks for no further event, and waits for each event, like an application with a non-blocking descriptor.
 int waitAndRepeat(const Connection& connection, const std::function<int()>& call);
 inline const Settings eventDriven = {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}};
 void makeNonBlocking(int fd);
 
-// Both ends are ours. Returns the codes of the handshake: client, server.
+// Runs the handshake between two connections of the library. Returns the codes of the client and of the server.
 std::pair<int, int> shakeHands(Connection& client, Connection& server);

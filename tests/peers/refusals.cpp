@@ -1,5 +1,5 @@
-// A server that refuses the sessions that it has issued. OpenSSL does so if it asks for certificates and the application has not set a session
-// context.
+// A server that refuses the sessions that it has issued. This may cost a client one connection, but the next one must succeed. OpenSSL refuses its
+// own sessions if it asks for certificates and the application has not set a session context.
 
 #include <openssl/ssl.h>
 
@@ -70,7 +70,7 @@ TEST(RefusedSession, ShutsNoClientOut) {
     }
 }
 
-// Only CBC suites need this extension.
+// A client that demands encrypt-then-MAC must still reach servers with AEAD suites, which have no use for it.
 TEST(DemandedEncryptThenMac, ReachesServersOfEverySuite) {
     for (const char* const suite : {"ECDHE-RSA-AES128-GCM-SHA256", "ECDHE-RSA-AES128-SHA256"}) {
         SCOPED_TRACE(suite);

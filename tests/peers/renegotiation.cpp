@@ -9,7 +9,8 @@ namespace {
 // Finished messages that the tool has sent and received, as `-msg` shows them: two in each handshake.
 const std::string finishedMessage = ", Finished";
 
-// Reading runs our side of the handshake. The peer may send its line only after that, because it would drop anything after the command.
+// Reading runs the library's side of the handshake. The tool gets its line only after that, because it drops whatever it reads together with the
+// command.
 void expectLineAfterHandshake(Connection& connection, Process& peer, int finished) {
     std::thread sender([&] {
         EXPECT_TRUE(peer.waitForCount(finishedMessage, finished));
@@ -79,7 +80,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, Renegotiation, ::testing::ValuesIn(cases), []
     return std::string(test.param.version.name) + (begun == Begun::byPeer ? "_byPeer" : begun == Begun::byUs ? "_byUs" : "_byUsAnew");
 });
 
-// A server that allows no renegotiation says so, and the connection continues.
+// A server that allows no renegotiation sends a warning, and ends the connection.
 TEST(RenegotiationRefused, byWarning) {
     const Authority& authority = Authority::get();
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, speak(TLS12) + Settings{{ZVT_ALLOW_ONLY_EXTENDED_RENEGOTIATION, 0}});

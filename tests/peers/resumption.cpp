@@ -40,7 +40,7 @@ TEST_P(Resumption, asClient) {
     }
 }
 
-// s_client keeps its session in a file. The second server is a new environment that has only the ticket key.
+// s_client keeps its session in a file. Before the last connection with a ticket, a new environment takes over, which has only the ticket key.
 TEST_P(Resumption, asServer) {
     Settings settings = speak(row.version);
     if (byTicket)

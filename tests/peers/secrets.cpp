@@ -71,7 +71,7 @@ TEST(Trace, holdsNoSecrets) {
     const std::string plain = trace.str(), digits = compact(plain);
     ASSERT_NE(plain.find("zvt_secure_soc_init"), std::string::npos);
 
-    std::string master;  // CLIENT_RANDOM random secret
+    std::string master;  // the file has lines of the form "CLIENT_RANDOM <random> <master secret>"
     for (std::string word; log >> word && word != "CLIENT_RANDOM";) {
     }
     log >> master >> master;

@@ -1,4 +1,4 @@
-// Every suite that the library and OpenSSL share, up to TLS 1.2, with the library as client and as server.
+// Suites up to TLS 1.2 that the library and OpenSSL share, with the library as client and as server.
 
 #include "peers/authority.h"
 
@@ -35,7 +35,7 @@ const Suite suites[] = {
 
 constexpr const char* pskDigits = "000102030405060708090a0b0c0d0e0f";
 
-// The same key in a keyring.
+// The bytes of `pskDigits` in a keyring, under the label "abc".
 constexpr const char* pskBlock =
     "Bag Attributes\n    friendlyName: abc\n-----BEGIN PRE-SHARED KEY-----\nAAECAwQFBgcICQoLDA0ODw==\n-----END PRE-SHARED KEY-----\n";
 

@@ -16,7 +16,7 @@ struct Scenario {
     const char* name;
     Arguments arguments;
     Settings settings = alone;
-    const char* group = "ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519";  // the group that both sides must agree on
+    const char* group = "ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519";
 };
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario) {
     return out << scenario.name;
@@ -139,7 +139,7 @@ TEST_P(CertificateKind, isShown) {
 INSTANTIATE_TEST_SUITE_P(Keys, CertificateKind, ::testing::Values("RSA", "RSAPSS", "RSAPSSWithSHA384", "P256", "P384", "P521"),
                          [](const auto& test) { return test.param; });
 
-// A side that supports only TLS 1.3 tells an older peer the reason.
+// A server that supports only TLS 1.3 tells an older client the reason.
 TEST(OlderPeer, hearsWhy) {
     const Environment environment(ZVT_SERVER_SESSION, Authority::get().rsaServer, alone);
     const Listener listener;
@@ -149,7 +149,7 @@ TEST(OlderPeer, hearsWhy) {
     EXPECT_TRUE(waitForAlert(client, 2, 70)) << client.output();
 }
 
-// This server keeps nothing between the hellos, and only asks for a cookie.
+// With -stateless, the server keeps nothing between the two hellos. So the client must return the cookie.
 TEST(StatelessServer, isAnswered) {
     OpensslServer server(TLS13, {"-stateless"});
     const Environment environment(ZVT_CLIENT_SESSION, Authority::get().trust, alone);
@@ -214,7 +214,7 @@ TEST_F(Afterwards, serverAsksForCertificate) {
     Connection connection(environment, listener.accept());
     ASSERT_OK(connection.handshake()) << client.output();
     EXPECT_TRUE(getText(connection.handle, ZVT_PEER_CERT_CHAIN).empty());
-    for (int i = 0; i < 6; ++i) {  // answered requests make room for others
+    for (int i = 0; i < 6; ++i) {  // more requests than may be unanswered at once
         ASSERT_OK(zvt_secure_soc_misc(connection.handle, ZVT_SOC_REQUEST_CERTIFICATE));
         EXPECT_OK(connection.write("who are you?\n"));
         ASSERT_TRUE(client.waitForCount("who are you?\n", i + 1));  // so the client has seen the request
@@ -260,7 +260,7 @@ TEST_F(Afterwards, gnutlsServerRenewsKeysAndAsks) {
     EXPECT_OK(connection.shutdown());
 }
 
-// With its input from a pipe, gnutls-cli sends its closing alert after the request, and waits.
+// When its input ends, gnutls-cli sends its closing alert, and still waits for the answer.
 TEST_F(Afterwards, gnutlsGetsAWholeAnswerBehindItsGoodbye) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer, alone);
     const Listener listener;

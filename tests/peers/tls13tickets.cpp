@@ -39,7 +39,7 @@ protected:
     }
 };
 
-// The secrets of a ticket serve every suite with the same hash.
+// A ticket can be used with every suite that has the same hash as the suite of its first connection.
 TEST_F(TicketsTLS13, clientChangesItsSuites) {
     const OpensslServer server(TLS13, {"-rev"});
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13);
@@ -47,7 +47,7 @@ TEST_F(TicketsTLS13, clientChangesItsSuites) {
     EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_128_GCM_SHA256")));
     EXPECT_TRUE(visit(environment, server.port(), prefer("TLS_CHACHA20_POLY1305_SHA256,TLS_AES_128_GCM_SHA256")));
     EXPECT_FALSE(visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")));
-    // A server that has declined a ticket may issue another one at once, or later.
+    // After a server has declined a ticket, it may issue the next one only some connections later.
     int fullHandshakes = 0;
     while (fullHandshakes < 5 && !visit(environment, server.port(), prefer("TLS_AES_256_GCM_SHA384,TLS_AES_128_GCM_SHA256")))
         ++fullHandshakes;
@@ -61,7 +61,7 @@ TEST_F(TicketsTLS13, clientMeetsARetry) {
     EXPECT_TRUE(visit(environment, server.port()));
 }
 
-// Servers of either version share one name, and each has its own keys.
+// To the client, all three servers are the same peer. But each has its own ticket key, and one of them speaks only TLS 1.2.
 TEST_F(TicketsTLS13, clientMeetsOtherServers) {
     const OpensslServer newer(TLS13, {"-rev"}), other(TLS13, {"-rev"}), older(TLS12, {"-rev"});
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13 + Settings{{ZVT_PROTOCOL_TLSV12, 1}});
@@ -77,7 +77,8 @@ TEST_F(TicketsTLS13, clientMeetsOtherServers) {
     EXPECT_LE(declined, 3);
 }
 
-// The hosts at one address may share their ticket key, but each host has its own certificate.
+// The hosts at one address may share their ticket key, but each host has its own certificate. So the client must not use a ticket of one host to
+// reach another.
 TEST_F(TicketsTLS13, clientChangesTheHost) {
     const OpensslServer server(TLS13, {"-rev"});
     const Environment environment(ZVT_CLIENT_SESSION, authority.trust, tls13);
@@ -95,7 +96,7 @@ TEST_F(TicketsTLS13, serverMeetsOtherSuites) {
     EXPECT_TRUE(receive(environment, {"-sess_in", file}));
 }
 
-// The client drops its ticket if the request for another share names a suite with another hash.
+// The request for another key share already names the suite. If its hash is not that of the ticket, the client drops the ticket.
 TEST_F(TicketsTLS13, serverAsksForARetry) {
     const Environment environment(ZVT_SERVER_SESSION, authority.rsaServer,
                                   tls13 + Settings{{ZVT_TLS_EXTN_SUPPORTED_GROUPS_ALLOWED, std::string("ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519")}});
@@ -104,7 +105,8 @@ TEST_F(TicketsTLS13, serverAsksForARetry) {
     EXPECT_FALSE(receive(environment, {"-sess_in", file, "-groups", "P-256:X25519", "-ciphersuites", "TLS_AES_256_GCM_SHA384"}));
 }
 
-// Other server software has used this name before, and its tickets allow early data.
+// The client has its ticket from other server software, which allows early data. The library must skip the early data, and continue with a full
+// handshake.
 TEST_F(TicketsTLS13, serverPassesOverEarlyData) {
     OpensslServer other(TLS13, {"-early_data"});
     ASSERT_TRUE(other.waitFor("ACCEPT"));

@@ -35,7 +35,8 @@ const Stream& stream() {
     static const Stream instance;
     return instance;
 }
-// The bytes after the period do not repeat its beginning, so pieces end at the period.
+// Returns the length of the next piece. No piece crosses the end of a period: the stream starts again there, but the bytes stored behind it are
+// others.
 std::size_t pieceAt(std::size_t position, std::size_t wanted, std::size_t total) {
     return std::min({wanted, total - position, Stream::period - position % Stream::period});
 }
@@ -116,7 +117,6 @@ TEST_P(Transfers, withOpenssl) {
     const Version& version = *GetParam();
     const Environment environment(ZVT_SERVER_SESSION, authority().rsaServer, speak(version));
     const Listener listener;
-    // The tool sends its input and shows what it receives, so the stream passes through it twice.
     std::string text;
     for (int i = 0; text.size() < 8 << 20; ++i)
         text += std::to_string(i) + "\n";
@@ -129,7 +129,7 @@ TEST_P(Transfers, withOpenssl) {
     EXPECT_TRUE(connection.read(text.size()) == text);
 }
 
-// ---- Descriptors that take and give one byte at a time, and block before each one ----
+// ---- Descriptors that move one byte at a time ----
 
 struct Trickle {
     // Each direction of each descriptor blocks every other time, independently of the others.
@@ -168,7 +168,7 @@ INSTANTIATE_TEST_SUITE_P(Versions, Transfers, ::testing::Values(&TLS12, &TLS13),
 
 class Interrupted : public ::testing::TestWithParam<const Version*> {
 protected:
-    // Transfers a text while the descriptors of both ends block all the time.
+    // Transfers a text while the descriptors of both ends block before every byte.
     static void transfer(Connection& from, Connection& to, const std::string& text) {
         constexpr int mostTurns = 10000;
         int count = 0;
@@ -186,7 +186,7 @@ protected:
     }
 };
 
-// A full handshake, then a resumed one, then data: the descriptor blocks before every single byte.
+// The descriptors block before every single byte of a full handshake, of a resumed one, and of the data that follow each.
 TEST_P(Interrupted, atEveryByte) {
     const Version& version = *GetParam();
     const Settings settings = speak(version) + eventDriven + Settings{{ZVT_SSL_EXTN_NEWSESSIONTICKET_ENABLE, 1}};

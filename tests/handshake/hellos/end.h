@@ -62,7 +62,7 @@ public:
     ZvtSSLSession& session() { return *engine->session; }
 
     void giveMessage(unsigned type, ZVTASNCBuffer body);      // as if it had just been read
-    void giveRecord(std::uint8_t type, ZVTASNCBuffer bytes);  // the same without a handshake header
+    void giveRecord(std::uint8_t type, ZVTASNCBuffer bytes);  // as if this record had just been read
     void giveInput(ZVTASNCBuffer bytes);                      // for the socket, which returns it slowly
     int runServer(SSLV3ClientHello& hello);
     int runClient(SSLV3ServerHello& hello);

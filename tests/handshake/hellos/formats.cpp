@@ -108,7 +108,7 @@ TEST(V2Hello, IsTakenByAServer) {
         EXPECT_EQ(result < 0 ? result : 0, test.result) << test.name;
         EXPECT_EQ(server.alert(), test.alert) << test.name;
         if (test.result == 0) {
-            EXPECT_EQ(server.shp().negotiatedCipher, 0x002Fu) << "of the old suites, whatever else is offered";
+            EXPECT_EQ(server.shp().negotiatedCipher, 0x002Fu) << "a hello in SSLv2 format gets an old suite, whatever else it offers";
             EXPECT_TRUE(ZVTBuffer(32, server.shp().clientRandom.data()) == hex("00000000000000000000000000000000000102030405060708090a0b0c0d0e0f"));
         }
     }

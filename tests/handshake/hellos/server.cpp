@@ -72,7 +72,8 @@ TEST(ServerHello, RsaKeysServeNoEcdsaSuiteOverDatagramsEither) {
     EXPECT_EQ(server.shp().negotiatedCipher, 0xC02Fu);
 }
 
-// Many clients refuse to encrypt with a key if its certificate allows only signatures.
+// Many clients refuse to encrypt with a key if its certificate allows only signatures. So the server prefers a suite in which such a key signs, if
+// the client is certain to support it.
 TEST(ServerHello, AKeyThatOnlySignsServesKeyTransportWhereNothingElseIsSure) {
     const pki::Identity root = pki::makeAuthority("Root");
     const auto makeKey = [&](const char* usage) {
@@ -155,7 +156,7 @@ TEST(ServerHello, MarksDowngradeAfterTls13Hello) {
         HelloEnd server(true);
         server.shp().version.minor = test.minor;
         server.shp().fellBackFromTLS13 = test.fellBack;
-        server.session().newSession = false;  // so that it leaves at once
+        server.session().newSession = false;  // in a full handshake, the hello would wait for the rest of its flight
         ASSERT_GT(server.protocol->SendServerHello(0x002F, hex("aabb"), hex("0005ff01000100")), 0);
         const ZVTBuffer random(32, server.shp().serverRandom.data());
         if (!test.end.empty()) {
@@ -190,7 +191,7 @@ TEST(ServerHello, RenegotiationSignalStandsForEmptyExtension) {
     ASSERT_GE(server.runServer(hello), 0);
     EXPECT_TRUE(server.protocol->peerExtensions == hex("0005ff01000100"));
 
-    // Once secure renegotiation has been agreed, this signal is an attempt to start again.
+    // Once secure renegotiation has been agreed, only the hello of a new connection would have this signal. Here, an attacker may have inserted it.
     EXPECT_EQ(errorOf([&] { return server.runServer(hello); }), Code::Engine::badMessage);
     EXPECT_EQ(server.alert(), 40);
 }

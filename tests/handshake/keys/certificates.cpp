@@ -62,7 +62,7 @@ TEST(CertificateRequest, ClientWithAnotherKindOfKeyShowsNone) {
     EXPECT_EQ(countShown<TLSV12Protocol>(tls12, KeyKind::RSA, "0140"), 0U);
     EXPECT_EQ(countShown<TLSV10Protocol>(tls10, KeyKind::RSA, "020140"), 2U);
     EXPECT_EQ(countShown<TLSV10Protocol>(tls10, KeyKind::RSA, "0140"), 0U);
-    EXPECT_EQ(countShown<TLSV10Protocol>(tls10, KeyKind::P256, "020140"), 0U);  // there is no way to prove it
+    EXPECT_EQ(countShown<TLSV10Protocol>(tls10, KeyKind::P256, "020140"), 0U);  // before TLS 1.2, the library signs only with RSA
 }
 
 TEST(CertificateRequest, KeepsTheCommonSignatures) {
@@ -79,7 +79,7 @@ TEST(CertificateRequest, KeepsTheCommonSignatures) {
         return peers.client.shp->certificateRequestAlgorithms;
     };
     EXPECT_EQ(ask("08040401"), (Pairs{{4, 1}}));
-    EXPECT_EQ(ask("08040805").size(), 11U);  // nothing in common: all that this side may use
+    EXPECT_EQ(ask("08040805").size(), 11U);  // with nothing in common, the client keeps all that it may use
 }
 
 TEST(CertificateRequest, LengthsMustAgree) {
@@ -157,7 +157,7 @@ TEST(CertificateMessage, ChainIsCheckedAndKept) {
     strangers.client.receive(message);
     EXPECT_LT(strangers.client.protocol.RcvCertificate(), 0);
     EXPECT_EQ(strangers.client.connection->lastValidationError, ZVTError::Chain::noChain);
-    EXPECT_TRUE(strangers.client.shp->handshakeBuffer.empty());  // a refused message is not taken
+    EXPECT_TRUE(strangers.client.shp->handshakeBuffer.empty());  // a refused message does not enter the transcript
     EXPECT_FALSE(strangers.client.shp->peerPublicKey);
 }
 
@@ -236,7 +236,7 @@ TEST(CertificateVerify, NoCommonSignatureIsRefused) {
     EXPECT_EQ(pair.client.protocol.alert, handshakeFailure);
 }
 
-// The pairs in our CertificateRequest do not include the schemes of TLS 1.3.
+// The pairs in our CertificateRequest do not include the schemes of TLS 1.3, so a client must not sign with one.
 TEST(CertificateVerify, TakesNoPssScheme) {
     KeyPeers<TLSV12Protocol> pair(tls12, CipherSpec::RSA);
     pair.server.trust(KeyKind::RSA);

@@ -75,7 +75,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Exchange{"ECDHE_PSK", CipherSpec::ECDHE_PSK, NamedGroup::x25519, KeyKind::RSA, 52, "abc"}),
     [](const auto& test) { return test.param.name; });
 
-// Follows RFC 5489, like other programs.
+// The messages and the premaster secret must have the form of RFC 5489, which other programs expect.
 TEST(KeyExchange, ECDHE_PSKMixesTheKeyIn) {
     TLS12 pair(tls12, CipherSpec::ECDHE_PSK);
     pair.shareSecret("abc", pskKey);
@@ -114,7 +114,7 @@ TEST(KeyExchange, ClientWithoutAServerKeySendsNothing) {
     EXPECT_TRUE(pair.client.protocol.sent.empty());
 }
 
-// Every byte of the parameters and of the signature counts.
+// The signature protects the parameters, so a change in either must be noticed.
 TEST(KeyExchange, SpoiltServerKeyIsRefused) {
     for (const KeyKind key : {KeyKind::RSA, KeyKind::P256}) {
         TLS12 pair(tls12, key == KeyKind::RSA ? CipherSpec::ECDHE_RSA : CipherSpec::ECDHE_ECDSA);
@@ -135,9 +135,9 @@ TEST(KeyExchange, SpoiltServerKeyIsRefused) {
     }
 }
 
-// A server that has seen a hello for TLS 1.3 may sign with one of its schemes.
+// If a client has offered TLS 1.3 too, a server may sign with a scheme of that version even in TLS 1.2.
 TEST(KeyExchange, RsaKeyMaySignWithPss) {
-    for (const unsigned char scheme : {0x04, 0x09, 0x07}) {  // SHA-256 under both names, and Ed25519
+    for (const unsigned char scheme : {0x04, 0x09, 0x07}) {  // both names of PSS with SHA-256, and Ed25519, which is not for RSA keys
         TLS12 pair(tls12, CipherSpec::ECDHE_RSA);
         pair.ownServerKey(KeyKind::RSA);
         pair.server.protocol.SendServerKeyExchange();
@@ -332,7 +332,7 @@ TEST(RsaKeyTransport, OtherSuitesTakeNoShortKey) {
 TEST(RsaKeyTransport, BadPremasterSecretsGoOnWithRandomOnes) {
     KeyPeers<TLSV12Protocol> pair(tls12, CipherSpec::RSA);
     pair.ownServerKey(KeyKind::RSA);
-    const auto padded = [](std::string_view start, std::string_view end) {  // 00 02 .. with 256 bytes in all
+    const auto padded = [](std::string_view start, std::string_view end) {  // fills up to 256 bytes between start and end
         ZVTBuffer block = hex(start);
         const ZVTBuffer tail = hex(end);
         while (block.getLength() + tail.getLength() < 256)

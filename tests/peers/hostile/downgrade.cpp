@@ -1,5 +1,5 @@
-// A server that supports TLS 1.3 but agrees to less marks its random. An attacker who changes the hello cannot remove the mark, and a client that has
-// offered TLS 1.3 gives up.
+// A server that supports TLS 1.3 but agrees to an older version marks its random. An attacker who changes the hello cannot remove the mark, and a
+// client that has offered TLS 1.3 gives up.
 
 #include <thread>
 

@@ -39,8 +39,8 @@ struct Hello {
     std::string version = number(0x0303, 2);
     std::string random = std::string(32, 'r');
     std::string sessionId = sized(1, "");
-    std::string suites = {};       // ClientHello: with their length; ServerHello: one
-    std::string compression = {};  // the same
+    std::string suites = {};       // ClientHello: a list after its length; ServerHello: one suite
+    std::string compression = {};  // ClientHello: a list after its length; ServerHello: one method
     std::string extensions = {};   // with their length, or nothing
 
     std::string body() const { return version + random + sessionId + suites + compression + extensions; }
@@ -69,7 +69,7 @@ public:
     // Reads records up to the end of a handshake message of this type. False when the stream ends or an alert comes first.
     bool awaitMessage(int type);
     // Reads to the end of the stream. Returns the last alert of the other side (level * 256 + description), sealedAlert, or 0 if there is none. Fails
-    // the test if anything follows a fatal alert.
+    // the test if any record follows an alert.
     int awaitEnd();
     std::string readToEnd() const;  // for bytes that are not records
 
@@ -85,7 +85,7 @@ private:
     std::string d_messages;
 };
 
-// Checks the last alert of a connection: a fatal one with this number, or none at all for 0.
+// Checks the last alert that a connection has sent: a fatal one with this number, or none at all for 0. `end` is the result of `awaitEnd`.
 void expectAlert(const Connection& connection, int end, int description);
 
 }  // namespace raw

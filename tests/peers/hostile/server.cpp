@@ -28,7 +28,7 @@ const Authority& authority() {
     return Authority::get();
 }
 
-// All messages up to ServerHelloDone, as an honest server sends them.
+// The first flight of an honest server in three parts: ServerHello, Certificate, ServerHelloDone.
 std::string greeting(int suite = rsaSuite) {
     return messageRecord(serverHello, serverHelloWith(suite).body());
 }

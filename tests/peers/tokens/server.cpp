@@ -1,4 +1,4 @@
-// Servers whose keys are on a token, and tokens that do work for libcrypto.
+// Servers whose keys are on a token, and tokens that encrypt, hash and make keys in place of libcrypto.
 
 #include <openssl/evp.h>
 #include <p11-kit/pkcs11.h>
@@ -120,7 +120,8 @@ protected:
     static void letPauseEnd() { std::this_thread::sleep_for(std::chrono::milliseconds(1100)); }
 };
 
-// Drivers of smart cards do this.
+// Some drivers of smart cards look at their reader only when they are asked for a slot, and answer everything else from memory. So the library must
+// ask for the slot to notice that the card was away.
 TEST_F(ReturningToken, isFoundByADriverThatAnswersFromMemory) {
     front->answersFromMemory = true;
     for (int i = 0; i < 3; ++i) {
@@ -148,7 +149,7 @@ TEST_F(ReturningToken, isServedWhenItsTroubleIsOver) {
 
 TEST_F(ReturningToken, getsItsPinOnceMoreWhenItMayHaveRefusedIt) {
     for (const int failures : {1, 9}) {
-        const Environment again(ZVT_SERVER_SESSION, authority.trust, loggedIn());  // the PIN may have been forgotten
+        const Environment again(ZVT_SERVER_SESSION, authority.trust, loggedIn());  // gives the PIN again, in case the library has forgotten it
         slipOutAndIn();
         front->loginFault = CKR_FUNCTION_CANCELED;
         front->failingLogins = failures;
@@ -192,7 +193,7 @@ TEST_F(ReturningToken, keepsItsLastTryForPeople) {
     }
 }
 
-// Sends this key exchange, and a Finished that cannot be right. Returns the server's alert and its code.
+// Sends this key exchange, and a Finished that cannot be right. Returns the alert that the server sends, and its code.
 std::pair<int, int> answerToKeyExchange(const Environment& server, const std::string& encrypted) {
     const auto [one, other] = socketPair();
     raw::Peer peer(one);
@@ -271,7 +272,8 @@ TEST_F(TokenServer, eachSwitchSendsItsOwnWorkToTheToken) {
     }
 }
 
-// TLS 1.0 chains its blocks from record to record, whoever has encrypted them.
+// In TLS 1.0, the first block of a record depends on the last block of the record before it. So token and libcrypto must continue where the other one
+// has stopped.
 TEST_F(TokenServer, aConnectionOutlivesItsAccelerator) {
     for (const Version* version : {&TLS10, &TLS13}) {
         Settings settings = driverOnly() + speak(*version);

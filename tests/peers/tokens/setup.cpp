@@ -35,12 +35,12 @@ protected:
             CK_SLOT_ID slot = 0;
             CK_ULONG room = 1;
             EXPECT_EQ(reinterpret_cast<CK_C_GetFunctionList>(driverFunction("C_GetFunctionList"))(&driver), CKR_OK);
-            driver->C_Finalize(nullptr);  // the library keeps a driver initialised
+            driver->C_Finalize(nullptr);  // the library never does, so it may still be initialised
             EXPECT_EQ(driver->C_Initialize(nullptr), CKR_OK);
             EXPECT_EQ(driver->C_GetSlotList(CK_TRUE, &slot, &room), CKR_OK);
             EXPECT_EQ(driver->C_OpenSession(slot, CKF_SERIAL_SESSION, nullptr, nullptr, &handle), CKR_OK);
         }
-        ~OwnSession() { EXPECT_EQ(driver->C_Finalize(nullptr), CKR_OK) << "the library has finalised it"; }
+        ~OwnSession() { EXPECT_EQ(driver->C_Finalize(nullptr), CKR_OK) << "the library has finalised the driver"; }
     };
 };
 
@@ -89,7 +89,7 @@ TEST_F(TokenSetup, aPinThatTheTokenDidNotNeedAtFirstServesWhenItIsBack) {
     EXPECT_EQ(codeWith(ZVT_PKCS11_TOKEN_PWD, "not the PIN"), ZVT_ERROR_PKCS11_TOKEN_BADPASSWORD);
 }
 
-// Drivers reuse the handles of closed sessions, so an old handle may belong to the token that is in the slot now.
+// Drivers reuse the handles of closed sessions. So before the library sends the PIN, it must check which token is in the slot now.
 TEST_F(TokenSetup, anotherTokenInTheSlotIsNotSentThePin) {
     const OwnSession own;
     const Environment server(ZVT_SERVER_SESSION, authority.trust, withKey("p256") + speak(TLS13));

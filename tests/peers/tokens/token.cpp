@@ -52,7 +52,7 @@ SoftToken::SoftToken() : d_folder(ZVT_TOKEN_FOLDER "/token-" + std::to_string(ge
     add("lonely", authority.rsa);
     add("unmarked", unmarked);
     add("marked", marked, nullptr, {"--so-login", "--mark-trusted"});
-    // Both orders of the two kinds are needed, because tokens find their objects in the order in which they were added.
+    // A token finds its objects in the order in which they were added. So one set begins with an RSA key, and the other one with an EC key.
     for (const std::string& label : twins) {
         const bool isRSA = label.find("rsa") != label.npos, isLong = label.ends_with("long"), isInFirstSet = label.starts_with("a-");
         const pki::Identity twin =
@@ -67,7 +67,7 @@ SoftToken::~SoftToken() {
         std::filesystem::remove_all(d_folder, ignored);
 }
 
-// softhsm2-util makes keys sensitive and not extractable.
+// softhsm2-util makes keys sensitive and not extractable. So the token must do all the work with them.
 void SoftToken::add(const std::string& label, const pki::Identity& certificate, const pki::Identity* key, const Arguments& more) {
     addUnder(10 + d_objects++, label, label, certificate, key, more);
 }

@@ -7,10 +7,10 @@
 
 // A SoftHSM2 token "tok", filled once for all tests by the usual tools:
 //   rsa, p256   servers' keys, issued by an authority whose certificate is only on the token
-//   client      a client's key               mismatch   a certificate with the key of another
+//   client      a client's key               mismatch   a certificate with the key of another one
 //   pss, pss384   servers' keys whose certificates allow only RSA-PSS, the second only with SHA-384
 //   lonely      a certificate without key    marked, unmarked   roots with and without CKA_TRUSTED
-//   a-..., b-...   two sets of keys of both kinds. Each set has one identifier, and the keys of the second also share one label
+//   a-..., b-...   two sets of RSA and EC keys. Each set has one identifier, and the keys of the second also share one label
 struct SoftToken {
     static constexpr const char* pin = "sesame-4711";
     pki::Identity marked = pki::makeAuthority("Marked Root"), unmarked = pki::makeAuthority("Unmarked Root");
