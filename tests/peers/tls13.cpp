@@ -16,7 +16,6 @@ struct Scenario {
     const char* name;
     Arguments arguments;
     Settings settings = alone;
-    const char* group = "ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519";
 };
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario) {
     return out << scenario.name;

@@ -29,7 +29,6 @@ public:
 
 private:
     std::vector<char> d_bytes = std::vector<char>(period + longest);
-    friend class Check;
 };
 const Stream& stream() {
     static const Stream instance;
