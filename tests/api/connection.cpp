@@ -21,7 +21,7 @@ TEST(Connection, OpensOnInitialisedEnvironmentsOnly) {
     EXPECT_EQ(soc, nullptr);
     ASSERT_EQ(zvt_secure_soc_open(environment.handle, &soc), 0);
     EXPECT_EQ(environment.get().openConnections, 1);
-    EXPECT_EQ(zvt_environment_close(&soc), ZVT_INVALID_HANDLE);  // the other kind of handle
+    EXPECT_EQ(zvt_environment_close(&soc), ZVT_INVALID_HANDLE);  // the handle of a connection
     EXPECT_EQ(zvt_secure_soc_close(&soc), 0);
     EXPECT_EQ(environment.get().openConnections, 0);
 }
@@ -112,7 +112,8 @@ TEST(Connection, ContinuesTheHandshakeAfterAnEvent) {
     }
 }
 
-// The connection lock is free while a handshake waits for the socket, and a transfer would use the same buffers.
+// While a handshake waits for the socket, the connection's lock is free. A transfer must be refused even then, because it would use the same
+// buffers as the handshake.
 TEST(Connection, NobodyElseTransfersDuringAHandshake) {
     OpenEnvironment environment;
     OpenConnection connection(environment);
@@ -238,7 +239,7 @@ TEST(Misc, OutcomesOfEngineOperations) {
 }
 
 TEST(Misc, OperationsAfterTheHandshakeAreForTLS13ServersAlone) {
-    OpenEnvironment environment;  // tickets and later authentication are off
+    OpenEnvironment environment;  // the settings for tickets and for post-handshake authentication are off
     for (bool isServer : {false, true}) {
         for (int version : {0, tls13Id}) {
             OpenConnection connection(environment);
@@ -294,5 +295,5 @@ TEST(Connection, AHandshakeReportsFailuresOfTheLayerBelow) {
         EXPECT_EQ(zvt_secure_soc_init(connection.handle), row.code);
         EXPECT_EQ(reports, row.reports) << row.thrown;
     }
-    ZVTTrace::s_defaultTracePtr->turnOff();  // the callback has switched it on
+    ZVTTrace::s_defaultTracePtr->turnOff();  // setting the callback has switched the trace on
 }

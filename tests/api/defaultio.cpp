@@ -40,7 +40,7 @@ TEST(DefaultIO, ReadsAndWritesOnce) {
     EXPECT_EQ(defREAD(pair.fd[0], buffer, 4, nullptr), 4);
     pair.hangUp();
     EXPECT_EQ(defREAD(pair.fd[0], buffer, 4, nullptr), 0);
-    for (auto* write : {defWRITE, defWRITE_KALDO}) {  // a signal would end the program here
+    for (auto* write : {defWRITE, defWRITE_KALDO}) {  // without a SIGPIPE, which would end the program
         EXPECT_EQ(write(pair.fd[0], buffer, 4, nullptr), -1);
         EXPECT_EQ(errno, EPIPE);
     }

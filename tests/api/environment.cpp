@@ -24,7 +24,7 @@ bool isRandomRefused = false;
 
 }  // namespace
 
-// Replaces libcrypto's function, which fails like this if a sandbox refuses random bytes.
+// Replaces libcrypto's function. If isRandomRefused is set, it fails, as libcrypto's own does in a sandbox that refuses random bytes.
 extern "C" __attribute__((visibility("default"))) int EVP_RAND_generate(EVP_RAND_CTX* generator, unsigned char* bytes, std::size_t length,
                                                                         unsigned strength, int fresh, const unsigned char* input,
                                                                         std::size_t inputLength) {
@@ -141,7 +141,7 @@ TEST(Environment, VersionsWithoutFIPSCiphersGoOff) {
             settings.connectionSettings.cipherSuite[protocol].clear();
     };
     OpenEnvironment environment(true, fips);
-    EXPECT_EQ(environment.get().connectionSettings.protocolMask, 0xBu);  // unpruned: SSLv2 and SSLv3 stay
+    EXPECT_EQ(environment.get().connectionSettings.protocolMask, 0xBu);  // SSLv2 and SSLv3 stay, because fipsModeProcessing is off
 
     OpenEnvironment none(false, fips);
     none.get().connectionSettings.cipherSuite[CipherProtocol::TLSV11].clear();
@@ -251,17 +251,17 @@ TEST(Environment, SessionsCanBeForgotten) {
 TEST(EnvironmentVariables, ConfigureNewEnvironments) {
     const std::pair<const char*, const char*> variables[] = {
         {"ZVT_V3_SESSION_TIMEOUT", "77"},
-        {"ZVT_OCSP_NONCE_SIZE", "8"},     // too small to be accepted
-        {"ZVT_TRNG_SETTING", "-1"},       // the same
-        {"ZVT_V3_SIDCACHE_SIZE", "60k"},  // not a number, like the next value: neither sets 0
-        {"ZVT_V2_SESSION_TIMEOUT", "99999999999"},
+        {"ZVT_OCSP_NONCE_SIZE", "8"},               // too small, so the default stays
+        {"ZVT_TRNG_SETTING", "-1"},                 // too small as well
+        {"ZVT_V3_SIDCACHE_SIZE", "60k"},            // not a number, so the default stays
+        {"ZVT_V2_SESSION_TIMEOUT", "99999999999"},  // does not fit into an int, so the default stays
         {"ZVT_LDAP_PORT", "1389"},
         {"ZVT_LDAP_SERVER_PORT", "636"},
         {"ZVT_KEYRING_STASH_FILE", "by-its-alias"},
         {"ZVT_CIPHER_V2", "ON"},
         {"ZVT_PROTOCOL_SSLV2", "OFF"},
         {"ZVT_OCSP_ENABLE", ""},
-        {"ZVT_ALLOW_ABBREVIATED_RENEGOTIATION", "yes"},  // only in capitals
+        {"ZVT_ALLOW_ABBREVIATED_RENEGOTIATION", "yes"},  // has no effect, because this variable needs capitals
         {"ZVT_OCSP_GET_VIA_HEADER", "True"},
         {"ZVT_ENVIRONMENT_CLOSE_OPTIONS", "ZVT_DELAYED_ENVIRONMENT_CLOSE"},
     };

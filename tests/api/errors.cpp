@@ -35,7 +35,7 @@ TEST(PublicCodes, ConversionOfInternalCodes) {
     for (const auto& [internalCode, publicCode] : pairs)
         EXPECT_EQ(old2newerr(internalCode), publicCode) << internalCode;
     for (const Code::Conversion& row : Code::conversions)
-        EXPECT_EQ(old2newerr(row.internalCode), row.publicCode) << row.internalCode << " stands there twice";
+        EXPECT_EQ(old2newerr(row.internalCode), row.publicCode) << row.internalCode << " has two public codes";
 }
 
 TEST(CallFrame, WhatIsThrownBecomesACode) {

@@ -1,5 +1,5 @@
-// TLS 1.3: the client has sent its closing alert and has its answer. These tests check what it finds after the answer if the server's application
-// closes the connection without ZVT_SOC_SHUTDOWN.
+// In TLS 1.3, a client may send its closing alert right after its request, and then read until the server's closing alert. Many servers close the
+// connection without ZVT_SOC_SHUTDOWN. The library then sends the alert for them, but only if the whole answer has been sent.
 
 #include <fcntl.h>
 
@@ -59,7 +59,7 @@ TEST_F(Farewells, AreSaidOnce) {
     EXPECT_EQ(recv(client.fd, &byte, 1, MSG_DONTWAIT), -1);
 }
 
-// The data of the application's functions may be gone by then, so the close does not call them.
+// When an application closes a connection, the data of its I/O functions may be gone already. So the close does not call them, and no alert is sent.
 TEST_F(Farewells, LeaveTheApplicationsFunctionsAlone) {
     IoCallbackRecord transport{nullptr, writeElsewhere, nullptr, nullptr, nullptr};
     EXPECT_OK(zvt_attribute_set_callback(server.handle, ZVT_IO_CALLBACK, &transport));
@@ -100,7 +100,8 @@ TEST_F(Farewells, HideNoWriteThatHasNotBegun) {
     EXPECT_FALSE(findsCleanEnd());
 }
 
-// Some programs close the descriptor first, while other threads open new ones.
+// Some programs close the descriptor before the connection. Another thread may have got the same number since then, and its peer must not receive the
+// alert.
 TEST_F(Farewells, DoNotReachWhoHasTheNumberNow) {
     exchange();
     const auto [near, far] = socketPair();
@@ -113,7 +114,8 @@ TEST_F(Farewells, DoNotReachWhoHasTheNumberNow) {
     EXPECT_FALSE(findsCleanEnd());
 }
 
-// Other programs connect again, get the same descriptor number, and continue to use the handle.
+// Some programs open a new socket, get the same descriptor number, and use the old handle for another handshake. The new peer must not receive the
+// alert of the old connection.
 TEST_F(Farewells, AreNoGreeting) {
     exchange();
     const auto [near, far] = socketPair();
@@ -133,7 +135,8 @@ TEST_F(Farewells, WaitForNobody) {
     EXPECT_OK(zvt_secure_soc_close(&server.handle));
 }
 
-// If the server starts again on the same stream, its first connection has ended, and the client may wait for the closing alert.
+// If the server begins another handshake on the same stream, the client may still be waiting for the closing alert of the first connection. So the
+// alert is sent first.
 TEST_F(Farewells, GoBeforeAnotherHandshake) {
     exchange();
     std::thread peer([&] { EXPECT_OK(server.handshake()); });
@@ -144,8 +147,8 @@ TEST_F(Farewells, GoBeforeAnotherHandshake) {
     EXPECT_EQ(server.read(5), "again");
 }
 
-// The client has read no ticket. If it closed its socket with unread tickets, the system would reset the connection, and the server might lose the
-// request.
+// The server's tickets are still unread in the client's socket. If the application closed the socket now, the system would reset the connection, and
+// the server might lose the request. So the close takes the tickets out, but leaves the application's own data.
 TEST_F(Farewells, TakeTicketsOutOfTheSocketAndNothingElse) {
     const Settings tickets = onlyTLS13({{ZVT_SSL_EXTN_SESSIONTICKET_ENABLE, 1}});
     const Environment issuing(ZVT_SERVER_SESSION, TestKeys::get().serverKeys, tickets);

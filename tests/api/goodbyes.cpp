@@ -1,4 +1,5 @@
-// A peer that has sent its closing alert may still read. All data that the library has accepted arrive, or the calls report that they do not.
+// A peer that has sent its closing alert may still read. So all data that the library has accepted must arrive, or a call must report that they have
+// not.
 
 #include <unistd.h>
 
@@ -99,7 +100,8 @@ TEST_P(NewestGoodbyes, TheWholeAnswerCanFollow) {
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
 }
 
-// Only the application knows whether its functions still lead to the same peer.
+// The first connection still owes its closing alert. But only the application knows whether its I/O functions still lead to the same peer, so the
+// library does not send the alert before a second handshake.
 TEST_P(NewestGoodbyes, AnOldOneDoesNotOpenTheNextConnection) {
     EXPECT_OK(client.run(ZVT_SOC_SHUTDOWN));
     EXPECT_EQ(server.read(), ZVT_ERROR_SOCKET_CLOSED);
@@ -156,7 +158,7 @@ TEST_P(Goodbyes, AreNoSuccessWhenTheTransportFails) {
     EXPECT_EQ(server.run(ZVT_SOC_SHUTDOWN), ZVT_ERROR_IO);
 }
 
-// ---- Without events, where a write is sealed step by step ----
+// ---- Without events, a blocked write has to be repeated ----
 
 struct RepeatedWrites : Goodbyes {};
 INSTANTIATE_TEST_SUITE_P(Older, RepeatedWrites, ::testing::Values(olderKinds[0]), ::testing::PrintToStringParamName());
@@ -175,7 +177,8 @@ TEST_P(RepeatedWrites, AGoodbyeFromAnotherThreadComesBehindTheWhole) {
     expectWholeAnswer();
 }
 
-// A program with a blocking descriptor repeats the call in a loop, which must not keep the processor busy.
+// If nobody repeats a blocked write, a shutdown waits for it only for a second. Meanwhile, a program with a blocking descriptor calls the shutdown in
+// a loop. This must not keep the processor busy, so each call pauses.
 TEST_P(RepeatedWrites, OneThatIsGivenUpHoldsNoGoodbyeForEver) {
     int blocking[2] = {};
     ASSERT_EQ(pipe(blocking), 0);
@@ -190,8 +193,8 @@ TEST_P(RepeatedWrites, OneThatIsGivenUpHoldsNoGoodbyeForEver) {
         code = server.run(ZVT_SOC_SHUTDOWN);
     EXPECT_EQ(code, ZVT_ERROR_IO);
     EXPECT_LT(calls, 1000);
-    EXPECT_PRED1(isWait, client.read());  // an incomplete answer gets no clean end
-    EXPECT_OK(server.write(answer));      // the writing thread was only slow
+    EXPECT_PRED1(isWait, client.read());  // no closing alert, which would make the answer look complete
+    EXPECT_OK(server.write(answer));      // the writing thread was only slow, and may still finish
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
     expectWholeAnswer();
     close(blocking[0]);
@@ -208,7 +211,7 @@ TEST_P(RepeatedWrites, NoGoodbyeHidesThatOneHasFailedHalfWay) {
     EXPECT_PRED1(isWait, client.read());
 }
 
-// In TLS 1.3, a new key may have filled the socket before the write.
+// In TLS 1.3, a write can be blocked by a key update before any of its data has been sealed. A shutdown must wait for this write too.
 TEST_P(RepeatedWrites, NoGoodbyeHidesThatOneHasNotBegun) {
     if (!kind.isTLS13)
         return;
@@ -246,10 +249,10 @@ TEST_P(InterruptedHandshakes, DataThatCannotLeaveAnyMoreAreNoSuccess) {
         EXPECT_EQ(server.write(""), ZVT_ERROR_SOCKET_CLOSED);
         EXPECT_EQ(server.write("one more"), ZVT_ERROR_SSL_CLOSED);
     }
-    EXPECT_PRED1(isWait, client.read());  // no clean end either
+    EXPECT_PRED1(isWait, client.read());  // no closing alert, because the answer is missing
 }
 
-// The client's last flight comes before its closing alert, and the server reads both at once.
+// The server reads the client's last flight and its closing alert in one call. The data that it has kept must still be sent before its own alert.
 TEST_P(InterruptedHandshakes, DataKeptForTheEndOfTheHandshakeGoBeforeTheGoodbye) {
     if (kind.events == Events::off)
         return;

@@ -70,7 +70,7 @@ struct OpenConnection {
 
     SecureSocHandle& get() const { return *HandleRegistry::instance().connection(handle); }
 
-    // An engine whose protocol the test scripts, as after a handshake.
+    // Puts the connection into the state after a handshake. The test decides what the returned protocol does.
     ScriptedProtocol& connect(bool isServer = false, int versionId = 0) const {
         SecureSocHandle& connection = get();
         const auto engine = makeStreamEngine(ProtocolMask::TLSV12, &connection, isServer);

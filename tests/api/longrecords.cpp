@@ -73,7 +73,8 @@ TEST_P(LongRecords, PaddingIsNotDelivered) {
     EXPECT_TRUE(holdsNothingBehind(text.size()));
 }
 
-// Records arrive in pieces, between renegotiations and key updates, and every call has another buffer.
+// Records arrive in pieces, between renegotiations and key updates, and each call has a new buffer. After a call has returned, the library must not
+// write to its buffer any more.
 TEST_P(LongRecords, GoToTheBufferOfTheCallThatCompletesThem) {
     constexpr std::size_t lengths[] = {1, 2047, 2048, 2049, 3072, 3073, 4096, 8999}, fence = 32;
     std::mt19937 chance(1);

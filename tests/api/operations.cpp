@@ -1,4 +1,4 @@
-// An interrupted operation returns its event until it is done, and then 0. It is done only once.
+// If an operation cannot finish at once, the application repeats the call until it returns 0. The operation is still carried out only once.
 
 #include "api/wire.h"
 
@@ -70,7 +70,7 @@ TEST_P(Operations, GoBehindTheRecordThatIsUnderWay) {
         SCOPED_TRACE(operation);
         besideAWrite(wire.down, [&] { EXPECT_EQ(server.run(operation), kind.blockedWrite()); });
         EXPECT_OK(server.write("one,"));
-        // Another write is under way, but the operation's own message has been sent.
+        // The repeated call does not wait for the second write, because the operation's own message has already been sent.
         besideAWrite(wire.down, [&] { EXPECT_OK(server.run(operation)); });
         EXPECT_OK(server.write("two."));
         EXPECT_FALSE(wire.down.onWrite);
@@ -164,7 +164,7 @@ TEST_P(Renegotiations, TheirOwnCallbacksWaitForNothing) {
     EXPECT_FALSE(wire.down.onRead);
     wire.settle();
     EXPECT_EQ(server.received, kind.events == Events::off ? "" : "x");
-    EXPECT_OK(zvt_secure_soc_init(client.handle));  // also finishes the operation
+    EXPECT_OK(zvt_secure_soc_init(client.handle));  // finishes the renegotiation, like a repeated ZVT_SOC_RENEGOTIATE
     EXPECT_TRUE(wire.up.bytes.empty());
 }
 

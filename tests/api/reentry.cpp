@@ -45,10 +45,11 @@ TEST(Reentry, AWriteInsideTheReadersOwnAnswerWouldBlock) {
     EXPECT_EQ(wire.server.received, "data");
 }
 
-// The reason for a callback's failure is in the errno of the thread on which the callback returns.
+// The reason for a callback's failure is in the errno of the thread on which the callback returns. The library must not look into the errno of the
+// thread that has called it.
 TEST(Reentry, ACallbackMayComeBackOnAnotherThread) {
 #ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "Its runtime keeps the calls of each thread apart.";
+    GTEST_SKIP() << "ThreadSanitizer cannot follow a stack that moves to another thread.";
 #endif
     for (const WireKind& kind : {olderKinds[0], tls13Kinds[0]}) {
         SCOPED_TRACE(testing::PrintToString(kind));

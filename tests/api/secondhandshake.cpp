@@ -46,7 +46,7 @@ TEST(FirstHandshake, EndsWhereNothingMovesUnlessItHasEvents) {
         up.readsWait = down.readsWait = false;
         full.room = 20;
         const WireEnd client(wire.clientSide, down, up), server(wire.serverSide, up, down), stuck(wire.clientSide, down, full);
-        EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);  // nothing has arrived, so nothing is lost
+        EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);  // nothing has arrived yet, so the handshake may begin again
         EXPECT_EQ(zvt_secure_soc_init(client.handle), ZVT_WOULD_BLOCK);
         EXPECT_EQ(zvt_secure_soc_init(server.handle), ZVT_WOULD_BLOCK);
         EXPECT_FALSE(down.bytes.empty());

@@ -26,7 +26,7 @@ public:
             d_operations.insert(d_operations.end(), {ZVT_SOC_SEND_TICKET, ZVT_SOC_REQUEST_CERTIFICATE, ZVT_SOC_REQUEST_CERTIFICATE});
     }
 
-    // Both return whether there is more to do.
+    // Both functions return whether there is more to do.
     bool readOn() {
         if (readEnd != 0)
             return false;
@@ -55,7 +55,7 @@ private:
     std::mt19937 d_chance;
     std::size_t d_quota;
     std::vector<int> d_operations{ZVT_SOC_RENEGOTIATE, ZVT_SOC_RENEGOTIATE_NEW};
-    int d_operation = 0;       // to be repeated
+    int d_operation = 0;       // an operation that has not returned 0 yet; 0: none
     std::string d_unfinished;  // the bytes of a write that has not returned 0 yet
 
     int operate() {
@@ -108,7 +108,8 @@ struct Shuffle : ::testing::TestWithParam<WireKind> {
     int operationsDone = 0;
 
 private:
-    // A write may arrive without being reported only if the peer's closing alert has ended it.
+    // Whatever a write has reported must have arrived, if the receiver has read to the end. More may have arrived, because a closing alert can
+    // interrupt a write before it reports its bytes.
     static void expectArrival(const Application& sender, const Application& receiver, const std::string& received, bool isReadToTheEnd) {
         EXPECT_TRUE(received == numberedBytes(0, received.size()));
         EXPECT_LE(received.size(), sender.offered);

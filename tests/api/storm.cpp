@@ -8,7 +8,7 @@
 #include "tls13/protocol.h"
 
 // Many threads open, use and close any handles, including those of other threads and closed ones. Every result must be one that the interface
-// documents; the sanitizers find the other faults.
+// documents. Builds with a sanitizer also find faults of memory and races.
 
 namespace {
 

@@ -135,7 +135,7 @@ TEST(Transfer, ArgumentsAreTestedInOrder) {
     connection.get().sslHandle->closedForSending = true;
     protocol.send = [](const std::uint8_t*, int) { return 0; };
     EXPECT_EQ(zvt_secure_soc_write(connection.handle, buffer, 1, &count), ZVT_ERROR_SSL_CLOSED);
-    EXPECT_EQ(zvt_secure_soc_write(connection.handle, nullptr, 0, &count), 0);  // finishes an earlier write
+    EXPECT_EQ(zvt_secure_soc_write(connection.handle, nullptr, 0, &count), 0);  // would finish an earlier write, so it is allowed
 }
 
 TEST(Transfer, PeekLeavesTheData) {
@@ -145,7 +145,7 @@ TEST(Transfer, PeekLeavesTheData) {
     SSLHandle& engine = *connection.get().sslHandle;
     engine.state = 4;
     engine.recordHeader[0] = 23;
-    // Like the engine: a record is opened in place, and delivery moves the pointer on.
+    // Does what a real protocol does: it opens a record in the engine's buffer, and moves the pointer past the bytes that it delivers.
     protocol.receive = [&](std::uint8_t* buffer, int size) {
         if (engine.recordLength == 0) {
             engine.readBuffer.assign(4, "data");

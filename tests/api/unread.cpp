@@ -1,4 +1,4 @@
-// A peer that sends requests and reads none of the answers fills its own socket, not our memory.
+// If a peer sends requests and reads none of the answers, the library must stop reading the requests. Otherwise the answers would fill its memory.
 
 #include "api/wire.h"
 #include "state/connection.h"

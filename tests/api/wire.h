@@ -26,8 +26,8 @@ public:
     bool readsWait = true;               // like a blocking socket
     std::optional<std::mt19937> chance;  // blocks and cuts short at random
     std::function<void()> onWrite;       // runs once, during the next write
-    std::function<void()> onRead;
-    std::function<void()> onArrival;  // runs once, during the next write, after its bytes have arrived
+    std::function<void()> onRead;        // runs once, during the next read
+    std::function<void()> onArrival;     // runs once, during the next write, after its bytes have arrived
 
     int write(const char* data, int length) {
         runOnce(onWrite);
@@ -180,7 +180,7 @@ struct WireKind {
 constexpr WireKind olderKinds[] = {{false, Events::off}, {false, Events::transfers}, {false, Events::handshakes}};
 constexpr WireKind tls13Kinds[] = {{true, Events::off}, {true, Events::transfers}, {true, Events::handshakes}};
 
-// Two connected ends with nothing under way. After the constructor, no call waits.
+// Two ends after their handshake, with all messages read. From then on, a read that finds no bytes fails instead of waiting.
 struct Wire {
     Environment serverSide, clientSide;
     Pipe up, down;

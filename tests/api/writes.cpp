@@ -47,7 +47,7 @@ TEST_P(Writes, ABlockedOneArrivesOnce) {
     EXPECT_EQ(server.received, "one,two");
 }
 
-// One queue entry for each write would be slow: whenever the first entry leaves, all others move up.
+// Whenever the first entry leaves the queue, all others move up. With an entry for each write, that would be slow, so short writes share entries.
 TEST_P(Writes, ManyShortOnesBehindABlockedOneWaitInFewPieces) {
     if (kind.events == Events::off)
         return;  // without events, no data are accepted after a blocked write
@@ -83,14 +83,15 @@ TEST_P(Writes, AnAnswerDoesNotMoveTheBytesThatAreLeaving) {
     if (!kind.isTLS13)
         return;
     EXPECT_OK(server.run(ZVT_SOC_RENEGOTIATE));
-    wire.up.onWrite = [&] { EXPECT_PRED1(isWait, client.read()); };  // queues the answer to that key update
+    wire.up.onWrite = [&] { EXPECT_PRED1(isWait, client.read()); };  // queues the answer to the server's key update
     EXPECT_OK(client.write("one,"));
     EXPECT_OK(client.write("two"));
     wire.settle();
     EXPECT_EQ(server.received, "one,two");
 }
 
-// The peer reads the request, answers and closes, and a reader finds the end, all before the socket call returns.
+// Before the client's socket call returns, the peer answers and closes, and another thread reads this end of the connection. The write must still
+// report success, because the peer has received the request.
 TEST_P(Writes, WhatTheTransportHasTakenIsDone) {
     wire.up.onArrival = [&] {
         EXPECT_PRED1(isWait, server.read());
@@ -117,7 +118,7 @@ TEST_P(Writes, AShutdownThatThePeerAnswersAtOnceIsDone) {
 // Programs use signals to end a waiting call, even if they have set a function that waits for blocked descriptors.
 TEST_P(Writes, ASignalEndsACallThatWaits) {
     const auto waitOn = [](void*, int, int, time_t, int, int) {
-        ADD_FAILURE() << "waits on";
+        ADD_FAILURE() << "the library waits again after the signal";
         return -1;
     };
     HandleRegistry::instance().connection(client.handle)->settings.ioCallbacks.ioWouldBlock = waitOn;
@@ -154,7 +155,7 @@ TEST(OlderWrites, ATimeOutIsAFailureOfTheTransport) {
 
 // ---- During a renegotiation ----
 
-// Other implementations accept no data between a side's hello and its Finished.
+// Other implementations accept no data between a side's hello and its Finished. So writes wait for the end of the handshake.
 struct HeldWrites : Writes {
     int dataRecordsIn(const Pipe& pipe) const { return static_cast<int>(std::ranges::count(pipe.recordTypes(), ContentType::applicationData)); }
     std::string_view repeated(std::string_view data) const { return kind.events == Events::off ? data : ""; }
@@ -173,7 +174,7 @@ TEST_P(HeldWrites, LeaveBehindTheHandshake) {
     EXPECT_EQ(server.received + client.received, "updown");
 }
 
-// Some programs repeat a call until it is done, and only then read.
+// Some programs repeat a call until it is done, and only then read. So the repeated call itself must get past the peer's data to the handshake.
 TEST_P(HeldWrites, NeedNoReadsWhereTheyAreRepeated) {
     const std::string piece(10000, 'd');
     for (const bool isOperation : {true, false}) {
@@ -193,7 +194,7 @@ TEST_P(HeldWrites, NeedNoReadsWhereTheyAreRepeated) {
     }
 }
 
-// The reading thread waits for the descriptor, and would not learn of data that a write has taken from it.
+// A thread that reads waits until its descriptor has data. If a write took the data out of the socket, that thread would never learn of them.
 TEST_P(HeldWrites, LeaveTheDataToAThreadThatReads) {
     if (kind.events == Events::off)
         return;  // without events, a write waits for the reading thread
@@ -208,7 +209,8 @@ TEST_P(HeldWrites, LeaveTheDataToAThreadThatReads) {
     EXPECT_OK(client.write(""));
 }
 
-// An event loop may write several pieces before it reads, and reads only if the descriptor has data.
+// An event loop may write several pieces before it reads, and it reads only if the descriptor has data. So these writes must leave the peer's data in
+// the socket.
 TEST_P(HeldWrites, OfNewDataLeaveThePeersWhereTheyAre) {
     if (kind.events == Events::off)
         return;  // without events, a write finishes the handshake itself
@@ -223,7 +225,8 @@ TEST_P(HeldWrites, OfNewDataLeaveThePeersWhereTheyAre) {
     EXPECT_EQ(server.received + client.received, "upupupin flight");
 }
 
-// Java's clients continue to send after their hello, and accept data there. To do the same, our client must believe that it has sent no hello.
+// Java's clients send and accept data even after their hello. So our server reads these data, and sends its own. Our client behaves like that only if
+// it believes that it has sent no hello.
 TEST_P(HeldWrites, PassWhereTheClientSendsOnItself) {
     SSLHandle& engine = *HandleRegistry::instance().connection(client.handle)->sslHandle;
     for (const int operation : {ZVT_SOC_RENEGOTIATE, ZVT_SOC_RENEGOTIATE_NEW}) {
@@ -262,7 +265,8 @@ TEST_P(HeldWrites, ALongOneGoesOnBehindAHandshakeThatBeginsInItsMiddle) {
     EXPECT_TRUE(server.received == data);
 }
 
-// One thread, blocking descriptors, and a server that asks for a new handshake and continues to send.
+// The client's descriptor blocks, and the server asks for a new handshake and continues to send. Unless another thread reads, the client's write must
+// run the handshake itself.
 struct BlockingWrites : ::testing::Test {
     Wire wire{{false, Events::off}};
     WireEnd &server = wire.server, &client = wire.client;
@@ -297,7 +301,8 @@ TEST_F(BlockingWrites, DriveTheHandshakeAndKeepWhatThePeerSends) {
     EXPECT_EQ(take(client), "third");
 }
 
-// A program asks for waiting bytes before it waits for its descriptors, which may be many.
+// Before a program waits for all its descriptors, it asks each connection for waiting bytes. The answer must come at once, even while another thread
+// writes. Otherwise one connection would hold up all others.
 TEST_F(BlockingWrites, HoldUpNoQuestionForWaitingBytes) {
     beginHandshake("second");
     EXPECT_EQ(take(client), "second");
@@ -349,7 +354,7 @@ TEST_F(BlockingWrites, LeaveTheHandshakeToAReaderThatIsInside) {
     reader.join();
 }
 
-// Either thread may run the handshake while the other one waits for it.
+// One of the two threads runs the handshake, and the other one waits for it. A close must end both calls, whichever thread runs the handshake.
 TEST_F(BlockingWrites, EndWithAClose) {
     beginHandshake("unread");
     void* const handle = client.handle;
@@ -372,7 +377,7 @@ TEST_F(BlockingWrites, EndWithAClose) {
         thread->join();
 }
 
-// Data that have come before the end can still be read.
+// The write finds the end of the connection. The data that have come before it must still be readable.
 TEST_F(BlockingWrites, ThatMeetTheEndLeaveItToTheReads) {
     beginHandshake("last words");
     EXPECT_OK(server.run(ZVT_SOC_SHUTDOWN));
@@ -383,7 +388,7 @@ TEST_F(BlockingWrites, ThatMeetTheEndLeaveItToTheReads) {
 
 TEST_F(BlockingWrites, ThatMeetARefusalLeaveTheReadsWhatCameBefore) {
     beginHandshake("last words");
-    wire.up.bytes.back() ^= 1;  // in the client's hello
+    wire.up.bytes.back() ^= 1;  // damages the client's hello, so that the server refuses it
     EXPECT_EQ(server.read(), ZVT_ERROR_BAD_MAC);
     EXPECT_EQ(client.write("request"), ZVT_ERROR_SOCKET_CLOSED);
     EXPECT_EQ(client.write("request"), ZVT_INVALID_STATE);
@@ -439,7 +444,7 @@ struct Tls13Writes : ::testing::Test {
     Wire wire{{true, Events::handshakes}};
     WireEnd &server = wire.server, &client = wire.client;
 
-    // The server has read the client's answer except for the last byte, which this returns.
+    // Lets the server read the client's answer except for its last byte, and returns that byte.
     char stopInsideAuthentication() {
         EXPECT_OK(server.run(ZVT_SOC_REQUEST_CERTIFICATE));
         client.read();
@@ -453,7 +458,7 @@ struct Tls13Writes : ::testing::Test {
 TEST_F(Tls13Writes, AreNotDoneWhileAReaderSendsForThem) {
     EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE));
     wire.down.room = 0;
-    wire.down.onWrite = [&] {  // the answer to the key update
+    wire.down.onWrite = [&] {  // while the server answers the key update
         std::thread([&] {
             EXPECT_EQ(server.write("last"), ZVT_EVENT_IO_WANT_WRITE);
             EXPECT_EQ(server.run(ZVT_SOC_SHUTDOWN), ZVT_EVENT_IO_WANT_WRITE);
@@ -515,7 +520,7 @@ TEST_F(Tls13Writes, FromTheKeyCallbackCanBeOpened) {
     });
     EXPECT_OK(client.run(ZVT_SOC_RENEGOTIATE));
     wire.settle();
-    EXPECT_EQ(client.received, "!!");  // one for each direction
+    EXPECT_EQ(client.received, "!!");  // the callback runs once for the new key of each direction
 }
 
 TEST_F(Tls13Writes, AKeyCallbackThatThrowsIsNoCountAndChangesNoKey) {

@@ -95,7 +95,7 @@ TEST(Transcript, IsToldAsBytesAndText) {
     engine.handshakeBuffer.append(ZVTASNCBuffer(std::string_view(helloRequest)));
     EXPECT_EQ(read(soc.handle, ZVT_HANDSHAKE_TRANSCRIPT), text(helloRequest));
     EXPECT_FALSE(read(soc.handle, ZVT_HANDSHAKE_TRANSCRIPT_TEXT).bytes->empty());
-    engine.state = 1;  // in the middle of a handshake, which needs it
+    engine.state = 1;  // in the middle of a handshake, which still needs the transcript
     EXPECT_EQ(setText(soc.handle, ZVT_HANDSHAKE_TRANSCRIPT, ""), ZVT_INVALID_STATE);
     engine.state = 4;
     EXPECT_EQ(setText(soc.handle, ZVT_HANDSHAKE_TRANSCRIPT, ""), 0);
@@ -114,7 +114,7 @@ TEST(ValidationTexts, CountTheirNul) {
     validator.unknownRevocationSubjectNoAIA = "CN=n";
     validator.validationFailSubject = "CN=f";
     EXPECT_EQ(read(soc.handle, ZVT_VALIDATION_LOG), text("[Error=]0[[Error=]1[\0"s));
-    EXPECT_EQ(read(soc.handle, ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT), nothing);  // its flag is clear
+    EXPECT_EQ(read(soc.handle, ZVT_UNKNOWNREVOCATIONSTATUS_SUBJECT), nothing);  // unknownRevocation is false
     validator.unknownRevocation = true;
     for (ZVTValidator& another : connection.d_valManagerPtr->getValidators())
         static_cast<ZVTFindings&>(another) = validator;
@@ -135,11 +135,12 @@ void hook(void*, const char* record, int length) {
     hookText.append(record, static_cast<std::size_t>(length));
     const char* label = nullptr;
     int labelLength = 0;
-    zvt_attribute_get_buffer(askedByHook, ZVT_KEYRING_LABEL, &label, &labelLength);  // works even during another getter
-    throw 1;                                                                         // ends in the library
+    // Another getter may have written this record. The hook may call a getter all the same, and the library must catch what it throws.
+    zvt_attribute_get_buffer(askedByHook, ZVT_KEYRING_LABEL, &label, &labelLength);
+    throw 1;
 }
 
-// Everything that a trace may not show, next to what it does show.
+// The trace shows the names of attributes and their harmless values, but no passwords and keys.
 TEST(Trace, NamesAttributesAndHidesSecrets) {
     hookText.clear();
     {

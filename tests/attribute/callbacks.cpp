@@ -192,7 +192,7 @@ TEST(CertificateInformation, DescribesThePeerOfTheMoment) {
     ASSERT_NE(described, nullptr);
     EXPECT_EQ(count(described, number, CERT_INFO_DER), 1);
     EXPECT_EQ(bring(first), described);
-    EXPECT_NE(bring(second), described);  // after a renegotiation
+    EXPECT_NE(bring(second), described);  // a renegotiation can bring another certificate
     EXPECT_EQ(bring(first), described);
     EXPECT_EQ(described->id, CERT_INFO_DER);
 }

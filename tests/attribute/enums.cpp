@@ -81,7 +81,7 @@ TEST(Choices, KeepTheirValueAlone) {
         {ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_OFF, ZVT_FIPS_MODE_PROCESSING_ON, 1},
         {ZVT_QOR_FIPS_MODE_PROCESSING, 0, ZVT_QOR_FIPS_MODE_PROCESSING_OFF, 1},
         {ZVT_BASE_CRYPTO_LIBRARY, ZVT_BASE_CRYPTO_SYSTEM_DEFAULT, ZVT_BASE_CRYPTO_QOR, 549},
-        // Inverses of other switches, which accept any number
+        // These are the inverses of other switches. They accept any number, so there is no bad one.
         {ZVT_OCSP_RETRIEVE_VIA_GET, 0, 1, -1},
         {ZVT_NO_RENEGOTIATION, 1, 0, -1},
         {ZVT_DEFLATE_DISABLE, 1, 0, -1},
@@ -203,7 +203,7 @@ TEST(SecurityModes, VaccinationGoesThroughAllItsSteps) {
     EXPECT_EQ(maskOf(env), 0x1Cu);
     EXPECT_EQ(read(env.handle, ZVT_TLSV12_CIPHER_SPECS_EX).bytes->find("3DES"), std::string::npos);
     EXPECT_EQ(numberOf(env.handle, ZVT_MIN_RSA_KEY_SIZE), 2048);
-    EXPECT_EQ(enumOf(env.handle, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE), 1);  // the last step
+    EXPECT_EQ(enumOf(env.handle, ZVT_SSL_EXTN_EXTENDEDMASTERSECRET_CLIENT_ENABLE), 1);  // set by the last step
 }
 
 TEST(SecurityModes, SelectAllReplacesTheLists) {
@@ -234,7 +234,7 @@ TEST(SecurityModes, PostQuantumModeSpeaksTLS13Alone) {
     const OpenEnvironment env(false);
     setEnum(env.handle, ZVT_PROTOCOL_TLSV12, 1);
     EXPECT_EQ(setEnum(env.handle, ZVT_PQCDEMO_ENABLE, 1), 0);
-    EXPECT_EQ(maskOf(env), 0x23u);  // the two oldest versions stay as they were
+    EXPECT_EQ(maskOf(env), 0x23u);  // SSLv2 and SSLv3 stay as they were
     EXPECT_EQ(read(env.handle, ZVT_TLSV13_CIPHER_SPECS_EX), text("TLS_AES_256_GCM_SHA384"));
     EXPECT_EQ(enumOf(env.handle, ZVT_PQCDEMO_ENABLE), 1);
 }

@@ -58,7 +58,7 @@ struct Header {
     int valueOf(const std::string& word) const { return values.contains(word) ? values.at(word) : std::stoi(word); }
 };
 
-// The code, and the value as text.
+// Returns the getter's code, and the value as text.
 Read get(void* handle, const Line& line) {
     if (line.kind() == Kind::buffer)
         return read(handle, line.id);
@@ -71,7 +71,7 @@ bool isReadable(void* handle, const Line& line) {
     return get(handle, line).code != ZVT_ATTRIBUTE_INVALID_ID;
 }
 
-// A setter that refuses this value exists all the same.
+// Any other code means that the attribute can be set, and that only this value was refused.
 bool isSettable(void* handle, const Line& line) {
     if (line.kind() == Kind::buffer)
         return setText(handle, line.id, "NONE") != ZVT_ATTRIBUTE_INVALID_ID;

@@ -56,7 +56,7 @@ TEST(HostNames, MatchOneStarInTheFirstLabel) {
 TEST(DistinguishedNames, JoinTheValuesOfOneType) {
     struct {
         const char *name, *joined;
-    } constexpr rows[] = {{"CN=a+CN=b,O=x", "a + b"}, {"CN=a,O=x,CN=b", "b, a"}, {"O=x", ""}};  // the text form has the reverse order
+    } constexpr rows[] = {{"CN=a+CN=b,O=x", "a + b"}, {"CN=a,O=x,CN=b", "b, a"}, {"O=x", ""}};  // in a certificate, the parts have the reverse order
     for (const auto& row : rows)
         EXPECT_EQ(getDNString(ZVTASNUtility::parseRFC2253Name(row.name), ZVTASNOID::VALUE_CommonName), row.joined);
 }
@@ -66,7 +66,7 @@ TEST(DistinguishedNames, StandForIdentitiesToo) {
     entry.directoryName = ZVTASNUtility::parseRFC2253Name("CN=Me,O=x");
     entry.select(3);
     ZVTString matched;
-    EXPECT_NE(matchSanId(entry, "host.example.com", matched), 0);  // there is no such name, but that is not a failure
+    EXPECT_NE(matchSanId(entry, "host.example.com", matched), 0);  // this is no distinguished name, but must not end in an exception
     EXPECT_NE(matchSanId(entry, "CN=you,O=x", matched), 0);
     EXPECT_EQ(matchSanId(entry, "cn=me, O=x", matched), 0);
     EXPECT_EQ(matched, "cn=me, O=x");
@@ -114,7 +114,7 @@ TEST(MatchedIdentity, ComesFromTheCertificatesNames) {
         {"x", "URI:alpha:h.b.c", {"beta:h.b.c"}, text("beta:h.b.c")},
         {"x", "email:me@b.c", {"ME@b.c"}, text("ME@b.c")},
         {"x", "RID:1.2.3.4.5", {"1.2.3.4.5"}, text("1.2.3.4.5")},
-        {"x", "RID:1.2.3.4", {"1.2.3.4"}, text("")},  // an address matches only an address, or exactly the same text
+        {"x", "RID:1.2.3.4", {"1.2.3.4"}, text("")},  // an IP address matches only an IP address or a host name with exactly this text
         {"x", "DNS:*.0.0.1", {"10.0.0.1"}, text("")},
         {"*.0.0.1", "", {"10.0.0.1"}, text("")},
         {"x", "URI:x:db8::1", {"2001:db8::1"}, text("")},
@@ -136,7 +136,7 @@ TEST(MatchedIdentity, ComesFromAPin) {
     EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), ZVT_INVALID_STATE);
     EXPECT_EQ(setText(soc, ZVT_HOST_PIN_URI_REFID, "friend"), 0);
     EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), 0);
-    EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), ZVT_INVALID_STATE);  // each call uses up the identity
+    EXPECT_EQ(set(soc, ZVT_HOST_PIN_CERT_CHAIN, peer.chain), ZVT_INVALID_STATE);  // each pin needs its own ZVT_HOST_PIN_URI_REFID
     EXPECT_EQ(peer.match({}), text("friend"));
     EXPECT_EQ(read(soc, ZVT_PEER_CERT_CHAIN), text(peer.chain));
 }
@@ -170,7 +170,7 @@ TEST(ServerNames, MapToKeyLabels) {
     EXPECT_TRUE(settings.serverNameKeyMap.isEmpty());
 }
 
-// Connections use the lists of their environment until they set their own.
+// A connection begins with the server names of its environment. Its own changes must not affect the environment or other connections.
 TEST(ServerNames, OfOneConnectionAreNotThoseOfOthers) {
     const OpenEnvironment env;
     SecureSocSettings& common = env.get().connectionSettings;
@@ -213,7 +213,7 @@ TEST(SessionIdentity, IsToldInBase64) {
     provePeer(*soc.get().sslHandle);
     EXPECT_EQ(read(soc.handle, ZVT_SID_VALUE), text("YWJj"));
     soc.get().sslHandle->session->sessionId = ZVTBuffer(3, "xyz");
-    EXPECT_EQ(read(soc.handle, ZVT_SID_VALUE), text("YWJj"));  // until the next handshake is complete
+    EXPECT_EQ(read(soc.handle, ZVT_SID_VALUE), text("YWJj"));  // the old ID is reported until the next handshake is complete
     EXPECT_EQ(read(soc.handle, ZVT_SSL_EXTN_SESSIONTICKET_ID), text("MDEyMzQ1Njc4OWFiY2RlZg=="));
 }
 

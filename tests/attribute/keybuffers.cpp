@@ -24,7 +24,7 @@ TEST(BufferFrame, TakesExactlyTheCountedBytes) {
     EXPECT_EQ(zvt_attribute_get_buffer(nullptr, ZVT_KEYRING_FILE, &buffer, &length), ZVT_INVALID_HANDLE);
 }
 
-// Each text is stored separately, and none changes when another is read.
+// Each text has its own place. A pointer from one getter stays valid while others are called.
 TEST(PlainTexts, ComeBackAsTheyWere) {
     constexpr int ids[] = {ZVT_KEYRING_FILE,
                            ZVT_KEYRING_STASH_FILE,
@@ -70,7 +70,7 @@ TEST(PlainTexts, EmptyValuesClear) {
     }
     setText(env.handle, ZVT_OCSP_URL, "http://ocsp");
     EXPECT_EQ(setText(env.handle, ZVT_OCSP_URL, ""), 0);
-    EXPECT_EQ(read(env.handle, ZVT_OCSP_URL), text("http://ocsp"));  // this value cannot be cleared
+    EXPECT_EQ(read(env.handle, ZVT_OCSP_URL), text("http://ocsp"));  // an empty text does not clear this value
     EXPECT_EQ(read(env.handle, ZVT_LIBCURLNAME), text(""));
     for (const int id : {ZVT_MSCNG_PIN, ZVT_KEYRING_LABEL_EX, ZVT_FILTER_BY_EXTENDEDKEYUSAGE, ZVT_SSL_EXTN_SESSIONTICKET_NAME})
         EXPECT_EQ(setText(env.handle, id, ""), ZVT_ATTRIBUTE_INVALID_LENGTH) << id;
@@ -161,10 +161,10 @@ TEST(TicketKeys, AreInstalledWholeOrNotAtAll) {
     const Read offered = read(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY), another = read(env.handle, ZVT_SSL_EXTN_SESSIONTICKET_KEY);
     EXPECT_EQ(offered.bytes->size(), 64u);
     EXPECT_NE(offered, another);
-    EXPECT_EQ(keys.key.compare(ZVTASNCBuffer(std::string_view(second))), 0);  // not in use before it is set
+    EXPECT_EQ(keys.key.compare(ZVTASNCBuffer(std::string_view(second))), 0);  // reading makes a new key, which is not used until it is set
 }
 
-// A key taken from one environment opens in every other one that has the same certificate.
+// Servers that share a ticket key can pass it on encrypted. Every environment that has the private key for the chosen label can install it.
 TEST(TicketKeys, TravelWrapped) {
     const pki::Identity root = pki::makeAuthority("Test Root"), wrapper = pki::makeLeaf("wrapper", root, {.key = pki::KeyKind::RSA});
     const std::string keyring = pki::keyring({{wrapper, "wrap"}}, {root});

@@ -49,12 +49,12 @@ TEST(Numbers, DirectoryServersAreAddedOneByOne) {
     EXPECT_EQ(env.get().revocation->ldapServers.entries()[0].port, 636);
 }
 
-// inetd gives its servers the connection as descriptor 0.
+// inetd gives its servers the connection as descriptor 0. So 0 must not mean that there is no descriptor.
 TEST(Numbers, ADescriptorMayBeZero) {
     const OpenEnvironment env;
     const OpenConnection soc(env);
     const SecureSocHandle& connection = *HandleRegistry::instance().connection(soc.handle);
-    EXPECT_FALSE(isBlocking(connection)) << "nobody has named one";
+    EXPECT_FALSE(isBlocking(connection)) << "no descriptor has been set";
     const int kept = dup(0), device = open("/dev/null", O_RDWR);
     dup2(device, 0);
     EXPECT_EQ(setNumber(soc.handle, ZVT_FD, 0), 0);

@@ -35,7 +35,7 @@ Acceptance acceptanceOf(const Accepted (&rows)[count]) {
     Acceptance all;
     for (const Accepted& row : rows) {
         for (const int id : idsOf(row.ids))
-            EXPECT_TRUE(all.try_emplace(id, row.set, row.get).second) << id << " stands there twice";
+            EXPECT_TRUE(all.try_emplace(id, row.set, row.get).second) << id << " is in the table twice";
     }
     return all;
 }
@@ -67,7 +67,7 @@ constexpr Accepted buffers[] = {
     {"2014", none, both},
     {"207 208 212 224 234 235 239 244 247 252 256 260 277 280 2007 2009 2012 2013", none, connection},
     {"200 217 248 282 283", connection, connection},
-    {"246", environment, both},  // the getter returns 0 in all cases
+    {"246", environment, both},  // its getter returns 0 for every handle
 };
 
 struct Accessors {
@@ -253,7 +253,7 @@ TEST(Attributes, SwitchesStartAndAnswerAsTheirRowsSay) {
     }
 }
 
-// A row that refers to another row's member would fail here.
+// Finds rows that refer by mistake to the member of another row.
 TEST(Attributes, NoSwitchMovesAnother) {
     const std::set<std::set<int>> sameFlag = {{444, 469}, {442, 446}, {445, 470}};
     std::map<int, int> initial;

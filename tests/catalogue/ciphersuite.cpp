@@ -88,7 +88,7 @@ TEST(CipherSuite, ListsFromNames) {
     const struct {
         CipherProtocol protocol;
         const char* names;
-        std::size_t accepted;  // 0: refused with 13
+        std::size_t accepted;  // 0: the list is refused with ZVT_INVALID_PARAMETER
     } cases[] = {
         {TLSV12, "TLS_RSA_WITH_AES_256_CBC_SHA,TLS_RSA_WITH_AES_128_CBC_SHA", 2},
         {TLSV12, "Allowed", 54},
@@ -139,7 +139,7 @@ TEST(CipherSuite, Filters) {
     const struct {
         void (CipherSuite::*apply)();
         const char* tls;
-        const char* dtls;  // null: the same
+        const char* dtls;  // null: as in `tls`
     } cases[] = {
         {&CipherSuite::pruneOffECCCipherSpecs, "TLS_RSA_WITH_NULL_SHA,TLS_DHE_RSA_WITH_AES_128_CBC_SHA256", nullptr},
         {&CipherSuite::pruneOffECWithDSACipherSpecs,
@@ -155,7 +155,7 @@ TEST(CipherSuite, Filters) {
          "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256,TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,TLS_DHE_RSA_WITH_AES_128_CBC_SHA256,"
          "TLS_ECDHE_PSK_WITH_AES_128_CBC_SHA256",
          nullptr},
-        {&CipherSuite::pruneNonLTSCipherSpecs,  // in the order of the set
+        {&CipherSuite::pruneNonLTSCipherSpecs,  // the remaining suites get the order of the set of LTS suites
          "TLS_DHE_RSA_WITH_AES_128_CBC_SHA256,TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,TLS_ECDHE_PSK_WITH_AES_128_CBC_SHA256", nullptr},
         {&CipherSuite::pruneNonFIPSCipherSpecs,
          "TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256,TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256,TLS_DHE_RSA_WITH_AES_128_CBC_SHA256,"
@@ -190,7 +190,7 @@ TEST(CipherSuite, Selection) {
         int selected;
     } cases[] = {
         {tls12, 3, 3, offer("\x00\x35\x00\x2F"), 0x2F},  // this side's order decides
-        {tls12, 3, 3, offer("\x00\x35\x00"), 0x35},      // an incomplete entry is ignored
+        {tls12, 3, 3, offer("\x00\x35\x00"), 0x35},      // the last entry is incomplete, and ignored
         {tls12, 3, 3, offer("\x00\xFF\x56\x00"), -1},
         {tls12, 3, 3, {}, -1},
         {tls12 | dtls12, 3, 3, offer("\x00\x2F"), 0x2F},
@@ -232,7 +232,7 @@ TEST(CipherSuite, AServerPassesOverWhatItsKeyCannotServe) {
         EXPECT_EQ(suites.selectV3Cipher(tls13, 3, 4, everything, expected.key), expected.tls13);
         EXPECT_EQ(suites.selectV3Cipher(dtls12, 1, 2, everything, expected.key), expected.dtls12);
     }
-    // The filter for RSA keys leaves ECDSA suites in the DTLS lists. Only the key prevents their choice.
+    // The filter removes ECDSA suites only from the TLS lists. With DTLS, a server with an RSA key must pass over them itself.
     CipherSuite narrowed;
     narrowed.pruneOffECWithDSACipherSpecs();
     const auto ecdheOnly = offer("\xC0\x2B\xC0\x2F");
@@ -248,7 +248,7 @@ TEST(CipherSuite, Offers) {
     } cases[] = {
         {tls12, tlsv12},
         {tls12 | tls13, "130113021303" + tlsv12},
-        {tls10 | tls11 | tls12, tlsv12},  // each suite once, where it comes first
+        {tls10 | tls11 | tls12, tlsv12},  // a suite of several versions is offered once
         {tls10, "002F0035000A"},
         {dtls10 | dtls12, tlsv12},
     };
@@ -290,7 +290,7 @@ TEST(CipherSuite, CodesOfTheOldInterface) {
     CipherSuite::parse_oldAPI_V3("2f350AFE", list);
     suites.setCipherString(SSLV30, list);
     EXPECT_EQ(suites.getCipherString_oldAPI(SSLV30), "2F350AFE");
-    CipherSuite::parse_oldAPI_V3("9E9C", list);  // DHE is read, but not written
+    CipherSuite::parse_oldAPI_V3("9E9C", list);  // 9E is the code of a DHE suite, which is read but not written
     suites.setCipherString(TLSV12, list);
     EXPECT_EQ(suites.getCipherString(TLSV12), "TLS_DHE_RSA_WITH_AES_128_GCM_SHA256,TLS_RSA_WITH_AES_128_GCM_SHA256");
     EXPECT_EQ(suites.getCipherString_oldAPI(TLSV12), "9C");

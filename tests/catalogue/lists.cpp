@@ -20,7 +20,7 @@ NameList names(const ZVTString& list) {
     NameTexts::parse(list, parsed);
     return parsed;
 }
-// Names that share a prefix, written without it.
+// Adds the prefix to each name of the list.
 NameList names(const char* prefix, const char* list) {
     NameList full;
     for (const ZVTConstString& name : names(list))

@@ -1,4 +1,4 @@
-// Lists of certificates, and the questions about them.
+// Lists of certificates, and the testers that examine them.
 
 #include <gtest/gtest.h>
 
@@ -71,23 +71,23 @@ TEST(CertificateTesters, KeyUsage) {
 
 TEST(CertificateTesters, Tls13RefusesOldSignatures) {
     const pki::Identity root = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}),
-                        old = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}, &root);  // no root, despite its names
+                        old = pki::makeAuthority("Root", {.key = pki::KeyKind::RSA, .hash = "SHA224"}, &root);  // not a root, despite its names
     const ZVTBuffer chain = chainOf({pki::makeLeaf("a", old, {.hash = "SHA256"}), old});
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chain, true, false)());
-    EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chain, true, true)()) << "the issuer counts too";
+    EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chain, true, true)()) << "the signature on the issuer counts too";
     EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chainOf({old}), true, false)());
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chainOf({old}), false, true)());
     EXPECT_TRUE(SSLCertificateTLS13CompliantTester(chainOf({pki::makeLeaf("a", root, {.hash = "SHA256"}), root}), true, true)());
     EXPECT_FALSE(SSLCertificateTLS13CompliantTester(chainOf({pki::makeLeaf("a", root, {.hash = "SHA256"}), root, root}), true, true)())
-        << "one root is enough";
+        << "only the last certificate may be a root";
 }
 
 TEST(CertificateTesters, KeySizes) {
     const ZVTBuffer chain = chainOf({leafWith({.key = pki::KeyKind::P256}), leafWith({.key = pki::KeyKind::RSA})});
     EXPECT_TRUE(SSLCertificateMinRSAKeySizeTester(chain, 2048)());
-    EXPECT_FALSE(SSLCertificateMinRSAKeySizeTester(chain, 2049)()) << "every certificate counts";
+    EXPECT_FALSE(SSLCertificateMinRSAKeySizeTester(chain, 2049)()) << "the second certificate has only 2048 bits";
     EXPECT_TRUE(SSLCertificateMinRSAKeySizeTester(chain, 0)());
-    EXPECT_TRUE(SSLCertificateMinRSAKeySizeTester(chainOf({leafWith({.key = pki::KeyKind::P256})}), 4096)()) << "EC keys have other sizes";
+    EXPECT_TRUE(SSLCertificateMinRSAKeySizeTester(chainOf({leafWith({.key = pki::KeyKind::P256})}), 4096)()) << "the limit is for RSA keys";
     EXPECT_TRUE(SSLCertificateValidECPublicKeyTester(chain)());
 }
 

@@ -99,7 +99,8 @@ TEST_P(JudgedChain, ACertificateThatInsistsOnAStapleNeedsAGoodOne) {
         EXPECT_EQ(meeting.reason(), ZVTError::Chain::revocationUndetermined);
     }
     EXPECT_EQ(Meeting(clients, makeStaplers(own, pki::ocspResponse(own, rsaRoot()))).code, 0);
-    EXPECT_EQ(Meeting(makeClients(asking), makeServers(own)).code, 0) << "the feature is off";
+    EXPECT_EQ(Meeting(makeClients(asking), makeServers(own)).code, 0)
+        << "the client ignores the extension, because ZVT_TLS_FEATURES_EXTN_ENABLE is off";
     EXPECT_EQ(Meeting(makeClients(features), makeServers(own)).code, 0) << "no staple was asked for";
 }
 
@@ -264,7 +265,7 @@ TEST_P(JudgedChain, AConstrainedAuthoritySpeaksForItsOwnNamesAlone) {
             ASSERT_EQ(meeting.code, 0);
             ASSERT_EQ(getEnum(meeting.client.handle, ZVT_SID_FIRST), resumes ? ZVT_SID_NOT_FIRST : ZVT_SID_IS_FIRST);
             EXPECT_EQ(meeting.text(ZVT_HOST_MATCHED_ID), row.matches ? row.identity : "") << resumes;
-            ASSERT_OK(meeting.server.write("x"));  // arrives after the tickets
+            ASSERT_OK(meeting.server.write("x"));  // the client has to read the tickets first, and can then resume the session
             meeting.client.read(1);
         }
     }
@@ -310,9 +311,10 @@ TEST_P(JudgedChain, ARenewedIssuerTakesOver) {
     }
 }
 
-// ---- An application that judges after the library, and a library that does not judge ----
+// ---- A callback that judges after the library, and a library that checks nothing ----
 
-// These settings can conflict only in `laterRole`. The setters check the role that the environment has now, so they accept them.
+// Installs a callback, and lets the library accept all chains in `laterRole`. A callback that judges after the library contradicts that. But the
+// setters check only the role that the environment has now, so they accept both settings.
 void letAllPass(void* environment, std::uint32_t mode, int laterRole) {
     CertValidationCallbackRecord record{[](unsigned char*, int) { return 1; }, mode, ZVT_VALIDATION_CHAIN_RECEIVED};
     EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_CERT_VALIDATION_CALLBACK, &record));
@@ -367,7 +369,7 @@ TEST(Judging, ThatHasNobodyAlsoEndsWhereTheRoleChangesLater) {
     EXPECT_EQ(Meeting(clients, servers, named).serverCode, ZVT_CONFLICTING_VALIDATION_SETTING);
 }
 
-// Over UDP, a client would otherwise wait for minutes for the answer to its hello.
+// A server without a certificate must send an alert. Otherwise a client that uses UDP would wait for minutes for the answer to its hello.
 TEST(OwnCertificate, AServerWithoutOneSaysSo) {
     const std::string trust = pki::keyring({}, {rsaRoot()});
     const auto meet = [&](auto client, auto server, int version) {
@@ -391,7 +393,7 @@ TEST(OwnCertificate, AServerWithoutOneSaysSo) {
     meet(std::make_unique<DatagramEnd>(), std::make_unique<DatagramEnd>(), ZVT_PROTOCOL_DTLSV12);
 }
 
-// Before TLS 1.3, no version can sign with a key that allows only RSA-PSS.
+// The versions before TLS 1.3 cannot sign with a key that allows only RSA-PSS. The result must blame the certificate, not the cipher suites.
 TEST(OwnCertificate, AKeyForPSSAloneIsNamedAsTheFault) {
     const auto makeKeyring = [](pki::KeyKind kind) {
         return pki::keyring({{pki::makeLeaf("localhost", rsaRoot(), {.key = kind}), "own"}}, {rsaRoot()});
@@ -484,10 +486,10 @@ TEST(OwnCertificate, OfTheSecondKindIsStillThereBehindAResumption) {
     reading.join();
 }
 
-// Most older roots have signed themselves with SHA-1.
+// Most older roots have signed themselves with SHA-1. Nobody relies on that signature, so it must not exclude the chain.
 TEST(OwnCertificate, MayLeadToARootWithAnOldSelfSignature) {
     const pki::Identity root = pki::makeAuthority("Old Root", {.key = pki::KeyKind::RSA, .hash = "SHA1"}),
-                        below = pki::makeAuthority("Old Root", {.key = pki::KeyKind::RSA, .hash = "SHA1"}, &root);  // has the root's name
+                        below = pki::makeAuthority("Old Root", {.key = pki::KeyKind::RSA, .hash = "SHA1"}, &root);  // not a root, despite its name
     const auto makeKeyring = [&](const pki::Identity& issuer) { return pki::keyring({{makeServer(issuer), "own"}}, {root, below}); };
     const std::string good = makeKeyring(root), bad = makeKeyring(below), trust = pki::keyring({}, {root});
     for (const int version : {ZVT_PROTOCOL_TLSV11, ZVT_PROTOCOL_TLSV12, ZVT_PROTOCOL_TLSV13}) {
@@ -499,7 +501,7 @@ TEST(OwnCertificate, MayLeadToARootWithAnOldSelfSignature) {
     }
 }
 
-// After a root has expired, clients that know another root with the same key still accept the chain.
+// After a root has expired, clients that know another root with the same key still accept the chain. So the server continues to show it.
 TEST(OwnCertificate, OutlivesARootOfItsOwnChain) {
     const auto key = rsaRoot().key;
     const pki::Identity ended = pki::makeAuthority("Moved Root", {.fromDays = -10, .toDays = -1, .existingKey = key}),
@@ -510,7 +512,7 @@ TEST(OwnCertificate, OutlivesARootOfItsOwnChain) {
         const Environment clients(ZVT_CLIENT_SESSION, pki::keyring({}, {next}), settings),
             others(ZVT_CLIENT_SESSION, pki::keyring({}, {ended}), settings);
         EXPECT_EQ(Meeting(clients, servers).code, 0) << version;
-        EXPECT_EQ(Meeting(others, servers).code, ZVT_ERROR_BAD_CERT) << "the peer judges";
+        EXPECT_EQ(Meeting(others, servers).code, ZVT_ERROR_BAD_CERT) << "these clients know no other root than the expired one";
     }
 }
 
@@ -538,7 +540,8 @@ TEST(OwnCertificate, ThatCannotBeUsedIsNamedAsTheFault) {
     }
 }
 
-// With a key on brainpoolP256r1, the server signs under the scheme of P-256, which has the same length. Only clients with this library accept that.
+// With a key on brainpoolP256r1, the server signs under the scheme of P-256, which has the same length. Only clients with this library accept that,
+// so the server prefers any other key that fits.
 TEST(OwnCertificate, OnAnotherCurveIsTheLastChoice) {
     const pki::Identity other = pki::makeLeaf("localhost", rsaRoot(), {.existingKey = {EVP_EC_gen("brainpoolP256r1"), EVP_PKEY_free}});
     const std::string keyring = pki::keyring({{other, "other"}, {makeServer(rsaRoot()), "usual"}}, {rsaRoot()});

@@ -88,7 +88,8 @@ TEST(CertificateInformation, Extensions) {
         EXPECT_EQ(valuesOf(all, row.id), row.values) << row.id;
 }
 
-// "good.example\0.evil.example", as an IA5String in the alternative names.
+// The owner of evil.example can get a certificate for "good.example\0.evil.example". If the name ended at the NUL, the certificate would seem to
+// belong to good.example.
 TEST(CertificateInformation, ANameIsNeverCutAtANul) {
     const std::string name = "DER:301c821a676f6f642e6578616d706c65002e6576696c2e6578616d706c65";
     const Described all = describe(pki::makeLeaf("localhost", pki::makeAuthority("Root"), {.extensions = {{"subjectAltName", name}}}));

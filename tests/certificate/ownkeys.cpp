@@ -54,7 +54,8 @@ TEST_F(KeyRecords, HoldTheChainUpToTheRoot) {
     EXPECT_TRUE(record->certChain == chainOf({leaf, middle, root}));
     EXPECT_EQ(record->chainSubjects, (std::vector<ZVTString>{"CN=localhost", "CN=Middle", "CN=Root"}));
     EXPECT_EQ(record->keySizeInBits, 2048);
-    EXPECT_EQ(ZVTVariantTime::compare(record->caNotAfter, ZVTASNx509Certificate(text(middle.der())).notAfter()), 0) << "the earliest end counts";
+    EXPECT_EQ(ZVTVariantTime::compare(record->caNotAfter, ZVTASNx509Certificate(text(middle.der())).notAfter()), 0)
+        << "the issuer that expires first counts";
     EXPECT_TRUE(record->getIsMyCertValid());
 }
 
@@ -96,7 +97,7 @@ TEST_F(KeyRecords, NoPasswordIsNotAnEmptyOne) {
     EXPECT_FALSE(record.getIsPasswordValid("secrets"));
 }
 
-// ---- The choice of a connection ----
+// ---- Which key a connection gets ----
 
 struct OwnKey : testing::Test {
     const pki::Identity root = pki::makeAuthority("Root");
@@ -138,7 +139,7 @@ TEST_F(OwnKey, ExpiryIsReported) {
     Site site(pki::keyring({{soon, "soon"}, {expired, "expired"}}, {root}), true);
     site.connection->certExpiryCallback = [](void*, const char* label) {
         expiredCalls += std::string(label) == "expired";
-        throw 1;  // must not affect the library
+        throw 1;  // the library must catch what a callback throws
     };
     site.connection->certPendingExpiryCallback = [](void*, const char*, int days) { pendingDays = days; };
     site.connection->certPendingExpiryDays = 30;
@@ -151,7 +152,7 @@ TEST_F(OwnKey, ExpiryIsReported) {
     EXPECT_TRUE(pendingDays == 9 || pendingDays == 10) << pendingDays;
     site.connection->certPendingExpiryDays = pendingDays = 0;
     EXPECT_EQ(cms_setSSLKey("soon", KeyRole::server, site.handle()), 0);
-    EXPECT_EQ(pendingDays, 0) << "no days, no warning";
+    EXPECT_EQ(pendingDays, 0) << "0 days switch the warning off";
 }
 
 TEST_F(OwnKey, PasswordsBelongToUsableKeys) {
@@ -179,7 +180,7 @@ TEST_F(OwnKey, AnotherCertificateEndsAResumption) {
     EXPECT_TRUE(site.handle().session->localCertificateDigest.empty());
 }
 
-// ---- The application chooses for the server's authorities ----
+// ---- A callback chooses the client's key ----
 
 int answer;
 std::string chosen;
@@ -237,7 +238,7 @@ TEST_F(OwnKey, TheApplicationChoosesTheClientsKey) {
 
     answer = 0;
     chosen = "good";
-    EXPECT_EQ(cms_processServerIssuersList(site.handle(), {}), 0) << "no authorities named";
+    EXPECT_EQ(cms_processServerIssuersList(site.handle(), {}), 0) << "the server has named no authorities";
     EXPECT_TRUE(keysShown.empty());
     EXPECT_NE(site.handle().localKeyRecord, nullptr);
     authoritiesShown = {"not asked"};

@@ -74,7 +74,7 @@ TEST_F(PeerChain, HasEachCertificateSignedByTheNext) {
     EXPECT_EQ(blamed({leaf, middle}), "");
     EXPECT_EQ(blamed({leaf, middle, root}), "");
     EXPECT_EQ(blamed({leaf, root, middle}), "CN=Root");
-    EXPECT_EQ(blamed({leaf}), "CN=localhost") << "the store does not know who has signed it";
+    EXPECT_EQ(blamed({leaf}), "CN=localhost") << "the issuer is neither in the chain nor in the store";
 }
 
 TEST_F(PeerChain, MalformedInputDoesNotPass) {

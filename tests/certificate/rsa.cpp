@@ -27,7 +27,7 @@ TEST_F(RsaOperations, WhatOneSideDoesTheOtherUndoes) {
     EXPECT_TRUE(ZVTKRYUtility::decryptData_RSAPKCS(ownKey().GetPrivateKey(), made) == hash);
 
     made = ownKey().RSAPKCS1_EncryptWithPrivate(hash);
-    EXPECT_TRUE(ZVTKRYUtility::decryptData_RSAPKCS(ownPublicKey(), made) == hash) << "no DigestInfo around it";
+    EXPECT_TRUE(ZVTKRYUtility::decryptData_RSAPKCS(ownPublicKey(), made) == hash) << "the hash is signed without a DigestInfo";
 
     bool verified = false;
     EXPECT_EQ(cms_signDataWithPrivate_MD5WithRSA(site.handle(), hash, made), 0);

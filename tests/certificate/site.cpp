@@ -25,5 +25,5 @@ Site::Site(const std::string& keyring, bool isServer, const std::string& passwor
 
 Site::~Site() {
     HandleRegistry::instance().remove(connection.get());
-    context().close();  // waiting requests hold the connection
+    context().close();  // chain checks that still wait would keep the connection alive
 }

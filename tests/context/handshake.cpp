@@ -126,7 +126,7 @@ TEST(KeyStoreHandshake, ServerOfAnotherAuthorityIsRefused) {
         EXPECT_NE(ends.serverCode, 0);
         EXPECT_NE(ends.clientCode, 0);
         EXPECT_EQ(ends.client.getValidationError(), ZVTError::Chain::noChain);
-        EXPECT_EQ(ends.client.matchName(), ZVT_CERTIFICATE_NOT_AVAILABLE) << "it has proved no name";
+        EXPECT_EQ(ends.client.matchName(), ZVT_CERTIFICATE_NOT_AVAILABLE) << "a refused peer has proved no name";
     }
 }
 

@@ -38,7 +38,7 @@ TEST(KeyStores, PKCS12FileGivesKeyChainAndAnchors) {
     }
 }
 
-// The first server that most people set up.
+// Many people begin with a self-signed certificate for their server. It must work without a separate root.
 TEST(KeyStores, SelfSignedServerTrustsItself) {
     Place place(pki::pkcs12({{pki::makeAuthority("localhost"), "web"}}, {}, "secret"), "secret");
     const ZVTKeyRecord* const key = place.build().GetKeyByLabel("", true);
@@ -76,7 +76,7 @@ TEST(KeyStores, FailuresSayWhatIsWrong) {
         {"PKCS#12, open key", pki::openPKCS12(root()), "secret", false, false, 0},
         {"PKCS#12, open key in a strong store", pki::openPKCS12(root()), "secret", false, true, ZVTError::wrongPassword},
         {"PKCS#12, sealed key in a strong store", p12, "secret", false, true, 0},
-        {"neither", "Hello", "secret", false, false, ZVTError::badFormat},
+        {"neither PKCS#12 nor a keyring", "Hello", "secret", false, false, ZVTError::badFormat},
         {"empty", "", "secret", false, false, ZVTError::badFormat},
     };
     for (const auto& row : cases) {
@@ -115,7 +115,7 @@ TEST(KeyStores, DatesAreReportedAndLoseNothing) {
     calls.clear();
     place.environment->certExpiryCallback = [](void*, const char* label) { calls.push_back(label); };
     place.environment->certPendingExpiryCallback = [](void*, const char* label, int days) {
-        EXPECT_TRUE(days == 9 || days == 10) << days;  // the tenth day has just begun
+        EXPECT_TRUE(days == 9 || days == 10) << days;  // the certificate was made a moment ago, so the last day is no longer whole
         calls.push_back(label + std::string(" soon"));
     };
     ZVTContext& context = place.build();
@@ -127,7 +127,8 @@ TEST(KeyStores, DatesAreReportedAndLoseNothing) {
     EXPECT_FALSE(key->getIsMyCertValid());
 }
 
-// Machines without a battery start with a date long past, and set their clock after the environment has been initialised.
+// Machines without a battery start with a date long past, and may set their clock only after the environment has been initialised. So the dates of an
+// authority count at the time of each check.
 TEST(KeyStores, TrustFollowsTheClock) {
     const pki::Options dates{.fromDays = 5, .toDays = 10};
     const pki::Identity authority = pki::makeAuthority("Later", dates), peer = pki::makeLeaf("peer", authority, dates);
@@ -156,7 +157,7 @@ TEST(KeyStores, AuthorityNamesFitIntoACertificateRequest) {
     EXPECT_LE(names.getLength(), 65533u);
     EXPECT_GT(names.getLength(), 64000u);
     const ZVTString all{ZVTASNCBuffer(names)};
-    EXPECT_TRUE(all.ends_with("Small"));  // there was room for it
+    EXPECT_TRUE(all.ends_with("Small"));  // the list leaves out long names that do not fit, but not the short one after them
     const unsigned first = static_cast<unsigned>(names[0]) << 8 | names[1];
     EXPECT_EQ(names[2], 0x30);
     EXPECT_EQ(names[2 + first + 2], 0x30);

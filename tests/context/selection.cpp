@@ -21,7 +21,7 @@ TEST(KeySelection, LabelAndDefault) {
     const pki::Identity a = pki::makeLeaf("a", root()), b = pki::makeLeaf("b", root()), c = pki::makeLeaf("c", root());
     Place place(mark(pki::keyring({{a, "k"}, {b, "middle"}, {c, "k"}}, {root()}), "middle", "default: yes"));
     const ZVTContext& context = place.build();
-    EXPECT_EQ(context.GetKeyByLabel("k", true), context.keyVector[2].get());  // the last one of its name
+    EXPECT_EQ(context.GetKeyByLabel("k", true), context.keyVector[2].get());  // the last key with this label
     EXPECT_EQ(context.GetKeyByLabel("K", true), nullptr);
     EXPECT_EQ(context.GetKeyByLabel("", false), context.keyVector[1].get());
     EXPECT_EQ(context.GetKeyByLabelAndCertByEKU("", usages({"serverAuth"}), false), context.keyVector[1].get());
@@ -44,8 +44,8 @@ TEST(KeySelection, Purpose) {
         std::size_t index;
     } const cases[] = {
         {usages({"serverAuth"}), 0},          {usages({"1.3.6.1.5.5.7.3.1", "1.2.3.4"}), 0},
-        {usages({"anyExtendedKeyUsage"}), 1},                                             // that purpose itself, not any
-        {usages({"clientAuth"}), 2},          {usages({"serverAuth", "clientAuth"}), 2},  // no key has both, so the last one
+        {usages({"anyExtendedKeyUsage"}), 1},                                             // only a key that names exactly this purpose
+        {usages({"clientAuth"}), 2},          {usages({"serverAuth", "clientAuth"}), 2},  // no key has both purposes, so the last one is chosen
         {usages({"ServerAuth"}), 2},          {usages({}), 2},
     };
     for (const auto& row : cases) {

@@ -67,7 +67,7 @@ TEST(ContextSettings, WhatIsNotThereIsRefused) {
 }
 
 // Some environment variables make libcurl and libldap write files or load libraries. In a program with rights that its user lacks, this would happen
-// with these rights.
+// with these rights. So the library does not load them there while such a variable is set.
 TEST(ContextSettings, DriversTakeNoOrdersWithTheRightsOfOthers) {
     constexpr Setting drivers[] = {
         {"libcurl", [](EnvironmentHandle& e) { e.revocation->ocspEnable = true; }, 0},
@@ -123,7 +123,7 @@ TEST(ContextSettings, AcceleratorsThatFailAreSwitchedOff) {
         bool defaulted;
         std::uint32_t mode;
     } constexpr cases[] = {
-        {ZVT_CLIENT_SESSION, true, ZVT_ACCELERATOR_RAINBOW_CS_ON},  // not even tried
+        {ZVT_CLIENT_SESSION, true, ZVT_ACCELERATOR_RAINBOW_CS_ON},  // clients do not try an accelerator that the application has not asked for
         {ZVT_CLIENT_SESSION, false, ZVT_ACCELERATOR_RAINBOW_CS_OFF},
         {ZVT_SERVER_SESSION, true, ZVT_ACCELERATOR_RAINBOW_CS_OFF},
     };
@@ -177,7 +177,7 @@ TEST(ContextAgents, ProviderCallbacksAnswerOrAreCaught) {
 
 }  // namespace
 
-// Replaces the C library's function.
+// Replaces the C library's function, which hides all variables from a program with rights that its user lacks.
 extern "C" char* secure_getenv(const char* name) noexcept {
     return hasRightsOfItsOwn ? nullptr : std::getenv(name);
 }

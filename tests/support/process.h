@@ -10,7 +10,7 @@
 
 // How long a test waits for an expected event. This only keeps a failing test from waiting for ever, so it must be long enough for a busy machine.
 constexpr int patienceSeconds = 90;
-int patience();  // the same in seconds; less after a failure, so that a peer that always hangs does not use up the time of all tests
+int patience();  // returns patienceSeconds, or less after a failure: a peer that always hangs must not use up the time of all tests
 
 // A program that a test runs beside itself: `openssl s_server`, `gnutls-cli` and the like. It is stopped with the object, or as soon as a test has
 // waited for it in vain. In that case, the test fails and reports what has not come.
@@ -25,7 +25,7 @@ public:
     void closeInput();
     // Waits until the program has printed the text (to either output). Returns false if the program has ended without it.
     bool waitFor(const std::string& text) { return waitForCount(text, 1); }
-    bool waitForCount(const std::string& text, int count);  // the same, until the text has been printed so many times
+    bool waitForCount(const std::string& text, int count);  // waits until the text has been printed so many times
     int countOf(const std::string& text);
     std::string output();
     int wait();  // waits for its end; returns the exit code, or -1 for a signal

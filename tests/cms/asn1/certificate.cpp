@@ -68,10 +68,10 @@ TEST(Certificate, aRememberedOneIsNotReadAnew) {
         }
         EXPECT_EQ(ZVTASNx509Certificate(der).getX509(), first.getX509());
     }
-    EXPECT_NE(ZVTASNx509Certificate(der).getX509(), first.getX509()) << "the last Memory has gone";
+    EXPECT_NE(ZVTASNx509Certificate(der).getX509(), first.getX509()) << "certificates are remembered only while a Memory exists";
     first.remember();
 
-    // A certificate that differs in a single byte is another one.
+    // A certificate that differs in a single byte must not be mistaken for the remembered one.
     ZVTBuffer other = der;
     const auto name = std::search(other.span().begin(), other.span().end(), std::begin("known"), std::end("known") - 1);
     ASSERT_NE(name, other.span().end());
@@ -89,7 +89,7 @@ TEST(Certificate, theMemoryHoldsOrdinaryOnesAndForgets) {
         manyNames += "/O=a";
     const ZVTASNx509Certificate huge(make(manyNames)), first(make("/CN=0"));
     huge.remember();
-    EXPECT_FALSE(isRemembered(huge)) << "it takes half a megabyte";
+    EXPECT_FALSE(isRemembered(huge)) << "its many names would take too much memory";
     first.remember();
     ASSERT_TRUE(isRemembered(first));
     for (int i = 1; i < 200; ++i)

@@ -30,7 +30,7 @@ int readFrom(ZVTASNObject& object, std::string_view digits) {
     return error;
 }
 
-// A stored record as the session cache writes one.
+// Has the same kinds of fields as the session records that applications store.
 class Record : public ZVTASNSequence {
 public:
     ZVTASNImplicit<ZVTASNInteger, 2, 0> version = DEFAULT(0);
@@ -77,7 +77,7 @@ TEST(Model, refusesWhatDoesNotFit) {
 }
 
 TEST(Model, readsWhatOthersWriteInBER) {
-    Record record;  // lengths that are open or longer than needed, and a string in pieces
+    Record record;  // BER permits open lengths, lengths with needless zeros, and strings in pieces
     ASSERT_EQ(readFrom(record, "3080 A180 040101 040102 0000 83820001 05 880101 0000"), 0);
     EXPECT_TRUE(record.is_indefinite_length());
     EXPECT_TRUE(record.id.is_constructed());
@@ -140,7 +140,7 @@ TEST(Lists, emptyOnesAreWrittenLeftOutOrWrong) {
     list.set_optional(true);
     EXPECT_EQ(written(list), "");
     list.set_optional(false);
-    EXPECT_EQ(written(list), "error 82313217") << "an empty list is not permitted again";
+    EXPECT_EQ(written(list), "error 82313217") << "the list is no longer optional, so it must not be empty";
 }
 
 TEST(Lists, aSetIsSortedUnlessItCameOtherwise) {
@@ -177,7 +177,7 @@ TEST(Choices, haveOneAlternative) {
     ZVTASNGeneralName name;
     EXPECT_EQ(name.selected(), -1);
     EXPECT_EQ(written(name), "error 82313217");
-    EXPECT_EQ(readFrom(name, "830100"), ZVTError::badDER) << "x400Address is none of them";
+    EXPECT_EQ(readFrom(name, "830100"), ZVTError::badDER) << "x400Address is not supported";
     ASSERT_EQ(readFrom(name, "8704C0000201"), 0);
     EXPECT_EQ(name.selected(), 6);
     ASSERT_EQ(readFrom(name, "8200"), 0);
@@ -193,7 +193,7 @@ TEST(Choices, haveOneAlternative) {
 
 TEST(Secrets, areMarkedOnTheirWay) {
     ZVTASNPrivateKeyInfo key;
-    ASSERT_EQ(readFrom(key, "3012 020100 300506032B6570 0403010203 A000"), ZVTError::badDER) << "too long by one";
+    ASSERT_EQ(readFrom(key, "3012 020100 300506032B6570 0403010203 A000"), ZVTError::badDER) << "the outer length is too long by one";
     ASSERT_EQ(readFrom(key, "3011 020100 300506032B6570 0403010203 A000"), 0);
     EXPECT_TRUE(key.privateKey.getValue().isSensitiveData());
     EXPECT_TRUE(ZVTASNUtility::getDEREncoding(key).isSensitiveData());

@@ -78,7 +78,7 @@ TEST(SensitiveBuffer, handsItsMarkOn) {
     EXPECT_TRUE(ZVTBuffer(secret).isSensitiveData());
     EXPECT_TRUE(moved.isSensitiveData());
     EXPECT_TRUE(appended.isSensitiveData());
-    EXPECT_TRUE(kept.isSensitiveData()) << "a place for secrets stays one";
+    EXPECT_TRUE(kept.isSensitiveData()) << "a buffer that has held a secret stays marked";
 }
 
 TEST(SensitiveBuffer, leavesNothingBehind) {
@@ -89,9 +89,9 @@ TEST(SensitiveBuffer, leavesNothingBehind) {
         ZVTBuffer buffer;
         buffer.setSensitiveData(sensitive);
         buffer.append(ZVTASNCBuffer(secret));
-        buffer.append(ZVTBuffer(200, std::string(200, 'x').data()));  // larger storage
+        buffer.append(ZVTBuffer(200, std::string(200, 'x').data()));  // needs larger storage, so the secret is copied
         ZVTBuffer copy = buffer;
-        copy = bytes("short");  // replaced
+        copy = bytes("short");  // a shorter value replaces the secret
         ZVTBuffer cut = buffer;
         cut.truncate(2);
         ZVTBuffer shifted = buffer;

@@ -12,7 +12,7 @@ namespace {
 
 std::atomic<bool> isWatching = false;
 std::mutex remembering;
-std::string givenBack;  // a string allocates no arrays, so it does not disturb the probe
+std::string givenBack;  // a string does not allocate with new[], so the probe does not record itself
 
 }  // namespace
 

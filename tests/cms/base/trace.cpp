@@ -127,14 +127,14 @@ TEST_F(Trace, processesMayShareAFile) {
     one.write("the first 10\n");
     other.write("the second\n");
     one.write("moves them\n");
-    other.write("and goes on\n");  // its own file has been moved already
+    other.write("and goes on\n");  // the file that it has open was moved by the other one
     EXPECT_EQ(contents(file + ".1"), "the first 10\nthe second\n");
     EXPECT_EQ(contents(file), "moves them\nand goes on\n");
     one.close();
     other.close();
 }
 
-// Daemons close all descriptors that they have inherited.
+// Daemons close all descriptors that they have inherited. The trace must not write into the file that gets its old number next.
 TEST_F(Trace, aDescriptorThatWasClosedAndGivenOutAgainIsLeftAlone) {
     const int next = ::open("/dev/null", O_RDONLY);
     ::close(next);
@@ -151,7 +151,7 @@ TEST_F(Trace, aDescriptorThatWasClosedAndGivenOutAgainIsLeftAlone) {
     EXPECT_EQ(::close(next), 0);
 }
 
-// Daemons also leave the folder in which they were started.
+// Daemons leave the folder in which they were started. A relative file name must still mean the same file.
 TEST_F(Trace, aChangeOfFolderLosesNoFile) {
     const fs::path before = fs::current_path();
     fs::current_path(folder);
@@ -221,7 +221,7 @@ TEST_F(Trace, anAgentHearsNothingOfItsOwn) {
     EXPECT_NE(listener.heard[0].find("hello"), std::string::npos);
 
     listener.also = [] {
-        tracer.setAgent(nullptr);  // must not wait for itself
+        tracer.setAgent(nullptr);  // must not wait until this call has left the agent
         throw 1;
     };
     EXPECT_TRUE(tracer.write("x", 1, 0x40, 1, "the last"));

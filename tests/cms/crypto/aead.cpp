@@ -83,7 +83,8 @@ TEST(AuthenticatedCiphers, everyWayGivesTheSameRecord) {
                    *factory.make_CHACHA20POLY1305_DecryptionAlgorithm(chacha));
 }
 
-// For short records, the provider keeps the fixed part of the nonce. A long record between them overwrites it, and a caller may change it.
+// For short records, the provider keeps the fixed part of the nonce. A long record overwrites it, and the next record may have another fixed part.
+// Each record must still be sealed with its own nonce.
 TEST(AuthenticatedCiphers, recordsOfMixedLengthsKeepTheirNonces) {
     const ZVTKRYAlgorithmFactory factory;
     const ZVTBuffer bytes = patterned(32, 5);

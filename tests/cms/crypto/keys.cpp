@@ -111,7 +111,7 @@ TEST(Agreement, OwesNothingToEarlierOnes) {
 TEST(Agreement, DiffieHellman) {
     const ZVTKRYKeyPair own = generateKeyPair_DH(2048);
     ZVTASNSubjectPublicKeyInfo spki = convertPublicKey(own.getPublicKey());
-    EXPECT_EQ(ZVTASNCBuffer(spki.subjectPublicKey).getLength(), 256u) << "as long as the prime";
+    EXPECT_EQ(ZVTASNCBuffer(spki.subjectPublicKey).getLength(), 256u) << "padded to the length of the prime";
     EXPECT_EQ(own.getPublicKey().getKeySizeInBits(), 2048);
     ZVTASNDHParms group;
     ZVTASNUtility::setDEREncoding(group, spki.algorithm.parameters);
@@ -132,7 +132,6 @@ TEST(Agreement, DiffieHellman) {
         EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), ZVTKRYKey(spki)); }), ZVTError::badPeerKey)
             << value.getLength();
     }
-    // A public value may be much shorter than the prime.
     spki.subjectPublicKey = hex("02");
     EXPECT_EQ(errorOf([&] { return generatePublicKeySharedSecret(own.getPrivateKey(), ZVTKRYKey(spki)); }), 0) << "short values are valid";
     group.base = 1;
@@ -162,7 +161,7 @@ TEST(RSA, PaddingTurnsOnTheKey) {
     const ZVTBuffer sent = encryptData_RSAPKCS(publicKey, premaster);
     EXPECT_EQ(decryptData_RSAPKCS(privateKey, sent), premaster);
     const ZVTBuffer block = decryptData_RSA(privateKey, sent);
-    ASSERT_EQ(block.getLength(), 256u) << "leading zeros kept";
+    ASSERT_EQ(block.getLength(), 256u) << "the leading zero is part of the block";
     EXPECT_EQ(ZVTASNCBuffer(block).sub(0, 2), hex("0002"));
     EXPECT_EQ(ZVTASNCBuffer(block).sub(208, 48), premaster);
     EXPECT_TRUE(block.isSensitiveData());
@@ -244,7 +243,7 @@ TEST(Signatures, PSSWithBothKindsOfRSAKey) {
     EXPECT_EQ(errorOf([&] { return encryptData_RSAPKCS(pssPublic, text("x")); }), ZVTError::badKey);
 }
 
-// A key keeps a context for each way of signing, and all threads copy it.
+// A key keeps a context for each way of signing, and all threads copy it. One way of signing must not affect another.
 TEST(Signatures, OneKeySignsInManyWaysByTurns) {
     const ZVTKRYKey &publicKey = rsaPair().getPublicKey(), privateKey(convertPrivateKey(rsaPair().getPrivateKey()));
     const auto signInAllWays = [&](const std::string& message) {
@@ -279,7 +278,6 @@ TEST(Keys, PairsAndUnknownOnes) {
     EXPECT_EQ(getZVTASNIntegerBits(ZVTASNInteger::fromUnsigned(hex("01" + std::string(2048, '0')))), 8193);
 }
 
-// Every truncated encoding is invalid.
 TEST(Keys, TruncatedEncodings) {
     for (const ZVTKRYKeyPair& pair : {curvePair(groups[0].oid), curvePair(groups[3].oid), rsaPair()}) {
         for (const ZVTKRYKey& key : {pair.getPublicKey(), pair.getPrivateKey()}) {
@@ -292,7 +290,7 @@ TEST(Keys, TruncatedEncodings) {
     }
 }
 
-// A key's other form is made on demand, and several threads may need it at the same time.
+// A key is decoded when it is first used. Several threads may do that at the same time.
 TEST(Keys, SharedByThreads) {
     const ZVTKRYKeyPair pair = curvePair(groups[0].oid);
     const ZVTKRYKey fresh(convertPublicKey(pair.getPublicKey()));
@@ -347,7 +345,8 @@ TEST(Keys, OfCertificates) {
         EXPECT_FALSE(isSelfSigned(leaf));
     }
     EXPECT_TRUE(isSelfSigned(certificate(root)));
-    EXPECT_FALSE(isSelfSigned(certificate(pki::makeAuthority("Root", {.breakSignature = true})))) << "the names alone don't make it so";
+    EXPECT_FALSE(isSelfSigned(certificate(pki::makeAuthority("Root", {.breakSignature = true}))))
+        << "issuer and subject are equal, but the signature is wrong";
     EXPECT_FALSE(isSignedBy(certificate(root), certificate(pki::makeAuthority("Root"))));
 }
 
@@ -363,7 +362,7 @@ TEST(Ciphers, RefuseKeysThatFitNone) {
     const ZVTKRYKey weak = key(ZVTKRYKey::TDEA,
                                "0123456789abcdef"
                                "1032547698badcfe"
-                               "0022446688aaccee");  // parity bits make no difference
+                               "0022446688aaccee");  // equals the first part, except for the parity bits that DES ignores
     EXPECT_NE(factory.make_EncryptionAlgorithm(weak), nullptr);
     factory.setTDEAKeyCheck(true);
     EXPECT_EQ(errorOf([&] { return factory.make_EncryptionAlgorithm(weak); }), ZVTError::badKey);

@@ -14,7 +14,7 @@ bool isFirstOfNamespace = false;
 
 }  // namespace
 
-// libcrypto calls this function too.
+// Replaces the C library's function, also for libcrypto.
 extern "C" pid_t getpid() noexcept {
     return isFirstOfNamespace ? 1 : static_cast<pid_t>(syscall(SYS_getpid));
 }
@@ -42,7 +42,8 @@ TEST(PublicRandom, AChildDoesNotRepeatItsParent) {
     }
 }
 
-// In a container, a parent and each of its workers can be the first process of a PID namespace. Then all of them have the process number 1.
+// In a container, a parent and each of its workers can be the first process of a PID namespace. Then all of them have the process number 1,
+// and the number does not tell a child that it must renew its random generators.
 TEST(Random, DiffersInChildrenWithOneProcessNumber) {
     using namespace ZVTKRYUtility;
     const ZVTASNECParameters curve(ZVTASNOID::VALUE_EC_NamedCurve_secp256r1);

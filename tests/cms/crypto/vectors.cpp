@@ -101,7 +101,7 @@ TEST(Vectors, StreamAndCBCCiphers) {
         auto encrypt = factory.make_EncryptionAlgorithm(key, hex(row.iv));
         auto decrypt = factory.make_DecryptionAlgorithm(key, hex(row.iv));
         ASSERT_TRUE(encrypt && decrypt);
-        // An update continues the one before it, if the text may be cut there; process starts again.
+        // Updates continue one another, if the text is cut between two blocks. In contrast, processInPlace starts anew each time.
         if (half % 16 == 0 || row.algorithm != ZVTKRYKey::AES) {
             ZVTBuffer parts = encrypt->update(ZVTASNCBuffer(plain).sub(0, half));
             parts.append(encrypt->update(ZVTASNCBuffer(plain).sub(half, plain.getLength() - half)));

@@ -77,7 +77,7 @@ struct PatientAllowance final : ZVTAllowance {
     }
 };
 
-// A caller that was stopped, or may not ask any more, has no answer for the others.
+// A caller that was stopped, or may not ask any more, has no answer for the others. So one of them has to start a new fetch.
 TEST_F(FetchCache, AFetchThatIsCutShortIsBegunAnewByAnother) {
     for (const bool isStopped : {true, false}) {
         ZVTAllowance spent({}, 0);
@@ -120,7 +120,7 @@ TEST_F(FetchCache, AFetchWithoutMemoryFailsForNobodyElse) {
     EXPECT_THROW(cache.get("a", fail, allowance), std::bad_alloc);
 }
 
-// Two threads can fetch the same thing if its entry has been displaced meanwhile.
+// Two threads can fetch the same value if the first one's entry has been displaced meanwhile. The second value must replace the first.
 TEST_F(FetchCache, WhatComesTwiceIsKeptOnce) {
     const auto bringTwice = [&] {
         cache.replace("a", std::make_shared<const Fetched>(start + 100));
@@ -144,7 +144,7 @@ TEST_F(FetchCache, NobodyWaitsForOthersWithoutAnAllowance) {
     EXPECT_NE(cache.get("a", fetch, spent), nullptr) << "a cached answer uses up no question";
 }
 
-// The first answer does not come while the others wait for it. Then they all share one new fetch.
+// If the first answer does not come in time, the waiting callers share one new fetch.
 TEST_F(FetchCache, ALostAnswerHoldsTheOthersForAWhileOnly) {
     using namespace std::chrono_literals;
     ZVTFetchCache<Fetched> impatient(1, 2500ms);
@@ -201,7 +201,7 @@ TEST_F(FetchCache, ALateAnswerIsAnAnswer) {
     mayEnd.release();
 }
 
-// The second answer comes before the first one, and is newer.
+// The answer to the second request comes before the answer to the first one. It is newer, so it must stay in the cache.
 TEST_F(FetchCache, AnOvertakenAnswerIsNotKept) {
     ZVTFetchCache<Fetched> impatient(1, std::chrono::seconds(1));
     const auto get = [&](const std::function<Fetched()>& fetch) { return impatient.get("a", fetch, allowance)->renewal - start; };
@@ -224,7 +224,7 @@ TEST_F(FetchCache, AnOvertakenAnswerServesNobodyWhoCameLater) {
         return Fetched{start + 300};
     };
     const auto fetchFourth = [&] {
-        own.isWaiting = true;  // the third fetch has already taken a second
+        own.isWaiting = true;  // the third fetch has taken so long that the fourth has begun
         return Fetched{start + 400};
     };
     const auto overtaken = [&] {

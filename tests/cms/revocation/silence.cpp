@@ -34,7 +34,8 @@ protected:
     }
 };
 
-// A single answer can get lost. The address is avoided only if another question gets no answer either.
+// A single answer can get lost, so one caller asks again at once. If there is no answer again, the address is avoided for as long as that question
+// has waited.
 TEST_F(Silence, IsAnsweredWithAsMuchOfItWhenItGoesOn) {
     EXPECT_TRUE(asks("a", none));
     EXPECT_TRUE(asks("a", none, [&] { EXPECT_FALSE(asks("a", good)) << "only one caller asks again"; }));
@@ -50,10 +51,10 @@ TEST_F(Silence, IsBrokenByOneCaller) {
     asks("a", none);
     time += 31s;
     EXPECT_TRUE(asks("a", none, [&] { EXPECT_FALSE(asks("a", good)); }));
-    EXPECT_FALSE(asks("a", good)) << "silent again";
+    EXPECT_FALSE(asks("a", good)) << "the address was silent again, so it is avoided again";
 }
 
-// An older question that gets no answer prevents no new ones.
+// An older question may still be waiting for its answer. It must not keep others from trying the silent address again.
 TEST_F(Silence, IsBrokenBesideOlderQuestions) {
     asks("a", none, [&] {
         asks("a", none);
@@ -90,7 +91,7 @@ TEST_F(Silence, IsNoRefusalAndNoQuestionThatWasStopped) {
     asks("b", none);
     time += 31s;
     EXPECT_TRUE(asks("b", useless, [&] { stop.request_stop(); }));
-    EXPECT_TRUE(asks("b", none)) << "the next one tries";
+    EXPECT_TRUE(asks("b", none)) << "the stopped question has told nothing, so the next caller may ask";
     EXPECT_FALSE(asks("b", good));
 }
 

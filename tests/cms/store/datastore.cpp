@@ -29,7 +29,7 @@ struct Fixture : testing::Test {
         const ZVTKeyCertItem &first = store.getKeyCertItems()[0], &other = store.getKeyCertItems()[1];
         EXPECT_EQ(first.label, "my server");
         EXPECT_EQ(other.label, "other one");
-        EXPECT_TRUE(first.isDefault && !other.isDefault) << "the first one, when none is marked";
+        EXPECT_TRUE(first.isDefault && !other.isDefault) << "without a mark, the first key is the default";
         EXPECT_FALSE(first.trusted) << "an own certificate is no anchor";
         EXPECT_EQ(first.certificate.getDER(), text(server.der()));
         EXPECT_EQ(first.privateKey.getFormat(), ZVTKRYKey::pkcs8);
@@ -53,7 +53,7 @@ TEST_F(PKCS12File, OldAndNewEncryption) {
     }
 }
 
-// The usual command, with and without a password.
+// The usual command for such files, with its most common options.
 TEST_F(PKCS12File, MadeByTheOpensslTool) {
     const std::string key = folder.write("s.key", server.keyPEM()), certificate = folder.write("s.pem", server.certificatePEM()),
                       ca = folder.write("ca.pem", root.certificatePEM());
@@ -85,7 +85,7 @@ TEST_F(PKCS12File, MadeByTheOpensslTool) {
     EXPECT_EQ(keyring.getKeyCertItems()[0].label, "my server");
 }
 
-// The author of a file decides how much work its password takes.
+// Whoever makes a file decides how much work its password takes. A file that demands too much must be refused at once.
 using Scheme = std::shared_ptr<X509_ALGOR>;
 enum class Derivation { pbkdf2, old, scrypt };
 
@@ -159,14 +159,14 @@ TEST_F(PKCS12File, DemandsBearableWork) {
                       error == ZVTError::badFormat ? ZVTError::badFormat : ZVTError::wrongPassword);
         }
     }
-    // The encrypted part has no content.
+    // An encrypted part without content must not cause a crash.
     const std::shared_ptr<STACK_OF(PKCS7)> safes(sk_PKCS7_new_null(), [](auto* all) { sk_PKCS7_pop_free(all, PKCS7_free); });
     PKCS7* const hollow = PKCS7_new();
     hollow->type = OBJ_nid2obj(NID_pkcs7_encrypted);
     sk_PKCS7_push(safes.get(), hollow);
     EXPECT_NE(errorOf([&] { return ZVTP12DataStore(folder.write("hollow.p12", makeFile(safes.get(), 0)), secret); }), 0);
 
-    // The work for several keys adds up.
+    // Each key may be bearable alone, so the work for all keys of a file is added up.
     const Scheme slow = makeScheme(Derivation::pbkdf2, 10'000'000);
     ZVTPasswordWork work;
     int begun = 0;
@@ -222,9 +222,10 @@ TEST_F(Keyring, FindsItsItems) {
         const ZVTString file = folder.write("keys.pem", "any text\n" + pki::keyring(keys(), {root}, password));
         expectServerStore(ZVTDBDataStore(file, secret));
         EXPECT_EQ(errorOf([&] { return ZVTDBDataStore(file, wrong); }), *password != 0 ? ZVTError::wrongPassword : 0);
-        EXPECT_EQ(errorOf([&] { return ZVTDBDataStore(file, secret, true); }), *password != 0 ? 0 : ZVTError::wrongPassword) << "strong";
+        EXPECT_EQ(errorOf([&] { return ZVTDBDataStore(file, secret, true); }), *password != 0 ? 0 : ZVTError::wrongPassword)
+            << "a strong store accepts only encrypted keys";
     }
-    // cat key.pem cert.pem ca.pem, from memory and with the line ends of another system
+    // The result of `cat key.pem cert.pem ca.pem` can also be read from memory, and with the line ends of another system.
     std::string plain = server.keyPEM() + server.certificatePEM() + root.certificatePEM(), other;
     for (char c : plain)
         other += c == '\n' ? std::string("\r\n") : std::string(1, c);
@@ -295,8 +296,8 @@ TEST_F(Keyring, Attributes) {
     ASSERT_EQ(store->getKeyCertItems().size(), 3u);
     const auto& items = store->getKeyCertItems();
     EXPECT_TRUE(items[0].label == "one" && items[0].trusted && !items[0].isDefault);
-    EXPECT_TRUE(items[1].label == "two" && !items[1].trusted && items[1].isDefault) << "label and mark of the key";
-    EXPECT_TRUE(items[2].label == "Self" && items[2].trusted) << "self-signed";
+    EXPECT_TRUE(items[1].label == "two" && !items[1].trusted && items[1].isDefault) << "the label and the mark are those of the key";
+    EXPECT_TRUE(items[2].label == "Self" && items[2].trusted) << "a self-signed certificate is trusted";
     ASSERT_EQ(store->getCertItems().size(), 1u);
     EXPECT_FALSE(store->getCertItems()[0].trusted);
 }

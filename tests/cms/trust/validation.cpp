@@ -47,7 +47,7 @@ TEST_F(Validation, AcceptsAGoodPath) {
     EXPECT_EQ(judge(validator, leaf), Chain::noChain);
     validator.intermediates = std::make_shared<const ZVTASNCertificateContainer>(list({middle}));
     EXPECT_EQ(judge(validator, leaf), 0);
-    EXPECT_EQ(judge(validator, root), 0) << "an anchor stands for itself";
+    EXPECT_EQ(judge(validator, root), 0) << "an anchor needs no issuer";
     EXPECT_EQ(judge(ZVTValidator(), leaf, {middle, root}), Chain::noChain) << "what a peer sends is no anchor";
     EXPECT_EQ(ZVTVALManager({}).validate(ours(leaf)), Chain::noValidator);
     for (auto key : {pki::KeyKind::RSA, pki::KeyKind::RSAPSS, pki::KeyKind::P384, pki::KeyKind::P521}) {
@@ -57,7 +57,8 @@ TEST_F(Validation, AcceptsAGoodPath) {
     }
 }
 
-// libcrypto needs quadratic time for policies, and gives up with an error that looks like a lack of memory.
+// libcrypto needs quadratic time for policies, and if they have too many combinations, it reports a lack of memory. So the library limits their
+// number, and blames the policies in both cases.
 TEST_F(Validation, TakesManyPoliciesButNotThousands) {
     const auto policies = [](int count) {
         std::string list = "1.2.3.0";
@@ -77,9 +78,9 @@ TEST_F(Validation, TakesManyPoliciesButNotThousands) {
         pki::Identity leaf;
         std::vector<pki::Identity> sent;
     } rows[] = {
-        {"as many as ever", 0, pki::makeLeaf("a", root, policies(900)), {}},
+        {"just below the limit", 0, pki::makeLeaf("a", root, policies(900)), {}},
         {"too many", Chain::badPolicies, pki::makeLeaf("a", root, policies(1100)), {}},
-        {"some seconds' worth", Chain::badPolicies, pki::makeLeaf("a", root, policies(15000)), {}},
+        {"so many that libcrypto would need seconds", Chain::badPolicies, pki::makeLeaf("a", root, policies(15000)), {}},
         {"too many in all", Chain::badPolicies, pki::makeLeaf("a", many, policies(600)), {many}},
         {"not on the path", 0, leaf, {middle, many, pki::makeLeaf("a", root, policies(1100))}},
         {"too many combinations", Chain::badPolicies, pki::makeLeaf("a", third, any), {third, second, few}},
@@ -127,9 +128,9 @@ TEST_F(Validation, RefusesEachKindOfBadPath) {
         {"name not permitted", Chain::nameNotPermitted, pki::makeLeaf("bad.example", permits), {permits}},
         {"name excluded", Chain::nameExcluded, pki::makeLeaf("www.bad.example", excludes), {excludes}},
         {"unknown critical extension", Chain::unknownCriticalExtension, issued({.extensions = unknownCritical}), {middle}},
-        // The application may accept 575019, so it must not hide anything worse.
-        {"that, and a wrong signature", Chain::badSignature, issued({.extensions = unknownCritical, .breakSignature = true}), {middle}},
-        {"that, and an old date", Chain::expired, issued({.fromDays = -10, .toDays = -1, .extensions = unknownCritical}), {middle}},
+        // The application may accept an unknown critical extension, so this fault must not hide a worse one.
+        {"unknown extension and wrong signature", Chain::badSignature, issued({.extensions = unknownCritical, .breakSignature = true}), {middle}},
+        {"unknown extension and old date", Chain::expired, issued({.fromDays = -10, .toDays = -1, .extensions = unknownCritical}), {middle}},
     };
     for (const Row& row : rows) {
         SCOPED_TRACE(row.what);
@@ -165,7 +166,7 @@ TEST_F(Validation, ExtendedKeyUsage) {
     };
     for (const auto& row : rows) {
         validator.checkExtendedKeyUsage = false;
-        EXPECT_EQ(judge(validator, with(row.usage)), 0) << "only when asked for";
+        EXPECT_EQ(judge(validator, with(row.usage)), 0) << "the purpose counts only if checkExtendedKeyUsage is set";
         validator.checkExtendedKeyUsage = true;
         validator.peerIsClient = row.client;
         validator.extendedKeyUsageCritical = row.critical;
@@ -284,7 +285,7 @@ TEST_F(Validation, ADeadEndHidesNoPath) {
     EXPECT_EQ(judge(validator, leaf, {crossed, stranger, middle}), 0);
     EXPECT_EQ(judge(validator, leaf, {crossed, forged, middle}), 0);
     EXPECT_EQ(judge(validator, leaf, {crossed, stranger}), Chain::noChain);
-    EXPECT_EQ(judge(validator, leaf, {crossed, forged}), Chain::badSignature) << "the attempt that came furthest";
+    EXPECT_EQ(judge(validator, leaf, {crossed, forged}), Chain::badSignature) << "the attempt that has reached an anchor tells most";
     validator.maxChainAttempts = 2;
     EXPECT_NE(judge(validator, leaf, {crossed, forged, middle}), 0);
 
@@ -372,12 +373,12 @@ TEST_F(Validation, AnOwnChainIsTheOneThatLastsLongest) {
         const char* what;
         std::vector<pki::Identity> anchors, others, chain;
     } rows[] = {
-        {"the renewed one was appended", {old, renewed}, {}, {renewed, own}},
-        {"the renewed one has yet to begin", {old, future}, {}, {old, own}},
-        {"either outlasts the certificate", {renewed, late}, {}, {renewed, own}},
-        {"an ended root in front of a cross-signed path", {ended, other}, {crossed}, {other, crossed, own}},
-        {"one that ends soon", {old, other}, {crossed}, {other, crossed, own}},
-        {"nothing else is there", {ended}, {crossed}, {ended, own}},
+        {"a renewed root behind the old one", {old, renewed}, {}, {renewed, own}},
+        {"a renewed root that is not valid yet", {old, future}, {}, {old, own}},
+        {"two roots that outlast the certificate", {renewed, late}, {}, {renewed, own}},
+        {"an expired root before a cross-signed path", {ended, other}, {crossed}, {other, crossed, own}},
+        {"a root that ends soon before a cross-signed path", {old, other}, {crossed}, {other, crossed, own}},
+        {"an expired root, and no other anchor", {ended}, {crossed}, {ended, own}},
     };
     for (const auto& row : rows) {
         ZVTValidator with;
@@ -389,7 +390,7 @@ TEST_F(Validation, AnOwnChainIsTheOneThatLastsLongest) {
     }
 }
 
-// A cross-signed issuer does not help peers that trust only the usual anchor.
+// A cross-signed issuer leads to another anchor, which some peers do not trust. So the chain keeps its anchor if a renewed issuer lasts long enough.
 TEST_F(Validation, AnOwnChainKeepsItsAnchorWhereThatLasts) {
     const pki::Identity other = pki::makeAuthority("Other"), issuer = pki::makeAuthority("Issuer", {.toDays = 100}, &root),
                         own = pki::makeLeaf("a", issuer, {.toDays = 300});
@@ -433,16 +434,16 @@ TEST_F(Validation, Revocation) {
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), 0);
     EXPECT_FALSE(state.unknownRevocation);
     EXPECT_EQ(manager.validate(ours(pki::makeLeaf("other", middle)), &helpers), Chain::revocationUndetermined)
-        << "a staple speaks for its own certificate";
+        << "a staple says nothing about other certificates";
 
     state.lists = answering(Chain::revoked);
-    EXPECT_EQ(manager.validate(ours(leaf), &helpers), Chain::revoked) << "and not for the lists";
+    EXPECT_EQ(manager.validate(ours(leaf), &helpers), Chain::revoked) << "a good staple does not overrule a revocation list";
 
     state.responders = nullptr;
     state.lists = answering(Chain::noListSource);
     manager.reset();
     EXPECT_EQ(manager.validate(ours(leaf), &helpers), Chain::noListSource);
-    EXPECT_EQ(manager.validate(ours(root)), 0) << "nobody vouches for an anchor";
+    EXPECT_EQ(manager.validate(ours(root)), 0) << "the revocation of an anchor is not checked";
 }
 
 TEST_F(Validation, AVerdictEndsWithTheFirstThingItRestsOn) {
@@ -485,7 +486,7 @@ TEST_F(Validation, StapledAnswers) {
         {"revoked but old", Chain::ocspOldButRevoked, {.status = Revocation::revoked, .fromDays = -9, .toDays = -2}},
         {"without an end", 0, {.fromDays = -6, .namesEnd = false}},
         {"without an end, and more than a week old", Chain::revocationUndetermined, {.fromDays = -8, .namesEnd = false}},
-        {"as old, but with an end", 0, {.fromDays = -8}},
+        {"more than a week old, with an end", 0, {.fromDays = -8}},
         {"revoked long ago, without an end", Chain::revoked, {.status = Revocation::revoked, .fromDays = -99, .namesEnd = false}},
         {"signed by a responder", 0, {.signer = &responder}},
         {"signed by a certificate without that purpose", Chain::badSignature, {.signer = &impostor}},
@@ -498,15 +499,15 @@ TEST_F(Validation, StapledAnswers) {
     };
     for (const auto& row : rows)
         EXPECT_EQ(check(pki::ocspResponse(leaf, middle, row.answer)), row.status) << row.what;
-    EXPECT_EQ(check(pki::ocspResponse(other, middle)), Chain::ocspNotAnswered) << "about another certificate";
-    EXPECT_EQ(check(std::string("\x30\x03\x0A\x01\x06", 5)), Chain::revocationUndetermined) << "unauthorized";
+    EXPECT_EQ(check(pki::ocspResponse(other, middle)), Chain::ocspNotAnswered) << "the response is about another certificate";
+    EXPECT_EQ(check(std::string("\x30\x03\x0A\x01\x06", 5)), Chain::revocationUndetermined) << "the responder has refused to answer";
     {
         const std::unique_ptr<OSSL_LIB_CTX, decltype(&OSSL_LIB_CTX_free)> bare(OSSL_LIB_CTX_new(), OSSL_LIB_CTX_free);
         const std::unique_ptr<OSSL_PROVIDER, decltype(&OSSL_PROVIDER_unload)> base(OSSL_PROVIDER_load(bare.get(), "base"), OSSL_PROVIDER_unload);
         ASSERT_TRUE(base);
         const std::string delegated = pki::ocspResponse(leaf, middle, {.signer = &responder});
         OSSL_LIB_CTX* const usual = OSSL_LIB_CTX_set0_default(bare.get());
-        EXPECT_EQ(check(delegated), 0) << "where openssl.cnf has left the application no digests";
+        EXPECT_EQ(check(delegated), 0) << "openssl.cnf may leave libcrypto's default context without digests";
         EXPECT_EQ(OSSL_LIB_CTX_set0_default(usual), bare.get());
     }
 
@@ -537,7 +538,7 @@ TEST_F(Validation, StapledAnswers) {
     const ZVTASNx509Extensions sent = request.generateRequestExtensions();
     const ZVTASNCBuffer nonce = sent.begin()->extnValue;
     EXPECT_EQ(nonce.getLength(), 10u);
-    EXPECT_EQ(check(pki::ocspResponse(leaf, middle), &sent), 0) << "made in advance";
+    EXPECT_EQ(check(pki::ocspResponse(leaf, middle), &sent), 0) << "responses that were made in advance have no nonce";
     EXPECT_EQ(check(pki::ocspResponse(leaf, middle, {.nonce = ZVTString(nonce.sub(2, 8))}), &sent), 0);
     EXPECT_EQ(check(pki::ocspResponse(leaf, middle, {.nonce = "12345678"}), &sent), Chain::ocspWrongNonce);
 }

@@ -188,5 +188,5 @@ TEST(DTLS, WindowAcceptsEachNumberOnce) {
     EXPECT_FALSE(window.update(1001 - size));  // too old
     EXPECT_TRUE(window.update(1001 + size));   // moves on by exactly its size
     EXPECT_FALSE(window.update(1001));
-    EXPECT_TRUE(window.update((std::uint64_t(1) << 32) + 1001 + size));  // the high half counts too
+    EXPECT_TRUE(window.update((std::uint64_t(1) << 32) + 1001 + size));  // the window must compare all 64 bits
 }

@@ -91,7 +91,7 @@ TEST(Extensions, BlockKeepsUnknownAndRepeatedTypes) {
 
     SSLV3HelloExtensions copy = extensions;
     copy.list.addChild(SSLV3Extension_ALPN()).protocolNames = {"h2"};
-    SSLV3HelloExtensions second = copy;  // holds the same bytes, typed entries or not
+    SSLV3HelloExtensions second = copy;  // a copy must keep the bytes of an entry that has a codec of its own
     EXPECT_EQ(encoded(second), encoded(copy));
     EXPECT_EQ(encoded(extensions), block);
 

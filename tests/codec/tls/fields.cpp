@@ -25,7 +25,7 @@ TEST(Data, RefusesToReadWhatIsNotThere) {
     zvtsslData data(bytesOf("010203"));
     EXPECT_NE(thrownBy([&] { data.read(4); }), 0);
     EXPECT_EQ(data.getPosition(), 0u);
-    data.setPosition(0xFFFFFFFF);  // offset and count must not wrap round to a valid range
+    data.setPosition(0xFFFFFFFF);  // the sum of position and count must not wrap round to a valid place
     EXPECT_EQ(data.getRemaining(), 0u);
     EXPECT_NE(thrownBy([&] { data.read(2); }), 0);
 }

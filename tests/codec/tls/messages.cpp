@@ -230,7 +230,7 @@ TEST(Tickets, OfOurOwnKeepTheirLayout) {
     message.ticket.encodeForMac(mac);
     EXPECT_EQ(hexOf(mac.getBuffer()), whole.substr(12, 2 * 139));
 
-    zvtNewSessionTicket::myticket bare;  // as clients of other implementations return it
+    zvtNewSessionTicket::myticket bare;  // clients return the ticket without its lifetime and length
     zvtsslData data(bytesOf(whole.substr(12)));
     bare.decode(data);
     EXPECT_TRUE(bare.matchesKeyName(bytesOf("000102030405060708090A0B0C0D0E0F")));

@@ -93,7 +93,7 @@ TEST_P(CapturedTLSV13Message, endsCleanlyWhenCutOrSpoiled) {
             message.assignAt(i, spoiled);
             attempt(message);
         }
-    const bool anyBodyWillDo = bytes[0] == 20;  // a Finished
+    const bool anyBodyWillDo = bytes[0] == 20;  // a Finished, whose codec takes any bytes
     EXPECT_EQ(refused == 0, anyBodyWillDo);
 }
 

@@ -110,7 +110,7 @@ TEST(TLSV13Extension, readsAndWrites) {
         const unsigned length = in.getLength();
         in.append(3, "\1\2\3");
         EXPECT_EQ(thrownBy([&] { extension->decode(in); }), row.failure);
-        EXPECT_EQ(in.getPosition(), length);  // always past the whole extension
+        EXPECT_EQ(in.getPosition(), length);  // behind the whole extension, even after a failure
         if (row.failure == 0) {
             EXPECT_EQ(encoded(*extension), row.written != nullptr ? ZVTString(row.written) : withoutBlanks(row.received));
             EXPECT_TRUE(extension->isKindOf("SSLV3SingleExtension"));

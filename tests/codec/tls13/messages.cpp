@@ -97,7 +97,7 @@ TEST(TLSV13Certificate, encodesItsEntries) {
         TLSV13Certificate certificate;
         EXPECT_EQ(thrownBy([&] { certificate.decode(in); }), row.failure);
         EXPECT_EQ(certificate.certificate_entries.list.count(), row.entries);
-        certificate.certificate_entries.setValue(bytesOf("FFFF"));  // the list takes precedence
+        certificate.certificate_entries.setValue(bytesOf("FFFF"));  // has no effect, because the list of entries is written
         if (row.written != nullptr) {
             EXPECT_EQ(encoded(certificate), row.written);
         }

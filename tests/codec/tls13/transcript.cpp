@@ -212,7 +212,7 @@ TEST(TLSV13Transcript, protectedMessagesPrintThemselvesAndTheirBody) {
 
 TEST(TLSV13Transcript, certificateEntriesPrintTheCertificate) {
     const Shown shown = show(framed(11, "00 000007 000002 3000 0000"));
-    EXPECT_NE(shown.failure, 0);  // no certificate
+    EXPECT_NE(shown.failure, 0);  // the bytes 3000 are no certificate
     EXPECT_NE(shown.text.find("   zvtsslDissector_Composite\n   Length: 02\n   30 00"), std::string::npos) << shown.text;
 }
 
@@ -235,7 +235,7 @@ TEST(TLSV13Transcript, whatCannotBeRead) {
     EXPECT_EQ(old.failure, 0);
     EXPECT_NE(old.text.find("<finished>"), std::string::npos);
 
-    // A whole message with a bad body ends the text there.
+    // After a message with a bad body, the text ends, even if other messages follow.
     const Shown damaged = show(framed(11, "00 000005 00") + framed(20, ""));
     EXPECT_EQ(damaged.failure, shortField);
     EXPECT_NE(damaged.text.find("<certificate>"), std::string::npos);

@@ -61,7 +61,7 @@ TEST(MLKEM, RefusesWrongLengthsAndCoefficientsFromQOn) {
     client->decapsulate(ciphertext);
     EXPECT_EQ(client->getSharedSecret().getKeyBlob().getLength(), 32U);
     EXPECT_EQ(client->getSharedSecret().getKeyBlob(), server->getSharedSecret().getKeyBlob());
-    EXPECT_EQ(errorOf([&] { client->decapsulate(ciphertext); }), ZVTError::badKey) << "the key serves once";
+    EXPECT_EQ(errorOf([&] { client->decapsulate(ciphertext); }), ZVTError::badKey) << "a key decapsulates only once";
 }
 
 TEST(MLDSA, MeetsTheKnownAnswers) {
@@ -100,7 +100,7 @@ TEST(MLDSA, HintsHaveOneEncoding) {
     EXPECT_FALSE(decodes("050903", "020203FF")) << "an end beyond the room";
 }
 
-// Random signatures hardly ever reach the borders, where a multiplication in place of the division could be wrong.
+// The library multiplies by a reciprocal instead of dividing. That could be wrong at the borders, which random signatures hardly ever reach.
 TEST(MLDSA, RoundsAtTheBordersAsTheDefinitionDoes) {
     constexpr int q = mldsa::Zq::q;
     for (const mldsa::Parameters& set : mldsa::parameterSets) {

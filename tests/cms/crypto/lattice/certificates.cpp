@@ -59,7 +59,7 @@ TEST_F(LatticeKeys, SignTheHashOfTheDataWithFreshRandomness) {
 TEST_F(LatticeKeys, LoadFromAKeyringInEachForm) {
     for (const ZVTBuffer& form : {pki::seedForm(seed), expandedForm(expanded), bothForms(seed, expanded)})
         expectKeyOfLeaf(*keyring(form));
-    EXPECT_TRUE(keyring(pki::seedForm(changed(seed, 0)))->getKeyCertItems().empty()) << "the key of somebody else";
+    EXPECT_TRUE(keyring(pki::seedForm(changed(seed, 0)))->getKeyCertItems().empty()) << "the key does not belong to the certificate";
 
     const unsigned inTr = 64, inS1 = 128, inT0 = expanded.getLength() - 1;
     for (const ZVTBuffer& form :
