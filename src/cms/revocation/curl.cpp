@@ -136,7 +136,7 @@ private:
         const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(d_curl.curl_multi_init(), d_curl.curl_multi_cleanup);
         if (!multi || d_curl.curl_multi_add_handle(multi.get(), d_handle.get()) != CURLM_OK)
             return CURLE_OUT_OF_MEMORY;
-        // Since 8.20, libcurl needs CURLOPT_QUICK_EXIT here too. Older versions and their headers do not know the option.
+        // Since 8.20, libcurl wants the same of the multi handle. Older headers do not know this option, and older versions ignore it.
         constexpr auto quickExit = static_cast<CURLMoption>(21);
         d_curl.curl_multi_setopt(multi.get(), quickExit, 1L);
         const std::stop_callback wake(d_stop, [&] { d_curl.curl_multi_wakeup(multi.get()); });

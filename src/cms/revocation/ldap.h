@@ -34,7 +34,7 @@ class ZVTDIRManager {
 public:
     explicit ZVTDIRManager(ZVTDIRConnectInfo info);  // throws libraryNotLoaded when the driver cannot be loaded
 
-    void checkConnection(const std::stop_token& stop = {}) const;
+    void checkConnection(const std::stop_token& stop = {}) const;  // logs in; takes ten seconds at most if no time-out is set
     std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}) const;  // with authority lists; may be empty
 
     std::chrono::seconds getTimeout() const;  // of a complete request; 0: none

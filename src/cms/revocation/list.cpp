@@ -124,7 +124,7 @@ void zvtGiveBackMemoryOfLists() {
         rusage usage{};
         if (getrusage(RUSAGE_SELF, &usage) == 0 && usage.ru_maxrss <= most)
             malloc_trim(0);
-        next += 100 * (ZVTClock::getSteadyTime() - now);
+        next += 100 * (ZVTClock::getSteadyTime() - now);  // the pause is longer if this was slow
     }
 #endif
 }

@@ -46,7 +46,7 @@ int resolve(const Resolution& resolution, int flags, Addresses& addresses) {
     return error;
 }
 
-// Limits the number of lookup threads: peers choose the names, and a silent name server holds a thread for half a minute.
+// Limits the number of lookup threads: peers choose the names, and a silent name server holds a thread for ten seconds or more.
 class LeftBehind {
 public:
     LeftBehind() {
@@ -111,7 +111,7 @@ std::shared_ptr<const addrinfo> zvtLookUp(const ZVTString& host, int port, const
         failToLookUp("The look-up of a name was stopped");
     if (resolution->error == EAI_MEMORY || resolution->error == EAI_SYSTEM)
         failOnThisSide(gai_strerror(resolution->error));
-    if (resolution->error == EAI_AGAIN && std::chrono::steady_clock::now() - start > zvtLongestLookUp)
+    if (resolution->error != 0 && std::chrono::steady_clock::now() - start > zvtLongestLookUp)
         throwError<ZVTSilent<ZVTDIRException>>(ZVTError::noDirectory, gai_strerror(resolution->error));
     if (resolution->error != 0)
         failToLookUp(gai_strerror(resolution->error));

@@ -55,7 +55,7 @@ std::int64_t getRenewalOfStaple(const ZVTRevocationAnswer& answer) {
 }
 
 ZVTHttpSettings hurry(ZVTHttpSettings settings) {
-    constexpr int longest = 6;  // a lost question to a name server alone takes five
+    constexpr int longest = 6;  // s; if a question to a name server is lost, the system repeats it after five
     settings.timeout = settings.timeout != 0 ? std::min(settings.timeout, longest) : longest;
     return settings;
 }
@@ -94,7 +94,7 @@ public:
         const Clock::time_point now = Clock::now();
         const Clock::duration length = std::min<Clock::duration>(now - d_start, zvtGetLongestSilence(d_client.d_http.getTimeout()));
         const bool wasSilent = length >= d_client.d_hastyHttp.getTimeout();
-        const int rest = d_isInLoop ? 30 : wasSilent ? 10 : 0;  // times the length
+        const int rest = d_isInLoop ? 30 : wasSilent ? 10 : 0;  // in lengths of this request
         d_staple.rest = std::max(d_staple.rest, now + rest * length);
     }
     StapleQuestion(const StapleQuestion&) = delete;

@@ -9,7 +9,7 @@
 #include "cms/base/exception.h"
 #include "cms/base/process.h"
 
-// Mixed into the usual exceptions if there was no answer during a whole time-out.
+// Mixed into the usual exceptions if there was no answer during a whole time-out, or no address for a name during zvtLongestLookUp.
 struct ZVTSilence {
     virtual ~ZVTSilence() = default;
 };

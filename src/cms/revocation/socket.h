@@ -17,8 +17,8 @@ private:
     std::optional<std::chrono::steady_clock::time_point> d_end;
 };
 
-// Makes the system notice that the other machine is gone, even without a time-out. This takes a little longer than the minute after which other
-// threads ask again (ZVTFetchCache). So they are not refused because of a lost answer when the machine is back.
+// Makes the system notice that the other machine is gone, even without a time-out. This takes a little longer than the minute after which another
+// thread asks again (ZVTFetchCache). So if the machine is back by then, it answers that thread first, and does not count as silent.
 void zvtNoticeLostMachine(int fd);
 
 // A non-blocking TCP connection to a directory. Every wait ends at a deadline or on a stop. Failures throw noDirectory.

@@ -28,7 +28,7 @@ void freeSigners(STACK_OF(X509) * stack) {
 using Signers = ZVTOwned<STACK_OF(X509), freeSigners>;
 
 // libcrypto decodes the certificates of an answer in the application's library context, which may not support ML-DSA keys, or may leave a key to an
-// engine. Our context does neither.
+// engine. Our own context has neither problem.
 std::vector<Certificate> rereadUnknownKeys(const STACK_OF(X509) * enclosed) {
     std::vector<Certificate> known;
     for (int i = 0; i < sk_X509_num(enclosed); ++i) {

@@ -136,7 +136,7 @@ TEST(OwnStaples, ComeAgainBesideALostQuestion) {
 
 // After half of a staple's lifetime, the server looks for a new one. If the responder is silent then, the old staple is still valid.
 TEST(OwnStaples, CountWhileNoneComesInTheirPlace) {
-    constexpr int timeout = 10, hour = 60 * 60;
+    constexpr int timeout = 30, hour = 60 * 60;
     const ClockStandIn clock;
     WebServer web;
     const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder(web.url()));
@@ -330,6 +330,22 @@ TEST(ASilentNameServer, HoldsNoQuestionBeyondItsTimeOut) {
     });
     EXPECT_THROW(ZVTDIRManager(info).checkConnection(stop.get_token()), ZVTDIRException);
     EXPECT_EQ(names.countOfWaiting(), ofHttp + 2);
+}
+
+// After a while, the system reports that the name was not found. If the library took that for an answer, each handshake would wait anew.
+TEST(ASilentNameServer, CountsAsSilence) {
+    const SilentNameServer names(zvtLongestLookUp + std::chrono::milliseconds(100));
+    const auto fetch = [](const std::string& host, const std::string& proxy) {
+        const ZVTString url = "http://" + host;
+        ZVTHttpSettings settings;
+        settings.proxy = proxy;
+        EXPECT_THROW(ZVTHttpClient(settings).fetch({.server = url, .url = url}, {}), ZVTSilence);
+    };
+    const std::jthread responder(fetch, SilentNameServer::host, ""), proxy(fetch, "127.0.0.1", SilentNameServer::host);
+    ZVTDIRConnectInfo info;
+    info.server = SilentNameServer::host;
+    info.port = 389;
+    EXPECT_THROW(ZVTDIRManager(info).getLists("CN=any"), ZVTSilence);
 }
 
 }  // namespace

@@ -6,15 +6,12 @@
 
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <thread>
-
-#include "support/process.h"
 
 namespace {
 
-std::atomic<bool> isPollInterrupted{false}, isNameServerSilent{false};
-std::atomic<int> interruptedPolls{0}, waitingLookUps{0};
+std::atomic<bool> isPollInterrupted{false};
+std::atomic<int> interruptedPolls{0}, waitingLookUps{0}, silence{0};  // the last one of the name server, in ms
 
 void restBriefly() {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -44,7 +41,7 @@ extern "C" __attribute__((visibility("default"))) int getaddrinfo(const char* ho
     if (host == nullptr || host != SilentNameServer::host || isNumeric)
         return real(host, service, hints, found);
     ++waitingLookUps;
-    for (int i = 0; isNameServerSilent && i < patienceSeconds * 200; ++i)
+    for (const auto start = std::chrono::steady_clock::now(); std::chrono::steady_clock::now() < start + std::chrono::milliseconds(silence);)
         restBriefly();
     --waitingLookUps;
     return EAI_AGAIN;
@@ -61,11 +58,11 @@ int InterruptedPolls::count() const {
     return interruptedPolls;
 }
 
-SilentNameServer::SilentNameServer() {
-    isNameServerSilent = true;
+SilentNameServer::SilentNameServer(std::chrono::milliseconds time) {
+    silence = static_cast<int>(time.count());
 }
 SilentNameServer::~SilentNameServer() {
-    isNameServerSilent = false;
+    silence = 0;
     while (waitingLookUps != 0)
         restBriefly();
 }

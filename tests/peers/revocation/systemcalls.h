@@ -1,6 +1,9 @@
 #pragma once
 
+#include <chrono>
 #include <string>
+
+#include "support/process.h"
 
 // Replacements for two functions of the system whose real faults are rare or slow. libcurl and libldap use them too.
 
@@ -12,12 +15,12 @@ public:
     int count() const;  // the number of interrupted calls
 };
 
-// While this object exists, look-ups of `host` get no answer.
+// While this object exists, look-ups of `host` get no answer. After some time, the system gives them up.
 class SilentNameServer {
 public:
     static inline const std::string host = "silent.test";
 
-    SilentNameServer();
+    explicit SilentNameServer(std::chrono::milliseconds time = std::chrono::seconds(patienceSeconds));
     ~SilentNameServer();         // waits for the threads that ask
     int countOfWaiting() const;  // look-ups that have not come back
 };
