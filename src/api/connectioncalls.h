@@ -93,8 +93,8 @@ inline void endConnection(SecureSocHandle& connection) {
 inline bool isEndedByPeer(const SSLHandle& engine) {
     return engine.isClosedByPeer() && engine.version != ProtocolVersion{3, 4};
 }
-// Without events: whether an interrupted write has to be repeated. If it was blocked at its beginning by another message, nothing of it is sealed
-// yet.
+// Without events: whether an interrupted write has to be repeated. If another message blocked it at its beginning, nothing of it is sealed yet, and
+// only `isWriteCut` tells.
 inline bool isWriteOpen(const SSLHandle& engine) {
     return engine.sealedWrite.length != 0 || engine.isWriteCut;
 }
@@ -124,7 +124,7 @@ inline bool isSSLv2(const SSLHandle& engine) {
     return engine.version.major == 2;
 }
 
-// Checks a chain on request, for the role of its owner. Returns a public code.
+// Checks a chain because the application asks for it. `owner` tells whose role the certificate must fit. Returns a public code.
 enum class ChainOwner { peer, self };
 int validateChain(SecureSocHandle& connection, ZVTASNCBuffer chain, ChainOwner owner);
 

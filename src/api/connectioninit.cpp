@@ -48,7 +48,7 @@ bool wantsHelloExtension(const SecureSocSettings& settings, const EnvironmentHan
            !settings.npnList.getAPIList().empty() || !settings.alpnList.getAPIList().empty();
 }
 
-// If the application names no peer, the connection gets a random peer ID, and nothing leads back to its session.
+// If the application names no peer, the connection gets a random peer ID, so that no other connection resumes its session.
 void settlePeerId(SecureSocHandle& connection) {
     if (!connection.peerId.empty()) {
         traceMessage("peer_id from application");
@@ -75,7 +75,8 @@ int chooseOwnKey(SecureSocHandle& connection, SSLHandle& engine) {
     return hasPreSharedKey ? 0 : code;
 }
 
-// Some old servers may use strong ciphers only if their certificate permits it.
+// Some old servers may use strong ciphers only if their certificate permits it. So after a handshake with a weak cipher, the client starts another
+// one.
 int stepUp(SecureSocHandle& connection, SSLHandle& engine) {
     const std::uint32_t strength = engine.write.cipherSpec.Strength;
     const bool isExport = strength == CipherSpec::export40 || strength == CipherSpec::export56;
@@ -168,7 +169,7 @@ std::shared_ptr<SSLHandle> makeEngine(SecureSocHandle& connection, std::uint32_t
 int startHandshake(SecureSocHandle& connection) {
     const HandshakePlace place(connection);
     if (const std::shared_ptr<SSLHandle> before = connection.sslHandle; before && isGoodbyeOwed(*before))
-        runEngine([&] { return before->protocolManager->Close(); });  // the peer may wait for it before it starts again
+        runEngine([&] { return before->protocolManager->Close(); });  // the peer may wait for our closing alert before it starts again
     SecureSocSettings& settings = connection.settings;
     const EnvironmentHandle& environment = *connection.environment;
     connection.state = ConnectionState::running;
@@ -194,7 +195,7 @@ int startHandshake(SecureSocHandle& connection) {
 std::uint32_t usableProtocols(SecureSocSettings& settings, const EnvironmentHandle& environment, const ProviderLimits& limits) {
     constexpr std::uint32_t SSLV2 = ProtocolMask::SSLV2, SSLV3 = ProtocolMask::SSLV3;
     std::uint32_t mask = settings.protocolMask;
-    if (mask & ProtocolMask::anyDTLS)  // even if its versions turn out to have no ciphers
+    if (mask & ProtocolMask::anyDTLS)  // if DTLS is on, TLS is off, even if no DTLS version has ciphers
         mask &= ProtocolMask::anyDTLS;
     mask &= ~limits.missingVersions;
     limits.applyTo(settings);
@@ -248,7 +249,7 @@ int continueHandshake(SecureSocHandle& connection) {
     const char* const event = connection.state == wantValidate ? "Validate" : connection.state == wantHandshake ? "Handshake" : "IO";
     const std::shared_ptr<SSLHandle> engine = connection.sslHandle;
     traceMessage([&](std::ostream& out) { out << event << " Event continue" << (engine ? "" : " with bad state - state destroyed elsewhere"); });
-    if (!engine || engine->isFailureTold)  // a failed engine may still owe its alert and its code
+    if (!engine || engine->isFailureTold)  // a failed engine may still have to send its alert and report its code
         return ZVT_INVALID_STATE;
     const bool inChainCheck = isInChainCheck(connection.state);
     const int code = runHandshake([&] { return engine->protocolManager->Handshake(); });

@@ -32,7 +32,7 @@ bool isRenegotiating(const SSLHandle& engine) {
 }
 
 // The running session, as caches identify it. During a renegotiation, a server's session already has the ID from the client's hello, which proves
-// nothing yet.
+// nothing yet. So its ID comes from the proven peer.
 ZvtSSLSession getRunningSession(const SSLHandle& engine) {
     if (!engine.isServer || !isRenegotiating(engine) || !engine.provenPeer)
         return *engine.session;
@@ -69,7 +69,7 @@ int invalidateSession(SecureSocHandle& connection, SSLHandle& engine) {
     return ZVT_OK;
 }
 
-// For an operation whose message an earlier call has sealed.
+// Resumes an operation whose message an earlier call has sealed. runToTransport sends what is left of it.
 int sendRest(SecureSocHandle&, SSLHandle&) {
     return 0;
 }
@@ -216,7 +216,7 @@ int runToTransport(SecureSocHandle& connection, SSLHandle& engine, const Operati
     if (isInterruption(code) || old2newerr(code) == ZVT_ERROR_IO) {
         engine.interruptedOperation = operation.id;
         engine.operationEnd = end;
-    } else if ((isRepeated || code == 0) && engine.interruptedOperation == before) {  // otherwise another thread has started one meanwhile
+    } else if ((isRepeated || code == 0) && engine.interruptedOperation == before) {  // otherwise another thread has started an operation meanwhile
         engine.interruptedOperation = 0;
     }
     const bool isLeftToReads = old2newerr(code) == ZVT_ERROR_IO || old2newerr(code) == ZVT_ERROR_SOCKET_CLOSED;

@@ -127,7 +127,7 @@ bool isLeftToConnections(EnvironmentHandle& environment) {
     if (environment.state != initialised || environment.openConnections <= 0)
         return false;
     environment.state = closePending;
-    // The last connection may have gone just before the new state became visible to it.
+    // The last connection may have gone just before the new state became visible to it. Then this call has to close the environment.
     return environment.openConnections > 0;
 }
 

@@ -12,7 +12,7 @@
 #include "state/registry.h"
 #include "state/states.h"
 
-// All functions in this file return internal codes.
+// The helpers in this file return internal codes, or a public one where none of those fits. zvt_environment_init translates them.
 
 namespace {
 
@@ -76,7 +76,7 @@ void buildContext(EnvironmentHandle& environment) {
         environment.securityContext->selftestKRY();
 }
 
-// Switches off protocol versions for which the standard leaves no cipher suite.
+// Switches off protocol versions for which FIPS mode leaves no cipher suite.
 int pruneForFIPS(EnvironmentHandle& environment) {
     SecureSocSettings& settings = environment.connectionSettings;
     if (environment.algorithms->fipsModeProcessing == ZVT_FIPS_MODE_PROCESSING_ON) {
@@ -153,7 +153,7 @@ int zvt_environment_init(void* env) {
         environment->keys->keyringPassword.clear();
         ZVTSigAlgList::Values signatureAlgorithms;
         environment->algorithms->sigAlgList.getSigAlgListValues(signatureAlgorithms);
-        if (!signatureAlgorithms.empty()) {  // they exist since TLS 1.2
+        if (!signatureAlgorithms.empty()) {  // signature algorithms exist since TLS 1.2
             SecureSocSettings& settings = environment->connectionSettings;
             settings.protocolMask = (settings.protocolMask & ~ProtocolMask::SSLV2) | ProtocolMask::TLSV12;
             settings.sslv2HelloEnable = false;

@@ -23,8 +23,9 @@ std::uint8_t* bytes(char* buffer) {
     return reinterpret_cast<std::uint8_t*>(buffer);
 }
 
-// Handles a failure that ends the connection: its keys and data go at once. Only after the peer's closing alert can the stream be used again, and
-// data that the library has accepted is still sent. But nothing may follow a failed write, because the peer would not notice the gap.
+// Handles a failure that ends the connection: its keys and data go at once. But the peer's closing alert is a regular end: the engine stays until the
+// data that the library has accepted is sent, and the application may begin a new handshake on the stream. If a write has failed, nothing may follow
+// it, because the peer would not notice the gap.
 void dropEngine(SecureSocHandle& connection, SSLHandle& engine, bool isWrite) {
     engine.hasFailed |= isWrite;
     const bool isClosedWell = engine.isClosedByPeer() && !engine.hasFailed;
@@ -88,7 +89,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
             Locker locker(connection.get());
             if (connection->isToBeLeft())  // a thread that reads in a loop would block the close
                 return ZVT_INVALID_HANDLE;
-            // While this thread waits for the socket, a failure on another thread can remove the engine from the connection.
+            // While this thread waits for the socket, a failure on another thread can remove the engine from the connection. The loan keeps it alive.
             constexpr bool reads = std::is_same_v<Locker, ZVTSSLSOCReadLocker>;
             const Loan<SSLHandle> loan(connection->sslHandle, (reads ? connection->forReading : connection->forWriting).engine);
             SSLHandle* const engine = loan.get();
@@ -121,7 +122,7 @@ int transferData(const char* name, void* soc, int length, int badBuffer, int* co
     });
 }
 
-// The result of a read or a peek.
+// Takes the data that was kept during a handshake. Calls `work` only if there is none.
 template <class Work>
 Transfer readData(SSLHandle& engine, std::uint8_t* buffer, int size, bool peek, Work work) {
     engine.lastReadThread = zvtThread::current();
@@ -170,7 +171,7 @@ Transfer peekData(SSLHandle& engine, std::uint8_t* buffer, int size) {
     return {.moved = static_cast<int>(copied)};
 }
 
-// A read has met the peer's closing alert in the middle of a write, and has left the answer until the write is complete.
+// Answers the peer's closing alert if a read has met it in the middle of a write, and that write is now complete.
 void answerCloseBehindWrite(SSLHandle& engine) {
     const bool isWhole = engine.sealedWrite.length == 0 && engine.pendingData.empty() && !engine.hasWriteFailed;
     if (isEndedByPeer(engine) && !engine.closedForSending && !engine.hasFailed && isWhole)

@@ -28,7 +28,7 @@ struct Variable {
     int attribute;
     Form form;
     std::span<const Word> words = {};
-    // An older name for the same setting. `name` wins over it; a difference is traced.
+    // Another name for the same setting. `name` wins over it; a difference is traced.
     const char* alias = nullptr;
     const char* clash = nullptr;
     int smallest = INT32_MIN;  // numbers below it set nothing

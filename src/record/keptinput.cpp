@@ -6,8 +6,8 @@
 #include "record/socketio.h"
 
 bool hasRoomForInput(const SSLHandle& shp) {
-    // A server goes on sending until it has read this side's hello, so all that the sockets can hold may precede its answer. A client that does the
-    // same does not delay writes for long, and a server has many clients.
+    // A server goes on sending until it has read this client's hello, so a client keeps as much as the sockets can hold. A server can do with less:
+    // if its client goes on sending, writes do not wait for the handshake (areDataHeldBack). And it has many clients.
     const std::uint32_t most = shp.isServer ? 256 * 1024 : 16 * 1024 * 1024;
     return shp.keptInput.getRemaining() < most;
 }

@@ -3,7 +3,7 @@
 #include "record/prf.h"
 #include "state/handle.h"
 
-// The key schedule of a connection, for SSLv3 to TLS 1.2 and DTLS. All functions return 0 or a code; failures below them are thrown.
+// The key schedule of a connection, for SSLv3 to TLS 1.2 and DTLS. Functions that return an int return 0 or a code, but throw most failures.
 
 int PRF(SSLHandle& shp, ProtocolLevel level, std::span<std::uint8_t> out, ZVTASNCBuffer secret, ZVTASNCBuffer label, ZVTASNCBuffer seed1,
         ZVTASNCBuffer seed2 = {});
@@ -18,8 +18,8 @@ int MakeMasterSecret(SSLHandle& shp, ProtocolLevel level, ZVTASNCBuffer premaste
 // Fills keyMaterial from the session's master secret, for both directions.
 int MakeReadWriteKeys(SSLHandle& shp, ProtocolLevel level);
 
-// These switch everything that a ChangeCipherSpec changes in one direction: cipher spec, keys, MAC, compression, encrypt-then-MAC and the counters.
-// The write switch also sets maxRecordPlaintext.
+// UpdateWriteKey and UpdateReadKey switch everything that a ChangeCipherSpec changes in one direction: cipher spec, keys, MAC, compression,
+// encrypt-then-MAC and the counters. UpdateWriteKey also sets maxRecordPlaintext.
 int UpdateWriteKey(SSLHandle& shp, ProtocolLevel level);
 int UpdateReadKey(SSLHandle& shp, ProtocolLevel level);
 

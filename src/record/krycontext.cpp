@@ -95,8 +95,8 @@ void KRYContext::fillIV(std::span<std::uint8_t> iv) {
     d_randomUsed += static_cast<unsigned>(iv.size());
 }
 
-// AES-GCM and AES-CCM: the fixed four bytes, then the eight that the record carries. ChaCha20-Poly1305: all twelve fixed bytes, with the sequence
-// number XORed into the last eight.
+// The nonce of AES-GCM and AES-CCM consists of four fixed bytes and the eight that the record carries. That of ChaCha20-Poly1305 has twelve fixed
+// bytes, with the sequence number XORed into the last eight. The XOR makes both, because for AES, the last eight fixed bytes are 0.
 KRYContext::Nonce KRYContext::makeNonce(std::uint64_t sequence, const std::uint8_t* explicitPart) const {
     Nonce nonce;
     writeRecordNonce(nonce.data(), d_fixedNonce.data(), d_prefixLength != 0 ? loadBigEndian64(explicitPart) : sequence);

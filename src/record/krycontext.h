@@ -19,7 +19,7 @@ struct RecordInfo {
 using RecordMacHeader = std::array<std::uint8_t, 13>;
 RecordMacHeader encodeMacHeader(const RecordInfo& info, std::size_t length);
 
-// The cipher of one direction, with its key set once. Records are sealed and opened in place; no call allocates memory.
+// The cipher of one direction, with its key set once. No record allocates memory, except when new random bytes for IVs are drawn.
 class KRYContext {
 public:
     enum Use { seals, opens };
@@ -28,8 +28,8 @@ public:
     KRYContext(const CipherSpec& spec, const KeyMaterial& keys, bool byClient, Use use, const ZVTKRYAlgorithmFactory& factory);
     ~KRYContext();
 
-    // For stream and CBC ciphers; without a cipher, the bytes stay as they are. If records carry their own IV, each call is independent, and the
-    // first block is that IV. Otherwise the state continues from record to record.
+    // Encrypts or decrypts the data with a stream or CBC cipher; without a cipher, it stays as it is. If records carry their own IV, each call is
+    // independent, and the first block is that IV. Otherwise the state continues from record to record.
     void cipher(std::span<std::uint8_t> data);
 
     // Number of bytes before the text that belong to the cipher: the nonce of AES-GCM and AES-CCM records, the IV of CBC records, otherwise 0.
@@ -38,7 +38,7 @@ public:
     void fillIV(std::span<std::uint8_t> iv);  // random bytes
 
     // AEAD ciphers. `body` is prefix, text, tag.
-    void seal(ZVTASNCBuffer text, std::span<std::uint8_t> body, const RecordInfo& info);  // fills all of it
+    void seal(ZVTASNCBuffer text, std::span<std::uint8_t> body, const RecordInfo& info);  // fills all of `body`
     // Reduces `body` to its text, which is after the prefix, or in `room` if that saves a copy. Returns false if the record is forged or too short;
     // then no text is left.
     [[nodiscard]] bool open(std::span<std::uint8_t>& body, const RecordInfo& info, std::span<std::uint8_t> room);
@@ -55,6 +55,6 @@ private:
     std::unique_ptr<ZVTKRYAEADEncryptionAlgorithm> d_sealer;
     std::unique_ptr<ZVTKRYAEADDecryptionAlgorithm> d_opener;
     const ZVTKRYAlgorithmFactory& d_factory;
-    ZVTBuffer d_randomPool;  // drawn at once for many IVs
+    ZVTBuffer d_randomPool;  // random bytes for many IVs, drawn at once
     unsigned d_randomUsed = 0;
 };

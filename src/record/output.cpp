@@ -25,7 +25,7 @@ void traceRecord(ZVTASNCBuffer record) {
 // confirmed the first, and the peer takes its time. Joining the records on arrival also keeps the queue short.
 bool mayJoinLast(const OutputQueue& queue, const ZVTFastBuffer& record) {
     const std::vector<ZVTFastBuffer>& records = queue.blockedFragments;
-    const std::size_t leaving = queue.writerInside ? 1 : 0;  // a socket call is reading those bytes
+    const std::size_t leaving = queue.writerInside ? 1 : 0;  // a socket call is reading the bytes of the first record
     return records.size() > leaving && records.back().getLength() + record.getLength() <= largestWrite;
 }
 

@@ -127,7 +127,7 @@ std::span<std::uint8_t> openMacLast(Direction& direction, const RecordInfo& info
     return text;
 }
 
-// Masks of all ones for true; the numbers stay below 2^31.
+// isLess and isEqual return a mask: all ones for true, otherwise 0. They are correct for numbers below 2^31.
 std::uint32_t isLess(std::uint32_t a, std::uint32_t b) {
     return 0U - ((a - b) >> 31);
 }

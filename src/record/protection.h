@@ -5,7 +5,7 @@
 
 // Protects the body of one record with the keys of a direction, for TLS and DTLS. The caller counts records and writes headers.
 
-struct PaddingMode {  // for CBC records; the last two are for testing peers
+struct PaddingMode {  // for CBC records; `longest` and `flipped` are for testing peers
     bool smart = false, longest = false, flipped = false;
 };
 

@@ -16,11 +16,11 @@
 // if the peer has closed.
 int GetV3Header(SSLHandle& shp);
 
-// Reads and opens that record. Assembles whole handshake messages, however the peer has split them, and returns one per call. Application data that
-// fits into `room` may be decrypted there; then the caller takes all of it at once.
+// Reads and opens the next record, with its header if GetV3Header has not read that. Assembles whole handshake messages, however the peer has split
+// them, and returns one per call. Application data that fits into `room` may be decrypted there; then the caller takes all of it at once.
 int ReadMsg(SSLHandle& shp, std::span<std::uint8_t> room = {});
 
-// Returns the application data of that record, at most `capacity` bytes; the rest stays for the next call.
+// Copies the application data of the current record, or of the next one, at most `capacity` bytes. The rest stays for the next call.
 int SSL_Read(SSLHandle& shp, std::uint8_t* destination, int capacity);
 
 // Makes readBuffer hold at least `size` bytes, and points recordData to its start.

@@ -47,7 +47,7 @@ Protection chooseProtection(const SSLHandle& shp, std::uint32_t length, std::uin
     }
 }
 
-// Seals the next record of a write, after the short one if that is due. Returns the number of bytes sealed.
+// Seals the next record of a write, and the short one in front of it if `protection` demands that. Returns the number of bytes sealed.
 std::uint32_t sealNext(SSLHandle& shp, ZVTASNCBuffer rest, std::uint8_t type, Protection protection) {
     std::uint32_t done = 0;
     if (protection != Protection::none) {
@@ -68,8 +68,8 @@ RecordSealer makeDataSealer(SSLHandle& shp) {
 
 // `isMoreComing`: this side sends more before it needs an answer, so the record waits in the queue.
 int deliver(SSLHandle& shp, std::uint8_t type, bool isMoreComing) {
-    // Application data goes on during a renegotiation, so neither a full socket nor a broken one may stop the call that runs it. The next read tries
-    // again.
+    // Application data goes on during a renegotiation, so neither a full socket nor a broken one may stop the call that runs the renegotiation. The
+    // next read tries again.
     if (shp.hasRenegotiated && isMoreComing)
         return 1;
     if (shp.hasRenegotiated && type == ContentType::handshake) {

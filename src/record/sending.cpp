@@ -83,7 +83,7 @@ int sendUpTo(SSLHandle& shp, std::uint64_t end, Waiting waiting) {
     if (shp.output.writerInside)  // it is not known how far that thread will get; at the end of the process, it never comes back
         return ZVTPresence::isEndedHere() ? Code::Engine::ioFailed : blockedWriteCode(connection);
     const int result = drainQueue(shp.output, connection, waiting);
-    if (shp.output.hasSent(end))  // data that others have queued after it does not matter here
+    if (shp.output.hasSent(end))  // data that others have queued since then does not matter here
         return 0;
     if (result == Code::wouldBlock)
         return blockedWriteCode(connection);

@@ -31,10 +31,10 @@ int finishWrite(SSLHandle& shp, Waiting waiting);
 // Returns 0 once everything that is queued now has been sent.
 int sendQueued(SSLHandle& shp, Waiting waiting);
 
-// The same for everything that was queued when output.appendedBytes was `end`. Does not wait for another thread that is sending.
+// Returns 0 once everything has been sent that was queued when output.appendedBytes was `end`. Does not wait for another thread that is sending.
 int sendUpTo(SSLHandle& shp, std::uint64_t end, Waiting waiting);
 
-// Records bytes that the library has accepted but not sent, so that finishWrite can report them.
+// Notes bytes that the library has accepted but not sent, so that finishWrite can report them.
 void oweWriteLength(SSLHandle& shp, std::uint32_t length);
 
 SealedWrite describeSealed(ZVTASNCBuffer sealed);

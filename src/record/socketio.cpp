@@ -47,7 +47,7 @@ Outcome callSocket(SecureSocHandle& connection, SocketDirection direction, std::
             if (result <= 0 || static_cast<std::uint32_t>(result) > length - done)
                 break;
             done += static_cast<std::uint32_t>(result);
-            if (direction == SocketDirection::read && connection.isToBeLeft())  // the peer may send the rest as slowly as it likes
+            if (direction == SocketDirection::read && connection.isToBeLeft())  // a close must not wait for a slow peer
                 break;
         }
     }

@@ -11,7 +11,7 @@
 // Waits until another thread inside the connection has noted a change. Check your condition under the lock first, and again after each change.
 // Returns false if the time is up, or if no other thread could come. Throws ZVT_INVALID_HANDLE if the connection is being closed.
 bool awaitOthers(SecureSocHandle& connection, std::optional<std::chrono::milliseconds> limit = std::nullopt);
-// Call this under the lock whenever a turn or a handshake ends.
+// Wakes the threads in awaitOthers. Call this under the lock whenever something ends that they may wait for, like a turn or a handshake.
 void noteChange(const SecureSocHandle& connection);
 
 enum class SocketDirection { read = 0, write = 1 };  // the numbers that a would-block callback sees
@@ -34,7 +34,7 @@ void traceProtectedIO(const SecureSocHandle& connection, SocketDirection directi
 // Traces why a callback has failed, as far as `errno` tells; 0 traces nothing.
 void traceSystemError(int error);
 
-// A signal interrupts a waiting call, as programs expect, and the call can be repeated. Only a handshake without events cannot continue.
+// Whether the call can be repeated after this error: a signal has only interrupted its wait. A handshake without events cannot continue after that.
 bool endsWaitOnly(const SecureSocHandle& connection, int error);
 
 constexpr int socketTimeIsUp = -1;  // a result of moveSocketBytes only: as a code it would mean something else
@@ -51,8 +51,8 @@ constexpr int socketTimeIsUp = -1;  // a result of moveSocketBytes only: as a co
 int moveSocketBytes(SecureSocHandle& connection, SocketDirection direction, std::uint8_t* bytes, std::uint32_t length, std::uint32_t& done,
                     Waiting waiting = Waiting::asSet);
 
-// Fills the buffer. Repeat an interrupted call with the same arguments. Returns the same results, except wantRead instead of wouldBlock if I/O events
-// are on.
+// Fills the buffer. Repeat an interrupted call with the same arguments. Returns the results of moveSocketBytes. But with I/O events, it returns
+// wantRead instead of wouldBlock, and after a time-out.
 int S_Read(SSLHandle& shp, std::uint8_t* buffer, int length, Waiting waiting = Waiting::asSet);
 
 // OutputQueue::drain with a choice of waiting, and without an event: if the socket blocks, the result is wouldBlock.
@@ -61,7 +61,7 @@ int drainQueue(OutputQueue& queue, SecureSocHandle& connection, Waiting waiting)
 bool isUsingIoEvents(const SecureSocHandle& connection);
 bool isBlocking(const SecureSocHandle& connection);  // no events, and a descriptor that waits
 
-// False while the socket is full: a write to a blocking one would hold up its caller.
+// False while the socket is full: then a write to a blocking socket would hold up its caller.
 bool isReadyToWrite(const SecureSocHandle& connection);
 
 // Returns once no other thread is sending from the queue, or none could finish. Application data waits here, so that a blocked socket slows its

@@ -7,7 +7,7 @@
 
 ZVTFastBuffer makeClearV2Record(ZVTASNCBuffer message);
 
-// Queues the message as such a record, and counts that record.
+// Queues the message as an unprotected record, and counts the record.
 void queueClearV2Message(SSLHandle& shp, ZVTASNCBuffer message);
 
 // Error messages are never protected. Returns 0 or a code.

@@ -35,7 +35,8 @@ public:
     explicit ZVTFetchCache(std::size_t capacity, ZVTAllowance::Clock::duration patience = std::chrono::minutes(1))
         : d_capacity(capacity), d_patience(patience) {}
 
-    // Returns null if another thread is fetching and this one may not wait for it, or no longer. `fetch` takes its own questions from the allowance.
+    // Returns null if another thread is fetching, and this one may not wait for it, or has waited long enough. `fetch` takes its own questions from
+    // the allowance.
     Shared get(const std::string& key, const std::function<Value()>& fetch, ZVTAllowance& allowance) {
         std::unique_lock lock(d_mutex);
         Clock::duration patience = d_patience;
@@ -119,7 +120,7 @@ private:
     std::condition_variable_any d_fetchEnded;
     std::uint64_t d_hits = 0, d_misses = 0, d_expired = 0;
 
-    // Returns false if this thread may not wait, or no longer; true if the fetch is over, or it is time for another one.
+    // Returns false if this thread may not wait, or has waited long enough. Returns true if the fetch is over, or if it is time for another one.
     bool await(const Fetch& fetch, std::unique_lock<std::mutex>& lock, ZVTAllowance& allowance) {
         try {
             allowance.takeQuestion();
@@ -176,7 +177,7 @@ private:
             return value;
         if (const Shared other = find(entry.key); other && d_entries.front().begin > entry.begin)
             return other;
-        erase(entry.key);  // another thread may have fetched the same
+        erase(entry.key);  // another thread may have fetched the same value
         if (d_entries.size() == d_capacity)
             erase(d_entries.back().key);
         std::list<Entry> fresh = {std::move(entry)};  // added to the others once nothing can fail any more

@@ -97,7 +97,7 @@ private:
     void setBounds() {
         constexpr long longest = std::numeric_limits<int>::max() / 1000;  // libcurl counts milliseconds in an int
         set(CURLOPT_NOSIGNAL, 1L);
-        // Otherwise libcurl waits for a silent name server beyond all time-outs. Versions before 7.87 cannot avoid that.
+        // Without this option, libcurl waits for a silent name server beyond all time-outs. Versions before 7.87 lack it, so errors are ignored.
         d_curl.curl_easy_setopt(d_handle.get(), CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_TIMEOUT, std::min<long>(d_settings.timeout, longest));
         set(CURLOPT_CONNECTTIMEOUT, std::min<long>(d_settings.connectTimeout, longest));
@@ -136,7 +136,7 @@ private:
         const std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi(d_curl.curl_multi_init(), d_curl.curl_multi_cleanup);
         if (!multi || d_curl.curl_multi_add_handle(multi.get(), d_handle.get()) != CURLM_OK)
             return CURLE_OUT_OF_MEMORY;
-        // Since 8.20, libcurl wants the same of the multi handle. Older headers do not know this option, and older versions ignore it.
+        // Since 8.20, libcurl needs the quick exit for the multi handle too. Older headers lack this option, and older versions ignore it.
         constexpr auto quickExit = static_cast<CURLMoption>(21);
         d_curl.curl_multi_setopt(multi.get(), quickExit, 1L);
         const std::stop_callback wake(d_stop, [&] { d_curl.curl_multi_wakeup(multi.get()); });
@@ -160,7 +160,7 @@ private:
         return CURL_SOCKOPT_OK;
     }
 
-    // These two abort the transfer by returning less than they were given.
+    // takeBody and countHeader abort the transfer by returning less than they were given.
     static std::size_t takeBody(char* bytes, std::size_t, std::size_t count, void* self) noexcept {
         Transfer& transfer = *static_cast<Transfer*>(self);
         ZVTBuffer& body = transfer.d_response.body;

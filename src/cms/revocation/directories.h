@@ -7,11 +7,11 @@
 
 // A list of directories that can stand in for each other. Requests go to the first one that is alive; the failed ones before it are skipped for the
 // reconnection period. If all of them have failed, all are skipped for as long as those failures took, but no longer than the period. A directory
-// that answers "nothing here" is alive, but the next one is asked too. The same applies after a failure that does not tell whether the directory is
-// alive.
+// counts as alive if it answers "nothing here", or if its failure does not tell. In both cases, the next one is asked too.
 //
 // Skipped directories may be back, and may have lists that the others lack. So a caller that has found no list asks them too, but only after a pause
-// of ten times as long as the last failures took. Only one caller at a time does that. Likewise, only one caller tries them when the period is over.
+// of ten times as long as the last failures took. Only one caller at a time asks skipped directories, both then and when the period is over. Other
+// callers never wait for them.
 // The others never wait for them.
 class LDAPDataSource {
 public:
@@ -38,9 +38,9 @@ private:
     std::mutex d_mutex;          // guards the members below; free during a request
     std::size_t d_position = 0;  // index of the first one that was alive; their number if none was
     Clock::time_point d_retryTime;
-    Clock::time_point d_hope;        // the skipped ones are not asked before this time
-    const Trial* d_trial = nullptr;  // by the caller that asks them nevertheless
-    Clock::time_point d_trialTime;   // when it started
+    Clock::time_point d_hope;        // a caller that has found no list does not ask skipped directories before this time
+    const Trial* d_trial = nullptr;  // the caller that is asking skipped directories; null: none
+    Clock::time_point d_trialTime;   // when that trial started
     std::size_t d_lastAlive = 0;     // index of the first one alive, by the latest finding
     Clock::time_point d_lastSign;    // time of that finding
 

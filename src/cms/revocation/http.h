@@ -11,7 +11,7 @@ struct ZVTHttpSettings {
     std::shared_ptr<const ZVTCURLAgent> agent;  // the application's own transfers; null: libcurl's
     ZVTString libraryName;                      // empty: the system's libcurl
     int maxResponseSize = 0;                    // bytes
-    int timeout = 0, connectTimeout = 0;        // s, 0: none; the first covers the whole transfer, from the name lookup to redirects
+    int timeout = 0, connectTimeout = 0;        // s, 0: none; `timeout` is for the whole transfer, with name lookup and redirects
     int maxFollows = 0;                         // redirects
     bool poll = true;                           // a stop wakes the transfer at once; otherwise it is noticed within a second
     ZVTString proxy;                            // host:port; empty: none
@@ -37,7 +37,7 @@ class ZVTHttpClient {
 public:
     explicit ZVTHttpClient(ZVTHttpSettings settings);  // throws libraryNotLoaded when libcurl is needed and cannot be loaded
 
-    // Call this before each request to a server. Throws like fetch() if the server has been silent lately, or if the allowance is spent.
+    // Call this before each request to a server. Throws Chain::revocationUndetermined if the server was silent lately, or the allowance is spent.
     void prepare(const ZVTString& server, ZVTAllowance& allowance) const;
     // Returns the body of a response with status 200. Anything else throws Chain::revocationUndetermined, with the reason as its message.
     ZVTBuffer fetch(const ZVTHttpRequest& request, const std::stop_token& stop) const;

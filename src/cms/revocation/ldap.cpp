@@ -196,7 +196,7 @@ private:
 
 ZVTDIRManager::ZVTDIRManager(ZVTDIRConnectInfo info)
     : d_info(std::move(info)), d_functions(std::make_shared<const Functions>(ZVTDriver(d_info.driverPath, {"libldap.so.2", "libldap-2.5.so.0"}))) {
-    // The driver initialises itself during the first call, and without a lock.
+    // The driver initialises itself during the first call, without a lock. So that call is made here, by one thread at a time.
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
     int version = 0;

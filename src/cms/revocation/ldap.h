@@ -15,7 +15,7 @@ struct ZVTDIRConnectInfo {
     int version = 3;
     ZVTString user;  // empty: anonymous
     ZVTBuffer password;
-    int connectTimeout = 0, searchTimeout = 0;  // s, 0: none; the first includes the login, and defaults to the second
+    int connectTimeout = 0, searchTimeout = 0;  // s, 0: none; `connectTimeout` includes the login, and defaults to `searchTimeout`
     bool traceFullCRL = false;
     ZVTString driverPath;                                          // empty: the system's OpenLDAP client
     std::function<int(const ZVTString& server, int port)> onOpen;  // optional; any result but 0 prevents the connection

@@ -20,7 +20,7 @@ public:
     ZVTRevocationList(const ZVTEncodedList& encoded, const ZVTASNx509Certificate& issuer);  // throws the 575... code of the defect
 
     std::int64_t getRenewal() const { return d_renewal; }  // see zvtGetRenewal
-    // Call both only with certificates of that issuer.
+    // Call `covers` and `lists` only with certificates of the list's issuer.
     bool covers(const ZVTASNx509Certificate& certificate) const;  // the certificate would be in this list if it were revoked
     bool lists(const ZVTASNx509Certificate& certificate) const;   // a binary search
 
@@ -37,6 +37,6 @@ private:
 };
 
 // Returns the memory of long lists to the system. glibc keeps freed memory for the thread that allocated it, so a long list leaves many megabytes
-// behind for each thread that has read one. This runs after such a list has been destroyed, once a minute at most. It walks through the memory of the
-// whole program, and blocks allocations meanwhile, so never call it under a lock.
+// behind for each thread that has read one. This does nothing unless a long list has been destroyed, and nothing again for a minute. It walks through
+// the memory of the whole program, and blocks allocations meanwhile, so never call it under a lock.
 void zvtGiveBackMemoryOfLists();

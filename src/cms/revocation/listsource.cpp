@@ -89,8 +89,8 @@ ZVTRevocationAnswer ZVTListSource::askAt(const ZVTListPlace& place, const ZVTASN
     if (!published)
         published = std::make_shared<const Published>(Published{.directoriesDown = isInDirectory(place)});
     std::optional<int> status = findStatus(published->lists, certificate);
-    // A list that does not match must not block the right one until its next update. But other certificates may need it, so it is replaced only by a
-    // better one.
+    // A kept list that does not cover the certificate must not block the right one until its next update, so the place is asked again. But other
+    // certificates may need the kept list, so only a better one replaces it.
     if (!status && !isFresh && !published->lists.empty()) {
         published = std::make_shared<const Published>(fetchHere());
         status = findStatus(published->lists, certificate);

@@ -18,8 +18,8 @@ struct ZVTListSettings {
 };
 
 // Looks up a certificate in the revocation lists of its issuer: first at its distribution points, then under the issuer's name in the directories,
-// until a list covers it. If none does, the result is Chain::noListSource if directories were down or no place could be asked, otherwise
-// Chain::noListForDistributionPoints.
+// until a list covers it. If none does, the last place that could be asked decides about the result: Chain::noListSource if it was in a directory
+// that gave no answer, or if there was no such place; otherwise Chain::noListForDistributionPoints.
 class ZVTListSource final : public ZVTRevocationSource {
 public:
     explicit ZVTListSource(ZVTListSettings settings);

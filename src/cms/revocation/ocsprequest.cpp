@@ -9,7 +9,7 @@
 
 namespace {
 
-enum SigningHash { signMD5 = 1, signSHA1 = 2, signSHA256 = 4 };  // the factory's numbers, here and in the next line
+enum SigningHash { signMD5 = 1, signSHA1 = 2, signSHA256 = 4 };  // both enums have the factory's numbers
 enum SigningKey { signRSA = 1, signDSA = 2, signECDSA = 3 };
 
 struct RequestSignature {

@@ -55,7 +55,7 @@ std::int64_t getRenewalOfStaple(const ZVTRevocationAnswer& answer) {
 }
 
 ZVTHttpSettings hurry(ZVTHttpSettings settings) {
-    constexpr int longest = 6;  // s; if a question to a name server is lost, the system repeats it after five
+    constexpr int longest = 6;  // s; if a question to a name server is lost, the system repeats it after five seconds
     settings.timeout = settings.timeout != 0 ? std::min(settings.timeout, longest) : longest;
     return settings;
 }
@@ -141,7 +141,7 @@ ZVTOcspClient::Response ZVTOcspClient::getStaple(const ZVTASNx509Certificate& ce
     Common& common = d_common.get();
     std::unique_lock lock(common.mutex);
     Staple& staple = common.staples[key];
-    // Peers refuse a nonce that is not their own.
+    // The last response may have a nonce of ours, and a peer that has sent its own refuses it.
     const auto getLast = [&] { return staple.keepingTime.isOver() || (isForPeerAlone && withNonce) ? noResponse() : staple.last; };
     const auto isRenewal = [&] { return (isInLoop || (common.answers.isOn() && !isForPeerAlone)) && !staple.keepingTime.isOver(); };
     const Clock::time_point now = Clock::now();

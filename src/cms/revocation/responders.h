@@ -45,8 +45,8 @@ public:
     // or none. A response is never used after its next update is due, because peers refuse it then. So with a cache, or in an event loop, renewal
     // starts when half of the time has passed that the response had left on arrival.
     //
-    // In an event loop, a request blocks all connections. So one request serves all peers. None is sent while the last response needs no renewal, and
-    // requests take up a thirtieth of the loop's time at most.
+    // In an event loop, a request blocks all connections. So one request serves all peers. No request is sent while the last response needs no
+    // renewal, and requests take up a thirtieth of the loop's time at most.
     Response getStaple(const ZVTASNx509Certificate& certificate, const ZVTASNx509Certificate& issuer, const ZVTASNx509Extensions& peersExtensions,
                        ZVTAllowance& allowance, bool isInLoop = false);
 
@@ -72,11 +72,11 @@ private:
     struct Common {
         explicit Common(std::size_t cacheSize) : answers(cacheSize) {}
         ZVTFetchCache<Response> answers;
-        std::mutex mutex;                     // guards the next member
+        std::mutex mutex;                     // guards `staples`
         std::map<ZVTString, Staple> staples;  // one for each own certificate
     };
     const ZVTOcspSettings d_settings;
-    const ZVTHttpClient d_http, d_hastyHttp;  // the second is for own staples, with a short time-out: a handshake can do without them
+    const ZVTHttpClient d_http, d_hastyHttp;  // `d_hastyHttp`, with a short time-out, is for own staples: a handshake can do without them
     mutable zvtPerProcess<Common> d_common;
 
     std::vector<ZVTString> getResponders(const ZVTASNx509Certificate& certificate) const;

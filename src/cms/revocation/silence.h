@@ -9,7 +9,7 @@
 #include "cms/base/exception.h"
 #include "cms/base/process.h"
 
-// Mixed into the usual exceptions if there was no answer during a whole time-out, or no address for a name during zvtLongestLookUp.
+// Marks an exception: there was no answer during a whole time-out, or no address for a name during zvtLongestLookUp.
 struct ZVTSilence {
     virtual ~ZVTSilence() = default;
 };
@@ -18,7 +18,7 @@ struct ZVTSilent final : Exception, ZVTSilence {
     using Exception::Exception;
 };
 
-// Mixed in if the failure does not tell whether the server is alive: it concerns only one request, or the cause is on our side.
+// Marks an exception whose failure does not tell whether the server is alive: it concerns only one request, or the cause is on our side.
 struct ZVTInconclusive {
     virtual ~ZVTInconclusive() = default;
 };
@@ -36,7 +36,8 @@ inline std::chrono::seconds zvtGetLongestSilence(std::chrono::seconds timeout) {
 // The system gives up on a silent name server by itself, usually after ten seconds. So a lookup that fails after this time counts as silence too.
 constexpr std::chrono::seconds zvtLongestLookUp{4};
 
-// An address may answer for several issuers, and be silent about only one of them. So its silence is noted for each issuer, under this name.
+// Returns the name under which the silence of an address is remembered for one issuer. An address may answer for several issuers, and be silent about
+// only one of them.
 ZVTString zvtSpokesmanOf(const ZVTASNx509Certificate& issuer, const ZVTString& address);
 
 // Remembers addresses that were silent. A single answer can get lost, so after the first silence, one caller asks again at once, and the others go on

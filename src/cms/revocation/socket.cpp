@@ -61,7 +61,7 @@ bool ZVTDirectorySocket::tryAddress(const addrinfo& address, const ZVTDeadline& 
     socklen_t size = sizeof error;
     const bool begun = noteError(connect(d_fd, address.ai_addr, address.ai_addrlen)) == 0 || errno == EINPROGRESS;
     if (begun && waitFor(POLLOUT, deadline) && getsockopt(d_fd, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0) {
-        d_hasFailedHere = false;  // an earlier address may have failed for such a reason
+        d_hasFailedHere = false;  // a lack of descriptors or memory at an earlier address no longer matters
         return true;
     }
     close(std::exchange(d_fd, -1));
@@ -100,7 +100,7 @@ bool ZVTDirectorySocket::hasBytes() const {
     return recv(d_fd, &first, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
 }
 
-// The deadline applies even if bytes keep arriving.
+// Checks the deadline before each wait, so that a server that keeps sending bytes cannot hold up the thread.
 bool ZVTDirectorySocket::waitFor(short events, const ZVTDeadline& deadline) const {
     const std::stop_callback wake(d_stop, [this] { shutdown(d_fd, SHUT_RDWR); });
     pollfd wanted{d_fd, events, 0};

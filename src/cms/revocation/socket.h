@@ -11,7 +11,7 @@ struct addrinfo;
 class ZVTDeadline {
 public:
     explicit ZVTDeadline(int seconds);  // from now on; 0: never
-    int getMillisecondsLeft() const;    // in the form that poll expects
+    int getMillisecondsLeft() const;    // -1 if there is no deadline, as poll expects it
 
 private:
     std::optional<std::chrono::steady_clock::time_point> d_end;
@@ -31,7 +31,7 @@ public:
 
     int duplicate() const;  // a descriptor that the caller closes
     void waitForInput(const ZVTDeadline& deadline) const;
-    bool hasBytes() const;  // and not merely the end of the stream
+    bool hasBytes() const;  // false at the end of the stream too
 
 private:
     int d_fd = -1;

@@ -29,7 +29,7 @@ public:
         if (d_end != Clock::time_point::max())
             d_end += lostTime;
     }
-    unsigned getRefusals() const { return d_refusals; }  // a request that was not sent says nothing about the server
+    unsigned getRefusals() const { return d_refusals; }  // a request that was refused says nothing about the server
 
     // Ends the current request, and refuses all later ones. Any thread may do that.
     std::stop_source& getStop() { return d_stop; }
@@ -37,7 +37,7 @@ public:
 
     // How long to wait for the answer to another thread's request.
     virtual Clock::duration getPatience() const { return std::chrono::hours(24); }
-    // Runs code that may have to wait for others.
+    // Runs code that may have to wait. Derived classes can release a lock meanwhile.
     virtual void run(const std::function<void()>& questions) { questions(); }
 
 private:

@@ -65,7 +65,7 @@ bool isEqual(std::string_view a, std::string_view b) {
     return ZVTString(a).compare_ignorecase(b) == 0;
 }
 
-// A domain includes itself and all names below it; with a leading dot, only those below. An empty domain includes everything.
+// A domain includes itself and all names below it. With a leading dot, it includes only the names below it. An empty domain includes everything.
 bool isWithin(std::string_view host, std::string_view domain) {
     if (host.size() < domain.size())
         return false;

@@ -4,9 +4,9 @@
 
 #include "cms/asn1/certificate.h"
 
-// Which names the authorities of a path may certify. The path check applies their name constraints to each name of the certificate according to its
-// field, and treats a wildcard like any other name. But an application looks for its peer in every field. So when it has found a matching name, it
-// must check that name again, by its own kind.
+// Which names the authorities of a path may certify. The path check tests each name in the certificate by the constraints for its field. That is not
+// enough for the identity by which the application knows its peer: a wildcard can match a host that is excluded, and an identity can match in a field
+// to which other constraints apply. So after a match, test the identity too, by the constraints for its own kind.
 
 // The nameConstraints values of the path's issuers, one after the other. Empty for most paths.
 ZVTBuffer getHostConstraints(const ZVTASNCertificateContainer& path);

@@ -77,7 +77,7 @@ std::int64_t getEndOfSigner(OCSP_BASICRESP* response, X509* issuer) {
 }
 
 // A thief of a key that may sign answers could sign that the key's own certificate is not revoked. So no answer may be signed by the key that it is
-// about, except if that is the issuer's.
+// about, unless the issuer has the same key.
 bool vouchesForItself(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
     if (ASN1_STRING_cmp(X509_get0_pubkey_bitstr(certificate), X509_get0_pubkey_bitstr(issuer)) == 0)
         return false;
@@ -87,7 +87,7 @@ bool vouchesForItself(OCSP_BASICRESP* response, X509* certificate, X509* issuer)
     return OCSP_basic_verify(response, itself.get(), nullptr, OCSP_NOINTERN | OCSP_NOVERIFY) == 1;
 }
 
-// An answer identifies certificates by digests, usually SHA-1.
+// An answer identifies certificates by digests: by SHA-1 (2), or more rarely by SHA-256 (4).
 std::vector<OCSP_SINGLERESP*> findAnswers(OCSP_BASICRESP* response, X509* certificate, X509* issuer) {
     std::vector<OCSP_SINGLERESP*> answers;
     for (int hash : {2, 4}) {
@@ -125,7 +125,7 @@ ZVTRevocationAnswer readAnswer(OCSP_SINGLERESP* answer) {
     const int status = OCSP_single_get0_status(answer, nullptr, nullptr, &thisUpdate, &nextUpdate);
     const ZVTFreshness dates(thisUpdate, nextUpdate);
     const bool current = dates.hasBegun() && !dates.hasEnded();
-    const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // it names no end, but is older than we accept
+    const bool hasAged = dates.hasEnded() && nextUpdate == nullptr;  // the answer names no end, but is older than we accept
     if (status == V_OCSP_CERTSTATUS_REVOKED)
         return {current || hasAged ? ZVTError::Chain::revoked : ZVTError::Chain::ocspOldButRevoked, dates.getUntil(), nextUpdate != nullptr,
                 dates.getFrom()};

@@ -57,7 +57,7 @@ public:
     ZVTASNOcspTBSRequest tbsRequest;
     ZVTASNExplicit<ZVTASNOcspSignature, 2, 0> optionalSignature = OPTIONAL;
 
-    bool generateNonce = false;  // not encoded, like the next
+    bool generateNonce = false;  // like nonceSize, only for generateRequestExtensions, and not encoded
     int nonceSize = 8;
     ZVTASNx509Extensions generateRequestExtensions(const ZVTKRYAlgorithmFactory* f = nullptr) const;  // empty, or a single nonce
 

@@ -56,12 +56,12 @@ struct {
     {X509_V_ERR_PATHLEN_WITHOUT_KU_KEY_CERT_SIGN, ZVTError::Chain::keyMayNotSign},
     {X509_V_ERR_KU_KEY_CERT_SIGN_INVALID_FOR_NON_CA, ZVTError::Chain::issuerIsNoAuthority},
     {X509_V_ERR_ISSUER_NAME_EMPTY, ZVTError::Chain::emptyAuthorityName},
-    {X509_V_ERR_SUBJECT_NAME_EMPTY, ZVTError::Chain::noSubjectAltName},  // it has to replace the subject name
+    {X509_V_ERR_SUBJECT_NAME_EMPTY, ZVTError::Chain::noSubjectAltName},  // an empty subject needs an alternative name
     {X509_V_ERR_EMPTY_SUBJECT_ALT_NAME, ZVTError::Chain::noSubjectAltName},
     {X509_V_ERR_EMPTY_SUBJECT_SAN_NOT_CRITICAL, ZVTError::Chain::noSubjectAltName},
 };
 
-// A CA mark with a key usage that forbids signing is a single fault to us. libcrypto sees two, and reports the missing CA first.
+// If an issuer has a CA mark, but a key usage that forbids signing, libcrypto reports a missing CA mark first. The key usage is the real fault.
 bool mayNotSign(X509* issuer) {
     return issuer != nullptr && (X509_get_extension_flags(issuer) & EXFLAG_CA) != 0 && (X509_get_key_usage(issuer) & KU_KEY_CERT_SIGN) == 0;
 }
@@ -288,7 +288,7 @@ private:
             d_path.fault = {ZVTError::Chain::badPolicies, d_endEntity};
         else if (lastError == X509_V_ERR_OUT_OF_MEM || (result != 1 && isQueueOurs && hasRunOutOfMemory()))
             throw std::bad_alloc();
-        if (result != 1 && !d_path.fault)  // it stopped without calling back; its last error may be one that was accepted
+        if (result != 1 && !d_path.fault)  // libcrypto stopped without calling back; its last error may be one that was accepted
             d_path.fault = {statusOf(X509_V_ERR_UNSPECIFIED, nullptr), d_endEntity};
 
         const STACK_OF(X509)* const chain = X509_STORE_CTX_get0_chain(context.get());
@@ -310,8 +310,8 @@ private:
         }
     }
 
-    // Policies are checked last, in a time that grows with the square of their number. Before that, libcrypto reports each certificate with a good
-    // signature.
+    // libcrypto checks the policies last, in a time that grows with the square of their number. So they are counted earlier, when it reports each
+    // certificate with a good signature.
     bool hasBearablePolicies(X509* certificate) {
         if (!checksPolicies() || d_anchors.find(certificate) != nullptr)
             return true;
@@ -322,17 +322,17 @@ private:
         return false;
     }
 
-    // A finding that can be accepted must not hide a forged signature behind it. Anything else ends the attempt, before the keys and names of a
-    // stranger take time.
+    // Whether the check goes on after a finding. It does if the finding may be acceptable, because a forged signature could follow. Anything else
+    // ends the attempt, so that a stranger's keys and names take no more time.
     bool mayGoOn(X509_STORE_CTX* context) {
         const int error = X509_STORE_CTX_get_error(context);
         X509* const certificate = X509_STORE_CTX_get_current_cert(context);
         if (error == X509_V_ERR_CA_BCONS_NOT_CRITICAL && d_validator.allowNonCriticalBasicConstraints)
             return true;
         if (error == X509_V_ERR_MISSING_AUTHORITY_KEY_IDENTIFIER || error == X509_V_ERR_MISSING_SUBJECT_KEY_IDENTIFIER)
-            return true;  // `openssl x509 -req` adds none, and the path has been found without them
+            return true;  // certificates from `openssl x509 -req` have neither, and the path has been found without them
         if (error == X509_V_ERR_CA_CERT_MISSING_KEY_USAGE && d_anchors.find(certificate) != nullptr)
-            return true;  // ordinary roots have none, and the application itself has made this one an anchor
+            return true;  // ordinary roots have no key usage, and the application itself has made this one an anchor
         if (error == X509_V_ERR_CERT_SIGNATURE_FAILURE && isSignedAfterAll(context))
             return true;
         const ZVTCertificatePath::Finding finding{statusOf(error, certificate), ours(certificate)};
@@ -347,7 +347,7 @@ private:
         return false;
     }
 
-    // Memory can also run out here without an error. Then a good signature appears to be wrong, so check it again.
+    // If libcrypto runs out of memory while it checks a signature, it may report that the signature is wrong. So check it again.
     bool isSignedAfterAll(X509_STORE_CTX* context) const {
         const X509* const issuer = sk_X509_value(X509_STORE_CTX_get0_chain(context), X509_STORE_CTX_get_error_depth(context) + 1);
         return issuer != nullptr && ZVTKRYUtility::isSignedBy(ours(X509_STORE_CTX_get_current_cert(context)), ours(issuer));
@@ -362,7 +362,7 @@ private:
         const ZVTKRYAlgorithmFactory* const fips = d_validator.fipsFactory;
         if (!isAnchor && fips != nullptr && !ZVTKRYUtility::isSignedBy(d_path.certificates[depth], d_path.certificates[depth + 1], fips))
             return ZVTError::Chain::badSignature;
-        // libcrypto 4 no longer checks this mark, nor that of basic constraints.
+        // libcrypto 4 no longer checks that alternative names and basic constraints are critical.
         if (d_strict && X509_NAME_entry_count(X509_get_subject_name(certificate)) == 0 && hasNonCritical(certificate, NID_subject_alt_name))
             return ZVTError::Chain::noSubjectAltName;
         if (depth == 0)
@@ -402,7 +402,7 @@ private:
         return all;
     }
 
-    // Blames the certificate that expires first, or if that is the end entity, an anchor other than this one.
+    // Blames the certificate that expires first. If that is the end entity, blames the path's anchor, unless it has the name of `anchor`.
     bool blameIssuer(const ZVTASNx509Certificate& anchor) {
         const ZVTASNCertificateContainer& path = d_path.certificates;
         const auto first = std::ranges::min_element(path, {}, [](const auto& certificate) { return getLife(certificate).until; });

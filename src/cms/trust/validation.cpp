@@ -105,9 +105,9 @@ public:
         if (status == 0)
             status = checkRevocation();
         if (status == ZVTError::Chain::noListForDistributionPoints && d_path.reservation)
-            status = ZVTError::Chain::noListSource;  // an application that accepts one of the two must not accept the other with it
+            status = ZVTError::Chain::noListSource;  // an application that accepts a missing list must not accept the unknown extension with it
         if (status == 0)
-            status = fromPath(d_path.reservation);  // the application may accept it, so it must come after everything else
+            status = fromPath(d_path.reservation);  // the application may accept an unknown extension, so this must come after everything else
         if (status == 0) {
             for (const ZVTASNx509Certificate& certificate : d_path.certificates)
                 certificate.remember();  // the peer will probably come again
@@ -135,7 +135,7 @@ private:
         return std::ranges::count(d_validator.KnownOCSPRevocationResponses, certificate) != 0;
     }
 
-    // If no status is required, a staple without one only causes a warning to the application.
+    // If nobody is to be asked about revocation, a staple without a result only causes a warning to the application.
     int warnOfUndeterminedStaples() {
         for (const ZVTASNx509Certificate& certificate : d_validator.undeterminedStaples) {
             d_validator.unknownRevocation = true;

@@ -74,7 +74,8 @@ public:
     // Builds the path, with the trust anchor first and the certificate itself last. Does not check dates, critical extensions and revocation.
     [[nodiscard]] int buildChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain,
                                  const ZVTASNCertificateContainer* helpers = nullptr) const;
-    // The same for our own certificate, whose path is chosen once: if an issuer was renewed or cross-signed, the path that lasts longest.
+    // Builds the path of our own certificate, in the same order. The path is chosen once, so if an issuer was renewed or cross-signed, this is the
+    // one that lasts longest.
     [[nodiscard]] int buildOwnChain(const ZVTASNx509Certificate& certificate, ZVTASNCertificateContainer& chain) const;
     // The path that validate uses, with the end entity first; empty if there is no valid one. Does not check purpose and revocation. The result is
     // kept, so calling this again, or after validate, costs nothing.

@@ -157,7 +157,7 @@ TEST_F(Directories, OneThatIsLeftAloneIsTriedByOneCaller) {
         };
         EXPECT_EQ(count("CN=Test Root", 0h), 1u);
         EXPECT_EQ(count("CN=nobody", -1h), 0u);
-        EXPECT_EQ(calls, 1) << "it has failed for longer than this";
+        EXPECT_EQ(calls, 1) << "nobody asks the dead directory again so soon after its failure";
         meanwhile = [&] {
             EXPECT_EQ(count("CN=nobody", later), 0u);
             EXPECT_EQ(count("CN=Test Root", later), 1u);
@@ -187,7 +187,7 @@ TEST_F(Directories, OneThatIsLeftAloneTakesLittleOfTheTime) {
 TEST_F(Directories, OneThatHasNothingIsAlive) {
     const pki::Identity middle = pki::makeAuthority("middle", {}, &testRoot()), lost = pki::makeAuthority("lost", {}, &testRoot());
     const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}, {"middle", pki::revocationList(middle)}});
-    const Judge judge(one.settings() + second + two.settings() + Settings{{ZVT_LDAP_SERVER_INDEX, 3}});  // the last server has no name
+    const Judge judge(one.settings() + second + two.settings() + Settings{{ZVT_LDAP_SERVER_INDEX, 3}});  // index 3 gets no server
     EXPECT_EQ(judge.meet(pki::makeLeaf("a", lost), {lost}).reason, noListCode);
     EXPECT_EQ(judge.meet(pki::makeLeaf("b", middle), {middle}).warning, 0);
     EXPECT_EQ(judge.meet(peer).warning, 0);
@@ -202,12 +202,12 @@ TEST_F(Directories, OneThatWithholdsAnEntryIsAlive) {
     EXPECT_EQ(judge.reasonFor(peer), 0);
 }
 
-// Whatever goes wrong, the library asks the first directory again, because the second one has another list.
+// Whatever goes wrong, the library asks the first directory again. The second one has another list, so the list shows who has answered.
 TEST_F(Directories, OneIsNotToBlameForWhatWentWrongOnOurSide) {
     const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}});
     LDAPDataSource source({directoryAt(one.port()), directoryAt(two.port())}, 3600);
     const ZVTString root = "CN=Test Root";
-    EXPECT_THROW(source.getLists("CN=" + std::string(300000, 'a')), ZVTDIRException) << "slapd hangs up at such a question";
+    EXPECT_THROW(source.getLists("CN=" + std::string(300000, 'a')), ZVTDIRException) << "no directory is asked for such a long name";
     EXPECT_EQ(ZVTString(source.getLists(root).at(0).der), emptyList);
 
     rlimit descriptors{};

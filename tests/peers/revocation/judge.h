@@ -48,6 +48,6 @@ struct Family {
 struct BadTransfer {
     const char* what;
     WebServer::Handler handler;
-    int timeout = 0;  // the others must be detected without a time-out
+    int timeout = 0;  // s; 0: must be detected without a time-out
 };
 std::vector<BadTransfer> badTransfers(const std::string& content, int sizeLimit);

@@ -235,7 +235,7 @@ TEST(AnAddress, ThatLosesOneAnswerIsAskedAgainAtOnce) {
     }
 }
 
-// The thread that asks hands its question over to the thread that waits with it.
+// When the first connection is closed, its question ends. The second one has waited for the same answer, and now asks for itself.
 TEST(AQuestion, EndsWithItsConnectionAndGoesOnForOthers) {
     HeldResponder responder;
     const Identity peer = pki::makeLeaf("peer", testRoot(), namingResponder(responder.web.url()));

@@ -1,4 +1,4 @@
-// How soon the library asks again for an answer or a list that it has in a cache, or on which a cached verdict depends. It may still be valid then.
+// How soon the library asks again for an answer or a list, even if it is still valid: one that is in a cache, or on which a cached verdict depends.
 
 #include "peers/revocation/judge.h"
 #include "support/clock.h"

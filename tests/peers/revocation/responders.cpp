@@ -173,7 +173,7 @@ TEST_F(Responders, BadAnswersRefuseTheChainAndAreAskedForOnce) {
     EXPECT_EQ(Judge(askingNamed + justEnough).reasonFor(peer), 0);
 }
 
-// The same answer with one more extension, in the response or in its entry.
+// Returns the same answer with one more extension, in the response or in its entry.
 std::string extended(const std::string& der, bool inEntry, const char* name, const char* value) {
     auto* at = reinterpret_cast<const unsigned char*>(der.data());
     const std::shared_ptr<OCSP_RESPONSE> draft(d2i_OCSP_RESPONSE(nullptr, &at, static_cast<long>(der.size())), OCSP_RESPONSE_free);
@@ -208,7 +208,7 @@ TEST_F(Responders, AStolenKeyCannotVouchForItself) {
     const Identity stolen = pki::makeLeaf("stolen", testRoot(), signsAnswers), fallen = pki::makeAuthority("fallen", signsAnswers, &testRoot());
     const Judge judge({{ZVT_OCSP_URL, web.url()}});
     web.serve(answer({.signer = &stolen}));
-    EXPECT_EQ(judge.reasonFor(peer), 0) << "it may speak for others";
+    EXPECT_EQ(judge.reasonFor(peer), 0) << "a delegate may answer for other certificates";
     web.serve(pki::ocspResponse(stolen, testRoot(), {.signer = &stolen}));
     EXPECT_EQ(judge.reasonFor(stolen), undeterminedCode);
     web.serve(pki::ocspResponse(fallen, testRoot(), {.signer = &fallen}));
@@ -457,7 +457,7 @@ TEST_F(Responders, AStapleIsNotGivenBeyondTheCertificateThatSignedIt) {
     }
 }
 
-// A staple is valid from the moment when its responder has made it, which may be before the revocation.
+// A responder may have made a good staple before the revocation. So a revocation that the judge remembers wins, unless the staple is newer.
 TEST_F(Responders, ARevocationThatIsKnownOutlivesAGoodStaple) {
     const Settings stapling = {{ZVT_SSL_EXTN_CERTSTATUSREQ_ENABLE, 1}};
     const Environment server(ZVT_SERVER_SESSION, pki::keyring({{peer, "peer"}}, {testRoot()}), speak(TLS13) + askingNamed + stapling);
@@ -501,7 +501,7 @@ protected:
         const ZVTASNx509Certificate own(text(peer.der())), issuer(text(testRoot().der()));
         const auto start = std::chrono::steady_clock::now();
         const bool isThere = responders.getStaple(own, issuer, {}, allowance, isInLoop).status == 0;
-        if (isInLoop)  // there, no request is sent for thirty times as long as the last one took
+        if (isInLoop)  // no request is sent for thirty times as long as the last one took
             std::this_thread::sleep_for(31 * (std::chrono::steady_clock::now() - start));
         return {isThere, web.takeRequests().size()};
     }

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The server stops the transfer after it has received the request, and never answers. No time-out is set.
+// The server stops the transfer when it receives the request, and never answers.
 void expectStopped(const std::function<void(int port, std::stop_token)>& transfer) {
     const Listener listener;
     std::stop_source transfers;

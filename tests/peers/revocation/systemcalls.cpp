@@ -11,7 +11,7 @@
 namespace {
 
 std::atomic<bool> isPollInterrupted{false};
-std::atomic<int> interruptedPolls{0}, waitingLookUps{0}, silence{0};  // the last one of the name server, in ms
+std::atomic<int> interruptedPolls{0}, waitingLookUps{0}, silence{0};  // `silence`: how long the name server is silent, in ms
 
 void restBriefly() {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));

@@ -18,7 +18,7 @@ public:
         bool send(const std::string& bytes) const;  // false: the client has closed
         void answer(const std::string& content, const std::string& status = "200 OK", const std::string& moreLines = "") const;
         bool waitForClose(int milliseconds = patience() * 1000) const;
-        // Repeats the second text until the client closes. Fails the test if the client never does.
+        // Sends `start`, and then `again` until the client closes. Fails the test if the client never does.
         void sendUntilClosed(const std::string& start, const std::string& again, int pauseMilliseconds = 0) const;
     };
     using Handler = std::function<void(const Request&)>;
