@@ -328,7 +328,7 @@ TEST(ASilentNameServer, HoldsNoQuestionBeyondItsTimeOut) {
             std::this_thread::yield();
         stop.request_stop();
     });
-    EXPECT_THROW(ZVTDIRManager(info).checkConnection(stop.get_token()), ZVTDIRException);
+    EXPECT_THROW(ZVTDIRManager(info).getLists("CN=any", stop.get_token()), ZVTDIRException);
     EXPECT_EQ(names.countOfWaiting(), ofHttp + 2);
 }
 

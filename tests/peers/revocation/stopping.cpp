@@ -54,7 +54,7 @@ TEST(StoppedTransfers, LDAP) {
         ZVTDIRConnectInfo info;
         info.server = "127.0.0.1";
         info.port = port;
-        ZVTDIRManager(info).checkConnection(stop);
+        ZVTDIRManager(info).getLists("CN=any", stop);
     });
 }
 
