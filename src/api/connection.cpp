@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "api/connectioncalls.h"
 #include "api/environmentcalls.h"
@@ -25,7 +26,8 @@ void traceSocHandleCount(int count) {
     traceMessage([&](std::ostream& out) { out << "Soc Handle Count: " << count; });
 }
 
-// How long to wait for the lock itself. Even a close that does not wait for other threads waits for short calls such as getters.
+// How long to wait for the lock itself; no value: without limit. Even a close that does not wait for other threads waits for short calls such as
+// getters.
 std::optional<std::chrono::milliseconds> lockLimit(int closeLockTimeout) {
     constexpr int shortest = 100;
     if (closeLockTimeout == 0 || closeLockTimeout < -1)
@@ -39,16 +41,23 @@ int sendAtOnce(int fd, char* buffer, int length, void*) {
 
 // Many servers send tickets after the handshake. If the application closes its socket with unread data, the system resets the connection, and the
 // server may lose what was sent last. Only whole records are removed, because the application may go on using the socket.
-void dropUnreadTickets(int fd) {
-    constexpr int most = 16, headerLength = 5;
-    std::array<std::uint8_t, 8192> record;
-    for (int i = 0; i < most; ++i) {
-        const ssize_t there = recv(fd, record.data(), record.size(), MSG_PEEK | MSG_DONTWAIT);
-        const int length = headerLength + (record[3] << 8 | record[4]);
-        if (there < headerLength || record[0] != ContentType::applicationData || there < length)
-            return;
-        recv(fd, record.data(), static_cast<std::size_t>(length), MSG_DONTWAIT);
+void dropUnreadTickets(const SSLHandle& engine) {
+    constexpr std::size_t headerLength = 5;
+    const int fd = engine.connection->fd;
+    if (engine.recordHeaderPresent || engine.readBufOffset != 0)  // the socket continues in the middle of a record
+        return;
+    std::array<std::uint8_t, 16384> unread;
+    const ssize_t count = recv(fd, unread.data(), unread.size(), MSG_PEEK | MSG_DONTWAIT);
+    std::span<const std::uint8_t> rest(unread.data(), static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
+    while (rest.size() >= headerLength && rest[0] == ContentType::applicationData) {
+        const std::size_t length = headerLength + (std::size_t{rest[3]} << 8 | rest[4]);
+        if (length > rest.size())
+            break;
+        rest = rest.subspan(length);
     }
+    const auto whole = static_cast<std::size_t>(rest.data() - unread.data());
+    if (whole != 0 && engine.knownSocket.isStill(fd))
+        recv(fd, unread.data(), whole, MSG_DONTWAIT);
 }
 
 // Completes what the application has left undone in TLS 1.3. Calls none of its functions: their data may be gone.
@@ -60,8 +69,8 @@ void leavePeer(SecureSocHandle& connection) {
     if (isGoodbyeOwed(*engine)) {  // many programs read until the peer's closing alert, and then close without sending their own
         connection.settings.ioCallbacks.ioWrite = sendAtOnce;
         runEngine([&] { return engine->protocolManager->Close(); });
-    } else if (!engine->isServer && !engine->isClosedByPeer() && engine->knownSocket.isStill(connection.fd)) {
-        dropUnreadTickets(connection.fd);
+    } else if (engine->knownSocket.inode != 0 && !engine->isClosedByPeer()) {
+        dropUnreadTickets(*engine);
     }
 }
 

@@ -135,7 +135,7 @@ int finishHandshake(SecureSocHandle& connection, SSLHandle& engine, int code) {
             engine.provenPeer.reset();  // a first handshake can still fail after the peer's Finished
         noteEndOfOffer(engine);
     }
-    if (code == 0 && !engine.isServer && isTLS13(engine))
+    if (code == 0 && !engine.isServer && isWritingItself(connection) && isTLS13(engine))  // a close may find unread tickets there
         engine.knownSocket = SocketUse::ofThisProcess(connection.fd);
     releaseReadBuffer(engine);
     return settleOutcome(connection, code);

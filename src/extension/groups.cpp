@@ -42,10 +42,12 @@ std::string_view getCurveOfGroup(std::uint32_t group) {
     return found != std::end(curves) ? found->second : std::string_view();
 }
 
-bool isInSuiteB(const EnvironmentHandle& environment, std::uint32_t group) {
-    const AlgorithmSettings& modes = *environment.algorithms;
-    const bool is128 = modes.suiteBMode || modes.suiteB128Mode, is192 = modes.suiteBMode || modes.suiteB192Mode;
-    return (!is128 && !is192) || group == secp384r1 || (is128 && group == secp256r1);
+SuiteB::SuiteB(const EnvironmentHandle& environment)
+    : is128(environment.algorithms->suiteBMode || environment.algorithms->suiteB128Mode),
+      is192(environment.algorithms->suiteBMode || environment.algorithms->suiteB192Mode) {}
+
+bool SuiteB::allows(std::uint32_t group) const {
+    return !any() || group == secp384r1 || (is128 && group == secp256r1);
 }
 
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {

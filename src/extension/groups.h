@@ -14,8 +14,13 @@ inline bool isSafeCurve(std::uint32_t group) {
     return group == NamedGroup::x25519 || group == NamedGroup::x448;
 }
 
-// Whether Suite B allows the group. If no Suite B mode is on, every group is allowed.
-bool isInSuiteB(const EnvironmentHandle& environment, std::uint32_t group);
+// The Suite B modes that are on.
+struct SuiteB {
+    bool is128, is192;
+    explicit SuiteB(const EnvironmentHandle& environment);
+    bool any() const { return is128 || is192; }
+    bool allows(std::uint32_t group) const;  // every group if no mode is on
+};
 
 // Whether X25519 and X448 may be used: they are enabled, and the provider supports them.
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp);

@@ -12,14 +12,6 @@ namespace TLSExtnMethod {
 
 namespace {
 
-struct SuiteB {
-    bool is128, is192;
-    explicit SuiteB(const EnvironmentHandle& environment)
-        : is128(environment.algorithms->suiteBMode || environment.algorithms->suiteB128Mode),
-          is192(environment.algorithms->suiteBMode || environment.algorithms->suiteB192Mode) {}
-    bool any() const { return is128 || is192; }
-};
-
 template <class List>
 bool contains(const List& list, const typename List::value_type& value) {
     return std::ranges::find(list, value) != std::end(list);
@@ -102,7 +94,7 @@ ZVTBuffer EC_NC::parseExtensionRequest(ZVTASNCBuffer extension) {
 
     const bool safeCurves = shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp);
     const auto isAccepted = [&](std::uint32_t group) {
-        return isInSuiteB(environment(), group) && (isSafeCurve(group) ? safeCurves : !getCurveOfGroup(group).empty());
+        return SuiteB(environment()).allows(group) && (isSafeCurve(group) ? safeCurves : !getCurveOfGroup(group).empty());
     };
     for (zvtsslData groups(list); groups.getRemaining() != 0;) {
         zvtsslDissector_16Bits group;

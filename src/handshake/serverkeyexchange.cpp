@@ -136,7 +136,7 @@ void checkGroup(SSLV3Protocol& protocol, std::uint32_t group) {
         checkFallbackGroup(protocol, environment.algorithms->supportedGroups, group, "no matching supported group after tlsv1.3 fellback");
         checkFallbackGroup(protocol, environment.algorithms->supportedGroupsAllowed, group,
                            "no matching allowed supported group after tlsv1.3 fellback");
-    } else if (!isInSuiteB(*shp.connection->environment, group)) {
+    } else if (!SuiteB(*shp.connection->environment).allows(group)) {
         failWithAlert(protocol, Alert::illegalParameter, Code::Engine::badMessage, "named curve outside of Suite B");
     } else if (isSafeCurve(group) && !TLSv12SafeCurvesSupported(shp)) {
         failWithAlert(protocol, Alert::handshakeFailure, Code::Engine::badMessage,

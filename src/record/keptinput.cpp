@@ -6,8 +6,8 @@
 #include "record/socketio.h"
 
 bool hasRoomForInput(const SSLHandle& shp) {
-    // A server goes on sending until it has read this client's hello, so a client keeps as much as the sockets can hold. A server can do with less:
-    // if its client goes on sending, writes do not wait for the handshake (areDataHeldBack). And it has many clients.
+    // A client needs much room: the server goes on sending until it has read the client's hello, so all that the sockets can hold may come before its
+    // answer. A server needs little, because it may write again as soon as a client sends on (see areDataHeldBack), and it has many clients.
     const std::uint32_t most = shp.isServer ? 256 * 1024 : 16 * 1024 * 1024;
     return shp.keptInput.getRemaining() < most;
 }

@@ -164,4 +164,18 @@ TEST_F(Farewells, TakeTicketsOutOfTheSocketAndNothingElse) {
     EXPECT_EQ(recv(near, rest, sizeof rest, MSG_DONTWAIT), 5);
 }
 
+// The application has closed the descriptor first, and another connection has its number now.
+TEST_F(Farewells, TakeNothingOutOfAnotherSocket) {
+    exchange();
+    const auto [near, far] = socketPair();
+    const std::string record("\x17\x03\x03\x00\x01x", 6);
+    EXPECT_EQ(::write(far, record.data(), record.size()), 6);
+    EXPECT_EQ(dup2(near, client.fd), client.fd);
+    ::close(near);
+    EXPECT_OK(zvt_secure_soc_close(&client.handle));
+    char rest[10];
+    EXPECT_EQ(recv(client.fd, rest, sizeof rest, MSG_DONTWAIT), 6);
+    ::close(far);
+}
+
 }  // namespace
