@@ -353,7 +353,7 @@ ZVTSSL_API int zvt_secure_soc_misc(void* soc, int operation);
  *     once.
  *   - A client's close takes unread records out of the socket, most of which are tickets. Left there, they make the system break the
  *     connection off when you close the descriptor, and the server may lose what you sent last. Records that come later still do that. To
- *     be safe, read until the server closes.
+ *     be safe, read until the server closes. And close a handle before you start another connection on the same socket.
  *
  * After ZVT_ERROR_SOCKET_CLOSED, call ZVT_SOC_SHUTDOWN yourself if you have I/O functions of your own, close the descriptor first, have
  * forked since your last write, or go on using the socket. Otherwise no closing alert leaves, or it lands in the data that follows. If you

@@ -18,23 +18,37 @@ TEST(SuiteB, JudgesOnlyAKeyThatTheClientHas) {
     }
 }
 
-// Chooses its favourite curve, whatever the client has offered.
-class HeadstrongServer : public TLSV12Protocol {
+// Behaves as if the client had offered these groups.
+class DeafServer : public TLSV12Protocol {
 public:
-    using TLSV12Protocol::TLSV12Protocol;
+    DeafServer(SSLHandle* handle, SSLProtocolManager* manager, std::vector<std::uint32_t> groups)
+        : TLSV12Protocol(handle, manager), d_groups(std::move(groups)) {}
     int SendServerKeyExchange() override {
-        shp->sharedList = {NamedGroup::secp521r1};
+        shp->sharedList = d_groups;
         return TLSV12Protocol::SendServerKeyExchange();
     }
+
+private:
+    const std::vector<std::uint32_t> d_groups;
 };
 
-TEST(SuiteB, RefusesAnotherCurveOfTheServer) {
-    for (const bool isOn : {false, true}) {
+TEST(SuiteB, RestrictsTheCurvesOfBothEnds) {
+    const struct {
+        const char* name;
+        bool isClientsOn, isServersOn;
+        std::vector<std::uint32_t> groups;
+        int code;
+    } tests[] = {{"off", false, false, {NamedGroup::secp521r1}, 0},
+                 {"the server chooses another curve", true, false, {NamedGroup::secp521r1}, ZVT_ERROR_BAD_MESSAGE},
+                 {"the client has named no group, and the server prefers X25519", true, true, {}, 0}};
+    for (const auto& test : tests) {
         const Site server(ZVT_SERVER_SESSION, ProtocolMask::TLSV12, {{pki::makeLeaf("server", root()), "server"}});
         const Site client(ZVT_CLIENT_SESSION, ProtocolMask::TLSV12, {});
-        client.get().algorithms->suiteB128Mode = isOn;
+        server.get().algorithms->suiteB128Mode = test.isServersOn;
+        client.get().algorithms->suiteB128Mode = test.isClientsOn;
         Duel duel(client, server);
-        duel.beforeFirstRead = [&] { duel.speakAs<HeadstrongServer>(); };
-        EXPECT_EQ(duel.shakeHands(), isOn ? ZVT_ERROR_BAD_MESSAGE : 0);
+        duel.other.connection().settings.tlsv12SafeCurves = true;
+        duel.beforeFirstRead = [&] { duel.speakAs<DeafServer>(test.groups); };
+        EXPECT_EQ(duel.shakeHands(), test.code) << test.name;
     }
 }

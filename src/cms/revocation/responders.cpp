@@ -85,15 +85,16 @@ public:
     }
     ~StapleQuestion() {
         d_lock.lock();
+        const bool isOvertaken = d_staple.answers != d_answers;  // a responder has answered another request meanwhile
         if (isAnswered) {
             ++d_staple.answers;
             d_staple.questions = 0;
-        } else if (d_staple.answers == d_answers) {
+        } else if (!isOvertaken) {
             --d_staple.questions;
         }
         const Clock::time_point now = Clock::now();
         const Clock::duration length = std::min<Clock::duration>(now - d_start, zvtGetLongestSilence(d_client.d_http.getTimeout()));
-        const bool wasSilent = length >= d_client.d_hastyHttp.getTimeout();
+        const bool wasSilent = !isOvertaken && length >= d_client.d_hastyHttp.getTimeout();
         const int rest = d_isInLoop ? 30 : wasSilent ? 10 : 0;  // in lengths of this request
         d_staple.rest = std::max(d_staple.rest, now + rest * length);
     }

@@ -134,6 +134,47 @@ TEST(OwnStaples, ComeAgainBesideALostQuestion) {
     responder.mayAnswer.release();
 }
 
+// The responder answers another question meanwhile, so only a single answer is lost. A pause would leave all peers with a nonce without a staple.
+TEST(OwnStaples, AreAskedForAfterASingleLostAnswer) {
+    struct Transfers final : ZVTCURLAgent {
+        std::string content;
+        mutable std::atomic<bool> isFirst = true;
+        mutable std::binary_semaphore hasBegun{0}, isLost{0};
+        int operator()(Transfer& transfer) const override {
+            if (isFirst.exchange(false)) {
+                hasBegun.release();
+                isLost.try_acquire_for(std::chrono::seconds(patience()));
+                return 1;
+            }
+            transfer.response = ZVTBuffer(text(content));
+            transfer.resultCode = 200;
+            return 0;
+        }
+    };
+    const Identity own = pki::makeLeaf("localhost", testRoot(), namingResponder("http://responder"));
+    const auto transfers = std::make_shared<Transfers>();
+    transfers->content = pki::ocspResponse(own, testRoot());
+    constexpr int timeout = 1;
+    ZVTOcspSettings settings;
+    settings.useAIA = settings.generateNonce = true;
+    ZVTHttpSettings http;
+    http.agent = transfers;
+    http.timeout = timeout;
+    ZVTOcspClient responders(settings, http);
+    const ZVTASNx509Certificate certificate(text(own.der())), issuer(text(testRoot().der()));
+    const auto ask = [&] {
+        ZVTAllowance allowance;
+        return responders.getStaple(certificate, issuer, zvtGetOcspExtensions(settings), allowance).status;
+    };
+    std::thread first([&] { EXPECT_NE(ask(), 0); });
+    EXPECT_TRUE(transfers->hasBegun.try_acquire_for(std::chrono::seconds(patience())));
+    EXPECT_EQ(ask(), 0);
+    std::this_thread::sleep_for(std::chrono::seconds(timeout));
+    transfers->isLost.release();
+    first.join();
+    EXPECT_EQ(ask(), 0);
+}
+
 // After half of a staple's lifetime, the server looks for a new one. If the responder is silent then, the old staple is still valid.
 TEST(OwnStaples, CountWhileNoneComesInTheirPlace) {
     constexpr int timeout = 30, hour = 60 * 60;
