@@ -16,7 +16,7 @@ protected:
     SSLCertificateList certificateList;
 };
 
-// Whether the peer's own certificate allows one of the wanted key usages. A certificate without the extension allows all of them.
+// Whether the first certificate of the chain allows one of the wanted key usages. A certificate without the extension allows all of them.
 class SSLCertificateKeyUsageTester : public SSLCertificateAgent {
 public:
     enum : std::uint32_t { digitalSignature = 1, keyEncipherment = 4 };  // 1 << n for bit n of the KeyUsage
@@ -27,8 +27,8 @@ private:
     std::uint32_t keyUsage;
 };
 
-// Whether the chain may be used if TLS 1.3 is enabled. Refuses signatures with MD5, SHA-224 and DSA. Checks the issuers' signatures only with
-// wholeChain set, and never a root's own, which proves nothing.
+// Whether the chain may be used if TLS 1.3 is enabled. Refuses certificates that are signed with MD5, SHA-224 or DSA. Tests only the first
+// certificate, or all of them with wholeChain set. An issuing root may be signed with anything, because its own signature proves nothing.
 class SSLCertificateTLS13CompliantTester : public SSLCertificateAgent {
 public:
     SSLCertificateTLS13CompliantTester(SSLCertificateList chain, bool enabled, bool all)

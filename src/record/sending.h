@@ -7,10 +7,10 @@
 // Sends application data, in all versions. Only this file decides what the application's call returns.
 //
 // Success means that the transport has taken everything that was sealed so far. If the socket blocks, the result is wantWrite with I/O events and
-// wouldBlock without; the other negative codes are failures. No event is thrown.
+// wouldBlock without. The other negative codes are failures, except for wantRead from writeData. No event is thrown.
 
 // Whether application data must wait for a renegotiation: most peers end the connection if data arrives between this side's hello and its Finished.
-// But a client that sends data there itself, as Java's do, also accepts it, and may go on for a long time.
+// But some clients, such as Java's, go on sending data during that time, perhaps for long. They accept data then too, so a server need not wait.
 bool areDataHeldBack(const SSLHandle& shp);
 
 // Without events, a write is sealed step by step, and may take many calls. Returns true if one has started but not ended, on another thread or

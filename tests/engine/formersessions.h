@@ -69,7 +69,7 @@ nBFhHKc0Vb1MaixO2rCmMQIhAMBGB8MCZ615AqSAswsF3vF0B7zSCpkQKn+9SlW7
 8pYg
 -----END CERTIFICATE-----)";
 
-// In hexadecimal: the records of both sides, and what the client had as `ticket`.
+// In hexadecimal: the session as each side stored it, and the `ticket` of the client's session.
 struct Former {
     const char *ofClient, *ofServer, *ticket;
 };

@@ -117,7 +117,7 @@ TEST(LRUCache, AFullProtectedListGivesItsOldestEntryASecondChance) {
     for (std::uint32_t key = 200; key < 216; ++key)
         insert(cache, key);
     EXPECT_EQ(stored(cache, 0), 0);
-    EXPECT_EQ(stored(cache, 1), -1);  // was removed to make room for 0
+    EXPECT_EQ(stored(cache, 1), -1);  // had to leave the protected list for 0, so the new entries pushed it out
     EXPECT_EQ(stored(cache, 2), 0);
 }
 

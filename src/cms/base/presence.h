@@ -12,8 +12,8 @@
 // Keeps threads out of the library while the process ends: exit() makes libcrypto free objects that other threads may still be using. The library's
 // exit handler runs before libcrypto's. From then on, only the thread that ends the process works in the library. Any other thread stops as soon as
 // it enters the library or returns from a wait, and the handler gives the threads a moment to get that far. Usually the process is gone soon after.
-// But a later exit handler may wait for a stopped thread, or for a lock of the application that it holds. So after a while, a stopped thread jumps
-// out of the library.
+// But a later exit handler may wait for a stopped thread, or for a lock of the application that such a thread holds. So after a while, a stopped
+// thread jumps out of the library.
 //
 // A thread may stop only where it holds no lock. So a callback that is called under a lock counts as work, and so do calls of the library from inside
 // it.

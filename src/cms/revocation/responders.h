@@ -13,7 +13,7 @@ struct ZVTOcspSettings {
     struct Signer {
         ZVTKRYKey key;
         ZVTASNx509Certificate certificate;
-        bool withMD5 = false;  // only with an RSA key; otherwise SHA-1
+        bool withMD5 = false;  // an RSA key signs with MD5 in place of SHA-1; other keys always use SHA-256
     };
 
     ZVTString url;                               // the responder for all certificates; empty: none
@@ -43,7 +43,7 @@ public:
     // Returns a staple for one of our own certificates. If the peer's request has extensions, the response is made for that peer alone, and bypasses
     // the cache. While a responder keeps one request waiting for longer than the allowance's patience, all other callers get the last good response,
     // or none. A response is never used after its next update is due, because peers refuse it then. So with a cache, or in an event loop, renewal
-    // starts when half of the time has passed that the response had left on arrival.
+    // starts halfway between the arrival of the response and its next update.
     //
     // In an event loop, a request blocks all connections. So one request serves all peers. No request is sent while the last response needs no
     // renewal, and requests take up a thirtieth of the loop's time at most.
@@ -65,7 +65,7 @@ private:
         unsigned answers = 0;    // from responders
         Clock::time_point waitingSince;
         Clock::duration longestWait{};  // for one answer; after that it counts as lost, and the next request is sent
-        Clock::time_point rest;         // no request before this time: a responder was silent, or a loop has worked enough for now
+        Clock::time_point rest;         // no request before this time: a responder was silent, or an event loop has spent enough time on requests
     };
     class StapleQuestion;
     // Shared by the threads that send requests. A fork does not copy those threads, so the child must not wait for their requests.

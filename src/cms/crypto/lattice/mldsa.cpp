@@ -62,7 +62,7 @@ bool PublicKey::verify(Bytes message, Bytes bytes) const {
     return Bytes(hashOfCommitment(d_set, representative(message), w1)) == Bytes(signature->commitmentHash);
 }
 
-// Algorithm 6, from its fifth line on, with algorithm 35.
+// What algorithm 6 computes from these values, with algorithm 35.
 PrivateKey::PrivateKey(const Parameters& set, Bytes rho, Bytes K, const Vector& s1, const Vector& s2)
     : d_K(joined({K})), d_s1(NTT(s1)), d_s2(NTT(s2)) {
     Matrix A = expandA(set, rho);
@@ -118,7 +118,7 @@ ZVTBuffer PrivateKey::sign(Bytes message, Bytes rnd) const {
     }
 }
 
-// One attempt of algorithm 7. None if the signature would reveal something about the key, or would not verify.
+// One attempt of algorithm 7. Returns no signature if it would reveal something about the key, or would not verify.
 std::optional<ZVTBuffer> PrivateKey::signWithMask(Bytes mu, const Vector& y) const {
     const Parameters& set = d_publicKey.d_set;
     const Vector w = inverseNTT(product(d_publicKey.d_A, NTT(y)));
