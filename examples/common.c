@@ -281,7 +281,7 @@ void describe(void* soc, char* line, int size) {
     snprintf(version, sizeof version, "%s", text_of(soc, ZVT_CONNECT_SEC_TYPE));
     snprintf(suite, sizeof suite, "%s", text_of(soc, ZVT_CONNECT_CIPHER_SPEC_EX));
     snprintf(group, sizeof group, "%s", text_of(soc, ZVT_TLS_EXTN_SUPPORTED_GROUP_USED));
-    name = strrchr(group, '_'); /* for example ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519; empty before TLS 1.3 */
+    name = strrchr(group, '_'); /* for example ZVT_TLS_SUPPORTED_GROUP_ECDHE_X25519; "NONE" before TLS 1.3 */
     zvt_attribute_get_enum(soc, ZVT_SID_FIRST, &first);
     zvt_attribute_get_enum(soc, ZVT_PQCDEMO_NEGOTIATED, &postQuantum); /* the peer may have declined the mode */
     if (zvt_attribute_get_cert_info(soc, ZVT_CERT_INFO_PEER, &items, &count) == 0 && items != NULL) {

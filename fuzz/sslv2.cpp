@@ -1,6 +1,6 @@
 // A whole client or server of SSL 2.0. An input is
 //
-//     one byte that chooses role and cipher kind | all that the peer sends, with the text of protected records in the clear
+//     one byte that chooses role, cipher kind and versions | all that the peer sends, with the text of protected records in the clear
 //
 // Input that is left after the end of a connection goes to the next one, in which a client offers its session.
 

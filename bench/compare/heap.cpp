@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-// These functions replace those of the C library, for every library in the process.
+// The C library's own functions. Those at the end of this file replace them for every library in the process.
 extern "C" {
 void* __libc_malloc(std::size_t size);
 void* __libc_calloc(std::size_t count, std::size_t size);

@@ -17,8 +17,8 @@ enum class Exchange { direct, retried, postQuantum };
 // Which side shows another certificate in each handshake. In all other tasks, clients show none.
 enum class Strangers { none, servers, clients };
 
-// The task for both libraries, with settings as equal as they allow: one suite, one group, no server name, the extended master secret in TLS 1.2, and
-// a client that checks the server's chain. The server sends its own certificate, not the root.
+// The task for both libraries, with settings as equal as they allow: one suite, the same group, no server name, the extended master secret in
+// TLS 1.2, and a client that checks the server's chain. The server sends its own certificate, not the root.
 struct Task {
     Version version;
     pki::KeyKind key;

@@ -89,7 +89,7 @@ void compareOnAllCores(const std::string& title, const Task& task) {
     print(title, zvt, libssl, zvt / libssl, cores * alone);
 }
 
-// libssl has no post-quantum mode. So this compares ours with our own ordinary handshake that takes as many round trips.
+// libssl does not have our post-quantum mode. So this compares ours with our own ordinary handshake that takes as many round trips.
 void comparePostQuantum(const std::string& title) {
     const auto make = [](Exchange exchange) {
         return makeZVT({Version::TLS13, pki::KeyKind::P256, "TLS_AES_256_GCM_SHA384", false, exchange}, identitiesOf(pki::KeyKind::P256));

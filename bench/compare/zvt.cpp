@@ -117,7 +117,7 @@ public:
     }
     void send(bool fromServer, const char* bytes, int length) override {
         const Socket& socket = fromServer ? d_server : d_client;
-        if (d_largestWrite == 0)  // one record, which is the most that a non-blocking write accepts
+        if (d_largestWrite == 0)  // one record, which is the most that a write with events accepts
             check(zvt_attribute_get_numeric_value(socket.get(), ZVT_MTU, &d_largestWrite), "largest write");
         for (int sent = 0; sent < length;) {
             int count = 0;

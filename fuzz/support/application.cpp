@@ -113,7 +113,7 @@ void FuzzedApplication::run(std::string_view input) const {
     }
 }
 
-// Records a full handshake followed by every command, and then a resumed handshake.
+// Records a full handshake followed by most commands, and then a resumed handshake.
 std::string FuzzedApplication::recordHonestPeer(unsigned char choice) const {
     constexpr int rounds = 4;  // enough for a handshake
     const Environment ownSide(d_role, choice, d_keyring), peerSide(d_role == server ? client : server, choice, d_keyring);

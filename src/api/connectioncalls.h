@@ -81,8 +81,8 @@ inline int answerBesideClose(const SecureSocHandle* connection, int publicCode) 
     return publicCode != 0 && connection != nullptr && connection->isToBeLeft() ? ZVT_INVALID_HANDLE : publicCode;
 }
 
-// A failure is final. Once a handshake has failed, or either side has sent a fatal alert, no call on the connection transfers data, runs a handshake
-// or returns 0. Only reads may still deliver data that was set aside for them before. The getters report what happened.
+// A failure is final. Once a handshake has failed, or either side has sent a fatal alert, every later read, write, handshake and operation fails.
+// Only data that was set aside for reads before can still be read. The getters report what happened.
 inline void endConnection(SecureSocHandle& connection) {
     Ending& ending = connection.getEnding();
     ending.hasFailed = ending.isFailureTold = true;

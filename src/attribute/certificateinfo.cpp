@@ -39,7 +39,7 @@ int describePeer(const Target& target, Elements elements) {
     return ZVT_OK;
 }
 
-// Describes the key that the connection uses, or the one with the environment's label. The array belongs to the key.
+// Describes the key that the connection uses, or else the default key; for an environment, the key with its label. The array belongs to the key.
 int describeOwn(const Target& target, Elements elements) {
     const ZVTKeyRecord* const used = target.isConnection() ? target.connection->sslHandle->localKeyRecord : nullptr;
     const ZVTString label = used != nullptr ? used->label : target.isConnection() ? ZVTString() : target.settings().keyLabel;

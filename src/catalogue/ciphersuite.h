@@ -58,9 +58,9 @@ public:
 
     static bool isValid(CipherProtocol protocol, const NameList& names);      // whether setCipherString takes them; no keywords
     static void setAllowed(CipherProtocol protocol, NameList& names);         // everything that the protocol has, sorted by name
-    static bool getCipherSpecName(std::uint32_t code, ZVTConstString& name);  // returns false, and changes nothing, for an unknown code
+    static bool getCipherSpecName(std::uint32_t code, ZVTConstString& name);  // false, without a change, for SSLv2 and unknown codes
 
-    // Filters. Those that remove suites keep the order of the lists; those that keep a set put the remaining suites into the order of the set.
+    // Filters. The last two put the remaining suites into the order of their fixed sets; all others keep the order of the lists.
     void pruneOffECCCipherSpecs();
     void pruneOffECWithDSACipherSpecs();  // not in the DTLS lists: for these, pass the server's key to selectV3Cipher
     void pruneOffECWithRSACipherSpecs();
@@ -82,8 +82,8 @@ public:
 
     // Return the client's offer: the lists of the highest protocol first, and each suite once. Both permanently empty the lists of the protocols that
     // are not enabled, and throw Code::Engine::noCiphers if nothing is left to offer.
-    ZVTBuffer getV3CipherSuite(std::uint32_t enabledProtocols);
-    ZVTBuffer getV3CipherSuiteInV2(std::uint32_t enabledProtocols);  // three-byte entries; no suite of TLS 1.2
+    ZVTBuffer getV3CipherSuite(std::uint32_t enabledProtocols);      // does not empty the list of SSLv2
+    ZVTBuffer getV3CipherSuiteInV2(std::uint32_t enabledProtocols);  // three-byte entries; no suite of TLS 1.2; leaves TLS 1.3 and DTLS unchanged
 
     // The signalling values at the start of the offer: 00 FF requests secure renegotiation, 56 00 marks a fallback.
     static ZVTBuffer getV3SpecialCipherSuite(std::uint32_t enabledProtocols, bool renegotiationScsv, bool fallbackScsv);

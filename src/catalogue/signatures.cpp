@@ -6,7 +6,7 @@
 #include "codec/numbers.h"
 #include "zvtssl.h"
 
-// Both tables are sorted by name, because lists of all names are returned that way.
+// Both tables are sorted by name, because lists of all accepted names are returned that way.
 
 // TLS 1.2: a code is hash * 256 + signature.
 static constexpr NamedCode algorithms[] = {
@@ -24,7 +24,7 @@ static constexpr NamedCode algorithms[] = {
     {"ZVT_TLS_SIGALG_RSA_WITH_SHA512", SignatureScheme::rsaPkcs1Sha512},
 };
 
-// TLS 1.3. The last two have names, but no list accepts them.
+// TLS 1.3. The last two stand outside that order: they have names, but no list accepts them.
 static constexpr NamedCode schemes[] = {
     {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP256R1_SHA256", SignatureScheme::ecdsaP256Sha256},
     {"ZVT_TLS_SIG_SCHEME_ECDSA_SECP384R1_SHA384", SignatureScheme::ecdsaP384Sha384},

@@ -23,7 +23,8 @@ void beginPeerChain(SecureSocHandle& connection);
 // the certificate that caused it, if any.
 void noteChainRefusal(SecureSocHandle& connection, int status, const ZVTASNx509Certificate& certificate = {});
 
-// Decodes all certificates of a chain. Throws if it is no list of certificates, and records the refusal if chains are judged.
+// Decodes the certificates of a chain, up to the number that a handshake accepts. Throws if it is no list of certificates, and records the refusal if
+// chains are judged.
 SSLCertificateList readPeerChain(const SSLHandle& engine, ZVTASNCBuffer bytes);
 
 // The certificates after the peer's own.
@@ -40,7 +41,7 @@ ZVTBuffer findHostConstraints(const SSLHandle& engine, const SSLCertificateList&
 [[nodiscard]] bool hasNamedCurves(SecureSocHandle& connection, const SSLCertificateList& chain);
 [[nodiscard]] bool hasLongRSAKeys(SecureSocHandle& connection, const SSLCertificateList& chain);
 
-// Null if each certificate has signed the one before it, and the last one leads directly to a trust point.
+// Null if each certificate has signed the one before it, and the last one is self-signed or leads directly to a trust point.
 const ZVTASNx509Certificate* findBrokenLink(const SecureSocHandle& connection, const SSLCertificateList& chain);
 
 // Determines whether all peers pass unchecked. Call this when the connection settles its role, which the setters cannot know. Returns

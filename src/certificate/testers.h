@@ -27,8 +27,9 @@ private:
     std::uint32_t keyUsage;
 };
 
-// Whether the chain may be used if TLS 1.3 is enabled. Refuses certificates that are signed with MD5, SHA-224 or DSA. Tests only the first
-// certificate, or all of them with wholeChain set. An issuing root may be signed with anything, because its own signature proves nothing.
+// Whether the chain may be used if TLS 1.3 is enabled. Refuses certificates that are signed with MD5, SHA-224 or DSA (except DSA with
+// SHA3-384). Tests only the first certificate, or all of them with wholeChain set. An issuing root may be signed with anything, because its own
+// signature proves nothing.
 class SSLCertificateTLS13CompliantTester : public SSLCertificateAgent {
 public:
     SSLCertificateTLS13CompliantTester(SSLCertificateList chain, bool enabled, bool all)

@@ -67,7 +67,7 @@ private:
     }
 
     // Records stay until the connection ends, because the application may hold their certificate data. A key that is found again moves to the end,
-    // where the search for a label starts.
+    // where the search for the chosen key starts.
     void take(const ZVTKeyCertItem& item, const ZVTString& name) {
         ZVTKeyVector& records = *d_connection.tokenKeys;
         const auto known = std::ranges::find_if(records, [&](const auto& key) { return key->label == name && key->certificate == item.certificate; });

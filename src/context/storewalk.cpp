@@ -31,7 +31,7 @@ void traceMissingKey(const EnvironmentHandle& environment, const ZVTString& labe
         traceMessage([&](std::ostream& out) { out << "ERROR:ZVT_KEYRING_LABEL:\"" << label << "\": has no private key for SSL"; });
 }
 
-// A CertificateRequest can hold 65535 bytes, including the length of the list. Names that do not fit are omitted.
+// In a CertificateRequest, the list and its length may take 65535 bytes. Names that do not fit are omitted.
 void nameAuthority(ZVTContext& context, const ZVTBuffer& name) {
     constexpr std::size_t longestList = 65533;
     const unsigned length = name.getLength();

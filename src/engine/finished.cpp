@@ -3,7 +3,7 @@
 //   full      client -> ChangeCipherSpec, Finished     server -> ChangeCipherSpec, Finished
 //   resumed   server -> ChangeCipherSpec, Finished     client -> ChangeCipherSpec, Finished
 //
-// Each side sends its ChangeCipherSpec before it reads the peer's; that is when the keys of both directions are derived. The second side sends its
+// Each side queues its ChangeCipherSpec before it reads the peer's; that is when the keys of both directions are derived. The second side sends its
 // Finished once it has verified the peer's. In a renegotiation, its ChangeCipherSpec waits too, because no application data may come between the
 // ChangeCipherSpec and the Finished.
 

@@ -5,7 +5,8 @@
 class SSLHandle;
 class HandshakeEngine;
 
-// The peer of an established connection wants a new handshake. The settings decide; a refusal sends its alert and throws.
+// The peer of an established connection wants a new handshake. The settings decide. A refusal sends its alert and throws. A client can also
+// ignore the request.
 int answerHelloRequest(HandshakeEngine& protocol);        // client
 int answerRenegotiationHello(HandshakeEngine& protocol);  // server
 

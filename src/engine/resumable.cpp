@@ -39,7 +39,8 @@ const char* findServerObstacle(const SSLHandle& shp, const ZvtSSLSession& sessio
 }
 
 // The digest of the certificate that a session must belong to. If the application chooses its certificate only when a server asks, the choice is
-// still open, unless the application has named a key for this connection. While it is open, only a session without a certificate is acceptable.
+// still open in the first handshake, unless the application has named a key for this connection. While it is open, only a session without a
+// certificate is acceptable.
 ZVTBuffer getDemandedCertificate(const SSLHandle& shp) {
     const SecureSocHandle& connection = *shp.connection;
     const bool isChoiceOpen =

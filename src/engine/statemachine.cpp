@@ -262,7 +262,7 @@ HandshakeState getRulingState(const SSLHandle& shp) {
     return static_cast<HandshakeState>(shp.state > state_Connect ? shp.state - state_Connect : shp.state);
 }
 
-// Each message may come only once in a handshake. A ClientHello starts another one.
+// Each message may come only once in a handshake. A ClientHello starts another one, and HelloRequests do not count.
 bool isRepeated(const SSLHandle& shp, std::uint8_t type) {
     return type != clientHello && shp.receivedTypes[type];
 }

@@ -205,7 +205,7 @@ int HandshakeEngine::Close() {
         if (const int code = releaseKeptData(*this, true); code != 0)
             return code;
     }
-    if (shp->closedForSending)  // an earlier call was blocked: the alert is in the queue
+    if (shp->closedForSending)  // the alert has left, or is in the queue
         return 0;
     return std::min(answerEvents([&] { return SendAlert(Alert::warning, Alert::closeNotify); }), 0);
 }

@@ -25,6 +25,7 @@ struct SuiteB {
 // Whether X25519 and X448 may be used: they are enabled, and the provider supports them.
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp);
 
-// Chooses the group of a server's ephemeral key. The server's own order decides, depending on the hash of the suite (CipherSpec::Suite_Hash). The
-// client's list only restricts the choice; an empty one allows everything. Throws if there is no common group.
+// Chooses the group of a server's ephemeral key. For suites of TLS 1.2, the server's own order decides, depending on the hash of the suite
+// (CipherSpec::Suite_Hash). For older suites, the client's first group is used. An empty client list allows everything. Throws if there is no common
+// group.
 std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves);

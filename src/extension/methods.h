@@ -18,7 +18,7 @@
 //             parseExtensionReply    <----  its result
 //
 // Extensions are always passed as a whole, with type and length; an empty buffer means that none is sent. A method object lives for one call: offers
-// and agreements are stored in the connection's handle and session. A refusal sends its alert and throws Code::Engine::badMessage.
+// and agreements are stored in the connection's handle and session. A refusal sends its alert and throws, usually Code::Engine::badMessage.
 //
 // The TLS 1.3 hello uses getExtensionRequest too. Set `eccSuitesAllowed` first, and call each method once per hello, because it records the offers
 // against which an older ServerHello is checked after a fallback.

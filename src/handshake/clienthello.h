@@ -2,8 +2,8 @@
 
 #include "handshake/hello.h"
 
-// How a server processes a ClientHello up to TLS 1.2, in the order of the steps in RcvClientHello. Each one returns 0 or a negative code, which ends
-// the handshake, or throws.
+// How a server processes a ClientHello up to TLS 1.2, in the order of the steps in RcvClientHello. A negative result or an exception ends the
+// handshake.
 
 struct ClientHelloOffer {
     bool isV2Format = false;

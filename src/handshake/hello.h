@@ -15,9 +15,9 @@
 int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int code, const char* text, const char* file = __builtin_FILE(),
                 int line = __builtin_LINE());
 
-// Clears the offers and agreements of earlier hellos on this connection. Call this before each hello is built or received, but not if the TLS 1.3
-// engine has sent the hello and hands over. Also adapts the settings to the provider, because the application may have changed them since the last
-// hello.
+// Clears the offers and agreements of earlier hellos on this connection. Call this before a ClientHello is built, unless it answers a
+// HelloRetryRequest, and before a server reads one for SSL 3.0 to TLS 1.2. Also adapts the settings to the provider, because the application may have
+// changed them since the last hello.
 void clearHelloResults(SSLHandle& shp);
 
 // Client: a ServerHello may only answer what the hello has offered. So call this for every hello that is sent, with its suites, and its block of

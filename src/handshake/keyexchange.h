@@ -8,7 +8,7 @@
 
 class SSLV3Protocol;
 
-// Common to the key exchanges of TLS 1.2. RSA key transport, which has nothing in common with them, is in rsakeytransport.cpp.
+// Common to the key exchanges of TLS 1.2. RSA key transport, which shares only the last steps, is in rsakeytransport.cpp.
 
 enum class Agreement { none, finiteField, curve };
 
@@ -19,7 +19,7 @@ struct KeyExchangeKind {
     Agreement agreement;
     std::uint32_t signature;  // SignatureCode, 0 for none
 };
-const KeyExchangeKind* findKeyExchangeKind(std::uint32_t kea);  // null for RSA and for unknown numbers
+const KeyExchangeKind* findKeyExchangeKind(std::uint32_t kea);  // null for RSA key transport and for unknown numbers
 inline bool isRsaKeyTransport(const SSLHandle& shp) {
     return shp.pendingCipherSpec.Kea == CipherSpec::RSA || shp.pendingCipherSpec.Kea == CipherSpec::RSA_PSK;
 }

@@ -24,7 +24,7 @@ void traceHashLength(const char* operation, std::uint32_t hash);
 // The own key, set up for signing with one pair.
 class HandshakeSigner {
 public:
-    // Raises the hash of `pair` to SHA-256 if the provider lacks a weaker one. Not usable if there is no algorithm for the pair.
+    // Raises the hash of `pair`, at most to SHA-256, if the provider lacks a weaker one. Not usable if there is no algorithm for the pair.
     HandshakeSigner(const SSLHandle& shp, SignaturePair& pair);
     bool isUsable() const { return d_signer != nullptr; }
     ZVTBuffer sign(ZVTASNCBuffer data);  // throws Code::cryptoFailed if it cannot make a valid signature

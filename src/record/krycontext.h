@@ -15,7 +15,8 @@ struct RecordInfo {
     ProtocolVersion version;  // as on the wire
 };
 
-// Sequence number, type, version, length: the bytes in front of the text in every MAC input, and the additional data of AEAD records.
+// Sequence number, type, version, length: the bytes in front of the text in a MAC input, and the additional data of AEAD records. The MAC of SSLv3
+// leaves out the version.
 using RecordMacHeader = std::array<std::uint8_t, 13>;
 RecordMacHeader encodeMacHeader(const RecordInfo& info, std::size_t length);
 

@@ -13,8 +13,8 @@ struct PaddingMode {  // for CBC records; `longest` and `flipped` are for testin
 void sealFragment(Direction& direction, const RecordInfo& info, ZVTASNCBuffer text, const PaddingMode& padding, unsigned headerLength,
                   ZVTFastBuffer& record);
 
-// Verifies and decrypts the body in place, and returns its text. Throws badMac, with its alert, for everything that may be forged, and badMessage for
-// impossible lengths. With an authenticated cipher, the text may be decrypted into `room` instead, if it fits there.
+// Verifies and decrypts the body in place, and returns its text. If the record may be forged, or has an impossible length, this throws badMac or
+// badMessage, both with the alert bad_record_mac. With an authenticated cipher, the text may be decrypted into `room` instead, if it fits there.
 std::span<std::uint8_t> openFragment(Direction& direction, const RecordInfo& info, std::span<std::uint8_t> body, bool strictPadding,
                                      std::span<std::uint8_t> room = {});
 

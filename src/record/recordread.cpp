@@ -34,7 +34,7 @@ bool isRecordHeader(const SSLHandle& shp) {
     return shp.recordHeader[1] == 3 && (shp.recordHeader[0] & 0x80) == 0;
 }
 
-// In a non-blocking handshake, wantRead is thrown as an event, which leaves all functions of the handshake at once. Otherwise the code is returned.
+// If handshakes are non-blocking, wantRead is thrown as an event, which leaves all functions of a handshake at once. Otherwise the code is returned.
 int answerOrThrow(const SSLHandle& shp, int result) {
     if (result == Code::wantRead && shp.isUsingNonBlockingHandshakes())
         throw ZVTSSLIOWantReadEventException();

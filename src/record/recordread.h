@@ -8,8 +8,9 @@
 // below return what is there, and read nothing. So any code that takes a message or the content of a record must set recordLength to 0.
 //
 // All functions return counts or negative codes. emptyRecord means a record without content: go on with the next one. If the socket would block, they
-// return wouldBlock or wantRead, and the next call continues where this one stopped. In non-blocking handshakes, ReadMsg throws the want-read event
-// instead. GetV3Header never does: nearly every wait begins there, and an exception costs as much as a dozen records.
+// return wouldBlock or wantRead, and the next call continues where this one stopped. If handshakes are non-blocking, ReadMsg throws the want-read
+// event instead, even for application data. GetV3Header never does: nearly every wait begins there, and an exception costs as much as a dozen
+// records.
 
 // Reads the header of the next record, and returns its length; recordHeader then holds its type. A buffered handshake message counts as a record of
 // its own. Returns badMessage for bytes that are no record (an SSLv2 hello; they stay in recordHeader), otherVersion for another version, peerClosed

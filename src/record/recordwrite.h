@@ -4,10 +4,11 @@
 
 // Writing. Every record is sealed into the single output queue of the connection, and sent from there, in the order of the calls.
 //
-// All functions return the given length once everything is sealed and, as far as it is due, sent; 0 if the peer has closed; otherwise a negative
-// code. If the socket would block, sealed bytes stay in the queue. With I/O events on, the want-write event is thrown after everything has been
-// sealed: the step is complete, and the queue only has to be drained later. With events off, the result is wouldBlock. Application data is written as
-// described in record/sending.h. If a message of a renegotiation cannot be sent, its call does not fail: the next read tries again.
+// All functions return the given length, or 1 if none was given, once everything is sealed and, as far as it is due, sent; 0 if the peer has closed;
+// otherwise a negative code. If the socket would block, sealed bytes stay in the queue. With I/O events on, the want-write event is thrown after
+// everything has been sealed: the step is complete, and the queue only has to be drained later. With events off, the result is wouldBlock.
+// Application data is written as described in record/sending.h. If a message of a renegotiation cannot be sent, its call does not fail: the next read
+// tries again.
 
 // Splits the bytes into records of one type.
 int SSL_Write(SSLHandle& shp, const std::uint8_t* bytes, int length, std::uint8_t type);

@@ -4,7 +4,7 @@
 
 #include "record/socketio.h"
 
-// Sends application data, in all versions. Only this file decides what the application's call returns.
+// Sends application data, in all versions of SSL and TLS. For DTLS, see dtls/sending.cpp.
 //
 // Success means that the transport has taken everything that was sealed so far. If the socket blocks, the result is wantWrite with I/O events and
 // wouldBlock without. The other negative codes are failures, except for wantRead from writeData. No event is thrown.

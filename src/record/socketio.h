@@ -8,7 +8,7 @@
 #include "state/loan.h"
 #include "state/lockfreed.h"
 
-// Waits until another thread inside the connection has noted a change. Check your condition under the lock first, and again after each change.
+// Waits until another thread inside the connection has noted a change. Check your condition under the lock first, and again after each call.
 // Returns false if the time is up, or if no other thread could come. Throws ZVT_INVALID_HANDLE if the connection is being closed.
 bool awaitOthers(SecureSocHandle& connection, std::optional<std::chrono::milliseconds> limit = std::nullopt);
 // Wakes the threads in awaitOthers. Call this under the lock whenever something ends that they may wait for, like a turn or a handshake.

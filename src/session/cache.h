@@ -69,8 +69,8 @@ struct Buckets {
 Buckets buckets(std::uint32_t capacity, std::uint32_t wishedCount);
 }  // namespace ZVTCacheSizes
 
-// Two lists, with the youngest entry first. New entries are on probation, where the oldest one makes room for the next. Entries that were hit more
-// than `promotionThreshold` times move to the protected list, so that a flood of one-time visitors cannot push them out.
+// Two lists, with the youngest entry first. New entries are on probation, where the oldest one makes room for the next. Entries that were hit
+// `promotionThreshold` times move to the protected list, so that a flood of one-time visitors cannot push them out.
 template <class T>
 class ZVTTLRUCache final : public ZVTCache<T> {
 public:

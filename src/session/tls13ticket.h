@@ -18,8 +18,8 @@ public:
 
     std::vector<Entry> entries;
 
-    // Reads the session's buffer; an empty one is an empty list. For a damaged one, throws ZVTSSLPROTOCOLDISSECTOR_ERROR_SHORT, and keeps the entries
-    // before the damage.
+    // Reads the session's buffer; an empty one is an empty list. For a damaged one, throws a zvtsslDissectorException, and keeps the entries before
+    // the damage.
     void decode(ZVTASNCBuffer stored) {
         entries.clear();
         if (stored.empty())
@@ -110,8 +110,8 @@ public:
 
     // Leaves `out` empty if TicketKeys::forSealing returns nothing; the next call succeeds.
     void encode(zvtsslData& out) override;
-    // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE "sessionticketKey Expired", or "bad ticket" with Code::cryptoFailed (Code::badMessage for a clear
-    // ticket).
+    // Throws ERROR_VALUE if the key has long expired, and Code::cryptoFailed if no key opens the ticket. For a damaged ticket that is not encrypted,
+    // throws ERROR_SHORT.
     void decode(zvtsslData& in) override;
     ZVTBuffer getClientNonce() const;  // the ticket_nonce on the wire: wolfSSL's clients take no more than these 8 bytes
     void trace() const;                // all fields, but only the length of the session

@@ -20,7 +20,8 @@ constexpr std::uint32_t DTLSV12 = 0x40000000, DTLSV10 = 0x80000000;
 constexpr std::uint32_t anyDTLS = 0xFFFF0000;
 }  // namespace ProtocolMask
 
-// What a cipher suite demands of records and key exchange. Tables in handshake/ciphersuites.cpp use the algorithms' numbers as indexes.
+// What a cipher suite demands of records and key exchange. Tables in handshake/ciphersuites.cpp and record/krycontext.cpp use the algorithms' numbers
+// as indexes.
 struct CipherSpec {
     enum CipherAlg : std::uint32_t { noCipher = 0, RC4 = 1, RC2 = 2, DES = 3, TDEA = 4, AES_CBC = 5, AES_GCM = 6, AES_CCM = 7, ChaCha20Poly1305 = 8 };
     enum HashAlg : std::uint32_t { noHash = 0, MD5 = 1, SHA1 = 2, SHA256 = 3, SHA384 = 4 };

@@ -52,7 +52,7 @@ public:
     std::unique_ptr<ZVTSSLSOCMutex> lock, retiredLock;  // a close moves the lock to `retiredLock`, because other threads may still use it
     std::atomic<ZVTSSLSOCMutex*> liveLock{nullptr};     // address of `lock`, for threads that do not hold it yet; null after the close
     std::atomic<zvtThread> activeReader{}, activeWriter{};
-    zvtThread handshaker;  // inside zvt_secure_soc_init
+    zvtThread handshaker;  // the thread that holds the HandshakePlace
     // True once a close is certain to come. A thread inside the connection checks this when it returns from a callback or a wait, and then leaves.
     // Only a write continues, for as long as the transport takes its bytes.
     bool isToBeLeft() const { return d_isToBeLeft; }

@@ -15,7 +15,7 @@ struct AlertRecord {
 struct Ending {
     std::optional<AlertRecord> receivedAlert, sentAlert;  // the last one in each direction (attributes 330 and 353, 354)
     bool closedForSending = false;                        // this side sent its closing alert
-    // Final: after a fatal alert from either side, or an abandoned handshake, nothing more is accepted from the peer or sent to it.
+    // Final: after a fatal alert from either side, or another failure that ends the connection, nothing more is accepted from the peer or sent to it.
     bool hasFailed = false;
     bool isFailureTold = false;  // a call has returned the failure
     // Total length of the writes that have returned an event. The write of length 0 that completes them returns this number, even if a reader has

@@ -10,7 +10,7 @@
 #include "state/forward.h"
 #include "zvtssl.h"
 
-// Internal code of an exception of any folder; never 0.
+// The code of an exception of any folder, for old2newerr: internal, or public already; never 0.
 int cms_exceptionToError(const ZVTException& exception);
 
 int old2newerr(int internalCode);  // the public code of an internal one

@@ -42,15 +42,15 @@ struct Direction {
     bool isWarningDue = false;          // see warnOfLimit
 };
 
-// Sealed records waiting for the socket, for all protocol versions. Records are appended under the connection lock. One thread at a time drains the
-// queue; the others only append.
+// Sealed records waiting for the socket, for all versions of SSL and TLS. Records are appended under the connection lock. One thread at a time drains
+// the queue; the others only append. DTLS has a queue of datagrams instead, and uses only `writerInside` and the spare buffers.
 class OutputQueue {
 public:
     std::vector<ZVTFastBuffer> blockedFragments;  // all sealed records not yet sent
     std::uint32_t writeBufOffset = 0;             // bytes of the first record that are already sent
     std::uint64_t appendedBytes = 0;              // total so far, see hasSent
     zvtThread writerInside;
-    bool isAwaited = false;  // the peer needs these records to continue a handshake, so reads send them too
+    bool isAwaited = false;  // reads send these records too: the peer waits for them, or no write may follow
 
     void append(ZVTFastBuffer&& record);
     // > 0: all sent, or left to the thread that is sending; else the result of the socket. Throws the want-write event when events are on.
@@ -79,7 +79,7 @@ struct HandshakeData {
     std::bitset<256> receivedTypes;                       // types of the messages received so far
     std::uint8_t lastSentType = 0, lastReceivedType = 0;  // 0: none yet
     bool tls13FallbackPending = false;   // the TLS 1.3 engine has read the hello of an older version, which waits for the state machine
-    ZVTFastBuffer handshakeBuffer;       // the transcript: every message of this handshake, sent and received, in order
+    ZVTFastBuffer handshakeBuffer;       // the transcript: the messages of this handshake, sent and received, in order
     ZVTFastBuffer postFinishedMessages;  // a NewSessionTicket that enters the transcript after the client's Finished
 
     // Hellos
@@ -159,17 +159,17 @@ public:
     bool isServer;
     std::uint32_t enabledProtocols;  // versions still possible; only loses bits
     ProtocolVersion version;         // in use; (0,0) none yet
-    ProtocolVersion helloVersion;    // version field of the ClientHello; goes into the RSA premaster secret
+    ProtocolVersion helloVersion;    // up to TLS 1.2: version field of the ClientHello; goes into the RSA premaster secret
     bool fellBackFromTLS13 = false;  // never cleared; makes the ServerHello carry the downgrade mark
 
     // Progress
-    std::uint32_t state = state_Initial;  // changed by ChangeState
+    std::uint32_t state = state_Initial;  // changed by ChangeState, and directly in SSLv2
     int interruptedOperation = 0;         // the ZVT_SOC_ operation that has started but not yet returned 0
     std::uint64_t operationEnd = 0;       // position of its last message's end in the output; 0: not everything is sealed yet
 
     // Session
     bool newSessionDemanded = false;         // server: resumes nothing until a full handshake is complete
-    bool keepsNoSession = false;             // the application has ended the session: it must not enter the cache or a ticket
+    bool keepsNoSession = false;             // the session must not enter the cache or a ticket, for example because the application has ended it
     std::unique_ptr<ZvtSSLSession> session;  // set before the first handshake, reused by a renegotiation
 
     // Identities
@@ -201,8 +201,8 @@ public:
     ZVTFastBuffer readBuffer;                   // the record being read, opened in place; an idle connection has none
     std::uint32_t readBufferUsed = 0;           // number of its bytes that may hold plaintext
     std::span<const std::uint8_t> undelivered;  // TLS 1.3: application data, in place in the last opened record
-    // Inside readBuffer: EITHER one complete handshake message, OR application data not yet delivered. Delivery advances the pointer, and
-    // zvt_secure_soc_peek moves it back, so delivered plaintext stays where it is.
+    // Inside readBuffer: one complete handshake message, or the rest of another record's content. Delivery of application data only advances the
+    // pointer: the delivered plaintext stays where it is until releaseReadBuffer wipes it.
     std::uint8_t* recordData = nullptr;
     std::uint32_t recordLength = 0;
     std::uint32_t readBufOffset = 0;           // bytes of an unfinished record already read; kept across want-read
@@ -216,7 +216,7 @@ public:
     // Output
     OutputQueue output;
     TLSV10HandshakeFlight handshakeFlight{this};  // decides when the records of a handshake may be sent
-    std::vector<ZVTFastBuffer> pendingData;       // application data accepted while a non-blocking handshake runs
+    std::vector<ZVTFastBuffer> pendingData;       // with I/O events: application data accepted while a handshake runs
     std::uint32_t maxRecordPlaintext = 15384;     // most application bytes in one record
     SealedWrite sealedWrite;                      // of an interrupted application write; when it is repeated, it continues after these bytes
     bool isWriteCut = false;                      // the latest application write is not sealed to its end
@@ -240,7 +240,7 @@ public:
 
     // Type 0 none, 1 RSA and RSA-PSS, 2 DSA, 3 EC.
     virtual void getLocalCertificateKeyInfo(std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve, ZVTASNx509Extensions& extensions);
-    // Hash 1 to 6, as in signature pairs, and whether it is a SHA-3 hash; the rest comes from getLocalCertificateKeyInfo.
+    // Hash 1 to 6, as in signature pairs, or 0 for any other; and whether it is a SHA-3 hash. The rest comes from getLocalCertificateKeyInfo.
     void getLocalCertificateSignatureInfo(std::uint32_t& hash, bool& sha3, std::uint32_t& type, std::uint32_t& bits, ZVTASNECParameters& curve,
                                           ZVTASNx509Extensions& extensions);
     bool isUsingNonBlockingHandshakes() const;

@@ -20,8 +20,8 @@ public:
     bool isThisThreadInIO() const;
 
     // For threads that wait for one another: for their turn to read or to send, or for the end of a handshake. Releases the lock until another thread
-    // notes a change. Returns false when the time is up, and at once if no other thread could enter, because a callback of the application holds the
-    // lock too.
+    // notes a change; without a limit, for one second at most. Returns false when the limit has passed, and at once if no other thread could enter,
+    // because a callback of the application holds the lock too.
     virtual bool awaitChange(std::optional<std::chrono::milliseconds> limit);
     void noteChange();
 

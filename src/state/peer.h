@@ -14,8 +14,8 @@
 struct PeerRecord {
     ZVTASNCBuffer getCertificate() const;  // DER; empty: none
 
-    ZVTBuffer chain;                    // chain form, as it came; a resumed session has none
-    ZVTBuffer certificateWithoutChain;  // the certificate of a resumed session; empty if there is a chain
+    ZVTBuffer chain;                    // chain form, as it came; after a resumption, from an earlier handshake of this connection, or empty
+    ZVTBuffer certificateWithoutChain;  // the certificate of a resumed session; counts only if `chain` is empty
     ZVTBuffer hostConstraints;          // the name constraints on the certificate's path; usually empty
     bool isResumed = false;
     ZVTString sessionId, sessionPeerId;                   // in Base64, with a closing NUL

@@ -49,7 +49,7 @@ public:
     void demandMessageBoundary();  // sends unexpected_message if any data is waiting that must not cross a change of keys
 
     // Messages to send. push_back saves the message for the older engine, adds it to the transcript, and queues it, so it must not be changed
-    // afterwards. A ServerHello or Finished is sealed at once, and followed by a change of keys.
+    // afterwards. A ServerHello or Finished is sealed at once, and then the keys change if that is due.
     void push_back(TLSV13Handshake message);
     void queuedSend();
     void send();
@@ -64,7 +64,7 @@ private:
     bool d_lastFlight = false, d_handshakeComplete = false, d_runOpen = false;
     zvtsslData d_pending;      // received, but not yet split into messages
     ZVTFastBuffer d_outgoing;  // encoded, but not yet in records
-    int d_lastType = 0;        // type of the last message in `d_outgoing`; 0 if the keys do not change
+    int d_lastType = 0;        // type of the last message in `d_outgoing`; 0 for a HelloRetryRequest, which changes no keys
 
     int run(bool postHandshake);
     bool isReceiveQueueFull() const;

@@ -4,8 +4,8 @@
 #include "state/states.h"
 #include "tls13/protocolprocessor.h"
 
-// The protocol object for TLS 1.3. It splits writes into records, keeps data that a read has not taken, and converts exceptions to the engine's
-// results. If the peer does not support TLS 1.3, it hands the current handshake over to the object of an older version.
+// The protocol object for TLS 1.3. It passes the operations to its processor, and converts exceptions to the engine's results. If the
+// peer does not support TLS 1.3, it hands the current handshake over to the object of an older version.
 class TLSV13Protocol : public SSLProtocol {
 public:
     TLSV13Protocol(SSLHandle* engine, SSLProtocolManager* owner);

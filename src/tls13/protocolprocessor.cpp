@@ -115,7 +115,7 @@ int tls13ProtocolProcessor::send(const std::uint8_t* data, int length) {
 void tls13ProtocolProcessor::close() {
     demandHandshakeComplete("close not allowed during handshake");
     try {
-        if (!d_engine->sentAlert)  // otherwise an earlier call was blocked, and this one completes it
+        if (!d_engine->sentAlert)  // otherwise an earlier call has queued it, and this one sends the rest
             d_alertProcessor->encode(SSLV3Alert(Alert::warning, Alert::closeNotify));
     } catch (const ZVTSSLException& ended) {
         if (ended.getError() != Code::alertQueued)
@@ -130,7 +130,7 @@ void tls13ProtocolProcessor::keyUpdate() {
     d_recordProcessor->flush();
 }
 
-// Sends a single message after the handshake, in its own record.
+// Sends a single message after the handshake, in records of its own.
 void tls13ProtocolProcessor::sendMessage(TLSV13Handshake& message) {
     zvtsslData encoded;
     message.encode(encoded);

@@ -81,7 +81,7 @@ TEST(Choices, KeepTheirValueAlone) {
         {ZVT_FIPS_MODE_PROCESSING, ZVT_FIPS_MODE_PROCESSING_OFF, ZVT_FIPS_MODE_PROCESSING_ON, 1},
         {ZVT_QOR_FIPS_MODE_PROCESSING, 0, ZVT_QOR_FIPS_MODE_PROCESSING_OFF, 1},
         {ZVT_BASE_CRYPTO_LIBRARY, ZVT_BASE_CRYPTO_SYSTEM_DEFAULT, ZVT_BASE_CRYPTO_QOR, 549},
-        // These are the inverses of other switches. They accept any number, so there is no bad one.
+        // The library stores the inverse of these switches. They accept any number, so there is no bad one.
         {ZVT_OCSP_RETRIEVE_VIA_GET, 0, 1, -1},
         {ZVT_NO_RENEGOTIATION, 1, 0, -1},
         {ZVT_DEFLATE_DISABLE, 1, 0, -1},

@@ -196,7 +196,7 @@ CK_RV counted(Arguments... arguments) {
 }
 
 // A list of functions with its own connection to the daemon, as with p11-kit. After this connection is cut, the calls fail until the list is
-// finalised. Without a daemon, there are no slots.
+// finalised and initialised again. If the daemon has ended by then, there are no slots.
 template <int number>
 class Line {
 public:

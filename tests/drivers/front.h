@@ -9,7 +9,7 @@ struct FrontControls {
     std::atomic<int> failingLogins;         // how many logins are going to fail
     std::atomic<unsigned long> loginFault;  // the result of these logins; 0: CKR_GENERAL_ERROR
     std::atomic<const char*> typedPin;      // on the reader's keypad, for a login without PIN
-    std::atomic<int> brokenOperations;      // how many signatures, decryptions and encryptions fail before they begin, and stay open
+    std::atomic<int> brokenOperations;      // how many signatures, decryptions and encryptions fail before they reach the token, and so stay open
     std::atomic<unsigned long> shownFlags;  // flags of the token, in addition to its own
     std::atomic<int> sessionLimit;          // 0: none
     std::atomic<int> openSessions;

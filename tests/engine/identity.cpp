@@ -13,7 +13,7 @@ const pki::Identity& victim() {
     return identity;
 }
 
-// Returns the peer's name as the application finds it after the read, and the data.
+// Returns whose certificate the session has after the read, and the data.
 std::string receiveWithName(Line& line) {
     const std::string words = line.receive();
     if (words[0] == '(')

@@ -33,7 +33,7 @@ std::string Keys::keyring() const {
 End::End(bool isServer, std::uint32_t version) {
     environment->keys->keyringFile = d_folder.write("keys.pem", Keys::get().keyring());
     environment->keys->keyringPassword.setPassword(text("secret"));
-    environment->algorithms->sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());  // as zvt_environment_open does
+    environment->algorithms->sigAlgAllowedList.setSigAlgString(ZVTSigAlgList::getSecureDefault());  // the default
     environment->connectionSettings.protocolMask = version;
     environment->connectionSettings.ioCallbacks.ioWrite = swallow;
     environment->securityContext = std::make_shared<ZVTContext>(*environment);

@@ -132,7 +132,7 @@ TEST(ServerName, ChoosesTheKeyAndIsRemembered) {
               block("00000000"));
 }
 
-// The list of labels is empty in this test, so the ordinary key is used.
+// The server has keys for host names, but this client names no host.
 TEST(ServerName, HelloWithoutOneGetsTheOrdinaryKey) {
     End server(true);
     serveHosts(server);

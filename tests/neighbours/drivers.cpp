@@ -1,4 +1,4 @@
-// There is only one PKCS#11 driver for the whole process. Other components use it too, and may finalise it although the library still needs it.
+// A process loads each PKCS#11 driver only once. Other components use it too, and may finalise it although the library still needs it.
 
 #include <dlfcn.h>
 #include <p11-kit/pkcs11.h>

@@ -84,7 +84,7 @@ TEST_F(FipsProvider, judgesTheSignaturesOfAChain) {
 }
 
 // A module could reveal by its result or its time whether a block was padded correctly. So the library checks the padding itself, and the module
-// never sees it.
+// only decrypts the block.
 TEST_F(FipsProvider, leavesThePaddingOfKeyExchangesToTheLibrary) {
     ZVTKRYAlgorithmFactory factory;
     factory.attachImpl(ZVTKRYAttachInfo::QORFIPS);

@@ -265,7 +265,7 @@ TEST_P(MidTransfer, everyByteArrivesOnce) {
     // If a handshake has begun after the last data, this read finishes it.
     EXPECT_EQ(waitAndRepeat(connection, [&] { return connection.readCode(); }), ZVT_ERROR_SOCKET_CLOSED);
     thread.join();
-    const bool isRequestDropped = !isServer && isBegunByPeer && style.name == std::string("HandshakeEvents");  // it ignores the server's request
+    const bool isRequestDropped = !isServer && isBegunByPeer && style.name == std::string("HandshakeEvents");  // this client ignores the request
     EXPECT_EQ(peer.countHandshakes() > 1, !isRequestDropped);
 }
 

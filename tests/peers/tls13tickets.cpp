@@ -134,7 +134,7 @@ TEST_F(TicketsTLS13, serverLosesItsKey) {
     EXPECT_TRUE(receive(*environment, {"-sess_in", file}));
 }
 
-// A key that the application has set expires one day, and the server continues with its own keys.
+// A key that the application has set expires in the end, and the server continues with its own keys.
 TEST_F(TicketsTLS13, serverOutlivesItsKey) {
     const Environment environment(
         ZVT_SERVER_SESSION, authority.rsaServer,

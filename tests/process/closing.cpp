@@ -14,7 +14,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The peer is never silent for long, and never makes progress. It gives up in the end. Otherwise the test would hang if the close did not work.
+// Each read returns soon, but no message of the peer is ever complete. The reads fail in the end. Otherwise the test would hang if the close did not
+// work.
 struct Peer {
     static constexpr int mostCalls = 20000;
     std::binary_semaphore hasBegun{0};

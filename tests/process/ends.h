@@ -2,7 +2,7 @@
 
 #include "support/endpoint.h"
 
-// The key store of both ends, and the settings that limit them to one version.
+// The key store of both ends, and the settings with which they agree on one version.
 inline const std::string& keyringOfBothEnds() {
     static const pki::Identity root = pki::makeAuthority("Root");
     static const std::string keyring = pki::keyring({{pki::makeLeaf("localhost", root), "own"}}, {root});

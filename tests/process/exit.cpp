@@ -42,7 +42,7 @@ int endAfter(const std::function<void()>& work) {
     return status;
 }
 
-// The environment is never closed, because threads still use it while the process ends.
+// The object is never destroyed, because threads still use the environment while the process ends.
 const Environment& makeEnvironment(int role) {
     return *new Environment(role, keyringOfBothEnds(), speaking(ZVT_PROTOCOL_TLSV13));
 }

@@ -71,7 +71,7 @@ long getBytesInUse() {
     return bytesInUse;
 }
 
-// All forms are defined here, because a sanitizer's own forms would not call these.
+// All forms that are in use are defined here, because a sanitizer's own forms would not call these.
 void* operator new(std::size_t size) {
     if (void* const memory = allocateObject(size))
         return memory;

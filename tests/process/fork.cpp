@@ -124,8 +124,8 @@ TEST(Fork, startsNoWorkersForAClose) {
               "0 0");
 }
 
-// The client has sent its closing alert, and after the fork, both processes close their copies. Only a process that has written since the fork sends
-// a closing alert too. If both did, two different records could be sealed with the same key and number, which breaks AES-GCM.
+// The client has sent its closing alert. After the fork, both processes close their copies of the server's end. Only a process that has written since
+// the fork sends a closing alert too. If both did, two different records could be sealed with the same key and number, which breaks AES-GCM.
 TEST(Fork, leavesTheGoodbyeToWhoGoesOn) {
     enum Writer { nobody, parent, child };
     for (const Writer writer : {nobody, parent, child}) {

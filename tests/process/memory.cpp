@@ -105,8 +105,8 @@ TEST(SigningWithoutMemory, failsOrGivesATrueSignature) {
     }
 }
 
-// If libcrypto has no memory for an algorithm at the start, it lacks the algorithm for as long as the process exists. So such a library context must
-// not be used. libcrypto also leaks some memory then, so the test runs in a child.
+// If a context of libcrypto has no memory for an algorithm at the start, it lacks the algorithm for as long as it exists. So such a context must not
+// be used. libcrypto also leaks some memory then, so the test runs in a child.
 TEST(AlgorithmsWithoutMemory, areAllThereOrNone) {
     const auto tryAll = []() -> std::string {
         const std::initializer_list<int> kinds = {OSSL_OP_KEYEXCH, OSSL_OP_SIGNATURE};

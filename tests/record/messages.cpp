@@ -155,7 +155,7 @@ int callsOf(Side& side, const Bytes& types) {
     return ConnectionPair::socketCalls();
 }
 
-// A side sends all messages of a flight in one socket call, even if flights are not queued.
+// A side sends all messages of a flight in one socket call, even without I/O events.
 TEST(Flights, LeaveWithTheirLastMessage) {
     struct Case {
         bool server, resumed, certificateOwed;

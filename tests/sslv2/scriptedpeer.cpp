@@ -183,7 +183,7 @@ void Peer::takeHello() {
     const std::string kinds = hello.substr(9, numberAt(hello, 3));
     sessionId = hello.substr(9 + kinds.size(), numberAt(hello, 5));
     challenge = hello.substr(9 + kinds.size() + sessionId.size());
-    const std::string renegotiationSignal = u8(0) + u16(0xFF);  // in every hello of this format
+    const std::string renegotiationSignal = u8(0) + u16(0xFF);  // by default, in every hello of this format
     EXPECT_EQ(hello, clientHello(renegotiationSignal + kind.code, sessionId, challenge));
 }
 

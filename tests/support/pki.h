@@ -30,7 +30,7 @@ struct Options {
     bool breakSignature = false;
     std::shared_ptr<EVP_PKEY> existingKey = {};  // instead of a new key
     int rsaBits = 2048;
-    bool signedWithPSS = false;  // only for an issuer whose RSA key may sign in both ways
+    bool signedWithPSS = false;  // the issuer must have an RSA key
 };
 
 // A certificate with its key. Copies share both.
@@ -48,8 +48,8 @@ Identity makeAuthority(const std::string& subject, const Options& options = {}, 
 // Valid for both ends of a connection. Unless the options say otherwise, subjectAltName contains the common name as a DNS name.
 Identity makeLeaf(const std::string& subject, const Identity& issuer, const Options& options = {});
 
-// A different key with which the signature on someone else's certificate also verifies: it uses a curve made for that signature. Both certificates
-// must have keys on P-256.
+// A different key with which the signature on someone else's certificate also verifies: it uses a curve made for that signature. The issuer's key
+// must be on P-256.
 std::shared_ptr<EVP_PKEY> makeKeyForSignature(const Identity& certificate, const Identity& issuer);
 
 struct Entry {

@@ -25,7 +25,7 @@ Settings labels(const char* list) {
 }
 const Settings mode = {{ZVT_PQCDEMO_ENABLE, 1}}, boundPair = labels("curve,lattice");
 
-// Two authorities with the same name, one for each kind of key, and the keys of one holder.
+// Two authorities with the same name, one for each kind of key, and the keys of one holder. The other root and the stranger are for bad pairs.
 struct HybridKeys {
     Holder curveRoot = pki::reissue(pki::makeAuthority("Root"), pki::keyOfDraft),
            latticeRoot = pki::reissue(pki::makeAuthority("Root"), pki::mlDsa65);

@@ -110,8 +110,8 @@ TEST_P(Service, theHandshakeJudgesWhenNobodyElseDoes) {
     EXPECT_EQ(mailbox.take(0), nullptr);
 }
 
-// A program may read where it should continue the handshake. The read also takes the verdict, but does not end the handshake. So a client that is
-// then asked for a renegotiation must go on with its first handshake.
+// A program may read where it should continue the handshake. The read also takes the verdict, but the handshake is not over yet. So a client that
+// is then asked for a renegotiation must go on with its first handshake.
 TEST_P(Service, aReadBehindTheVerdictLeavesTheHandshakeToItsCall) {
     if (version == ZVT_PROTOCOL_TLSV13)
         return;  // in TLS 1.3, no read continues the first handshake

@@ -21,7 +21,7 @@ public:
     explicit ZVTASNx509Certificate(ZVTASNCBuffer der);  // exactly one certificate, else it throws ZVTASNException
 
     const ZVTBuffer& getDER() const;         // empty when there is none
-    ZVTASNCBuffer getContentOctets() const;  // without outer tag and length; certificate digests use these bytes
+    ZVTASNCBuffer getContentOctets() const;  // without outer tag and length; sessions store a digest of these bytes
 
     // The parts. If there is no certificate, they are those of an empty one.
     const ZVTASNTBSCertificate& tbsCertificate() const;

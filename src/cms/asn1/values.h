@@ -189,7 +189,7 @@ public:
     operator ZVTASNCBuffer() const { return d_value; }
 
     int read(ZVTASNCBuffer& cursor) override;
-    int write(ZVTBuffer& out) const override;  // returns badDER unless it contains exactly one element
+    int write(ZVTBuffer& out) const override;  // returns badDER if the value is not exactly one element
     bool is_polymorphic() const override { return true; }
     unsigned char identifier() const override { return d_value.empty() ? 0 : d_value[0] & 0xDF; }
     Form form() const override { return Form::either; }

@@ -3,7 +3,7 @@
 #include "cms/base/buffer.h"
 #include "cms/base/text.h"
 
-// Base class of the objects that carry the application's callbacks into layers that know nothing about the application.
+// Base class of function objects. Many of them carry a callback of the application into layers that know nothing about the application.
 class ZVTAgent {
 public:
     virtual ~ZVTAgent() = default;

@@ -76,7 +76,7 @@ public:
     void append(const ZVTBuffer& bytes);  // copies the sensitive mark too
     void append(unsigned char byte);
 
-    // These keep the capacity, so a buffer that is reused for every record soon stops allocating.
+    // These never reduce the capacity, so a buffer that is reused for every record soon stops allocating.
     void clear();
     void truncate(unsigned keep);              // keeps the first bytes
     void crop(unsigned drop);                  // drops the first bytes

@@ -8,7 +8,8 @@
 
 class ZVTTrace;
 
-// The base of all failures. Outcomes that are not failures (would block, waiting for a validation) do not derive from it.
+// The base of the library's own failures. A lack of memory throws std::bad_alloc instead. Outcomes that are not failures (would block, waiting for a
+// validation) do not derive from this class.
 class ZVTException : public std::exception {
 public:
     ZVTException(const ZVTString& file, int line, int code, const ZVTString& message, int extra = 0);

@@ -16,8 +16,8 @@ std::string identifierFirst(std::string names) {
     return colon != names.npos && last.find_first_not_of("0123456789.") == last.npos ? last + ':' + names.substr(0, colon) : names;
 }
 
-// True for the ciphers that the library uses. Only these get a second name, because libcrypto walks through all names of a context several times in
-// each handshake.
+// True for the kinds of ciphers that the library uses. Only these get a second name, because libcrypto walks through all names of a context several
+// times in each handshake.
 bool hasModeOfRecords(std::string_view cipher) {
     return cipher.ends_with("-CBC") || cipher.ends_with("-GCM") || cipher.ends_with("-CCM") || cipher.ends_with("-Poly1305");
 }

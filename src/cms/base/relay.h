@@ -16,7 +16,7 @@
 // second entry, under names that no engine knows.
 class ZVTOffer {
 public:
-    enum class Extent { whole, certificateKeys };  // certificateKeys: only the decoders and key types for RSA and EC, as certificates have them
+    enum class Extent { whole, certificateKeys };  // certificateKeys: offers decoders and key types only for RSA and EC, as in certificates
 
     explicit ZVTOffer(OSSL_PROVIDER* provider, Extent extent = Extent::whole);  // the provider must stay loaded
     const OSSL_ALGORITHM* find(int operation, int* isTransient) const;
@@ -56,5 +56,5 @@ private:
     static const OSSL_ALGORITHM* query(void*, int operation, int* isTransient) { return s_offer->find(operation, isTransient); }
 };
 
-// Returns the name of the provider that does the work. A relay is named after that provider, with "zvt-" before it.
+// Returns the name of the provider that does the work. A relay in cryptoLibrary() is named after that provider, with "zvt-" before it.
 const char* nameOfWorker(const OSSL_PROVIDER* provider);

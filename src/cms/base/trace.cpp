@@ -126,14 +126,14 @@ std::string nameOf(const MaskName (&names)[N], unsigned bits) {
     return std::to_string(bits);
 }
 
-// Strips everything before the source folder, so that paths do not depend on where the library was built.
+// Strips the source folder and everything before it, so that paths do not depend on where the library was built.
 std::string_view shortPath(const char* file) {
     const std::string_view path = file != nullptr ? file : "";
     const std::size_t root = path.rfind("src/");
     return root != std::string_view::npos ? path.substr(root + 4) : path;
 }
 
-// 2031-05-04 12:00:00.123Z 4711 library info engine/alert.cpp:120 text
+// 2031-05-04 12:00:00.123Z 4711 library info engine/alerts.cpp:120 text
 std::string makeRecord(const char* file, unsigned line, unsigned component, unsigned level, std::string_view text) {
     const std::int64_t now = ZVTClock::getDateInMilliseconds();
     char milliseconds[8];

@@ -7,7 +7,7 @@
 #include <initializer_list>
 #include <memory>
 
-// The kinds of algorithms that this library uses.
+// The kinds of algorithms that this library uses, except encoders.
 inline constexpr std::initializer_list<int> kindsInUse = {OSSL_OP_DIGEST,  OSSL_OP_CIPHER,  OSSL_OP_MAC,       OSSL_OP_KDF,         OSSL_OP_RAND,
                                                           OSSL_OP_KEYMGMT, OSSL_OP_KEYEXCH, OSSL_OP_SIGNATURE, OSSL_OP_ASYM_CIPHER, OSSL_OP_DECODER};
 

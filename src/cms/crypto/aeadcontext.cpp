@@ -13,7 +13,7 @@
 
 namespace {
 
-// The widest loops of ChaCha20 and Poly1305 run only if the given length is a multiple of this.
+// The widest loops of ChaCha20 and Poly1305 run only if the given length is a multiple of their steps. All of these steps divide 1024.
 constexpr std::size_t widestStep = 1024;
 
 // The additional data of a record up to TLS 1.2: sequence number, type, version, and the length in the last two bytes.

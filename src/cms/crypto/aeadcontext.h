@@ -28,7 +28,7 @@ struct ZVTKRYCipherFunctions {
 };
 
 // An authenticated cipher with its key set, for one direction. It calls the provider's functions directly: the EVP functions look up parameters by
-// name for each nonce and tag, which takes longer than a short record.
+// name for each nonce and tag, which takes longer than encrypting a short record.
 class ZVTKRYAEADContext {
 public:
     enum class Mode { gcm, ccm, poly1305 };

@@ -1,4 +1,4 @@
-// Key pairs for a single handshake, and the shared secrets computed with them.
+// Key pairs for key exchanges, and the shared secrets computed with them.
 
 #include <openssl/core_names.h>
 #include <openssl/dh.h>
@@ -89,7 +89,7 @@ ZVTHandle<EVP_PKEY> generateOnDevice(const ZVTKRYAccelerator& device, const ZVTA
     return importPair(ZVTASNOID::VALUE_DiffieHellman, parameters, numbers->privateValue, fips);
 }
 
-// The application, or one of its engines, may have replaced libcrypto's random generator, which would then be used to generate keys.
+// The application, or one of its engines, may have replaced libcrypto's random generator. libcrypto would then generate keys with the replacement.
 bool isGeneratorReplaced() {
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"

@@ -23,7 +23,7 @@ using Made = std::unique_ptr<T>;  // null: no provider offers it
 class ZVTKRYAlgorithmFactory {
 public:
     // QOR is libcrypto with its usual providers, and always succeeds. QORFIPS restricts this factory to the FIPS provider, and throws notSupported if
-    // that is not installed. So do all other kinds.
+    // that cannot be used. All other kinds always throw notSupported.
     ZVTKRYAlgorithmFactory* attachImpl(ZVTKRYAttachInfo::Kind kind);  // returns this factory; do not free it
     void attachImpl(std::shared_ptr<const ZVTKRYAccelerator> device) { d_accelerator = std::move(device); }
     const ZVTKRYAccelerator* getAccelerator() const { return d_accelerator.get(); }  // null: none

@@ -19,7 +19,7 @@ ZVTBuffer getPasswordAsBuffer(View text);                                 // a c
 ZVTBuffer encodeData_BASE64(View data, Factory f = nullptr);              // one line, '=' padding, no NUL; empty if there is no data
 ZVTBuffer decodeData_BASE64(View text, Factory f = nullptr);              // ignores white space; throws cryptoFailed if the rest is not Base64
 
-// Digests and HMACs. The result is empty if no provider offers the hash.
+// Digests and HMACs. A digest is empty if no provider offers the hash.
 ZVTBuffer digestData_MD5(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA1(View data, Factory f = nullptr);
 ZVTBuffer digestData_SHA256(View data, Factory f = nullptr);

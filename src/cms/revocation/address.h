@@ -4,5 +4,5 @@
 
 #include "cms/base/text.h"
 
-// Whether the address starts with this scheme, in any case, and "://", and contains nothing that could end a line of a request.
+// Whether the address starts with this scheme, in upper or lower case, and "://", and contains nothing that could end a line of a request.
 bool isAddressOf(std::string_view scheme, const ZVTString& address);

@@ -10,9 +10,8 @@
 // counts as alive if it answers "nothing here", or if its failure does not tell. In both cases, the next one is asked too.
 //
 // Skipped directories may be back, and may have lists that the others lack. So a caller that has found no list asks them too, but only after a pause
-// of ten times as long as the last failures took. Only one caller at a time asks skipped directories, both then and when the period is over. Other
-// callers never wait for them.
-// The others never wait for them.
+// of ten times as long as the last failures took. While another directory is alive, only one caller at a time asks the skipped ones, both then and
+// when the period is over. Other callers never wait for them.
 class LDAPDataSource {
 public:
     using Clock = std::chrono::steady_clock;
@@ -20,7 +19,7 @@ public:
 
     LDAPDataSource(std::vector<ZVTDIRManager> servers, int reconnectionPeriod);  // at least one server; the period is in seconds
 
-    // Returns no lists if no directory has one. Throws directoriesFailed if none is alive. A request that is stopped says nothing about any of them.
+    // Returns no lists if no directory has one. Throws directoriesFailed if none answers. A request that is stopped says nothing about any of them.
     std::vector<ZVTEncodedList> getLists(const ZVTString& entry, const std::stop_token& stop = {}, Clock::time_point now = Clock::now());
     std::optional<ZVTDirectoryAddress> parseAddress(const ZVTString& url) const { return d_servers.front().parseAddress(url); }
 

@@ -73,7 +73,7 @@ private:
         explicit Common(std::size_t cacheSize) : answers(cacheSize) {}
         ZVTFetchCache<Response> answers;
         std::mutex mutex;                     // guards `staples`
-        std::map<ZVTString, Staple> staples;  // one for each own certificate
+        std::map<ZVTString, Staple> staples;  // for each own certificate: one with our nonce, one without
     };
     const ZVTOcspSettings d_settings;
     const ZVTHttpClient d_http, d_hastyHttp;  // `d_hastyHttp`, with a short time-out, is for own staples: a handshake can do without them

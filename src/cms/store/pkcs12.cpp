@@ -63,7 +63,7 @@ public:
         // Created in our context, so that files with old ciphers can be opened too.
         PKCS12* made = PKCS12_init_ex(NID_pkcs7_data, cryptoLibrary(), nullptr);
         const bool decoded = !file.empty() && d2i_PKCS12_bio(input.get(), &made) != nullptr;
-        const ZVTOwned<PKCS12, PKCS12_free> p12(made);  // after some failures the object still exists; others free it and return null
+        const ZVTOwned<PKCS12, PKCS12_free> p12(made);  // after some failures the object still exists; others free it and set `made` to null
         checkCrypto<ZVTDBException>(decoded, ZVTError::badFormat, "Not a PKCS#12 file");
 
         Password password(secret);

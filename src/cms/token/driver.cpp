@@ -31,8 +31,8 @@ CK_RV askForFunctions(const ZVTPKCS11Driver::Library& library, const CK_FUNCTION
     return given != nullptr ? result : CKR_GENERAL_ERROR;
 }
 
-// A driver is never unloaded, because many drivers leave threads or exit handlers behind. Each one is asked for its functions only once: p11-kit
-// creates a new instance of itself every time, and with each one, all knowledge of logins and refused PINs would be lost.
+// A driver is never unloaded, because many drivers leave threads or exit handlers behind. Loading one again does not ask it for its functions again:
+// p11-kit would create a new instance of itself, and all knowledge of logins and refused PINs would be lost.
 ZVTPKCS11Driver::Library& loadDriver(const ZVTString& path) {
     using Library = ZVTPKCS11Driver::Library;
     static std::atomic<Library*> libraries{nullptr};  // only grows, so a forked child finds it intact

@@ -1,6 +1,6 @@
 #pragma once
 
-// The lowest layer of the access to tokens. Nothing outside this folder includes it, and with it the declarations of PKCS#11.
+// The lowest layer of the access to tokens. Only this folder includes it, so the declarations of PKCS#11 stay in here.
 
 #include <p11-kit/pkcs11.h>
 

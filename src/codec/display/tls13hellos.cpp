@@ -4,7 +4,7 @@
 #include "codec/display/tls13transcript.h"
 #include "codec/tls/hellorandom.h"
 
-// Each hello is printed as a header line, its fields, the number of its extensions, and for each extension a line with its name and one with its
+// Each hello is printed as a header line, its fields, the number of its extensions, and for each extension a line with its name, followed by its
 // content.
 
 namespace {

@@ -100,7 +100,7 @@ void displayBody(const SSLV3Handshake& message, Body body, std::ostream& out, in
     body.display(out, indent, label);
 }
 
-// The message does not contain its kind, so the first layout that fits is used. A PSK hint fits none, and is shown as bytes.
+// The message does not contain its kind, so the first layout that fits is used. A short PSK hint fits none, and is shown as bytes.
 void displayServerKeyExchange(const SSLV3Handshake& message, std::ostream& out, int indent, const ZVTString& label) {
     for (const int kind : {SSLV3ServerKeyExchange::ECDH, SSLV3ServerKeyExchange::DH, SSLV3ServerKeyExchange::RSA}) {
         SSLV3ServerKeyExchange body(kind);

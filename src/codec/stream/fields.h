@@ -65,7 +65,7 @@ protected:
     mutable unsigned indentation = 0;
 };
 
-// Visits every field, and every composite before its children.
+// Visits all fields below the object that accepts it, and every composite among them before its children.
 class zvtsslDissectorSnoop {
 public:
     virtual ~zvtsslDissectorSnoop() = default;

@@ -22,7 +22,7 @@ protected:
     // Client
     void appendEnding(TLSV13ExtensionList& list);  // padding and ticket
     // Server
-    void decodeOffers(TLSV13ExtensionList& list);                   // everything except the key exchange
+    void decodeOffers(TLSV13ExtensionList& list);                   // everything that needs no special order
     void decodeKeys(TLSV13ExtensionList& list, bool mayUseTicket);  // chooses the certificate, then processes ticket and share
 
 private:

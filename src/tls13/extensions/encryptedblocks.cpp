@@ -8,8 +8,8 @@
 // ---- EncryptedExtensions ----
 
 namespace {
-// Whether the trace calls an extension forbidden in EncryptedExtensions, because it belongs to other messages. Two known types count as unknown:
-// early data is allowed there, and the type of the post-quantum share means nothing to most peers.
+// Whether the trace calls an extension forbidden in EncryptedExtensions, because it belongs to other messages. Extensions for older servers count as
+// unknown, and so do two others: early data is allowed there, and the type of the post-quantum share means nothing to most peers.
 bool isOfOtherMessages(unsigned type) {
     const tls13ExtnRow* const row = findExtnRow(type);
     return row != nullptr && !row->isForOlderServers && type != ExtensionType::earlyData && type != ExtensionType::pqcKeyShare;

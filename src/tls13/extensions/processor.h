@@ -12,8 +12,8 @@
 #include "tls13/processorbase.h"
 #include "tls13/protocolprocessor.h"
 
-// Common to all extensions of TLS 1.3. A processor handles one extension type in one kind of message, and lives for one call. A container handles the
-// whole block of a message, using the table. Data for other code is stored in the protocol processor, the handle or the session.
+// Common to all extensions of TLS 1.3. A processor handles one extension type, usually in one kind of message, and lives for one call. A container
+// handles the whole block of a message, using the table. Data for other code is stored in the protocol processor, the handle or the session.
 
 class tls13ExtnProcessor : public tls13ProcessorBase {
 public:

@@ -5,7 +5,7 @@
 
 class StapleCheck;
 
-// The processors of the extensions: one class for each extension and kind of message.
+// The processors of the extensions: usually one class for each extension and kind of message.
 
 // ---- Versions ----
 

@@ -85,7 +85,7 @@ constexpr tls13ExtnRow table[] = {
     row<tls13ClientHelloPQCKeyShare, tls13HelloRetryPQCKeyShare>(pqcKeyShare, stays, "one pqcKeyShare"),
     row<tls13ClientHelloPSKKeyExchangeMode>(pskKeyExchangeModes, mayVanish, "one pskKeyExchangeMode"),
     row<tls13Padding>(padding, mayVanish, "one padding"),
-    // Neither sent nor processed by this library
+    // Neither sent nor answered by this library
     {earlyData, mayVanish},
     {signedCertificateTimestamp},
     {oidFilters},

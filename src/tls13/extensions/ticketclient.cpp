@@ -47,8 +47,7 @@ void dropFirstTicket(const SSLHandle& engine) {
     storeTickets(engine, store);
 }
 
-// Milliseconds since the ticket was received. An earlier process may have received it, before the clock was set back. Then it counts as new, not as
-// very old.
+// Milliseconds since the ticket was received. If the clock was set back meanwhile, the ticket counts as new, not as very old.
 std::uint32_t getAge(const hsSessionTicket& entry) {
     std::uint32_t seconds, milliseconds;
     zvt_getMilliSecTime(seconds, milliseconds);

@@ -7,7 +7,7 @@
 // HKDF with the labels of TLS 1.3, for one pseudorandom key. All results are marked sensitive.
 class tls13CryptoHKDF {
 public:
-    // Both throw Code::wrongState "bad cipher" unless the hash is one of tls13CipherSuite::HashKind.
+    // Both throw Code::wrongState "bad cipher" unless the hash is SHA256 or SHA384 of tls13CipherSuite.
     tls13CryptoHKDF(std::uint32_t hashKind, ZVTBuffer pseudorandomKey, const ZVTKRYAlgorithmFactory* factory);
     static tls13CryptoHKDF extract(std::uint32_t hashKind, ZVTASNCBuffer salt, ZVTASNCBuffer input, const ZVTKRYAlgorithmFactory* factory);
 

@@ -12,7 +12,7 @@
 #include "tls13/keys/schemes.h"
 #include "tls13/messages/certificates.h"
 
-// Whether the peer accepts the signatures on this chain. If no chain fits, a client sends an empty list, and a server gives up.
+// Whether the peer accepts the signatures on this chain. If not, a client sends an empty list, and a server gives up.
 bool tls13Certificate::isChainFit(const SSLCertificateList& chain) {
     std::vector<std::uint32_t> schemes;
     for (const auto& scheme : owner.d_peerCertSignatureSchemes)

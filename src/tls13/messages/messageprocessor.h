@@ -35,7 +35,7 @@ void writeBody(TLSV13Handshake& message, unsigned type, Body& body) {
     message = TLSV13Handshake(type, data.takeBuffer());
 }
 
-// ---- The messages without fields of their own ----
+// ---- The messages without a header file of their own ----
 
 class tls13BadMessage : public tls13HandshakeMessageProcessor {  // for every message that this engine does not know
 public:
@@ -77,7 +77,7 @@ class tls13NewSessionTicket : public tls13HandshakeMessageProcessor {
 public:
     using tls13HandshakeMessageProcessor::tls13HandshakeMessageProcessor;
     void decode(TLSV13Handshake& message) override;
-    // Throws ZVTSSLPROTOCOLDISSECTOR_ERROR_VALUE if the session does not fit into a ticket. Leaves the message empty if
+    // Throws ERROR_VALUE if the session does not fit into a ticket. Leaves the message empty if
     // - tickets are switched off,
     // - tickets only name sessions, and the resumed session is no longer in the cache, or
     // - the ticket key has just expired, and the application has set keys before. The next call then uses a new key.

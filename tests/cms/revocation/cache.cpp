@@ -120,7 +120,7 @@ TEST_F(FetchCache, AFetchWithoutMemoryFailsForNobodyElse) {
     EXPECT_THROW(cache.get("a", fail, allowance), std::bad_alloc);
 }
 
-// Two threads can fetch the same value if the first one's entry has been displaced meanwhile. The second value must replace the first.
+// While a thread fetches a value, another thread can store its own with `replace`. Only the newer of the two may stay.
 TEST_F(FetchCache, WhatComesTwiceIsKeptOnce) {
     const auto bringTwice = [&] {
         cache.replace("a", std::make_shared<const Fetched>(start + 100));

@@ -176,7 +176,8 @@ TEST_F(PKCS12File, DemandsBearableWork) {
 }
 
 // On some systems, the ciphers of old files are in a separate package. Without it, no password works. The files are made here, and read by a new
-// process that does not find the package. Once the package can be found, the same process must read the files.
+// process that does not find the package. Once the package can be found, the same process must decipher the files. But the second
+// one contains no real key, so its password still seems to be wrong.
 TEST_F(PKCS12File, AMissingCipherIsNoWrongPassword) {
 #if defined(ZVT_EMULATED)
     GTEST_SKIP() << "the emulator starts no further program of its kind";
@@ -327,7 +328,7 @@ TEST_F(Keyring, InitialPolicy) {
     EXPECT_FALSE(ZVTUtility::FindInitialPolicyCert(*store, "Test Root"));
 }
 
-// Each kind of bad file has its own error code in both kinds of store, and none causes a crash.
+// Both kinds of store must say what is wrong with a file, and no file may cause a crash.
 TEST_F(Keyring, WrongFiles) {
     const std::string whole = server.certificatePEM();
     struct {

@@ -304,7 +304,7 @@ TEST_F(Validation, TheFirstThatAcceptsDecides) {
     const pki::Identity expired = pki::makeLeaf("x", root, {.fromDays = -2, .toDays = -1});
     EXPECT_EQ(refusing.validate(ours(expired)), Chain::expired) << "if none accepts, the first validator's status counts";
 
-    // A connection's manager starts clean and shares nothing but certificates.
+    // A connection's manager starts without findings, and keeps its own to itself.
     const auto own = refusing.create();
     EXPECT_TRUE(own->getValidators()[0].log.empty());
     EXPECT_EQ(refusing.getValidators()[0].log, std::vector<ZVTString>{"[Error=]ZVTVAL_ERR_CERT_EXPIRED[Info=][Subject=]CN=x["});

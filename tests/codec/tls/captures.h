@@ -3,7 +3,8 @@
 #include <string_view>
 #include <vector>
 
-// What both sides of real handshakes sent in the clear, up to their ChangeCipherSpec: whole streams of records, and datagrams.
+// What both sides of real handshakes sent, up to their ChangeCipherSpec: streams of records, and datagrams. The last datagram of each side also
+// contains its encrypted Finished.
 namespace captures {
 
 // OpenSSL, TLS 1.2: ECDHE-ECDSA with a client certificate, server_name, ALPN and status_request.

@@ -48,7 +48,7 @@ ZVTString serverHello(const ZVTString& random, const ZVTString& block) {
     return "0303" + random + "00" + "C02B" + "00" + block;
 }
 
-// Returns the text after the count of the extensions.
+// Returns the text from the number of extensions on.
 std::string extensionLines(const Shown& shown) {
     const std::size_t count = shown.text.find("Extension Count: ");
     return count == std::string::npos ? "" : shown.text.substr(count + 17);

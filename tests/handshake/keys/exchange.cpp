@@ -219,7 +219,7 @@ TEST(KeyExchange, ServerSignsWithThePairThatFitsItsKey) {
     struct Case {
         KeyKind key;
         Pairs offered;
-        std::pair<std::uint32_t, std::uint32_t> used;  // 0: refused
+        std::pair<std::uint32_t, std::uint32_t> used;  // 0: refused, or not checked
     };
     const Case cases[] = {
         {KeyKind::P256, {{6, 3}, {4, 3}}, {4, 3}},        {KeyKind::P384, {{6, 3}, {5, 3}}, {5, 3}}, {KeyKind::P521, {{6, 3}, {5, 3}}, {6, 3}},

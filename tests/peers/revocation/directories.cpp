@@ -202,7 +202,7 @@ TEST_F(Directories, OneThatWithholdsAnEntryIsAlive) {
     EXPECT_EQ(judge.reasonFor(peer), 0);
 }
 
-// Whatever goes wrong, the library asks the first directory again. The second one has another list, so the list shows who has answered.
+// Whatever goes wrong on our side, the library asks the first directory again. The second one has another list, so the list shows who has answered.
 TEST_F(Directories, OneIsNotToBlameForWhatWentWrongOnOurSide) {
     const Slapd one({{"Test Root", emptyList}}), two({{"Test Root", listWithPeer}});
     LDAPDataSource source({directoryAt(one.port()), directoryAt(two.port())}, 3600);

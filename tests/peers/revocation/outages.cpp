@@ -373,7 +373,7 @@ TEST(ASilentNameServer, HoldsNoQuestionBeyondItsTimeOut) {
     EXPECT_EQ(names.countOfWaiting(), ofHttp + 2);
 }
 
-// After a while, the system reports that the name was not found. If the library took that for an answer, each handshake would wait anew.
+// After a while, the system reports that the look-up has failed. If the library took that for an answer, each handshake would wait anew.
 TEST(ASilentNameServer, CountsAsSilence) {
     const SilentNameServer names(zvtLongestLookUp + std::chrono::milliseconds(100));
     const auto fetch = [](const std::string& host, const std::string& proxy) {

@@ -1,4 +1,4 @@
-// How soon the library asks again for an answer or a list, even if it is still valid: one that is in a cache, or on which a cached verdict depends.
+// How soon the library asks again for an answer or a list that is in a cache, or on which a cached verdict depends.
 
 #include "peers/revocation/judge.h"
 #include "support/clock.h"

@@ -401,7 +401,7 @@ TEST_F(Responders, AHundredHandshakesCauseOneFetchAndHoldNobodyElseUp) {
     EXPECT_STREQ(getText(judge.handle, ZVT_OCSPCACHE_STATS).c_str(), "size=4 entries=2 hits=99 misses=2 expired=0\n");
 }
 
-// The judge's own responder cannot be reached, so only a staple with its nonce can prove the peer's status.
+// The judge's own responder cannot be reached, so only a staple can prove the peer's status.
 TEST_F(Responders, StaplesCarryTheNonceOfThePeer) {
     echoNonces();
     const struct {

@@ -4,7 +4,7 @@
 
 #include "peers/programs.h"
 
-// A real directory server on loopback. It contains the entry of the test root and further entries, and knows one user.
+// A real directory server on loopback, with the given entries. If the test root is one of them, the server also knows one user.
 class Slapd {
 public:
     struct Entry {

@@ -1,4 +1,4 @@
-// Compares the table of extensions with the hellos that result from it. Every new extension must be switched on in `switchOn`.
+// Compares the table of extensions with the messages that result from it. Every new extension must be switched on in `switchOn`.
 
 #include <map>
 #include <set>

@@ -68,8 +68,7 @@ TEST_F(Tickets, comeWithAShortNonceAndTakeALongOne) {
     EXPECT_TRUE(isResumed());
 }
 
-// An application may keep sessions from one process to the next, and the clock may have been set back meanwhile. The age of such a ticket would be
-// negative, so the client must send 0.
+// The age of a ticket from the future would be negative, so the client must send 0.
 TEST_F(Tickets, fromALaterDateAreNew) {
     unsigned mask = 0;
     changeKeptTicket([&](auto& entry, TLSV13NewSessionTicket& ticket) {

@@ -131,7 +131,7 @@ TEST_F(EstablishedWithServer, itsRefusalIsHeardBehindTheOwnShutdown) {
     EXPECT_EQ(lastAlert(), 40 * 256 + 2);
 }
 
-// Between its Certificate and its Finished, a client has shown a name, but proved nothing. So the application must not see the name yet.
+// With its Certificate alone, a client has shown a name, but proved nothing. So the application must not see the name yet.
 TEST(AfterwardsTLS13, unprovenCertificateIsNotReported) {
     const TestKeys& keys = TestKeys::get();
     const Environment environment(ZVT_SERVER_SESSION, keys.serverKeys, onlyTLS13({{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}}));
