@@ -43,13 +43,14 @@ int sendAtOnce(int fd, char* buffer, int length, void*) {
 // server may lose what was sent last. Only whole records are removed, because the application may go on using the socket.
 void dropUnreadTickets(const SSLHandle& engine) {
     constexpr std::size_t headerLength = 5;
+    constexpr std::uint8_t recordStart[] = {ContentType::applicationData, 3, 3};  // the type and the version of every encrypted record
     const int fd = engine.connection->fd;
     if (engine.recordHeaderPresent || engine.readBufOffset != 0)  // the socket continues in the middle of a record
         return;
     std::array<std::uint8_t, 16384> unread;
     const ssize_t count = recv(fd, unread.data(), unread.size(), MSG_PEEK | MSG_DONTWAIT);
     std::span<const std::uint8_t> rest(unread.data(), static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
-    while (rest.size() >= headerLength && rest[0] == ContentType::applicationData) {
+    while (rest.size() >= headerLength && std::ranges::equal(rest.first(3), recordStart)) {
         const std::size_t length = headerLength + (std::size_t{rest[3]} << 8 | rest[4]);
         if (length > rest.size())
             break;

@@ -158,10 +158,11 @@ TEST_F(Farewells, TakeTicketsOutOfTheSocketAndNothingElse) {
     std::thread peer([&] { EXPECT_OK(host.handshake()); });
     EXPECT_OK(visitor.handshake());
     peer.join();
-    EXPECT_EQ(::write(far, "plain", 5), 5);
+    const std::string plain("\x17\0\0\0\1x", 6);  // has the type and the length of a record, but not the version
+    EXPECT_EQ(::write(far, plain.data(), plain.size()), 6);
     EXPECT_OK(zvt_secure_soc_close(&visitor.handle));
     char rest[10000];
-    EXPECT_EQ(recv(near, rest, sizeof rest, MSG_DONTWAIT), 5);
+    EXPECT_EQ(recv(near, rest, sizeof rest, MSG_DONTWAIT), 6);
 }
 
 // The application has closed the descriptor first, and another connection has its number now.
