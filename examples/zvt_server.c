@@ -358,6 +358,10 @@ static int has_usable_key(const struct settings* settings) {
         fprintf(stderr, "It is one of the server's authorities: clients that know another one go on.\n");
         return 1;
     }
+    if (reason == ZVTVAL_ERROR_REVOCATIONSTATUS_UNDETERMINED) {
+        fprintf(stderr, "The server starts all the same, because its clients can find out for themselves.\n");
+        return 1;
+    }
     if (reason == ZVTVAL_ERROR_EXTKEYUSG_BADAUTH)
         fprintf(stderr, "This certificate is not made for servers.\n");
     else if (reason == ZVTVAL_ERROR_CERT_EXPIRED || reason == ZVTVAL_ERROR_CERT_NOT_YET_VALID)

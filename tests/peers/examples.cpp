@@ -226,6 +226,16 @@ TEST(ExampleServer, listensThoughItsRootHasEnded) {
     EXPECT_TRUE(server.waitFor("listening on")) << server.output();
 }
 
+// While nobody can say whether the server's certificate has been revoked, most clients still accept it.
+TEST(ExampleServer, listensThoughItsResponderIsGone) {
+    const pki::Folder folder;
+    const std::string file = folder.write("own.pem", Authority::get().rsaServer);
+    const std::string check = "enum:" + std::to_string(ZVT_OCSP_ENABLE) + "=1";
+    const std::string responder = "buffer:" + std::to_string(ZVT_OCSP_URL) + "=http://127.0.0.1:" + std::to_string(freePort());
+    Process server({ZVT_EXAMPLE_SERVER, "--port", std::to_string(freePort()), "--keyring", file, "--attribute", check, "--attribute", responder});
+    EXPECT_TRUE(server.waitFor("listening on")) << server.output();
+}
+
 // If --label names a key, the file must have it. Only without --label may a setting with --attribute select another key, such as one on a token.
 TEST(ExampleServer, doesNotListenWithoutTheKeyOfItsLabel) {
     const pki::Folder folder;
