@@ -71,7 +71,7 @@ bool isReadable(void* handle, const Line& line) {
     return get(handle, line).code != ZVT_ATTRIBUTE_INVALID_ID;
 }
 
-// Any other code means that the attribute can be set, and that only this value was refused.
+// An attribute cannot be set if the setter answers ZVT_ATTRIBUTE_INVALID_ID. Other errors refuse only the value.
 bool isSettable(void* handle, const Line& line) {
     if (line.kind() == Kind::buffer)
         return setText(handle, line.id, "NONE") != ZVT_ATTRIBUTE_INVALID_ID;

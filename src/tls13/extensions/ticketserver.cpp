@@ -60,7 +60,7 @@ bool tls13ClientHelloPreSharedKey::tryIdentity(ZVTASNCBuffer identity, unsigned 
         found.rehash();
         found.majorVersion = 3;
     }
-    const auto hold = engine.context->sidCacheManager->hold(found);  // so that two connections cannot use the same ticket
+    const auto hold = engine.context->sidCacheManager->hold(found);  // with ticketNoReuse, only one connection can take the secret
     if (!findSession(ticket, found) || !mayResumeFromTicket(engine, found) || !isSuiteOffered(found))
         return false;
     TLSV13MasterSecrets secrets;
