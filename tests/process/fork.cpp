@@ -101,17 +101,30 @@ TEST(Fork, inACallbackGivesTwoWholeHandshakes) {
     EXPECT_EQ(status, 0);
 }
 
+std::binary_semaphore isJudged(0);
+void noteVerdict(void*, void*) {
+    isJudged.release();
+}
+
 // A server that forks for each client closes the other clients' connections in the child. These closes must not start threads there.
 TEST(Fork, startsNoWorkersForAClose) {
     const Settings settings = speaking(ZVT_PROTOCOL_TLSV13, {{ZVT_USE_IO_EVENTS_HANDSHAKE, 1}});
     const Environment serving(ZVT_SERVER_SESSION, keyringOfBothEnds(), settings);
     const Environment calling(
         ZVT_CLIENT_SESSION, keyringOfBothEnds(),
-        settings + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}, {ZVT_VALIDATION_SERVICE_ENABLE, 1}});
+        settings + Settings{{ZVT_USE_VALIDATION_EVENTS, 1}, {ZVT_VALIDATION_STATUS_CACHE_SIZE, 1}, {ZVT_VALIDATION_SERVICE_ENABLE, 1}},
+        [](void* environment) {
+            EXPECT_OK(zvt_attribute_set_callback(environment, ZVT_VALIDATION_DONE_CALLBACK, reinterpret_cast<void*>(noteVerdict)));
+        });
     MemoryEnd client, server;
     EXPECT_OK(client.open(calling.handle));
     EXPECT_OK(server.open(serving.handle));
     EXPECT_EQ(shakeHandsInMemory(client, server), ZVT_EVENT_WANT_VALIDATE);
+    // The worker must have left the connection before the fork: the thread sanitizer delays locking, so the child could find a lock without a holder.
+    EXPECT_TRUE(isJudged.try_acquire_for(std::chrono::seconds(patience())));
+    int alert = 0;
+    EXPECT_OK(zvt_attribute_get_numeric_value(client.handle, ZVT_TLS_ALERT_VALUE_SENT, &alert));  // waits for the connection's lock
+
     const auto countThreads = [] {  // an emulator has some threads of its own
         const std::filesystem::directory_iterator threads("/proc/self/task");
         return std::distance(begin(threads), end(threads));
