@@ -55,6 +55,10 @@ bool TLSv12SafeCurvesSupported(const SSLHandle& shp) {
            getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(x25519))) != nullptr;
 }
 
+bool mayChooseSafeCurves(const SSLHandle& shp) {
+    return !SuiteB(*shp.connection->environment).any() && (shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp));
+}
+
 std::uint32_t TLSv12SupportedGroupSelector(const std::vector<std::uint32_t>& clientGroups, std::uint32_t suiteHash, bool safeCurves) {
     if (suiteHash == CipherSpec::prfOfVersion)  // suites older than TLS 1.2 have no preference
         return clientGroups.empty() ? std::uint32_t{secp256r1} : clientGroups.front();

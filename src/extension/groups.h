@@ -25,6 +25,9 @@ struct SuiteB {
 // Whether X25519 and X448 may be used: they are enabled, and the provider supports them.
 bool TLSv12SafeCurvesSupported(const SSLHandle& shp);
 
+// Whether a server may choose X25519 or X448. Suite B allows neither. After a fallback from TLS 1.3, they need not be enabled for TLS 1.2.
+bool mayChooseSafeCurves(const SSLHandle& shp);
+
 // Chooses the group of a server's ephemeral key. For suites of TLS 1.2, the server's own order decides, depending on the hash of the suite
 // (CipherSpec::Suite_Hash). For older suites, the client's first group is used. An empty client list allows everything. Throws if there is no common
 // group.

@@ -92,9 +92,10 @@ ZVTBuffer EC_NC::parseExtensionRequest(ZVTASNCBuffer extension) {
     if (list.getLength() % 2 != 0)
         refuse(Alert::decodeError, "EC_NC List Length Not valid");
 
-    const bool safeCurves = shp.fellBackFromTLS13 || TLSv12SafeCurvesSupported(shp);
+    const SuiteB suiteB(environment());
+    const bool safeCurves = mayChooseSafeCurves(shp);
     const auto isAccepted = [&](std::uint32_t group) {
-        return SuiteB(environment()).allows(group) && (isSafeCurve(group) ? safeCurves : !getCurveOfGroup(group).empty());
+        return suiteB.allows(group) && (isSafeCurve(group) ? safeCurves : !getCurveOfGroup(group).empty());
     };
     for (zvtsslData groups(list); groups.getRemaining() != 0;) {
         zvtsslDissector_16Bits group;

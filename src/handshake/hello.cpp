@@ -6,10 +6,10 @@
 #include "cms/crypto/utility.h"
 #include "codec/codes.h"
 #include "codec/numbers.h"
+#include "extension/groups.h"
 #include "handshake/suites.h"
 #include "state/connection.h"
 #include "state/context.h"
-#include "state/environment/algorithms.h"
 
 int refuseHello(SSLV3Protocol& protocol, Alert::Description description, int code, const char* text, const char* file, int line) {
     traceMessage(text, ZVTTraceMask::failure, file, line);
@@ -59,16 +59,14 @@ LocalKey getLocalKey(SSLHandle& shp) {
 }
 
 int checkSuiteB(SSLHandle& shp, const LocalKey& key) {
-    const EnvironmentHandle& environment = *shp.connection->environment;
-    const bool mode128 = environment.algorithms->suiteB128Mode || environment.algorithms->suiteBMode;
-    const bool mode192 = environment.algorithms->suiteB192Mode || environment.algorithms->suiteBMode;
-    if (!mode128 && !mode192)
+    const SuiteB suiteB(*shp.connection->environment);
+    if (!suiteB.any())
         return 0;
     const char* reason = "Suite b and not an EC Cert";
     int finding = ZVTError::Chain::incorrectSignatureAlgorithm;
     if (key.type == SignatureCode::ECDSA) {
         const ZVTASNObjectID& curve = key.curve.namedCurve;
-        if ((curve == ZVTASNOID::VALUE_EC_NamedCurve_secp256r1 && mode128) || curve == ZVTASNOID::VALUE_EC_NamedCurve_secp384r1)
+        if ((curve == ZVTASNOID::VALUE_EC_NamedCurve_secp256r1 && suiteB.is128) || curve == ZVTASNOID::VALUE_EC_NamedCurve_secp384r1)
             return 0;
         reason = "Suite b incorrect curve";
         finding = ZVTError::Chain::incorrectCurve;

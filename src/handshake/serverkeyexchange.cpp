@@ -59,8 +59,7 @@ void writeFiniteFieldKey(SSLV3Protocol& protocol, zvtsslData& out) {
 
 void writeCurveKey(SSLV3Protocol& protocol, zvtsslData& out) {
     SSLHandle& shp = *protocol.shp;
-    const bool safeCurves = !SuiteB(*shp.connection->environment).any() && (TLSv12SafeCurvesSupported(shp) || shp.fellBackFromTLS13);
-    shp.selectedNamedGroup = TLSv12SupportedGroupSelector(shp.sharedList, shp.pendingCipherSpec.Suite_Hash, safeCurves);
+    shp.selectedNamedGroup = TLSv12SupportedGroupSelector(shp.sharedList, shp.pendingCipherSpec.Suite_Hash, mayChooseSafeCurves(shp));
     const ZVTKRYKeyPair own = generateEphemeralKey(
         protocol, getAlgorithmFactory(shp).make_ECDHE_PublicKeyGenAlgorithm(ZVTASNECParameters(getCurveOfGroup(shp.selectedNamedGroup))));
     ServerECDHParams parameters;
