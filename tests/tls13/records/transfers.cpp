@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "record/socketio.h"
 #include "state/environment/records.h"
 #include "state/lock.h"
 #include "tls13/keys/pair.h"
@@ -241,6 +242,8 @@ TEST(Tls13Records, BothDirectionsRunAtOnce) {
     const auto write = [&](End& end) {
         for (int i = 0; i < records; ++i) {
             const ZVTSSLSOCWriteLocker lock(end.connection.get());
+            // A reader that is sending an answer also sends what is queued meanwhile. With data among it, both readers could block for ever.
+            waitForWriter(end.shp());
             if (i % 50 == 25)
                 end.processor->d_keyUpdateProcessor->encode();
             end.send(data);
